@@ -18,6 +18,10 @@ struct Visits : testing::TestWithParam<std::string> {
         return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + root.string() + " --data " +
                    (folder / "data").string() + " --visit " + visit.string() + options);
     }
+    void playThrough(const std::string& visit, const std::string& options = "") { // all that it expects comes true
+        files::write(folder / "some.json", std::string_view(visit));
+        EXPECT_EQ(play(folder / "some.json", options), 0) << said();
+    }
     void SetUp() override {
         if (const char* packed = std::getenv("PACKED")) root = packed; // by ctest, for all who play visits
         else ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string()), 0) << said();
@@ -60,21 +64,20 @@ TEST_F(VisitFiles, TellWhatDidNotHappenAndWhy) {
 
 // At 15 frames a second the next patient needs longest, and a teleport uncovers the view whenever it likes.
 TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 16, "marks": [], "expect": [
+    playThrough(R"~({"scene": "scenes/clinic", "seconds": 16, "marks": [], "expect": [
         {"by": 13, "that": "the player sees the room", "lua": "app.room.next and not engine.Camera.main.object:Find('ScreenFader').active"},
         {"by": 13, "that": "a ball lies elsewhere", "lua": "(function() the('rubber_ball').position = engine.Vector3(2, 0.1, 0) return true end)()"},
         {"by": 13, "that": "the next one is called", "lua": "(function() app.room.next:SetActive(true) app.room.next:Find('Call'):GetComponent('engine.Button'):Press() return true end)()"},
         {"by": 14.5, "that": "the player teleports amid it", "lua": "not engine.IsAlive(app.room.patient) and (engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayer(engine.Vector3(0, 0, 0), engine.Quaternion.Euler(0, 0, 0)) or true)"},
         {"from": 13.5, "to": 15.5, "that": "who sees the room sees the ball in its place, and somebody in his own clothes", "lua": "engine.Camera.main.object:Find('ScreenFader'):GetComponent('engine.CanvasGroup').alpha == 1 or the('rubber_ball').position.x < 1.5 and app.room.patient:FindDeep('outfit')"},
         {"by": 15.9, "that": "he sees it", "lua": "not engine.Camera.main.object:Find('ScreenFader').active"}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
+    ]})~", " --rate 15");
 }
 
 // At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and a second later to the bottle:
 // a hand looks about in every other frame. Who runs backwards is ahead of his own head.
 TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
+    playThrough(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
         {"by": 13.5, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
         {"by": 14.9, "that": "the hand has the bottle", "lua": "held('bottle')"},
         {"from": 15.2, "to": 15.6, "that": "the dot is far away while the player runs backwards", "lua": "(require('gameplay.aim').spot - engine.Camera.main.object.position).length > 1"}
@@ -89,14 +92,13 @@ TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
         {"at": 14.6, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
         {"at": 15.1, "keys": ["LeftShift", "S"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
         {"at": 16, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
+    ]})~", " --rate 15");
 }
 
 // At a desk the right hand hangs before the trolley. What lies behind it comes to the hand, and the left one lays a thing there,
 // not on the fingers, from which it would fall.
 TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 16.5, "expect": [
+    playThrough(R"~({"scene": "scenes/clinic", "seconds": 16.5, "expect": [
         {"by": 12, "that": "the oximeter is behind the right hand", "lua": "(function() the('oximeter').position = engine.Vector3(1.09, 0.85, 0.17) return true end)()"},
         {"by": 13.4, "that": "the hand has it", "lua": "held('oximeter')"},
         {"by": 14.9, "that": "the left hand has the eye mask", "lua": "held('eye_mask')"},
@@ -112,13 +114,12 @@ TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
         {"at": 15.2, "mouse": {"at": "ice_lolly"}},
         {"at": 15.4, "keys": [], "mouse": {"at": "ice_lolly"}},
         {"at": 16.5, "mouse": {"at": "ice_lolly"}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // From close by the dot comes to the cuff between its dial and its edge, where one saw the arm through it.
 TEST_F(VisitFiles, TakeTheCuffAndNotTheArmInIt) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 13.9, "expect": [
+    playThrough(R"~({"scene": "scenes/clinic", "seconds": 13.9, "expect": [
         {"by": 12.5, "that": "it is on his arm, and the player close by", "lua": "engine.Time.time > 12 and (function() the('b_00001_1/bpmonitor_node_l', Hestan.SnapZone):GrabGrabbable(the('blood_pressure_monitor', Hestan.Grabbable), true) app:put_player(engine.Vector3(0.43, 0, 0.24), engine.Quaternion.Euler(0, -20, 0)) return true end)()"},
         {"by": 13.8, "that": "the hand has its bulb", "lua": "held('blood_pressure_monitor')"}
     ], "marks": [
@@ -126,15 +127,14 @@ TEST_F(VisitFiles, TakeTheCuffAndNotTheArmInIt) {
         {"at": 12.6, "mouse": {"position": [640, 360]}},
         {"at": 13.1, "mouse": {"at": "blood_pressure_monitor"}},
         {"at": 13.3, "keys": ["E"], "mouse": {"at": "blood_pressure_monitor"}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // Whoever keeps the key down keeps the needle in the patient, and neither pushes nor pulls him off his stool by it. Who lets go of
 // it as soon as it is out does not throw it.
 TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
     for (const char* place : {"Bip001 Spine1", "Bip001 L Foot"}) {
-        files::write(folder / "some.json", replaceAll(R"~({"scene": "scenes/surgery", "seconds": 27.3, "expect": [
+        playThrough(replaceAll(R"~({"scene": "scenes/surgery", "seconds": 27.3, "expect": [
             {"from": 14, "to": 23.1, "that": "the needle is in him, and he sits there", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - engine.Vector3(0, 0.62, 0.96)).length < 0.04"},
             {"from": 24, "to": 24.9, "that": "the hand has it again, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"},
             {"from": 27, "to": 27.2, "that": "it lies where they can take it again", "lua": "not held('syringe') and (the('syringe').position - engine.Camera.main.object.position).length < 2.5"}
@@ -149,7 +149,6 @@ TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
             {"at": 26.2, "keys": ["E"], "mouse": {"at": "PLACE"}},
             {"at": 26.3, "keys": [], "mouse": {"at": "PLACE", "offset": [-0.9, 1.1, 0]}}
         ]})~", "PLACE", std::string("RagdollRoot/") + place));
-        EXPECT_EQ(play(folder / "some.json"), 0) << said();
     }
 }
 
@@ -173,14 +172,13 @@ TEST_F(VisitFiles, LeaveHimThereAsTheyTurnRoundOrWalkOff) {
             {"at": 17.3, "keys": ["E"]}
         ]})~";
         visit = replaceAll(replaceAll(replaceAll(visit, "PLACE", std::string("RagdollRoot/") + place), "WALKS", walks), "LOOKS", looks);
-        files::write(folder / "some.json", visit);
-        EXPECT_EQ(play(folder / "some.json"), 0) << said();
+        playThrough(visit);
     }
 }
 
 // Who is pulled by a leg falls, but not who is only taken by it.
 TEST_F(VisitFiles, TakeAPatientByHisLeg) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 15, "expect": [
+    playThrough(R"~({"scene": "scenes/clinic", "seconds": 15, "expect": [
         {"from": 12.5, "to": 13.4, "that": "the hand has his leg, and he sits there", "lua": "held('RagdollRoot/Bip001 L Calf') and app.room.company:stands()"},
         {"by": 14.8, "that": "he falls", "lua": "not app.room.company:stands()"}
     ], "marks": [
@@ -188,8 +186,7 @@ TEST_F(VisitFiles, TakeAPatientByHisLeg) {
         {"at": 12, "mouse": {"at": "RagdollRoot/Bip001 L Foot"}},
         {"at": 12.3, "keys": ["E"], "mouse": {"at": "RagdollRoot/Bip001 L Foot"}},
         {"at": 13.5, "keys": ["E", "S"]}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // Whatever a standing patient is taken by, he steps along, also up to a player whose hand hangs at his side.
@@ -216,7 +213,7 @@ TEST_F(VisitFiles, LeadAPatientOnHisFeet) {
 
 // What is let go over somebody's arm falls down, and hangs nowhere at his side.
 TEST_F(VisitFiles, LetAThingFallFromAnArm) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
+    playThrough(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
         {"by": 13.5, "that": "the hand has the water gun", "lua": "held('water_gun')"},
         {"by": 15.8, "that": "it lies on the floor", "lua": "the('water_gun').position.y < 0.2"}
     ], "marks": [
@@ -225,13 +222,12 @@ TEST_F(VisitFiles, LetAThingFallFromAnArm) {
         {"at": 12.3, "keys": ["E"], "mouse": {"at": "water_gun"}},
         {"at": 13.2, "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}},
         {"at": 13.6, "keys": [], "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // Who is still on its way to him, or back from him, is not thrown.
 TEST_F(VisitFiles, DropAThingThatTheyHadPressedOnHim) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 15.5, "expect": [
+    playThrough(R"~({"scene": "scenes/fun", "seconds": 15.5, "expect": [
         {"by": 13.5, "that": "the hand has the stickers", "lua": "held('sticker_roll')"},
         {"from": 15, "to": 15.4, "that": "they have fallen down before him", "lua": "the('sticker_roll').position.y < 0.1 and (the('sticker_roll').position - engine.Vector3(0, 0, 0.9)).length < 0.7"}
     ], "marks": [
@@ -241,13 +237,12 @@ TEST_F(VisitFiles, DropAThingThatTheyHadPressedOnHim) {
         {"at": 13.2, "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}},
         {"at": 13.6, "keys": ["E", "F"], "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}},
         {"at": 13.9, "keys": [], "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // From close by he stands in the way of the hand that hangs in the view, until it takes him.
 TEST_F(VisitFiles, TakeAPatientByHisChestWhomTheyStandBefore) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "phone": [1080, 2340], "seconds": 17, "expect": [
+    playThrough(R"~({"scene": "scenes/fun", "phone": [1080, 2340], "seconds": 17, "expect": [
         {"by": 15.5, "that": "the hand has him by the chest", "lua": "held('RagdollRoot/Bip001 Spine1')"},
         {"from": 15.5, "to": 16.9, "that": "he stays where he is", "lua": "(the('RagdollRoot/Bip001 Head').position - engine.Vector3(0, 1.5, 1.2)).length < 0.15"}
     ], "marks": [
@@ -265,13 +260,12 @@ TEST_F(VisitFiles, TakeAPatientByHisChestWhomTheyStandBefore) {
         {"at": 15.1, "touches": {}},
         {"at": 15.2, "touches": {"0": "Phone(Clone)/RightHand"}},
         {"at": 15.3, "touches": {}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // There the hand that hangs in the view is at his arm.
 TEST_F(VisitFiles, TakeWhatTheyPointAtFromBeforeAPatient) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
+    playThrough(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
         {"by": 15.8, "that": "the hand has the hammer", "lua": "held('reflex_hammer')"}
     ], "marks": [
         {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
@@ -281,8 +275,7 @@ TEST_F(VisitFiles, TakeWhatTheyPointAtFromBeforeAPatient) {
         {"at": 13.5, "keys": [], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
         {"at": 14.2, "mouse": {"at": "reflex_hammer"}},
         {"at": 14.6, "keys": ["E"], "mouse": {"at": "reflex_hammer"}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // A needle that was pressed deep into his leg or his belly, and is drawn out slowly, leaves him sitting, too.
@@ -303,14 +296,13 @@ TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
             {"at": 17, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [OUT], "rotation": [TURN]}}
         ]})~";
         visit = replaceAll(replaceAll(replaceAll(replaceAll(visit, "BEFORE", before), "DEEP", deep), "OUT", out), "TURN", turn);
-        files::write(folder / "some.json", visit);
-        EXPECT_EQ(play(folder / "some.json"), 0) << said();
+        playThrough(visit);
     }
 }
 
 // A swab is pulled out by a hand that jerks it away to the side, too.
 TEST_F(VisitFiles, JerkASwabOutOfANose) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
+    playThrough(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
         {"by": 14.6, "that": "the swab is in the nostril", "lua": "the('swab', NasalSwabController).wasInsert"},
         {"from": 15.5, "to": 15.9, "that": "it is out, and in the hand", "lua": "not the('swab', NasalSwabController).wasInsert and (the('swab').position - the('rightphysichand').position).length < 0.2"}
     ], "marks": [
@@ -322,8 +314,7 @@ TEST_F(VisitFiles, JerkASwabOutOfANose) {
         {"at": 14, "rightController": {"at": "nostril_l", "with": "swab/swab_tip", "rotation": [-50, 0, 0]}},
         {"at": 14.7, "rightController": {}},
         {"at": 14.85, "rightController": {"position": [0.2, 1.3, -0.1]}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // What was on a syringe passed through a patient with that, and an apple on its needle through the hand: neither does so for good.
@@ -349,14 +340,13 @@ TEST_F(VisitFiles, AreStoppedByWhatWasOnASyringe) {
             {"at": 12, "rightController": {"grip": 1}},
             MARKS
         ]})~";
-        files::write(folder / "some.json", replaceAll(replaceAll(visit, "EXPECT", expect), "MARKS", marks));
-        EXPECT_EQ(play(folder / "some.json"), 0) << said();
+        playThrough(replaceAll(replaceAll(visit, "EXPECT", expect), "MARKS", marks));
     }
 }
 
 // A hand feels no resistance, and goes on into him.
 TEST_F(VisitFiles, PressAThingOnAPatientWithoutATremble) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
+    playThrough(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
         {"from": 14.5, "to": 15.9, "that": "the bottle lies still on his chest", "lua": "held('bottle') and the('bottle').position.z < 0.9 and the('bottle', engine.Body).angularVelocity.length < 4"}
     ], "marks": [
         {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
@@ -366,13 +356,12 @@ TEST_F(VisitFiles, PressAThingOnAPatientWithoutATremble) {
         {"at": 12.2, "rightController": {"grip": 1}},
         {"at": 12.9, "rightController": {"at": "trolley", "with": "bottle", "offset": [-0.57, 0.98, 0.15], "rotation": [0, 0, 0]}},
         {"at": 13.7, "rightController": {"at": "trolley", "with": "bottle", "offset": [-0.57, 0.98, 0.5], "rotation": [0, 0, 0]}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // It has come there quickly, and does not swing about the place.
 TEST_F(VisitFiles, HoldAHammerToAnArmWithAKey) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 18, "expect": [
+    playThrough(R"~({"scene": "scenes/fun", "seconds": 18, "expect": [
         {"by": 13.2, "that": "the hand has the hammer", "lua": "held('reflex_hammer')"},
         {"from": 15, "to": 17.9, "that": "it lies still on his arm", "lua": "the('reflex_hammer', engine.Body).velocity.length < 0.3 and (the('reflex_hammer').position - the('RagdollRoot/Bip001 L UpperArm').position).length < 0.3"}
     ], "marks": [
@@ -381,13 +370,12 @@ TEST_F(VisitFiles, HoldAHammerToAnArmWithAKey) {
         {"at": 12.3, "keys": ["E"], "mouse": {"at": "reflex_hammer"}},
         {"at": 13.2, "mouse": {"at": "RagdollRoot/Bip001 L UpperArm", "offset": [0.05, -0.1, -0.02]}},
         {"at": 13.6, "keys": ["E", "F"]}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // What is thin would rock on him from edge to edge.
 TEST_F(VisitFiles, PressASwabOnAThighWithoutARattle) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16.4, "expect": [
+    playThrough(R"~({"scene": "scenes/surgery", "seconds": 16.4, "expect": [
         {"from": 15.2, "to": 16.3, "that": "the swab lies still on his thigh", "lua": "held('swab') and the('swab', engine.Body).angularVelocity.length < 0.5"}
     ], "marks": [
         {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1.35, 0.1], "rotation": [0, 0, 0]}},
@@ -398,13 +386,12 @@ TEST_F(VisitFiles, PressASwabOnAThighWithoutARattle) {
         {"at": 12.7, "rightController": {"at": "swab", "offset": [0, 0.3, 0]}},
         {"at": 13.6, "headset": {"at": "RagdollRoot/Bip001 L Thigh", "from": [-0.25, 0.45, -0.5]}, "rightController": {"at": "RagdollRoot/Bip001 L Thigh", "with": "swab/swab_tip", "offset": [0, 0.23, -0.2], "rotation": [90, 0, 0]}},
         {"at": 14.1, "headset": {}, "rightController": {"at": "RagdollRoot/Bip001 L Thigh", "with": "swab/swab_tip", "offset": [0, -0.07, -0.2], "rotation": [90, 0, 0]}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // Where they have pressed a thing deep into him, the empty hand is in him.
 TEST_F(VisitFiles, GetTheirHandBackThatLetsGoOfAThingInHim) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/patient", "seconds": 17, "expect": [
+    playThrough(R"~({"scene": "scenes/patient", "seconds": 17, "expect": [
         {"by": 14.5, "that": "the hand has the hammer at his chest", "lua": "held('reflex_hammer') and the('rightphysichand').position.z > 1"},
         {"from": 16.7, "to": 16.9, "that": "it is back at its player", "lua": "not held('reflex_hammer') and the('rightphysichand').position.z < 0.4"}
     ], "marks": [
@@ -419,13 +406,12 @@ TEST_F(VisitFiles, GetTheirHandBackThatLetsGoOfAThingInHim) {
         {"at": 14.7, "rightController": {"grip": 0}},
         {"at": 16, "rightController": {}},
         {"at": 16.4, "rightController": {"position": [0.3, 1, 0]}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [
+    playThrough(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [
         {"from": 12, "to": 12.01, "that": "the patient wears the mask", "lua": "(function() the('b_00001_1/glasses_virtual', Hestan.SnapZone):GrabGrabbable(the('eye_mask', Hestan.Grabbable), true) return the('eye_mask', Hestan.Grabbable).attachToGrabbable end)()"},
         {"by": 15, "that": "the hand has it", "lua": "held('eye_mask')"},
         {"from": 17, "to": 17.2, "that": "it is where the hand is", "lua": "held('eye_mask') and (the('eye_mask').position - the('rightphysichand').position).length < 0.3"}
@@ -441,8 +427,7 @@ TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
         {"at": 16, "touches": {"0": {"at": "trolley", "with": "CenterEyeAnchor"}}},
         {"at": 16.4, "touches": {"0": {"at": "trolley", "with": "CenterEyeAnchor"}}},
         {"at": 16.5, "touches": {}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    ]})~");
 }
 
 // What fails outside all scripts takes the world away below a room that still stands.
