@@ -128,11 +128,8 @@ static std::string lineFor(const fs::path& file, const std::string& hash) {
     ::stat(file.c_str(), &is);
     return format("{0} {1} {2} {3}.{4}\n", hash, is.st_ino, is.st_size, is.st_mtim.tv_sec, is.st_mtim.tv_nsec);
 }
-static void note(const std::string& line, std::string& sound, const fs::path& into) {
-    sound += line;
-    guarded("noting a sound bundle", [&] { files::append(into, line); });
-}
 bool AssetBundleCacheManager::isSound(const Path& file, const std::string& hash) {
+    if (hash.empty()) return true; // there is nothing to go by
     std::string line = lineFor(file, hash);
     if (sound.find(line) != sound.npos) return true;
     try {
@@ -140,7 +137,8 @@ bool AssetBundleCacheManager::isSound(const Path& file, const std::string& hash)
     } catch (const std::exception&) { // nobody can read it
         return false;
     }
-    note(line, sound, soundFiles());
+    sound += line;
+    guarded("noting a sound bundle", [&] { files::append(soundFiles(), line); });
     return true;
 }
 static bool isLeftToServer(const std::string& key) {
@@ -210,9 +208,20 @@ static fs::path arrivals() { return AssetBundleCacheManager::folder() / "arrivin
 fs::path AssetBundleCacheManager::arrival(const std::string& key, const BundleOptions& options) {
     return below(folder(), RemoteUrl + key) ? arrivals() / (options.hash + mark) : fs::path();
 }
+// Before that a power cut could still damage it.
+static bool isOnDisk(const fs::path& path) {
+    int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    bool isThere = file >= 0 && ::fsync(file) == 0;
+    if (file >= 0) ::close(file);
+    return isThere;
+}
 void AssetBundleCacheManager::keep(const std::string& key, const BundleOptions& options) {
     SaveAssetBundle(RemoteUrl + key, options.hash, arrival(key, options));
-    note(lineFor(place(key, options), options.hash), sound, soundFiles());
+    writer.post([file = place(key, options), hash = options.hash, into = soundFiles()](std::stop_token) {
+        guarded("noting a sound bundle", [&] {
+            if (isOnDisk(file)) files::append(into, lineFor(file, hash));
+        });
+    });
 }
 
 // --- catalogs

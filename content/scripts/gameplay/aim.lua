@@ -1,7 +1,10 @@
 -- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
 local lying = require "gameplay.lying"
-local aim = { owners = setmetatable({}, { __mode = "k" }), away = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true }
+local aim = {
+    owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true,
+    away = setmetatable({}, { __mode = "k" }), -- when things were last at a patient, or where the hand went by itself
+}
 
 local REACH = 2 -- metres from the eyes
 -- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to

@@ -47,8 +47,10 @@ local function leads(item) return not item or not (item.attachToGrabbable or ite
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
         local hand = limb.onGrab and limb.heldGrabber
-        for _, part in ipairs(hand and leads(hand.HeldGrabbable) and {...} or {}) do
-            if limb.object.name:find(part) then return hand.object.position, limb.object end
+        if hand and leads(hand.HeldGrabbable) then
+            for _, part in ipairs({...}) do
+                if limb.object.name:find(part) then return hand.object.position, limb.object end
+            end
         end
     end
 end

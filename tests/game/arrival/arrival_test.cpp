@@ -539,6 +539,7 @@ TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheFormerGameIsPlayedAtOnce) {
         ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
         EXPECT_EQ(session.read("rules/first"), "new");
     }
+    EXPECT_TRUE(fs::exists(folder / "data/sound_bundles")) << "the next start would take all digests anew";
     isOnline = false;
     damage(folder / "data/ab/rules.bundle");
     Session session(folder, host);
