@@ -179,6 +179,7 @@ void HandPhysics::onStep() {
     case UpdateType::FORCE: followByForce(); break;
     }
     letSmallThingsPass();
+    if (!collisions.empty()) lastTouch = world().clock.time;
     collisions.clear(); // the contacts of this step fill it again
 }
 
@@ -292,7 +293,10 @@ void HandPhysics::onAfterFrame() {
 void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
     Grabbable* jointed = onJoint(ThisGrabber);
-    if (!collisions.empty() || (jointed && jointed->RecentlyCollided())) return;
+    // A contact is often lost for a single step; without this pause the visible hand would flip towards the controller and back.
+    constexpr float apart = 0.1f; // seconds
+    bool isTouching = !collisions.empty() || world().clock.time - lastTouch < apart;
+    if (isTouching || (jointed && jointed->RecentlyCollided())) return;
     float step = world().clock.step, time = step * ratio;
     Vector3 target = AttachTo->position() + up * riseOf(*this, AttachTo->pose()), speed = rigid->velocity(), way = target - body.position;
     float off = length(way);

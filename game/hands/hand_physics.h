@@ -129,7 +129,7 @@ private:
     engine::Ref<Transform> grabbableColRoot, _priorParent;
     float hitPause = 0;
     float awayFor = 0; // seconds that it hangs somewhere, empty
-    double lastFixedTime = -1;
+    double lastFixedTime = -1, lastTouch = -1; // game time
     bool _lockTransform = false, isParked = false, isTeleporting = false;
     engine::Pose locked;
     engine::Vector3 _priorLocalOffsetPosition{0};
