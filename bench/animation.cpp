@@ -3,7 +3,8 @@
 
 #include <benchmark/benchmark.h>
 
-// A figure's bones, moved by a walk: what it costs beside a plain loop that reads the same keys and turns the same bones.
+// A figure's bones, moved by a walk: what it costs beside a plain loop that reads the same keys and turns the same
+// bones.
 using namespace engine;
 
 namespace {
@@ -31,7 +32,8 @@ struct Crowd {
         for (int p = 0; p < people; ++p) {
             SceneObject& body = world.create("Body");
             SceneObject* parent = &body;
-            for (int i = 0; i < 70; ++i) bones.push_back(parent = &world.create("Bone" + std::to_string(i), i % 7 ? parent : &body));
+            for (int i = 0; i < 70; ++i)
+                bones.push_back(parent = &world.create("Bone" + std::to_string(i), i % 7 ? parent : &body));
             body.add<Animator>().controller = controller;
         }
     }
@@ -47,7 +49,10 @@ static void moveBones_bare(benchmark::State& state) {
         for (size_t i = 0; i < crowd.bones.size(); ++i) {
             const Channel& turn = channels[i % channels.size()];
             size_t next = size_t(std::ranges::upper_bound(turn.times, time) - turn.times.begin());
-            auto key = [&](size_t k) { return Quaternion(turn.values[4 * k + 3], turn.values[4 * k], turn.values[4 * k + 1], turn.values[4 * k + 2]); };
+            auto key = [&](size_t k) {
+                return Quaternion(turn.values[4 * k + 3], turn.values[4 * k], turn.values[4 * k + 1],
+                                  turn.values[4 * k + 2]);
+            };
             float part = (time - turn.times[next - 1]) / (turn.times[next] - turn.times[next - 1]);
             crowd.bones[i]->setLocalRotation(slerp(key(next - 1), key(next), part));
         }
@@ -57,7 +62,6 @@ BENCHMARK(moveBones_bare)->Unit(benchmark::kMicrosecond);
 
 static void moveBones_animators(benchmark::State& state) {
     Crowd crowd(10);
-    for (auto _ : state)
-        crowd.world.each<Animator>([](Animator& animator) { animator.advance(0.014f); });
+    for (auto _ : state) crowd.world.each<Animator>([](Animator& animator) { animator.advance(0.014f); });
 }
 BENCHMARK(moveBones_animators)->Unit(benchmark::kMicrosecond);

@@ -9,8 +9,8 @@
 
 using namespace engine;
 
-// What the player waits for: the frame in which a thing is loaded and cut, the same for the next one of its kind, or the
-// blow itself.
+// What the player waits for: the frame in which a thing is loaded and cut, the same for the next one of its kind, or
+// the blow itself.
 enum class Moment { First, Next, Blow };
 static void breaking(benchmark::State& state, const char* model, Moment moment) {
     content().addFolder(BENCH_CONTENT);
@@ -33,9 +33,27 @@ static void breaking(benchmark::State& state, const char* model, Moment moment) 
         state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
     }
 }
-BENCHMARK_CAPTURE(breaking, ice_shell_first, "models/ice_shell.glb", Moment::First)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, ice_shell_next, "models/ice_shell.glb", Moment::Next)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, ice_shell_blow, "models/ice_shell.glb", Moment::Blow)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, tin_first, "models/tin.glb", Moment::First)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, tin_next, "models/tin.glb", Moment::Next)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, tin_blow, "models/tin.glb", Moment::Blow)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, ice_shell_first, "models/ice_shell.glb", Moment::First)
+    ->UseManualTime()
+    ->Iterations(100)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, ice_shell_next, "models/ice_shell.glb", Moment::Next)
+    ->UseManualTime()
+    ->Iterations(100)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, ice_shell_blow, "models/ice_shell.glb", Moment::Blow)
+    ->UseManualTime()
+    ->Iterations(100)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, tin_first, "models/tin.glb", Moment::First)
+    ->UseManualTime()
+    ->Iterations(100)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, tin_next, "models/tin.glb", Moment::Next)
+    ->UseManualTime()
+    ->Iterations(100)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, tin_blow, "models/tin.glb", Moment::Blow)
+    ->UseManualTime()
+    ->Iterations(100)
+    ->Unit(benchmark::kMicrosecond);

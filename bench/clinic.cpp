@@ -15,8 +15,8 @@
 
 using namespace engine;
 
-// The clinic as a headset shows it, while the player of its visit takes the oximeter to the patient: how often the driver is
-// asked to draw, and what our own code takes for it.
+// The clinic as a headset shows it, while the player of its visit takes the oximeter to the patient: how often the
+// driver is asked to draw, and what our own code takes for it.
 static void clinic_forAHeadset(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
     struct Folder {
@@ -54,12 +54,14 @@ static void clinic_forAHeadset(benchmark::State& state) {
         double start = now();
         display.draw();
         state.SetIterationTime((now() - start) / 1000);
-        calls += display.counts().calls, shadowCalls += display.counts().shadowCalls, triangles += display.counts().triangles;
+        calls += display.counts().calls, shadowCalls += display.counts().shadowCalls,
+            triangles += display.counts().triangles;
     }
     isDriverMuted = false;
     world.quit();
     for (int i = 0; i < 100 && !world.isOver(); ++i) frame();
     auto mean = [](double sum) { return benchmark::Counter(sum, benchmark::Counter::kAvgIterations); };
-    state.counters["calls"] = mean(calls), state.counters["shadow calls"] = mean(shadowCalls), state.counters["triangles"] = mean(triangles);
+    state.counters["calls"] = mean(calls), state.counters["shadow calls"] = mean(shadowCalls),
+    state.counters["triangles"] = mean(triangles);
 }
 BENCHMARK(clinic_forAHeadset)->UseManualTime()->Iterations(288)->Unit(benchmark::kMillisecond);

@@ -12,7 +12,8 @@ static const std::filesystem::path folder = BENCH_CONTENT;
 static void loadClinic_bare(benchmark::State& state) {
     for (auto _ : state) {
         Gltf file(files::readBytes(folder / "models/clinic.glb"), "models/clinic.glb");
-        for (size_t i = 0; i < file.count("images"); ++i) benchmark::DoNotOptimize(Texture::decode(file.picture(i), "picture"));
+        for (size_t i = 0; i < file.count("images"); ++i)
+            benchmark::DoNotOptimize(Texture::decode(file.picture(i), "picture"));
         for (size_t i = 0; i < file.count("accessors"); ++i) {
             std::string type = file.item("accessors", i).value("type", std::string());
             size_t width = type == "SCALAR" ? 1 : size_t(type.back() - '0');

@@ -8,7 +8,8 @@
 
 using namespace engine;
 
-// What a frame of the clinic costs who plays without a headset, against the same with one. Both stand still before the patient.
+// What a frame of the clinic costs who plays without a headset, against the same with one. Both stand still before the
+// patient.
 constexpr const char* headset = R"("headset": {"position": [0, 1.6, 0], "rotation": [30, 0, 0]},
     "leftController": {"position": [-0.25, 1.1, 0.4]}, "rightController": {"position": [0.25, 1.1, 0.4]})";
 constexpr const char* desk = R"("mouse": {"position": [640, 360], "buttons": []})";
@@ -18,7 +19,8 @@ static std::vector<float> standWith(const std::string& devices) {
     files::write(visit, R"({"scene": "scenes/clinic", "seconds": 18, "marks": [{"at": 0, )" + devices + "}]}");
     std::vector<float> frames = framesOf(visit);
     std::filesystem::remove_all(folder);
-    frames.erase(frames.begin(), frames.begin() + ptrdiff_t(std::min(frames.size(), size_t(visitEntered / visitFrame))));
+    frames.erase(frames.begin(),
+                 frames.begin() + ptrdiff_t(std::min(frames.size(), size_t(visitEntered / visitFrame))));
     return frames;
 }
 
@@ -35,6 +37,7 @@ static void frameWithoutHeadset(benchmark::State& state) {
         if (best[i].empty()) return state.SkipWithError("it was not played");
         mean[i] = std::accumulate(best[i].begin(), best[i].end(), 0.0) / double(best[i].size());
     }
-    state.counters["headset ms"] = mean[0], state.counters["desk ms"] = mean[1], state.counters["more ms"] = mean[1] - mean[0];
+    state.counters["headset ms"] = mean[0], state.counters["desk ms"] = mean[1],
+    state.counters["more ms"] = mean[1] - mean[0];
 }
 BENCHMARK(frameWithoutHeadset)->Iterations(1)->Unit(benchmark::kSecond);

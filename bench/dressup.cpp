@@ -19,7 +19,8 @@ struct Clothes {
         auto shape = Mesh::sphere(0.4f, segments);
         auto texture = make<Texture>(128, 128, PixelFormat::RGBA8, false);
         for (int i = 0; i < 12; ++i)
-            things.push_back(thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body, bones));
+            things.push_back(
+                thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body, bones));
     }
     void putOn(Avatar& avatar) {
         for (auto& item : things) avatar.wear(item->asset->slotType, {item});
@@ -87,7 +88,8 @@ static void crowd(benchmark::State& state) {
 }
 BENCHMARK(crowd)->Arg(0)->Arg(1)->MinTime(1)->Unit(benchmark::kMillisecond);
 
-// Twenty who walk about in skirts, each with four levels of detail of it, while a camera sees nobody, or one level of each.
+// Twenty who walk about in skirts, each with four levels of detail of it, while a camera sees nobody, or one level of
+// each.
 static void skirts(benchmark::State& state) {
     theLog().setHandler(std::make_shared<Quiet>());
     content().addFolder(BENCH_CONTENT);

@@ -23,7 +23,8 @@ static double textureMegabytes(World& world) {
     });
     double bytes = 0;
     for (auto* texture : textures)
-        bytes += double(texture->width()) * texture->height() * bytesPerPixel(texture->format()) * (texture->mipCount() > 1 ? 4 / 3.0 : 1);
+        bytes += double(texture->width()) * texture->height() * bytesPerPixel(texture->format()) *
+                 (texture->mipCount() > 1 ? 4 / 3.0 : 1);
     return bytes / 1e6;
 }
 

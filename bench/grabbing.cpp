@@ -86,8 +86,8 @@ static void marks_far_away(benchmark::State& state) {
 }
 BENCHMARK(marks_far_away)->Args({0, 1})->Args({1, 1})->Args({1, 0})->Unit(benchmark::kMicrosecond);
 
-// A room full of the sample's things, which lie on the floor while nobody is near: 4,000 should cost little more than twice
-// as much as 2,000.
+// A room full of the sample's things, which lie on the floor while nobody is near: 4,000 should cost little more than
+// twice as much as 2,000.
 static void things_lying(benchmark::State& state) {
     Room room;
     physics().gravity = {0, -9.81f, 0};
@@ -129,8 +129,8 @@ static void close_fingers(benchmark::State& state) {
 }
 BENCHMARK(close_fingers)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
-// A hundred things that follow a hundred hands. Bare, the same bodies hang on the same joints, or are given their velocity
-// in each step, without the items' own part.
+// A hundred things that follow a hundred hands. Bare, the same bodies hang on the same joints, or are given their
+// velocity in each step, without the items' own part.
 static void hold(benchmark::State& state, GrabPhysics kind, bool bare) {
     Room room;
     std::vector<Body*> bodies;

@@ -25,7 +25,8 @@ struct Clinic {
     Keep<PipelineAsset> pipeline = &Quality::current().pipeline();
 
     explicit Clinic(int width, bool twoEyes = false)
-        : display((content().addFolder("content"), world), {.width = width, .height = width * 9 / 16, .twoEyes = twoEyes}) {
+        : display((content().addFolder("content"), world),
+                  {.width = width, .height = width * 9 / 16, .twoEyes = twoEyes}) {
         pipeline->ambientOcclusion = 0; // the bare loop has no such pass
         SceneObject& eye = world.create("Camera");
         eye.setPosition({0, 1.6f, -4});
@@ -34,7 +35,8 @@ struct Clinic {
         auto& sun = world.create("Sun").add<Light>();
         sun.object().setEulerAngles({60, 30, 0});
         sun.type = LightType::Directional, sun.shadows = LightShadows::Soft;
-        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.5f), Mesh::cylinder(0.1f, 0.4f)};
+        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.5f),
+                                       Mesh::cylinder(0.1f, 0.4f)};
         std::vector<Keep<Material>> materials;
         for (int i = 0; i < 30; ++i) materials.push_back(Material::plain({float(i) / 30, 0.5f, 0.5f, 1}));
         for (int i = 0; i < 100; ++i) {
@@ -52,7 +54,9 @@ struct Clinic {
         auto mesh = Mesh::sphere(0.5f, 140); // 10,000 vertices on 60 bones
         patient = &world.create("Patient").add<SkinnedMeshRenderer>();
         std::vector<FourBones> weights(mesh->vertices.size());
-        for (size_t i = 0; i < weights.size(); ++i) weights[i] = {{int(i % 60), int((i + 1) % 60), int((i + 2) % 60), int((i + 3) % 60)}, {0.4f, 0.3f, 0.2f, 0.1f}};
+        for (size_t i = 0; i < weights.size(); ++i)
+            weights[i] = {{int(i % 60), int((i + 1) % 60), int((i + 2) % 60), int((i + 3) % 60)},
+                          {0.4f, 0.3f, 0.2f, 0.1f}};
         mesh->setFourBones(weights);
         mesh->bindPoses = std::vector<Matrix>(60, Matrix(1));
         for (int i = 0; i < 60; ++i) patient->bones.push_back(world.create("Bone"));
@@ -74,24 +78,31 @@ struct Bare {
         std::vector<GLint> floats;
     };
     Clinic& clinic;
-    Keep<Material> shadow = make<Material>(Shader::parse("@pass Shadow\n@state _ColorMask 0\n", "Shadow").get()), final = Material::of("Final");
+    Keep<Material> shadow = make<Material>(Shader::parse("@pass Shadow\n@state _ColorMask 0\n", "Shadow").get()),
+                   final = Material::of("Final");
     Keep<RenderTexture> color, screen;
     std::vector<Call> shadowCalls, colorCalls;
     std::vector<gl::ObjectValues> objects;
     gl::ObjectBuffer places;
     gl::Name map{gl::Kind::Texture}, mapTarget{gl::Kind::Framebuffer}, frameBuffer{gl::Kind::Buffer};
     gl::FrameValues frame = gl::Painter::get().frame;
-    Matrix lightView = placement({0, 0, 0}, euler(-60, 0, 0), Vector3(1)), lightProjection = orthographic(7, 1, -25, 25);
+    Matrix lightView = placement({0, 0, 0}, euler(-60, 0, 0), Vector3(1)),
+           lightProjection = orthographic(7, 1, -25, 25);
     Mesh* patient = clinic.patient->shownMesh();
     int size = clinic.pipeline->shadowMapSize;
 
     Call callOf(Mesh& mesh, Material& material) {
         const gl::MeshSide& side = *gl::readyMesh(mesh);
         const gl::Program& program = *gl::readyMaterial(material, 0).program;
-        Call call{program.program, side.arrays, program.firstObject, GLsizei(mesh.indices().size()), side.indexType, {}, {}};
+        Call call{
+            program.program, side.arrays, program.firstObject, GLsizei(mesh.indices().size()), side.indexType, {}, {}};
         for (const gl::Uniform& uniform : program.uniforms) {
-            if (uniform.type == GL_FLOAT) call.values.push_back({uniform.location, Vector4(material.getFloat(uniform.property))}), call.floats.push_back(1);
-            if (uniform.type == GL_FLOAT_VEC4) call.values.push_back({uniform.location, material.getVector(uniform.property)}), call.floats.push_back(4);
+            if (uniform.type == GL_FLOAT)
+                call.values.push_back({uniform.location, Vector4(material.getFloat(uniform.property))}),
+                    call.floats.push_back(1);
+            if (uniform.type == GL_FLOAT_VEC4)
+                call.values.push_back({uniform.location, material.getVector(uniform.property)}),
+                    call.floats.push_back(4);
         }
         return call;
     }
@@ -107,7 +118,8 @@ struct Bare {
             shadowCalls.push_back(callOf(mesh, *shadow));
             colorCalls.push_back(callOf(mesh, material));
         };
-        for (MeshRenderer* thing : clinic.things) add(*thing->sharedMesh(), *thing->sharedMaterial(), thing->object().matrix());
+        for (MeshRenderer* thing : clinic.things)
+            add(*thing->sharedMesh(), *thing->sharedMaterial(), thing->object().matrix());
         add(*patient, *clinic.patient->sharedMaterial(), Matrix(1));
         glActiveTexture(GL_TEXTURE0 + gl::shadowUnit);
         glBindTexture(GL_TEXTURE_2D, map);
@@ -201,7 +213,8 @@ static void board_fullOfWriting(benchmark::State& state) {
         piece.setWidth(0.004f);
         piece.positions.clear();
         for (int point = 0; point < 20; ++point)
-            piece.positions.push_back({float(i % 40) * 0.04f - 0.8f + float(point) * 0.0018f, float(i / 40) * 0.02f + 1 + 0.004f * std::sin(float(point)), 3});
+            piece.positions.push_back({float(i % 40) * 0.04f - 0.8f + float(point) * 0.0018f,
+                                       float(i / 40) * 0.02f + 1 + 0.004f * std::sin(float(point)), 3});
     }
     for (int i = 0; i < 40; ++i) clinic.display.draw(); // until the lines count as still
     auto lines = clinic.world.all<LineRenderer>();
@@ -241,7 +254,8 @@ static void skin_10000Vertices(benchmark::State& state) {
 }
 BENCHMARK(skin_10000Vertices)->Unit(benchmark::kMillisecond);
 
-// 400 things with 300 materials that differ in their colour only: as they are, merged, and with an outline on 20 of them.
+// 400 things with 300 materials that differ in their colour only: as they are, merged, and with an outline on 20 of
+// them.
 namespace {
 struct Crowd {
     World world;
@@ -253,9 +267,11 @@ struct Crowd {
         auto& sun = world.create("Sun").add<Light>();
         sun.object().setEulerAngles({50, 30, 0});
         sun.type = LightType::Directional, sun.shadows = LightShadows::Soft;
-        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.4f), Mesh::cylinder(0.15f, 0.4f)};
+        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.4f),
+                                       Mesh::cylinder(0.15f, 0.4f)};
         std::vector<Keep<Material>> materials;
-        for (int i = 0; i < 300; ++i) materials.push_back(Material::plain({float(i % 7) / 6, float(i % 11) / 10, float(i % 13) / 12, 1}));
+        for (int i = 0; i < 300; ++i)
+            materials.push_back(Material::plain({float(i % 7) / 6, float(i % 11) / 10, float(i % 13) / 12, 1}));
         for (int i = 0; i < 400; ++i) {
             auto& thing = world.create("Thing").add<MeshRenderer>();
             thing.object().setPosition({float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});

@@ -13,7 +13,8 @@
 
 using namespace engine;
 
-// What so many stickers on a patient that breathes and sways add to a picture: each one is drawn without them and with them.
+// What so many stickers on a patient that breathes and sways add to a picture: each one is drawn without them and with
+// them.
 static void stickersOnAPatient(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
     content().addFolder(BENCH_CONTENT);
@@ -34,11 +35,13 @@ static void stickersOnAPatient(benchmark::State& state) {
     auto& skin = *patient.descendant("body")->get<SkinnedMeshRenderer>();
     SceneObject& bones = *patient.descendant("RagdollRoot");
     auto sticker = content().load<Template>("props/sticker_mark.json");
-    const char* limbs[] = {"Bip001 Spine1", "Bip001 Head", "Bip001 L UpperArm", "Bip001 R UpperArm", "Bip001 L Thigh", "Bip001 R Thigh"};
+    const char* limbs[] = {"Bip001 Spine1",     "Bip001 Head",    "Bip001 L UpperArm",
+                           "Bip001 R UpperArm", "Bip001 L Thigh", "Bip001 R Thigh"};
     for (int i = 0; i < state.range(0); ++i) {
         SceneObject* limb = bones.descendant(limbs[i % 6]);
         if (!limb) throw Error("the patient has no {0}", limbs[i % 6]);
-        Vector3 beside = limb->position() + Vector3(float(i / 6 % 3 - 1) * 0.06f, float(i / 18) * 0.09f - 0.05f, -0.25f);
+        Vector3 beside =
+            limb->position() + Vector3(float(i / 6 % 3 - 1) * 0.06f, float(i / 18) * 0.09f - 0.05f, -0.25f);
         SkinPlace place = nearestPlace(skin, *limb, limb->toLocal(beside));
         Pose pose{place.point, lookRotation(-place.normal, up)};
         sticker->instantiate(world, nullptr, &pose).setParent(limb);
@@ -62,4 +65,9 @@ static void stickersOnAPatient(benchmark::State& state) {
     state.counters["ms they add"] = (spent[1] - spent[0]) * times;
     state.counters["calls"] = display.counts().calls;
 }
-BENCHMARK(stickersOnAPatient)->ArgNames({"stickers", "width"})->ArgsProduct({{30, 120}, {64, 1280}})->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(stickersOnAPatient)
+    ->ArgNames({"stickers", "width"})
+    ->ArgsProduct({{30, 120}, {64, 1280}})
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);

@@ -7,12 +7,12 @@
 
 bool isDriverMuted = false;
 
-// These stand before the driver's own, for all of this program. What only happens once, as shaders and new textures do, is
-// never muted.
-#define MUTED(name, parameters, arguments)                                          \
-    void name parameters {                                                          \
+// These stand before the driver's own, for all of this program. What only happens once, as shaders and new textures do,
+// is never muted.
+#define MUTED(name, parameters, arguments)                                              \
+    void name parameters {                                                              \
         static auto* real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \
-        if (!isDriverMuted) real arguments;                                         \
+        if (!isDriverMuted) real arguments;                                             \
     }
 
 extern "C" {
@@ -24,7 +24,9 @@ MUTED(glBindTexture, (GLenum a, GLuint b), (a, b))
 MUTED(glBindVertexArray, (GLuint a), (a))
 MUTED(glBlendEquation, (GLenum a), (a))
 MUTED(glBlendFuncSeparate, (GLenum a, GLenum b, GLenum c, GLenum d), (a, b, c, d))
-MUTED(glBlitFramebuffer, (GLint a, GLint b, GLint c, GLint d, GLint e, GLint f, GLint g, GLint h, GLbitfield i, GLenum j), (a, b, c, d, e, f, g, h, i, j))
+MUTED(glBlitFramebuffer,
+      (GLint a, GLint b, GLint c, GLint d, GLint e, GLint f, GLint g, GLint h, GLbitfield i, GLenum j),
+      (a, b, c, d, e, f, g, h, i, j))
 MUTED(glBufferData, (GLenum a, GLsizeiptr b, const void* c, GLenum d), (a, b, c, d))
 MUTED(glClear, (GLbitfield a), (a))
 MUTED(glClearColor, (GLfloat a, GLfloat b, GLfloat c, GLfloat d), (a, b, c, d))

@@ -25,7 +25,8 @@ static void patients(benchmark::State& state) {
     }
     for (int i = 0; i < 50; ++i) world.frame(0.02f);
     for (auto _ : state) world.frame(0.02f);
-    state.counters["a patient"] = benchmark::Counter(double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+    state.counters["a patient"] = benchmark::Counter(
+        double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
 // A frame of the clinic and five patients, without drawing.
@@ -44,4 +45,11 @@ static void clinic(benchmark::State& state) {
     for (auto _ : state) world.frame(1 / 72.0f);
 }
 BENCHMARK(clinic)->ArgName("patients")->Arg(0)->Arg(5)->Iterations(1000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(patients)->ArgNames({"count", "limp"})->Args({1, 0})->Args({10, 0})->Args({1, 1})->Args({10, 1})->Iterations(500)->Unit(benchmark::kMicrosecond);
+BENCHMARK(patients)
+    ->ArgNames({"count", "limp"})
+    ->Args({1, 0})
+    ->Args({10, 0})
+    ->Args({1, 1})
+    ->Args({10, 1})
+    ->Iterations(500)
+    ->Unit(benchmark::kMicrosecond);

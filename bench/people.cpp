@@ -15,7 +15,8 @@ static void people(benchmark::State& state) {
         for i = 1, 20 do
             local patient = engine.Instantiate("patient/patient", engine.Create("Patient" .. i))
             patient.position = engine.Vector3(i % 5 * 1.2 - 2.4, 0, i // 5 * 1.2 - 2.4)
-            people.dress(patient, i % 12 + 1, )" + std::string(state.range(0) ? "false" : "true") + ") end");
+            people.dress(patient, i % 12 + 1, )" + std::string(state.range(0) ? "false" : "true") +
+                                                  ") end");
     state.counters["ms dressing"] = game.longestOf(2);
     for (auto _ : state) {
         double begun = spent();
@@ -23,4 +24,12 @@ static void people(benchmark::State& state) {
         state.SetIterationTime((spent() - begun) / 1000);
     }
 }
-BENCHMARK(people)->ArgName("own clothes")->Arg(0)->Arg(1)->Arg(0)->Arg(1)->UseManualTime()->Iterations(500)->Unit(benchmark::kMillisecond);
+BENCHMARK(people)
+    ->ArgName("own clothes")
+    ->Arg(0)
+    ->Arg(1)
+    ->Arg(0)
+    ->Arg(1)
+    ->UseManualTime()
+    ->Iterations(500)
+    ->Unit(benchmark::kMillisecond);

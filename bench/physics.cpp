@@ -16,7 +16,8 @@ Vector3 placeOf(int i, int each) {
     i %= each;
     int layer = i / (side * side), row = i / side % side, column = i % side;
     Vector3 ground(float(heap % 10) * 6 - 30, 0, float(heap / 10) * 6 - 15);
-    return ground + Vector3(float(column) * 0.45f + 0.03f * float(layer % 3), 0.2f + 0.41f * float(layer), float(row) * 0.45f + 0.02f * float(layer % 2));
+    return ground + Vector3(float(column) * 0.45f + 0.03f * float(layer % 3), 0.2f + 0.41f * float(layer),
+                            float(row) * 0.45f + 0.02f * float(layer % 2));
 }
 
 struct Ours {
@@ -85,7 +86,8 @@ void sleepers(benchmark::State& state) {
     for (auto _ : state) scene.step();
 }
 
-// Walls and shelves that were made one after the other: the making with its first steps, or their end in the same order.
+// Walls and shelves that were made one after the other: the making with its first steps, or their end in the same
+// order.
 void row(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
@@ -116,21 +118,41 @@ void rays(benchmark::State& state) {
     scene.step();
     for (auto _ : state)
         for (int i = 0; i < 1000; ++i)
-            benchmark::DoNotOptimize(scene.world.part<Physics>().ray({float(i % 70) - 35, 2, -36}, {0, -0.06f, 1}, 100).distance);
+            benchmark::DoNotOptimize(
+                scene.world.part<Physics>().ray({float(i % 70) - 35, 2, -36}, {0, -0.06f, 1}, 100).distance);
 }
 void overlaps(benchmark::State& state) {
     Ours scene(500, 0);
     scene.step();
     for (auto _ : state)
         for (int i = 0; i < 1500; ++i)
-            benchmark::DoNotOptimize(scene.world.part<Physics>().checkSphere({float(i % 70) - 35.2f, 0.41f, -35 + float(i % 7)}, 0.01f));
+            benchmark::DoNotOptimize(
+                scene.world.part<Physics>().checkSphere({float(i % 70) - 35.2f, 0.41f, -35 + float(i % 7)}, 0.01f));
 }
 
 }
 
-BENCHMARK(heap<Ours>)->Name("physics/heap")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(heap<Bare>)->Name("physics/heap, bare library")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(heap<Ours>)
+    ->Name("physics/heap")
+    ->Args({125, 1})
+    ->Args({500, 1})
+    ->Args({1000, 1})
+    ->Args({40, 50})
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(heap<Bare>)
+    ->Name("physics/heap, bare library")
+    ->Args({125, 1})
+    ->Args({500, 1})
+    ->Args({1000, 1})
+    ->Args({40, 50})
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(sleepers)->Name("physics/sleeping crates, one step")->Arg(500)->Arg(4000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(row)->Name("physics/fixed boxes in a row")->ArgNames({"boxes", "ending"})->ArgsProduct({{1000, 4000}, {0, 1}})->Unit(benchmark::kMillisecond);
+BENCHMARK(row)
+    ->Name("physics/fixed boxes in a row")
+    ->ArgNames({"boxes", "ending"})
+    ->ArgsProduct({{1000, 4000}, {0, 1}})
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(rays)->Name("physics/1000 rays")->Unit(benchmark::kMicrosecond);
 BENCHMARK(overlaps)->Name("physics/1500 small overlaps")->Unit(benchmark::kMicrosecond);

@@ -45,7 +45,8 @@ std::vector<float> play(const std::filesystem::path& file, const std::filesystem
     while (world.clock.unscaledTime < visit.seconds) {
         bool waits = BootLoader::isWaiting(world);
         if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        else if (isPreparingContent()) std::this_thread::sleep_for(std::chrono::duration<float>(visitFrame)); // as long as a player gives it
+        else if (isPreparingContent())
+            std::this_thread::sleep_for(std::chrono::duration<float>(visitFrame)); // as long as a player gives it
         double begun = spent();
         world.frame(waits ? 0 : visitFrame);
         if (!waits) frames.push_back(float(spent() - begun));
@@ -55,14 +56,18 @@ std::vector<float> play(const std::filesystem::path& file, const std::filesystem
 }
 
 std::vector<float> framesOf(const std::filesystem::path& visit) {
-    std::filesystem::path root = files::temporaryFolder("bench"), programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    if (std::system(((programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + root.string() + " > /dev/null").c_str()) != 0)
+    std::filesystem::path root = files::temporaryFolder("bench"),
+                          programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    if (std::system(
+            ((programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + root.string() + " > /dev/null").c_str()) !=
+        0)
         throw Error("the content was not packed");
     if (pid_t child = fork()) {
         waitpid(child, nullptr, 0);
     } else {
         std::vector<float> frames = play(visit, root);
-        files::write(root / "frames", std::string_view(reinterpret_cast<const char*>(frames.data()), frames.size() * sizeof(float)));
+        files::write(root / "frames",
+                     std::string_view(reinterpret_cast<const char*>(frames.data()), frames.size() * sizeof(float)));
         _exit(0);
     }
     std::string written = files::tryReadText(root / "frames").value_or("");

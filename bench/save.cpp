@@ -9,14 +9,16 @@
 using namespace engine;
 
 static constexpr int records = 2000;
-static const char* upsert = "\r\ninsert into task_statistic (id, progress) \r\nvalues (?, ?) \r\non CONFLICT(id) do update set "
-                            "\r\n    progress = excluded.progress;\r\n";
+static const char* upsert =
+    "\r\ninsert into task_statistic (id, progress) \r\nvalues (?, ?) \r\non CONFLICT(id) do update set "
+    "\r\n    progress = excluded.progress;\r\n";
 
 static void save_bare(benchmark::State& state) {
     auto folder = files::temporaryFolder("bench");
     sqlite3* file = nullptr;
     sqlite3_open((folder / "game.db").c_str(), &file);
-    sqlite3_exec(file, "create table task_statistic (id integer primary key not null, progress integer)", nullptr, nullptr, nullptr);
+    sqlite3_exec(file, "create table task_statistic (id integer primary key not null, progress integer)", nullptr,
+                 nullptr, nullptr);
     sqlite3_stmt *store = nullptr, *read = nullptr;
     sqlite3_prepare_v2(file, upsert, -1, &store, nullptr);
     sqlite3_prepare_v2(file, "select * from task_statistic", -1, &read, nullptr);
@@ -58,7 +60,8 @@ static void save_scriptCall(benchmark::State& state) {
     World world;
     world.dataFolder = files::temporaryFolder("bench");
     Vm vm;
-    auto call = vm.compile("r = r or dao.TaskStatistic() r.Progress = 5 DataManager.SaveTaskStatisticDataAsync(r)", "save");
+    auto call =
+        vm.compile("r = r or dao.TaskStatistic() r.Progress = 5 DataManager.SaveTaskStatisticDataAsync(r)", "save");
     for (auto _ : state) call->call();
     AwaitableSqlConnMgr::instance().Dispose();
     mainThread().drain();
@@ -66,13 +69,15 @@ static void save_scriptCall(benchmark::State& state) {
 }
 BENCHMARK(save_scriptCall)->Iterations(3000);
 
-// How long a game that was played for long takes to keep one thing more, and to read them all: with so many achievements.
+// How long a game that was played for long takes to keep one thing more, and to read them all: with so many
+// achievements.
 static void save_grown(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
     World world;
     world.dataFolder = files::temporaryFolder("bench");
     DataManager::Done last;
-    for (int i = 0; i < state.range(0); ++i) last = DataManager::InsertAchievementListAsync(dao::AchievementList{i + 1});
+    for (int i = 0; i < state.range(0); ++i)
+        last = DataManager::InsertAchievementListAsync(dao::AchievementList{i + 1});
     last.wait();
     auto each = [&](auto call) { // ms
         constexpr int times = 20;
@@ -82,7 +87,9 @@ static void save_grown(benchmark::State& state) {
     };
     for (auto _ : state) {
         state.counters["ms to keep"] = each([] { return DataManager::CheckAchievementAsync(1); });
-        state.counters["ms to read"] = each([] { return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); }); });
+        state.counters["ms to read"] = each([] {
+            return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); });
+        });
     }
     std::filesystem::remove_all(world.dataFolder);
 }

@@ -10,7 +10,9 @@
 // The clay's arithmetic, and a pass of a brush beside a plain loop that measures the same distances.
 using namespace engine;
 
-static Keep<Mesh> ball(int side) { return PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball"); } // 2 × side² triangles
+static Keep<Mesh> ball(int side) {
+    return PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball");
+} // 2 × side² triangles
 
 static void Subdivide40000(benchmark::State& state) {
     auto from = ball(141);
@@ -38,7 +40,8 @@ static void Smooth100000(benchmark::State& state) {
     Large mesh;
     Neighbours neighbours(mesh.vertices, mesh.triangles);
     SculptingAttributes all{.includeWholeMesh = true};
-    for (auto _ : state) benchmark::DoNotOptimize(LaplacianFilterSmoothing::LaplacianFilter(mesh.vertices, neighbours, 1, all));
+    for (auto _ : state)
+        benchmark::DoNotOptimize(LaplacianFilterSmoothing::LaplacianFilter(mesh.vertices, neighbours, 1, all));
 }
 static void SmoothHc100000(benchmark::State& state) {
     Large mesh;
@@ -52,7 +55,8 @@ static void FindNeighbours100000(benchmark::State& state) { // once a mesh
 }
 static void Normals100000(benchmark::State& state) {
     Large mesh;
-    for (auto _ : state) benchmark::DoNotOptimize(AlternativeNormals::RecalculateNormals({mesh.vertices, mesh.triangles}, 90));
+    for (auto _ : state)
+        benchmark::DoNotOptimize(AlternativeNormals::RecalculateNormals({mesh.vertices, mesh.triangles}, 90));
 }
 
 struct Modelled {
@@ -75,7 +79,8 @@ static void DistancesOnly(benchmark::State& state) {
     Modelled clay;
     std::vector<float> far(clay.model->workingModelData->m_vertices.size());
     for (auto _ : state) {
-        for (size_t i = 0; i < far.size(); ++i) far[i] = distance(clay.model->workingModelData->m_vertices[i], {0, 1, 0});
+        for (size_t i = 0; i < far.size(); ++i)
+            far[i] = distance(clay.model->workingModelData->m_vertices[i], {0, 1, 0});
         benchmark::DoNotOptimize(far.data());
     }
 }
@@ -88,8 +93,8 @@ static void BruisePass(benchmark::State& state) {
     clay.stroke.isCustomHit = true;
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
-// What a blow costs the main thread: in the frame in which it falls, and in the one that first shows it, beyond bending the
-// skin, which is done in each frame anyway. The dearer one counts.
+// What a blow costs the main thread: in the frame in which it falls, and in the one that first shows it, beyond bending
+// the skin, which is done in each frame anyway. The dearer one counts.
 static void BlowToSkin(benchmark::State& state) {
     World world;
     theLog().filter = LogLevel::Error;
@@ -122,7 +127,10 @@ static void BlowToSkin(benchmark::State& state) {
         return spent() - begun;
     };
     for (auto _ : state) {
-        auto bend = [&] { skin.bones[5]->setPosition(skin.bones[5]->position() + Vector3(0, 1e-6f, 0)), skin.bounds(), skin.shownMesh(); };
+        auto bend = [&] {
+            skin.bones[5]->setPosition(skin.bones[5]->position() + Vector3(0, 1e-6f, 0)), skin.bounds(),
+                skin.shownMesh();
+        };
         bend();
         double usual = timed(bend);
         double blow = timed([&] {
@@ -135,7 +143,13 @@ static void BlowToSkin(benchmark::State& state) {
     }
     state.counters["vertices"] = double(skin.sharedMesh->vertices.size());
 }
-BENCHMARK(BlowToSkin)->ArgName("finer")->Arg(0)->Arg(1)->Iterations(200)->UseManualTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(BlowToSkin)
+    ->ArgName("finer")
+    ->Arg(0)
+    ->Arg(1)
+    ->Iterations(200)
+    ->UseManualTime()
+    ->Unit(benchmark::kMicrosecond);
 BENCHMARK(Subdivide40000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Smooth100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(SmoothHc100000)->Unit(benchmark::kMillisecond);

@@ -18,11 +18,17 @@ static void stillPanel(benchmark::State& state) {
     }
     for (int i = 0; i < 20; ++i) world.frame(0.02f);
     for (auto _ : state) {
-        if (state.range(1)) canvas.object().setPosition({0, 0, float(state.iterations() % 100)}); // it follows the player
+        if (state.range(1))
+            canvas.object().setPosition({0, 0, float(state.iterations() % 100)}); // it follows the player
         world.frame(0.011f);
     }
 }
-BENCHMARK(stillPanel)->ArgNames({"elements", "moves"})->Args({0, 0})->Args({500, 0})->Args({500, 1})->Unit(benchmark::kMicrosecond);
+BENCHMARK(stillPanel)
+    ->ArgNames({"elements", "moves"})
+    ->Args({0, 0})
+    ->Args({500, 0})
+    ->Args({500, 1})
+    ->Unit(benchmark::kMicrosecond);
 
 // One row further in every frame.
 static void scrollList(benchmark::State& state) {

@@ -10,8 +10,8 @@
 
 using namespace engine;
 
-// A board with 300 labels in a column, each bound to a field of its own or to none; in each frame so many fields change,
-// and with `width` the room that they want.
+// A board with 300 labels in a column, each bound to a field of its own or to none; in each frame so many fields
+// change, and with `width` the room that they want.
 static void boundFields(benchmark::State& state) {
     World world;
     content().clear();
@@ -25,10 +25,13 @@ static void boundFields(benchmark::State& state) {
         auto& label = world.create("Label", &board).add<Label>();
         label.setText("Measure 10");
         label.setFontSize(12);
-        if (state.range(0)) binding.uiBindings.push_back({.Component = label, .BindTo = "model.field" + std::to_string(i)});
+        if (state.range(0))
+            binding.uiBindings.push_back({.Component = label, .BindTo = "model.field" + std::to_string(i)});
     }
     Vm vm;
-    vm.loader = [](std::string& name) { return std::optional(files::readText(BENCH_CONTENT "/scripts/" + replaceAll(name, ".", "/") + ".lua")); };
+    vm.loader = [](std::string& name) {
+        return std::optional(files::readText(BENCH_CONTENT "/scripts/" + replaceAll(name, ".", "/") + ".lua"));
+    };
     vm.run("model = {} for i = 0, 299 do model['field' .. i] = 'Measure 10' end\n"
            "function change(i, n) model['field' .. i] = 'Measure ' .. n end");
     auto context = make<Orvane::Context>("return { data = { model = model } }", ScriptMachine::of(vm));
@@ -37,8 +40,16 @@ static void boundFields(benchmark::State& state) {
     for (int i = 0; i < 20; ++i) world.frame(0.011f);
     int n = 0;
     for (auto _ : state) {
-        for (int i = 0; i < state.range(1); ++i, ++n) change->call(n % count, (state.range(2) && n / count % 2 ? 1000 : 10) + n % 89);
+        for (int i = 0; i < state.range(1); ++i, ++n)
+            change->call(n % count, (state.range(2) && n / count % 2 ? 1000 : 10) + n % 89);
         world.frame(0.011f);
     }
 }
-BENCHMARK(boundFields)->ArgNames({"bound", "changes", "width"})->Args({0, 0, 0})->Args({1, 0, 0})->Args({1, 1, 0})->Args({1, 10, 0})->Args({1, 1, 1})->Unit(benchmark::kMicrosecond);
+BENCHMARK(boundFields)
+    ->ArgNames({"bound", "changes", "width"})
+    ->Args({0, 0, 0})
+    ->Args({1, 0, 0})
+    ->Args({1, 1, 0})
+    ->Args({1, 10, 0})
+    ->Args({1, 1, 1})
+    ->Unit(benchmark::kMicrosecond);

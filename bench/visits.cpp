@@ -10,14 +10,17 @@ using namespace engine;
 
 constexpr double late = 2; // ms
 
-// The frame that comes late: the longest one of a visit once its room is entered. A headset's chip takes about four times as
-// long.
+// The frame that comes late: the longest one of a visit once its room is entered. A headset's chip takes about four
+// times as long.
 static void visits(benchmark::State& state, const std::string& name) {
-    std::filesystem::directory_iterator threads("/proc/self/task"); // a child would miss those that other benchmarks have begun
-    if (std::distance(begin(threads), end(threads)) > 1) return state.SkipWithError("wants a run of its own: --benchmark_filter=visits");
+    std::filesystem::directory_iterator threads(
+        "/proc/self/task"); // a child would miss those that other benchmarks have begun
+    if (std::distance(begin(threads), end(threads)) > 1)
+        return state.SkipWithError("wants a run of its own: --benchmark_filter=visits");
     std::vector<float> frames;
     for (auto _ : state)
-        for (int run = 0; run < 3; ++run) { // a frame is late that is late each time: the machine has other things to do, too
+        for (int run = 0; run < 3;
+             ++run) { // a frame is late that is late each time: the machine has other things to do, too
             std::vector<float> now = framesOf(BENCH_CONTENT "/../visits/" + name + ".json");
             if (frames.empty()) frames = now;
             for (size_t i = 0; i < std::min(frames.size(), now.size()); ++i) frames[i] = std::min(frames[i], now[i]);

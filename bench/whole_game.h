@@ -12,8 +12,8 @@
 #include <ctime>
 #include <thread>
 
-// The whole game with its packed content, without a window: what a frame costs is the main thread's processor time, without
-// drawing.
+// The whole game with its packed content, without a window: what a frame costs is the main thread's processor time,
+// without drawing.
 namespace whole {
 using namespace engine;
 
@@ -26,7 +26,8 @@ inline double spent() { // ms
 struct PackedContent {
     PackedContent() {
         auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        std::string command = (programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + root.string() + " > /dev/null";
+        std::string command =
+            (programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + root.string() + " > /dev/null";
         if (std::system(command.c_str()) != 0) throw Error("the content was not packed");
     }
     ~PackedContent() { std::filesystem::remove_all(root); }

@@ -15,7 +15,8 @@ std::string Options::help() {
 
 static double number(const std::string& option, const std::string& text) {
     double value = 0;
-    if (!engine::parseNumber(text, value) || !(value >= 0 && value < 1e9)) throw Error("{0} wants a number of seconds, not \"{1}\"", option, text);
+    if (!engine::parseNumber(text, value) || !(value >= 0 && value < 1e9))
+        throw Error("{0} wants a number of seconds, not \"{1}\"", option, text);
     return value;
 }
 
@@ -28,7 +29,8 @@ static double frameRate(const std::string& text) {
 
 static void readSize(const std::string& text, Options& options) {
     int read = 0;
-    bool isSize = std::sscanf(text.c_str(), "%dx%d%n", &options.width, &options.height, &read) == 2 && size_t(read) == text.size();
+    bool isSize = std::sscanf(text.c_str(), "%dx%d%n", &options.width, &options.height, &read) == 2 &&
+                  size_t(read) == text.size();
     if (!isSize || std::min(options.width, options.height) < 1 || std::max(options.width, options.height) > 8192)
         throw Error("--size wants something like 1280x720, not \"{0}\"", text);
 }
@@ -51,7 +53,10 @@ Options Options::read(int count, char** words) {
         {"--seconds", [&](auto& text) { options.seconds = number("--seconds", text); }},
         {"--rate", [&](auto& text) { options.rate = frameRate(text); }},
         {"--every", [&](auto& text) { options.every = number("--every", text); }},
-        {"--at", [&](auto& text) { for (auto& moment : engine::split(text, ',')) options.moments.push_back(number("--at", moment)); }},
+        {"--at",
+         [&](auto& text) {
+             for (auto& moment : engine::split(text, ',')) options.moments.push_back(number("--at", moment));
+         }},
         {"--size", [&](auto& text) { readSize(text, options); }},
     };
     for (int i = 1; i < count; ++i) {

@@ -27,14 +27,17 @@
 using namespace engine;
 namespace fs = std::filesystem;
 
-static constexpr const char* help = "varnholt-pack SOURCE ROOT [--encipher FOLDER,…] [--remote URL [--version VERSION] [--sign KEY.pem]]\n";
+static constexpr const char* help =
+    "varnholt-pack SOURCE ROOT [--encipher FOLDER,…] [--remote URL [--version VERSION] [--sign KEY.pem]]\n";
 
 namespace {
 struct Options {
     fs::path source, root, key;
     std::string remote, version = "1";
     std::vector<std::string> enciphered; // folders whose bundles nobody reads without the deployment's "bundleKey"
-    bool enciphers(const std::string& name) const { return std::find(enciphered.begin(), enciphered.end(), name) != enciphered.end(); }
+    bool enciphers(const std::string& name) const {
+        return std::find(enciphered.begin(), enciphered.end(), name) != enciphered.end();
+    }
 };
 }
 
@@ -58,7 +61,8 @@ static Options readOptions(int count, char** words) {
     if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
     options.source = places[0], options.root = places[1];
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", places[0]);
-    if (!options.key.empty() && liesIn(options.key, options.source)) throw Error("{0} lies in {1}: players would get the key", options.key.string(), places[0]);
+    if (!options.key.empty() && liesIn(options.key, options.source))
+        throw Error("{0} lies in {1}: players would get the key", options.key.string(), places[0]);
     return options;
 }
 
@@ -71,11 +75,13 @@ static void checkReferences(const Json& json, const std::string& place, const st
         for (const char* name : {"asset", "template"}) {
             auto found = json.find(name);
             if (found != json.end() && found->is_string() && !content().has(found->get<std::string>()))
-                mistakes.push_back(format("{0}, {1}/{2}: there is no content at {3}", file, place, name, found->get<std::string>()));
+                mistakes.push_back(
+                    format("{0}, {1}/{2}: there is no content at {3}", file, place, name, found->get<std::string>()));
         }
     }
     if (!json.is_structured()) return;
-    for (auto& [name, value] : json.items()) checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
+    for (auto& [name, value] : json.items())
+        checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
 }
 // A sound bank names its clips and buses in plain texts, and is missed only where something should be heard.
 static void checkBank(const Json& json, const std::string& file, const fs::path& banks, Mistakes& mistakes) {
@@ -99,7 +105,9 @@ static void checkBank(const Json& json, const std::string& file, const fs::path&
             }
         }
         std::string bus = event.value("bus", "bus:/"), near = nearestNames(bus, {buses.begin(), buses.end()});
-        if (!buses.contains(bus)) mistakes.push_back(format("{0}, events/{1}: no bank has the bus {2}{3}", file, name, bus, near.empty() ? "" : ", but " + near));
+        if (!buses.contains(bus))
+            mistakes.push_back(format("{0}, events/{1}: no bank has the bus {2}{3}", file, name, bus,
+                                      near.empty() ? "" : ", but " + near));
     }
 }
 static void collectNames(const std::vector<SceneObject*>& objects, std::vector<std::string>& names) {
@@ -128,17 +136,21 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
     }
     size_t before = mistakes.size();
     checkReferences(json, "", file, mistakes);
-    const Class* type = has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
+    const Class* type =
+        has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
     if (type && type->isA(classOf<Asset>()) && mistakes.size() == before) content().load(file, *type);
 }
 // The game gets over a damaged picture or material: it logs an error, and shows something else.
 class Complaints : public LogHandler {
 public:
-    Complaints() { theLog().setHandler(std::shared_ptr<LogHandler>(this, [](auto*) {})); }
+    Complaints() {
+        theLog().setHandler(std::shared_ptr<LogHandler>(this, [](auto*) {}));
+    }
     ~Complaints() override { theLog().setHandler(usual); }
     void write(const LogLine& line) override {
         if (line.level == LogLevel::Info || line.level == LogLevel::Warning) return usual->write(line);
-        bool isKnown = std::ranges::any_of(lines, [&](auto& known) { return line.text.starts_with(known); }); // "… (2 times more)"
+        bool isKnown =
+            std::ranges::any_of(lines, [&](auto& known) { return line.text.starts_with(known); }); // "… (2 times more)"
         if (!isKnown) lines.push_back(line.text);
     }
     Mistakes lines;
@@ -151,14 +163,17 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
     try {
         if (!isJson) {
             content().load<Asset>(name);
-            if (name.ends_with(".glb") || name.ends_with(".gltf")) content().load<Model>(name)->makeParts(); // else read once they are shown
+            if (name.ends_with(".glb") || name.ends_with(".gltf"))
+                content().load<Model>(name)->makeParts(); // else read once they are shown
             return;
         }
         Json json = parseJson(files::readText(source / name), name);
-        if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json)) return checkBank(json, name, source / "bank", mistakes);
+        if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json))
+            return checkBank(json, name, source / "bank", mistakes);
         checkJson(json, name, mistakes);
         if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
-            mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
+            mistakes.push_back(
+                name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
     } catch (const Error& error) {
         bool isNamed = isJson || std::string_view(error.what()).starts_with(name);
         mistakes.push_back((isNamed ? "" : name + ": ") + error.what());
@@ -172,7 +187,8 @@ static Mistakes allMistakes(const fs::path& source, const std::vector<std::strin
         if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
         else check(source, name, mistakes);
     }
-    for (auto& list : {complaints.lines, mistakesInScripts(scripts)}) mistakes.insert(mistakes.end(), list.begin(), list.end());
+    for (auto& list : {complaints.lines, mistakesInScripts(scripts)})
+        mistakes.insert(mistakes.end(), list.begin(), list.end());
     return mistakes;
 }
 
@@ -197,20 +213,24 @@ static std::map<std::string, Group> look(const Options& options) {
         if (std::next(relative.begin()) == relative.end() || isForAuthors(path)) continue;
         Group& group = groups[relative.begin()->string()];
         group.files.push_back(path);
-        group.stamp += relative.generic_string() + format("|{0}|{1}|", fs::file_size(path), fs::last_write_time(path).time_since_epoch().count());
+        group.stamp += relative.generic_string() +
+                       format("|{0}|{1}|", fs::file_size(path), fs::last_write_time(path).time_since_epoch().count());
     }
     for (auto& name : options.enciphered)
-        if (!groups.contains(name)) throw Error("--encipher {0}: {1} has no such folder", name, options.source.string());
+        if (!groups.contains(name))
+            throw Error("--encipher {0}: {1} has no such folder", name, options.source.string());
     for (auto& [name, group] : groups) {
         if (name == "scripts") group.stamp += deployment().text("scriptKey");
-        if (options.enciphers(name)) group.stamp += "|" + deployment().text("bundleKey") + deployment().text("bundleStart");
+        if (options.enciphers(name))
+            group.stamp += "|" + deployment().text("bundleKey") + deployment().text("bundleStart");
         group.stamp = hexText(sha256(viewOf(group.stamp)));
     }
     return groups;
 }
 
 // A mistake about an address tells the nearest one.
-static std::string butThereIs(const std::string& mistake, const std::map<std::string, Group>& groups, const Options& options) {
+static std::string butThereIs(const std::string& mistake, const std::map<std::string, Group>& groups,
+                              const Options& options) {
     static constexpr std::string_view before = "there is no content at ";
     size_t at = mistake.rfind(before);
     if (at == mistake.npos) return "";
@@ -243,7 +263,11 @@ static Json makeBundle(const std::string& name, const Group& group, const Option
     uint32_t crc = crc32(bundle);
     if (options.enciphers(name)) bundle = encipherBundle(bundle);
     files::write(options.root / "ab" / (name + ".bundle"), bundle);
-    Json json = {{"key", name + ".bundle"}, {"address", "ab/" + name + ".bundle"}, {"hash", bundleHash(bundle)}, {"crc", crc}, {"size", bundle.size()}};
+    Json json = {{"key", name + ".bundle"},
+                 {"address", "ab/" + name + ".bundle"},
+                 {"hash", bundleHash(bundle)},
+                 {"crc", crc},
+                 {"size", bundle.size()}};
     if (options.enciphers(name)) json["encrypted"] = true;
     return json;
 }
@@ -255,7 +279,8 @@ static void writeIfOther(const fs::path& path, const std::string& text) {
 static std::string signedBy(const Options& options, std::string catalog) {
     std::string id = "catalog_" + options.version;
     if (!options.key.empty()) catalog = Catalog::sign(catalog, options.key);
-    else if (!deployment().text("catalogKey").empty()) throw Error("deployment.json has a \"catalogKey\", but this is not signed: add --sign KEY.pem");
+    else if (!deployment().text("catalogKey").empty())
+        throw Error("deployment.json has a \"catalogKey\", but this is not signed: add --sign KEY.pem");
     Catalog::verify(catalog, id); // or no player would take it
     return catalog;
 }
@@ -263,14 +288,19 @@ static std::string signedBy(const Options& options, std::string catalog) {
 // Nobody misses a misspelt setting: without its "catalogKey" the game takes content from anybody.
 static void checkSettings(const fs::path& file) {
     static const std::vector<std::string> known = {
-        "scriptKey", "bundleKey", "bundleStart", "packetKey", "packetStart", "catalogKey", "voiceSecretKey", "contentHost", "versionUrl",
-        "plainHttpHost", "firstPackageHost", "startUpHost", "startUpUrl", "statisticsHost", "statisticsScheme", "ownAddressUrl", "ownAddressUrl2",
-        "webStoreLink", "iosStoreLink", "dataFolder", "productName", "companyName", "bundleId", "scriptDebuggerAddress", "scriptDebuggerPort"};
+        "scriptKey",         "bundleKey",      "bundleStart",      "packetKey",
+        "packetStart",       "catalogKey",     "voiceSecretKey",   "contentHost",
+        "versionUrl",        "plainHttpHost",  "firstPackageHost", "startUpHost",
+        "startUpUrl",        "statisticsHost", "statisticsScheme", "ownAddressUrl",
+        "ownAddressUrl2",    "webStoreLink",   "iosStoreLink",     "dataFolder",
+        "productName",       "companyName",    "bundleId",         "scriptDebuggerAddress",
+        "scriptDebuggerPort"};
     auto text = files::tryReadText(file);
     Json settings = text ? parseJson(*text, "deployment.json") : Json::object();
     for (auto& [name, value] : settings.items()) {
         std::string near = nearestNames(name, known);
-        if (std::ranges::find(known, name) == known.end()) logWarning("deployment.json: there is no setting {0}{1}", name, near.empty() ? "" : ", but " + near);
+        if (std::ranges::find(known, name) == known.end())
+            logWarning("deployment.json: there is no setting {0}{1}", name, near.empty() ? "" : ", but " + near);
     }
 }
 // Whoever has the voice service's key can speak as anybody.
@@ -287,12 +317,14 @@ static void pack(const Options& options) {
     content().addFolder(options.source);
     fs::path memory = options.root / ".packed.json";
     Json before = Json::object(), now = Json::object();
-    if (auto text = files::tryReadText(memory)) guarded("what was packed before", [&] { before = parseJson(*text, ".packed.json"); });
+    if (auto text = files::tryReadText(memory))
+        guarded("what was packed before", [&] { before = parseJson(*text, ".packed.json"); });
 
     auto groups = look(options);
     auto isPacked = [&](const std::string& name, const Group& group) {
         auto known = before.find(name);
-        return known != before.end() && known->value("stamp", std::string()) == group.stamp && fs::exists(options.root / "ab" / (name + ".bundle"));
+        return known != before.end() && known->value("stamp", std::string()) == group.stamp &&
+               fs::exists(options.root / "ab" / (name + ".bundle"));
     };
     bool isSame = before.size() == groups.size();
     for (auto& [name, group] : groups) isSame &= isPacked(name, group);
@@ -307,7 +339,8 @@ static void pack(const Options& options) {
         for (auto& line : missingTexts(options.source)) std::printf("%s\n", line.c_str());
     }
 
-    Json catalog = {{"bundles", Json::array()}, {"assets", Json::array()}}, keys = Json::array(), hashes = Json::array();
+    Json catalog = {{"bundles", Json::array()}, {"assets", Json::array()}}, keys = Json::array(),
+         hashes = Json::array();
     for (auto& [name, group] : groups) {
         Json bundle;
         if (isPacked(name, group)) {
@@ -331,27 +364,31 @@ static void pack(const Options& options) {
     for (auto& [name, old] : before.items())
         if (!groups.contains(name)) fs::remove(options.root / "ab" / (name + ".bundle"));
 
-    bool gavePages = files::tryReadText(options.root / "catalog.json").value_or("").find("/README.md\"") != std::string::npos;
+    bool gavePages =
+        files::tryReadText(options.root / "catalog.json").value_or("").find("/README.md\"") != std::string::npos;
     std::string remoteCatalog = options.remote + "/catalog_" + options.version;
     if (!options.remote.empty()) catalog["remote"] = remoteCatalog;
     if (!options.key.empty()) catalog["signedAt"] = unixTime();
     writeIfOther(options.root / "catalog.json", catalog.dump());
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {
-        for (auto& bundle : catalog["bundles"]) bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
+        for (auto& bundle : catalog["bundles"])
+            bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
         std::string text = signedBy(options, withGameName(catalog.dump()));
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
     for (auto& path : files::list(options.source, {}, false)) {
         fs::path installed = options.root / path.filename();
-        if (isForAuthors(path) && gavePages) fs::remove(installed); // the release that was packed here before; else it is one for players
+        if (isForAuthors(path) && gavePages)
+            fs::remove(installed); // the release that was packed here before; else it is one for players
         else if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(installed, forPlayers(path));
     }
     // The application's own version is the author's to raise, in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
     std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";
-    writeIfOther(options.root / "version.bytes", Json{{"appversion", application}, {"resversion", options.version}}.dump());
+    writeIfOther(options.root / "version.bytes",
+                 Json{{"appversion", application}, {"resversion", options.version}}.dump());
     files::write(memory, now.dump());
 }
 

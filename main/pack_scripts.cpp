@@ -67,13 +67,15 @@ private:
 
 class Script {
 public:
-    Script(std::string_view text, const std::string& file, Vm& machine) : file(file), words(Words(text).all), machine(machine) {}
+    Script(std::string_view text, const std::string& file, Vm& machine)
+        : file(file), words(Words(text).all), machine(machine) {}
 
-    // What scripts give a meaning of their own: "near" in "function engine.near(…)" and "engine.near = …", a variable "local
-    // dao", and the module of package.preload["fair.prizes"].
+    // What scripts give a meaning of their own: "near" in "function engine.near(…)" and "engine.near = …", a variable
+    // "local dao", and the module of package.preload["fair.prizes"].
     void collectOwn(std::set<std::string>& names) const {
         for (size_t i = 0; i < words.size(); ++i) {
-            if (word(i - 1).is("[") && (word(i - 2).is("preload") || word(i - 2).is("loaded"))) names.insert(words[i].text);
+            if (word(i - 1).is("[") && (word(i - 2).is("preload") || word(i - 2).is("loaded")))
+                names.insert(words[i].text);
             if (word(i - 1).is("local")) names.insert(words[i].text);
             if (!word(i - 1).is(".") && !word(i - 1).is(":")) continue;
             bool isWritten = word(i + 1).is("=") && !word(i + 2).is("=");
@@ -93,7 +95,7 @@ public:
 private:
     std::string file;
     std::vector<Word> words;
-    Vm& machine; // knows what the game gives to scripts
+    Vm& machine;                    // knows what the game gives to scripts
     std::set<std::string> optional; // content that the script asks for before it uses it
     const std::set<std::string>* own = nullptr;
     std::vector<std::string>* mistakes = nullptr;
@@ -102,9 +104,11 @@ private:
         static const Word none;
         return i < words.size() ? words[i] : none;
     }
-    void tell(const Word& where, const std::string& missing, const std::string& wanted = {}, const std::vector<std::string>& names = {}) {
+    void tell(const Word& where, const std::string& missing, const std::string& wanted = {},
+              const std::vector<std::string>& names = {}) {
         std::string near = nearestNames(wanted, names);
-        mistakes->push_back(format("{0}:{1}: there is no {2}{3}", file, where.line, missing, near.empty() ? "" : ", but " + near));
+        mistakes->push_back(
+            format("{0}:{1}: there is no {2}{3}", file, where.line, missing, near.empty() ? "" : ", but " + near));
     }
 
     size_t called(size_t i) const { return word(i - 1).is("(") ? i - 2 : i - 1; }
@@ -113,20 +117,28 @@ private:
         return word(i).kind == Word::Text && word(called(i)).is(function) && !word(i + 1).is("..");
     }
     bool getsOf(std::string_view owner, std::initializer_list<std::string_view> functions, size_t i) const {
-        return word(called(i) - 2).is(owner) && std::ranges::any_of(functions, [&](auto function) { return gets(function, i); });
+        return word(called(i) - 2).is(owner) &&
+               std::ranges::any_of(functions, [&](auto function) { return gets(function, i); });
     }
 
     void checkText(size_t i) {
-        static const std::set<std::string> ofLua = {"string", "table", "math", "utf8", "os", "debug", "coroutine", "package", "_G"};
+        static const std::set<std::string> ofLua = {"string", "table",     "math",    "utf8", "os",
+                                                    "debug",  "coroutine", "package", "_G"};
         const std::string& text = words[i].text;
         std::string module = "scripts/" + replaceAll(text, ".", "/") + ".lua";
-        if (gets("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module)) tell(words[i], "content at " + module);
-        bool isAddress = getsOf("engine", {"Instantiate", "Load", "EnterScene"}, i) || getsOf("app", {"enter", "prepare"}, i);
+        if (gets("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module))
+            tell(words[i], "content at " + module);
+        bool isAddress =
+            getsOf("engine", {"Instantiate", "Load", "EnterScene"}, i) || getsOf("app", {"enter", "prepare"}, i);
         if (isAddress && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + text);
-        bool isBank = (gets("LoadBank", i) && !own->contains("LoadBank")) || (gets("LoadBanksync", i) && !own->contains("LoadBanksync"));
-        if (isBank && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + replaceAll(text, ":/", "/"));
-        for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren", "GetComponentInParent", "AddComponent"})
-            if (gets(function, i) && !own->contains(function) && !Class::find(text)) tell(words[i], "class " + text, text, Class::allNames());
+        bool isBank = (gets("LoadBank", i) && !own->contains("LoadBank")) ||
+                      (gets("LoadBanksync", i) && !own->contains("LoadBanksync"));
+        if (isBank && !optional.contains(text) && !content().has(text))
+            tell(words[i], "content at " + replaceAll(text, ":/", "/"));
+        for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren",
+                              "GetComponentInParent", "AddComponent"})
+            if (gets(function, i) && !own->contains(function) && !Class::find(text))
+                tell(words[i], "class " + text, text, Class::allNames());
     }
 
     // "Hestan.Grabbable", "AudioManager.PlayMode.Single": what a namespace holds, and an enumeration's values.
@@ -142,7 +154,9 @@ private:
                 if (!enumeration->find(part)) tell(words[i], whole + values);
                 return;
             }
-            bool isInNamespace = !Class::find(name) && std::ranges::any_of(described(), [&](auto& one) { return one.starts_with(name + "."); });
+            bool isInNamespace = !Class::find(name) && std::ranges::any_of(described(), [&](auto& one) {
+                return one.starts_with(name + ".");
+            });
             if (isInNamespace && machine.run("return " + whole).isNone()) tell(words[i], whole, whole, described());
             if (!isInNamespace && !findEnumeration(whole)) return;
             name = whole;
@@ -151,7 +165,8 @@ private:
     static const std::vector<std::string>& described() {
         static const std::vector<std::string> names = [] {
             auto all = Class::allNames();
-            for (auto value : {"Vector2", "Vector3", "Vector4", "Quaternion", "Color"}) all.push_back(std::string("engine.") + value);
+            for (auto value : {"Vector2", "Vector3", "Vector4", "Quaternion", "Color"})
+                all.push_back(std::string("engine.") + value);
             for (auto* enumeration : allEnumerations()) all.push_back(enumeration->name);
             for (auto& function : Class::find("engine.Functions")->methods) all.push_back("engine." + function->name);
             return all;
@@ -171,7 +186,8 @@ std::vector<std::string> mistakesInScripts(const std::map<std::string, std::stri
             machine.compile(text, file);
             scripts.emplace_back(text, file, machine);
         } catch (const Error& error) {
-            mistakes.push_back((text.starts_with('\x1b') ? file + ": " : "") + error.what()); // names the file and the line
+            mistakes.push_back((text.starts_with('\x1b') ? file + ": " : "") +
+                               error.what()); // names the file and the line
         }
     }
     std::set<std::string> own;
@@ -185,7 +201,8 @@ std::vector<std::string> sentencesIn(const std::string& script) {
     Words words(script);
     for (auto& word : words.all) {
         size_t end = word.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz'", 1);
-        bool begins = word.kind == word.Text && !word.text.empty() && std::isupper(uint8_t(word.text[0])) && end != word.text.npos;
+        bool begins = word.kind == word.Text && !word.text.empty() && std::isupper(uint8_t(word.text[0])) &&
+                      end != word.text.npos;
         if (!begins || !std::strchr(" ,:!", word.text[end]) || word.text.find(' ') >= word.text.size() - 1) continue;
         std::string text = word.text;
         for (size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");

@@ -33,7 +33,8 @@ static bool hasWords(std::string_view text) { // and not only "A" or "100 %"
 static void collectLabels(const Json& json, Texts& texts) {
     if (json.is_object() && !json.value("isVerbatim", false))
         for (auto& [key, text] : json.items())
-            if ((key == "text" || key.ends_with("Text")) && text.is_string() && hasWords(text.get<std::string>())) texts.add(text);
+            if ((key == "text" || key.ends_with("Text")) && text.is_string() && hasWords(text.get<std::string>()))
+                texts.add(text);
     if (json.is_structured())
         for (auto& part : json) collectLabels(part, texts);
 }
@@ -78,7 +79,9 @@ std::vector<std::string> missingTexts(const fs::path& source) {
             auto* value = tables[name].find(row["id"]);
             if (value && *value != row["value"]) squeezed.push_back(row["value"].dump());
         }
-        if (!squeezed.empty()) lines.push_back(format("resources/multilang/{0} loses the spaces of {1} values, such as {2}: write \\u0020", name, squeezed.size(), squeezed[0]));
+        if (!squeezed.empty())
+            lines.push_back(format("resources/multilang/{0} loses the spaces of {1} values, such as {2}: write \\u0020",
+                                   name, squeezed.size(), squeezed[0]));
     }
 
     for (auto& [name, table] : tables) {
@@ -90,7 +93,8 @@ std::vector<std::string> missingTexts(const fs::path& source) {
         }
         std::string list;
         for (auto& text : missing.all) list += (list.empty() ? "" : ", ") + Json(text).dump();
-        if (!list.empty()) lines.push_back(format("resources/multilang/{0} lacks {1} texts: {2}", name, missing.all.size(), list));
+        if (!list.empty())
+            lines.push_back(format("resources/multilang/{0} lacks {1} texts: {2}", name, missing.all.size(), list));
     }
     return lines;
 }

@@ -13,10 +13,13 @@ Pictures::Pictures(World& world, const Options& options, Display* window)
     std::sort(moments.rbegin(), moments.rend());
     if (options.picture.empty() || display) return;
     // Drawing without a graphics card takes far longer than playing: only what is saved is drawn.
-    offScreen = std::make_unique<Display>(world, Display::Options{.width = options.width, .height = options.height, .twoEyes = options.bothEyes, .everyFrame = false});
+    offScreen = std::make_unique<Display>(
+        world, Display::Options{
+                   .width = options.width, .height = options.height, .twoEyes = options.bothEyes, .everyFrame = false});
     display = offScreen.get();
     if (!options.bothEyes) return;
-    float up = 1.1f * float(options.height) / float(options.width); // as far as a usual headset shows, in a picture of this shape
+    float up = 1.1f * float(options.height) /
+               float(options.width); // as far as a usual headset shows, in a picture of this shape
     eyeView(Eye::Left).reach = {-1.2f, 1, -up, up};
     eyeView(Eye::Right).reach = {-1, 1.2f, -up, up};
 }
@@ -35,7 +38,8 @@ void Pictures::takeDue() {
     if (!isDue) return;
     char time[32];
     std::snprintf(time, sizeof time, "_%05.1f", now);
-    take(options.picture.parent_path() / (options.picture.stem().string() + time + options.picture.extension().string()));
+    take(options.picture.parent_path() /
+         (options.picture.stem().string() + time + options.picture.extension().string()));
 }
 void Pictures::takeLast() {
     if (!std::exchange(isDone, true)) take(options.picture);

@@ -7,7 +7,7 @@
 class Pictures {
 public:
     Pictures(engine::World& world, const Options& options, engine::Display* window);
-    void takeDue(); // after each frame
+    void takeDue();  // after each frame
     void takeLast(); // only the first call does
 
 private:

@@ -52,14 +52,15 @@ struct AlreadyRuns : Error {
     using Error::Error;
 };
 
-// Two games with the same saved progress would each write over what the other one earns. The lock ends with the program, however
-// that ends, and what it starts does not inherit it. False while there is no such folder.
+// Two games with the same saved progress would each write over what the other one earns. The lock ends with the
+// program, however that ends, and what it starts does not inherit it. False while there is no such folder.
 static bool keepForThisGame(const std::filesystem::path& folder) {
     int opened = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (opened < 0) return false;
     constexpr int tries = 50; // a tenth of a second each: the game that the player has just left may still save
     for (int i = 0; ::flock(opened, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
-        if (i == tries) throw AlreadyRuns("the game is already running, with the same saved progress in {0}", folder.string());
+        if (i == tries)
+            throw AlreadyRuns("the game is already running, with the same saved progress in {0}", folder.string());
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     return true;
@@ -68,14 +69,15 @@ static bool keepForThisGame(const std::filesystem::path& folder) {
 // Who names a display wants to see the game there, not to have it run unseen.
 static void missDisplay() {
     const char* driver = std::getenv("SDL_VIDEODRIVER");
-    if (driver && (std::string_view(driver) == "dummy" || std::string_view(driver) == "offscreen")) return; // on purpose
+    if (driver && (std::string_view(driver) == "dummy" || std::string_view(driver) == "offscreen"))
+        return; // on purpose
     for (const char* name : {"WAYLAND_DISPLAY", "DISPLAY"})
         if (const char* display = std::getenv(name); display && *display)
             throw Error("the display {0} cannot be opened; with --no-window the game plays without one", display);
 }
 
-// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or the
-// headset that is found beside it. A recording plays first, if there is one, and the player may take over.
+// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or
+// the headset that is found beside it. A recording plays first, if there is one, and the player may take over.
 struct Seat {
     Seat(World& world, const Options& options, const std::optional<Visit>& visit) : world(world) {
         world.part<Platform>().useThisMachine();
@@ -99,7 +101,8 @@ struct Seat {
         if (!recording) return;
         std::exchange(recording, nullptr)();
         devices->waitForPlayer(nullptr);
-        if (auto* emulator = world.first<Hestan::VREmulator>()) emulator->goToDesk(); // the recording may have worn a headset
+        if (auto* emulator = world.first<Hestan::VREmulator>())
+            emulator->goToDesk(); // the recording may have worn a headset
         std::puts("You play now.");
     }
     // As World::frame wants it; nothing while no headset sets the pace.
@@ -132,18 +135,25 @@ static bool play(Options options) {
         options.width = int(visit->phone.x);
         options.height = int(visit->phone.y);
     }
-    if (!std::filesystem::is_directory(options.content)) throw Error("there is no folder {0}", options.content.string());
-    if (!std::filesystem::exists(options.content / "catalog.json") && std::filesystem::exists(options.content / "scripts"))
-        throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played", options.content.string());
+    if (!std::filesystem::is_directory(options.content))
+        throw Error("there is no folder {0}", options.content.string());
+    if (!std::filesystem::exists(options.content / "catalog.json") &&
+        std::filesystem::exists(options.content / "scripts"))
+        throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played",
+                    options.content.string());
     deployment().load(options.content / "deployment.json");
     ::umask(077); // what the game writes is the player's alone
     World world;
-    if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; }; // what takes real minutes happens all the same
+    if (options.fast)
+        world.realTime = [&world] { return world.clock.unscaledTime; }; // what takes real minutes happens all the same
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
-    std::error_code failure; // a full disk, or one that takes nothing: one plays all the same, and the game says what it cannot save
+    std::error_code failure; // a full disk, or one that takes nothing: one plays all the same, and the game says what
+                             // it cannot save
     std::filesystem::create_directories(world.dataFolder, failure);
-    if (failure) std::fprintf(stderr, "varnholt: cannot make %s: %s\n", world.dataFolder.c_str(), failure.message().c_str());
-    if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all, failure);
+    if (failure)
+        std::fprintf(stderr, "varnholt: cannot make %s: %s\n", world.dataFolder.c_str(), failure.message().c_str());
+    if (options.data.empty())
+        std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all, failure);
     bool isKept = keepForThisGame(world.dataFolder);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
@@ -176,7 +186,8 @@ static bool play(Options options) {
         }
         bool standsStill = !world.isFocused && !world.runsInBackground;
         float passed = standsStill ? 0 : shown ? *shown : options.fast ? frameLength : float(now - last);
-        if (seat.recording) passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slowly, and misses nothing
+        if (seat.recording)
+            passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slowly, and misses nothing
         if (options.fast && BootLoader::isWaiting(world)) { // or the run would end before the game begins
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             passed = 0;
@@ -185,13 +196,13 @@ static bool play(Options options) {
         last = now;
         pictures.takeDue();
         if (watch && seat.recording) try {
-            watch->look([](const std::string& news) { std::puts(news.c_str()); });
-        } catch (const Error& unmet) {
-            std::fprintf(stderr, "%s\n", unmet.what());
-            watch.reset();
-            isAsExpected = false;
-            if (!seat.window) asked = 1;
-        }
+                watch->look([](const std::string& news) { std::puts(news.c_str()); });
+            } catch (const Error& unmet) {
+                std::fprintf(stderr, "%s\n", unmet.what());
+                watch.reset();
+                isAsExpected = false;
+                if (!seat.window) asked = 1;
+            }
         if (seat.window && visit && world.clock.unscaledTime >= visit->seconds) seat.takeOver();
         bool isTimeUp = options.seconds > 0 && world.clock.unscaledTime >= options.seconds;
         bool isUnread = *StartMessage::isInTheWay && !seat.window; // nobody would ever press its button
@@ -212,10 +223,13 @@ static bool play(Options options) {
 // For who clicked on the game in a folder, and reads no terminal.
 static void tellPlayer(const std::exception& failure) {
     for (int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL); // there is nothing to put in order any more
-    if (dynamic_cast<const AlreadyRuns*>(&failure)) return Window::tell("Varnholt", "The game is already running.\n\n游戏已经在运行。");
+    if (dynamic_cast<const AlreadyRuns*>(&failure))
+        return Window::tell("Varnholt", "The game is already running.\n\n游戏已经在运行。");
     std::string why = failure.what();
-    Window::tell("Varnholt", "The game cannot start: " + why.substr(0, why.find('\n')) +
-                                 "\nIf files of it are missing or damaged, unpack it once more.\n\n游戏无法启动。如果文件缺失或损坏，请重新解压。");
+    Window::tell(
+        "Varnholt",
+        "The game cannot start: " + why.substr(0, why.find('\n')) +
+            "\nIf files of it are missing or damaged, unpack it once more.\n\n游戏无法启动。如果文件缺失或损坏，请重新解压。");
 }
 
 int main(int count, char** words) {
@@ -228,8 +242,9 @@ int main(int count, char** words) {
     } end;
     std::signal(SIGINT, askToEnd);
     std::signal(SIGTERM, askToEnd);
-    if (std::signal(SIGHUP, askToEnd) == SIG_IGN) std::signal(SIGHUP, SIG_IGN); // its terminal was closed; `nohup` wants it to go on
-    std::signal(SIGPIPE, SIG_IGN); // who read what it says has gone
+    if (std::signal(SIGHUP, askToEnd) == SIG_IGN)
+        std::signal(SIGHUP, SIG_IGN);         // its terminal was closed; `nohup` wants it to go on
+    std::signal(SIGPIPE, SIG_IGN);            // who read what it says has gone
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
     try {
         Options options = Options::read(count, words);

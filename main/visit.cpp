@@ -41,13 +41,14 @@ Visit Visit::read(const std::filesystem::path& file) {
         if (e.that.empty() || e.lua.empty()) reader.fail("each of \"expect\" wants \"that\", in words, and \"lua\"");
         if (!(end > e.from && end > 0 && end <= visit.seconds))
             reader.fail("\"" + e.that + "\" wants \"by\", or \"from\" and \"to\", within the visit's seconds");
-        if (!e.isLasting() && std::exchange(last, end) > end) reader.fail("\"" + e.that + "\" is due before what comes ahead of it");
+        if (!e.isLasting() && std::exchange(last, end) > end)
+            reader.fail("\"" + e.that + "\" is due before what comes ahead of it");
     }
     return visit;
 }
 
-// What conditions may say beside all that scripts know: the("Tray") is the object, the("Board/Text", engine.Label) a component
-// of it or below.
+// What conditions may say beside all that scripts know: the("Tray") is the object, the("Board/Text", engine.Label) a
+// component of it or below.
 static constexpr const char* words = R"(local function the(path, class)
     local thing = Visit.Find(path) or error("there is no " .. path, 0)
     return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
@@ -60,16 +61,17 @@ bool VisitWatch::holds(const Visit::Expectation& expectation) {
     Vm* scripts = Varnholt::LuaManager::LuaEnv();
     if (!scripts) why = "the game's scripts do not run yet";
     else try {
-        Value answer = scripts->run(words + expectation.lua, "expect");
-        return answer.kind() == Value::Kind::Flag ? answer.flag() : !answer.isNone();
-    } catch (const std::exception& error) {
-        why = error.what();
-    }
+            Value answer = scripts->run(words + expectation.lua, "expect");
+            return answer.kind() == Value::Kind::Flag ? answer.flag() : !answer.isNone();
+        } catch (const std::exception& error) {
+            why = error.what();
+        }
     return false;
 }
 
 void VisitWatch::fail(const Visit::Expectation& expectation) const {
-    throw Error("{0:F1} s: it is not so that {1}\n    {2}{3}", world.clock.unscaledTime, expectation.that, expectation.lua, why.empty() ? "" : "\n    " + why);
+    throw Error("{0:F1} s: it is not so that {1}\n    {2}{3}", world.clock.unscaledTime, expectation.that,
+                expectation.lua, why.empty() ? "" : "\n    " + why);
 }
 
 void VisitWatch::look(const std::function<void(const std::string&)>& tell) {

@@ -4,7 +4,8 @@
 
 #include <optional>
 
-// A file of visits/: somebody plays a scene, and this must have happened by then. visits/README.md says what stands in it.
+// A file of visits/: somebody plays a scene, and this must have happened by then. visits/README.md says what stands in
+// it.
 struct Visit {
     struct Expectation {
         double by = 0;             // the latest second for it to come true, once those before it have
@@ -14,7 +15,7 @@ struct Visit {
     };
     std::string about, scene;
     double seconds = 0;
-    engine::Vector2 phone{0}; // the pixels of the screen when it is a phone that plays
+    engine::Vector2 phone{0};     // the pixels of the screen when it is a phone that plays
     std::vector<double> pictures; // at these seconds
     std::vector<Expectation> expect;
 

@@ -34,7 +34,8 @@ public:
         auto* player = world.first<Hestan::HestanPlayerController>();
         if (!thing || !player || !player->TrackingSpace) return {};
         Pose space = player->TrackingSpace->pose(), present = space * now;
-        auto found = device == InputDevice::Head ? eyes(*thing, place, present) : hand(*thing, place, present, device == InputDevice::LeftHand);
+        auto found = device == InputDevice::Head ? eyes(*thing, place, present)
+                                                 : hand(*thing, place, present, device == InputDevice::LeftHand);
         if (!found) return {};
         return space.inverse() * *found;
     }
@@ -52,8 +53,8 @@ public:
     }
 
 private:
-    // Where mouse or finger come to when they turn the view, by so many degrees a pixel, until the thing is in its middle, or
-    // in line with what hangs on the view.
+    // Where mouse or finger come to when they turn the view, by so many degrees a pixel, until the thing is in its
+    // middle, or in line with what hangs on the view.
     std::optional<Vector2> dragged(const NamedPlace& place, Vector2 now, Vector2 sensitivity) {
         SceneObject* thing = find(world, place.at);
         SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
@@ -68,9 +69,11 @@ private:
     std::optional<Vector2> onScreen(const NamedPlace& place) {
         SceneObject* thing = find(world, place.at);
         if (!thing) return {};
-        if (Canvas* canvas = Canvas::above(*thing); canvas && canvas->mode() == CanvasMode::Overlay) // its units are its own
+        if (Canvas* canvas = Canvas::above(*thing);
+            canvas && canvas->mode() == CanvasMode::Overlay) // its units are its own
             return Vector2(thing->toWorld(place.offset));
-        Vector3 seen = Camera::main() ? Camera::main()->worldToScreenPoint(thing->position() + place.offset) : Vector3(0);
+        Vector3 seen =
+            Camera::main() ? Camera::main()->worldToScreenPoint(thing->position() + place.offset) : Vector3(0);
         if (seen.z <= 0) return {};
         return Vector2(seen);
     }
@@ -107,7 +110,8 @@ private:
         if (place.with.empty()) {
             auto* item = thing.inParents<Hestan::Grabbable>();
             if (item && grabber && grabber->HeldGrabbable == item) return now; // it has arrived with it
-            SceneObject* point = thing.get<Hestan::GrabPoint>() ? &thing : grip(item, side); // one of several that is named itself
+            SceneObject* point =
+                thing.get<Hestan::GrabPoint>() ? &thing : grip(item, side); // one of several that is named itself
             if (!point) return Pose{there, place.rotation.value_or(now.rotation)};
             Pose held = item->object().pose().inverse() * point->pose();
             Quaternion turned = place.rotation ? *place.rotation * inverse(held.rotation) : item->object().rotation();
@@ -115,7 +119,8 @@ private:
         }
         if (place.with == "finger") {
             SceneObject* body = grabber ? grabber->object().parent() : nullptr;
-            SceneObject* tip = body ? body->descendant(isLeft ? "Bip001 L Finger1Nub" : "Bip001 R Finger1Nub") : nullptr;
+            SceneObject* tip =
+                body ? body->descendant(isLeft ? "Bip001 L Finger1Nub" : "Bip001 R Finger1Nub") : nullptr;
             if (!tip) return {};
             Quaternion rotation = place.rotation.value_or(now.rotation);
             return Pose{there - rotation * (body->pose().inverse() * tip->pose()).position, rotation};

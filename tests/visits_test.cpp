@@ -38,7 +38,8 @@ std::vector<std::string> all() {
 // Every file of visits/, by the real program: what must have happened stands in the file.
 TEST_P(Visits, GoAsTheirFilesSay) {
     EXPECT_EQ(play(SOURCE_FOLDER "/visits/" + GetParam() + ".json"), 0) << said();
-    for (const char* complaint : {"error: ", "exception: "}) EXPECT_EQ(said().find(complaint), std::string::npos) << said();
+    for (const char* complaint : {"error: ", "exception: "})
+        EXPECT_EQ(said().find(complaint), std::string::npos) << said();
 }
 INSTANTIATE_TEST_SUITE_P(All, Visits, testing::ValuesIn(all()), [](auto& test) { return test.param; });
 
@@ -53,7 +54,8 @@ TEST_F(VisitFiles, TellWhatDidNotHappenAndWhy) {
          "a pen lies here\n13.0 s: it is not so that the pen flies"},
     };
     for (auto& c : cases) {
-        files::write(folder / "some.json", R"({"scene": "scenes/props", "seconds": 14, "marks": [], "expect": [)" + std::string(c.expect) + "]}");
+        files::write(folder / "some.json", R"({"scene": "scenes/props", "seconds": 14, "marks": [], "expect": [)" +
+                                               std::string(c.expect) + "]}");
         EXPECT_EQ(play(folder / "some.json"), 2);
         EXPECT_NE(said().find(c.says), std::string::npos) << said();
     }
@@ -71,11 +73,12 @@ TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
         {"by": 14.5, "that": "the player teleports amid it", "lua": "not engine.IsAlive(app.room.patient) and (engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayer(engine.Vector3(0, 0, 0), engine.Quaternion.Euler(0, 0, 0)) or true)"},
         {"from": 13.5, "to": 15.5, "that": "who sees the room sees the ball in its place, and somebody in his own clothes", "lua": "engine.Camera.main.object:Find('ScreenFader'):GetComponent('engine.CanvasGroup').alpha == 1 or the('rubber_ball').position.x < 1.5 and app.room.patient:FindDeep('outfit')"},
         {"by": 15.9, "that": "he sees it", "lua": "not engine.Camera.main.object:Find('ScreenFader').active"}
-    ]})~", " --rate 15");
+    ]})~",
+                " --rate 15");
 }
 
-// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and a second later to the bottle:
-// a hand looks about in every other frame. Who runs backwards is ahead of his own head.
+// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and a second later to
+// the bottle: a hand looks about in every other frame. Who runs backwards is ahead of his own head.
 TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
     playThrough(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
         {"by": 13.5, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
@@ -92,11 +95,12 @@ TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
         {"at": 14.6, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
         {"at": 15.1, "keys": ["LeftShift", "S"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
         {"at": 16, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}}
-    ]})~", " --rate 15");
+    ]})~",
+                " --rate 15");
 }
 
-// At a desk the right hand hangs before the trolley. What lies behind it comes to the hand, and the left one lays a thing there,
-// not on the fingers, from which it would fall.
+// At a desk the right hand hangs before the trolley. What lies behind it comes to the hand, and the left one lays a
+// thing there, not on the fingers, from which it would fall.
 TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
     playThrough(R"~({"scene": "scenes/clinic", "seconds": 16.5, "expect": [
         {"by": 12, "that": "the oximeter is behind the right hand", "lua": "(function() the('oximeter').position = engine.Vector3(1.09, 0.85, 0.17) return true end)()"},
@@ -130,8 +134,8 @@ TEST_F(VisitFiles, TakeTheCuffAndNotTheArmInIt) {
     ]})~");
 }
 
-// Whoever keeps the key down keeps the needle in the patient, and neither pushes nor pulls him off his stool by it. Who lets go of
-// it as soon as it is out does not throw it.
+// Whoever keeps the key down keeps the needle in the patient, and neither pushes nor pulls him off his stool by it. Who
+// lets go of it as soon as it is out does not throw it.
 TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
     for (const char* place : {"Bip001 Spine1", "Bip001 L Foot"}) {
         playThrough(replaceAll(R"~({"scene": "scenes/surgery", "seconds": 27.3, "expect": [
@@ -148,13 +152,15 @@ TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
             {"at": 25.4, "keys": ["E", "F"]},
             {"at": 26.2, "keys": ["E"], "mouse": {"at": "PLACE"}},
             {"at": 26.3, "keys": [], "mouse": {"at": "PLACE", "offset": [-0.9, 1.1, 0]}}
-        ]})~", "PLACE", std::string("RagdollRoot/") + place));
+        ]})~",
+                               "PLACE", std::string("RagdollRoot/") + place));
     }
 }
 
 // Nor does he when they stand before him and turn round, or walk off from a needle in his leg, with the key down.
 TEST_F(VisitFiles, LeaveHimThereAsTheyTurnRoundOrWalkOff) {
-    for (auto [place, walks, looks] : {std::tuple{"Bip001 Spine1", "", "PlayerStart"}, {"Bip001 L Foot", R"(, "S")", "stool"}}) {
+    for (auto [place, walks, looks] :
+         {std::tuple{"Bip001 Spine1", "", "PlayerStart"}, {"Bip001 L Foot", R"(, "S")", "stool"}}) {
         std::string visit = R"~({"scene": "scenes/surgery", "seconds": 18, "expect": [
             {"by": 15.3, "that": "the needle is in him", "lua": "the('syringe', PunctureController).IsPunctured"},
             {"from": 14.5, "to": 17.9, "that": "he stays on his stool", "lua": "(the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.75"},
@@ -171,7 +177,8 @@ TEST_F(VisitFiles, LeaveHimThereAsTheyTurnRoundOrWalkOff) {
             {"at": 16.7, "keys": ["E", "F"], "mouse": {"at": "LOOKS", "offset": [-1, 1, 0]}},
             {"at": 17.3, "keys": ["E"]}
         ]})~";
-        visit = replaceAll(replaceAll(replaceAll(visit, "PLACE", std::string("RagdollRoot/") + place), "WALKS", walks), "LOOKS", looks);
+        visit = replaceAll(replaceAll(replaceAll(visit, "PLACE", std::string("RagdollRoot/") + place), "WALKS", walks),
+                           "LOOKS", looks);
         playThrough(visit);
     }
 }
@@ -280,8 +287,9 @@ TEST_F(VisitFiles, TakeWhatTheyPointAtFromBeforeAPatient) {
 
 // A needle that was pressed deep into his leg or his belly, and is drawn out slowly, leaves him sitting, too.
 TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
-    for (auto [turn, before, deep, out] : {std::tuple{"90, 0, 0", "-0.52, 0.85, 0.3", "-0.52, 0.5, 0.3", "-0.52, 1.05, 0.3"},
-                                          {"0, 0, 0", "-0.62, 0.74, 0.2", "-0.62, 0.74, 0.55", "-0.62, 0.74, 0"}}) {
+    for (auto [turn, before, deep, out] :
+         {std::tuple{"90, 0, 0", "-0.52, 0.85, 0.3", "-0.52, 0.5, 0.3", "-0.52, 1.05, 0.3"},
+          {"0, 0, 0", "-0.62, 0.74, 0.2", "-0.62, 0.74, 0.55", "-0.62, 0.74, 0"}}) {
         std::string visit = R"~({"scene": "scenes/surgery", "seconds": 18.5, "expect": [
             {"from": 14, "to": 15.5, "that": "the needle is in him, and he is still on his stool, neither in it nor behind it", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.64"},
             {"from": 17, "to": 18.4, "that": "it is out, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"}
@@ -295,7 +303,8 @@ TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
             {"at": 15.5, "rightController": {}},
             {"at": 17, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [OUT], "rotation": [TURN]}}
         ]})~";
-        visit = replaceAll(replaceAll(replaceAll(replaceAll(visit, "BEFORE", before), "DEEP", deep), "OUT", out), "TURN", turn);
+        visit = replaceAll(replaceAll(replaceAll(replaceAll(visit, "BEFORE", before), "DEEP", deep), "OUT", out),
+                           "TURN", turn);
         playThrough(visit);
     }
 }
@@ -317,20 +326,24 @@ TEST_F(VisitFiles, JerkASwabOutOfANose) {
     ]})~");
 }
 
-// What was on a syringe passed through a patient with that, and an apple on its needle through the hand: neither does so for good.
+// What was on a syringe passed through a patient with that, and an apple on its needle through the hand: neither does
+// so for good.
 TEST_F(VisitFiles, AreStoppedByWhatWasOnASyringe) {
-    for (auto [expect, marks] : {std::tuple{
-        R"~({"by": 12.6, "that": "it gets the bottle", "lua": "held('syringe') and (the('syringe/Seat', Hestan.SnapZone):GrabGrabbable(the('bottle', Hestan.Grabbable), true) or true)"},
+    for (
+        auto [expect, marks] :
+        {std::tuple{
+             R"~({"by": 12.6, "that": "it gets the bottle", "lua": "held('syringe') and (the('syringe/Seat', Hestan.SnapZone):GrabGrabbable(the('bottle', Hestan.Grabbable), true) or true)"},
             {"by": 14.2, "that": "the needle is in his leg, and the bottle still there", "lua": "the('syringe', PunctureController).IsPunctured and the('syringe/Seat', Hestan.SnapZone).HeldItem"},
             {"from": 16, "to": 16.4, "that": "he stops the bottle", "lua": "not the('syringe', PunctureController).IsPunctured and not the('bottle', engine.Collider):Ignores(the('RagdollRoot/Bip001 L Thigh', engine.Collider))"})~",
-        R"~({"at": 12.9, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.85, 0.3], "rotation": [90, 0, 0]}},
+             R"~({"at": 12.9, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.85, 0.3], "rotation": [90, 0, 0]}},
             {"at": 13.7, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.5, 0.3], "rotation": [90, 0, 0]}},
             {"at": 14.3, "rightController": {"secondaryButton": true}},
             {"at": 14.6, "rightController": {"secondaryButton": false}},
-            {"at": 15.5, "rightController": {"position": [0.2, 1.2, 0]}})~"}, {
-        R"~({"by": 14.9, "that": "the apple hangs on the needle", "lua": "the('apple', Hestan.Grabbable).attachToGrabbable and held('syringe')"},
+            {"at": 15.5, "rightController": {"position": [0.2, 1.2, 0]}})~"},
+         {
+             R"~({"by": 14.9, "that": "the apple hangs on the needle", "lua": "the('apple', Hestan.Grabbable).attachToGrabbable and held('syringe')"},
             {"from": 16, "to": 16.4, "that": "the apple stops the hand that has let go of both", "lua": "not held('syringe') and not the('rightphysichand/Bip001 R Finger42', engine.Collider):Ignores(the('apple', engine.Collider))"})~",
-        R"~({"at": 13.2, "rightController": {"at": "apple", "with": "syringe/syringe_tip", "offset": [0, 0.12, 0], "rotation": [90, 0, 0]}},
+             R"~({"at": 13.2, "rightController": {"at": "apple", "with": "syringe/syringe_tip", "offset": [0, 0.12, 0], "rotation": [90, 0, 0]}},
             {"at": 13.9, "rightController": {"at": "apple", "with": "syringe/syringe_tip", "offset": [0, 0.03, 0], "rotation": [90, 0, 0]}},
             {"at": 15, "rightController": {"grip": 0}})~"}}) {
         std::string visit = R"~({"scene": "scenes/surgery", "seconds": 16.5, "expect": [EXPECT], "marks": [
@@ -433,7 +446,8 @@ TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
 // What fails outside all scripts takes the world away below a room that still stands.
 TEST_F(VisitFiles, EndInOrderWhenTheGameFails) {
     for (const char* name : {"patient", "touch_buttons"}) {
-        files::write(folder / "some.json", R"({"seconds": 13, "pictures": [12], "marks": [], "scene": "scenes/)" + std::string(name) + "\"}");
+        files::write(folder / "some.json",
+                     R"({"seconds": 13, "pictures": [12], "marks": [], "scene": "scenes/)" + std::string(name) + "\"}");
         EXPECT_EQ(play(folder / "some.json", " --picture /dev/null/no.png"), 1);
         EXPECT_EQ(said().find("leave: "), std::string::npos) << said();
     }

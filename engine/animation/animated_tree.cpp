@@ -25,8 +25,10 @@ int AnimatedTree::partFor(const Channel& channel) {
     part.kind = channel.kind == Channel::Kind::Angles ? Channel::Kind::Rotation : channel.kind;
     part.object = find(channel.path);
     if (!part.object) return -1;
-    std::string name = format("{0} {1} {2} {3}", uintptr_t(part.object.lifeOrNone()), int(part.kind), channel.component, channel.field);
-    if (auto known = byName.find(name); known != byName.end() && parts[size_t(known->second)].object) return known->second;
+    std::string name = format("{0} {1} {2} {3}", uintptr_t(part.object.lifeOrNone()), int(part.kind), channel.component,
+                              channel.field);
+    if (auto known = byName.find(name); known != byName.end() && parts[size_t(known->second)].object)
+        return known->second;
 
     if (part.kind == Channel::Kind::Field) {
         const Class* type = channel.component.empty() ? &classOf<SceneObject>() : Class::find(channel.component);
@@ -65,7 +67,8 @@ void AnimatedTree::add(const Clip& clip, float time, float weight) {
         Part& part = parts[size_t(known.parts[i])];
         Vector4 value = clip.channels[i].at(time);
         if (clip.channels[i].kind == Channel::Kind::Angles) value = asVector(euler(Vector3(value)));
-        if (part.kind == Channel::Kind::Rotation && glm::dot(value, part.weight > 0 ? part.sum : part.first) < 0) value = -value;
+        if (part.kind == Channel::Kind::Rotation && glm::dot(value, part.weight > 0 ? part.sum : part.first) < 0)
+            value = -value;
         part.sum += value * weight;
         part.weight += weight;
     }
@@ -80,8 +83,8 @@ const std::vector<char>& AnimatedTree::allowed(int layer, const std::vector<std:
         if (SceneObject* top = find(path)) tops.push_back(top);
     for (size_t i = list.size(); i < parts.size(); ++i)
         list.push_back(mask.empty() || std::any_of(tops.begin(), tops.end(), [&](auto* top) {
-            return parts[i].object && parts[i].object->isBelow(*top);
-        }));
+                           return parts[i].object && parts[i].object->isBelow(*top);
+                       }));
     return list;
 }
 
@@ -107,7 +110,8 @@ void AnimatedTree::finishLayer(int layer, float weight, const std::vector<std::s
 Vector4 AnimatedTree::read(const Part& part) const {
     switch (part.kind) {
     case Channel::Kind::Position: return Vector4(part.object->localPosition(), 0);
-    case Channel::Kind::Rotation: case Channel::Kind::Angles: return asVector(part.object->localRotation());
+    case Channel::Kind::Rotation:
+    case Channel::Kind::Angles: return asVector(part.object->localRotation());
     case Channel::Kind::Scale: return Vector4(part.object->localScale(), 0);
     case Channel::Kind::BlendShape: {
         Value shape(part.shape);
@@ -120,7 +124,8 @@ Vector4 AnimatedTree::read(const Part& part) const {
 void AnimatedTree::write(Part& part, std::vector<Component*>& changed) {
     switch (part.kind) {
     case Channel::Kind::Position: return part.object->setLocalPosition(Vector3(part.pose));
-    case Channel::Kind::Rotation: case Channel::Kind::Angles: return part.object->setLocalRotation(asRotation(part.pose));
+    case Channel::Kind::Rotation:
+    case Channel::Kind::Angles: return part.object->setLocalRotation(asRotation(part.pose));
     case Channel::Kind::Scale: return part.object->setLocalScale(Vector3(part.pose));
     case Channel::Kind::BlendShape: {
         const Value weight[] = {part.shape, part.pose.x * 100};
@@ -137,7 +142,8 @@ void AnimatedTree::write(Part& part, std::vector<Component*>& changed) {
 void AnimatedTree::write() {
     std::vector<Component*> changed;
     for (Part& part : parts)
-        if (part.object && !guarded("an animated field", [&] { write(part, changed); })) part.object = nullptr; // once is enough
+        if (part.object && !guarded("an animated field", [&] { write(part, changed); }))
+            part.object = nullptr; // once is enough
     for (Component* component : changed)
         if (component->isAlive()) guarded("a change by an animation", [&] { component->onAnimated(); });
 }
@@ -175,7 +181,8 @@ void callEvents(const Clip& clip, double before, double after, SceneObject& rece
             bool isLate = isBack ? event.time > 0 : clip.length > 0 && event.time >= clip.length;
             if (!alive || (isLate ? at <= before || at > after : at < before || at >= after)) continue;
             if (!callOperation(receiver, event.call, event.value))
-                logWarning("{0} has no component with {1}, which the clip {2} calls", receiver.name(), event.call, clip.name);
+                logWarning("{0} has no component with {1}, which the clip {2} calls", receiver.name(), event.call,
+                           clip.name);
         }
     }
 }

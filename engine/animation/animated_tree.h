@@ -29,7 +29,7 @@ private:
         float weight = 0;
     };
     struct Bound {
-        Ref<Clip> clip; // another one may lie in the same place later
+        Ref<Clip> clip;         // another one may lie in the same place later
         std::vector<int> parts; // of each channel; -1 when there is nothing that it could move
     };
 

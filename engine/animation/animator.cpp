@@ -95,7 +95,8 @@ struct Animator::Machine {
 
     void note(const Layer& layer, const Playing& playing, Moment moment) {
         if (!playing.behaviours) return;
-        for (auto& behaviour : *playing.behaviours) notes.push_back({behaviour, moment, info(layer, playing), int(&layer - layers.data())});
+        for (auto& behaviour : *playing.behaviours)
+            notes.push_back({behaviour, moment, info(layer, playing), int(&layer - layers.data())});
     }
     void leaveBelow(Layer& layer, size_t count) {
         for (size_t i = 0; i < count; ++i)
@@ -109,7 +110,8 @@ struct Animator::Machine {
     void start(Layer& layer, int state, float fadeSeconds, double time) {
         const AnimatorState* next = &layer.content->states[size_t(state)];
         auto behaviours = layer.behaviours.find(next);
-        layer.playing.push_back({next, time, time, fadeSeconds, 0, false, behaviours == layer.behaviours.end() ? nullptr : &behaviours->second});
+        layer.playing.push_back({next, time, time, fadeSeconds, 0, false,
+                                 behaviours == layer.behaviours.end() ? nullptr : &behaviours->second});
         constexpr size_t most = 8; // one that is faded anew each frame must not gather all its pasts
         if (fadeSeconds <= 0) leaveBelow(layer, layer.playing.size() - 1);
         else if (layer.playing.size() > most) leaveBelow(layer, 1);
@@ -130,12 +132,14 @@ struct Animator::Machine {
     bool mayGo(const AnimatorTransition& transition, const Playing& from, bool loops) const {
         if (transition.exitTime >= 0) {
             double exit = transition.exitTime;
-            bool passed = loops && exit > 0 && exit <= 1 ? std::floor(from.time - exit) > std::floor(from.before - exit) : from.time >= exit;
+            bool passed = loops && exit > 0 && exit <= 1 ? std::floor(from.time - exit) > std::floor(from.before - exit)
+                                                         : from.time >= exit;
             if (!passed) return false;
         } else if (transition.conditions.empty()) {
             return false; // nothing would ever hold it back
         }
-        return std::all_of(transition.conditions.begin(), transition.conditions.end(), [&](auto& c) { return holds(c); });
+        return std::all_of(transition.conditions.begin(), transition.conditions.end(),
+                           [&](auto& c) { return holds(c); });
     }
     void transit(Layer& layer) {
         if (layer.playing.size() != 1) return;
@@ -161,7 +165,8 @@ struct Animator::Machine {
             playing.faded += std::abs(seconds);
             note(layer, playing, Moment::Update);
             for (auto [clip, weight] : partsOf(*playing.state))
-                if (clip && weight > 0 && !clip->events.empty()) due.push_back({clip, playing.before * clip->length, playing.time * clip->length});
+                if (clip && weight > 0 && !clip->events.empty())
+                    due.push_back({clip, playing.before * clip->length, playing.time * clip->length});
         }
         for (size_t i = layer.playing.size(); i-- > 1;)
             if (layer.playing[i].faded >= layer.playing[i].fade) {
@@ -259,7 +264,8 @@ AnimatorParameter* Animator::parameter(const std::string& name, std::initializer
     if (!now) return nullptr;
     for (auto& p : now->parameters)
         if (p.name == name && isOneOf(p.kind, kinds)) return &p;
-    if (now->complaints.insert(name).second) logWarning("the animator of {0} has no such parameter: {1}", object().name(), name);
+    if (now->complaints.insert(name).second)
+        logWarning("the animator of {0} has no such parameter: {1}", object().name(), name);
     return nullptr;
 }
 AnimatorParameter* Animator::parameter(int id, std::initializer_list<ParameterKind> kinds) {
@@ -306,9 +312,12 @@ int Animator::layerIndex(const std::string& name) {
         if (playing->layers[size_t(i)].content->name == name) return i;
     return -1;
 }
-float Animator::layerWeight(int layer) { return layer >= 0 && layer < layerCount() ? playing->layers[size_t(layer)].weight : 0; }
+float Animator::layerWeight(int layer) {
+    return layer >= 0 && layer < layerCount() ? playing->layers[size_t(layer)].weight : 0;
+}
 void Animator::setLayerWeight(int layer, float weight) {
-    if (layer >= 0 && layer < layerCount() && std::isfinite(weight)) playing->layers[size_t(layer)].weight = clamp01(weight);
+    if (layer >= 0 && layer < layerCount() && std::isfinite(weight))
+        playing->layers[size_t(layer)].weight = clamp01(weight);
 }
 bool Animator::hasState(const std::string& state, int layer) {
     return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].content->find(state) >= 0;
@@ -318,7 +327,8 @@ void Animator::enter(const std::string& state, int layer, float fade, bool inLen
         if (!hasState(state, i)) continue;
         auto& on = playing->layers[size_t(i)];
         if (inLengths) fade *= playing->lengthOf(*on.playing.back().state);
-        return playing->start(on, on.content->find(state), std::isfinite(fade) ? fade : 0, std::isfinite(time) ? time : 0);
+        return playing->start(on, on.content->find(state), std::isfinite(fade) ? fade : 0,
+                              std::isfinite(time) ? time : 0);
     }
     logWarning("the animator of {0} has no state {1} on layer {2}", object().name(), state, layer);
 }
@@ -327,8 +337,12 @@ void Animator::stop() {
         for (auto& layer : now->layers) now->begin(layer);
 }
 void Animator::play(const std::string& state, int layer, float time) { enter(state, layer, 0, false, time); }
-void Animator::crossFade(const std::string& state, float fade, int layer, float time) { enter(state, layer, fade, true, time); }
-void Animator::crossFadeSeconds(const std::string& state, float seconds, int layer, float time) { enter(state, layer, seconds, false, time); }
+void Animator::crossFade(const std::string& state, float fade, int layer, float time) {
+    enter(state, layer, fade, true, time);
+}
+void Animator::crossFadeSeconds(const std::string& state, float seconds, int layer, float time) {
+    enter(state, layer, seconds, false, time);
+}
 
 StateInfo Animator::currentState(int layer) {
     if (layer < 0 || layer >= layerCount() || playing->layers[size_t(layer)].playing.empty()) return {};
@@ -336,7 +350,9 @@ StateInfo Animator::currentState(int layer) {
     return playing->info(on, on.playing[on.playing.size() > 1 ? on.playing.size() - 2 : 0]);
 }
 StateInfo Animator::nextState(int layer) {
-    return isInTransition(layer) ? playing->info(playing->layers[size_t(layer)], playing->layers[size_t(layer)].playing.back()) : StateInfo();
+    return isInTransition(layer)
+               ? playing->info(playing->layers[size_t(layer)], playing->layers[size_t(layer)].playing.back())
+               : StateInfo();
 }
 bool Animator::isInTransition(int layer) {
     return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].playing.size() > 1;
@@ -359,8 +375,10 @@ void Animator::setGoalWeights(Limb limb, float position, float rotation) {
 }
 void Animator::reachGoals() {
     using enum HumanBone;
-    static constexpr HumanBone limbs[4][3] = {{LeftThigh, LeftCalf, LeftFoot}, {RightThigh, RightCalf, RightFoot},
-                                              {LeftUpperArm, LeftForearm, LeftHand}, {RightUpperArm, RightForearm, RightHand}};
+    static constexpr HumanBone limbs[4][3] = {{LeftThigh, LeftCalf, LeftFoot},
+                                              {RightThigh, RightCalf, RightFoot},
+                                              {LeftUpperArm, LeftForearm, LeftHand},
+                                              {RightUpperArm, RightForearm, RightHand}};
     for (int i = 0; i < 4; ++i) {
         const Goal& goal = goals[i];
         if (goal.positionWeight <= 0 && goal.rotationWeight <= 0) continue;

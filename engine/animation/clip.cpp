@@ -11,7 +11,9 @@ namespace engine {
 
 size_t Channel::width() const {
     switch (kind) {
-    case Kind::Position: case Kind::Scale: case Kind::Angles: return 3;
+    case Kind::Position:
+    case Kind::Scale:
+    case Kind::Angles: return 3;
     case Kind::Rotation: return 4;
     case Kind::BlendShape: return 1;
     case Kind::Field: return times.empty() ? 1 : values.size() / times.size() / (between == Between::Smooth ? 3 : 1);
@@ -24,7 +26,8 @@ static Vector4 smooth(const float* a, const float* b, size_t width, float t, flo
     Vector4 result(0);
     for (size_t i = 0; i < width; ++i) {
         float from = a[width + i], out = a[2 * width + i] * seconds, in = b[i] * seconds, to = b[width + i];
-        result[int(i)] = (2 * t3 - 3 * t2 + 1) * from + (t3 - 2 * t2 + t) * out + (3 * t2 - 2 * t3) * to + (t3 - t2) * in;
+        result[int(i)] =
+            (2 * t3 - 3 * t2 + 1) * from + (t3 - 2 * t2 + t) * out + (3 * t2 - 2 * t3) * to + (t3 - t2) * in;
     }
     return result;
 }
@@ -38,7 +41,8 @@ Vector4 Channel::at(float time) const {
         for (size_t i = 0; i < width; ++i) result[int(i)] = from[i];
         return result;
     };
-    if (times.empty() || width > 4 || values.size() < times.size() * stride) return Vector4(0); // a script left it half done
+    if (times.empty() || width > 4 || values.size() < times.size() * stride)
+        return Vector4(0); // a script left it half done
     size_t next = size_t(std::upper_bound(times.begin(), times.end(), time) - times.begin());
     if (next == 0) return value(0);
     if (next == times.size() || between == Between::Step) return value(next - 1);
@@ -65,13 +69,16 @@ void Clip::sample(SceneObject& object, float time) const {
 
 void Clip::check() const {
     for (const Channel& c : channels) {
-        auto fail = [&](const char* why) { throw Error("the clip {0}, channel {1} {2}: {3}", name, c.path, c.field, why); };
+        auto fail = [&](const char* why) {
+            throw Error("the clip {0}, channel {1} {2}: {3}", name, c.path, c.field, why);
+        };
         size_t width = c.width() * (c.between == Channel::Between::Smooth ? 3 : 1);
         if (c.times.empty() || width == 0 || c.width() > 4 || c.values.size() != c.times.size() * width)
             fail("the values do not fit the times");
         if (!std::is_sorted(c.times.begin(), c.times.end())) fail("the times are not in order");
         for (auto* list : {&c.times, &c.values})
-            if (!std::all_of(list->begin(), list->end(), [](float f) { return std::isfinite(f); })) fail("not a number");
+            if (!std::all_of(list->begin(), list->end(), [](float f) { return std::isfinite(f); }))
+                fail("not a number");
     }
 }
 

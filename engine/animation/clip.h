@@ -14,10 +14,12 @@ class SceneObject;
 // One thing that a clip changes over time.
 struct Channel {
     enum class Kind {
-        Position, Rotation, Scale, // local ones; 3, 4 (x y z w) and 3 numbers a key
-        Angles,                    // local Euler angles, which may turn further than once round; 3 numbers
-        BlendShape,                // of the object's skinned mesh, by `field`; 1 number, 0 to 1
-        Field,                     // a described one: `component` and `field`; as many numbers as it has
+        Position,
+        Rotation,
+        Scale,      // local ones; 3, 4 (x y z w) and 3 numbers a key
+        Angles,     // local Euler angles, which may turn further than once round; 3 numbers
+        BlendShape, // of the object's skinned mesh, by `field`; 1 number, 0 to 1
+        Field,      // a described one: `component` and `field`; as many numbers as it has
     };
     enum class Between { Linear, Step, Smooth }; // Smooth: each key is in-tangent, value, out-tangent
 
@@ -27,7 +29,7 @@ struct Channel {
     Between between = Between::Linear;
     std::vector<float> times, values; // seconds, ascending; `width()` numbers a key, three times as many when Smooth
 
-    size_t width() const; // numbers a key
+    size_t width() const;         // numbers a key
     Vector4 at(float time) const; // holds the first and the last value outside
 };
 

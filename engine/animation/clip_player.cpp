@@ -10,7 +10,8 @@ namespace engine {
 bool isSeen(SceneObject& object) {
     const Class* renderer = Class::find("engine.Renderer"); // of the room beside this one
     auto all = renderer ? object.allInChildren(*renderer) : std::vector<Component*>();
-    return all.empty() || std::any_of(all.begin(), all.end(), [](Component* c) { return readMember(*c, "isVisible").flag(); });
+    return all.empty() ||
+           std::any_of(all.begin(), all.end(), [](Component* c) { return readMember(*c, "isVisible").flag(); });
 }
 
 ClipPlayer::ClipPlayer() = default;
@@ -47,7 +48,8 @@ bool ClipPlayer::isOver(const Playing& one) const {
 }
 bool ClipPlayer::isPlaying(const std::string& name) const {
     const Clip* wanted = name.empty() ? nullptr : find(name);
-    return std::any_of(playing.begin(), playing.end(), [&](auto& one) { return !isOver(one) && (name.empty() || one.clip == wanted); });
+    return std::any_of(playing.begin(), playing.end(),
+                       [&](auto& one) { return !isOver(one) && (name.empty() || one.clip == wanted); });
 }
 float ClipPlayer::time() const { return playing.empty() ? 0 : float(playing.back().time); }
 
@@ -79,7 +81,8 @@ void ClipPlayer::advance(float seconds) {
     tree->finishLayer();
     tree->write();
     while (playing.size() > 1 && playing.back().faded >= playing.back().fade) playing.erase(playing.begin());
-    if (playing.size() == 1 && isOver(playing[0])) playing.clear(); // the last pose stays; until then it is what others fade from
+    if (playing.size() == 1 && isOver(playing[0]))
+        playing.clear(); // the last pose stays; until then it is what others fade from
     for (auto& [clip, before, after] : due) callEvents(*clip, before, after, object());
 }
 

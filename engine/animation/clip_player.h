@@ -41,7 +41,7 @@ public:
 private:
     struct Playing {
         Keep<Clip> clip;
-        double time = 0; // seconds
+        double time = 0;           // seconds
         float fade = 0, faded = 0; // seconds until it plays alone
     };
     bool isOver(const Playing& one) const;

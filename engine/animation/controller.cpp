@@ -8,7 +8,8 @@
 namespace engine {
 
 int AnimatorLayer::find(std::string_view state) const {
-    if (state.size() > name.size() && state.starts_with(name) && state[name.size()] == '.') state.remove_prefix(name.size() + 1);
+    if (state.size() > name.size() && state.starts_with(name) && state[name.size()] == '.')
+        state.remove_prefix(name.size() + 1);
     auto found = std::find_if(states.begin(), states.end(), [&](auto& s) { return s.name == state; });
     return found == states.end() ? -1 : int(found - states.begin());
 }
@@ -26,7 +27,8 @@ std::vector<Keep<Clip>> AnimatorController::clips() const {
     return all;
 }
 
-OverrideController::OverrideController(AnimatorController& other) : base(const_cast<AnimatorController*>(&other.machine())) {
+OverrideController::OverrideController(AnimatorController& other)
+    : base(const_cast<AnimatorController*>(&other.machine())) {
     name = other.name;
     for (auto& clip : base->clips()) {
         Clip* present = other.clipFor(clip);
@@ -61,7 +63,8 @@ public:
     // A behaviour stands in content like a component: {"type": "SitDownStateBehaviour", "finalForward": [0, 0, 1]}
     bool special(const Type& type, void* at, const Json& json) override {
         if (*type.info != typeid(BehaviourData)) return false;
-        if (!json.is_object() || !json.contains("type") || !json["type"].is_string()) fail("a behaviour wants its \"type\"");
+        if (!json.is_object() || !json.contains("type") || !json["type"].is_string())
+            fail("a behaviour wants its \"type\"");
         auto& behaviour = *static_cast<BehaviourData*>(at);
         behaviour.type = Class::find(json["type"].get<std::string>());
         if (!behaviour.type || !behaviour.type->isA(classOf<StateBehaviour>()) || !behaviour.type->create)
@@ -82,7 +85,8 @@ Keep<StateBehaviour> BehaviourData::make() const { return ControllerReader("a st
 
 static void check(const AnimatorController& controller) {
     auto known = [&](const std::string& name) {
-        return std::any_of(controller.parameters.begin(), controller.parameters.end(), [&](auto& p) { return p.name == name; });
+        return std::any_of(controller.parameters.begin(), controller.parameters.end(),
+                           [&](auto& p) { return p.name == name; });
     };
     for (auto& layer : controller.layers) {
         auto fail = [&](const std::string& where, const std::string& why) {
@@ -124,14 +128,17 @@ static AssetReader readsControllers(classOf<AnimatorController>, {".json"}, [](c
     auto made = make<OverrideController>(*base);
     made->name = file.address;
     if (json.contains("clips"))
-        for (auto& [clip, address] : json["clips"].items()) made->set(clip, content().load<Clip>(address.get<std::string>()));
+        for (auto& [clip, address] : json["clips"].items())
+            made->set(clip, content().load<Clip>(address.get<std::string>()));
     return made;
 });
 
 }
 
 using engine::Record;
-static engine::Keep<engine::OverrideController> overrideOf(engine::AnimatorController& base) { return engine::make<engine::OverrideController>(base); }
+static engine::Keep<engine::OverrideController> overrideOf(engine::AnimatorController& base) {
+    return engine::make<engine::OverrideController>(base);
+}
 
 DESCRIBE_ENUM(engine::ParameterKind, Float, Int, Bool, Trigger);
 DESCRIBE_ENUM(engine::Is, True, False, Greater, Less, Equals, NotEqual);

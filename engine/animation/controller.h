@@ -24,7 +24,7 @@ struct AnimatorCondition {
 struct AnimatorTransition {
     std::string to;
     std::vector<AnimatorCondition> conditions; // all of them
-    float exitTime = -1; // in lengths of the state, from when on it may be left; below 0: at any time
+    float exitTime = -1;    // in lengths of the state, from when on it may be left; below 0: at any time
     float duration = 0.25f; // seconds of cross-fade
     float offset = 0;       // where the next state starts, in its lengths
 };
@@ -36,7 +36,7 @@ struct BlendClip {
 // Something that is told when its state is entered, played and left. Made by type name, one for each animator.
 class StateBehaviour : public Counted {
 public:
-    virtual void onEnter(Animator&, const StateInfo&, int) {}  // player, state, layer
+    virtual void onEnter(Animator&, const StateInfo&, int) {} // player, state, layer
     virtual void onUpdate(Animator&, const StateInfo&, int) {}
     virtual void onExit(Animator&, const StateInfo&, int) {}
 };

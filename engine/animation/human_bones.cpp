@@ -8,11 +8,12 @@ namespace engine {
 
 Ref<SceneObject>& HumanBones::operator[](HumanBone bone) {
     static constexpr Ref<SceneObject> HumanBones::*members[] = {
-        &HumanBones::root, &HumanBones::pelvis, &HumanBones::spine, &HumanBones::chest, &HumanBones::neck, &HumanBones::head,
-        &HumanBones::leftShoulder, &HumanBones::leftUpperArm, &HumanBones::leftForearm, &HumanBones::leftHand,
-        &HumanBones::rightShoulder, &HumanBones::rightUpperArm, &HumanBones::rightForearm, &HumanBones::rightHand,
-        &HumanBones::leftThigh, &HumanBones::leftCalf, &HumanBones::leftFoot, &HumanBones::leftToes,
-        &HumanBones::rightThigh, &HumanBones::rightCalf, &HumanBones::rightFoot, &HumanBones::rightToes};
+        &HumanBones::root,         &HumanBones::pelvis,    &HumanBones::spine,         &HumanBones::chest,
+        &HumanBones::neck,         &HumanBones::head,      &HumanBones::leftShoulder,  &HumanBones::leftUpperArm,
+        &HumanBones::leftForearm,  &HumanBones::leftHand,  &HumanBones::rightShoulder, &HumanBones::rightUpperArm,
+        &HumanBones::rightForearm, &HumanBones::rightHand, &HumanBones::leftThigh,     &HumanBones::leftCalf,
+        &HumanBones::leftFoot,     &HumanBones::leftToes,  &HumanBones::rightThigh,    &HumanBones::rightCalf,
+        &HumanBones::rightFoot,    &HumanBones::rightToes};
     return this->*members[size_t(bone)];
 }
 std::vector<Ref<SceneObject>> HumanBones::list() const {
@@ -39,14 +40,16 @@ struct BoneName {
         for (size_t i = 0; i < name.size(); ++i) {
             char c = name[i];
             bool letter = std::isalpha(static_cast<unsigned char>(c));
-            bool begins = std::isupper(static_cast<unsigned char>(c)) && i && std::islower(static_cast<unsigned char>(name[i - 1]));
+            bool begins = std::isupper(static_cast<unsigned char>(c)) && i &&
+                          std::islower(static_cast<unsigned char>(name[i - 1]));
             if (!letter || begins) words.emplace_back();
             if (letter) words.back() += char(std::tolower(static_cast<unsigned char>(c)));
         }
         for (auto& word : words) {
             if (word == "l" || word == "left") side = 'l';
             else if (word == "r" || word == "right") side = 'r';
-            else if (word != "bip" && word != "mixamorig" && word != "def" && word != "bone" && word != "jnt") what += word;
+            else if (word != "bip" && word != "mixamorig" && word != "def" && word != "bone" && word != "jnt")
+                what += word;
         }
     }
 };
@@ -80,7 +83,8 @@ HumanBones HumanBones::detect(SceneObject& figure) {
     figure.visit([&](SceneObject& object) {
         if (&object == &figure) return;
         BoneName name(object.name());
-        if (!name.side && (name.what == "spine" || name.what == "abdomen" || name.what == "torso")) spines.push_back(&object);
+        if (!name.side && (name.what == "spine" || name.what == "abdomen" || name.what == "torso"))
+            spines.push_back(&object);
         for (auto& entry : table) {
             bool paired = entry.middleOrLeft != entry.right;
             if (paired != (name.side != 0)) continue;
@@ -98,9 +102,9 @@ HumanBones HumanBones::detect(SceneObject& figure) {
 
 }
 
-DESCRIBE_ENUM(engine::HumanBone, Root, Pelvis, Spine, Chest, Neck, Head, LeftShoulder, LeftUpperArm, LeftForearm, LeftHand,
-              RightShoulder, RightUpperArm, RightForearm, RightHand, LeftThigh, LeftCalf, LeftFoot, LeftToes, RightThigh,
-              RightCalf, RightFoot, RightToes);
+DESCRIBE_ENUM(engine::HumanBone, Root, Pelvis, Spine, Chest, Neck, Head, LeftShoulder, LeftUpperArm, LeftForearm,
+              LeftHand, RightShoulder, RightUpperArm, RightForearm, RightHand, LeftThigh, LeftCalf, LeftFoot, LeftToes,
+              RightThigh, RightCalf, RightFoot, RightToes);
 DESCRIBE(engine::HumanBones, engine::Record) {
     field<&Self::root>("root");
     field<&Self::pelvis>("pelvis");

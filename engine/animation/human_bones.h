@@ -7,9 +7,28 @@
 namespace engine {
 
 enum class HumanBone {
-    Root, Pelvis, Spine, Chest, Neck, Head,
-    LeftShoulder, LeftUpperArm, LeftForearm, LeftHand, RightShoulder, RightUpperArm, RightForearm, RightHand,
-    LeftThigh, LeftCalf, LeftFoot, LeftToes, RightThigh, RightCalf, RightFoot, RightToes,
+    Root,
+    Pelvis,
+    Spine,
+    Chest,
+    Neck,
+    Head,
+    LeftShoulder,
+    LeftUpperArm,
+    LeftForearm,
+    LeftHand,
+    RightShoulder,
+    RightUpperArm,
+    RightForearm,
+    RightHand,
+    LeftThigh,
+    LeftCalf,
+    LeftFoot,
+    LeftToes,
+    RightThigh,
+    RightCalf,
+    RightFoot,
+    RightToes,
     Count
 };
 

@@ -10,7 +10,8 @@ namespace engine {
 
 static void turn(SceneObject& bone, const Quaternion& by) { bone.setRotation(by * bone.rotation()); }
 
-void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vector3& wanted, float weight, const Vector3& bend) {
+void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vector3& wanted, float weight,
+           const Vector3& bend) {
     Vector3 a = upper.position(), b = lower.position(), c = end.position();
     float ab = distance(a, b), bc = distance(b, c);
     Vector3 target = lerp(c, wanted, weight), way = target - a;
@@ -37,8 +38,11 @@ TargetAxes TargetAxes::of(const HumanBones& bones) {
     if (bones.head) axes.head = inverse(figure) * bones.head->rotation();
     for (int side = 0; side < 2; ++side) {
         SceneObject *forearm = bones[side ? RightForearm : LeftForearm], *hand = bones[side ? RightHand : LeftHand];
-        if (forearm && hand) axes.hands[side] = inverse(lookRotation(hand->position() - forearm->position(), figure * up)) * hand->rotation();
-        if (SceneObject* foot = bones[side ? RightFoot : LeftFoot]) axes.feet[side] = inverse(figure) * foot->rotation();
+        if (forearm && hand)
+            axes.hands[side] =
+                inverse(lookRotation(hand->position() - forearm->position(), figure * up)) * hand->rotation();
+        if (SceneObject* foot = bones[side ? RightFoot : LeftFoot])
+            axes.feet[side] = inverse(figure) * foot->rotation();
     }
     return axes;
 }
@@ -50,7 +54,8 @@ void FullBodyIk::findBones() {
     if (!bones.pelvis || !bones.head) return;
     rest.clear();
     for (int i = int(HumanBone::Pelvis); i < int(HumanBone::Count); ++i) // fingers and faces belong to others
-        if (SceneObject* bone = bones[HumanBone(i)]) rest.push_back({bone, {bone->localPosition(), bone->localRotation()}});
+        if (SceneObject* bone = bones[HumanBone(i)])
+            rest.push_back({bone, {bone->localPosition(), bone->localRotation()}});
     axes = TargetAxes::of(bones);
     headAtRest = bones.root->toLocal(bones.head->position());
     pelvisAtRest = bones.root->toLocal(bones.pelvis->position());
@@ -133,7 +138,8 @@ void FullBodyIk::walk(Pose (&feet)[2]) {
     if (passed > 0) bodyWay = projectOnPlane(root - lastRoot, up) / passed;
     lastRoot = root;
     float speed = length(bodyWay) / scale, duration = 0.35f / (1 + 0.25f * speed);
-    // Who strolls leaves a foot further behind than who walks, whose other foot is away longer. At rest they come together.
+    // Who strolls leaves a foot further behind than who walks, whose other foot is away longer. At rest they come
+    // together.
     float most = scale * (speed > 0.05f ? clamp(0.16f - 0.1f * speed, 0.03f, 0.16f) : 0.03f);
     const bool stood[2] = {steps[0].way >= 1, steps[1].way >= 1};
     for (int side = 0; side < 2; ++side) {
@@ -172,7 +178,8 @@ void FullBodyIk::liftHeel(int side, Pose& foot) const {
     float lowest = hip.y - std::sqrt(std::max(leg * leg - dot(level, level), 0.0f)), lifted = lowest - foot.position.y;
     if (lifted <= 0) return;
     foot.position.y = lowest;
-    foot.rotation = angleAxis(std::asin(std::min(lifted / (0.18f * scale), 0.9f)) * toDegrees, bones.root->right()) * foot.rotation;
+    foot.rotation =
+        angleAxis(std::asin(std::min(lifted / (0.18f * scale), 0.9f)) * toDegrees, bones.root->right()) * foot.rotation;
 }
 
 void FullBodyIk::placeArm(int side, SceneObject* target) {

@@ -14,21 +14,22 @@ void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vecto
 // the device that it follows: z to the front of the face, along the fingers and the foot; y up, out of the back of a
 // hand that hangs or is held out with its palm down.
 struct TargetAxes {
-    Quaternion head{1, 0, 0, 0}, hands[2]{{1, 0, 0, 0}, {1, 0, 0, 0}}, feet[2]{{1, 0, 0, 0}, {1, 0, 0, 0}}; // left, right
+    Quaternion head{1, 0, 0, 0}, hands[2]{{1, 0, 0, 0}, {1, 0, 0, 0}},
+        feet[2]{{1, 0, 0, 0}, {1, 0, 0, 0}}; // left, right
     static TargetAxes of(const HumanBones& bones);
 };
 
 // A whole body that follows a headset and controllers. Each frame it starts from what the animation shows, or from the
-// pose it was made in. Parts without a target stay as they are: arms as the animation has them, feet on the ground, where
-// they stand until the body has left them behind; then they step after it, one at a time.
-// Targets are turned as `TargetAxes` says.
+// pose it was made in. Parts without a target stay as they are: arms as the animation has them, feet on the ground,
+// where they stand until the body has left them behind; then they step after it, one at a time. Targets are turned as
+// `TargetAxes` says.
 class FullBodyIk : public Component {
 public:
     HumanBones bones; // found by name when the pelvis is missing
     Ref<SceneObject> headTarget, pelvisTarget, leftArmTarget, rightArmTarget, leftLegTarget, rightLegTarget;
     float scale = 1;       // of the body: how far the head may lean out before the body follows grows with it
     bool movesRoot = true; // the root follows the head over the ground and turns with it
-    Event<> onSolved; // after each solve, the pose final
+    Event<> onSolved;      // after each solve, the pose final
 
     void solve(); // now, beside the one after each frame
 

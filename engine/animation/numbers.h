@@ -7,10 +7,15 @@ namespace engine {
 
 inline size_t numberCount(Type::Kind kind) {
     switch (kind) {
-    case Type::Kind::Flag: case Type::Kind::Whole: case Type::Kind::Number: case Type::Kind::Enumeration: return 1;
+    case Type::Kind::Flag:
+    case Type::Kind::Whole:
+    case Type::Kind::Number:
+    case Type::Kind::Enumeration: return 1;
     case Type::Kind::Vector2: return 2;
     case Type::Kind::Vector3: return 3;
-    case Type::Kind::Vector4: case Type::Kind::Quaternion: case Type::Kind::Color: return 4;
+    case Type::Kind::Vector4:
+    case Type::Kind::Quaternion:
+    case Type::Kind::Color: return 4;
     default: return 0;
     }
 }
@@ -21,7 +26,8 @@ inline Vector4 toNumbers(const Value& value) {
 inline Value fromNumbers(const Vector4& v, Type::Kind kind) {
     switch (kind) {
     case Type::Kind::Flag: return Value(v.x >= 0.5f);
-    case Type::Kind::Whole: case Type::Kind::Enumeration: return Value(int64_t(roundEven(double(v.x))));
+    case Type::Kind::Whole:
+    case Type::Kind::Enumeration: return Value(int64_t(roundEven(double(v.x))));
     case Type::Kind::Vector2: return Value(Vector2(v));
     case Type::Kind::Vector3: return Value(Vector3(v));
     case Type::Kind::Vector4: return Value(v);

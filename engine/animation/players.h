@@ -12,7 +12,8 @@ template <class T> class Players {
 public:
     explicit Players(World& world) {
         world.at(Stage::Animate, [&world] { run(world, false); });
-        world.at(Stage::StepStart, [&world] { run(world, true); }, -1); // bodies take the poses
+        world.at(
+            Stage::StepStart, [&world] { run(world, true); }, -1); // bodies take the poses
     }
 
 private:

@@ -18,9 +18,13 @@ public:
     }
 
 protected:
-    bool special(const Type& type, void* at, const Json& json) override { return readLayerNames(*this, type, at, json); }
+    bool special(const Type& type, void* at, const Json& json) override {
+        return readLayerNames(*this, type, at, json);
+    }
     Value reference(const Type& type, const Json& json) override {
-        std::string address = json.is_string() ? json.get<std::string>() : json.is_object() ? json.value("asset", std::string()) : "";
+        std::string address = json.is_string()   ? json.get<std::string>()
+                              : json.is_object() ? json.value("asset", std::string())
+                                                 : "";
         if (address.empty()) fail("wants {\"asset\": \"address\"}");
         return Value(content().load(address, type.objectClass ? *type.objectClass() : classOf<Asset>()));
     }

@@ -9,7 +9,9 @@
 
 namespace engine {
 
-static float lengthOf(const TimelineItem& item) { return item.length > 0 ? item.length : item.clip ? item.clip->length : 0; }
+static float lengthOf(const TimelineItem& item) {
+    return item.length > 0 ? item.length : item.clip ? item.clip->length : 0;
+}
 
 float Timeline::end() const {
     float last = length;
@@ -38,7 +40,8 @@ AnimatedTree& TimelinePlayer::treeOf(SceneObject& object) {
 void TimelinePlayer::play() {
     if (!timeline) return;
     double end = timeline->end();
-    if (std::exchange(isOver, false) || (speed < 0 ? now <= 0 : now >= end)) now = speed < 0 ? end : 0; // the next one may be longer
+    if (std::exchange(isOver, false) || (speed < 0 ? now <= 0 : now >= end))
+        now = speed < 0 ? end : 0; // the next one may be longer
     playing = true;
 }
 void TimelinePlayer::stop() {
@@ -75,7 +78,8 @@ void TimelinePlayer::callFrom(double before, double after) {
     bool isBack = after < before;
     for (size_t i = 0; i < kept->items.size(); ++i) {
         const TimelineItem item = kept->items[isBack ? kept->items.size() - 1 - i : i];
-        bool isPassed = isBack ? item.start <= before && item.start > after : item.start >= before && item.start < after;
+        bool isPassed =
+            isBack ? item.start <= before && item.start > after : item.start >= before && item.start < after;
         if (!isPassed || item.call.empty()) continue;
         if (SceneObject* target = find(item.object)) callOperation(*target, item.call, item.value);
     }

@@ -16,8 +16,8 @@ struct TimelineItem {
     float start = 0, length = 0; // seconds; without a length a clip plays once, and an object stays shown
     std::string object;          // its path below the player's object, or a name in the player's `bindings`
     Keep<Clip> clip;
-    std::string call; // an operation of one of the object's components
-    Value value;      // for it
+    std::string call;   // an operation of one of the object's components
+    Value value;        // for it
     bool shows = false; // the object is active exactly while a showing item lasts
 };
 class Timeline : public Asset {
@@ -40,9 +40,9 @@ public:
     float speed = 1;
     Event<TimelinePlayer*> onStopped; // inside the call that stops it, or in the frame in which it ends
 
-    void play(); // from the present time, or from the start after its end
+    void play();                      // from the present time, or from the start after its end
     void pause() { playing = false; } // without a notice
-    void stop(); // and back to the start
+    void stop();                      // and back to the start
     void setTime(float seconds) { now = seconds, isOver = false; } // shows with the next frame, or with `evaluate`
     float time() const { return float(now); }
     void evaluate(); // shows the present time at once, without calls

@@ -30,7 +30,8 @@ public:
 private:
     void run(TweenUpdate update) {
         const Clock& clock = world.clock;
-        for (size_t i = 0, count = tweens.size(); i < count; ++i) { // those that are made meanwhile wait for the next one
+        for (size_t i = 0, count = tweens.size(); i < count;
+             ++i) { // those that are made meanwhile wait for the next one
             Keep<Tween> tween = tweens[i];
             if (tween->ended || tween->owned || tween->update != update) continue;
             float scaled = update == TweenUpdate::Step ? clock.step : clock.frameTime;
@@ -55,7 +56,8 @@ template <class T> static Keep<T> started(Keep<T> tween) {
 // --- one tween
 
 float Tween::duration() const {
-    return loops < 0 ? std::numeric_limits<float>::infinity() : const_cast<Tween*>(this)->loopLength() * float(std::max(loops, 1));
+    return loops < 0 ? std::numeric_limits<float>::infinity()
+                     : const_cast<Tween*>(this)->loopLength() * float(std::max(loops, 1));
 }
 float Tween::elapsed() const { return std::min(float(std::max(0.0, position - delay)), duration()); }
 
@@ -94,7 +96,8 @@ float Tween::fraction(int loop, double at) {
 }
 void Tween::showLoop(int loop, double from, double to, bool callbacks) {
     float offset = loopKind == LoopKind::Incremental ? float(loop) : 0;
-    show(fraction(loop, from), fraction(loop, to), offset + outer * (loopKind == LoopKind::Incremental ? float(std::max(loops, 1)) : 1), callbacks);
+    show(fraction(loop, from), fraction(loop, to),
+         offset + outer * (loopKind == LoopKind::Incremental ? float(std::max(loops, 1)) : 1), callbacks);
 }
 
 void Tween::goTo(double to, bool callbacks) {
@@ -178,7 +181,8 @@ void Sequence::add(float at, Keep<Tween> tween) {
     if (tween->loops < 0) tween->loops = 1; // what follows would never come
     lastAt = at;
     length = std::max(length, at + tween->delay + tween->duration());
-    auto place = std::upper_bound(parts.begin(), parts.end(), at, [](float time, const Part& part) { return time < part.at; });
+    auto place =
+        std::upper_bound(parts.begin(), parts.end(), at, [](float time, const Part& part) { return time < part.at; });
     parts.insert(place, {at, std::move(tween), nullptr});
 }
 Sequence& Sequence::append(Keep<Tween> tween) { return add(length, std::move(tween)), *this; }
@@ -193,7 +197,8 @@ Sequence& Sequence::appendCall(std::function<void()> call) { return insertCall(l
 Sequence& Sequence::insertCall(float at, std::function<void()> call) {
     at = std::max(0.0f, at);
     length = std::max(length, at);
-    auto place = std::upper_bound(parts.begin(), parts.end(), at, [](float time, const Part& part) { return time < part.at; });
+    auto place =
+        std::upper_bound(parts.begin(), parts.end(), at, [](float time, const Part& part) { return time < part.at; });
     parts.insert(place, {at, nullptr, std::move(call)});
     return *this;
 }
@@ -221,7 +226,8 @@ void Sequence::show(float before, float after, float offset, bool callbacks) {
         }
         Tween& tween = *part.tween;
         // What has ended, or was brought back to its start, leaves its object to the others on this time line.
-        bool rests = now < part.at ? tween.position <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
+        bool rests =
+            now < part.at ? tween.position <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
         if (rests || tween.ended || tween.isOrphan()) return;
         tween.outer = offset;
         tween.goTo(std::max(0.0f, now - part.at), callbacks);
@@ -250,7 +256,8 @@ Keep<ValueTween> field(Object& object, const std::string& name, const Value& to,
         throw Error("{0} has no {1} that could be tweened", classOf(object).name, name);
     Ref<Object> self = object;
     auto tween = vector([=] { return toNumbers(field->read(self.get(), self)); },
-                        [=](const Vector4& v) { field->write(self.get(), fromNumbers(v, field->type->kind)); }, toNumbers(to), seconds);
+                        [=](const Vector4& v) { field->write(self.get(), fromNumbers(v, field->type->kind)); },
+                        toNumbers(to), seconds);
     tween->target = object;
     return tween;
 }
@@ -258,49 +265,65 @@ Keep<ValueTween> field(Object& object, const std::string& name, const Value& to,
 static Keep<ValueTween> place(SceneObject& object, Vector3 to, float seconds, Vector3 (*get)(SceneObject&),
                               void (*set)(SceneObject&, const Vector3&)) {
     Ref<SceneObject> self = object;
-    auto tween = vector([=] { return Vector4(get(*self), 0); }, [=](const Vector4& v) { set(*self, Vector3(v)); }, Vector4(to, 0), seconds);
+    auto tween = vector([=] { return Vector4(get(*self), 0); }, [=](const Vector4& v) { set(*self, Vector3(v)); },
+                        Vector4(to, 0), seconds);
     tween->target = object;
     return tween;
 }
 Keep<ValueTween> position(SceneObject& object, Vector3 to, float seconds) {
-    return place(object, to, seconds, [](SceneObject& o) { return o.position(); }, [](SceneObject& o, const Vector3& v) { o.setPosition(v); });
+    return place(
+        object, to, seconds, [](SceneObject& o) { return o.position(); },
+        [](SceneObject& o, const Vector3& v) { o.setPosition(v); });
 }
 Keep<ValueTween> localPosition(SceneObject& object, Vector3 to, float seconds) {
-    return place(object, to, seconds, [](SceneObject& o) { return o.localPosition(); }, [](SceneObject& o, const Vector3& v) { o.setLocalPosition(v); });
+    return place(
+        object, to, seconds, [](SceneObject& o) { return o.localPosition(); },
+        [](SceneObject& o, const Vector3& v) { o.setLocalPosition(v); });
 }
 Keep<ValueTween> localScale(SceneObject& object, Vector3 to, float seconds) {
-    return place(object, to, seconds, [](SceneObject& o) { return o.localScale(); }, [](SceneObject& o, const Vector3& v) { o.setLocalScale(v); });
+    return place(
+        object, to, seconds, [](SceneObject& o) { return o.localScale(); },
+        [](SceneObject& o, const Vector3& v) { o.setLocalScale(v); });
 }
 Keep<ValueTween> angles(SceneObject& object, Vector3 to, float seconds) {
-    return place(object, to, seconds, [](SceneObject& o) { return o.eulerAngles(); }, [](SceneObject& o, const Vector3& v) { o.setEulerAngles(v); });
+    return place(
+        object, to, seconds, [](SceneObject& o) { return o.eulerAngles(); },
+        [](SceneObject& o, const Vector3& v) { o.setEulerAngles(v); });
 }
 Keep<ValueTween> localAngles(SceneObject& object, Vector3 to, float seconds) {
-    return place(object, to, seconds, [](SceneObject& o) { return o.localEulerAngles(); }, [](SceneObject& o, const Vector3& v) { o.setLocalEulerAngles(v); });
+    return place(
+        object, to, seconds, [](SceneObject& o) { return o.localEulerAngles(); },
+        [](SceneObject& o, const Vector3& v) { o.setLocalEulerAngles(v); });
 }
 
 // What is no plain sum of numbers runs from 0 to 1, from the value that it had at its start.
-template <class T, class Get, class Show> static Keep<ValueTween> progress(SceneObject& object, float seconds, Get get, Show show) {
+template <class T, class Get, class Show>
+static Keep<ValueTween> progress(SceneObject& object, float seconds, Get get, Show show) {
     Ref<SceneObject> self = object;
     auto first = std::make_shared<T>();
-    auto tween = vector([=] { return *first = get(*self), Vector4(0); }, [=](const Vector4& v) { show(*self, *first, v.x); }, Vector4(1, 0, 0, 0), seconds);
+    auto tween = vector([=] { return *first = get(*self), Vector4(0); },
+                        [=](const Vector4& v) { show(*self, *first, v.x); }, Vector4(1, 0, 0, 0), seconds);
     tween->target = object;
     return tween;
 }
 Keep<ValueTween> rotation(SceneObject& object, const Quaternion& to, float seconds) {
-    return progress<Quaternion>(object, seconds, [](SceneObject& o) { return o.rotation(); },
-                                [to](SceneObject& o, const Quaternion& from, float t) { o.setRotation(slerpUnclamped(from, to, t)); });
+    return progress<Quaternion>(
+        object, seconds, [](SceneObject& o) { return o.rotation(); },
+        [to](SceneObject& o, const Quaternion& from, float t) { o.setRotation(slerpUnclamped(from, to, t)); });
 }
 Keep<ValueTween> localRotation(SceneObject& object, const Quaternion& to, float seconds) {
-    return progress<Quaternion>(object, seconds, [](SceneObject& o) { return o.localRotation(); },
-                                [to](SceneObject& o, const Quaternion& from, float t) { o.setLocalRotation(slerpUnclamped(from, to, t)); });
+    return progress<Quaternion>(
+        object, seconds, [](SceneObject& o) { return o.localRotation(); },
+        [to](SceneObject& o, const Quaternion& from, float t) { o.setLocalRotation(slerpUnclamped(from, to, t)); });
 }
 Keep<Tween> jump(SceneObject& object, Vector3 to, float height, int jumps, float seconds) {
-    return progress<Vector3>(object, seconds, [](SceneObject& o) { return o.position(); },
-                             [=](SceneObject& o, const Vector3& from, float t) {
-                                 float arc = t * float(std::max(jumps, 1));
-                                 arc -= std::floor(arc);
-                                 o.setPosition(lerpUnclamped(from, to, t) + up * (4 * height * arc * (1 - arc)));
-                             });
+    return progress<Vector3>(
+        object, seconds, [](SceneObject& o) { return o.position(); },
+        [=](SceneObject& o, const Vector3& from, float t) {
+            float arc = t * float(std::max(jumps, 1));
+            arc -= std::floor(arc);
+            o.setPosition(lerpUnclamped(from, to, t) + up * (4 * height * arc * (1 - arc)));
+        });
 }
 
 Keep<Sequence> sequence() { return started(make<Sequence>()); }

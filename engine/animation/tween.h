@@ -28,7 +28,7 @@ class Tween : public Counted {
 public:
     // --- settings, until it starts
     Ease ease = Ease::OutQuad;
-    Curve curve; // in place of `ease` when it has keys
+    Curve curve;     // in place of `ease` when it has keys
     float delay = 0; // seconds, once
     int loops = 1;   // below 0: for ever
     LoopKind loopKind = LoopKind::Restart;
@@ -40,10 +40,10 @@ public:
 
     void play() { paused = false; }
     void pause() { paused = true; }
-    void kill(bool complete = false);       // stays where it is, or jumps to its end first
+    void kill(bool complete = false);         // stays where it is, or jumps to its end first
     void complete(bool withCallbacks = true); // jumps to the end and ends; an endless one ends its present loop
-    void restart();                         // from the start, also after its end
-    void advance(float seconds);            // the only thing that moves one with manual update
+    void restart();                           // from the start, also after its end
+    void advance(float seconds);              // the only thing that moves one with manual update
 
     bool isActive() const { return !ended; } // neither complete nor killed
     bool isPlaying() const { return !ended && !paused; }
@@ -81,14 +81,15 @@ class ValueTween : public Tween {
 public:
     using Getter = std::function<Vector4()>;
     using Setter = std::function<void(const Vector4&)>;
-    ValueTween(Getter get, Setter set, Vector4 to, float duration) : to(to), length(duration), get(std::move(get)), set(std::move(set)) {}
+    ValueTween(Getter get, Setter set, Vector4 to, float duration)
+        : to(to), length(duration), get(std::move(get)), set(std::move(set)) {}
 
     Vector4 to{0};
-    float length = 1;            // seconds; units a second when `speedBased`
+    float length = 1; // seconds; units a second when `speedBased`
     bool speedBased = false;
-    bool relative = false;       // `to` counts from the value at the start
-    bool snapping = false;       // whole numbers only
-    std::optional<Vector4> from; // in place of the value at the start
+    bool relative = false;                                         // `to` counts from the value at the start
+    bool snapping = false;                                         // whole numbers only
+    std::optional<Vector4> from;                                   // in place of the value at the start
     std::function<float(const Vector4&, const Vector4&)> distance; // for `speedBased`, when it is not the plain one
 
     float loopLength() override;

@@ -28,9 +28,14 @@ bool isLong(const AudioClip& clip) { return clip.file || clip.samples.size() > 3
 struct Renderer {
     Renderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
         device = alcLoopbackOpenDeviceSOFT(nullptr);
-        const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT,
-                               ALC_FREQUENCY, Audio::rate,
-                               ALC_HRTF_SOFT, ALC_TRUE, // as ears hear it: most players wear headphones or a headset
+        const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT,
+                               ALC_STEREO_SOFT,
+                               ALC_FORMAT_TYPE_SOFT,
+                               ALC_FLOAT_SOFT,
+                               ALC_FREQUENCY,
+                               Audio::rate,
+                               ALC_HRTF_SOFT,
+                               ALC_TRUE, // as ears hear it: most players wear headphones or a headset
                                0};
         context = device ? alcCreateContext(device, form) : nullptr;
         if (!context) {
@@ -130,8 +135,8 @@ struct Audio::Mixer {
         ALuint source;
     };
     std::vector<End> ends;
-    // The library stops a source from one sample to the next, which clicks, but eases a change of volume. So voices that
-    // stop or pause are turned down and stay for another few milliseconds.
+    // The library stops a source from one sample to the next, which clicks, but eases a change of volume. So voices
+    // that stop or pause are turned down and stay for another few milliseconds.
     std::vector<std::unique_ptr<SoundChannel::Voice>> leaving;
     bool isEasing = false;
     void leave(std::unique_ptr<SoundChannel::Voice> voice) {
@@ -193,7 +198,8 @@ struct Audio::Mixer {
     void follow(const std::vector<Keep<SoundChannel>>& channels) {
         for (auto& channel : channels)
             for (SoundGroup* g = channel->group; g; g = g->parent)
-                if (!g->effects.empty() && std::none_of(renderers.begin(), renderers.end(), [&](auto& r) { return r->group == g; })) {
+                if (!g->effects.empty() &&
+                    std::none_of(renderers.begin(), renderers.end(), [&](auto& r) { return r->group == g; })) {
                     auto made = std::make_unique<Renderer>(*g, mutex);
                     std::lock_guard lock(mutex);
                     renderers.push_back(std::move(made));
@@ -357,7 +363,8 @@ void Audio::apply() {
     std::vector<Mixer::End> ends;
     for (auto& c : channels)
         if (c->voice && c->end < 1e9)
-            ends.push_back({uint64_t(std::round(std::max(c->end, 0.0) * rate)), c->voice->renderer.context, c->voice->source});
+            ends.push_back(
+                {uint64_t(std::round(std::max(c->end, 0.0) * rate)), c->voice->renderer.context, c->voice->source});
     std::lock_guard lock(mixer->mutex);
     mixer->ends = std::move(ends);
     mixer->isEasing = !mixer->leaving.empty();
@@ -383,7 +390,9 @@ void Audio::chooseHeard(const Vector3& ears) {
         if (c.playing && !c.paused && c.speed > 0) all.push_back(&c);
     }
     if (all.size() <= most) return;
-    auto weight = [](SoundChannel* c) { return c->voice ? c->level * 1.2f : c->level; }; // two that are alike don't take turns
+    auto weight = [](SoundChannel* c) {
+        return c->voice ? c->level * 1.2f : c->level;
+    }; // two that are alike don't take turns
     std::stable_sort(all.begin(), all.end(), [&](auto* a, auto* b) { return weight(a) > weight(b); });
     for (size_t i = most; i < all.size(); ++i) all[i]->isHeard = false;
 }
@@ -418,7 +427,8 @@ void Audio::apply(SoundChannel& c, const Vector3& ears) {
     set(source, AL_VELOCITY, placed ? c.velocity : Vector3(0));
     set(source, AL_DIRECTION, c.coneDirection);
     // Half placed: a source that is so large that it reaches around the head.
-    alSourcef(source, AL_SOURCE_RADIUS, placed ? distance(c.position, ears) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
+    alSourcef(source, AL_SOURCE_RADIUS,
+              placed ? distance(c.position, ears) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
 
     ALint state = 0;
     alGetSourcei(source, AL_SOURCE_STATE, &state);
@@ -468,7 +478,8 @@ void Audio::goOnUnheard(SoundChannel& c, double passed) {
     if (c.theTime >= length || readAt >= c.end) c.playing = false;
 }
 
-// The card may be unplugged, and another one may come. A game that stands still while another window has the focus is silent.
+// The card may be unplugged, and another one may come. A game that stands still while another window has the focus is
+// silent.
 void Audio::followCard() {
     if (!wantsCard) return;
     double now = world.realTime();
@@ -517,7 +528,9 @@ float Audio::loudness(double from, double to, Side side) const {
     double sum = 0;
     for (size_t i = first; i < below; ++i) {
         double left = recording[i * 2], right = recording[i * 2 + 1];
-        sum += side == Side::Left ? left * left : side == Side::Right ? right * right : (left * left + right * right) / 2;
+        sum += side == Side::Left    ? left * left
+               : side == Side::Right ? right * right
+                                     : (left * left + right * right) / 2;
     }
     return below > first ? float(std::sqrt(sum / double(below - first))) : 0;
 }

@@ -14,8 +14,8 @@ public:
     std::string name;
     float volume = 1, pitch = 1; // pitch is the speed
     bool mute = false;
-    float trim = 1;          // what the volume groups above a bus leave of it
-    Keep<SoundGroup> parent; // none: the master group
+    float trim = 1;                         // what the volume groups above a bus leave of it
+    Keep<SoundGroup> parent;                // none: the master group
     std::vector<Keep<SoundEffect>> effects; // in the order in which they work, on what all its sounds give together
     void remove(const SoundEffect& effect);
 };
@@ -101,7 +101,7 @@ private:
     Keep<SoundGroup> theMaster = make<SoundGroup>();
     std::vector<Keep<SoundChannel>> channels;
     std::unique_ptr<Mixer> mixer;
-    double owed = 0; // samples that the frames so far have left over
+    double owed = 0;    // samples that the frames so far have left over
     double readAt = 0;  // on the audio clock
     double nextTry = 0; // to open the card again
     bool records = false, wantsCard = false;

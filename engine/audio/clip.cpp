@@ -10,7 +10,7 @@
 
 namespace engine {
 
-static constexpr size_t longest = 10;                 // seconds that are kept decoded, which takes 40 ms
+static constexpr size_t longest = 10;             // seconds that are kept decoded, which takes 40 ms
 static constexpr size_t mostSamples = 20'000'000; // of a file that lies about its length
 
 Keep<AudioClip> AudioClip::make(std::string name, std::vector<float> samples, int channels, int rate) {
@@ -50,7 +50,8 @@ struct ClipReader::Decoder { // a file in memory, as the library wants it
     static sf_count_t tell(void* self) { return of(self).at; }
 };
 
-ClipReader::ClipReader(std::shared_ptr<const Bytes> file, const std::string& name) : decoder(std::make_unique<Decoder>()) {
+ClipReader::ClipReader(std::shared_ptr<const Bytes> file, const std::string& name)
+    : decoder(std::make_unique<Decoder>()) {
     std::string_view start(reinterpret_cast<const char*>(file->data()), std::min<size_t>(file->size(), 4));
     if (start != "RIFF" && start != "OggS") throw Error("{0} is neither a WAV nor an Ogg file", name);
     Decoder& d = *decoder;
@@ -72,7 +73,9 @@ size_t ClipReader::read(float* into, size_t frames) {
         if (!std::isfinite(*s)) *s = 0;
     return size_t(count);
 }
-bool ClipReader::goTo(size_t frame) { return sf_seek(decoder->sound, sf_count_t(frame), SEEK_SET) == sf_count_t(frame); }
+bool ClipReader::goTo(size_t frame) {
+    return sf_seek(decoder->sound, sf_count_t(frame), SEEK_SET) == sf_count_t(frame);
+}
 
 Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
     auto file = std::make_shared<const Bytes>(bytes);
@@ -92,7 +95,8 @@ Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
     clip->samples.reserve(std::min(frames, size_t(rate) * longest) * size_t(channels));
     reader.goTo(0);
     while (size_t count = reader.read(piece.data(), 4096)) {
-        if (clip->samples.size() > mostSamples) throw Error("{0} does not say how long it is, and is too long to be kept in memory", name);
+        if (clip->samples.size() > mostSamples)
+            throw Error("{0} does not say how long it is, and is too long to be kept in memory", name);
         clip->samples.insert(clip->samples.end(), piece.begin(), piece.begin() + ptrdiff_t(count * size_t(channels)));
     }
     if (clip->samples.empty()) throw Error("{0} holds no sound", name);

@@ -35,7 +35,7 @@ public:
 
     int channels() const;
     int rate() const;
-    size_t frames() const; // as the file has it, which may be a lie
+    size_t frames() const;                   // as the file has it, which may be a lie
     size_t read(float* into, size_t frames); // 0 at the end
     bool goTo(size_t frame);
 

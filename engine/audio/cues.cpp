@@ -28,8 +28,9 @@ void MusicPlayer::play(float from) {
     instance->start();
     keepTime();
     last = time(); // whole milliseconds, maybe a little less than `from`
-    next = size_t(std::lower_bound(track->events.begin(), track->events.end(), from, [](auto& e, float t) { return e->at < t; }) -
-                  track->events.begin());
+    next = size_t(
+        std::lower_bound(track->events.begin(), track->events.end(), from, [](auto& e, float t) { return e->at < t; }) -
+        track->events.begin());
 }
 void MusicPlayer::pause(bool paused) {
     if (instance) instance->paused = paused;
@@ -48,9 +49,9 @@ void MusicPlayer::onFrame() {
     Keep<SoundInstance> played = instance;
     bool isOver = played->state() == PlaybackState::Stopped;
     float now = time();
-    if (isOver || now < last) { // or the music has begun anew
+    if (isOver || now < last) {                       // or the music has begun anew
         tellUntil(std::numeric_limits<float>::max()); // of the last frame's length
-        if (instance != played) return; // a listener has stopped it, or plays again
+        if (instance != played) return;               // a listener has stopped it, or plays again
         next = 0;
     }
     if (isOver) {

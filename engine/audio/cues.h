@@ -24,12 +24,12 @@ public:
 //     {"music": "event:/stage/dance", "events": [{"at": 1.5, "payload": {"type": "EmotePayload", "mSwitch": 2}}]}
 class MusicTrack : public Asset {
 public:
-    std::string music; // a sound event's path
+    std::string music;                    // a sound event's path
     std::vector<Keep<MusicEvent>> events; // by time
 };
 
-// Plays a track. Each moment is told once and in order, in the first frame after it: counted on the music itself, so that
-// neither slow frames nor pauses part them. The music keeps to the game's time, as what dances to it does.
+// Plays a track. Each moment is told once and in order, in the first frame after it: counted on the music itself, so
+// that neither slow frames nor pauses part them. The music keeps to the game's time, as what dances to it does.
 class MusicPlayer : public Component {
 public:
     Keep<MusicTrack> track;

@@ -25,7 +25,8 @@ void PitchShift::setPitch(float to) {
     shifter->setPitch(factor);
     shifter->setSetting(SETTING_SEQUENCE_MS, std::max(10, windowSize * 1000 / Audio::rate));
     shifter->clear();
-    silence = size_t(shifter->getSetting(SETTING_INITIAL_LATENCY) + shifter->getSetting(SETTING_NOMINAL_OUTPUT_SEQUENCE));
+    silence =
+        size_t(shifter->getSetting(SETTING_INITIAL_LATENCY) + shifter->getSetting(SETTING_NOMINAL_OUTPUT_SEQUENCE));
 }
 
 void PitchShift::process(float* stereo, size_t frames) {

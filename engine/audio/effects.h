@@ -40,7 +40,8 @@ class Spectrum : public SoundEffect {
 public:
     explicit Spectrum(int windowSize = 2048); // a power of two
     void process(float* stereo, size_t frames) override;
-    // One value a bin and channel, windowSize / 2 bins up to half the sample rate: a full-scale sine gives 1 in its own.
+    // One value a bin and channel, windowSize / 2 bins up to half the sample rate: a full-scale sine gives 1 in its
+    // own.
     std::vector<std::vector<float>> read();
 
 private:

@@ -16,13 +16,15 @@ struct SoundBank { // what stands in a bank's file
 // --- descriptions
 
 void SoundDescription::load() {
-    bool areHere = std::all_of(clips.begin(), clips.end(), [](auto& clip) { return bool(clip); }); // somebody may have destroyed one
+    bool areHere = std::all_of(clips.begin(), clips.end(),
+                               [](auto& clip) { return bool(clip); }); // somebody may have destroyed one
     if (!clips.empty() && areHere) return;
     std::vector<Keep<AudioClip>> loaded;
     for (auto& address : event.clips) {
         Keep<AudioClip> clip;
         guarded(path, [&] { clip = content().load<AudioClip>(address); });
-        loaded.push_back(clip ? clip : AudioClip::make(address, std::vector<float>(4800), 1, 48000)); // silence: the game goes on
+        loaded.push_back(
+            clip ? clip : AudioClip::make(address, std::vector<float>(4800), 1, 48000)); // silence: the game goes on
     }
     clips = std::move(loaded);
 }
@@ -136,7 +138,8 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
 
 SoundEvents::SoundEvents(World& world) : audio(world.part<Audio>()) {
     buses["bus:/"] = &audio.master();
-    world.at(Stage::Sound, [this, &world] { update(world.clock.unscaledFrameTime); }, -1); // ahead of the mix
+    world.at(
+        Stage::Sound, [this, &world] { update(world.clock.unscaledFrameTime); }, -1); // ahead of the mix
 }
 
 void SoundEvents::addBus(const std::string& path) {
@@ -166,7 +169,8 @@ void SoundEvents::loadBank(const Bytes& bytes, const std::string& name) {
                       parseJson({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, name));
     for (auto& [path, event] : bank.events) {
         check(path, event);
-        if (!buses.contains(event.bus) && std::find(bank.buses.begin(), bank.buses.end(), event.bus) == bank.buses.end())
+        if (!buses.contains(event.bus) &&
+            std::find(bank.buses.begin(), bank.buses.end(), event.bus) == bank.buses.end())
             throw Error("{0}: {1} wants {2}, which no bank has", name, path, event.bus);
     }
 

@@ -11,7 +11,9 @@ enum class PlaybackState { Playing, Sustaining, Stopped, Starting, Stopping };
 // Where a sound is, and how it moves.
 struct SoundPlace {
     Vector3 position{0}, velocity{0}, forward{0, 0, 1}, up{0, 1, 0};
-    static SoundPlace of(const SceneObject& object) { return {object.position(), Vector3(0), object.forward(), object.up()}; }
+    static SoundPlace of(const SceneObject& object) {
+        return {object.position(), Vector3(0), object.forward(), object.up()};
+    }
 };
 
 // A value that the game sets while an event plays, and what it does: points (value, factor) for volume and speed.
@@ -66,7 +68,8 @@ public:
     PlaybackState state() const;
     int timelinePosition() const; // ms
     void setTimelinePosition(int ms);
-    void setParameter(const std::string& name, float value, bool atOnce = false); // throws when the event has none so named
+    void setParameter(const std::string& name, float value,
+                      bool atOnce = false);         // throws when the event has none so named
     float parameter(const std::string& name) const; // how far it has moved so far
     SoundGroup* group() const { return theGroup; }  // its own; none before its start is carried out
     SoundDescription& description() const { return *theDescription; }

@@ -35,14 +35,17 @@ void LipSync::onDisable() {
 
 // --- the eyes
 
-static BoneOverride poseOf(SceneObject& bone) { return {bone, bone.localPosition(), bone.localRotation(), bone.localScale()}; }
+static BoneOverride poseOf(SceneObject& bone) {
+    return {bone, bone.localPosition(), bone.localRotation(), bone.localScale()};
+}
 static void put(SceneObject& bone, const BoneOverride& pose) {
     bone.setLocalPose(pose.position, pose.rotation);
     bone.setLocalScale(pose.scale);
 }
 
 SceneObject& EyeModule::take(SceneObject& bone, List& list) {
-    if (std::none_of(list.begin(), list.end(), [&](auto& t) { return t.bone == &bone; })) list.push_back({bone, poseOf(bone), {}});
+    if (std::none_of(list.begin(), list.end(), [&](auto& t) { return t.bone == &bone; }))
+        list.push_back({bone, poseOf(bone), {}});
     return bone;
 }
 // What an animation has moved since stays; the rest goes back to where it was without this module.
@@ -50,7 +53,8 @@ void EyeModule::giveBack(List& list) {
     for (auto& t : list) {
         if (!t.bone) continue;
         BoneOverride now = poseOf(*t.bone);
-        if (same(now.position, t.after.position) && same(now.rotation, t.after.rotation) && same(now.scale, t.after.scale))
+        if (same(now.position, t.after.position) && same(now.rotation, t.after.rotation) &&
+            same(now.scale, t.after.scale))
             put(*t.bone, t.before);
     }
     list.clear();
@@ -72,15 +76,18 @@ void EyeModule::onStart() {
     if (count) headEyes = head->directionToLocal(sum / float(count));
 }
 
-// The look begins at `from`, beside the bone that turns: that point turns along, so the look meets the target further out.
-void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, const std::optional<Vector3>& target, float limit,
-                     float most) {
+// The look begins at `from`, beside the bone that turns: that point turns along, so the look meets the target further
+// out.
+void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
+                     const std::optional<Vector3>& target, float limit, float most) {
     if (!bone) return;
     Quaternion goal = noRotation;
     if (target) {
         Vector3 there = bone->directionToLocal(*target - bone->position());
         float along = dot(from, ahead), reach = along * along + dot(there, there) - dot(from, from);
-        if (!isZero(there)) goal = rotateTowards(noRotation, fromTo(from + ahead * (std::sqrt(std::max(reach, 0.0f)) - along), there), limit);
+        if (!isZero(there))
+            goal = rotateTowards(noRotation, fromTo(from + ahead * (std::sqrt(std::max(reach, 0.0f)) - along), there),
+                                 limit);
     }
     kept = rotateTowards(kept, goal, most);
     if (same(kept, noRotation)) return;
@@ -98,7 +105,8 @@ void EyeModule::blink(float seconds) {
     for (auto& lid : closedLids) {
         if (!lid.bone) continue;
         SceneObject& bone = take(*lid.bone, turned);
-        bone.setLocalPose(lerp(bone.localPosition(), lid.position, closed), slerp(bone.localRotation(), lid.rotation, closed));
+        bone.setLocalPose(lerp(bone.localPosition(), lid.position, closed),
+                          slerp(bone.localRotation(), lid.rotation, closed));
     }
 }
 
@@ -110,11 +118,13 @@ void EyeModule::pin(float seconds) {
         else known->pose = fixed;
     }
     for (auto& [pose, weight] : pins) {
-        bool isFixed = std::any_of(boneOverrides.begin(), boneOverrides.end(), [&](auto& fixed) { return fixed.bone == pose.bone; });
+        bool isFixed = std::any_of(boneOverrides.begin(), boneOverrides.end(),
+                                   [&](auto& fixed) { return fixed.bone == pose.bone; });
         weight = moveTowards(weight, isFixed ? 1.0f : 0.0f, seconds / glide);
         if (!pose.bone || weight <= 0) continue;
         BoneOverride now = poseOf(take(*pose.bone, turned));
-        put(*pose.bone, {pose.bone, lerp(now.position, pose.position, weight), slerp(now.rotation, pose.rotation, weight), lerp(now.scale, pose.scale, weight)});
+        put(*pose.bone, {pose.bone, lerp(now.position, pose.position, weight),
+                         slerp(now.rotation, pose.rotation, weight), lerp(now.scale, pose.scale, weight)});
     }
     std::erase_if(pins, [](auto& pin) { return !pin.pose.bone || pin.weight <= 0; });
 }
@@ -131,19 +141,23 @@ std::optional<Vector3> EyeModule::targetOfEyes() {
     if (!eyesFollow || !lookTarget) return {};
     Vector3 target = lookTarget->position();
     if (restless <= 0 || !leftEye) return target;
-    auto scattered = [&](float step) { return float(std::fmod(double(jumps) * double(step), 1.0)); }; // evenly between 0 and 1
+    auto scattered = [&](float step) {
+        return float(std::fmod(double(jumps) * double(step), 1.0));
+    }; // evenly between 0 and 1
     if (world().clock.time >= nextJump) {
         ++jumps;
         nextJump = world().clock.time + double(0.4f + 1.4f * scattered(0.7549f));
     }
-    float reach = distance(target, leftEye->position()) * std::tan(restless * toRadians) * scattered(0.6180f), around = 2.4f * float(jumps % 1000);
+    float reach = distance(target, leftEye->position()) * std::tan(restless * toRadians) * scattered(0.6180f),
+          around = 2.4f * float(jumps % 1000);
     return target + object().right() * (reach * std::cos(around)) + object().up() * (reach * std::sin(around));
 }
 
 void EyeModule::turnHead() {
     if (std::exchange(headFrame, world().clock.frame) == world().clock.frame) return;
     giveBack(turnedHead);
-    turn(head, turnedHead, headAhead, headEyes, headTurn, targetOfHead(), headLimit, headSpeed * world().clock.frameTime);
+    turn(head, turnedHead, headAhead, headEyes, headTurn, targetOfHead(), headLimit,
+         headSpeed * world().clock.frameTime);
     keep(turnedHead);
 }
 void EyeModule::onAfterFrame() {

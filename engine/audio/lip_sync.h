@@ -55,7 +55,7 @@ public:
     float restless = 0;                       // degrees that the eyes stray at most; they jump now and then
     Ref<Component> face;
     std::vector<FaceShape> closedShapes{{"blink_left"}, {"blink_right"}};
-    std::vector<BoneOverride> closedLids;      // for a face whose lids are bones
+    std::vector<BoneOverride> closedLids;     // for a face whose lids are bones
     float blinkEvery = 4, blinkLength = 0.2f; // seconds
 
     // The head has its turn first: a body of flesh may hinder it, and the eyes look from where it then is.
@@ -74,7 +74,8 @@ private:
     static SceneObject& take(SceneObject& bone, List& list);
     static void giveBack(List& list);
     static void keep(List& list);
-    void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, const std::optional<Vector3>& target, float limit, float most);
+    void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
+              const std::optional<Vector3>& target, float limit, float most);
     std::optional<Vector3> targetOfHead();
     std::optional<Vector3> targetOfEyes();
     void blink(float seconds);

@@ -16,16 +16,16 @@ public:
     float spatialBlend = 0; // 0 the same everywhere, 1 at its place
     float minDistance = 1, maxDistance = 500;
 
-    void play(); // its clip, from its time on
+    void play();                                      // its clip, from its time on
     void playOnce(AudioClip& clip, float volume = 1); // beside what plays
-    void stop(); // and back to the beginning
+    void stop();                                      // and back to the beginning
     void pause();
     void resume();
     bool isPlaying() const; // and not paused
     float time() const;
     void setTime(float seconds);
     void endAt(double audioClock); // see Audio::clock
-    float loudness() const; // of what plays at this moment, root mean square
+    float loudness() const;        // of what plays at this moment, root mean square
 
     void onStart() override;
     void onBeforeRender() override;

@@ -24,11 +24,14 @@ SoundStream::~SoundStream() {
 
 size_t SoundStream::read(float* into, size_t frames) {
     if (reader) return reader->read(into, frames);
-    size_t first = std::min(next * size_t(channels), samples.size()), count = std::min(frames * size_t(channels), samples.size() - first);
+    size_t first = std::min(next * size_t(channels), samples.size()),
+           count = std::min(frames * size_t(channels), samples.size() - first);
     std::copy_n(samples.begin() + ptrdiff_t(first), count, into);
     return count / size_t(channels);
 }
-bool SoundStream::rewind(size_t frame) { return reader ? reader->goTo(frame) : frame * size_t(channels) < samples.size(); }
+bool SoundStream::rewind(size_t frame) {
+    return reader ? reader->goTo(frame) : frame * size_t(channels) < samples.size();
+}
 
 bool SoundStream::decodePiece() {
     constexpr size_t frames = 4096;
@@ -70,7 +73,8 @@ void SoundStream::feed(size_t mixed) {
     alGetSourcei(source, AL_SAMPLE_OFFSET, &heard);
     float pitch = 1;
     alGetSourcef(source, AL_PITCH, &pitch);
-    double wanted = heard + (double(mixed) * pitch / Audio::rate + 0.25) * rate; // a quarter of a second more: the game may be slow to ask
+    double wanted = heard + (double(mixed) * pitch / Audio::rate + 0.25) *
+                                rate; // a quarter of a second more: the game may be slow to ask
     double ready = 0;
     for (const Piece& piece : queued) ready += double(framesOf(piece));
     while (ready < wanted && decodePiece()) ready += double(framesOf(queued.back()));

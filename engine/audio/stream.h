@@ -7,18 +7,18 @@
 
 namespace engine {
 
-// A clip that is decoded, or copied, just ahead of what is heard. Whoever mixes feeds it, so that a long frame leaves no hole; the
-// caller has made its source's context current.
+// A clip that is decoded, or copied, just ahead of what is heard. Whoever mixes feeds it, so that a long frame leaves
+// no hole; the caller has made its source's context current.
 class SoundStream {
 public:
     SoundStream(const Keep<AudioClip>& clip, unsigned source);
     ~SoundStream();
 
-    void feed(size_t mixed);    // enough for so many frames of the mix
-    void goTo(double seconds);  // also again, after its end
+    void feed(size_t mixed);   // enough for so many frames of the mix
+    void goTo(double seconds); // also again, after its end
     void setLoops(bool loops);
-    double time() const;        // seconds into the clip
-    float loudness() const;     // at this moment, root mean square
+    double time() const;    // seconds into the clip
+    float loudness() const; // at this moment, root mean square
 
 private:
     struct Piece {

@@ -41,7 +41,8 @@ std::shared_ptr<Bundle> Bundle::open(const std::filesystem::path& file, const Bu
 }
 
 std::shared_ptr<Bundle> Bundle::open(Bytes file, const BundleOptions& options, const std::string& name) {
-    if (!options.hash.empty() && bundleHash(file) != options.hash) throw Error("{0} is damaged: its digest differs", name);
+    if (!options.hash.empty() && bundleHash(file) != options.hash)
+        throw Error("{0} is damaged: its digest differs", name);
     auto bundle = std::make_shared<Bundle>();
     bundle->name = name;
     bundle->bytes = options.isEncrypted ? decipherBundle(file) : std::move(file);
@@ -54,7 +55,8 @@ std::shared_ptr<Bundle> Bundle::open(Bytes file, const BundleOptions& options, c
         place.offset = reader.number<uint64_t>();
         place.size = reader.number<uint64_t>();
         std::string entry(textOf(reader.take(reader.number<uint16_t>())));
-        if (place.offset > bytes.size() || place.size > bytes.size() - place.offset) throw Error("{0}: {1} reaches past its end", name, entry);
+        if (place.offset > bytes.size() || place.size > bytes.size() - place.offset)
+            throw Error("{0}: {1} reaches past its end", name, entry);
         bundle->places[entry] = place;
     }
     return bundle;
@@ -110,6 +112,8 @@ Bytes decipherBundle(ByteView file) {
 std::string encipherScript(std::string_view plain) {
     return plain.empty() ? "" : base64(encipher(Cipher::Aes256Ecb, viewOf(plain), viewOf(secret("scriptKey"))));
 }
-Bytes decipherScript(std::string_view text) { return decipher(Cipher::Aes256Ecb, fromBase64(text), viewOf(secret("scriptKey"))); }
+Bytes decipherScript(std::string_view text) {
+    return decipher(Cipher::Aes256Ecb, fromBase64(text), viewOf(secret("scriptKey")));
+}
 
 }

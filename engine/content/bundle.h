@@ -40,7 +40,8 @@ private:
     std::map<std::string, Place> places;
 };
 
-// Bundles that are stored enciphered: AES-128-CBC under the deployment's "bundleKey" and "bundleStart", 16 characters each.
+// Bundles that are stored enciphered: AES-128-CBC under the deployment's "bundleKey" and "bundleStart", 16 characters
+// each.
 Bytes encipherBundle(ByteView plain);
 Bytes decipherBundle(ByteView file);
 // Script texts: Base64 around AES-256-ECB under the deployment's "scriptKey", 32 characters.

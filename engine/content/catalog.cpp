@@ -73,10 +73,12 @@ const std::vector<Keep<Location>>& Catalog::find(const std::string& key) const {
 }
 
 static void check(const CatalogBundle& bundle, const std::string& id) {
-    bool hasHash = bundle.hash.size() == 32 && std::all_of(bundle.hash.begin(), bundle.hash.end(), [](char c) { return std::isxdigit(uint8_t(c)); });
+    bool hasHash = bundle.hash.size() == 32 && std::all_of(bundle.hash.begin(), bundle.hash.end(),
+                                                           [](char c) { return std::isxdigit(uint8_t(c)); });
     if (!hasHash) throw Error("{0}: the bundle {1} wants a hash of 32 digits", id, bundle.key);
     std::filesystem::path nowhere = "/nowhere"; // only the names count here
-    if (!files::inside(nowhere, bundle.key) || (!Location::isRemote(bundle.address) && !files::inside(nowhere, bundle.address)))
+    if (!files::inside(nowhere, bundle.key) ||
+        (!Location::isRemote(bundle.address) && !files::inside(nowhere, bundle.address)))
         throw Error("{0}: the bundle {1} leads out of the content folder", id, bundle.key);
 }
 
@@ -93,7 +95,8 @@ void Catalog::verify(std::string_view text, const std::string& id) {
     if (size_t mark = text.rfind(gameMark); mark != text.npos) { // former releases have none
         std::string_view name = text.substr(mark + gameMark.size());
         name = name.substr(0, name.find('\n'));
-        if (name != gameName()) throw Error("the catalog {0} belongs to another game, {1}: this one is {2}", id, name, gameName());
+        if (name != gameName())
+            throw Error("the catalog {0} belongs to another game, {1}: this one is {2}", id, name, gameName());
     }
     std::string key = deployment().text("catalogKey");
     if (key.empty()) return;
@@ -126,7 +129,8 @@ std::shared_ptr<Catalog> Catalog::parse(std::string text, std::string id) {
         location->type = asset.type;
         if (asset.bundles.empty()) throw Error("{0}: {1} lies in no bundle", id, asset.key);
         for (int index : asset.bundles) {
-            if (index < 0 || size_t(index) >= bundles.size()) throw Error("{0}: {1} wants bundle {2} of {3}", id, asset.key, index, bundles.size());
+            if (index < 0 || size_t(index) >= bundles.size())
+                throw Error("{0}: {1} wants bundle {2} of {3}", id, asset.key, index, bundles.size());
             location->dependencies.push_back(bundles[size_t(index)]);
         }
         catalog->add(asset.key, location);

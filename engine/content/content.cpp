@@ -65,13 +65,15 @@ Content::Place Content::findExactly(const std::string& given) {
 
 Content::Place Content::find(const std::string& address, const Class* type, bool isPart) {
     // Packed scripts have no ending: "fair/shop" is one, and as a template it is the file beside it.
-    bool isText = !type || type->isA(classOf<TextAsset>()) || type->isA(classOf<ByteAsset>()) || classOf<StoredFile>().isA(*type);
+    bool isText =
+        !type || type->isA(classOf<TextAsset>()) || type->isA(classOf<ByteAsset>()) || classOf<StoredFile>().isA(*type);
     bool isExact = isText || std::filesystem::path(address).has_extension();
     if (isExact)
         if (auto place = findExactly(address)) return place;
     for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", the one that can be read as what is wanted
         if (fitting && !type) continue;
-        for (bool ofParts : {isPart, !isPart}) { // "tent" is tent.json, which names its model tent.glb; "tent#door" is in that
+        for (bool ofParts :
+             {isPart, !isPart}) { // "tent" is tent.json, which names its model tent.glb; "tent#door" is in that
             for (auto& reader : readers()) {
                 if (reader.knowsParts != ofParts || (fitting && !fits(reader, *type))) continue;
                 for (auto& ending : reader.endings)
@@ -84,7 +86,9 @@ Content::Place Content::find(const std::string& address, const Class* type, bool
     return isExact ? Place{} : findExactly(address);
 }
 
-bool Content::has(const std::string& address) { return own.contains(address) || find(address.substr(0, address.find('#'))); }
+bool Content::has(const std::string& address) {
+    return own.contains(address) || find(address.substr(0, address.find('#')));
+}
 
 Bytes Content::read(const Place& place) {
     if (!place.location) return files::readBytes(place.file);
@@ -120,7 +124,9 @@ public:
 
 protected:
     Value reference(const Type& type, const Json& json) override {
-        std::string address = json.is_string() ? json.get<std::string>() : json.is_object() ? json.value("asset", std::string()) : "";
+        std::string address = json.is_string()   ? json.get<std::string>()
+                              : json.is_object() ? json.value("asset", std::string())
+                                                 : "";
         const Class* wanted = type.objectClass ? type.objectClass() : nullptr;
         if (address.empty() || (wanted && !wanted->isA(classOf<Asset>()))) fail("wants {\"asset\": \"address\"}");
         return Value(content().load(address, wanted ? *wanted : classOf<Asset>()));
@@ -139,7 +145,8 @@ static Keep<Asset> plainAsset(const AssetFile& file, const Class& type) {
 }
 
 bool isTree(const Json& json) {
-    return json.is_object() && (json.contains("components") || json.contains("children") || json.contains("template") || json.contains("roots"));
+    return json.is_object() && (json.contains("components") || json.contains("children") || json.contains("template") ||
+                                json.contains("roots"));
 }
 
 Keep<Asset> Content::read(const Place& place, const std::string& address, const std::string& part, const Class& type) {
@@ -147,14 +154,16 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         auto file = make<StoredFile>();
         file->name = place.name;
         file->path = place.file;
-        if (place.location) file->bundle = open(*place.location->dependencies.front()), file->entry = place.location->address;
+        if (place.location)
+            file->bundle = open(*place.location->dependencies.front()), file->entry = place.location->address;
         return file;
     }
     if (Keep<Asset> ready = part.empty() ? takePrepared(place.name, type) : nullptr) {
         if (ready->name == place.name) ready->name = address;
         return ready;
     }
-    bool isJson = place.name.ends_with(".json"), isPlain = &type == &classOf<TextAsset>() || &type == &classOf<ByteAsset>();
+    bool isJson = place.name.ends_with(".json"),
+         isPlain = &type == &classOf<TextAsset>() || &type == &classOf<ByteAsset>();
     AssetFile file{address, isJson || isPlain ? read(place) : Bytes(), part};
     if (isPlain) return plainAsset(file, type);
     Json json;
@@ -171,7 +180,8 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     const Class& wanted = isGraph ? *Class::find("engine.BehaviourGraph") : named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;
     for (auto& reader : readers()) {
-        bool reads = std::any_of(reader.endings.begin(), reader.endings.end(), [&](auto& ending) { return place.name.ends_with(ending); });
+        bool reads = std::any_of(reader.endings.begin(), reader.endings.end(),
+                                 [&](auto& ending) { return place.name.ends_with(ending); });
         if (!reads || !fits(reader, wanted) || (!part.empty() && !reader.knowsParts)) continue;
         if (!best || &reader.type() == &wanted) best = &reader;
     }
@@ -179,7 +189,8 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     if (!json.is_null() && !exact && part.empty() && wanted.create) return SettingsReader().make(file, json, wanted);
     if (!isJson && !(best && best->knowsParts)) {
         file.bytes = read(place);
-        if (file.text().starts_with("\xef\xbb\xbf")) file.bytes.erase(file.bytes.begin(), file.bytes.begin() + 3); // some editors' mark of UTF-8
+        if (file.text().starts_with("\xef\xbb\xbf"))
+            file.bytes.erase(file.bytes.begin(), file.bytes.begin() + 3); // some editors' mark of UTF-8
     }
     if (best && named == &best->type()) { // its own reader knows that already
         json.erase("type");
@@ -187,11 +198,13 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         file.bytes.assign(rest.begin(), rest.end());
     }
     if (best) return best->read(file);
-    if (&type == &classOf<Asset>() && part.empty()) return plainAsset(file, isText(file.text()) ? classOf<TextAsset>() : classOf<ByteAsset>());
+    if (&type == &classOf<Asset>() && part.empty())
+        return plainAsset(file, isText(file.text()) ? classOf<TextAsset>() : classOf<ByteAsset>());
     std::string endings;
     for (auto& reader : readers())
         if (&reader.type() == &type)
-            for (auto& ending : reader.endings) endings += (endings.empty() ? ", whose files end in " : " or ") + ending;
+            for (auto& ending : reader.endings)
+                endings += (endings.empty() ? ", whose files end in " : " or ") + ending;
     throw Error("{0} cannot be read as a {1}{2}", place.name, type.name, endings);
 }
 
@@ -201,16 +214,19 @@ Keep<Asset> Content::load(const std::string& address, const Class& type) {
     Asset* known = made != own.end() ? made->second.get() : nullptr;
     if (auto found = loaded.find(key); !known && found != loaded.end()) known = found->second;
     if (known) {
-        if (!classOf(*known).isA(type)) throw Error("{0} is a {1}, not a {2}", address, classOf(*known).name, type.name);
+        if (!classOf(*known).isA(type))
+            throw Error("{0} is a {1}, not a {2}", address, classOf(*known).name, type.name);
         return known;
     }
     size_t hash = address.find('#');
     std::string part = hash == std::string::npos ? "" : address.substr(hash + 1);
     Place place = find(address.substr(0, hash), &type, !part.empty());
     if (!place) throw Error("there is no content at {0}", address);
-    std::string exact = place.name + (part.empty() ? "" : "#" + part) + "|" + type.name; // others may ask with its ending
+    std::string exact =
+        place.name + (part.empty() ? "" : "#" + part) + "|" + type.name; // others may ask with its ending
     if (auto found = loaded.find(exact); found != loaded.end() && found->second) return loaded[key] = found->second;
-    if (std::find(beingRead.begin(), beingRead.end(), exact) != beingRead.end()) throw Error("{0} refers to itself", address);
+    if (std::find(beingRead.begin(), beingRead.end(), exact) != beingRead.end())
+        throw Error("{0} refers to itself", address);
     struct Mark {
         std::vector<std::string>& list;
         ~Mark() { list.pop_back(); }

@@ -26,13 +26,14 @@ public:
     virtual void afterLoad() {}
 };
 
-// Keeps downloaded bundles and catalogs between runs. The game puts its own in place; without one all is downloaded anew.
-// A bundle is known by its key, wherever it comes from. Called on the main thread.
+// Keeps downloaded bundles and catalogs between runs. The game puts its own in place; without one all is downloaded
+// anew. A bundle is known by its key, wherever it comes from. Called on the main thread.
 class ContentStore {
 public:
     virtual ~ContentStore() = default;
     virtual void start() {} // before catalogs are looked for
-    virtual void check(const std::string& /*key*/, const BundleOptions&) {} // at a start, before it counts: what is damaged is dropped
+    virtual void check(const std::string& /*key*/, const BundleOptions&) {
+    } // at a start, before it counts: what is damaged is dropped
     virtual bool has(const std::string& /*key*/, const BundleOptions&) { return false; }
     virtual std::filesystem::path place(const std::string& key, const BundleOptions&) = 0; // of one that it has
     virtual void drop(const std::string& /*key*/, const BundleOptions&) {}                 // one that cannot be read
@@ -49,7 +50,9 @@ class Content {
 public:
     // Blocks until it is there, download included; what is loaded stays the same object while somebody keeps it.
     Keep<Asset> load(const std::string& address, const Class& type);
-    template <class T> Keep<T> load(const std::string& address) { return Keep<T>(static_cast<T*>(load(address, classOf<T>()).get())); }
+    template <class T> Keep<T> load(const std::string& address) {
+        return Keep<T>(static_cast<T*>(load(address, classOf<T>()).get()));
+    }
     Bytes bytes(const std::string& address);
     bool has(const std::string& address);
     std::vector<std::string> list(const std::string& folder) const; // addresses below it, sorted
@@ -61,29 +64,34 @@ public:
 
     // What comes with the program lies under "resources/"; without an ending: "Materials/OutlineMask".
     Keep<Asset> resource(const std::string& path, const Class& type); // none when there is none
-    template <class T> Keep<T> resource(const std::string& path) { return Keep<T>(static_cast<T*>(resource(path, classOf<T>()).get())); }
+    template <class T> Keep<T> resource(const std::string& path) {
+        return Keep<T>(static_cast<T*>(resource(path, classOf<T>()).get()));
+    }
     std::vector<Keep<Asset>> resources(const std::string& folder, const Class& type); // all that can be read as one
 
     // A folder whose files are found by their path in it, with or without their ending. One that holds a "catalog.json"
     // is a packed one, and its catalog says what there is.
     void addFolder(std::filesystem::path folder);
     void put(const std::string& address, Keep<Asset> asset); // made at run time, or by a test
-    void clear(); // forgets all folders, catalogs and settings
+    void clear();                                            // forgets all folders, catalogs and settings
 
     // --- what comes over the network
     std::function<std::string(const Location&)> transform; // the address to fetch, for bundles and catalogs
     std::shared_ptr<ContentStore> store;
     std::filesystem::path catalogFolder; // where downloaded catalogs are kept; empty: nowhere
-    // Starts the store, and takes the newest catalogs whose bundles are all here, so that nothing that happens to the network
-    // takes the game away. Only where there are none such does it take the newest that can be had, and wait long for them.
-    // `isProgramNewer`: what came with it goes before what an older one had downloaded.
+    // Starts the store, and takes the newest catalogs whose bundles are all here, so that nothing that happens to the
+    // network takes the game away. Only where there are none such does it take the newest that can be had, and wait
+    // long for them. `isProgramNewer`: what came with it goes before what an older one had downloaded.
     Task<void> start(bool isProgramNewer = false);
     Task<std::vector<std::string>> findUpdates(); // ids of catalogs that are newer elsewhere
     // Fetches these, all or nothing. They stay apart until `takeNewer`, while the present ones serve the game.
     Task<void> update(std::vector<std::string> catalogIds);
-    // Once all their bundles are here: now, or else from the next start on. False, and nothing happens, while one is missing.
+    // Once all their bundles are here: now, or else from the next start on. False, and nothing happens, while one is
+    // missing.
     bool takeNewer(bool now);
-    const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // those that the game is played with
+    const std::vector<std::shared_ptr<Catalog>>& catalogs() const {
+        return theCatalogs;
+    }                                                     // those that the game is played with
     std::vector<std::shared_ptr<Catalog>> newest() const; // the same, each in its newest known version
     bool isWhole(const Catalog& catalog) const;           // all its bundles are here
     bool knowsBundle(const std::string& hash) const;      // some catalog names it, in use or not
@@ -112,7 +120,7 @@ private:
     void checkBundles(const Catalog& catalog) const;
     // A bundle on its way into memory.
     struct Arrival {
-        std::filesystem::path file; // where it lies or goes to; empty: it is not stored
+        std::filesystem::path file;     // where it lies or goes to; empty: it is not stored
         std::shared_ptr<HttpCall> call; // none when it is here already
         struct Result {
             std::shared_ptr<Bundle> bundle;
@@ -123,7 +131,8 @@ private:
     std::shared_ptr<Bundle> open(Location& location);
     Arrival bring(const Location& location);
     enum class Purpose { Use, Store };
-    void settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts, Purpose purpose);
+    void settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts,
+                Purpose purpose);
     Task<void> fetch(Keep<Location> location, Keep<Loading> loading, Purpose purpose);
     using Catalogs = std::vector<std::shared_ptr<Catalog>>;
     static std::vector<Keep<Location>> bundlesOf(const std::vector<std::string>& keys, const Catalogs& catalogs);
@@ -140,12 +149,12 @@ private:
     std::map<std::string, Keep<Asset>> own;
     std::vector<std::string> beingRead;
     Catalogs theCatalogs;
-    Catalogs coming;        // their bundles may still be on their way
-    Catalogs fromNextStart; // whole, but the game is played with others
-    std::map<std::string, std::filesystem::path> packed; // where the local bundles of a catalog lie
-    std::map<std::string, std::shared_ptr<Bundle>> opened; // by hash
+    Catalogs coming;                                           // their bundles may still be on their way
+    Catalogs fromNextStart;                                    // whole, but the game is played with others
+    std::map<std::string, std::filesystem::path> packed;       // where the local bundles of a catalog lie
+    std::map<std::string, std::shared_ptr<Bundle>> opened;     // by hash
     std::map<std::string, std::shared_ptr<HttpCall>> arriving; // by hash
-    std::set<std::string> unstored;                        // hashes of those that could not be written
+    std::set<std::string> unstored;                            // hashes of those that could not be written
 };
 Content& content();
 

@@ -15,7 +15,7 @@ public:
     LoadStatus status = LoadStatus::None;
     std::vector<Keep<Asset>> results; // in the order of the keys
     Asset* result() const { return results.empty() ? nullptr : results.front().get(); }
-    std::string failure; // why it failed
+    std::string failure;    // why it failed
     Event<Loading*> onDone; // on the main thread; whoever comes too late asks `isDone`
 
     bool isDone() const { return status != LoadStatus::None; }

@@ -72,7 +72,7 @@ struct Round {
             if (!file->isTaken.exchange(true)) file->finish();
     }
     std::atomic<bool> isOver{false};
-    std::map<std::string, Keep<Asset>> shared; // those that the game knows by now
+    std::map<std::string, Keep<Asset>> shared;                  // those that the game knows by now
     std::map<std::string, std::weak_ptr<const Bundle>> bundles; // by hash: those that are open
 
 private:
@@ -85,7 +85,9 @@ std::shared_ptr<Round>& present() {
 }
 }
 
-ReadsAhead::ReadsAhead(std::vector<std::string> endings, Read read, Kind kind) { readers().push_back({std::move(endings), read, kind}); }
+ReadsAhead::ReadsAhead(std::vector<std::string> endings, Read read, Kind kind) {
+    readers().push_back({std::move(endings), read, kind});
+}
 SeesTextsAhead::SeesTextsAhead(void (*see)(std::string_view text)) { watchers().push_back(see); }
 Bytes StoredFile::read() const { return bundle ? bundle->read(entry) : files::readBytes(path); }
 
@@ -93,7 +95,9 @@ Bytes StoredFile::read() const { return bundle ? bundle->read(entry) : files::re
 
 // Templates, settings and scripts alike name others in quotes.
 static Names namesIn(std::string_view text) {
-    auto isPartOfName = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || (c && std::strchr("_-./:# ", c)); };
+    auto isPartOfName = [](char c) {
+        return std::isalnum(static_cast<unsigned char>(c)) || (c && std::strchr("_-./:# ", c));
+    };
     Names names;
     for (size_t begin = 0; (begin = text.find('"', begin)) != text.npos;) {
         size_t end = ++begin;
@@ -113,7 +117,8 @@ void Prepared::read() {
         for (auto see : watchers()) see(whole.text());
     }
     for (auto& reader : readers()) {
-        bool fits = std::any_of(reader.endings.begin(), reader.endings.end(), [&](auto& ending) { return whole.address.ends_with(ending); });
+        bool fits = std::any_of(reader.endings.begin(), reader.endings.end(),
+                                [&](auto& ending) { return whole.address.ends_with(ending); });
         if (!fits || !(asset = reader.read(whole))) continue;
         kind = reader.kind;
         return;

@@ -5,9 +5,9 @@
 
 namespace engine {
 
-// Has the pool read and decode these files, and all that they name in quotes, for loads that follow: `Content::load` finds them
-// then. Who loads one before its turn does it himself, so that only the time it takes depends on the pool. What nobody loads
-// is kept until the next call.
+// Has the pool read and decode these files, and all that they name in quotes, for loads that follow: `Content::load`
+// finds them then. Who loads one before its turn does it himself, so that only the time it takes depends on the pool.
+// What nobody loads is kept until the next call.
 void prepareContent(std::vector<std::string> addresses);
 bool isPreparingContent();
 

@@ -11,9 +11,12 @@
 namespace engine {
 
 using RealClock = std::chrono::steady_clock;
-static double secondsSince(RealClock::time_point begun) { return std::chrono::duration<double>(RealClock::now() - begun).count(); }
+static double secondsSince(RealClock::time_point begun) {
+    return std::chrono::duration<double>(RealClock::now() - begun).count();
+}
 
-static constexpr double usualPatience = 30, patienceOfPlayers = 3; // s; the latter while the picture stands still, or is black
+static constexpr double usualPatience = 30,
+                        patienceOfPlayers = 3; // s; the latter while the picture stands still, or is black
 
 // --- bundles
 
@@ -60,7 +63,8 @@ Content::Arrival::Result Content::Arrival::open(const BundleOptions& options, co
 }
 
 // Afterwards the bundle is open, or the next attempt may follow.
-void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts, Purpose purpose) {
+void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts,
+                     Purpose purpose) {
     auto& options = *location.bundle;
     if (opened[options.hash]) return; // somebody else was faster
     std::string address = resolved(location);
@@ -81,8 +85,10 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
     std::filesystem::remove(arrival.file, none);
     const HttpResponse& response = arrival.call->wait();
     if (response.result == HttpResult::DataProcessingError && !arrival.file.empty()) { // a full disk
-        if (purpose == Purpose::Store) throw Error("{0} could not be stored on this device: {1}", location.key, response.error);
-        if (unstored.insert(options.hash).second) return logWarning("{0}; it is not stored", response.error); // it can be played all the same
+        if (purpose == Purpose::Store)
+            throw Error("{0} could not be stored on this device: {1}", location.key, response.error);
+        if (unstored.insert(options.hash).second)
+            return logWarning("{0}; it is not stored", response.error); // it can be played all the same
     }
     bool mayHelp = response.isGood() || response.result == HttpResult::ConnectionError || response.status >= 500;
     if (mayHelp && ++attempts <= options.retryCount) return;
@@ -90,7 +96,8 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
     throw Error("Unable to load asset bundle from : {0} ({1})", address, result.failure);
 }
 
-// Who loads something at once has the picture stand still. What takes longer fails, goes on arriving, and is there for a later load.
+// Who loads something at once has the picture stand still. What takes longer fails, goes on arriving, and is there for
+// a later load.
 static void waitFor(const HttpCall& call, RealClock::time_point sent, const std::string& key) {
     while (!call.isDone()) {
         if (secondsSince(sent) > patienceOfPlayers) throw Error("{0} has not arrived yet", key);
@@ -163,7 +170,8 @@ Keep<Loading> Content::beginAll(const std::vector<std::string>& keys, const Clas
             auto found = locations({key});
             if (found.empty() && seen.insert(key).second) results.push_back(load(key, type));
             for (auto& location : found)
-                if (!location->bundle && seen.insert(location->key).second) results.push_back(load(location->key, type));
+                if (!location->bundle && seen.insert(location->key).second)
+                    results.push_back(load(location->key, type));
         }
         raw->results = std::move(results);
     };
@@ -171,7 +179,8 @@ Keep<Loading> Content::beginAll(const std::vector<std::string>& keys, const Clas
     return loading;
 }
 
-static std::vector<Keep<Location>> find(const std::vector<std::string>& keys, const std::vector<std::shared_ptr<Catalog>>& catalogs) {
+static std::vector<Keep<Location>> find(const std::vector<std::string>& keys,
+                                        const std::vector<std::shared_ptr<Catalog>>& catalogs) {
     std::vector<Keep<Location>> found;
     std::set<Location*> seen;
     for (auto& key : keys)
@@ -180,7 +189,9 @@ static std::vector<Keep<Location>> find(const std::vector<std::string>& keys, co
                 if (seen.insert(location.get()).second) found.push_back(location);
     return found;
 }
-std::vector<Keep<Location>> Content::locations(const std::vector<std::string>& keys) const { return engine::find(keys, theCatalogs); }
+std::vector<Keep<Location>> Content::locations(const std::vector<std::string>& keys) const {
+    return engine::find(keys, theCatalogs);
+}
 
 std::vector<Keep<Location>> Content::bundlesOf(const std::vector<std::string>& keys, const Catalogs& catalogs) {
     std::vector<Keep<Location>> found;
@@ -224,7 +235,8 @@ void Content::checkRoom(const std::vector<Keep<Location>>& bundles) const {
     if (wanted == 0) return;
     uint64_t room = http::freeSpace(place);
     if (room < wanted)
-        throw Error("{0:F1} MB could not be stored on this device: {1:F1} MB are free", double(wanted) / megabyte, double(room) / megabyte);
+        throw Error("{0:F1} MB could not be stored on this device: {1:F1} MB are free", double(wanted) / megabyte,
+                    double(room) / megabyte);
 }
 
 Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles) {
@@ -236,7 +248,8 @@ Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> 
         checkRoom(bundles);
         std::vector<Task<void>> underWay;
         for (size_t i = 0; i < bundles.size(); ++i) {
-            while (underWay.size() < std::min(i + atOnce, bundles.size())) underWay.push_back(fetch(bundles[underWay.size()], loading, Purpose::Store));
+            while (underWay.size() < std::min(i + atOnce, bundles.size()))
+                underWay.push_back(fetch(bundles[underWay.size()], loading, Purpose::Store));
             Task<void> next = underWay[i];
             co_await next;
             if (loading->isDone() || !loading->isValid()) co_return;
@@ -353,7 +366,9 @@ Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, 
     co_return response.text();
 }
 
-static int64_t signedAt(const Catalog& catalog) { return parseJson(catalog.text, catalog.id).value("signedAt", int64_t(0)); }
+static int64_t signedAt(const Catalog& catalog) {
+    return parseJson(catalog.text, catalog.id).value("signedAt", int64_t(0));
+}
 
 Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, double patience) {
     auto begun = RealClock::now();
@@ -382,7 +397,8 @@ std::shared_ptr<Catalog> Content::ofLastRun(const Catalog& catalog) const {
     auto path = catalogFolder / (catalog.id + ".json");
     std::shared_ptr<Catalog> kept;
     guarded("the catalog of the last run", [&] {
-        auto hash = catalogFolder.empty() ? std::nullopt : files::tryReadText(std::filesystem::path(path).replace_extension(".hash"));
+        auto hash = catalogFolder.empty() ? std::nullopt
+                                          : files::tryReadText(std::filesystem::path(path).replace_extension(".hash"));
         if (!hash || catalog.remote.empty()) return;
         std::string text = files::readText(path);
         Catalog::verify(text, catalog.id);
@@ -406,7 +422,8 @@ Task<void> Content::start(bool isProgramNewer) {
         if (isProgramNewer) std::swap(first, second);
         bool isFirst = isWhole(*first) || !isWhole(*second);
         std::error_code none;
-        if (isProgramNewer && isFirst) std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // it counts no more
+        if (isProgramNewer && isFirst)
+            std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // it counts no more
         catalog = isFirst ? first : second;
     }
     for (auto& catalog : theCatalogs) fixSources(*catalog);

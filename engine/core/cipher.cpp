@@ -50,7 +50,8 @@ Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start) {
 }
 
 Bytes decipher(Cipher cipher, ByteView secret, ByteView key, ByteView start) {
-    if (secret.empty() || secret.size() % blockSize) throw Error("enciphered bytes come in blocks of {0}, got {1}", blockSize, secret.size());
+    if (secret.empty() || secret.size() % blockSize)
+        throw Error("enciphered bytes come in blocks of {0}, got {1}", blockSize, secret.size());
     Bytes plain = run(cipher, secret, key, start, false);
     if (cipher != Cipher::Aes128Cfb) return plain;
     size_t padding = plain.back();
@@ -97,8 +98,12 @@ static int sixBits(char c) {
     static constexpr auto values = [] {
         std::array<int8_t, 256> list{};
         for (int i = 0; i < 256; ++i)
-            list[size_t(i)] = int8_t(i >= 'A' && i <= 'Z' ? i - 'A' : i >= 'a' && i <= 'z' ? i - 'a' + 26 : i >= '0' && i <= '9' ? i - '0' + 52
-                                     : i == '+' ? 62 : i == '/' ? 63 : -1);
+            list[size_t(i)] = int8_t(i >= 'A' && i <= 'Z'   ? i - 'A'
+                                     : i >= 'a' && i <= 'z' ? i - 'a' + 26
+                                     : i >= '0' && i <= '9' ? i - '0' + 52
+                                     : i == '+'             ? 62
+                                     : i == '/'             ? 63
+                                                            : -1);
         return list;
     }();
     return values[uint8_t(c)];
@@ -124,7 +129,8 @@ Bytes fromBase64(std::string_view text) {
 
 static Bytes digest(const EVP_MD* kind, ByteView bytes) {
     Bytes result(size_t(EVP_MD_size(kind)));
-    if (EVP_Digest(bytes.data(), bytes.size(), result.data(), nullptr, kind, nullptr) != 1) throw Error("the digest failed");
+    if (EVP_Digest(bytes.data(), bytes.size(), result.data(), nullptr, kind, nullptr) != 1)
+        throw Error("the digest failed");
     return result;
 }
 Bytes md5(ByteView bytes) { return digest(EVP_md5(), bytes); }

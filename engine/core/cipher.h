@@ -12,7 +12,8 @@ enum class Cipher {
 };
 // All with PKCS#7 padding: the result is 1 to 16 bytes longer.
 Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start = {});
-Bytes decipher(Cipher cipher, ByteView secret, ByteView key, ByteView start = {}); // throws for what the key did not make
+Bytes decipher(Cipher cipher, ByteView secret, ByteView key,
+               ByteView start = {}); // throws for what the key did not make
 
 void rc4(std::span<uint8_t> bytes, ByteView key); // in place, both ways, always from the stream's first byte
 

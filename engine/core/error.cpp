@@ -40,7 +40,8 @@ static const std::string& functionAt(void* place) {
 static std::string describe(const Frames& frames, int skip) {
     std::string text;
     for (int i = skip; i < frames.count; ++i)
-        if (auto& name = functionAt(frames.places[i]); !name.empty()) text += (text.empty() ? "  at " : "\n  at ") + name;
+        if (auto& name = functionAt(frames.places[i]); !name.empty())
+            text += (text.empty() ? "  at " : "\n  at ") + name;
     return text;
 }
 

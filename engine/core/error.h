@@ -11,8 +11,8 @@ namespace engine {
 // What goes wrong inside the engine and the game, with a message that a script author understands.
 class Error : public std::runtime_error {
 public:
-    template <class... Words>
-    explicit Error(std::string_view pattern, const Words&... words) : std::runtime_error(format(pattern, words...)) {}
+    template <class... Words> explicit Error(std::string_view pattern, const Words&... words)
+        : std::runtime_error(format(pattern, words...)) {}
 
     std::string trace; // where it went wrong, if somebody knows better than the stack: a script's lines
 };

@@ -42,25 +42,27 @@ public:
 
     // event.add(*this, &Oximeter::OnPutOn);
     template <class T, class Base>
-        requires std::is_base_of_v<Base, T>
+    requires std::is_base_of_v<Base, T>
     void add(T& owner, Result (Base::*method)(Arguments...)) {
         T* self = &owner;
-        insert(owner.life(), [self, method](Arguments... arguments) -> Result {
-            return (self->*method)(static_cast<Arguments>(arguments)...);
-        }, keyOf(self, method));
+        insert(
+            owner.life(),
+            [self, method](Arguments... arguments) -> Result {
+                return (self->*method)(static_cast<Arguments>(arguments)...);
+            },
+            keyOf(self, method));
     }
     template <class T, class Base>
-        requires std::is_base_of_v<Base, T>
-    void remove(T& owner, Result (Base::*method)(Arguments...)) {
-        removeKey(keyOf(&owner, method));
-    }
+    requires std::is_base_of_v<Base, T>
+    void remove(T& owner, Result (Base::*method)(Arguments...)) { removeKey(keyOf(&owner, method)); }
     // A free function or a lambda that lives as long as its owner; the key takes it off again.
     ListenerKey add(const Object& owner, Function call) { return addUnder(owner.life(), std::move(call)); }
     ListenerKey add(Function call) { return addUnder(nullptr, std::move(call)); }
 
     void insert(Life* owner, Function call, ListenerKey key, bool stored = false) {
         if (owner) owner->refer();
-        if (size() >= 16 && (size() & (size() - 1)) == 0) removeWhere([](const Listener&) { return false; }); // the dead
+        if (size() >= 16 && (size() & (size() - 1)) == 0)
+            removeWhere([](const Listener&) { return false; }); // the dead
         writable().push_back({owner, std::move(call), key, stored});
     }
     void removeKey(const ListenerKey& key) { // every copy of it
@@ -179,14 +181,14 @@ public:
 // A callback that scripts or components fill in. Several may be chained: the last one's answer counts. What it throws
 // reaches the caller. Without listeners the answer is the default one.
 template <class Signature> class Callback;
-template <class Result, class... Arguments>
-class Callback<Result(Arguments...)> : public Listeners<Result(Arguments...)> {
+template <class Result, class... Arguments> class Callback<Result(Arguments...)>
+    : public Listeners<Result(Arguments...)> {
 public:
     Callback() = default;
     Callback(std::nullptr_t) {}
     template <class Call>
-        requires(std::is_invocable_r_v<Result, Call, Arguments...> && !std::is_base_of_v<Callback, std::decay_t<Call>>)
-    Callback(Call call) {
+    requires(std::is_invocable_r_v<Result, Call, Arguments...> && !std::is_base_of_v<Callback, std::decay_t<Call>>)
+        Callback(Call call) {
         this->add(typename Callback::Function(std::move(call)));
     }
 

@@ -104,8 +104,7 @@ void logException(std::string_view during) {
         throw;
     } catch (const Error& error) {
         where = error.trace;
-    } catch (...) {
-    }
+    } catch (...) {}
     theLog().write(LogLevel::Exception, during.empty() ? why : why + " (in " + std::string(during) + ")",
                    where.empty() ? thrownFrom() : where);
 }

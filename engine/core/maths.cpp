@@ -32,9 +32,7 @@ void Bounds::include(Vector3 point) { *this = between(glm::min(min(), point), gl
 void Bounds::include(const Bounds& other) {
     *this = between(glm::min(min(), other.min()), glm::max(max(), other.max()));
 }
-bool Bounds::contains(Vector3 point) const {
-    return glm::all(glm::lessThanEqual(glm::abs(point - center), extents));
-}
+bool Bounds::contains(Vector3 point) const { return glm::all(glm::lessThanEqual(glm::abs(point - center), extents)); }
 bool Bounds::intersects(const Bounds& other) const {
     return glm::all(glm::lessThanEqual(glm::abs(other.center - center), extents + other.extents));
 }
@@ -53,7 +51,8 @@ Pose Pose::inverse() const {
 
 bool nearlyEqual(float a, float b) {
     if (a == b) return true; // some libraries make the processor take the smallest floats for 0
-    float tolerance = std::max(1e-6f * std::max(std::abs(a), std::abs(b)), std::numeric_limits<float>::denorm_min() * 8);
+    float tolerance =
+        std::max(1e-6f * std::max(std::abs(a), std::abs(b)), std::numeric_limits<float>::denorm_min() * 8);
     return std::abs(a - b) < tolerance;
 }
 bool isFinite(float value) { return std::isfinite(value); }

@@ -59,7 +59,9 @@ struct Ray {
 struct Pose {
     Vector3 position{0};
     Quaternion rotation{1, 0, 0, 0};
-    Pose operator*(const Pose& child) const { return {position + rotation * child.position, rotation * child.rotation}; }
+    Pose operator*(const Pose& child) const {
+        return {position + rotation * child.position, rotation * child.rotation};
+    }
     Pose inverse() const;
 };
 
@@ -111,7 +113,7 @@ Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float
                    float mostSpeed = 1e30f);
 
 // --- rotations
-Quaternion euler(const Vector3& degrees);        // about z, then x, then y
+Quaternion euler(const Vector3& degrees); // about z, then x, then y
 Quaternion euler(float x, float y, float z);
 Vector3 eulerAngles(const Quaternion& rotation); // each 0 to 360
 Quaternion angleAxis(float degrees, const Vector3& axis);

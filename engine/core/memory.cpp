@@ -20,8 +20,8 @@ static uintptr_t fetched = 0; // up to here; 0: nobody wants it
 static uintptr_t heapEnd() { return reinterpret_cast<uintptr_t>(sbrk(0)); }
 
 void keepMemory() {
-    mallopt(M_ARENA_MAX, 2);                   // workers share one store: what one gives back, the next one has
-    mallopt(M_MMAP_THRESHOLD, 32 * megabyte);  // below that a block lies in the heap
+    mallopt(M_ARENA_MAX, 2);                  // workers share one store: what one gives back, the next one has
+    mallopt(M_MMAP_THRESHOLD, 32 * megabyte); // below that a block lies in the heap
     mallopt(M_TOP_PAD, 16 * megabyte);
     mallopt(M_TRIM_THRESHOLD, 128 * megabyte); // as much may lie idle
     fetched = heapEnd();
@@ -43,7 +43,8 @@ void fetchMoreMemory() {
     if (end < begin) return; // some was given back
     runInPool([begin, end] {
         constexpr uintptr_t step = megabyte / 4; // others who need memory wait for no longer than this takes
-        for (uintptr_t at = begin; at < end; at += step) madvise(reinterpret_cast<void*>(at), std::min(step, end - at), MADV_POPULATE_WRITE);
+        for (uintptr_t at = begin; at < end; at += step)
+            madvise(reinterpret_cast<void*>(at), std::min(step, end - at), MADV_POPULATE_WRITE);
     });
 }
 

@@ -2,6 +2,8 @@
 
 namespace engine {
 
-void usedNone(const std::type_info& type) { throw Error("there is no {0} here (none, or already destroyed)", typeName(type)); }
+void usedNone(const std::type_info& type) {
+    throw Error("there is no {0} here (none, or already destroyed)", typeName(type));
+}
 
 }

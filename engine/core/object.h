@@ -65,10 +65,11 @@ public:
     Ref(const Ref& other) : target(other.target), life(other.life) {
         if (life) life->refer();
     }
-    Ref(Ref&& other) noexcept : target(std::exchange(other.target, nullptr)), life(std::exchange(other.life, nullptr)) {}
+    Ref(Ref&& other) noexcept
+        : target(std::exchange(other.target, nullptr)), life(std::exchange(other.life, nullptr)) {}
     template <class U>
-        requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>)
-    Ref(const Ref<U>& other) : Ref(other.get(), other.lifeOrNone()) {}
+    requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>) Ref(const Ref<U>& other)
+        : Ref(other.get(), other.lifeOrNone()) {}
     Ref& operator=(Ref other) noexcept {
         std::swap(target, other.target);
         std::swap(life, other.life);
@@ -92,11 +93,7 @@ public:
     friend bool operator==(const Ref& a, const Ref& b) { return a.get() == b.get(); }
     friend bool operator==(const Ref& a, std::nullptr_t) { return a.get() == nullptr; }
     friend bool operator==(const Ref& a, T* b) { return a.get() == b; }
-    friend bool operator==(const Ref& a, const T* b)
-        requires(!std::is_const_v<T>)
-    {
-        return a.get() == b;
-    }
+    friend bool operator==(const Ref& a, const T* b) requires(!std::is_const_v<T>) { return a.get() == b; }
 
 private:
     T* target = nullptr;
@@ -126,8 +123,7 @@ public:
     Keep(Keep&& other) noexcept
         : target(std::exchange(other.target, nullptr)), life(std::exchange(other.life, nullptr)) {}
     template <class U>
-        requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>)
-    Keep(const Keep<U>& other) : Keep(other.get()) {}
+    requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>) Keep(const Keep<U>& other) : Keep(other.get()) {}
     Keep& operator=(Keep other) noexcept {
         std::swap(target, other.target);
         std::swap(life, other.life);
@@ -150,11 +146,7 @@ public:
     friend bool operator==(const Keep& a, const Keep& b) { return a.get() == b.get(); }
     friend bool operator==(const Keep& a, std::nullptr_t) { return a.get() == nullptr; }
     friend bool operator==(const Keep& a, T* b) { return a.get() == b; }
-    friend bool operator==(const Keep& a, const T* b)
-        requires(!std::is_const_v<T>)
-    {
-        return a.get() == b;
-    }
+    friend bool operator==(const Keep& a, const T* b) requires(!std::is_const_v<T>) { return a.get() == b; }
 
 private:
     void take() {

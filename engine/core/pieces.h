@@ -21,8 +21,8 @@ struct Pace {
     Thing thing() { return Thing(*this); }
 };
 
-// Work that can pause amid its things, however deep, and goes on where it stood. Whoever drives the outermost piece says when:
-// all in one call, or some things a frame.
+// Work that can pause amid its things, however deep, and goes on where it stood. Whoever drives the outermost piece
+// says when: all in one call, or some things a frame.
 //
 //     Piece Baker::bake() {
 //         for (auto& loaf : loaves) {

@@ -46,7 +46,8 @@ public:
             return true;
         });
         if (line.level == LogLevel::Error || line.level == LogLevel::Exception) {
-            auto found = std::find_if(list.begin(), list.end(), [&](auto& k) { return k.line.level == line.level && k.line.text == line.text; });
+            auto found = std::find_if(list.begin(), list.end(),
+                                      [&](auto& k) { return k.line.level == line.level && k.line.text == line.text; });
             if (found != list.end()) {
                 found->last = now;
                 ++found->again;

@@ -90,13 +90,16 @@ static std::string styled(double value, std::string_view style) {
     if (style.size() > 1) std::from_chars(style.data() + 1, style.data() + style.size(), digits);
     char text[64];
     switch (letter) {
-    case 'F': case 'f': return numberText(value, digits);
-    case 'N': case 'n': return grouped(numberText(value, digits));
-    case 'P': case 'p': return grouped(numberText(value * 100, digits)) + "%";
-    case 'D': case 'd':
-        std::snprintf(text, sizeof text, "%0*lld", style.size() > 1 ? digits : 1, (long long)value);
-        return text;
-    case 'X': case 'x':
+    case 'F':
+    case 'f': return numberText(value, digits);
+    case 'N':
+    case 'n': return grouped(numberText(value, digits));
+    case 'P':
+    case 'p': return grouped(numberText(value * 100, digits)) + "%";
+    case 'D':
+    case 'd': std::snprintf(text, sizeof text, "%0*lld", style.size() > 1 ? digits : 1, (long long)value); return text;
+    case 'X':
+    case 'x':
         std::snprintf(text, sizeof text, letter == 'X' ? "%0*llX" : "%0*llx", style.size() > 1 ? digits : 1,
                       (unsigned long long)(int64_t)value);
         return text;
@@ -196,11 +199,11 @@ bool parseNumber(std::string_view text, double& value) {
 
 bool parseColor(std::string_view text, Color& color) {
     static constexpr std::pair<std::string_view, uint32_t> names[] = {
-        {"black", 0x000000}, {"white", 0xFFFFFF}, {"red", 0xFF0000}, {"green", 0x008000}, {"lime", 0x00FF00},
-        {"blue", 0x0000FF}, {"yellow", 0xFFFF00}, {"orange", 0xFFA500}, {"purple", 0x800080}, {"cyan", 0x00FFFF},
-        {"aqua", 0x00FFFF}, {"magenta", 0xFF00FF}, {"fuchsia", 0xFF00FF}, {"grey", 0x808080}, {"gray", 0x808080},
-        {"silver", 0xC0C0C0}, {"brown", 0xA52A2A}, {"maroon", 0x800000}, {"navy", 0x000080}, {"olive", 0x808000},
-        {"teal", 0x008080}, {"darkblue", 0x0000A0}, {"lightblue", 0xADD8E6}};
+        {"black", 0x000000},  {"white", 0xFFFFFF},    {"red", 0xFF0000},      {"green", 0x008000},  {"lime", 0x00FF00},
+        {"blue", 0x0000FF},   {"yellow", 0xFFFF00},   {"orange", 0xFFA500},   {"purple", 0x800080}, {"cyan", 0x00FFFF},
+        {"aqua", 0x00FFFF},   {"magenta", 0xFF00FF},  {"fuchsia", 0xFF00FF},  {"grey", 0x808080},   {"gray", 0x808080},
+        {"silver", 0xC0C0C0}, {"brown", 0xA52A2A},    {"maroon", 0x800000},   {"navy", 0x000080},   {"olive", 0x808000},
+        {"teal", 0x008080},   {"darkblue", 0x0000A0}, {"lightblue", 0xADD8E6}};
     uint32_t value = 0;
     if (!text.starts_with('#')) {
         std::string wanted = lowered(text);
@@ -215,13 +218,17 @@ bool parseColor(std::string_view text, Color& color) {
     size_t digits = text.size();
     if (digits != 3 && digits != 4 && digits != 6 && digits != 8) return false;
     for (char c : text) {
-        int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
+        int digit = c >= '0' && c <= '9'   ? c - '0'
+                    : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                    : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                           : -1;
         if (digit < 0) return false;
         value = value << 4 | uint32_t(digit);
         if (digits <= 4) value = value << 4 | uint32_t(digit);
     }
     if (digits == 3 || digits == 6) value = value << 8 | 255;
-    color = {float(value >> 24) / 255, float(value >> 16 & 255) / 255, float(value >> 8 & 255) / 255, float(value & 255) / 255};
+    color = {float(value >> 24) / 255, float(value >> 16 & 255) / 255, float(value >> 8 & 255) / 255,
+             float(value & 255) / 255};
     return true;
 }
 

@@ -18,13 +18,12 @@ public:
     Word(std::string_view text) : kind(Kind::Text), text(text) {}
     Word(const std::string& text) : kind(Kind::Text), text(text) {}
     template <class Flag>
-        requires std::is_same_v<Flag, bool>
-    Word(Flag flag) : kind(Kind::Flag), whole(flag) {}
+    requires std::is_same_v<Flag, bool> Word(Flag flag) : kind(Kind::Flag), whole(flag) {}
     Word(float number) : kind(Kind::Float), number(number) {}
     Word(double number) : kind(Kind::Number), number(number) {}
     template <class Integer>
-        requires(std::is_integral_v<Integer> && !std::is_same_v<Integer, bool>)
-    Word(Integer whole) : kind(Kind::Whole), whole(int64_t(whole)) {}
+    requires(std::is_integral_v<Integer> && !std::is_same_v<Integer, bool>) Word(Integer whole)
+        : kind(Kind::Whole), whole(int64_t(whole)) {}
     Word(const Vector2& v) : kind(Kind::Vector2), vector(v, 0, 0) {}
     Word(const Vector3& v) : kind(Kind::Vector3), vector(v, 0) {}
     Word(const Quaternion& q) : kind(Kind::Quaternion), vector(q.x, q.y, q.z, q.w) {}

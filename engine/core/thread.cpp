@@ -39,7 +39,7 @@ void MainThread::drain() {
 }
 bool MainThread::runTurn() {
     if (next == running.size()) { // else work that waits for something drains the rest of its own turn
-        running.clear(); // keeps its memory from frame to frame
+        running.clear();          // keeps its memory from frame to frame
         next = 0;
         std::lock_guard lock(mutex);
         running.swap(waiting);
@@ -105,7 +105,8 @@ void Worker::run(std::stop_token stop) {
 // This program's share: it may be allowed on fewer than the machine has.
 static unsigned coreCount() {
     cpu_set_t cores;
-    return sched_getaffinity(0, sizeof(cores), &cores) == 0 ? unsigned(CPU_COUNT(&cores)) : std::thread::hardware_concurrency();
+    return sched_getaffinity(0, sizeof(cores), &cores) == 0 ? unsigned(CPU_COUNT(&cores))
+                                                            : std::thread::hardware_concurrency();
 }
 
 namespace {
@@ -135,7 +136,9 @@ struct Batches {
 
 // Waking a thread takes a while: who has just worked looks out for more a little longer, and then sleeps.
 template <class Condition> void lookOut(std::chrono::microseconds patience, const Condition& isOver) {
-    for (auto begin = std::chrono::steady_clock::now(); !isOver() && std::chrono::steady_clock::now() - begin < patience;) std::this_thread::yield();
+    for (auto begin = std::chrono::steady_clock::now();
+         !isOver() && std::chrono::steady_clock::now() - begin < patience;)
+        std::this_thread::yield();
 }
 
 class Pool {
@@ -169,14 +172,18 @@ public:
             shared.push_back(batches);
             ++news;
         }
-        for (helpers = std::min<size_t>({helpers, batches->all - 1, sleepers}); helpers > 0; --helpers) changed.notify_one();
+        for (helpers = std::min<size_t>({helpers, batches->all - 1, sleepers}); helpers > 0; --helpers)
+            changed.notify_one();
         batches->work();
         std::lock_guard lock(mutex);
         std::erase(shared, batches);
     }
 
 private:
-    bool hasWork() const { return !jobs.empty() || std::any_of(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); }); }
+    bool hasWork() const {
+        return !jobs.empty() ||
+               std::any_of(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); });
+    }
     void run(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {

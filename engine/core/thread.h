@@ -54,8 +54,10 @@ private:
 
 // A few shared threads for short jobs that need no order.
 void runInPool(std::function<void()> job);
-void endPool(); // at a program's end: a job still uses what ends with it, so those that run are waited for, and the others dropped
-// Calls `part(first, below)` for batches side by side and returns when all are done. `helpers`: threads that are woken, at most.
+void endPool(); // at a program's end: a job still uses what ends with it, so those that run are waited for, and the
+                // others dropped
+// Calls `part(first, below)` for batches side by side and returns when all are done. `helpers`: threads that are woken,
+// at most.
 void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part, size_t helpers = 7);
 
 void nameThisThread(const std::string& name);

@@ -17,8 +17,8 @@ ZipReader::ZipReader(const std::filesystem::path& file) {
     if (!archive) throw Error("{0} is no zip archive, or is damaged", file.string());
 }
 ZipReader::ZipReader(ZipReader&& other) noexcept
-    : archive(std::exchange(other.archive, nullptr)), present(std::move(other.present)),
-      begun(other.begun), open(std::exchange(other.open, false)), taken(other.taken) {}
+    : archive(std::exchange(other.archive, nullptr)), present(std::move(other.present)), begun(other.begun),
+      open(std::exchange(other.open, false)), taken(other.taken) {}
 ZipReader::~ZipReader() {
     if (open) unzCloseCurrentFile(archive);
     if (archive) unzClose(archive);
@@ -42,8 +42,7 @@ bool ZipReader::next() {
     present = {std::move(name), info.uncompressed_size, info.compressed_size};
     taken = 0;
     if (present.isFolder()) return true;
-    if (unzOpenCurrentFile(archive) != UNZ_OK)
-        throw Error("{0} cannot be read from its archive", present.name);
+    if (unzOpenCurrentFile(archive) != UNZ_OK) throw Error("{0} cannot be read from its archive", present.name);
     open = true;
     return true;
 }
@@ -65,7 +64,8 @@ std::optional<std::filesystem::path> ZipReader::placeIn(const std::filesystem::p
     return files::inside(folder, present.name);
 }
 
-ZipWriter::ZipWriter(std::filesystem::path where, std::string password) : file(std::move(where)), password(std::move(password)) {
+ZipWriter::ZipWriter(std::filesystem::path where, std::string password)
+    : file(std::move(where)), password(std::move(password)) {
     archive = zipOpen64(file.c_str(), APPEND_STATUS_CREATE);
     if (!archive) throw Error("cannot write {0}", file.string());
 }
@@ -92,7 +92,9 @@ public:
     }
 
 private:
-    static uint32_t crc(uint32_t before, uint8_t byte) { return uint32_t(get_crc_table()[(before ^ byte) & 0xff]) ^ before >> 8; }
+    static uint32_t crc(uint32_t before, uint8_t byte) {
+        return uint32_t(get_crc_table()[(before ^ byte) & 0xff]) ^ before >> 8;
+    }
     void turn(uint8_t byte) {
         keys[0] = crc(keys[0], byte);
         keys[1] = (keys[1] + (keys[0] & 0xff)) * 134775813 + 1;
@@ -124,7 +126,8 @@ void ZipWriter::add(const std::string& name, const Bytes& content) {
     localtime_r(&now, &local);
     zip_fileinfo info{};
     using Part = decltype(info.tmz_date.tm_sec); // its sign depends on the library's version
-    info.tmz_date = {Part(local.tm_sec), Part(local.tm_min), Part(local.tm_hour), Part(local.tm_mday), Part(local.tm_mon), Part(local.tm_year + 1900)};
+    info.tmz_date = {Part(local.tm_sec),  Part(local.tm_min), Part(local.tm_hour),
+                     Part(local.tm_mday), Part(local.tm_mon), Part(local.tm_year + 1900)};
     bool isSecret = !password.empty() && !name.ends_with('/');
     uint32_t crc = crc32(content);
     Bytes packed = deflated(content);
@@ -135,8 +138,8 @@ void ZipWriter::add(const std::string& name, const Bytes& content) {
         ZipSecret secret(password);
         for (uint8_t& byte : packed) byte = secret.encipher(byte);
     }
-    int result = zipOpenNewFileInZip4_64(archive, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6, 1, -MAX_WBITS,
-                                         DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, madeOnUnix,
+    int result = zipOpenNewFileInZip4_64(archive, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6,
+                                         1, -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, madeOnUnix,
                                          isSecret ? utf8Names | enciphered : utf8Names, 0);
     if (result == ZIP_OK) result = zipWriteInFileInZip(archive, packed.data(), unsigned(packed.size()));
     if (result == ZIP_OK) result = zipCloseFileInZipRaw64(archive, content.size(), crc);

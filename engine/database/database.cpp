@@ -27,10 +27,13 @@ Database::Database(const std::filesystem::path& file, int flags, const char* fil
 Database::~Database() { close(); }
 void Database::waitsWhile(std::function<bool()> whether) {
     goesOn = std::move(whether);
-    sqlite3_busy_handler(connection, [](void* self, int) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        return int(static_cast<Database*>(self)->goesOn());
-    }, this);
+    sqlite3_busy_handler(
+        connection,
+        [](void* self, int) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            return int(static_cast<Database*>(self)->goesOn());
+        },
+        this);
 }
 void Database::close() {
     for (auto& [text, statement] : prepared) sqlite3_finalize(statement);
@@ -63,7 +66,8 @@ private:
 Database::Statement Database::prepare(const std::string& text, const std::vector<SqlValue>& values) {
     if (!connection) throw Error("the database is closed");
     sqlite3_stmt*& statement = prepared[text];
-    if (!statement && sqlite3_prepare_v2(connection, text.c_str(), int(text.size()), &statement, nullptr) != SQLITE_OK) {
+    if (!statement &&
+        sqlite3_prepare_v2(connection, text.c_str(), int(text.size()), &statement, nullptr) != SQLITE_OK) {
         prepared.erase(text);
         fail();
     }
@@ -105,7 +109,9 @@ SqlValue Database::scalar(const std::string& text, const std::vector<SqlValue>& 
 }
 
 static const std::string& columnOf(const Field& field) { return field.column.empty() ? field.name : field.column; }
-static std::string tableOf(const Class& type) { return type.table.empty() ? std::string(type.shortName()) : type.table; }
+static std::string tableOf(const Class& type) {
+    return type.table.empty() ? std::string(type.shortName()) : type.table;
+}
 
 // NULL, as in rows that are older than the column, reads as 0, false or the empty text.
 static void writeField(const Field& field, void* record, const SqlValue& stored) {
@@ -126,7 +132,8 @@ static void writeField(const Field& field, void* record, const SqlValue& stored)
 static SqlValue readField(const Field& field, void* record) {
     Value value = field.read(record, nullptr);
     switch (value.kind()) {
-    case Value::Kind::Flag: case Value::Kind::Whole: return value.whole();
+    case Value::Kind::Flag:
+    case Value::Kind::Whole: return value.whole();
     case Value::Kind::Number: return value.number();
     case Value::Kind::Text: return value.text();
     default: return nullptr;
@@ -185,7 +192,8 @@ int Database::update(const Class& type, void* record) {
         values.push_back(readField(*field, record));
     }
     values.push_back(readField(key, record));
-    return execute("update " + quoted(tableOf(type)) + " set " + changes + " where " + quoted(columnOf(key)) + " = ?", values);
+    return execute("update " + quoted(tableOf(type)) + " set " + changes + " where " + quoted(columnOf(key)) + " = ?",
+                   values);
 }
 int Database::store(const Class& type, void* record, std::string_view stays) {
     std::string names, marks, changes;
@@ -194,20 +202,25 @@ int Database::store(const Class& type, void* record, std::string_view stays) {
         std::string name = quoted(columnOf(*field)), comma = names.empty() ? "" : ", ";
         names += comma + name;
         marks += comma + "?";
-        if (!field->isKey && columnOf(*field) != stays) changes += (changes.empty() ? "" : ", ") + name + " = excluded." + name;
+        if (!field->isKey && columnOf(*field) != stays)
+            changes += (changes.empty() ? "" : ", ") + name + " = excluded." + name;
         values.push_back(readField(*field, record));
     }
     return execute("insert into " + quoted(tableOf(type)) + " (" + names + ") values (" + marks + ") on conflict (" +
-                   quoted(columnOf(keyOf(type))) + ") do update set " + changes, values);
+                       quoted(columnOf(keyOf(type))) + ") do update set " + changes,
+                   values);
 }
 int Database::remove(const Class& type, void* record) {
     const Field& key = keyOf(type);
-    return execute("delete from " + quoted(tableOf(type)) + " where " + quoted(columnOf(key)) + " = ?", {readField(key, record)});
+    return execute("delete from " + quoted(tableOf(type)) + " where " + quoted(columnOf(key)) + " = ?",
+                   {readField(key, record)});
 }
 
 static std::string declaration(const Field& field) {
     auto kind = field.type->kind;
-    std::string text = quoted(columnOf(field)) + (kind == Type::Kind::Text ? " varchar" : kind == Type::Kind::Number ? " float" : " integer");
+    std::string text = quoted(columnOf(field)) + (kind == Type::Kind::Text     ? " varchar"
+                                                  : kind == Type::Kind::Number ? " float"
+                                                                               : " integer");
     if (field.isKey) text += field.isAutomatic ? " primary key autoincrement not null" : " primary key not null";
     return text;
 }

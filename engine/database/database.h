@@ -25,17 +25,20 @@ public:
 class Database {
 public:
     static constexpr int readWrite = 2, create = 4;
-    explicit Database(const std::filesystem::path& file, int flags = readWrite | create, const char* fileSystem = nullptr);
+    explicit Database(const std::filesystem::path& file, int flags = readWrite | create,
+                      const char* fileSystem = nullptr);
     ~Database();
     Database(const Database&) = delete;
     void close();
-    // Another program may hold the file. Asked again and again meanwhile; once it says no, the statement fails. At first it is 2 s.
+    // Another program may hold the file. Asked again and again meanwhile; once it says no, the statement fails. At
+    // first it is 2 s.
     void waitsWhile(std::function<bool()> goesOn);
 
     int execute(const std::string& statement, const std::vector<SqlValue>& values = {}); // rows changed
     SqlValue scalar(const std::string& query, const std::vector<SqlValue>& values = {}); // none without a row
     // One record per row, columns matched by name, whatever their case. `add` gives the place for the next record.
-    void query(const Class& type, const std::string& query, const std::vector<SqlValue>& values, const std::function<void*()>& add);
+    void query(const Class& type, const std::string& query, const std::vector<SqlValue>& values,
+               const std::function<void*()>& add);
     template <class T> std::vector<T> query(const std::string& text, const std::vector<SqlValue>& values = {}) {
         std::vector<T> rows;
         query(classOf<T>(), text, values, [&]() -> void* { return &rows.emplace_back(); });

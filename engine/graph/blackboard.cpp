@@ -26,7 +26,9 @@ VariableKind kindOf(const Value& value) {
 static bool convert(VariableKind kind, Value& value) {
     bool none = value.isNone();
     switch (kind) {
-    case VariableKind::Bool: if (none) value = false; return value.kind() == Value::Kind::Flag;
+    case VariableKind::Bool:
+        if (none) value = false;
+        return value.kind() == Value::Kind::Flag;
     case VariableKind::Int:
         if (none) value = 0;
         if (!value.isNumber()) return false;
@@ -37,9 +39,15 @@ static bool convert(VariableKind kind, Value& value) {
         if (!value.isNumber()) return false;
         value = value.number();
         return true;
-    case VariableKind::Text: if (none) value = ""; return value.kind() == Value::Kind::Text;
-    case VariableKind::Vector3: if (none) value = Vector3(0); return value.kind() == Value::Kind::Vector3;
-    case VariableKind::Quaternion: if (none) value = noRotation; return value.kind() == Value::Kind::Quaternion;
+    case VariableKind::Text:
+        if (none) value = "";
+        return value.kind() == Value::Kind::Text;
+    case VariableKind::Vector3:
+        if (none) value = Vector3(0);
+        return value.kind() == Value::Kind::Vector3;
+    case VariableKind::Quaternion:
+        if (none) value = noRotation;
+        return value.kind() == Value::Kind::Quaternion;
     case VariableKind::Object: return none || value.as<SceneObject>();
     case VariableKind::Component: return none || value.as<Component>();
     case VariableKind::Spline:
@@ -98,7 +106,9 @@ bool Blackboard::set(const std::string& name, const Value& value) {
 }
 
 static engine::Value getValue(engine::Blackboard& board, const std::string& name) { return board.get(name); }
-static void addVariable(engine::Blackboard& board, const std::string& name, const engine::Value& value) { board.add(name, value); }
+static void addVariable(engine::Blackboard& board, const std::string& name, const engine::Value& value) {
+    board.add(name, value);
+}
 
 DESCRIBE_ENUM(engine::VariableKind, Int, Float, Bool, Text, Vector3, Quaternion, Object, Component, Spline, Any);
 DESCRIBE(engine::Variable, engine::Record) {

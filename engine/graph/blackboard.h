@@ -31,7 +31,7 @@ public:
     Variable& add(const std::string& name, const Value& value); // of the value's kind; replaces one of that name
     Variable& add(const std::string& name, VariableKind kind, const Value& value = {});
 
-    Value get(const std::string& name) const; // none when there is no such variable
+    Value get(const std::string& name) const;                 // none when there is no such variable
     template <class T> T get(const std::string& name) const { // the default of T when it is missing or does not fit
         Value value = get(name);
         return !value.isNone() && typeOf<T>().fits(value) ? TypeOf<T>::from(value) : T{};

@@ -82,7 +82,8 @@ public:
     Keep<GraphNode> node(const Json& json, std::vector<Bound>& bound) {
         if (!json.is_object() || !json.contains("type") || !json["type"].is_string()) fail("a node wants its \"type\"");
         const Class* type = Class::find(json["type"].get<std::string>());
-        if (!type || !type->isA(classOf<GraphNode>()) || !type->create) fail("there is no node " + json["type"].get<std::string>());
+        if (!type || !type->isA(classOf<GraphNode>()) || !type->create)
+            fail("there is no node " + json["type"].get<std::string>());
         Keep<GraphNode> made(static_cast<GraphNode*>(type->create()));
         for (auto& [name, value] : json.items()) {
             if (name == "type" || name == "children") continue;
@@ -101,7 +102,8 @@ public:
 };
 }
 
-static Keep<GraphNode> buildNode(GraphReader& reader, const Json& json, const std::function<void(GraphNode&, std::vector<GraphReader::Bound>&)>& finish) {
+static Keep<GraphNode> buildNode(GraphReader& reader, const Json& json,
+                                 const std::function<void(GraphNode&, std::vector<GraphReader::Bound>&)>& finish) {
     std::vector<GraphReader::Bound> bound;
     Keep<GraphNode> made = reader.node(json, bound);
     if (auto list = json.find("children"); list != json.end()) {

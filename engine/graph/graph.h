@@ -91,9 +91,9 @@ public:
     bool startsByItself = true;
 
     Event<> onStarted;
-    Event<bool> onStopped;                          // with success
-    Event<std::string, GraphStatus> onNodeStatus;   // a node's name, and what it came to
-    Event<std::string, Value, Object*> onEvent;     // name, value, sender
+    Event<bool> onStopped;                        // with success
+    Event<std::string, GraphStatus> onNodeStatus; // a node's name, and what it came to
+    Event<std::string, Value, Object*> onEvent;   // name, value, sender
 
     void startGraph();
     void stopGraph(bool success = true);

@@ -36,7 +36,8 @@ void RandomNode::onStart() { at = children.empty() ? 0 : size_t(chance().range(0
 GraphStatus InvertNode::onTick() {
     if (children.empty()) return GraphStatus::Failure;
     GraphStatus status = children[0]->tick();
-    return status == GraphStatus::Running || status == GraphStatus::Error ? status : asStatus(status == GraphStatus::Failure);
+    return status == GraphStatus::Running || status == GraphStatus::Error ? status
+                                                                          : asStatus(status == GraphStatus::Failure);
 }
 GraphStatus RepeatNode::onTick() {
     if (children.empty()) return GraphStatus::Failure;
@@ -44,7 +45,8 @@ GraphStatus RepeatNode::onTick() {
     if (status == GraphStatus::Running) return status;
     if (untilFailure && failed(status)) return GraphStatus::Success;
     ++done;
-    return times >= 0 && done >= times ? GraphStatus::Success : GraphStatus::Running; // the next round is for the next frame
+    return times >= 0 && done >= times ? GraphStatus::Success
+                                       : GraphStatus::Running; // the next round is for the next frame
 }
 GraphStatus GuardNode::onTick() {
     Blackboard* board = blackboard();
@@ -53,7 +55,9 @@ GraphStatus GuardNode::onTick() {
 }
 
 void WaitNode::onStart() { due = agent().world().clock.time + seconds; }
-GraphStatus WaitNode::onTick() { return agent().world().clock.time >= due ? GraphStatus::Success : GraphStatus::Running; }
+GraphStatus WaitNode::onTick() {
+    return agent().world().clock.time >= due ? GraphStatus::Success : GraphStatus::Running;
+}
 
 void WaitForEventNode::onStart() {
     heard = false;
@@ -68,7 +72,8 @@ void WaitForEventNode::onStop() { owner().onEvent.removeKey(listener); }
 
 GraphStatus CheckNode::onTick() {
     Value now = blackboard() ? blackboard()->get(variable) : Value();
-    if (compare == Compare::Equal || compare == Compare::NotEqual) return asStatus((now == to) == (compare == Compare::Equal));
+    if (compare == Compare::Equal || compare == Compare::NotEqual)
+        return asStatus((now == to) == (compare == Compare::Equal));
     if (!now.isNumber() || !to.isNumber()) return GraphStatus::Failure;
     double a = now.number(), b = to.number();
     switch (compare) {
@@ -83,7 +88,8 @@ GraphStatus SetNode::onTick() { return asStatus(blackboard() && blackboard()->se
 GraphStatus CallNode::onTick() {
     for (Component* c : agent().components()) {
         const Class& type = classOf(*c);
-        if (!type.method(call) || (!component.empty() && type.name != component && type.shortName() != component)) continue;
+        if (!type.method(call) || (!component.empty() && type.name != component && type.shortName() != component))
+            continue;
         result = callMember(*c, call, arguments);
         return asStatus(result.kind() != Value::Kind::Flag || result.flag());
     }

@@ -59,7 +59,8 @@ static Vector4 reachOfBoth() {
             for (float y : {eye.reach.z, eye.reach.w}) {
                 Vector3 corner = eye.pose.rotation * Vector3(x, y, 1);
                 corner /= std::max(corner.z, 0.05f);
-                all = {std::min(all.x, corner.x), std::max(all.y, corner.x), std::min(all.z, corner.y), std::max(all.w, corner.y)};
+                all = {std::min(all.x, corner.x), std::max(all.y, corner.x), std::min(all.z, corner.y),
+                       std::max(all.w, corner.y)};
             }
     }
     return all;
@@ -98,14 +99,17 @@ Vector3 Camera::viewportToWorldPoint(const Vector3& viewport) const {
 }
 Vector3 Camera::screenToViewportPoint(const Vector3& point) const {
     Rect pixels = pixelRect();
-    return {(point.x - pixels.x) / std::max(pixels.width, 1e-6f), (point.y - pixels.y) / std::max(pixels.height, 1e-6f), point.z};
+    return {(point.x - pixels.x) / std::max(pixels.width, 1e-6f), (point.y - pixels.y) / std::max(pixels.height, 1e-6f),
+            point.z};
 }
 Vector3 Camera::worldToScreenPoint(const Vector3& point) const {
     Vector3 at = worldToViewportPoint(point);
     Rect pixels = pixelRect();
     return {pixels.x + at.x * pixels.width, pixels.y + at.y * pixels.height, at.z};
 }
-Vector3 Camera::screenToWorldPoint(const Vector3& point) const { return viewportToWorldPoint(screenToViewportPoint(point)); }
+Vector3 Camera::screenToWorldPoint(const Vector3& point) const {
+    return viewportToWorldPoint(screenToViewportPoint(point));
+}
 Ray Camera::viewportPointToRay(const Vector3& viewport) const {
     Vector3 from = viewportToWorldPoint({viewport.x, viewport.y, nearClip});
     Vector3 to = viewportToWorldPoint({viewport.x, viewport.y, nearClip + 1});

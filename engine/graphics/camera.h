@@ -41,13 +41,13 @@ public:
     uint32_t cullingMask = ~0u;
     ClearFlags clearFlags = ClearFlags::Skybox;
     Color background{0.19f, 0.3f, 0.47f, 0};
-    Rect viewport{0, 0, 1, 1}; // of its target, 0 to 1
+    Rect viewport{0, 0, 1, 1};  // of its target, 0 to 1
     Keep<RenderTexture> target; // none: the screen
     int display = 0;
     Eye eye = Eye::Both;
     bool hdr = true, msaa = true, dynamicResolution = false;
     bool occlusionCulling = true; // kept for content
-    uint32_t textureMode = 0; // bits: 1 depth; 2 normals and 4 motion are kept for content
+    uint32_t textureMode = 0;     // bits: 1 depth; 2 normals and 4 motion are kept for content
     CameraData data;
 
     static Camera* main(); // the first active one with the tag "MainCamera"
@@ -57,7 +57,7 @@ public:
     void setPixelRect(const Rect& pixels);
     float aspect() const;
     void setAspect(float aspect) { ownAspect = aspect; } // 0: as its target
-    Matrix viewMatrix() const; // world to camera, z forward
+    Matrix viewMatrix() const;                           // world to camera, z forward
     Matrix projectionMatrix() const;
     // The same for the left or the right eye; for none it is the camera's own, and `Both` is all that either sees.
     Pose eyePose(Eye eye) const;

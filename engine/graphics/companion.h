@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Drawn with another renderer, where that one is and only while it is shown: its outline, for one. Those who look through
-// an object's renderers leave them out.
+// Drawn with another renderer, where that one is and only while it is shown: its outline, for one. Those who look
+// through an object's renderers leave them out.
 struct Companion {
     virtual ~Companion() = default;
     Ref<Renderer> source; // none: it stands for itself
@@ -15,7 +15,9 @@ inline bool isCompanion(const Renderer& renderer) { return dynamic_cast<const Co
 
 class CompanionMesh : public MeshRenderer, public Companion {
 public:
-    Mesh* shownMesh(const Camera* camera = nullptr) override { return isShown() ? MeshRenderer::shownMesh(camera) : nullptr; }
+    Mesh* shownMesh(const Camera* camera = nullptr) override {
+        return isShown() ? MeshRenderer::shownMesh(camera) : nullptr;
+    }
     Matrix shownMatrix() override { return source ? source->shownMatrix() : MeshRenderer::shownMatrix(); }
 };
 class CompanionSkin : public SkinnedMeshRenderer, public Companion {

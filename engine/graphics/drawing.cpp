@@ -34,7 +34,8 @@ bool Drawing::copy(Texture& from, Texture& to) {
 Keep<RenderTexture> Drawing::borrow(int width, int height, int depthBits, PixelFormat format, bool linear) {
     for (size_t i = 0; i < pool.size(); ++i) {
         RenderTexture& free = *pool[i];
-        if (free.width() != width || free.height() != height || free.depthBits != depthBits || free.format() != format || free.isLinear() != linear)
+        if (free.width() != width || free.height() != height || free.depthBits != depthBits ||
+            free.format() != format || free.isLinear() != linear)
             continue;
         Keep<RenderTexture> found = pool[i];
         pool.erase(pool.begin() + ptrdiff_t(i));

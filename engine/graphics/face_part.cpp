@@ -7,7 +7,8 @@ void FacePart::onBeforeRender() {
     const Mesh *mine = own ? own->sharedMesh.get() : nullptr, *theirs = face ? face->sharedMesh.get() : nullptr;
     if (!mine || !theirs) return;
     for (int i = 0; i < mine->blendShapeCount(); ++i)
-        if (int there = theirs->blendShape(mine->blendShapes[size_t(i)].name); there >= 0) own->setBlendShapeWeight(i, face->blendShapeWeight(there));
+        if (int there = theirs->blendShape(mine->blendShapes[size_t(i)].name); there >= 0)
+            own->setBlendShapeWeight(i, face->blendShapeWeight(there));
 }
 
 }

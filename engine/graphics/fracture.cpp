@@ -29,7 +29,9 @@ struct Edge {
     int submesh;
 };
 
-bool isBefore(const Vector3& a, const Vector3& b) { return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.z < b.z; }
+bool isBefore(const Vector3& a, const Vector3& b) {
+    return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.z < b.z;
+}
 
 // Both faces of an edge get the very same point.
 Corner between(const Corner& a, const Corner& b, const Plane& plane) {
@@ -99,8 +101,11 @@ void close(const std::vector<Edge>& border, Faces& faces) {
     for (const Edge& edge : border) {
         if (edge.from == edge.to) continue;
         const Cover& cover = covers[ringOf(numberOf(edge.from))];
-        Vector3 outwards = normalized(cover.outwards), side = normalized(cross(outwards, std::abs(outwards.y) < 0.9f ? up : right));
-        auto corner = [&](const Vector3& place) { return Corner{place, outwards, {dot(place, side), dot(place, cross(side, outwards))}}; };
+        Vector3 outwards = normalized(cover.outwards),
+                side = normalized(cross(outwards, std::abs(outwards.y) < 0.9f ? up : right));
+        auto corner = [&](const Vector3& place) {
+            return Corner{place, outwards, {dot(place, side), dot(place, cross(side, outwards))}};
+        };
         faces.push_back({{corner(cover.middle), corner(edge.to), corner(edge.from)}, edge.submesh});
     }
 }
@@ -128,7 +133,8 @@ void closeHoles(Faces& faces) {
     std::vector<Edge> border;
     for (auto& [ends, beside] : edges)
         for (int i = std::abs(beside.balance); i > 0; --i)
-            border.push_back(beside.balance > 0 ? Edge{ends.first, ends.second, beside.submesh} : Edge{ends.second, ends.first, beside.submesh});
+            border.push_back(beside.balance > 0 ? Edge{ends.first, ends.second, beside.submesh}
+                                                : Edge{ends.second, ends.first, beside.submesh});
     close(border, faces);
 }
 
@@ -171,7 +177,8 @@ std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
             face.submesh = s;
             for (size_t i = 0; i < 3; ++i) {
                 uint32_t v = triangles[t + i];
-                face.corners[i] = {settled(mesh.vertices[v]), hasNormals ? mesh.normals[v] : up, hasUv ? mesh.uv[0][v] : Vector2(0)};
+                face.corners[i] = {settled(mesh.vertices[v]), hasNormals ? mesh.normals[v] : up,
+                                   hasUv ? mesh.uv[0][v] : Vector2(0)};
             }
             parts[0].push_back(face);
         }
@@ -180,10 +187,13 @@ std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
     closeHoles(parts[0]);
     auto sizeOf = [](const Faces& part) { return length(boundsOf(part).extents); };
     for (int tries = 0; int(parts.size()) < pieces && tries < pieces * 4; ++tries) {
-        auto largest = std::max_element(parts.begin(), parts.end(), [&](auto& a, auto& b) { return sizeOf(a) < sizeOf(b); });
+        auto largest =
+            std::max_element(parts.begin(), parts.end(), [&](auto& a, auto& b) { return sizeOf(a) < sizeOf(b); });
         Bounds box = boundsOf(*largest);
-        Vector3 along = normalized(box.extents / std::max(length(box.extents), 1e-6f) + random.onSphere() * 0.6f); // rather across its length
-        Plane plane{along, dot(along, box.center + box.extents * random.range(-0.2f, 0.2f))}, back{-plane.normal, -plane.away};
+        Vector3 along = normalized(box.extents / std::max(length(box.extents), 1e-6f) +
+                                   random.onSphere() * 0.6f); // rather across its length
+        Plane plane{along, dot(along, box.center + box.extents * random.range(-0.2f, 0.2f))},
+            back{-plane.normal, -plane.away};
         Faces upper, lower;
         std::vector<Edge> upperBorder, lowerBorder;
         keepAbove(*largest, plane, upper, upperBorder);

@@ -29,7 +29,8 @@ Keep<CubeMap> ReflectionProbe::capture() const {
     camera.data.postProcessing = false;
     camera.target = make<RenderTexture>(resolution, resolution, 24, PixelFormat::RGBAHalf, true);
     auto cube = make<CubeMap>(resolution, PixelFormat::RGBAHalf);
-    Texture seen(resolution, resolution, PixelFormat::RGBAFloat, false, true), face(resolution, resolution, PixelFormat::RGBAFloat, false, true);
+    Texture seen(resolution, resolution, PixelFormat::RGBAFloat, false, true),
+        face(resolution, resolution, PixelFormat::RGBAFloat, false, true);
     seen.setWrap(WrapMode::Clamp);
     for (int i = 0; i < 6; ++i) {
         Vector3 axis(0);
@@ -41,8 +42,10 @@ Keep<CubeMap> ReflectionProbe::capture() const {
         for (int y = 0; y < resolution; ++y)
             for (int x = 0; x < resolution; ++x) {
                 // A cube's faces are pictures from outside, their first row on top.
-                float s = (float(x) + 0.5f) / float(resolution) * 2 - 1, t = (float(y) + 0.5f) / float(resolution) * 2 - 1;
-                const Vector3 directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t}, {s, -1, -t}, {s, -t, 1}, {-s, -t, -1}};
+                float s = (float(x) + 0.5f) / float(resolution) * 2 - 1,
+                      t = (float(y) + 0.5f) / float(resolution) * 2 - 1;
+                const Vector3 directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t},
+                                              {s, -1, -t}, {s, -t, 1},  {-s, -t, -1}};
                 Vector3 local = inverse(turned) * directions[i];
                 face.setPixel(x, y, seen.sample({local.x / local.z * 0.5f + 0.5f, local.y / local.z * 0.5f + 0.5f}));
             }

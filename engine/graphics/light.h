@@ -14,7 +14,7 @@ public:
     LightType type = LightType::Point;
     Color color{1, 1, 1, 1};
     float intensity = 1;
-    float range = 10;     // metres, where a point or spot light ends
+    float range = 10;                             // metres, where a point or spot light ends
     float spotAngle = 30, innerSpotAngle = 21.8f; // degrees, whole cone
     LightShadows shadows = LightShadows::None;    // the brightest directional light with shadows throws them
     float shadowStrength = 1, shadowBias = 0.05f, shadowNormalBias = 0.4f;

@@ -9,7 +9,9 @@ namespace engine {
 // Each point becomes two edges of the ribbon; caps round its ends with further pairs.
 class Ribbon {
 public:
-    Ribbon(Mesh& mesh) : vertices(mesh.vertices.write()), normals(mesh.normals.write()), colors(mesh.colors.write()), uv(mesh.uv[0].write()) {
+    Ribbon(Mesh& mesh)
+        : vertices(mesh.vertices.write()), normals(mesh.normals.write()), colors(mesh.colors.write()),
+          uv(mesh.uv[0].write()) {
         vertices.clear(), normals.clear(), colors.clear(), uv.clear();
     }
     void pair(const Vector3& middle, const Vector3& side, const Vector3& normal, const Color& color, float along) {
@@ -41,15 +43,23 @@ void LineRenderer::build(Mesh& into, const Vector3& eye) const {
     Ribbon ribbon(into);
     if (points.size() >= 2) {
         float whole = lengths.back();
-        auto facing = [&](const Vector3& at) { return alignment == LineAlignment::View ? normalized(eye - at) : -object().forward(); };
-        auto width = [&](float along) { return (widthCurve.keys.empty() ? lerp(startWidth, endWidth, along) : widthCurve.evaluate(along)) * widthMultiplier; };
-        auto color = [&](float along) { return gradient.keys.empty() ? lerp(startColor, endColor, along) : gradient.evaluate(along); };
+        auto facing = [&](const Vector3& at) {
+            return alignment == LineAlignment::View ? normalized(eye - at) : -object().forward();
+        };
+        auto width = [&](float along) {
+            return (widthCurve.keys.empty() ? lerp(startWidth, endWidth, along) : widthCurve.evaluate(along)) *
+                   widthMultiplier;
+        };
+        auto color = [&](float along) {
+            return gradient.keys.empty() ? lerp(startColor, endColor, along) : gradient.evaluate(along);
+        };
         auto cap = [&](size_t end, const Vector3& outwards, const Vector3& side, bool first) {
             float along = first ? 0 : 1, half = width(along) / 2;
             Vector3 normal = facing(points[end]);
             for (int i = 1; i <= capVertices; ++i) {
                 float turn = float(first ? capVertices + 1 - i : i) / float(capVertices + 1) * pi / 2;
-                ribbon.pair(points[end] + outwards * (half * std::sin(turn)), side * (half * std::cos(turn)), normal, color(along), along);
+                ribbon.pair(points[end] + outwards * (half * std::sin(turn)), side * (half * std::cos(turn)), normal,
+                            color(along), along);
             }
         };
         Vector3 before = normalized(points[1] - points[0]);
@@ -109,7 +119,9 @@ void debugLine(const Vector3& from, const Vector3& to, const Color& color, float
     World& world = World::current();
     world.part<DebugLines>().lines.push_back({from, to, color, world.clock.time + seconds});
 }
-void debugRay(const Vector3& from, const Vector3& along, const Color& color, float seconds) { debugLine(from, from + along, color, seconds); }
+void debugRay(const Vector3& from, const Vector3& along, const Color& color, float seconds) {
+    debugLine(from, from + along, color, seconds);
+}
 
 }
 

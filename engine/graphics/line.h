@@ -13,7 +13,7 @@ public:
     bool useWorldSpace = true;
     bool loop = false;
     float startWidth = 1, endWidth = 1, widthMultiplier = 1;
-    Curve widthCurve;  // along the line, 0 to 1; without keys the two widths count
+    Curve widthCurve; // along the line, 0 to 1; without keys the two widths count
     Color startColor{1, 1, 1, 1}, endColor{1, 1, 1, 1};
     Gradient gradient; // without keys the two colours count
     LineAlignment alignment = LineAlignment::View;

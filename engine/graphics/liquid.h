@@ -4,11 +4,12 @@
 
 namespace engine {
 
-// How a liquid leans after its container was moved or turned. Whoever shows one writes `lean` to "_WobbleX" and "_WobbleZ".
+// How a liquid leans after its container was moved or turned. Whoever shows one writes `lean` to "_WobbleX" and
+// "_WobbleZ".
 struct Slosh {
-    float most = 0.03f;  // that one frame adds
-    float speed = 1;     // back and forth, times a second
-    float recovery = 1;  // how fast it comes to rest, share a second
+    float most = 0.03f; // that one frame adds
+    float speed = 1;    // back and forth, times a second
+    float recovery = 1; // how fast it comes to rest, share a second
     Vector2 lean{0}, amplitude{0};
     float time = 0.5f;
 

@@ -33,14 +33,16 @@ public:
         Vector2 ab = corners[1] - corners[0], ac = corners[2] - corners[0];
         float area = ab.x * ac.y - ab.y * ac.x;
         if (std::abs(area) < 1e-9f) return false;
-        Vector2 low = glm::min(corners[0], glm::min(corners[1], corners[2])), high = glm::max(corners[0], glm::max(corners[1], corners[2]));
+        Vector2 low = glm::min(corners[0], glm::min(corners[1], corners[2])),
+                high = glm::max(corners[0], glm::max(corners[1], corners[2]));
         auto cellOf = [](float place) { return std::clamp(int(place), 0, cells - 1); };
         for (int y = cellOf(low.y); y <= cellOf(high.y); ++y)
             for (int x = cellOf(low.x); x <= cellOf(high.x); ++x) {
                 Vector2 p = Vector2(x, y) + 0.5f - corners[0];
                 float b = (p.x * ac.y - p.y * ac.x) / area, c = (ab.x * p.y - ab.y * p.x) / area;
                 if (b < 0 || c < 0 || b + c > 1) continue;
-                if (see(size_t(y * cells + x), height[0] + (height[1] - height[0]) * b + (height[2] - height[0]) * c)) return true;
+                if (see(size_t(y * cells + x), height[0] + (height[1] - height[0]) * b + (height[2] - height[0]) * c))
+                    return true;
             }
         return false;
     }
@@ -88,10 +90,12 @@ std::vector<SkinPatch::Cutting> uppermost(const std::vector<SkinPatch::Cutting>&
             auto isCornerSeen = [&](uint32_t corner) {
                 constexpr int cells = Relief::cells;
                 auto cellOf = [](float place) { return std::clamp(int((place + 0.5f) * float(cells)), 0, cells - 1); };
-                return isSeen(size_t(cellOf(piece.at[corner].y) * cells + cellOf(piece.at[corner].x)), piece.depth[corner].x);
+                return isSeen(size_t(cellOf(piece.at[corner].y) * cells + cellOf(piece.at[corner].x)),
+                              piece.depth[corner].x);
             };
             auto corners = std::span(piece.triangles).subspan(t, 3);
-            if (std::ranges::any_of(corners, isCornerSeen) || Relief::eachCell(piece, t, isSeen)) kept.insert(kept.end(), corners.begin(), corners.end());
+            if (std::ranges::any_of(corners, isCornerSeen) || Relief::eachCell(piece, t, isSeen))
+                kept.insert(kept.end(), corners.begin(), corners.end());
         }
         seen[i] = kept.size() == piece.triangles.size() ? pieces[i] : keep(piece, kept);
     }
@@ -130,7 +134,8 @@ void MarkSheet::bend(const Mesh& skin) {
     normals.resize(hasNormals ? places.size() : 0);
     auto blend = [](const std::vector<Vector3>& list, const SkinCutting::Corner& corner) {
         if (corner.shares.x == 1) return list[corner.vertices[0]];
-        return list[corner.vertices[0]] * corner.shares.x + list[corner.vertices[1]] * corner.shares.y + list[corner.vertices[2]] * corner.shares.z;
+        return list[corner.vertices[0]] * corner.shares.x + list[corner.vertices[1]] * corner.shares.y +
+               list[corner.vertices[2]] * corner.shares.z;
     };
     size_t i = 0;
     for (auto& cutting : cuttings)

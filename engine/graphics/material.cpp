@@ -41,7 +41,9 @@ template <class T> static void flatten(std::vector<float>& into, const T* values
     auto* numbers = reinterpret_cast<const float*>(values);
     into.assign(numbers, numbers + count * sizeof(T) / sizeof(float));
 }
-void PropertyBlock::setMatrix(Property property, const Matrix& value) { flatten(set(property, Kind::Matrix).values, &value, 1); }
+void PropertyBlock::setMatrix(Property property, const Matrix& value) {
+    flatten(set(property, Kind::Matrix).values, &value, 1);
+}
 void PropertyBlock::setVectors(Property property, const std::vector<Vector4>& values) {
     flatten(set(property, Kind::Vectors).values, values.data(), values.size());
 }
@@ -112,7 +114,9 @@ int Material::defaultQueue() const {
     return theShader ? theShader->renderQueue : int(RenderQueue::Geometry);
 }
 
-bool Material::has(Property property) const { return values.has(property) || (theShader && theShader->defaults.has(property)); }
+bool Material::has(Property property) const {
+    return values.has(property) || (theShader && theShader->defaults.has(property));
+}
 float Material::getFloat(Property property) const { // for each thing in each frame
     auto found = values.find(property);
     if (!found && theShader) found = theShader->defaults.find(property);
@@ -137,8 +141,12 @@ Vector2 Material::textureOffset(Property texture) const {
     Vector4 st = tiling(*this, texture);
     return {st.z, st.w};
 }
-void Material::setTextureScale(Property texture, const Vector2& scale) { setVector(tilingOf(texture), {scale, textureOffset(texture)}); }
-void Material::setTextureOffset(Property texture, const Vector2& offset) { setVector(tilingOf(texture), {textureScale(texture), offset}); }
+void Material::setTextureScale(Property texture, const Vector2& scale) {
+    setVector(tilingOf(texture), {scale, textureOffset(texture)});
+}
+void Material::setTextureOffset(Property texture, const Vector2& offset) {
+    setVector(tilingOf(texture), {textureScale(texture), offset});
+}
 
 static Property oneOf(const Material& material, const char* usual, const char* other) {
     return !material.has(usual) && material.has(other) ? other : usual;
@@ -169,7 +177,8 @@ static void readProperty(Material& material, const std::string& name, const Json
         Vector4 vector(0, 0, 0, 1);
         for (size_t i = 0; i < json.size(); ++i) vector[int(i)] = json[i].get<float>();
         auto known = material.shader()->defaults.find(name);
-        if (known && known->kind == PropertyBlock::Kind::Color) return material.setColor(name, {vector.x, vector.y, vector.z, vector.w});
+        if (known && known->kind == PropertyBlock::Kind::Color)
+            return material.setColor(name, {vector.x, vector.y, vector.z, vector.w});
         return material.setVector(name, vector);
     }
     if (json.is_object() && json.contains("asset")) {

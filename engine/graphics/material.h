@@ -59,7 +59,9 @@ public:
     void setMatrix(Property property, const Matrix& value);
     void setTexture(Property property, Texture* texture) { set(property, Kind::Texture).asset = texture; }
     void setBuffer(Property property, GpuBuffer* buffer) { set(property, Kind::Buffer).asset = buffer; }
-    void setFloats(Property property, std::vector<float> values) { set(property, Kind::Floats).values = std::move(values); }
+    void setFloats(Property property, std::vector<float> values) {
+        set(property, Kind::Floats).values = std::move(values);
+    }
     void setVectors(Property property, const std::vector<Vector4>& values);
     void setMatrices(Property property, const std::vector<Matrix>& values);
 
@@ -83,7 +85,8 @@ private:
     std::vector<Entry> entries; // by id
 };
 
-// A file of content/shaders: its properties with their defaults, keywords, passes and code. See content/shaders/README.md.
+// A file of content/shaders: its properties with their defaults, keywords, passes and code. See
+// content/shaders/README.md.
 class Shader : public Asset {
 public:
     struct Pass {
@@ -92,7 +95,8 @@ public:
         std::string vertex, fragment;
     };
 
-    static Shader* find(const std::string& name); // "Lit" is content/shaders/Lit.shader; none when there is no such file
+    static Shader*
+    find(const std::string& name); // "Lit" is content/shaders/Lit.shader; none when there is no such file
     static Keep<Shader> parse(std::string_view text, const std::string& name); // throws an Error that names the line
     static Shader& lit();
     static Shader& unlit();
@@ -109,7 +113,7 @@ public:
     std::vector<Pass> passes;
     int renderQueue = 2000;
     int levelOfDetail = 0;
-    std::string fault; // why it can't be drawn with: the placeholder is shown instead
+    std::string fault;                     // why it can't be drawn with: the placeholder is shown instead
     int pass(std::string_view name) const; // -1 when it has none
 
     // Values and switches that all shaders see.
@@ -124,7 +128,8 @@ public:
 
 enum class RenderQueue { Background = 1000, Geometry = 2000, AlphaTest = 2450, Transparent = 3000, Overlay = 4000 };
 
-// How a surface looks: a shader with values. Its render state comes from properties too: "_Cull" (0 off, 1 front, 2 back),
+// How a surface looks: a shader with values. Its render state comes from properties too: "_Cull" (0 off, 1 front, 2
+// back),
 // "_ZWrite", "_ZTest" (4 less-equal, 5 greater, 8 always), "_Surface" (1: transparent), "_SrcBlend", "_DstBlend",
 // "_ColorMask", "_Stencil", "_StencilComp", "_StencilOp", "_StencilReadMask", "_StencilWriteMask".
 class Material : public Asset {

@@ -37,8 +37,10 @@ std::span<const uint32_t> Mesh::triangles() const {
 }
 
 void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, int index) {
-    if (index < 0 || size_t(index) >= submeshes.size()) throw Error("{0} has {1} submeshes, there is no {2}", name, submeshes.size(), index);
-    if (topology == Topology::Triangles && indices.size() % 3) throw Error("{0} indices make no whole triangles", indices.size());
+    if (index < 0 || size_t(index) >= submeshes.size())
+        throw Error("{0} has {1} submeshes, there is no {2}", name, submeshes.size(), index);
+    if (topology == Topology::Triangles && indices.size() % 3)
+        throw Error("{0} indices make no whole triangles", indices.size());
     uint32_t least = UINT32_MAX, most = 0;
     for (uint32_t vertex : indices) least = std::min(least, vertex), most = std::max(most, vertex);
     if (most == UINT32_MAX) throw Error("no mesh has a vertex {0}", UINT32_MAX); // one more is 0 again
@@ -97,7 +99,9 @@ void Mesh::recalculateTangents() {
     std::vector<Vector3> along(places.size(), Vector3(0)), across(places.size(), Vector3(0));
     const auto& all = theIndices.list();
     for (const Submesh& part : submeshes) {
-        if (part.topology != Topology::Triangles || part.firstVertex + part.vertexCount > places.size() || pictures.size() != places.size()) continue;
+        if (part.topology != Topology::Triangles || part.firstVertex + part.vertexCount > places.size() ||
+            pictures.size() != places.size())
+            continue;
         for (size_t i = part.firstIndex; i + 2 < size_t(part.firstIndex) + part.indexCount; i += 3) {
             uint32_t a = all[i], b = all[i + 1], c = all[i + 2];
             Vector3 ab = places[b] - places[a], ac = places[c] - places[a];
@@ -129,8 +133,10 @@ std::string Mesh::fault() const {
     if (wrong(colors.size())) return format("{0} colours for {1} vertices", colors.size(), count);
     for (auto& channel : uv)
         if (wrong(channel.size())) return format("{0} texture coordinates for {1} vertices", channel.size(), count);
-    if (wrong(bonesPerVertex.size())) return format("{0} counts of bones for {1} vertices", bonesPerVertex.size(), count);
-    if (size_t used = std::accumulate(bonesPerVertex.begin(), bonesPerVertex.end(), size_t(0)); used != boneWeights.size())
+    if (wrong(bonesPerVertex.size()))
+        return format("{0} counts of bones for {1} vertices", bonesPerVertex.size(), count);
+    if (size_t used = std::accumulate(bonesPerVertex.begin(), bonesPerVertex.end(), size_t(0));
+        used != boneWeights.size())
         return format("{0} bone weights where {1} are counted", boneWeights.size(), used);
     return {};
 }
@@ -170,14 +176,16 @@ std::vector<FourBones> Mesh::fourBones() const {
 
 void Mesh::addBlendShapeFrame(const std::string& shape, float weight, std::vector<Vector3> positions,
                               std::vector<Vector3> shapeNormals, std::vector<Vector3> shapeTangents) {
-    if (positions.size() != vertices.size()) throw Error("the shape {0} has {1} positions for {2} vertices", shape, positions.size(), vertices.size());
+    if (positions.size() != vertices.size())
+        throw Error("the shape {0} has {1} positions for {2} vertices", shape, positions.size(), vertices.size());
     int index = blendShape(shape);
     if (index < 0) {
         index = int(blendShapes.size());
         blendShapes.push_back({shape, {}});
     }
     auto& frames = blendShapes[size_t(index)].frames;
-    if (!frames.empty() && frames.back().weight >= weight) throw Error("the frames of the shape {0} want rising weights", shape);
+    if (!frames.empty() && frames.back().weight >= weight)
+        throw Error("the frames of the shape {0} want rising weights", shape);
     frames.push_back({weight, std::move(positions), std::move(shapeNormals), std::move(shapeTangents)});
 }
 int Mesh::blendShape(std::string_view shape) const {
@@ -224,14 +232,17 @@ struct PartRange {
     int firstSubmesh, lastSubmesh;
 };
 
-template <class T, class Get> static void join(MeshList<T>& into, const std::vector<PartRange>& ranges, const T& otherwise, Get get) {
-    bool any = std::any_of(ranges.begin(), ranges.end(), [&](auto& r) { return get(*r.mesh).size() >= r.first + r.count && r.count; });
+template <class T, class Get>
+static void join(MeshList<T>& into, const std::vector<PartRange>& ranges, const T& otherwise, Get get) {
+    bool any = std::any_of(ranges.begin(), ranges.end(),
+                           [&](auto& r) { return get(*r.mesh).size() >= r.first + r.count && r.count; });
     auto& list = into.write();
     list.clear();
     if (!any) return;
     for (const PartRange& r : ranges) {
         const auto& from = get(*r.mesh);
-        if (from.size() >= r.first + r.count) list.insert(list.end(), from.begin() + r.first, from.begin() + r.first + r.count);
+        if (from.size() >= r.first + r.count)
+            list.insert(list.end(), from.begin() + r.first, from.begin() + r.first + r.count);
         else list.insert(list.end(), r.count, otherwise);
     }
 }
@@ -243,16 +254,24 @@ void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices
         const Mesh& from = *part.mesh;
         if (std::string why = from.fault(); !why.empty()) throw Error("{0} can't be combined: {1}", from.name, why);
         if (part.submesh >= from.submeshCount()) throw Error("{0} has no submesh {1}", from.name, part.submesh);
-        if (part.submesh < 0) ranges.push_back({&from, &part, 0, uint32_t(from.vertices.size()), 0, from.submeshCount() - 1});
-        else ranges.push_back({&from, &part, from.submesh(part.submesh).firstVertex, from.submesh(part.submesh).vertexCount, part.submesh, part.submesh});
+        if (part.submesh < 0)
+            ranges.push_back({&from, &part, 0, uint32_t(from.vertices.size()), 0, from.submeshCount() - 1});
+        else
+            ranges.push_back({&from, &part, from.submesh(part.submesh).firstVertex,
+                              from.submesh(part.submesh).vertexCount, part.submesh, part.submesh});
     }
     auto result = make<Mesh>(); // a part may be this mesh itself
-    join(result->vertices, ranges, Vector3(0), [](auto& m) -> auto& { return m.vertices; });
-    join(result->normals, ranges, Vector3(0), [](auto& m) -> auto& { return m.normals; });
-    join(result->tangents, ranges, Vector4(0), [](auto& m) -> auto& { return m.tangents; });
-    join(result->colors, ranges, Color{1, 1, 1, 1}, [](auto& m) -> auto& { return m.colors; });
+    join(
+        result->vertices, ranges, Vector3(0), [](auto& m) -> auto& { return m.vertices; });
+    join(
+        result->normals, ranges, Vector3(0), [](auto& m) -> auto& { return m.normals; });
+    join(
+        result->tangents, ranges, Vector4(0), [](auto& m) -> auto& { return m.tangents; });
+    join(
+        result->colors, ranges, Color{1, 1, 1, 1}, [](auto& m) -> auto& { return m.colors; });
     for (size_t i = 0; i < uv.size(); ++i)
-        join(result->uv[i], ranges, Vector2(0), [i](auto& m) -> auto& { return m.uv[i]; });
+        join(
+            result->uv[i], ranges, Vector2(0), [i](auto& m) -> auto& { return m.uv[i]; });
 
     std::vector<uint32_t> all;
     if (!merged) result->setSubmeshCount(int(ranges.size()));
@@ -269,7 +288,8 @@ void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices
                 result->vertices.write()[v] = transformPoint(matrix, result->vertices[v]);
                 if (!result->normals.empty()) result->normals.write()[v] = normalized(turn * result->normals[v]);
                 if (!result->tangents.empty())
-                    result->tangents.write()[v] = Vector4(normalized(glm::mat3(matrix) * Vector3(result->tangents[v])), result->tangents[v].w * (mirrored ? -1.0f : 1.0f));
+                    result->tangents.write()[v] = Vector4(normalized(glm::mat3(matrix) * Vector3(result->tangents[v])),
+                                                          result->tangents[v].w * (mirrored ? -1.0f : 1.0f));
             }
         }
         std::vector<uint32_t> own;
@@ -286,7 +306,8 @@ void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices
             if (r.mesh->bonesPerVertex.empty()) {
                 counts.insert(counts.end(), r.count, 0);
             } else {
-                size_t at = std::accumulate(r.mesh->bonesPerVertex.begin(), r.mesh->bonesPerVertex.begin() + r.first, size_t(0));
+                size_t at = std::accumulate(r.mesh->bonesPerVertex.begin(), r.mesh->bonesPerVertex.begin() + r.first,
+                                            size_t(0));
                 for (uint32_t v = r.first; v < r.first + r.count; ++v) {
                     counts.push_back(r.mesh->bonesPerVertex[v]);
                     for (int b = 0; b < r.mesh->bonesPerVertex[v]; ++b, ++at)

@@ -53,7 +53,7 @@ struct FourBones { // the heaviest four, their sum is 1
 };
 
 struct BlendShapeFrame {
-    float weight = 100; // where this frame counts in full
+    float weight = 100;                                // where this frame counts in full
     std::vector<Vector3> positions, normals, tangents; // what is added; normals and tangents may be empty
 };
 struct BlendShape {
@@ -97,8 +97,11 @@ public:
     std::vector<uint32_t> triangles(int submesh) const;
     std::span<const Vector3> points() const override { return vertices.list(); } // these two for colliders
     std::span<const uint32_t> triangles() const override;
-    void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) { setIndices(triangles, Topology::Triangles, submesh); }
-    void setIndices(const std::vector<uint32_t>& indices, Topology topology, int submesh = 0); // bounds follow, if there are vertices
+    void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) {
+        setIndices(triangles, Topology::Triangles, submesh);
+    }
+    void setIndices(const std::vector<uint32_t>& indices, Topology topology,
+                    int submesh = 0);                                // bounds follow, if there are vertices
     const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes, one after another
     void takeIndices(const Mesh& from) { theIndices = from.theIndices, submeshes = from.submeshes; }
     bool wideIndices = false; // stored with 32 bits; the GPU gets what the vertices need
@@ -121,8 +124,8 @@ public:
         int submesh = -1; // -1: all
         Matrix matrix{1};
     };
-    // `merged`: one submesh; else one for each part. Without matrices the parts stay where they are, and their bones are
-    // appended part by part.
+    // `merged`: one submesh; else one for each part. Without matrices the parts stay where they are, and their bones
+    // are appended part by part.
     void combine(const std::vector<Part>& parts, bool merged = true, bool useMatrices = true);
 
     static Keep<Mesh> box(const Vector3& size = Vector3(1));

@@ -6,25 +6,28 @@ namespace engine {
 
 static Texture* pictureToCopy(const Material* material, Property property) {
     Texture* given = material ? material->getTexture(property) : nullptr;
-    bool fits = given && given->kind() == Texture::Kind::Flat && given->format() == PixelFormat::RGBA8 && given->width() > 8;
+    bool fits =
+        given && given->kind() == Texture::Kind::Flat && given->format() == PixelFormat::RGBA8 && given->width() > 8;
     return fits ? given : nullptr;
 }
 void Paintable::onStart() {
     auto* renderer = object().get<Renderer>();
     const Texture* given = renderer && !own ? pictureToCopy(renderer->sharedMaterial(), Property(property)) : nullptr;
     if (!given) return;
-    sheet = inPool([width = given->width(), height = given->height(), hasMips = given->mipCount() > 1, isLinear = given->isLinear()] {
-        return make<Texture>(width, height, PixelFormat::RGBA8, hasMips, isLinear);
-    });
+    sheet = inPool(
+        [width = given->width(), height = given->height(), hasMips = given->mipCount() > 1,
+         isLinear = given->isLinear()] { return make<Texture>(width, height, PixelFormat::RGBA8, hasMips, isLinear); });
 }
 Keep<Texture> Paintable::copyOf(const Texture& given) {
     Keep<Texture> made = sheet.isDone() ? sheet.result() : nullptr;
     sheet = {};
-    bool fits = made && made->width() == given.width() && made->height() == given.height() && made->mipCount() == given.mipCount() && made->isLinear() == given.isLinear();
+    bool fits = made && made->width() == given.width() && made->height() == given.height() &&
+                made->mipCount() == given.mipCount() && made->isLinear() == given.isLinear();
     if (!fits) return given.copy();
     made->writeData() = given.data();
     made->name = given.name;
-    made->filter = given.filter, made->wrapU = given.wrapU, made->wrapV = given.wrapV, made->anisotropy = given.anisotropy, made->mipBias = given.mipBias;
+    made->filter = given.filter, made->wrapU = given.wrapU, made->wrapV = given.wrapV,
+    made->anisotropy = given.anisotropy, made->mipBias = given.mipBias;
     return made;
 }
 
@@ -61,7 +64,8 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
     for (int y = low; y < high; ++y) {
         uint8_t* texel = &bytes[(size_t(y) * size_t(width) + size_t(left)) * 4];
         for (int x = left; x < right; ++x, texel += 4) {
-            float away = length(Vector2(float(x) + 0.5f, float(y) + 0.5f) - middle), share = clamp01(reach - away + 0.5f);
+            float away = length(Vector2(float(x) + 0.5f, float(y) + 0.5f) - middle),
+                  share = clamp01(reach - away + 0.5f);
             for (int part = 0; part < 4 && share > 0; ++part)
                 texel[part] = uint8_t(std::clamp(lerp(float(texel[part]), wanted[part], share) + 0.5f, 0.0f, 255.0f));
         }
@@ -69,7 +73,8 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
     size_t columns = size_t((width + tile - 1) / tile);
     paintedTiles.resize(columns * size_t((height + tile - 1) / tile));
     for (int row = low / tile; row * tile < high; ++row)
-        for (int column = left / tile; column * tile < right; ++column) paintedTiles[size_t(row) * columns + size_t(column)] = true;
+        for (int column = left / tile; column * tile < right; ++column)
+            paintedTiles[size_t(row) * columns + size_t(column)] = true;
 }
 // A skin's picture is large, and what somebody has drawn on it is little.
 void Paintable::clean() {
@@ -77,11 +82,15 @@ void Paintable::clean() {
     int width = own->width(), height = own->height(), columns = (width + tile - 1) / tile;
     for (size_t i = 0; i < paintedTiles.size(); ++i) {
         if (!paintedTiles[i]) continue;
-        int left = int(i) % columns * tile, low = int(i) / columns * tile, across = std::min(tile, width - left), high = std::min(low + tile, height);
-        if (!unpainted) own->setPixels(left, low, across, high - low, std::vector<Color>(size_t(across) * size_t(high - low), ground));
+        int left = int(i) % columns * tile, low = int(i) / columns * tile, across = std::min(tile, width - left),
+            high = std::min(low + tile, height);
+        if (!unpainted)
+            own->setPixels(left, low, across, high - low,
+                           std::vector<Color>(size_t(across) * size_t(high - low), ground));
         for (int y = low; unpainted && y < high; ++y) {
             size_t at = (size_t(y) * size_t(width) + size_t(left)) * 4;
-            std::copy_n(unpainted->data().begin() + ptrdiff_t(at), size_t(across) * 4, own->writeData().begin() + ptrdiff_t(at));
+            std::copy_n(unpainted->data().begin() + ptrdiff_t(at), size_t(across) * 4,
+                        own->writeData().begin() + ptrdiff_t(at));
         }
     }
     paintedTiles.clear();
@@ -113,7 +122,8 @@ Vector2 Paintable::uvAt(const Vector3& point) {
     Vector2 found(0);
     float least = 1e30f;
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
-        const Vector3 &a = mesh->vertices[triangles[t]], &b = mesh->vertices[triangles[t + 1]], &c = mesh->vertices[triangles[t + 2]];
+        const Vector3 &a = mesh->vertices[triangles[t]], &b = mesh->vertices[triangles[t + 1]],
+                      &c = mesh->vertices[triangles[t + 2]];
         Vector3 normal = cross(b - a, c - a);
         float area = dot(normal, normal);
         if (area <= 0) continue;
@@ -124,7 +134,8 @@ Vector2 Paintable::uvAt(const Vector3& point) {
         float away = distance(a * shares.x + b * shares.y + c * shares.z, at);
         if (away >= least) continue;
         least = away;
-        found = mesh->uv[0][triangles[t]] * shares.x + mesh->uv[0][triangles[t + 1]] * shares.y + mesh->uv[0][triangles[t + 2]] * shares.z;
+        found = mesh->uv[0][triangles[t]] * shares.x + mesh->uv[0][triangles[t + 1]] * shares.y +
+                mesh->uv[0][triangles[t + 2]] * shares.z;
     }
     return found;
 }

@@ -16,8 +16,8 @@ public:
     // A round dab at a place of the picture; the radius is a part of its width.
     void paint(const Vector2& uv, float radius, const Color& color);
     void paintLine(const Vector2& from, const Vector2& to, float radius, const Color& color);
-    void clean(); // takes off all that was painted
-    int count(int channel); // texels with at least half of red, green, blue or alpha: 0 to 3
+    void clean();                       // takes off all that was painted
+    int count(int channel);             // texels with at least half of red, green, blue or alpha: 0 to 3
     Vector2 uvAt(const Vector3& point); // of a point on the mesh, in the world
 
     void onStart() override;
@@ -25,10 +25,10 @@ public:
 private:
     Keep<Texture> copyOf(const Texture& given);
     static constexpr int tile = 64; // texels
-    Task<Keep<Texture>> sheet; // for the copy: so much fresh memory takes a frame's time, so the pool fetches it
+    Task<Keep<Texture>> sheet;      // for the copy: so much fresh memory takes a frame's time, so the pool fetches it
     Keep<Texture> own, unpainted;
     std::vector<bool> paintedTiles; // row by row
-    int counted[4] = {}; // with `countedVersion`
+    int counted[4] = {};            // with `countedVersion`
     uint32_t countedVersion = 0;
 };
 

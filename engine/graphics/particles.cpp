@@ -85,8 +85,13 @@ void ParticleEffect::spawn(float age) {
         position = object().toLocal(skin->vertices[vertex]);
         if (vertex < skin->normals.size()) direction = normalized(object().directionToLocal(skin->normals[vertex]));
     }
-    Particle p{position, direction * random.range(speedMin, speedMax), 0, random.range(lifetimeMin, lifetimeMax),
-               random.range(sizeMin, sizeMax), spin ? random.range(0.0f, 360.0f) : 0.0f, startColor};
+    Particle p{position,
+               direction * random.range(speedMin, speedMax),
+               0,
+               random.range(lifetimeMin, lifetimeMax),
+               random.range(sizeMin, sizeMax),
+               spin ? random.range(0.0f, 360.0f) : 0.0f,
+               startColor};
     if (useWorldSpace) {
         p.position = object().toWorld(p.position);
         p.velocity = object().directionToWorld(p.velocity);
@@ -105,11 +110,13 @@ void ParticleEffect::move(Particle& p, float seconds) const {
     p.angle += spin * seconds;
 }
 
-// A nozzle in a swinging hand is elsewhere in each frame; its drops begin all along the way, or the jet would be in pieces.
+// A nozzle in a swinging hand is elsewhere in each frame; its drops begin all along the way, or the jet would be in
+// pieces.
 void ParticleEffect::followNozzle(float seconds) {
     motion = {};
     Pose now = object().pose();
-    if (wasAt && seconds > 0 && distance(wasAt->position, now.position) < fastestNozzle * seconds && angle(wasAt->rotation, now.rotation) < mostTurn)
+    if (wasAt && seconds > 0 && distance(wasAt->position, now.position) < fastestNozzle * seconds &&
+        angle(wasAt->rotation, now.rotation) < mostTurn)
         motion = {seconds, 0, now.position - wasAt->position, wasAt->rotation * inverse(now.rotation)};
     wasAt = now;
 }
@@ -118,14 +125,16 @@ void ParticleEffect::beginEarlier(Particle& p, float age) const {
     Quaternion turn = slerp(noRotation, motion.turn, part);
     Vector3 nozzle = object().position();
     p.position = nozzle + turn * (p.position - nozzle) - motion.way * part;
-    Vector3 own = clampLength(motion.way / motion.length, length(p.velocity)); // a flame that is waved about stays behind
+    Vector3 own =
+        clampLength(motion.way / motion.length, length(p.velocity)); // a flame that is waved about stays behind
     p.velocity = turn * p.velocity + own * inheritVelocity;
 }
 
 bool ParticleEffect::flies(Particle& particle, const Vector3& from) {
     if (!collides || isQuiet) return true;
     auto inWorld = [&](const Vector3& at) { return useWorldSpace ? at : object().toWorld(at); };
-    Obstacle obstacle = Obstacle::between(inWorld(from), inWorld(particle.position), colliderForce, collisionLayers, barrel > 0 ? &object() : nullptr);
+    Obstacle obstacle = Obstacle::between(inWorld(from), inWorld(particle.position), colliderForce, collisionLayers,
+                                          barrel > 0 ? &object() : nullptr);
     if (!obstacle) return true;
     addOnce(struck, obstacle.object);
     return false;
@@ -198,7 +207,8 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
     std::optional<Vector3> eye;
     if (const Camera* main = stretch > 0 ? Camera::main() : nullptr) eye = main->object().position();
     for (const Particle& p : particles) {
-        float part = p.age / p.lifetime, half = p.size / 2 * (sizeOverLife.keys.empty() ? 1 : sizeOverLife.evaluate(part));
+        float part = p.age / p.lifetime,
+              half = p.size / 2 * (sizeOverLife.keys.empty() ? 1 : sizeOverLife.evaluate(part));
         Color color = p.color;
         if (!colorOverLife.keys.empty()) {
             Color now = colorOverLife.evaluate(part);
@@ -208,10 +218,12 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
         float c = std::cos(p.angle * toRadians), s = std::sin(p.angle * toRadians);
         Vector3 x = (right * c + up * s) * half, y = (up * c - right * s) * half;
         if (stretch > 0) {
-            Vector3 way = (useWorldSpace ? p.velocity : object().directionToWorld(p.velocity)) * (std::min(stretch, p.age) / 2);
+            Vector3 way =
+                (useWorldSpace ? p.velocity : object().directionToWorld(p.velocity)) * (std::min(stretch, p.age) / 2);
             Vector3 side = normalized(cross(way, eye ? *eye - middle : facing));
             middle -= way;
-            if (side != Vector3(0)) x = side * half, y = way + normalized(way) * half; // else it comes straight at the eye
+            if (side != Vector3(0))
+                x = side * half, y = way + normalized(way) * half; // else it comes straight at the eye
         }
         vertices.insert(vertices.end(), {middle - x - y, middle + x - y, middle - x + y, middle + x + y});
         normals.insert(normals.end(), 4, facing);
@@ -222,7 +234,8 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
     size_t quads = into.indices().size() / 6;
     if (quads != particles.size()) {
         std::vector<uint32_t> triangles;
-        for (uint32_t a = 0; a < particles.size() * 4; a += 4) triangles.insert(triangles.end(), {a, a + 2, a + 1, a + 1, a + 2, a + 3});
+        for (uint32_t a = 0; a < particles.size() * 4; a += 4)
+            triangles.insert(triangles.end(), {a, a + 2, a + 1, a + 1, a + 2, a + 3});
         into.setTriangles(triangles);
     }
     into.recalculateBounds();
@@ -252,7 +265,9 @@ Bounds ParticleEffect::bounds() {
 using namespace engine;
 static void setValue(ParticleEffect& e, const std::string& name, float value) { e.values[name] = value; }
 static void setSurface(ParticleEffect& e, const std::string&, SkinnedMeshRenderer* body) { e.surface = body; }
-static float getValue(ParticleEffect& e, const std::string& name) { return e.values.contains(name) ? e.values[name] : 0; }
+static float getValue(ParticleEffect& e, const std::string& name) {
+    return e.values.contains(name) ? e.values[name] : 0;
+}
 
 DESCRIBE_ENUM(engine::ParticleShape, Point, Sphere, Cone, Box);
 DESCRIBE_ENUM(engine::ParticleStop, None, Disable, Destroy, Callback);

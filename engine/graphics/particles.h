@@ -20,7 +20,7 @@ class ParticleEffect : public Renderer {
 public:
     float duration = 5;
     bool looping = true, playOnAwake = true, prewarm = false;
-    float rate = 10;     // a second
+    float rate = 10; // a second
     std::vector<ParticleBurst> bursts;
     float lifetimeMin = 2, lifetimeMax = 2;
     float speedMin = 1, speedMax = 1;
@@ -38,12 +38,12 @@ public:
     uint32_t seed = 1;
     float simulationSpeed = 1;
     ParticleStop stopAction = ParticleStop::None;
-    bool collides = false;                // ends where it hits something solid
+    bool collides = false;                 // ends where it hits something solid
     uint32_t collisionLayers = ~(1u << 2); // all but "Ignore Raycast"
-    float colliderForce = 0;              // newtons with which each one pushes what it hits
-    float barrel = 0;                     // metres behind the nozzle where they come from: pressed into a wall it lets nothing through
-    float stretch = 0;                    // seconds of its flight that one is long, like a drop in a jet
-    float inheritVelocity = 0;            // part of the nozzle's own motion that they take along, in world space
+    float colliderForce = 0;               // newtons with which each one pushes what it hits
+    float barrel = 0;  // metres behind the nozzle where they come from: pressed into a wall it lets nothing through
+    float stretch = 0; // seconds of its flight that one is long, like a drop in a jet
+    float inheritVelocity = 0;           // part of the nozzle's own motion that they take along, in world space
     std::map<std::string, float> values; // named numbers for whoever reads them
     Ref<SkinnedMeshRenderer> surface;    // they start on its skin instead of in the shape
 

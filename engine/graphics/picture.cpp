@@ -31,7 +31,8 @@ constexpr int64_t mostPixels = 8192 * 8192; // a small file may claim any number
 constexpr int64_t longestSide = 16384;      // as of any texture: what is longer would be black
 
 static void checkSize(int64_t width, int64_t height, const std::string& name) {
-    if (width * height > mostPixels || std::max(width, height) > longestSide) throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
+    if (width * height > mostPixels || std::max(width, height) > longestSide)
+        throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
 }
 
 // --- JPEG has a library of its own, as it comes from outside more than all others
@@ -114,10 +115,12 @@ static Picture decodeJpeg(const Bytes& file, const std::string& name) {
 static Picture decodeOther(const Bytes& file, const std::string& name) {
     Picture picture;
     int parts = 0;
-    if (stbi_info_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts)) checkSize(picture.width, picture.height, name);
+    if (stbi_info_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts))
+        checkSize(picture.width, picture.height, name);
     stbi_set_flip_vertically_on_load_thread(1);
     std::unique_ptr<uint8_t, void (*)(void*)> pixels(
-        stbi_load_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts, 4), stbi_image_free);
+        stbi_load_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts, 4),
+        stbi_image_free);
     if (!pixels) throw Error("{0} is no picture that can be read: {1}", name, stbi_failure_reason());
     picture.pixels.assign(pixels.get(), pixels.get() + size_t(picture.width) * size_t(picture.height) * 4);
     return picture;
@@ -181,8 +184,10 @@ std::vector<Rect> packAtlas(Texture& atlas, const std::vector<Keep<Texture>>& pi
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {
                 bool whole = width == from.width() && height == from.height();
-                atlas.setPixel(places[i].x + x, places[i].y + y,
-                               whole ? from.pixel(x, y) : from.sample({(float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height)}));
+                atlas.setPixel(
+                    places[i].x + x, places[i].y + y,
+                    whole ? from.pixel(x, y)
+                          : from.sample({(float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height)}));
             }
         float s = float(side);
         regions.push_back({float(places[i].x) / s, float(places[i].y) / s, float(width) / s, float(height) / s});
@@ -191,14 +196,15 @@ std::vector<Rect> packAtlas(Texture& atlas, const std::vector<Keep<Texture>>& pi
 }
 
 // A damaged file is shown as what it is: the placeholder.
-static AssetReader readsPictures(classOf<Texture>, {".png", ".jpg", ".jpeg", ".tga", ".bmp"}, [](const AssetFile& file) -> Keep<Asset> {
-    try {
-        return Texture::decode(file.bytes, file.address);
-    } catch (const std::exception& error) {
-        logError("{0}", error.what());
-        return Texture::placeholder().copy();
-    }
-});
+static AssetReader readsPictures(classOf<Texture>, {".png", ".jpg", ".jpeg", ".tga", ".bmp"},
+                                 [](const AssetFile& file) -> Keep<Asset> {
+                                     try {
+                                         return Texture::decode(file.bytes, file.address);
+                                     } catch (const std::exception& error) {
+                                         logError("{0}", error.what());
+                                         return Texture::placeholder().copy();
+                                     }
+                                 });
 static ReadsAhead decodesPictures({".png", ".jpg", ".jpeg", ".tga", ".bmp"}, [](const AssetFile& file) -> Keep<Asset> {
     return Texture::decode(file.bytes, file.address);
 });

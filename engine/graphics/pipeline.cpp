@@ -7,8 +7,10 @@ namespace engine {
 
 CameraRenderer& PipelineAsset::renderer(int index) {
     constexpr const char* usual = "settings/renderer";
-    if (renderers.empty()) renderers.push_back(content().has(usual) ? content().load<CameraRenderer>(usual) : make<CameraRenderer>());
-    if (index < 0 || size_t(index) >= renderers.size()) index = std::clamp(defaultRenderer, 0, int(renderers.size()) - 1);
+    if (renderers.empty())
+        renderers.push_back(content().has(usual) ? content().load<CameraRenderer>(usual) : make<CameraRenderer>());
+    if (index < 0 || size_t(index) >= renderers.size())
+        index = std::clamp(defaultRenderer, 0, int(renderers.size()) - 1);
     if (!renderers[size_t(index)]) renderers[size_t(index)] = make<CameraRenderer>();
     return *renderers[size_t(index)];
 }
@@ -46,7 +48,9 @@ PipelineAsset& Quality::pipeline() {
 }
 
 static PerWorld<Vector2> bufferScale{Vector2(1)};
-void ScalableBuffers::resize(float width, float height) { *bufferScale = {clamp(width, 0.5f, 1), clamp(height, 0.5f, 1)}; }
+void ScalableBuffers::resize(float width, float height) {
+    *bufferScale = {clamp(width, 0.5f, 1), clamp(height, 0.5f, 1)};
+}
 Vector2 ScalableBuffers::factor() { return *bufferScale; }
 
 }
@@ -57,8 +61,8 @@ static std::vector<std::string> levelNames(Quality& q) {
     for (auto& level : q.levels) names.push_back(level.name);
     return names;
 }
-DESCRIBE_ENUM(engine::PassPoint, BeforeAll, AfterShadows, BeforeOpaque, AfterOpaque, AfterSky, BeforeTransparent, AfterTransparent,
-              BeforePostProcessing, AfterPostProcessing, AfterAll);
+DESCRIBE_ENUM(engine::PassPoint, BeforeAll, AfterShadows, BeforeOpaque, AfterOpaque, AfterSky, BeforeTransparent,
+              AfterTransparent, BeforePostProcessing, AfterPostProcessing, AfterAll);
 DESCRIBE(engine::RenderFeature, engine::Asset) { field<&Self::isActive>("isActive"); }
 DESCRIBE(engine::CameraRenderer, engine::Asset) {
     field<&Self::features>("features");

@@ -11,17 +11,17 @@ struct DrawItem {
     Mesh* mesh = nullptr;
     Material* material = nullptr; // none: the standard one
     int submesh = 0;
-    Matrix matrix{1};             // mesh to world
+    Matrix matrix{1};                         // mesh to world
     const PropertyBlock* block = nullptr;     // laid over the material, must live until the frame is drawn
     const PropertyBlock* slotBlock = nullptr; // over both
     Renderer* renderer = nullptr;
-    int queue = -1;        // -1: the material's
-    int sortingOrder = 0;  // among those of the transparent queues
-    float distance = -1;   // from the camera; -1: to the mesh's middle, or to its origin when it is ruled
+    int queue = -1;       // -1: the material's
+    int sortingOrder = 0; // among those of the transparent queues
+    float distance = -1;  // from the camera; -1: to the mesh's middle, or to its origin when it is ruled
     uint8_t layer = 0;
     uint32_t renderingLayers = 1;
     bool receiveShadows = true, castShadows = false;
-    bool isRuled = false;  // panels: those with the same matrix stay in the order in which they were added
+    bool isRuled = false; // panels: those with the same matrix stay in the order in which they were added
 };
 
 class DrawList {
@@ -34,14 +34,23 @@ public:
 class DrawSource {
 public:
     virtual ~DrawSource() = default;
-    virtual void draw(Camera&, DrawList&) {}          // in the world; once a frame and camera, for both eyes
-    virtual void drawScreen(DrawList&, Vector2) {} // over all cameras: positions in pixels from the lower left, size of the screen
+    virtual void draw(Camera&, DrawList&) {} // in the world; once a frame and camera, for both eyes
+    virtual void drawScreen(DrawList&, Vector2) {
+    } // over all cameras: positions in pixels from the lower left, size of the screen
 };
 
 // Where passes plug in; passes of one point run in the order in which they were added.
 enum class PassPoint {
-    BeforeAll = 0, AfterShadows = 100, BeforeOpaque = 250, AfterOpaque = 300, AfterSky = 400, BeforeTransparent = 450,
-    AfterTransparent = 500, BeforePostProcessing = 550, AfterPostProcessing = 600, AfterAll = 1000
+    BeforeAll = 0,
+    AfterShadows = 100,
+    BeforeOpaque = 250,
+    AfterOpaque = 300,
+    AfterSky = 400,
+    BeforeTransparent = 450,
+    AfterTransparent = 500,
+    BeforePostProcessing = 550,
+    AfterPostProcessing = 600,
+    AfterAll = 1000
 };
 
 // What a pass may use while a camera draws.
@@ -58,8 +67,8 @@ public:
         int queueFrom = 0, queueTo = 5000;
         uint32_t layers = ~0u, renderingLayers = ~0u;
         std::vector<std::string> passes{"Forward"}; // each that a shader has, in this order
-        bool backToFront = false; // by distance, whatever the queues
-        Material* material = nullptr; // instead of their own
+        bool backToFront = false;                   // by distance, whatever the queues
+        Material* material = nullptr;               // instead of their own
         int materialPass = 0;
     };
     // What this camera sees, once more, into the present target.
@@ -73,7 +82,8 @@ public:
 class RenderPass : public Counted {
 public:
     PassPoint point = PassPoint::AfterOpaque;
-    // What it reads is there, whatever the switches of camera and pipeline say: "_CameraDepthTexture" from AfterOpaque on,
+    // What it reads is there, whatever the switches of camera and pipeline say: "_CameraDepthTexture" from AfterOpaque
+    // on,
     // "_CameraOpaqueTexture" from AfterSky on.
     bool readsDepth = false, readsColor = false;
     virtual void draw(PassContext& context) = 0;
@@ -98,8 +108,8 @@ public:
 class CameraRenderer : public Asset {
 public:
     std::vector<Keep<RenderFeature>> features;
-    bool drawsScene = true; // off: only the features draw
-    Keep<Material> override; // everything is drawn with it
+    bool drawsScene = true;                       // off: only the features draw
+    Keep<Material> override;                      // everything is drawn with it
     virtual void addPasses(PassList&, Camera&) {} // its own, ahead of those of its features
 };
 
@@ -111,10 +121,10 @@ public:
     bool depthTexture = false, opaqueTexture = false; // "_CameraDepthTexture", "_CameraOpaqueTexture"
     bool dynamicBatching = false, batcher = true;
     bool shadows = true, softShadows = true;
-    int shadowMapSize = 1536; // finer ones have sharper edges
-    float shadowDistance = 12; // metres
-    float ambientOcclusion = 0; // how dark corners get; costs a pass over the screen
-    int lightsPerPixel = 4;    // besides the main one
+    int shadowMapSize = 1536;                    // finer ones have sharper edges
+    float shadowDistance = 12;                   // metres
+    float ambientOcclusion = 0;                  // how dark corners get; costs a pass over the screen
+    int lightsPerPixel = 4;                      // besides the main one
     std::vector<Keep<CameraRenderer>> renderers; // none: the one that content has in settings/renderer
     int defaultRenderer = 0;
 
@@ -155,7 +165,7 @@ public:
 
 // Of the frame drawn last: world.part<FrameTiming>().
 struct FrameTiming {
-    double cpuTime = 0, gpuTime = 0; // milliseconds; 0 where it can't be measured
+    double cpuTime = 0, gpuTime = 0;               // milliseconds; 0 where it can't be measured
     uint64_t frameComplete = 0, presentCalled = 0; // time stamps
     uint64_t cpuFrequency = 0, gpuFrequency = 0;   // ticks a second; 0: not supported
 };

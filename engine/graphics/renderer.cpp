@@ -20,7 +20,9 @@ Mesh* MeshFilter::mesh() {
 
 void Renderer::setSharedMaterials(std::vector<Keep<Material>> materials) {
     slots = std::move(materials);
-    std::erase_if(owned, [&](auto& m) { return std::none_of(slots.begin(), slots.end(), [&](auto& s) { return s == m.get(); }); });
+    std::erase_if(owned, [&](auto& m) {
+        return std::none_of(slots.begin(), slots.end(), [&](auto& s) { return s == m.get(); });
+    });
 }
 void Renderer::setSharedMaterial(Material* material, int slot) {
     if (slot < 0) throw Error("a renderer has no material {0}", slot);

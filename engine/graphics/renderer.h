@@ -29,7 +29,9 @@ public:
     // access. Both are lists to read and to write back.
     const std::vector<Keep<Material>>& sharedMaterials() const { return slots; }
     void setSharedMaterials(std::vector<Keep<Material>> materials);
-    Material* sharedMaterial(int slot = 0) const { return slot >= 0 && size_t(slot) < slots.size() ? slots[size_t(slot)].get() : nullptr; }
+    Material* sharedMaterial(int slot = 0) const {
+        return slot >= 0 && size_t(slot) < slots.size() ? slots[size_t(slot)].get() : nullptr;
+    }
     void setSharedMaterial(Material* material, int slot = 0);
     std::vector<Keep<Material>> materials();
     void setMaterials(std::vector<Keep<Material>> materials) { setSharedMaterials(std::move(materials)); }
@@ -52,17 +54,19 @@ public:
 
     virtual Mesh* shownMesh(const Camera* /*seenBy*/ = nullptr) { return nullptr; } // none: nothing to draw
     virtual Matrix shownMatrix() { return object().matrix(); }
-    virtual bool isMirrored() { return glm::determinant(glm::mat3(shownMatrix())) < 0; } // its triangles turn the other way
-    virtual Bounds bounds(); // in the world
+    virtual bool isMirrored() {
+        return glm::determinant(glm::mat3(shownMatrix())) < 0;
+    }                                                                        // its triangles turn the other way
+    virtual Bounds bounds();                                                 // in the world
     virtual Material& usualMaterial() const { return Material::standard(); } // where a slot has none
-    bool isVisible() const; // a camera saw it in the last frame
-    uint64_t lastSeen = 0;   // a frame
+    bool isVisible() const;                                                  // a camera saw it in the last frame
+    uint64_t lastSeen = 0;                                                   // a frame
     uint64_t hiddenFrom = 0; // the view that shows another level of detail
 
 private:
     DESCRIBED;
     std::vector<Keep<Material>> slots;
-    std::vector<Ref<Material>> owned; // those of `slots` that are copies
+    std::vector<Ref<Material>> owned;  // those of `slots` that are copies
     std::vector<PropertyBlock> blocks; // [0] for all, then one a slot
 };
 

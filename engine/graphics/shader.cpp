@@ -52,9 +52,13 @@ Property TypeOf<Property>::from(const Value& v) {
     wants("the name of a shader's property", v);
 }
 const Type& TypeOf<Property>::type() {
-    static const Type type{Type::Kind::Any, sizeof(Property), &typeid(Property),
+    static const Type type{Type::Kind::Any,
+                           sizeof(Property),
+                           &typeid(Property),
                            [](void* at) { return Value(static_cast<Property*>(at)->name()); },
-                           [](void* at, const Value& v) { *static_cast<Property*>(at) = from(v); }, fits, makeOne<Property>};
+                           [](void* at, const Value& v) { *static_cast<Property*>(at) = from(v); },
+                           fits,
+                           makeOne<Property>};
     return type;
 }
 
@@ -76,7 +80,8 @@ private:
             size_t start = line.find_first_not_of(" \t");
             if (start != line.npos && line[start] == '@') directive(line.substr(start + 1));
             else if (code) (*code += line) += '\n';
-            else if (start != line.npos && line.substr(start, 2) != "//") fail("code stands ahead of @vertex and @fragment");
+            else if (start != line.npos && line.substr(start, 2) != "//")
+                fail("code stands ahead of @vertex and @fragment");
         }
     }
     bool nextLine(std::string_view& line) {
@@ -92,7 +97,8 @@ private:
 
     float numberAt(size_t index, float otherwise = 0) const {
         double value = otherwise;
-        if (index < words.size() && !parseNumber(words[index], value)) fail(format("\"{0}\" is no number", words[index]));
+        if (index < words.size() && !parseNumber(words[index], value))
+            fail(format("\"{0}\" is no number", words[index]));
         return float(value);
     }
     void directive(std::string_view line) {
@@ -131,10 +137,14 @@ private:
         }
     }
     Texture& plainTexture(const std::string& which) const {
-        static auto& plain = *new std::map<std::string, Keep<Texture>>{
-            {"white", &Texture::white()}, {"optional", &Texture::white()}, {"black", Texture::plain({0, 0, 0, 1}, "black")},
-            {"clear", Texture::plain({0, 0, 0, 0}, "clear")}, {"grey", Texture::plain({0.5f, 0.5f, 0.5f, 1}, "grey")},
-            {"normal", Texture::plain({0.5f, 0.5f, 1, 1}, "normal")}, {"data", Texture::plain({1, 1, 1, 1}, "data")}};
+        static auto& plain =
+            *new std::map<std::string, Keep<Texture>>{{"white", &Texture::white()},
+                                                      {"optional", &Texture::white()},
+                                                      {"black", Texture::plain({0, 0, 0, 1}, "black")},
+                                                      {"clear", Texture::plain({0, 0, 0, 0}, "clear")},
+                                                      {"grey", Texture::plain({0.5f, 0.5f, 0.5f, 1}, "grey")},
+                                                      {"normal", Texture::plain({0.5f, 0.5f, 1, 1}, "normal")},
+                                                      {"data", Texture::plain({1, 1, 1, 1}, "data")}};
         auto found = plain.find(which);
         if (found == plain.end()) fail(format("there is no plain texture \"{0}\"", which));
         if (which == "normal" || which == "data") found->second->setLinear(true);
@@ -211,7 +221,8 @@ Shader& Shader::placeholder() {
 @pass Forward
 @fragment
 void main() { result = vec4(1.0, 0.0, 1.0, 1.0) * (0.3 + 0.7 * step(0.5, fract((gl_FragCoord.x + gl_FragCoord.y) / 16.0))); }
-)", "placeholder"));
+)",
+                                                  "placeholder"));
     return *shader;
 }
 
@@ -232,7 +243,8 @@ static PerWorld<GlobalSwitches> globalSwitches;
 PropertyBlock& Shader::globals() { return *globalValues; }
 void Shader::setGlobalKeyword(const std::string& keyword, bool on) {
     static uint32_t changes = 0; // never the same in two worlds
-    if (on ? globalSwitches->on.insert(keyword).second : globalSwitches->on.erase(keyword) > 0) globalSwitches->version = ++changes;
+    if (on ? globalSwitches->on.insert(keyword).second : globalSwitches->on.erase(keyword) > 0)
+        globalSwitches->version = ++changes;
 }
 const std::set<std::string>& Shader::globalKeywords() { return globalSwitches->on; }
 uint32_t Shader::globalKeywordsVersion() { return globalSwitches->version; }

@@ -3,7 +3,8 @@
 namespace engine {
 
 // A grid of (columns + 1) by (rows + 1) vertices, each placed by `vertex(u, v, position, normal)`.
-template <class Place> static void addGrid(Mesh& mesh, std::vector<uint32_t>& triangles, int columns, int rows, Place vertex) {
+template <class Place>
+static void addGrid(Mesh& mesh, std::vector<uint32_t>& triangles, int columns, int rows, Place vertex) {
     if (columns < 1 || columns > 1000) throw Error("a form can't have {0} segments", columns);
     uint32_t base = uint32_t(mesh.vertices.size());
     for (int row = 0; row <= rows; ++row)
@@ -17,7 +18,8 @@ template <class Place> static void addGrid(Mesh& mesh, std::vector<uint32_t>& tr
         }
     for (int row = 0; row < rows; ++row)
         for (int column = 0; column < columns; ++column) {
-            uint32_t a = base + uint32_t(row * (columns + 1) + column), b = a + 1, c = a + uint32_t(columns) + 1, d = c + 1;
+            uint32_t a = base + uint32_t(row * (columns + 1) + column), b = a + 1, c = a + uint32_t(columns) + 1,
+                     d = c + 1;
             triangles.insert(triangles.end(), {a, c, b, b, c, d});
         }
 }
@@ -54,7 +56,8 @@ Keep<Mesh> Mesh::capsule(float radius, float height, int segments) {
         bool above = row > half;
         float latitude = (float(above ? row - 1 - half : row - half) / float(half)) * pi / 2;
         float longitude = u * 2 * pi;
-        n = Vector3(std::cos(latitude) * std::cos(longitude), std::sin(latitude), std::cos(latitude) * std::sin(longitude));
+        n = Vector3(std::cos(latitude) * std::cos(longitude), std::sin(latitude),
+                    std::cos(latitude) * std::sin(longitude));
         p = n * radius + Vector3(0, above ? straight : -straight, 0);
     });
     return finished(mesh, triangles, "Capsule");
@@ -64,7 +67,8 @@ Keep<Mesh> Mesh::sphere(float radius, int segments) {
     std::vector<uint32_t> triangles;
     addGrid(*mesh, triangles, segments, std::max(segments / 2, 2), [&](float u, float v, Vector3& p, Vector3& n) {
         float latitude = (v - 0.5f) * pi, longitude = u * 2 * pi;
-        n = Vector3(std::cos(latitude) * std::cos(longitude), std::sin(latitude), std::cos(latitude) * std::sin(longitude));
+        n = Vector3(std::cos(latitude) * std::cos(longitude), std::sin(latitude),
+                    std::cos(latitude) * std::sin(longitude));
         p = n * radius;
     });
     return finished(mesh, triangles, "Sphere");

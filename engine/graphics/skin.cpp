@@ -28,11 +28,13 @@ static bool isSquashed(const Matrix& m) {
 static BoneColumns leaningOf(const Matrix& m) {
     Vector3 a(m[0]), b(m[1]), c(m[2]), bc = cross(b, c);
     float side = dot(a, bc) < 0 ? -1.0f : 1.0f;
-    return columnsOf(Matrix(Vector4(bc * side, 0), Vector4(cross(c, a) * side, 0), Vector4(cross(a, b) * side, 0), Vector4(0)));
+    return columnsOf(
+        Matrix(Vector4(bc * side, 0), Vector4(cross(c, a) * side, 0), Vector4(cross(a, b) * side, 0), Vector4(0)));
 }
 
 void SkinnedMeshRenderer::setBlendShapeWeight(int index, float weight) {
-    if (index < 0 || (sharedMesh && index >= sharedMesh->blendShapeCount())) throw Error("{0} has no blend shape {1}", object().name(), index);
+    if (index < 0 || (sharedMesh && index >= sharedMesh->blendShapeCount()))
+        throw Error("{0} has no blend shape {1}", object().name(), index);
     if (size_t(index) >= weights.size()) weights.resize(size_t(index) + 1);
     if (weights[size_t(index)] == weight) return;
     weights[size_t(index)] = weight;
@@ -40,11 +42,14 @@ void SkinnedMeshRenderer::setBlendShapeWeight(int index, float weight) {
 }
 
 // What `weight` adds: between two frames they mix, beyond the last one it goes on.
-static void addShape(const BlendShape& shape, float weight, std::vector<Vector3>& vertices, std::vector<Vector3>& normals) {
+static void addShape(const BlendShape& shape, float weight, std::vector<Vector3>& vertices,
+                     std::vector<Vector3>& normals) {
     auto add = [&](const BlendShapeFrame& frame, float part) {
         if (part == 0) return;
-        for (size_t i = 0; i < std::min(vertices.size(), frame.positions.size()); ++i) vertices[i] += frame.positions[i] * part;
-        for (size_t i = 0; i < std::min(normals.size(), frame.normals.size()); ++i) normals[i] += frame.normals[i] * part;
+        for (size_t i = 0; i < std::min(vertices.size(), frame.positions.size()); ++i)
+            vertices[i] += frame.positions[i] * part;
+        for (size_t i = 0; i < std::min(normals.size(), frame.normals.size()); ++i)
+            normals[i] += frame.normals[i] * part;
     };
     auto& frames = shape.frames;
     if (frames.empty() || weight == 0) return;
@@ -91,7 +96,8 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     bool hasNormals = normals.size() == count, hasTangents = from.tangents.size() == count;
     bool hasBones = from.bonesPerVertex.size() == count && !from.bindPoses.empty();
 
-    static thread_local std::vector<BoneColumns> columns, leaning; // and one that moves nothing, for bones that are not there
+    static thread_local std::vector<BoneColumns> columns,
+        leaning; // and one that moves nothing, for bones that are not there
     columns.resize(places.size() + 1), leaning.resize(places.size() + 1);
     for (size_t i = 0; i < places.size(); ++i) {
         columns[i] = columnsOf(places[i]);
@@ -118,7 +124,8 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
             for (int i = 1; i < hangs; ++i) {
                 const BoneColumns& other = boneOf(weight[i]);
                 share = weight[i].weight;
-                x += times(other.column[0], share), y += times(other.column[1], share), z += times(other.column[2], share);
+                x += times(other.column[0], share), y += times(other.column[1], share),
+                    z += times(other.column[2], share);
                 origin += times(other.column[3], share);
             }
         }
@@ -135,9 +142,12 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
             toNormals[v] = turn(normals[v]);
         } else if (hasNormals) {
             const Vector3& n = normals[v];
-            auto lean = [&](const BoneColumns& bone) { return times(bone.column[0], n.x) + times(bone.column[1], n.y) + times(bone.column[2], n.z); };
+            auto lean = [&](const BoneColumns& bone) {
+                return times(bone.column[0], n.x) + times(bone.column[1], n.y) + times(bone.column[2], n.z);
+            };
             Four sum = hangs ? Four{} : lean(leaning[0]);
-            for (const BoneWeight* each = weight - hangs; each != weight; ++each) sum += times(lean(leaning[numberOf(*each)]), each->weight);
+            for (const BoneWeight* each = weight - hangs; each != weight; ++each)
+                sum += times(lean(leaning[numberOf(*each)]), each->weight);
             toNormals[v] = normalized(Vector3(sum[0], sum[1], sum[2]));
         }
         if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
@@ -149,7 +159,8 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
 static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& copied) {
     auto changed = [&](size_t slot, uint32_t version) { return std::exchange(copied[slot], version) != version; };
     if (changed(0, from.indices().version)) into.takeIndices(from);
-    if (changed(1, from.colors.version)) into.colors.write() = from.colors.list(); // in the same memory: a bruise grows frame by frame
+    if (changed(1, from.colors.version))
+        into.colors.write() = from.colors.list(); // in the same memory: a bruise grows frame by frame
     for (size_t i = 0; i < from.uv.size(); ++i)
         if (changed(i + 2, from.uv[i].version)) into.uv[i] = from.uv[i];
 }
@@ -183,7 +194,8 @@ Mesh* SkinnedMeshRenderer::shownMesh(const Camera* seenBy) {
 
 void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     if (!sharedMesh) throw Error("{0} has no mesh to bake", object().name());
-    if (std::string why = sharedMesh->fault(); !why.empty()) throw Error("{0} can't be baked: {1}", sharedMesh->name, why);
+    if (std::string why = sharedMesh->fault(); !why.empty())
+        throw Error("{0} can't be baked: {1}", sharedMesh->name, why);
     applyShapes();
     Matrix own = useScale ? object().matrix() : placement(object().position(), object().rotation(), Vector3(1));
     std::vector<Matrix> places;
@@ -200,7 +212,8 @@ void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     } else {
         auto baked = make<Mesh>();
         deform(*baked, places);
-        into.vertices = baked->vertices, into.normals = baked->normals, into.tangents = baked->tangents, into.bounds = baked->bounds;
+        into.vertices = baked->vertices, into.normals = baked->normals, into.tangents = baked->tangents,
+        into.bounds = baked->bounds;
     }
 }
 
@@ -225,12 +238,15 @@ std::vector<Vector3> SkinPose::bend(std::vector<Vector3> vertices) const {
     const BoneWeight* end = weight + mesh->boneWeights.size();
     for (size_t v = 0; v < vertices.size(); ++v) {
         const Vector3 p = vertices[v];
-        auto placed = [&](const BoneColumns& m) { return times(m.column[0], p.x) + times(m.column[1], p.y) + times(m.column[2], p.z) + m.column[3]; };
+        auto placed = [&](const BoneColumns& m) {
+            return times(m.column[0], p.x) + times(m.column[1], p.y) + times(m.column[2], p.z) + m.column[3];
+        };
         Four place{};
         if (!hasBones || !mesh->bonesPerVertex[v]) place = placed(columns[0]);
         else
             for (int left = mesh->bonesPerVertex[v]; left && weight != end; --left, ++weight)
-                if (size_t(weight->bone) < columns.size()) place += times(placed(columns[size_t(weight->bone)]), weight->weight);
+                if (size_t(weight->bone) < columns.size())
+                    place += times(placed(columns[size_t(weight->bone)]), weight->weight);
         vertices[v] = {place[0], place[1], place[2]};
     }
     return vertices;
@@ -242,7 +258,8 @@ void SkinnedMeshRenderer::measureBones() {
     uint32_t version = from.vertices.version + from.boneWeights.version + from.bindPoses.version;
     if (boundsVersion == version) return;
     boundsVersion = version;
-    std::vector<std::pair<Four, Four>> boxes(from.bindPoses.size(), {Four{1e30f, 1e30f, 1e30f}, Four{-1e30f, -1e30f, -1e30f}});
+    std::vector<std::pair<Four, Four>> boxes(from.bindPoses.size(),
+                                             {Four{1e30f, 1e30f, 1e30f}, Four{-1e30f, -1e30f, -1e30f}});
     const BoneWeight* weight = from.boneWeights.data();
     const BoneWeight* end = weight + from.boneWeights.size();
     for (size_t v = 0; v < std::min(from.vertices.size(), from.bonesPerVertex.size()); ++v) {
@@ -255,7 +272,8 @@ void SkinnedMeshRenderer::measureBones() {
         }
     }
     boneBounds.clear();
-    for (auto& [low, high] : boxes) boneBounds.push_back(Bounds::between({low[0], low[1], low[2]}, {high[0], high[1], high[2]}));
+    for (auto& [low, high] : boxes)
+        boneBounds.push_back(Bounds::between({low[0], low[1], low[2]}, {high[0], high[1], high[2]}));
 }
 
 Bounds SkinnedMeshRenderer::bounds() {

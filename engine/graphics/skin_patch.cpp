@@ -11,7 +11,8 @@ SkinPatch::SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder) : skin(skin
     for (SceneObject* part = holder; part && !limb; part = part->parent())
         for (size_t i = 0; i < skin.bones.size(); ++i) {
             const auto& shown = skin.bones[i];
-            if (!shown || shown->name() != part->name() || distance(shown->position(), part->position()) > nearby) continue;
+            if (!shown || shown->name() != part->name() || distance(shown->position(), part->position()) > nearby)
+                continue;
             limb = part, bone = i;
             break;
         }
@@ -97,7 +98,9 @@ void SkinPatch::keepConnected(std::vector<uint32_t>& triangles, const Vector3& p
     for (bool hasGrown = true; std::exchange(hasGrown, false);)
         for (size_t t = 0; t < triangles.size(); ++t) {
             if (isKept[t]) continue;
-            if (!isReached[numbers[t * 3].second] && !isReached[numbers[t * 3 + 1].second] && !isReached[numbers[t * 3 + 2].second]) continue;
+            if (!isReached[numbers[t * 3].second] && !isReached[numbers[t * 3 + 1].second] &&
+                !isReached[numbers[t * 3 + 2].second])
+                continue;
             keep(t);
             hasGrown = true;
         }
@@ -120,7 +123,8 @@ struct CutPoint {
 static CutPoint between(const CutPoint& a, const CutPoint& b, int axis, float edge) {
     if (a.at[axis] > b.at[axis]) return between(b, a, axis, edge); // the neighbour gets the very same point
     float part = (edge - a.at[axis]) / (b.at[axis] - a.at[axis]);
-    CutPoint cut{a.at + (b.at - a.at) * part, a.facing + (b.facing - a.facing) * part, a.shares + (b.shares - a.shares) * part};
+    CutPoint cut{a.at + (b.at - a.at) * part, a.facing + (b.facing - a.facing) * part,
+                 a.shares + (b.shares - a.shares) * part};
     cut.at[axis] = edge;
     return cut;
 }
@@ -142,7 +146,8 @@ static void cutToCube(std::vector<CutPoint>& shape) {
         }
 }
 
-SkinPatch::Cutting SkinPatch::cut(const Mesh& rest, const std::vector<uint32_t>& triangles, const std::vector<Corner>& corners) {
+SkinPatch::Cutting SkinPatch::cut(const Mesh& rest, const std::vector<uint32_t>& triangles,
+                                  const std::vector<Corner>& corners) {
     auto made = std::make_shared<SkinCutting>();
     auto add = [&](const SkinCutting::Corner& corner, const CutPoint& point, const Vector3& place) {
         made->corners.push_back(corner);
@@ -159,7 +164,8 @@ SkinPatch::Cutting SkinPatch::cut(const Mesh& rest, const std::vector<uint32_t>&
         std::array<uint32_t, 3> vertices{indices[t], indices[t + 1], indices[t + 2]};
         shape.clear();
         for (int i = 0; i < 3; ++i) {
-            CutPoint& point = shape.emplace_back(CutPoint{corners[vertices[size_t(i)]].at, corners[vertices[size_t(i)]].facing});
+            CutPoint& point =
+                shape.emplace_back(CutPoint{corners[vertices[size_t(i)]].at, corners[vertices[size_t(i)]].facing});
             point.shares[i] = 1;
         }
         cutToCube(shape);
@@ -177,7 +183,8 @@ SkinPatch::Cutting SkinPatch::cut(const Mesh& rest, const std::vector<uint32_t>&
             if (isNew) at->second = add({{vertex, vertex, vertex}, {1, 0, 0}}, point, place);
             numbers.push_back(at->second);
         }
-        for (size_t i = 2; i < numbers.size(); ++i) made->triangles.insert(made->triangles.end(), {numbers[0], numbers[i - 1], numbers[i]});
+        for (size_t i = 2; i < numbers.size(); ++i)
+            made->triangles.insert(made->triangles.end(), {numbers[0], numbers[i - 1], numbers[i]});
     }
     return made->triangles.empty() ? nullptr : made;
 }

@@ -4,26 +4,29 @@
 
 namespace engine {
 
-// The piece of a skin that a mark covers, cut out of the skin at rest along the edges of the mark's box. Skins of one body
-// share that rest.
+// The piece of a skin that a mark covers, cut out of the skin at rest along the edges of the mark's box. Skins of one
+// body share that rest.
 struct SkinCutting {
     struct Corner { // somewhere in a triangle of the skin
         std::array<uint32_t, 3> vertices{};
         Vector3 shares{0};
     };
     std::vector<Corner> corners;
-    std::vector<Vector2> at, depth; // where each lies in the box; its depth there, and how straight it looks at the mark's eye
+    std::vector<Vector2> at,
+        depth; // where each lies in the box; its depth there, and how straight it looks at the mark's eye
     std::vector<uint32_t> triangles;
     Bounds bounds; // on the resting skin
 };
 
-// Finds what lies under a mark. That is decided once, on the skin at rest: whatever the body does then, the mark stays on
-// its spot, and never falls on a belly behind the hand that it is on.
+// Finds what lies under a mark. That is decided once, on the skin at rest: whatever the body does then, the mark stays
+// on its spot, and never falls on a belly behind the hand that it is on.
 class SkinPatch {
 public:
     using Cutting = std::shared_ptr<const SkinCutting>;
     SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder); // what the mark hangs on
-    bool isOf(const SkinnedMeshRenderer& other, const SceneObject* holder) const { return skin == &other && this->holder == holder; }
+    bool isOf(const SkinnedMeshRenderer& other, const SceneObject* holder) const {
+        return skin == &other && this->holder == holder;
+    }
     bool isOld(const SceneObject* present) const { return !skin || holder != present; }
     bool isOnSkin() const { return limb; } // it hangs on one of the skin's bones
 

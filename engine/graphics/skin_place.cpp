@@ -7,7 +7,8 @@
 
 namespace engine {
 
-// The skin in small patches, each with a ball around it that all its bones carry along: what is far away need not be bent.
+// The skin in small patches, each with a ball around it that all its bones carry along: what is far away need not be
+// bent.
 struct SkinMap {
     struct Patch {
         uint32_t firstTriangle = 0, triangleCount = 0; // of `triangles`
@@ -19,15 +20,15 @@ struct SkinMap {
         float shapes = 0; // what they may add
     };
     struct Triangle {
-        uint32_t number;    // in the mesh
+        uint32_t number;     // in the mesh
         uint16_t corners[3]; // among the patch's vertices
-        int owner;          // the bone that moves it most
+        int owner;           // the bone that moves it most
     };
     std::vector<Patch> patches;
     std::vector<Triangle> triangles;
     std::vector<uint32_t> vertices, firstWeights; // the latter for each vertex of the mesh
     std::vector<int> bones, owners; // those that move anything of a patch, and those that move a triangle of it most
-    std::vector<Vector3> measured; // where the mesh's vertices were when the patches were measured
+    std::vector<Vector3> measured;  // where the mesh's vertices were when the patches were measured
     uint32_t version = 0, form = 0;
 
     void follow(const Mesh& mesh); // throws for a mesh that is wrong
@@ -45,14 +46,17 @@ void SkinMap::build(const Mesh& mesh) {
     patches.clear(), triangles.clear(), vertices.clear(), bones.clear(), owners.clear(), measured.clear();
     firstWeights.assign(mesh.vertices.size(), 0);
     bool hasBones = mesh.bonesPerVertex.size() == mesh.vertices.size();
-    for (size_t v = 1; hasBones && v < firstWeights.size(); ++v) firstWeights[v] = firstWeights[v - 1] + mesh.bonesPerVertex[v - 1];
+    for (size_t v = 1; hasBones && v < firstWeights.size(); ++v)
+        firstWeights[v] = firstWeights[v - 1] + mesh.bonesPerVertex[v - 1];
 
     auto corners = mesh.triangles();
     std::vector<uint32_t> all(corners.size() / 3);
     std::iota(all.begin(), all.end(), 0);
     std::vector<Vector3> middles;
     for (uint32_t t : all)
-        middles.push_back((mesh.vertices[corners[t * 3]] + mesh.vertices[corners[t * 3 + 1]] + mesh.vertices[corners[t * 3 + 2]]) / 3.0f);
+        middles.push_back(
+            (mesh.vertices[corners[t * 3]] + mesh.vertices[corners[t * 3 + 1]] + mesh.vertices[corners[t * 3 + 2]]) /
+            3.0f);
     split(mesh, all, middles);
 }
 
@@ -64,9 +68,12 @@ void SkinMap::split(const Mesh& mesh, std::span<uint32_t> list, const std::vecto
     }
     Bounds box{middles[list[0]], Vector3(0)};
     for (uint32_t t : list) box.include(middles[t]);
-    int axis = box.extents.x > box.extents.y && box.extents.x > box.extents.z ? 0 : box.extents.y > box.extents.z ? 1 : 2;
+    int axis = box.extents.x > box.extents.y && box.extents.x > box.extents.z ? 0
+               : box.extents.y > box.extents.z                                ? 1
+                                                                              : 2;
     auto half = list.begin() + ptrdiff_t(list.size() / 2);
-    std::nth_element(list.begin(), half, list.end(), [&](uint32_t a, uint32_t b) { return middles[a][axis] < middles[b][axis]; });
+    std::nth_element(list.begin(), half, list.end(),
+                     [&](uint32_t a, uint32_t b) { return middles[a][axis] < middles[b][axis]; });
     split(mesh, {list.begin(), half}, middles);
     split(mesh, {half, list.end()}, middles);
 }
@@ -88,7 +95,8 @@ void SkinMap::addPatch(const Mesh& mesh, std::span<const uint32_t> list) {
     patch.vertexCount = uint32_t(vertices.size()) - patch.firstVertex;
     patch.firstOwner = uint32_t(owners.size());
     for (const Triangle& triangle : std::span(triangles).subspan(patch.firstTriangle))
-        if (std::find(owners.begin() + patch.firstOwner, owners.end(), triangle.owner) == owners.end()) owners.push_back(triangle.owner);
+        if (std::find(owners.begin() + patch.firstOwner, owners.end(), triangle.owner) == owners.end())
+            owners.push_back(triangle.owner);
     patch.ownerCount = uint32_t(owners.size()) - patch.firstOwner;
     if (mesh.bonesPerVertex.size() == mesh.vertices.size())
         for (size_t i = patch.firstVertex; i < vertices.size(); ++i)
@@ -115,7 +123,8 @@ int SkinMap::ownerOf(const Mesh& mesh, const uint32_t* corners) const {
         float share = 0;
         for (int i = 0; i < 3; ++i)
             for (uint32_t k = 0; k < mesh.bonesPerVertex[corners[i]]; ++k)
-                if (auto& weight = mesh.boneWeights[firstWeights[corners[i]] + k]; weight.bone == bone) share += weight.weight;
+                if (auto& weight = mesh.boneWeights[firstWeights[corners[i]] + k]; weight.bone == bone)
+                    share += weight.weight;
         return share;
     };
     for (uint32_t k = 0; k < mesh.bonesPerVertex[corners[0]]; ++k) {
@@ -193,7 +202,9 @@ static std::vector<bool> findBones(const SkinnedMeshRenderer& skin, SceneObject&
     limb.visit([&](SceneObject& part) {
         if (&part != &limb && body && part.get(*body)) others.push_back(&part.name());
     });
-    auto isOther = [&](const std::string& name) { return std::ranges::any_of(others, [&](auto* other) { return *other == name; }); };
+    auto isOther = [&](const std::string& name) {
+        return std::ranges::any_of(others, [&](auto* other) { return *other == name; });
+    };
     std::vector<bool> mine(skin.bones.size());
     for (size_t i = 0; i < mine.size(); ++i)
         for (SceneObject* bone = skin.bones[i]; bone && !isOther(bone->name()); bone = bone->parent())
@@ -235,7 +246,8 @@ struct Bent {
             if (skin.bones[i]) pose[i] = skin.bones[i]->matrix() * mesh.bindPoses[i];
         for (int i = 0; i < mesh.blendShapeCount(); ++i)
             if (float weight = skin.blendShapeWeight(i); weight != 0 && !mesh.blendShapes[size_t(i)].frames.empty())
-                shapes.emplace_back(&mesh.blendShapes[size_t(i)], weight / mesh.blendShapes[size_t(i)].frames.back().weight);
+                shapes.emplace_back(&mesh.blendShapes[size_t(i)],
+                                    weight / mesh.blendShapes[size_t(i)].frames.back().weight);
     }
     Vector3 place(uint32_t vertex) const {
         Vector3 rest = mesh.vertices[vertex];
@@ -251,7 +263,9 @@ private:
         return list;
     }
     Vector3 bend(uint32_t vertex, const Vector4& rest) const {
-        if (mesh.bonesPerVertex.size() != mesh.vertices.size() || !mesh.bonesPerVertex[vertex] || mesh.bindPoses.empty()) return Vector3(pose[0] * rest);
+        if (mesh.bonesPerVertex.size() != mesh.vertices.size() || !mesh.bonesPerVertex[vertex] ||
+            mesh.bindPoses.empty())
+            return Vector3(pose[0] * rest);
         Vector4 sum(0);
         for (uint32_t k = 0; k < mesh.bonesPerVertex[vertex]; ++k) {
             const BoneWeight& weight = mesh.boneWeights[map.firstWeights[vertex] + k];
@@ -306,10 +320,13 @@ SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place) {
     return placeOn(Bent(skin), place.triangle, place.shares);
 }
 
-static bool isAmong(const std::vector<bool>& mine, int bone) { return bone < 0 || size_t(bone) >= mine.size() || mine[size_t(bone)]; }
+static bool isAmong(const std::vector<bool>& mine, int bone) {
+    return bone < 0 || size_t(bone) >= mine.size() || mine[size_t(bone)];
+}
 
 // How near each patch may come at most: each of its bones carries it somewhere, and its skin lies between.
-static size_t measureReach(const Bent& skin, const std::vector<bool>& mine, const Vector3& point, std::vector<float>& reach) {
+static size_t measureReach(const Bent& skin, const std::vector<bool>& mine, const Vector3& point,
+                           std::vector<float>& reach) {
     const SkinMap& map = skin.map;
     float scale = length(Vector3(skin.pose[0][0]));
     size_t nearest = 0;
@@ -322,7 +339,8 @@ static size_t measureReach(const Bent& skin, const std::vector<bool>& mine, cons
         for (uint32_t k = 0; k < std::max(patch.boneCount, 1u); ++k) {
             size_t bone = patch.boneCount ? size_t(map.bones[patch.firstBone + k]) : 0;
             const Matrix& m = skin.pose[bone < skin.pose.size() ? bone : 0];
-            Vector3 center = Vector3(m[0]) * patch.center.x + Vector3(m[1]) * patch.center.y + Vector3(m[2]) * patch.center.z + Vector3(m[3]);
+            Vector3 center = Vector3(m[0]) * patch.center.x + Vector3(m[1]) * patch.center.y +
+                             Vector3(m[2]) * patch.center.z + Vector3(m[3]);
             low = glm::min(low, center), high = glm::max(high, center);
         }
         reach[i] = distance(point, glm::clamp(point, low, high)) - patch.radius * scale;
@@ -348,10 +366,12 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const V
     auto look = [&](const SkinMap::Patch& patch) {
         auto triangles = std::span(map.triangles).subspan(patch.firstTriangle, patch.triangleCount);
         places.clear();
-        for (uint32_t vertex : std::span(map.vertices).subspan(patch.firstVertex, patch.vertexCount)) places.push_back(skin.place(vertex));
+        for (uint32_t vertex : std::span(map.vertices).subspan(patch.firstVertex, patch.vertexCount))
+            places.push_back(skin.place(vertex));
         for (const SkinMap::Triangle& triangle : triangles) {
             if (!isMine(triangle)) continue;
-            const Vector3 &a = places[triangle.corners[0]], &b = places[triangle.corners[1]], &c = places[triangle.corners[2]];
+            const Vector3 &a = places[triangle.corners[0]], &b = places[triangle.corners[1]],
+                          &c = places[triangle.corners[2]];
             Vector3 shares = nearestShares(wanted, a, b, c);
             float away = distance(a * shares.x + b * shares.y + c * shares.z, wanted);
             if (away < best.distance) best.triangle = int(triangle.number), best.shares = shares, best.distance = away;

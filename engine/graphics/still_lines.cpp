@@ -7,17 +7,19 @@ namespace engine {
 bool LineMesh::fits(const LineRenderer& line) const {
     return isKnown && line.alignment == LineAlignment::LocalZ && form.placeVersion == line.object().placeVersion() &&
            form.useWorldSpace == line.useWorldSpace && form.loop == line.loop && form.capVertices == line.capVertices &&
-           form.startWidth == line.startWidth && form.endWidth == line.endWidth && form.widthMultiplier == line.widthMultiplier &&
-           form.startColor == line.startColor && form.endColor == line.endColor && form.widthCurve == line.widthCurve &&
-           form.gradient == line.gradient && form.positions == line.positions;
+           form.startWidth == line.startWidth && form.endWidth == line.endWidth &&
+           form.widthMultiplier == line.widthMultiplier && form.startColor == line.startColor &&
+           form.endColor == line.endColor && form.widthCurve == line.widthCurve && form.gradient == line.gradient &&
+           form.positions == line.positions;
 }
 void LineMesh::remember(const LineRenderer& line) {
     stoodFor = 0;
     isJoined = isKnown = false;
     if (line.alignment != LineAlignment::LocalZ) return;
     place = const_cast<LineRenderer&>(line).bounds(); // as it is now: this one does not fit yet
-    form = {line.positions, line.widthCurve, line.gradient, line.startColor, line.endColor, line.startWidth, line.endWidth,
-            line.widthMultiplier, line.capVertices, line.object().placeVersion(), line.useWorldSpace, line.loop};
+    form = {line.positions,     line.widthCurve, line.gradient,        line.startColor,  line.endColor,
+            line.startWidth,    line.endWidth,   line.widthMultiplier, line.capVertices, line.object().placeVersion(),
+            line.useWorldSpace, line.loop};
     isKnown = true;
 }
 
@@ -33,10 +35,12 @@ bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
     constexpr int longEnough = 30; // times
     constexpr size_t most = 64;    // in a group, which is built anew when one of them goes
     if (mesh.isJoined) return true;
-    if (++mesh.stoodFor < longEnough || line.hiddenFrom || line.blockOrNone(-1) || line.blockOrNone(0) || line.sharedMaterials().size() > 1)
+    if (++mesh.stoodFor < longEnough || line.hiddenFrom || line.blockOrNone(-1) || line.blockOrNone(0) ||
+        line.sharedMaterials().size() > 1)
         return false;
     Look look = Look::of(line);
-    auto group = std::find_if(groups.begin(), groups.end(), [&](Group& g) { return g.look == look && g.members.size() < most; });
+    auto group =
+        std::find_if(groups.begin(), groups.end(), [&](Group& g) { return g.look == look && g.members.size() < most; });
     if (group == groups.end()) group = groups.insert(groups.end(), {look, {}, make<Mesh>(), true});
     group->members.push_back({line, Keep<LineMesh>(&mesh)});
     group->isStale = mesh.isJoined = true;

@@ -10,8 +10,8 @@ class LineMesh : public Mesh {
 public:
     bool fits(const LineRenderer& line) const;
     void remember(const LineRenderer& line);
-    Bounds place;      // of the whole line, in the world
-    int stoodFor = 0;  // times that it was asked for
+    Bounds place;     // of the whole line, in the world
+    int stoodFor = 0; // times that it was asked for
     bool isJoined = false;
 
 private:
@@ -37,7 +37,7 @@ public:
     void draw(Camera& camera, DrawList& list) override;
 
 private:
-    struct Look { // what those of a group have in common
+    struct Look {           // what those of a group have in common
         Material* material; // none: the usual one
         uint32_t renderingLayers;
         int layer, sortingOrder;

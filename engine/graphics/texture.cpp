@@ -17,7 +17,8 @@ int bytesPerPixel(PixelFormat format) {
 
 Texture::Texture(int width, int height, PixelFormat format, bool mipMaps, bool linear)
     : theWidth(width), theHeight(height), theFormat(format), mipMaps(mipMaps), linear(linear) {
-    if (width < 0 || height < 0 || width > 16384 || height > 16384) throw Error("a texture can't have {0} by {1} pixels", width, height);
+    if (width < 0 || height < 0 || width > 16384 || height > 16384)
+        throw Error("a texture can't have {0} by {1} pixels", width, height);
     bytes.resize(size_t(width) * size_t(height) * size_t(bytesPerPixel(format)));
 }
 
@@ -35,7 +36,8 @@ Texture& Texture::placeholder() {
     static Keep<Texture> squares = [] {
         auto made = make<Texture>(64, 64);
         for (int y = 0; y < 64; ++y)
-            for (int x = 0; x < 64; ++x) made->setPixel(x, y, (x / 8 + y / 8) % 2 ? Color{1, 0, 1, 1} : Color{0.1f, 0.1f, 0.1f, 1});
+            for (int x = 0; x < 64; ++x)
+                made->setPixel(x, y, (x / 8 + y / 8) % 2 ? Color{1, 0, 1, 1} : Color{0.1f, 0.1f, 0.1f, 1});
         made->name = "placeholder";
         return made;
     }();
@@ -44,10 +46,12 @@ Texture& Texture::placeholder() {
 
 Keep<Texture> Texture::copy() const {
     auto made = make<Texture>();
-    made->theWidth = theWidth, made->theHeight = theHeight, made->theFormat = theFormat, made->mipMaps = mipMaps, made->linear = linear;
+    made->theWidth = theWidth, made->theHeight = theHeight, made->theFormat = theFormat, made->mipMaps = mipMaps,
+    made->linear = linear;
     made->name = name;
     made->bytes = bytes;
-    made->filter = filter, made->wrapU = wrapU, made->wrapV = wrapV, made->anisotropy = anisotropy, made->mipBias = mipBias;
+    made->filter = filter, made->wrapU = wrapU, made->wrapV = wrapV, made->anisotropy = anisotropy,
+    made->mipBias = mipBias;
     return made;
 }
 
@@ -86,7 +90,8 @@ Color Texture::pixel(int x, int y) const {
     case PixelFormat::RGBAHalf: {
         uint16_t half[4];
         std::memcpy(half, at, sizeof half);
-        return {glm::unpackHalf1x16(half[0]), glm::unpackHalf1x16(half[1]), glm::unpackHalf1x16(half[2]), glm::unpackHalf1x16(half[3])};
+        return {glm::unpackHalf1x16(half[0]), glm::unpackHalf1x16(half[1]), glm::unpackHalf1x16(half[2]),
+                glm::unpackHalf1x16(half[3])};
     }
     case PixelFormat::RGBAFloat: {
         Color color;
@@ -103,7 +108,8 @@ static void store(uint8_t* at, PixelFormat format, const Color& c) {
     case PixelFormat::RGB8: at[2] = toByte(c.b), at[1] = toByte(c.g); [[fallthrough]];
     case PixelFormat::R8: at[0] = toByte(c.r); break;
     case PixelFormat::RGBAHalf: {
-        uint16_t half[4] = {glm::packHalf1x16(c.r), glm::packHalf1x16(c.g), glm::packHalf1x16(c.b), glm::packHalf1x16(c.a)};
+        uint16_t half[4] = {glm::packHalf1x16(c.r), glm::packHalf1x16(c.g), glm::packHalf1x16(c.b),
+                            glm::packHalf1x16(c.a)};
         std::memcpy(at, half, sizeof half);
         break;
     }
@@ -113,13 +119,15 @@ static void store(uint8_t* at, PixelFormat format, const Color& c) {
 
 void Texture::setPixel(int x, int y, const Color& color) {
     if (x < 0 || y < 0 || x >= theWidth || y >= theHeight || bytes.empty()) return;
-    store(bytes.data() + (size_t(y) * size_t(theWidth) + size_t(x)) * size_t(bytesPerPixel(theFormat)), theFormat, color);
+    store(bytes.data() + (size_t(y) * size_t(theWidth) + size_t(x)) * size_t(bytesPerPixel(theFormat)), theFormat,
+          color);
     ++theVersion;
 }
 
 std::vector<Color> Texture::pixels() const { return pixels(0, 0, theWidth, theHeight); }
 std::vector<Color> Texture::pixels(int x, int y, int width, int height) const {
-    if (!isReadable || bytes.empty()) throw Error("the pixels of {0} can't be read", name.empty() ? "this texture" : name);
+    if (!isReadable || bytes.empty())
+        throw Error("the pixels of {0} can't be read", name.empty() ? "this texture" : name);
     if (x < 0 || y < 0 || width < 0 || height < 0 || x + width > theWidth || y + height > theHeight)
         throw Error("{0} has {1} by {2} pixels", name, theWidth, theHeight);
     std::vector<Color> colors;
@@ -151,19 +159,25 @@ static int wrapped(int at, int size, WrapMode wrap) {
 Color Texture::sample(Vector2 uv) const {
     if (bytes.empty() || !std::isfinite(uv.x) || !std::isfinite(uv.y)) return {};
     // Far outside, only the part within a turn counts.
-    auto near = [](float at, WrapMode wrap) { return wrap == WrapMode::Clamp ? std::clamp(at, -1.0f, 2.0f) : std::fmod(at, 2.0f); };
+    auto near = [](float at, WrapMode wrap) {
+        return wrap == WrapMode::Clamp ? std::clamp(at, -1.0f, 2.0f) : std::fmod(at, 2.0f);
+    };
     float x = near(uv.x, wrapU) * float(theWidth) - 0.5f, y = near(uv.y, wrapV) * float(theHeight) - 0.5f;
     if (filter == FilterMode::Point)
-        return pixel(wrapped(int(std::floor(x + 0.5f)), theWidth, wrapU), wrapped(int(std::floor(y + 0.5f)), theHeight, wrapV));
+        return pixel(wrapped(int(std::floor(x + 0.5f)), theWidth, wrapU),
+                     wrapped(int(std::floor(y + 0.5f)), theHeight, wrapV));
     int left = int(std::floor(x)), bottom = int(std::floor(y));
-    auto at = [&](int dx, int dy) { return pixel(wrapped(left + dx, theWidth, wrapU), wrapped(bottom + dy, theHeight, wrapV)); };
+    auto at = [&](int dx, int dy) {
+        return pixel(wrapped(left + dx, theWidth, wrapU), wrapped(bottom + dy, theHeight, wrapV));
+    };
     float across = x - float(left), above = y - float(bottom);
     return lerp(lerp(at(0, 0), at(1, 0), across), lerp(at(0, 1), at(1, 1), across), above);
 }
 
 RenderTexture::RenderTexture(int width, int height, int depthBits, PixelFormat format, bool linear, bool withMipMaps)
     : depthBits(depthBits) {
-    if (width <= 0 || height <= 0 || width > 16384 || height > 16384) throw Error("a render texture can't have {0} by {1} pixels", width, height);
+    if (width <= 0 || height <= 0 || width > 16384 || height > 16384)
+        throw Error("a render texture can't have {0} by {1} pixels", width, height);
     theWidth = width, theHeight = height, theFormat = format, this->linear = linear, mipMaps = withMipMaps;
     wrapU = wrapV = WrapMode::Clamp;
 }
@@ -174,7 +188,8 @@ CubeMap::CubeMap(int size, PixelFormat format, bool withMipMaps) {
 }
 void CubeMap::setFace(int face, const Texture& from) {
     if (face < 0 || face > 5) throw Error("a cube has no face {0}", face);
-    if (from.width() != theWidth || from.height() != theHeight) throw Error("this face wants {0} by {0} pixels", theWidth);
+    if (from.width() != theWidth || from.height() != theHeight)
+        throw Error("this face wants {0} by {0} pixels", theWidth);
     faces[face] = make<Texture>(theWidth, theWidth, theFormat, false, linear);
     faces[face]->setPixels(from.pixels());
     ++theVersion;
@@ -184,7 +199,9 @@ void CubeMap::setFace(int face, const Texture& from) {
 
 using namespace engine;
 static std::vector<Color> allPixels(Texture& t) { return t.pixels(); }
-static std::vector<Color> somePixels(Texture& t, int x, int y, int width, int height) { return t.pixels(x, y, width, height); }
+static std::vector<Color> somePixels(Texture& t, int x, int y, int width, int height) {
+    return t.pixels(x, y, width, height);
+}
 
 DESCRIBE_ENUM(engine::PixelFormat, RGBA8, RGB8, R8, RGBAHalf, RGBAFloat);
 DESCRIBE_ENUM(engine::FilterMode, Point, Bilinear, Trilinear);

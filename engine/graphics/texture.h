@@ -35,9 +35,9 @@ public:
     int width() const { return theWidth; }
     int height() const { return theHeight; }
     PixelFormat format() const { return theFormat; }
-    int mipCount() const; // 1 without mip maps
+    int mipCount() const;                    // 1 without mip maps
     bool isLinear() const { return linear; } // holds data instead of colours
-    void setLinear(bool data); // a normal map that was loaded as a picture
+    void setLinear(bool data);               // a normal map that was loaded as a picture
     bool isReadable = true;
 
     FilterMode filter = FilterMode::Bilinear;
@@ -54,7 +54,7 @@ public:
     std::vector<Color> pixels(int x, int y, int width, int height) const;
     void setPixels(const std::vector<Color>& colors);
     void setPixels(int x, int y, int width, int height, const std::vector<Color>& colors);
-    Color sample(Vector2 uv) const; // bilinear, with the texture's wrapping
+    Color sample(Vector2 uv) const;             // bilinear, with the texture's wrapping
     const Bytes& data() const { return bytes; } // level 0 as stored
     Bytes& writeData() { return ++theVersion, bytes; }
     void apply() { ++theVersion; } // what was written is shown from now on; writing marks it by itself
@@ -75,15 +75,16 @@ protected:
 };
 int bytesPerPixel(PixelFormat format);
 
-// A picture that cameras, copies and immediate drawing draw into. Its pixels are on the GPU: `Drawing::read` fetches them.
+// A picture that cameras, copies and immediate drawing draw into. Its pixels are on the GPU: `Drawing::read` fetches
+// them.
 class RenderTexture : public Texture {
 public:
     RenderTexture() = default;
-    RenderTexture(int width, int height, int depthBits = 24, PixelFormat format = PixelFormat::RGBA8, bool linear = false,
-                  bool mipMaps = false);
+    RenderTexture(int width, int height, int depthBits = 24, PixelFormat format = PixelFormat::RGBA8,
+                  bool linear = false, bool mipMaps = false);
     Kind kind() const override { return Kind::Target; }
-    int depthBits = 24; // 0: none
-    int samples = 1;    // of each pixel, resolved when drawing into it ends
+    int depthBits = 24;             // 0: none
+    int samples = 1;                // of each pixel, resolved when drawing into it ends
     void release() { gpu.reset(); } // the GPU's memory; it is made again when needed
 };
 
@@ -101,6 +102,7 @@ private:
 };
 
 // Packs pictures into one; regions are 0 to 1, in the order given. Pictures shrink when they would not fit.
-std::vector<Rect> packAtlas(Texture& atlas, const std::vector<Keep<Texture>>& pictures, int padding = 10, int largestSide = 2048);
+std::vector<Rect> packAtlas(Texture& atlas, const std::vector<Keep<Texture>>& pictures, int padding = 10,
+                            int largestSide = 2048);
 
 }

@@ -18,7 +18,7 @@ public:
 };
 class ColorAdjustments : public VolumeEffect {
 public:
-    float exposure = 0; // stops
+    float exposure = 0;                 // stops
     float saturation = 0, contrast = 0; // -100 to 100
     Color filter{1, 1, 1, 1};
 };

@@ -23,11 +23,12 @@ struct Profile {
 
 static const std::vector<Profile>& profiles() {
     using enum Control;
-    static const std::vector<Binding> letters = {
-        {PrimaryButton, "x/click", "a/click"}, {SecondaryButton, "y/click", "b/click"}};
-    static const std::vector<Binding> letterTouches = {
-        {PrimaryTouched, "x/touch", "a/touch"}, {SecondaryTouched, "y/touch", "b/touch"},
-        {TriggerTouched, "trigger/touch"}, {ThumbstickTouched, "thumbstick/touch"}};
+    static const std::vector<Binding> letters = {{PrimaryButton, "x/click", "a/click"},
+                                                 {SecondaryButton, "y/click", "b/click"}};
+    static const std::vector<Binding> letterTouches = {{PrimaryTouched, "x/touch", "a/touch"},
+                                                       {SecondaryTouched, "y/touch", "b/touch"},
+                                                       {TriggerTouched, "trigger/touch"},
+                                                       {ThumbstickTouched, "thumbstick/touch"}};
     static const std::vector<Binding> stick = {
         {Trigger, "trigger/value"}, {Primary2DAxis, "thumbstick"}, {Primary2DAxisClick, "thumbstick/click"}};
     auto all = [](std::initializer_list<std::vector<Binding>> parts) {
@@ -39,9 +40,16 @@ static const std::vector<Profile>& profiles() {
         {"oculus/touch_controller", "Touch Controller", nullptr, handle,
          all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click", nullptr}}})},
         {"valve/index_controller", "Index Controller", nullptr, handle,
-         all({stick, {{Grip, "squeeze/value"}, {TriggerTouched, "trigger/touch"}, {ThumbstickTouched, "thumbstick/touch"},
-                      {PrimaryButton, "a/click"}, {SecondaryButton, "b/click"}, {PrimaryTouched, "a/touch"}, {SecondaryTouched, "b/touch"},
-                      {Secondary2DAxis, "trackpad"}, {Menu, "trackpad/force"}}})}, // its only menu button is the system's
+         all({stick,
+              {{Grip, "squeeze/value"},
+               {TriggerTouched, "trigger/touch"},
+               {ThumbstickTouched, "thumbstick/touch"},
+               {PrimaryButton, "a/click"},
+               {SecondaryButton, "b/click"},
+               {PrimaryTouched, "a/touch"},
+               {SecondaryTouched, "b/touch"},
+               {Secondary2DAxis, "trackpad"},
+               {Menu, "trackpad/force"}}})}, // its only menu button is the system's
         {"bytedance/pico_neo3_controller", "Pico Controller", "XR_BD_controller_interaction", handle,
          all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
         {"bytedance/pico4_controller", "Pico Controller", "XR_BD_controller_interaction", handle,
@@ -49,12 +57,30 @@ static const std::vector<Profile>& profiles() {
         {"hp/mixed_reality_controller", "Mixed Reality Controller", "XR_EXT_hp_mixed_reality_controller", handle,
          all({stick, letters, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
         {"microsoft/motion_controller", "Mixed Reality Controller", nullptr, handle,
-         all({stick, {{Grip, "squeeze/click"}, {Menu, "menu/click"}, {Secondary2DAxis, "trackpad"}, {PrimaryButton, "trackpad/click"}}})},
-        {"htc/vive_controller", "Vive Controller", nullptr, wand,
-         {{Grip, "squeeze/click"}, {Trigger, "trigger/value"}, {Menu, "menu/click"}, {Primary2DAxis, "trackpad"},
-          {Primary2DAxisClick, "trackpad/click", nullptr}, {PrimaryButton, nullptr, "trackpad/click"}, {ThumbstickTouched, "trackpad/touch"}}},
-        {"khr/simple_controller", "Simple Controller", nullptr, handle, // its one button takes things and uses them
-         {{Grip, "select/click"}, {Trigger, "select/click"}, {Menu, "menu/click", nullptr}, {PrimaryButton, nullptr, "menu/click"}}},
+         all({stick,
+              {{Grip, "squeeze/click"},
+               {Menu, "menu/click"},
+               {Secondary2DAxis, "trackpad"},
+               {PrimaryButton, "trackpad/click"}}})},
+        {"htc/vive_controller",
+         "Vive Controller",
+         nullptr,
+         wand,
+         {{Grip, "squeeze/click"},
+          {Trigger, "trigger/value"},
+          {Menu, "menu/click"},
+          {Primary2DAxis, "trackpad"},
+          {Primary2DAxisClick, "trackpad/click", nullptr},
+          {PrimaryButton, nullptr, "trackpad/click"},
+          {ThumbstickTouched, "trackpad/touch"}}},
+        {"khr/simple_controller",
+         "Simple Controller",
+         nullptr,
+         handle, // its one button takes things and uses them
+         {{Grip, "select/click"},
+          {Trigger, "select/click"},
+          {Menu, "menu/click", nullptr},
+          {PrimaryButton, nullptr, "menu/click"}}},
     };
     return known;
 }
@@ -79,7 +105,8 @@ Controllers::Controllers(const Runtime& runtime) : runtime(runtime) {
     for (const Profile& profile : profiles())
         for (const Binding& binding : profile.bindings)
             if (XrAction& action = controls[binding.control]; !action)
-                action = make(nameOf(binding.control), isAxis(binding.control) ? XR_ACTION_TYPE_VECTOR2F_INPUT : XR_ACTION_TYPE_FLOAT_INPUT);
+                action = make(nameOf(binding.control),
+                              isAxis(binding.control) ? XR_ACTION_TYPE_VECTOR2F_INPUT : XR_ACTION_TYPE_FLOAT_INPUT);
 
     for (const Profile& profile : profiles()) {
         if (profile.extension && !runtime.has(profile.extension)) continue;
@@ -90,7 +117,8 @@ Controllers::Controllers(const Runtime& runtime) : runtime(runtime) {
                 if (input) suggested.push_back({action, runtime.path(std::string(hand.path) + "/input/" + input)});
             };
             suggest(grip, "grip/pose");
-            for (const Binding& binding : profile.bindings) suggest(controls[binding.control], isLeft ? binding.left : binding.right);
+            for (const Binding& binding : profile.bindings)
+                suggest(controls[binding.control], isLeft ? binding.left : binding.right);
         }
         XrInteractionProfileSuggestedBinding all{XR_TYPE_INTERACTION_PROFILE_SUGGESTED_BINDING};
         all.interactionProfile = runtime.path(pathOf(profile));
@@ -108,7 +136,8 @@ XrAction Controllers::make(const std::string& name, XrActionType type) {
     XrPath users[] = {hands[0].user, hands[1].user};
     XrActionCreateInfo wanted{XR_TYPE_ACTION_CREATE_INFO};
     std::string plain = name;
-    std::transform(plain.begin(), plain.end(), plain.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    std::transform(plain.begin(), plain.end(), plain.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
     write(plain, wanted.actionName);
     write(name, wanted.localizedActionName);
     wanted.actionType = type;
@@ -152,12 +181,14 @@ void Controllers::look(Input& input, XrTime time) {
         XrInteractionProfileState state{XR_TYPE_INTERACTION_PROFILE_STATE};
         XR(xrGetCurrentInteractionProfile, session, hand.user, &state);
         if (hand.device && !state.interactionProfile && !isLost(hand.silentFrom, time)) continue;
-        if (bool(hand.device) == (state.interactionProfile != XR_NULL_PATH) && hand.profile == state.interactionProfile) continue;
+        if (bool(hand.device) == (state.interactionProfile != XR_NULL_PATH) && hand.profile == state.interactionProfile)
+            continue;
         hand.profile = state.interactionProfile;
         if (hand.device) input.disconnect(*hand.device);
         if (!hand.profile) continue;
         auto found = std::find_if(profiles().begin(), profiles().end(), [&](auto& profile) {
-            return (!profile.extension || runtime.has(profile.extension)) && runtime.path(pathOf(profile)) == hand.profile;
+            return (!profile.extension || runtime.has(profile.extension)) &&
+                   runtime.path(pathOf(profile)) == hand.profile;
         });
         bool isKnown = found != profiles().end();
         hand.hold = holding(isKnown ? found->lean : handle, &hand == hands);

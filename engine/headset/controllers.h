@@ -27,7 +27,7 @@ private:
         XrPath user = XR_NULL_PATH, profile = XR_NULL_PATH;
         XrSpace grip = XR_NULL_HANDLE;
         std::optional<XrTime> silentFrom; // it tells of no button
-        Pose hold; // the hand, from the grip
+        Pose hold;                        // the hand, from the grip
         Ref<InputDevice> device;
     };
     XrAction make(const std::string& name, XrActionType type);

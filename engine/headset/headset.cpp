@@ -13,7 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The loader and the runtimes tell the terminal what they miss. Who has no headset need not read it; the log says it once.
+// The loader and the runtimes tell the terminal what they miss. Who has no headset need not read it; the log says it
+// once.
 class Hush {
 public:
     Hush() {
@@ -46,7 +47,8 @@ template <class Question> auto ask(Question question, std::chrono::milliseconds 
 
 struct Headset::State {
     State(World& world, Display& display, Event<bool>& onFocus)
-        : world(world), input(world.part<Input>()), platform(world.part<Platform>()), display(display), onFocus(onFocus) {
+        : world(world), input(world.part<Input>()), platform(world.part<Platform>()), display(display),
+          onFocus(onFocus) {
         findRuntime(1s);
     }
     ~State() { leave(); }
@@ -70,15 +72,17 @@ struct Headset::State {
     }
 
     void findRuntime(std::chrono::milliseconds patience) {
-        answer = ask([sharing = xr::presentSharing()] {
-            auto found = std::make_unique<xr::Runtime>(sharing);
-            try {
-                found->headset();
-            } catch (const xr::Failure& missing) { // it may be plugged in later
-                if (missing.result != XR_ERROR_FORM_FACTOR_UNAVAILABLE) throw;
-            }
-            return found;
-        }, patience);
+        answer = ask(
+            [sharing = xr::presentSharing()] {
+                auto found = std::make_unique<xr::Runtime>(sharing);
+                try {
+                    found->headset();
+                } catch (const xr::Failure& missing) { // it may be plugged in later
+                    if (missing.result != XR_ERROR_FORM_FACTOR_UNAVAILABLE) throw;
+                }
+                return found;
+            },
+            patience);
     }
     void hearAnswer() {
         if (!answer.valid() || answer.wait_for(0s) != std::future_status::ready) return;
@@ -108,7 +112,8 @@ struct Headset::State {
     void hearEvents() {
         XrEventDataBuffer event{XR_TYPE_EVENT_DATA_BUFFER};
         while (XR(xrPollEvent, runtime->instance, &event) == XR_SUCCESS) {
-            if (event.type == XR_TYPE_EVENT_DATA_INSTANCE_LOSS_PENDING) throw xr::Failure("xrPollEvent", XR_ERROR_INSTANCE_LOST);
+            if (event.type == XR_TYPE_EVENT_DATA_INSTANCE_LOSS_PENDING)
+                throw xr::Failure("xrPollEvent", XR_ERROR_INSTANCE_LOST);
             if (session) session->hear(event);
             event = {XR_TYPE_EVENT_DATA_BUFFER};
         }
@@ -120,8 +125,8 @@ struct Headset::State {
             hasWorked = true;
             display.wear(session->width, session->height);
             deskRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
-            tell(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name, session->width, session->height,
-                        std::lround(platform.refreshRate)));
+            tell(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name,
+                        session->width, session->height, std::lround(platform.refreshRate)));
             world.setFocus(true);
         }
         if (isFocused != session->isFocused()) setFocus(session->isFocused());
@@ -141,11 +146,12 @@ struct Headset::State {
         session.reset();
         takeOff();
     }
-    // What has worked may come back: a headset that is plugged in again, a runtime that was updated. And who begins at a desk may
-    // plug in his headset, or start its runtime, only then.
+    // What has worked may come back: a headset that is plugged in again, a runtime that was updated. And who begins at
+    // a desk may plug in his headset, or start its runtime, only then.
     void lose(const Error& failure) {
         auto* answer = dynamic_cast<const xr::Failure*>(&failure);
-        bool isAway = answer && (answer->result == XR_ERROR_SESSION_LOST || answer->result == XR_ERROR_FORM_FACTOR_UNAVAILABLE);
+        bool isAway =
+            answer && (answer->result == XR_ERROR_SESSION_LOST || answer->result == XR_ERROR_FORM_FACTOR_UNAVAILABLE);
         bool isInstalled = answer && !runtime && answer->result != XR_ERROR_RUNTIME_UNAVAILABLE;
         Hush hush; // a runtime that is gone complains of each goodbye
         leave();
@@ -159,15 +165,18 @@ struct Headset::State {
 };
 
 Headset::Headset(World& world, Display& display) : state(std::make_shared<State>(world, display, onFocus)) {
-    world.at(Stage::End, [state = std::weak_ptr(state)] { // before the window waits for its screen
-        auto alive = state.lock();
-        if (!alive || !alive->session) return;
-        try {
-            alive->session->end(alive->isWorn ? &alive->display.screen() : nullptr);
-        } catch (const Error& failure) {
-            alive->lose(failure);
-        }
-    }, -1);
+    world.at(
+        Stage::End,
+        [state = std::weak_ptr(state)] { // before the window waits for its screen
+            auto alive = state.lock();
+            if (!alive || !alive->session) return;
+            try {
+                alive->session->end(alive->isWorn ? &alive->display.screen() : nullptr);
+            } catch (const Error& failure) {
+                alive->lose(failure);
+            }
+        },
+        -1);
 }
 Headset::~Headset() = default;
 bool Headset::wantsGlx() {

@@ -4,9 +4,9 @@
 
 namespace engine {
 
-// The player's headset with its controllers, through whatever OpenXR runtime the system has. Where there is neither, it does
-// nothing. While the player wears it, the display draws for it; once it is put down, lost, or closed from its own menu, the
-// game goes on at the desk.
+// The player's headset with its controllers, through whatever OpenXR runtime the system has. Where there is neither, it
+// does nothing. While the player wears it, the display draws for it; once it is put down, lost, or closed from its own
+// menu, the game goes on at the desk.
 //
 //     while (!world.isOver()) {
 //         std::optional<float> passed = headset.waitForFrame();

@@ -44,7 +44,8 @@ inline XrPosef poseOf(const Pose& pose) {
     return {{-q.x, -q.y, q.z, q.w}, {p.x, p.y, -p.z}};
 }
 inline bool isWhole(const XrSpaceLocation& place) {
-    constexpr XrSpaceLocationFlags wanted = XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;
+    constexpr XrSpaceLocationFlags wanted =
+        XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;
     return (place.locationFlags & wanted) == wanted;
 }
 

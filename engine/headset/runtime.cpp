@@ -41,7 +41,8 @@ bool Runtime::takes(Sharing sharing) { return Known().takes(sharing); }
 Runtime::Runtime(Sharing sharing) : sharing(sharing) {
     Known known;
     if (!known.takes(sharing)) {
-        if (known.takes(Sharing::Glx)) throw Error("the OpenXR runtime takes pictures of GLX alone, and this window has none");
+        if (known.takes(Sharing::Glx))
+            throw Error("the OpenXR runtime takes pictures of GLX alone, and this window has none");
         throw Error("the OpenXR runtime takes no pictures of OpenGL ({0})", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME);
     }
     for (const char* name : extensionsFor(sharing)) extensions.push_back(name);
@@ -64,7 +65,9 @@ Runtime::~Runtime() {
     if (instance) xrDestroyInstance(instance);
 }
 
-bool Runtime::has(std::string_view extension) const { return std::find(extensions.begin(), extensions.end(), extension) != extensions.end(); }
+bool Runtime::has(std::string_view extension) const {
+    return std::find(extensions.begin(), extensions.end(), extension) != extensions.end();
+}
 
 XrSystemId Runtime::headset() const {
     XrSystemGetInfo wanted{XR_TYPE_SYSTEM_GET_INFO};

@@ -53,7 +53,8 @@ void Session::makePictures() {
     XR(xrEnumerateSwapchainFormats, session, 0, &count, nullptr);
     std::vector<int64_t> formats(count);
     XR(xrEnumerateSwapchainFormats, session, count, &count, formats.data());
-    if (std::find(formats.begin(), formats.end(), GL_SRGB8_ALPHA8) == formats.end()) throw Error("{0} does not take the game's pictures", runtime.name);
+    if (std::find(formats.begin(), formats.end(), GL_SRGB8_ALPHA8) == formats.end())
+        throw Error("{0} does not take the game's pictures", runtime.name);
     for (Side& side : sides) {
         XrSwapchainCreateInfo wanted{XR_TYPE_SWAPCHAIN_CREATE_INFO};
         wanted.usageFlags = XR_SWAPCHAIN_USAGE_COLOR_ATTACHMENT_BIT | XR_SWAPCHAIN_USAGE_SAMPLED_BIT;
@@ -148,7 +149,9 @@ void Session::look() {
     for (int i = 0; i < 2; ++i) {
         Pose eye = poseOf(views[i].pose);
         const XrFovf& angles = sides[i].reach = views[i].fov;
-        eyeView(i ? Eye::Right : Eye::Left) = {eye, {std::tan(angles.angleLeft), std::tan(angles.angleRight), std::tan(angles.angleDown), std::tan(angles.angleUp)}};
+        eyeView(i ? Eye::Right : Eye::Left) = {eye,
+                                               {std::tan(angles.angleLeft), std::tan(angles.angleRight),
+                                                std::tan(angles.angleDown), std::tan(angles.angleUp)}};
         sides[i].pose = poseOf(poseOf(eyes) * eye);
     }
     controllers.read(input, floor, shownAt);
@@ -166,13 +169,15 @@ void Session::copy(RenderTexture& picture, int side) {
     glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, sides[side].images[image], 0);
     glDisable(GL_SCISSOR_TEST);
     int half = picture.width() / 2;
-    glBlitFramebuffer(side * half, 0, (side + 1) * half, picture.height(), 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+    glBlitFramebuffer(side * half, 0, (side + 1) * half, picture.height(), 0, 0, width, height, GL_COLOR_BUFFER_BIT,
+                      GL_LINEAR);
     XR(xrReleaseSwapchainImage, sides[side].chain, nullptr);
 }
 
 void Session::end(RenderTexture* picture) {
     if (!std::exchange(isBegun, false)) return;
-    XrCompositionLayerProjectionView views[2] = {{XR_TYPE_COMPOSITION_LAYER_PROJECTION_VIEW}, {XR_TYPE_COMPOSITION_LAYER_PROJECTION_VIEW}};
+    XrCompositionLayerProjectionView views[2] = {{XR_TYPE_COMPOSITION_LAYER_PROJECTION_VIEW},
+                                                 {XR_TYPE_COMPOSITION_LAYER_PROJECTION_VIEW}};
     XrCompositionLayerProjection both{XR_TYPE_COMPOSITION_LAYER_PROJECTION};
     both.space = floor;
     both.viewCount = 2, both.views = views;
@@ -183,7 +188,8 @@ void Session::end(RenderTexture* picture) {
         views[i].pose = sides[i].pose, views[i].fov = sides[i].reach;
         views[i].subImage = {sides[i].chain, {{0, 0}, {width, height}}, 0};
     }
-    XrFrameEndInfo wanted{XR_TYPE_FRAME_END_INFO, nullptr, shownAt, XR_ENVIRONMENT_BLEND_MODE_OPAQUE, isDrawn ? 1u : 0u, &layer};
+    XrFrameEndInfo wanted{XR_TYPE_FRAME_END_INFO,           nullptr,           shownAt,
+                          XR_ENVIRONMENT_BLEND_MODE_OPAQUE, isDrawn ? 1u : 0u, &layer};
     XR(xrEndFrame, session, &wanted);
     comeBack();
     gl::Painter::get().forgetState();

@@ -13,10 +13,10 @@ public:
     Session(const Session&) = delete;
 
     void hear(const XrEventDataBuffer& event); // throws a Failure when it is lost
-    bool isRunning = false; // it wants frames
+    bool isRunning = false;                    // it wants frames
     bool isShown() const { return state == XR_SESSION_STATE_VISIBLE || state == XR_SESSION_STATE_FOCUSED; }
     bool isFocused() const { return state == XR_SESSION_STATE_FOCUSED; } // else a menu of the system lies over the game
-    bool hasEnded = false; // from the system's menu
+    bool hasEnded = false;                                               // from the system's menu
 
     // A frame begins with the one and ends with the other; it tells how long after the former one it will be shown.
     float begin();
@@ -48,8 +48,8 @@ private:
     XrSessionState state = XR_SESSION_STATE_UNKNOWN;
     XrSpace head = XR_NULL_HANDLE, floor = XR_NULL_HANDLE;
     Side sides[2];
-    XrTime shownAt = 0; // the present frame
-    std::optional<XrTime> floorMoves = 0; // and when
+    XrTime shownAt = 0;                       // the present frame
+    std::optional<XrTime> floorMoves = 0;     // and when
     XrPosef eyes{{0, 0, 0, 1}, {0, 1.6f, 0}}; // from the floor
     bool isBegun = false, isWanted = false;
     GLuint framebuffer = 0;

@@ -11,7 +11,8 @@ Sharing presentSharing() { return glXGetCurrentContext() ? Sharing::Glx : Sharin
 
 const std::vector<const char*>& extensionsFor(Sharing sharing) {
     static const std::vector<const char*> glx = {XR_KHR_OPENGL_ENABLE_EXTENSION_NAME},
-                                          egl = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
+                                          egl = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME,
+                                                 XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
     return sharing == Sharing::Glx ? glx : egl;
 }
 
@@ -20,9 +21,10 @@ std::function<void()> wayBack() {
         return [display = glXGetCurrentDisplay(), window = glXGetCurrentDrawable(), context = glXGetCurrentContext()] {
             if (glXGetCurrentContext() != context) glXMakeCurrent(display, window, context);
         };
-    return [display = eglGetCurrentDisplay(), surface = eglGetCurrentSurface(EGL_DRAW), context = eglGetCurrentContext()] {
-        if (eglGetCurrentContext() != context) eglMakeCurrent(display, surface, surface, context);
-    };
+    return
+        [display = eglGetCurrentDisplay(), surface = eglGetCurrentSurface(EGL_DRAW), context = eglGetCurrentContext()] {
+            if (eglGetCurrentContext() != context) eglMakeCurrent(display, surface, surface, context);
+        };
 }
 
 static XrSession start(const Runtime& runtime, XrSystemId system, const void* drawing) {
@@ -34,11 +36,13 @@ static XrSession start(const Runtime& runtime, XrSystemId system, const void* dr
 }
 static XrSession startWithGlx(const Runtime& runtime, XrSystemId system) {
     XrGraphicsRequirementsOpenGLKHR versions{XR_TYPE_GRAPHICS_REQUIREMENTS_OPENGL_KHR};
-    auto askForVersions = runtime.function<PFN_xrGetOpenGLGraphicsRequirementsKHR>("xrGetOpenGLGraphicsRequirementsKHR");
+    auto askForVersions =
+        runtime.function<PFN_xrGetOpenGLGraphicsRequirementsKHR>("xrGetOpenGLGraphicsRequirementsKHR");
     check(askForVersions(runtime.instance, system, &versions), "xrGetOpenGLGraphicsRequirementsKHR");
 
     XrGraphicsBindingOpenGLXlibKHR drawing{XR_TYPE_GRAPHICS_BINDING_OPENGL_XLIB_KHR};
-    drawing.xDisplay = glXGetCurrentDisplay(), drawing.glxContext = glXGetCurrentContext(), drawing.glxDrawable = glXGetCurrentDrawable();
+    drawing.xDisplay = glXGetCurrentDisplay(), drawing.glxContext = glXGetCurrentContext(),
+    drawing.glxDrawable = glXGetCurrentDrawable();
     int number = 0, screen = 0, count = 0;
     glXQueryContext(drawing.xDisplay, drawing.glxContext, GLX_FBCONFIG_ID, &number);
     glXQueryContext(drawing.xDisplay, drawing.glxContext, GLX_SCREEN, &screen);
@@ -47,7 +51,8 @@ static XrSession startWithGlx(const Runtime& runtime, XrSystemId system) {
         if (count) drawing.glxFBConfig = *found;
         XFree(found);
     }
-    if (XVisualInfo* visual = drawing.glxFBConfig ? glXGetVisualFromFBConfig(drawing.xDisplay, drawing.glxFBConfig) : nullptr) {
+    if (XVisualInfo* visual =
+            drawing.glxFBConfig ? glXGetVisualFromFBConfig(drawing.xDisplay, drawing.glxFBConfig) : nullptr) {
         drawing.visualid = uint32_t(visual->visualid);
         XFree(visual);
     }
@@ -55,7 +60,8 @@ static XrSession startWithGlx(const Runtime& runtime, XrSystemId system) {
 }
 static XrSession startWithEgl(const Runtime& runtime, XrSystemId system) {
     XrGraphicsRequirementsOpenGLESKHR versions{XR_TYPE_GRAPHICS_REQUIREMENTS_OPENGL_ES_KHR};
-    auto askForVersions = runtime.function<PFN_xrGetOpenGLESGraphicsRequirementsKHR>("xrGetOpenGLESGraphicsRequirementsKHR");
+    auto askForVersions =
+        runtime.function<PFN_xrGetOpenGLESGraphicsRequirementsKHR>("xrGetOpenGLESGraphicsRequirementsKHR");
     check(askForVersions(runtime.instance, system, &versions), "xrGetOpenGLESGraphicsRequirementsKHR");
 
     XrGraphicsBindingEGLMNDX drawing{XR_TYPE_GRAPHICS_BINDING_EGL_MNDX};
@@ -81,8 +87,9 @@ template <class Image> static std::vector<GLuint> textures(XrSwapchain chain, Xr
     return names;
 }
 std::vector<GLuint> texturesOf(XrSwapchain chain, Sharing sharing) {
-    return sharing == Sharing::Glx ? textures<XrSwapchainImageOpenGLKHR>(chain, XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_KHR)
-                                   : textures<XrSwapchainImageOpenGLESKHR>(chain, XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_ES_KHR);
+    return sharing == Sharing::Glx
+               ? textures<XrSwapchainImageOpenGLKHR>(chain, XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_KHR)
+               : textures<XrSwapchainImageOpenGLESKHR>(chain, XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_ES_KHR);
 }
 
 }

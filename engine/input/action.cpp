@@ -32,7 +32,9 @@ private:
             return most;
         }
         case Key: return Vector2(input.plays(engine::Key(number)) ? 1 : 0, 0);
-        case Button: return Vector2(input.mouse.isHeld(MouseButton(number)) || input.mouse.wentDown(MouseButton(number)) ? 1 : 0, 0);
+        case Button:
+            return Vector2(input.mouse.isHeld(MouseButton(number)) || input.mouse.wentDown(MouseButton(number)) ? 1 : 0,
+                           0);
         case MousePosition: return input.mousePosition;
         case MouseDelta: return input.mouseDelta;
         case Scroll: return input.scroll;
@@ -69,7 +71,8 @@ static Reading parsePath(std::string_view path) {
         reading.number = int(*value);
     };
     if (device == "Keyboard") {
-        find(Reading::Key, typeid(Key), path.size() == 1 && path[0] >= '0' && path[0] <= '9' ? "Digit" + std::string(path) : path);
+        find(Reading::Key, typeid(Key),
+             path.size() == 1 && path[0] >= '0' && path[0] <= '9' ? "Digit" + std::string(path) : path);
     } else if (device == "Mouse") {
         if (path == "position") reading.kind = Reading::MousePosition;
         else if (path == "delta") reading.kind = Reading::MouseDelta;
@@ -91,7 +94,8 @@ static const Reading& readingOf(const std::string& path) {
     auto [found, fresh] = known.try_emplace(path);
     if (fresh && !path.empty()) {
         found->second = parsePath(path);
-        if (found->second.kind == Reading::None) logWarning("\"{0}\" names nothing that a device has; it always reads 0", path);
+        if (found->second.kind == Reading::None)
+            logWarning("\"{0}\" names nothing that a device has; it always reads 0", path);
     }
     return found->second;
 }
@@ -108,13 +112,16 @@ Vector2 InputBinding::read(const Input& input) const {
 // Those that are enabled in this world.
 struct EnabledActions {
     explicit EnabledActions(World& world) {
-        world.at(Stage::Input, [this, &world] {
-            const Input& input = world.part<Input>();
-            std::erase_if(actions, [](auto& action) { return !action; });
-            auto present = actions; // listeners may enable others
-            for (auto& action : present)
-                if (action && action->enabled) action->beginFrame(input);
-        }, 1);
+        world.at(
+            Stage::Input,
+            [this, &world] {
+                const Input& input = world.part<Input>();
+                std::erase_if(actions, [](auto& action) { return !action; });
+                auto present = actions; // listeners may enable others
+                for (auto& action : present)
+                    if (action && action->enabled) action->beginFrame(input);
+            },
+            1);
     }
     ~EnabledActions() {
         for (auto& action : actions)
@@ -183,7 +190,8 @@ InputAction* InputActionSet::find(std::string_view name) const {
     return nullptr;
 }
 
-// --- files: an action is {"value": true, "bindings": [{"path": "<Keyboard>/space"}]}, a set names its actions' addresses
+// --- files: an action is {"value": true, "bindings": [{"path": "<Keyboard>/space"}]}, a set names its actions'
+// addresses
 
 class ActionReader : public JsonReader {
     Value reference(const Type& type, const Json& json) override {

@@ -22,7 +22,7 @@ public:
     InputAction(std::string name, std::string path, bool isValue);
 
     bool isValue = true; // a value is performed whenever it changes away from 0, a button when it goes down
-    std::vector<InputBinding> bindings; // the one that reads most counts
+    std::vector<InputBinding> bindings;                                           // the one that reads most counts
     std::string path() const { return bindings.empty() ? "" : bindings[0].path; } // of the first binding
 
     void enable();
@@ -32,7 +32,7 @@ public:
     float value() const { return value2D().x; }
     Vector2 value2D() const;
     bool isPressed() const;
-    bool wasPerformed() const; // in this frame
+    bool wasPerformed() const;     // in this frame
     Event<InputAction*> performed; // as the frame begins
 
 private:

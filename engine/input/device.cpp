@@ -46,6 +46,6 @@ void InputDevice::beginFrame() {
 }
 
 DESCRIBE_ENUM(engine::Control, Grip, Trigger, TriggerTouched, ThumbstickTouched, Primary2DAxis, Primary2DAxisClick,
-              Secondary2DAxis, Secondary2DAxisClick, PrimaryButton, SecondaryButton, PrimaryTouched, SecondaryTouched, Menu,
-              UserPresence, LeftStick, RightStick, LeftStickPress, RightStickPress, LeftTrigger, RightTrigger, LeftShoulder,
-              RightShoulder, ButtonSouth, ButtonEast, ButtonWest, ButtonNorth, Dpad, Start, Select);
+              Secondary2DAxis, Secondary2DAxisClick, PrimaryButton, SecondaryButton, PrimaryTouched, SecondaryTouched,
+              Menu, UserPresence, LeftStick, RightStick, LeftStickPress, RightStickPress, LeftTrigger, RightTrigger,
+              LeftShoulder, RightShoulder, ButtonSouth, ButtonEast, ButtonWest, ButtonNorth, Dpad, Start, Select);

@@ -13,13 +13,37 @@ namespace engine {
 // What a device of the player can report. Binding paths name them too: "<XRController>{LeftHand}/{grip}".
 enum class Control : uint8_t {
     // tracked controllers
-    Grip, Trigger, TriggerTouched, ThumbstickTouched, Primary2DAxis, Primary2DAxisClick, Secondary2DAxis,
-    Secondary2DAxisClick, PrimaryButton, SecondaryButton, PrimaryTouched, SecondaryTouched, Menu,
+    Grip,
+    Trigger,
+    TriggerTouched,
+    ThumbstickTouched,
+    Primary2DAxis,
+    Primary2DAxisClick,
+    Secondary2DAxis,
+    Secondary2DAxisClick,
+    PrimaryButton,
+    SecondaryButton,
+    PrimaryTouched,
+    SecondaryTouched,
+    Menu,
     // headsets
     UserPresence,
     // game controllers
-    LeftStick, RightStick, LeftStickPress, RightStickPress, LeftTrigger, RightTrigger, LeftShoulder, RightShoulder,
-    ButtonSouth, ButtonEast, ButtonWest, ButtonNorth, Dpad, Start, Select,
+    LeftStick,
+    RightStick,
+    LeftStickPress,
+    RightStickPress,
+    LeftTrigger,
+    RightTrigger,
+    LeftShoulder,
+    RightShoulder,
+    ButtonSouth,
+    ButtonEast,
+    ButtonWest,
+    ButtonNorth,
+    Dpad,
+    Start,
+    Select,
     Count
 };
 // By name, whatever the case of its letters.

@@ -124,10 +124,10 @@ void Input::beginTouches() {
 
 }
 
-DESCRIBE_ENUM(engine::Key, None, Backspace, Tab, Enter, Escape, Space, Quote, Comma, Minus, Period, Slash, Digit0, Digit1,
-              Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9, Semicolon, Equals, LeftBracket, Backslash,
-              RightBracket, Backquote, A, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z, Delete,
-              UpArrow, DownArrow, RightArrow, LeftArrow, Insert, Home, End, PageUp, PageDown, F1, F2, F3, F4, F5, F6, F7, F8,
-              F9, F10, F11, F12, RightShift, LeftShift, RightCtrl, LeftCtrl, RightAlt, LeftAlt);
+DESCRIBE_ENUM(engine::Key, None, Backspace, Tab, Enter, Escape, Space, Quote, Comma, Minus, Period, Slash, Digit0,
+              Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9, Semicolon, Equals, LeftBracket,
+              Backslash, RightBracket, Backquote, A, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W,
+              X, Y, Z, Delete, UpArrow, DownArrow, RightArrow, LeftArrow, Insert, Home, End, PageUp, PageDown, F1, F2,
+              F3, F4, F5, F6, F7, F8, F9, F10, F11, F12, RightShift, LeftShift, RightCtrl, LeftCtrl, RightAlt, LeftAlt);
 DESCRIBE_ENUM(engine::MouseButton, Left, Right, Middle, Back, Forward);
 DESCRIBE_ENUM(engine::TouchPhase, None, Began, Moved, Ended, Canceled, Stationary);

@@ -10,19 +10,93 @@ namespace engine {
 
 // Keys that type a character have that character's number: `Key::A` is 'a', 97.
 enum class Key : int32_t {
-    None = 0, Backspace = 8, Tab = 9, Enter = 13, Escape = 27, Space = 32, Quote = 39, Comma = 44, Minus, Period, Slash,
-    Digit0 = 48, Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9,
-    Semicolon = 59, Equals = 61, LeftBracket = 91, Backslash, RightBracket, Backquote = 96,
-    A = 97, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z, Delete = 127,
-    UpArrow = 273, DownArrow, RightArrow, LeftArrow, Insert, Home, End, PageUp, PageDown,
-    F1 = 282, F2, F3, F4, F5, F6, F7, F8, F9, F10, F11, F12,
-    RightShift = 303, LeftShift, RightCtrl, LeftCtrl, RightAlt, LeftAlt,
+    None = 0,
+    Backspace = 8,
+    Tab = 9,
+    Enter = 13,
+    Escape = 27,
+    Space = 32,
+    Quote = 39,
+    Comma = 44,
+    Minus,
+    Period,
+    Slash,
+    Digit0 = 48,
+    Digit1,
+    Digit2,
+    Digit3,
+    Digit4,
+    Digit5,
+    Digit6,
+    Digit7,
+    Digit8,
+    Digit9,
+    Semicolon = 59,
+    Equals = 61,
+    LeftBracket = 91,
+    Backslash,
+    RightBracket,
+    Backquote = 96,
+    A = 97,
+    B,
+    C,
+    D,
+    E,
+    F,
+    G,
+    H,
+    I,
+    J,
+    K,
+    L,
+    M,
+    N,
+    O,
+    P,
+    Q,
+    R,
+    S,
+    T,
+    U,
+    V,
+    W,
+    X,
+    Y,
+    Z,
+    Delete = 127,
+    UpArrow = 273,
+    DownArrow,
+    RightArrow,
+    LeftArrow,
+    Insert,
+    Home,
+    End,
+    PageUp,
+    PageDown,
+    F1 = 282,
+    F2,
+    F3,
+    F4,
+    F5,
+    F6,
+    F7,
+    F8,
+    F9,
+    F10,
+    F11,
+    F12,
+    RightShift = 303,
+    LeftShift,
+    RightCtrl,
+    LeftCtrl,
+    RightAlt,
+    LeftAlt,
     Count = 320
 };
 enum class MouseButton : int32_t { Left, Right, Middle, Back, Forward, Count };
 enum class TouchPhase : int32_t { None, Began, Moved, Ended, Canceled, Stationary };
 
-struct Touch { // in pixels, from the lower left corner of the screen
+struct Touch {      // in pixels, from the lower left corner of the screen
     int finger = 0; // 0 to 9
     Vector2 position{0}, delta{0}, startPosition{0};
     float pressure = 1;
@@ -86,9 +160,9 @@ public:
     // --- touches: a finger keeps its number and its place in the list from touch-down until the frame after its end
     const std::vector<Touch>& touches() const { return readsTouches ? theTouches : noTouches; }
     const std::vector<Touch>& allTouches() const { return theTouches; } // for panels, which always take them
-    bool readsTouches = false;   // nothing arrives until somebody switches it on
-    bool mouseTouches = false;   // the left mouse button is a finger
-    bool hasTouchscreen = false; // set by the driver
+    bool readsTouches = false;                                          // nothing arrives until somebody switches it on
+    bool mouseTouches = false;                                          // the left mouse button is a finger
+    bool hasTouchscreen = false;                                        // set by the driver
 
     // "Horizontal" and "Vertical" of keys and sticks, "Mouse X", "Mouse Y" and "Mouse ScrollWheel".
     float axis(std::string_view name) const;

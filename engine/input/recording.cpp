@@ -17,7 +17,8 @@ template <class T> struct Track {
         return marks.size() - 1;
     }
     std::optional<T> at(double time) const {
-        auto after = std::upper_bound(marks.begin(), marks.end(), time, [](double t, auto& mark) { return t < mark.first; });
+        auto after =
+            std::upper_bound(marks.begin(), marks.end(), time, [](double t, auto& mark) { return t < mark.first; });
         if (after == marks.begin()) return {};
         auto& [from, value] = *std::prev(after);
         if (!value || after == marks.end() || !after->second) return value;
@@ -165,7 +166,8 @@ private:
             bool isNamed = value.is_object() || value.is_string();
             size_t position = recording.touches[finger].add(mark.at, isNamed ? Vector2(0) : get<Vector2>(value));
             if (!isNamed) continue;
-            NamedPlace place = value.is_string() ? NamedPlace{.at = get<std::string>(value)} : readPlace(value, {"at", "with", "offset"});
+            NamedPlace place = value.is_string() ? NamedPlace{.at = get<std::string>(value)}
+                                                 : readPlace(value, {"at", "with", "offset"});
             recording.touchAims[finger].list.push_back({mark.at, std::move(place), position, {}});
         }
         for (auto& [finger, track] : recording.touches)
@@ -212,8 +214,10 @@ private:
         std::vector<std::string_view> ofPlace;
         if (json.is_object() && json.contains("at")) {
             bool isHead = recordable[kind].traits == InputDevice::Head;
-            ofPlace = isHead ? std::vector<std::string_view>{"at", "offset", "from"} : std::vector<std::string_view>{"at", "offset", "with", "rotation"};
-            Recording::Aim aim{mark.at, readPlace(json, ofPlace), {}, recording.rotations[kind].add(mark.at, noRotation)};
+            ofPlace = isHead ? std::vector<std::string_view>{"at", "offset", "from"}
+                             : std::vector<std::string_view>{"at", "offset", "with", "rotation"};
+            Recording::Aim aim{
+                mark.at, readPlace(json, ofPlace), {}, recording.rotations[kind].add(mark.at, noRotation)};
             if (!isHead || aim.place.from) aim.position = recording.positions[kind].add(mark.at, Vector3(0));
             recording.poseAims[kind].list.push_back(std::move(aim));
         } else if (json.is_object() && !json.contains("position") && !json.contains("rotation")) {
@@ -223,7 +227,8 @@ private:
             if (std::find(ofPlace.begin(), ofPlace.end(), name) != ofPlace.end()) continue;
             Step step(*this, name);
             if (name == "position") {
-                if (!ofPlace.empty() && recording.poseAims[kind].list.back().position) fail("it stands where \"at\" says");
+                if (!ofPlace.empty() && recording.poseAims[kind].list.back().position)
+                    fail("it stands where \"at\" says");
                 recording.positions[kind].add(mark.at, get<Vector3>(value));
             } else if (name == "rotation") {
                 recording.rotations[kind].add(mark.at, get<Quaternion>(value));
@@ -245,8 +250,11 @@ private:
 // --- playing
 
 // Tells of what went up and what went down between two lists.
-template <class T, class Report> static void change(std::vector<T>& held, const std::vector<T>& now, const Report& report) {
-    auto has = [](const std::vector<T>& list, T entry) { return std::find(list.begin(), list.end(), entry) != list.end(); };
+template <class T, class Report>
+static void change(std::vector<T>& held, const std::vector<T>& now, const Report& report) {
+    auto has = [](const std::vector<T>& list, T entry) {
+        return std::find(list.begin(), list.end(), entry) != list.end();
+    };
     for (T entry : held)
         if (!has(now, entry)) report(entry, false);
     for (T entry : now)
@@ -261,7 +269,9 @@ void Recording::apply(const Mark& mark, Input& input) {
             if (device) input.disconnect(*device);
             continue;
         }
-        if (!device) device = input.connect(recordable[controls.kind].traits, std::string("Recorded ") + recordable[controls.kind].name);
+        if (!device)
+            device = input.connect(recordable[controls.kind].traits,
+                                   std::string("Recorded ") + recordable[controls.kind].name);
         for (auto& [control, value] : controls.values) device->set(control, value);
     }
     if (mark.keys) change(heldKeys, *mark.keys, [&](Key key, bool isDown) { input.report(key, isDown); });
@@ -273,7 +283,8 @@ void Recording::apply(const Mark& mark, Input& input) {
             auto& track = touches[finger];
             // It is lifted where it last was.
             auto position = track.at(isDown ? mark.at : std::nextafter(mark.at, 0.0));
-            input.report(int64_t(finger), isDown ? TouchPhase::Began : TouchPhase::Ended, position.value_or(Vector2(0)));
+            input.report(int64_t(finger), isDown ? TouchPhase::Began : TouchPhase::Ended,
+                         position.value_or(Vector2(0)));
         });
 }
 
@@ -285,7 +296,8 @@ template <class Resolve> void Recording::follow(Aims& aims, double now, const Re
         if (aim.at > now) return;
         if (isFound) continue;
         std::string names = aim.place.at + (aim.place.with.empty() ? "" : " with " + aim.place.with);
-        logError("The recording names {0} at {1:F2} s, and {2} not there", names, aim.at, aim.place.with.empty() ? "it is" : "one of them is");
+        logError("The recording names {0} at {1:F2} s, and {2} not there", names, aim.at,
+                 aim.place.with.empty() ? "it is" : "one of them is");
     }
 }
 
@@ -345,7 +357,8 @@ void Recording::play(Input& input, double now) {
     for (Key key : heldKeys) input.report(key, true);
     for (MouseButton button : heldButtons) input.report(button, true);
     for (int finger : fingersDown)
-        if (auto position = touches[finger].at(now)) input.report(int64_t(finger), TouchPhase::Moved, fingerTips[finger] = *position);
+        if (auto position = touches[finger].at(now))
+            input.report(int64_t(finger), TouchPhase::Moved, fingerTips[finger] = *position);
 }
 
 EndPlaying playDevices(World& world, std::string_view json, const std::string& name, std::shared_ptr<Guide> guide) {
@@ -355,10 +368,13 @@ EndPlaying playDevices(World& world, std::string_view json, const std::string& n
     recording->guide = std::move(guide);
     Input& input = world.part<Input>();
     // Its clock goes on in a paused game, and waits like the game when a frame takes too long.
-    world.at(Stage::Input, [&world, &input, recording, time = 0.0]() mutable {
-        time += std::min(world.clock.unscaledFrameTime, world.mostFrameTime);
-        recording->play(input, time + 1e-6);
-    }, -1);
+    world.at(
+        Stage::Input,
+        [&world, &input, recording, time = 0.0]() mutable {
+            time += std::min(world.clock.unscaledFrameTime, world.mostFrameTime);
+            recording->play(input, time + 1e-6);
+        },
+        -1);
     return [&input, recording] { recording->end(input); };
 }
 EndPlaying playDevices(World& world, const std::filesystem::path& file, std::shared_ptr<Guide> guide) {

@@ -35,9 +35,9 @@ public:
 //         {"at": 2, "keys": [], "touches": {"0": [400, 300]}, "mouse": {"position": [10, 20], "buttons": ["left"]}},
 //         {"at": 3, "rightController": null, "touches": {}}]}
 //
-// Values hold until a later mark changes them; poses, mouse and touches move smoothly from mark to mark. A device whose mark
-// names no place stays where it is until then. What is wrong in the file is an Error that names the place. Calling the
-// result ends it, and lets go of all that it held.
+// Values hold until a later mark changes them; poses, mouse and touches move smoothly from mark to mark. A device whose
+// mark names no place stays where it is until then. What is wrong in the file is an Error that names the place. Calling
+// the result ends it, and lets go of all that it held.
 using EndPlaying = std::function<void()>;
 EndPlaying playDevices(World& world, const std::filesystem::path& file, std::shared_ptr<Guide> guide = {});
 EndPlaying playDevices(World& world, std::string_view json, const std::string& name, std::shared_ptr<Guide> guide = {});

@@ -6,8 +6,8 @@ namespace engine {
 
 static Key keyOf(const SDL_Keysym& key) {
     SDL_Keycode code = key.sym;
-    // Letters are played by their places, as W A S D lie apart on a French keyboard and are missing on a Russian one. With Ctrl
-    // the letter itself counts, as copying wants it, if there is one.
+    // Letters are played by their places, as W A S D lie apart on a French keyboard and are missing on a Russian one.
+    // With Ctrl the letter itself counts, as copying wants it, if there is one.
     bool isLetter = key.scancode >= SDL_SCANCODE_A && key.scancode <= SDL_SCANCODE_Z;
     if (isLetter && !((key.mod & KMOD_CTRL) && code < 128)) code = 'a' + key.scancode - SDL_SCANCODE_A;
     if (code > 0 && code < 128) return Key(code); // the number of its character, with SDL as here
@@ -70,7 +70,8 @@ static Vector2 withoutDrift(Vector2 stick) {
 
 struct SdlDevices::State {
     explicit State(Input& input) : input(input) {
-        SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0"); // a finger is no mouse, and the mouse is a finger only on request
+        SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS,
+                    "0"); // a finger is no mouse, and the mouse is a finger only on request
         SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
         if (SDL_InitSubSystem(SDL_INIT_EVENTS | SDL_INIT_GAMECONTROLLER) != 0)
             throw Error("keyboard, mouse and game controllers cannot be read: {0}", SDL_GetError());
@@ -86,7 +87,7 @@ struct SdlDevices::State {
 
     void read() {
         if (!SDL_WasInit(SDL_INIT_VIDEO)) SDL_PumpEvents(); // else the window has done so
-        SDL_Event event; // the window reads its own kinds
+        SDL_Event event;                                    // the window reads its own kinds
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) hear(event);
     }
 
@@ -95,7 +96,8 @@ struct SdlDevices::State {
 private:
     // Whether it says no more than that the player wants to take over, or not even that.
     bool isSilent(const SDL_Event& event) {
-        if (!takeOver || event.type == SDL_CONTROLLERDEVICEADDED || event.type == SDL_CONTROLLERDEVICEREMOVED) return false;
+        if (!takeOver || event.type == SDL_CONTROLLERDEVICEADDED || event.type == SDL_CONTROLLERDEVICEREMOVED)
+            return false;
         for (uint32_t press : {SDL_KEYDOWN, SDL_MOUSEBUTTONDOWN, SDL_FINGERDOWN, SDL_CONTROLLERBUTTONDOWN})
             if (event.type == press) {
                 std::exchange(takeOver, nullptr)();
@@ -124,7 +126,8 @@ private:
     void hear(const SDL_Event& event) {
         if (isSilent(event)) return;
         switch (event.type) {
-        case SDL_KEYDOWN: case SDL_KEYUP:
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
             if (!event.key.repeat) press(event.key.keysym, event.type == SDL_KEYDOWN);
             return;
         case SDL_TEXTINPUT: input.type(event.text.text); return;
@@ -132,16 +135,16 @@ private:
             input.moveMouse(pixels(event.motion.windowID, float(event.motion.x), float(event.motion.y)),
                             Vector2(event.motion.xrel, -event.motion.yrel));
             return;
-        case SDL_MOUSEBUTTONDOWN: case SDL_MOUSEBUTTONUP:
-            input.report(buttonOf(event.button.button), event.type == SDL_MOUSEBUTTONDOWN);
-            return;
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP: input.report(buttonOf(event.button.button), event.type == SDL_MOUSEBUTTONDOWN); return;
         case SDL_MOUSEWHEEL: input.turnWheel({event.wheel.preciseX, event.wheel.preciseY}); return;
         case SDL_FINGERDOWN: touch(event.tfinger, TouchPhase::Began); return;
         case SDL_FINGERMOTION: touch(event.tfinger, TouchPhase::Moved); return;
         case SDL_FINGERUP: touch(event.tfinger, TouchPhase::Ended); return;
         case SDL_CONTROLLERDEVICEADDED: plug(event.cdevice.which); return;
         case SDL_CONTROLLERDEVICEREMOVED: unplug(event.cdevice.which); return;
-        case SDL_CONTROLLERBUTTONDOWN: case SDL_CONTROLLERBUTTONUP: press(event.cbutton); return;
+        case SDL_CONTROLLERBUTTONDOWN:
+        case SDL_CONTROLLERBUTTONUP: press(event.cbutton); return;
         case SDL_CONTROLLERAXISMOTION: tilt(event.caxis.which); return;
         default: return;
         }
@@ -177,9 +180,12 @@ private:
         if (found == pads.end() || !found->second.device) return;
         auto button = SDL_GameControllerButton(event.button);
         if (button >= SDL_CONTROLLER_BUTTON_DPAD_UP && button <= SDL_CONTROLLER_BUTTON_DPAD_RIGHT) {
-            auto held = [&](SDL_GameControllerButton b) { return float(SDL_GameControllerGetButton(found->second.handle, b)); };
-            found->second.device->set(Control::Dpad, Vector2(held(SDL_CONTROLLER_BUTTON_DPAD_RIGHT) - held(SDL_CONTROLLER_BUTTON_DPAD_LEFT),
-                                                             held(SDL_CONTROLLER_BUTTON_DPAD_UP) - held(SDL_CONTROLLER_BUTTON_DPAD_DOWN)));
+            auto held = [&](SDL_GameControllerButton b) {
+                return float(SDL_GameControllerGetButton(found->second.handle, b));
+            };
+            found->second.device->set(
+                Control::Dpad, Vector2(held(SDL_CONTROLLER_BUTTON_DPAD_RIGHT) - held(SDL_CONTROLLER_BUTTON_DPAD_LEFT),
+                                       held(SDL_CONTROLLER_BUTTON_DPAD_UP) - held(SDL_CONTROLLER_BUTTON_DPAD_DOWN)));
         } else if (Control control = controlOf(button); control != Control::Count) {
             found->second.device->set(control, event.state == SDL_PRESSED ? 1.0f : 0.0f);
         }
@@ -187,10 +193,14 @@ private:
     void tilt(SDL_JoystickID id) {
         auto found = pads.find(id);
         if (found == pads.end() || !found->second.device) return;
-        auto axis = [&](SDL_GameControllerAxis a) { return float(SDL_GameControllerGetAxis(found->second.handle, a)) / 32767; };
+        auto axis = [&](SDL_GameControllerAxis a) {
+            return float(SDL_GameControllerGetAxis(found->second.handle, a)) / 32767;
+        };
         InputDevice& device = *found->second.device;
-        device.set(Control::LeftStick, withoutDrift({axis(SDL_CONTROLLER_AXIS_LEFTX), -axis(SDL_CONTROLLER_AXIS_LEFTY)}));
-        device.set(Control::RightStick, withoutDrift({axis(SDL_CONTROLLER_AXIS_RIGHTX), -axis(SDL_CONTROLLER_AXIS_RIGHTY)}));
+        device.set(Control::LeftStick,
+                   withoutDrift({axis(SDL_CONTROLLER_AXIS_LEFTX), -axis(SDL_CONTROLLER_AXIS_LEFTY)}));
+        device.set(Control::RightStick,
+                   withoutDrift({axis(SDL_CONTROLLER_AXIS_RIGHTX), -axis(SDL_CONTROLLER_AXIS_RIGHTY)}));
         device.set(Control::LeftTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT));
         device.set(Control::RightTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT));
     }
@@ -213,9 +223,12 @@ struct Keyboard {
 };
 
 SdlDevices::SdlDevices(World& world) : state(std::make_shared<State>(world.part<Input>())) {
-    world.at(Stage::Input, [state = std::weak_ptr(state)] {
-        if (auto alive = state.lock()) alive->read();
-    }, -2);
+    world.at(
+        Stage::Input,
+        [state = std::weak_ptr(state)] {
+            if (auto alive = state.lock()) alive->read();
+        },
+        -2);
 }
 SdlDevices::~SdlDevices() = default;
 void SdlDevices::waitForPlayer(std::function<void()> takeOver) { state->takeOver = std::move(takeOver); }
@@ -223,6 +236,4 @@ void SdlDevices::waitForPlayer(std::function<void()> takeOver) { state->takeOver
 }
 
 using namespace engine;
-DESCRIBE(engine::Keyboard, engine::Record) {
-    method<&Self::Label>("Label");
-}
+DESCRIBE(engine::Keyboard, engine::Record) { method<&Self::Label>("Label"); }

@@ -32,7 +32,8 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
     json = parseJson(textOf(text), name);
     if (!json.is_object()) fail("is no model");
     for (const Json& wanted : list("extensionsRequired"))
-        if (wanted != "KHR_mesh_quantization" && wanted != "KHR_texture_transform" && !(wanted.is_string() && wanted.get<std::string>().starts_with("KHR_materials_")))
+        if (wanted != "KHR_mesh_quantization" && wanted != "KHR_texture_transform" &&
+            !(wanted.is_string() && wanted.get<std::string>().starts_with("KHR_materials_")))
             fail(format("needs {0}, which nobody here can read", wanted.dump()));
     for (size_t i = 0; i < count("buffers"); ++i)
         buffers.push_back(i == 0 && !list("buffers")[0].contains("uri") ? std::move(binary) : load(list("buffers")[i]));
@@ -40,7 +41,8 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
 
 Bytes Gltf::load(const Json& from) const {
     std::string uri = from.is_object() ? from.value("uri", std::string()) : "";
-    if (uri.starts_with("data:")) return fromBase64(std::string_view(uri).substr(std::min(uri.size(), uri.find(',') + 1)));
+    if (uri.starts_with("data:"))
+        return fromBase64(std::string_view(uri).substr(std::min(uri.size(), uri.find(',') + 1)));
     if (!mainThread().isHere()) fail("needs other files");
     return content().bytes((std::filesystem::path(name).parent_path() / uri).generic_string());
 }
@@ -73,8 +75,7 @@ ByteView Gltf::view(size_t number) const {
     return ByteView(buffers[buffer]).subspan(offset, length);
 }
 
-template <class Number, class Stored>
-static Number convert(const uint8_t* at, bool normalized) {
+template <class Number, class Stored> static Number convert(const uint8_t* at, bool normalized) {
     Stored value;
     std::memcpy(&value, at, sizeof value);
     if constexpr (std::is_floating_point_v<Number> && std::is_integral_v<Stored>)
@@ -83,9 +84,9 @@ static Number convert(const uint8_t* at, bool normalized) {
     else return Number(value);
 }
 
-template <class Number>
-void Gltf::copy(std::vector<Number>& to, size_t number, size_t offset, size_t count, size_t width, int kind, bool normalized,
-                const std::vector<uint32_t>* places) const {
+template <class Number> void Gltf::copy(std::vector<Number>& to, size_t number, size_t offset, size_t count,
+                                        size_t width, int kind, bool normalized,
+                                        const std::vector<uint32_t>* places) const {
     ByteView from = view(number);
     Number (*read)(const uint8_t*, bool) = nullptr;
     size_t size = 0;
@@ -101,21 +102,25 @@ void Gltf::copy(std::vector<Number>& to, size_t number, size_t offset, size_t co
     size_t stride = index(item("bufferViews", number), "byteStride").value_or(0);
     if (!stride) stride = size * width;
     if (stride > 252 && stride != size * width) fail(format("bufferViews/{0} has steps that are too wide", number));
-    if (count && (offset > from.size() || from.size() - offset < size * width || (from.size() - offset - size * width) / stride < count - 1))
+    if (count && (offset > from.size() || from.size() - offset < size * width ||
+                  (from.size() - offset - size * width) / stride < count - 1))
         fail(format("bufferViews/{0} is too short for {1} elements", number, count));
     if (!places) to.resize(count * width);
     for (size_t i = 0; i < count; ++i) {
         size_t place = places ? (*places)[i] : i;
         if ((place + 1) * width > to.size()) fail("a sparse element lies past the end");
-        for (size_t k = 0; k < width; ++k) to[place * width + k] = read(from.data() + offset + i * stride + k * size, normalized);
+        for (size_t k = 0; k < width; ++k)
+            to[place * width + k] = read(from.data() + offset + i * stride + k * size, normalized);
     }
 }
 
 template <class Number> std::vector<Number> Gltf::numbers(size_t number, size_t width) const {
     const Json& accessor = item("accessors", number);
-    static const std::map<std::string, size_t> widths{{"SCALAR", 1}, {"VEC2", 2}, {"VEC3", 3}, {"VEC4", 4}, {"MAT4", 16}};
+    static const std::map<std::string, size_t> widths{
+        {"SCALAR", 1}, {"VEC2", 2}, {"VEC3", 3}, {"VEC4", 4}, {"MAT4", 16}};
     auto known = widths.find(accessor.value("type", std::string()));
-    if (known == widths.end() || known->second != width) fail(format("accessors/{0} wants {1} numbers an element", number, width));
+    if (known == widths.end() || known->second != width)
+        fail(format("accessors/{0} wants {1} numbers an element", number, width));
     size_t count = index(accessor, "count").value_or(0);
     int kind = accessor.value("componentType", 0);
     bool normalized = accessor.value("normalized", false);
@@ -132,8 +137,10 @@ template <class Number> std::vector<Number> Gltf::numbers(size_t number, size_t 
     const Json &places = sparse->at("indices"), &values = sparse->at("values");
     size_t changed = index(*sparse, "count").value_or(0);
     std::vector<uint32_t> at;
-    copy(at, index(places, "bufferView").value_or(0), index(places, "byteOffset").value_or(0), changed, 1, places.value("componentType", 0), false);
-    copy(result, index(values, "bufferView").value_or(0), index(values, "byteOffset").value_or(0), changed, width, kind, normalized, &at);
+    copy(at, index(places, "bufferView").value_or(0), index(places, "byteOffset").value_or(0), changed, 1,
+         places.value("componentType", 0), false);
+    copy(result, index(values, "bufferView").value_or(0), index(values, "byteOffset").value_or(0), changed, width, kind,
+         normalized, &at);
     return result;
 }
 

@@ -6,8 +6,8 @@
 
 namespace engine {
 
-// The plain data of a glTF 2.0 file, ".glb" or ".gltf", with every index and size checked when it is read. What it gives
-// is still in the file's own axes.
+// The plain data of a glTF 2.0 file, ".glb" or ".gltf", with every index and size checked when it is read. What it
+// gives is still in the file's own axes.
 class Gltf {
 public:
     Gltf(const Bytes& file, std::string name);
@@ -27,9 +27,8 @@ public:
 
 private:
     template <class Number> std::vector<Number> numbers(size_t accessor, size_t width) const;
-    template <class Number>
-    void copy(std::vector<Number>& to, size_t view, size_t offset, size_t count, size_t width, int kind, bool normalized,
-              const std::vector<uint32_t>* places = nullptr) const;
+    template <class Number> void copy(std::vector<Number>& to, size_t view, size_t offset, size_t count, size_t width,
+                                      int kind, bool normalized, const std::vector<uint32_t>* places = nullptr) const;
     ByteView view(size_t index) const;
     Bytes load(const Json& buffer) const;
     std::vector<Bytes> buffers;

@@ -17,7 +17,9 @@ static Quaternion turned(const float* q) { return {q[3], q[0], -q[1], -q[2]}; }
 
 size_t Model::find(const char* kind, const std::string& part) const {
     if (part.empty()) return 0;
-    if (double number; part[0] == ':' && parseNumber(part.substr(1), number) && number >= 0 && number < double(file.count(kind))) return size_t(number);
+    if (double number;
+        part[0] == ':' && parseNumber(part.substr(1), number) && number >= 0 && number < double(file.count(kind)))
+        return size_t(number);
     for (size_t i = 0; i < file.count(kind); ++i)
         if (file.item(kind, i).value("name", std::string()) == part) return i;
     file.fail(format("there is no {0} among its {1}", part, kind));
@@ -119,7 +121,8 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
     std::vector<FourBones> hang;
     if (accessor("JOINTS_0") && accessor("WEIGHTS_0")) {
         std::vector<std::vector<BoneWeight>> all(count);
-        for (int set = 0; accessor("JOINTS_" + std::to_string(set)) && accessor("WEIGHTS_" + std::to_string(set)); ++set) {
+        for (int set = 0; accessor("JOINTS_" + std::to_string(set)) && accessor("WEIGHTS_" + std::to_string(set));
+             ++set) {
             auto joints = file.wholes(*accessor("JOINTS_" + std::to_string(set)), 4);
             auto weights = file.floats(*accessor("WEIGHTS_" + std::to_string(set)), 4);
             if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
@@ -135,7 +138,8 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
             list.resize(std::min<size_t>(list.size(), 4));
             float sum = 0;
             for (auto& one : list) sum += one.weight;
-            for (size_t k = 0; k < list.size(); ++k) hang[i].bones[k] = list[k].bone, hang[i].weights[k] = list[k].weight / sum;
+            for (size_t k = 0; k < list.size(); ++k)
+                hang[i].bones[k] = list[k].bone, hang[i].weights[k] = list[k].weight / sum;
         }
     }
     append(bones, std::move(hang), first, count);
@@ -143,7 +147,8 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
 
     std::vector<uint32_t> indices;
     if (auto from = Gltf::index(primitive, "indices")) indices = file.wholes(*from, 1);
-    else for (size_t i = 0; i < count; ++i) indices.push_back(uint32_t(i));
+    else
+        for (size_t i = 0; i < count; ++i) indices.push_back(uint32_t(i));
     for (uint32_t& index : indices) {
         if (index >= count) file.fail(format("a mesh wants vertex {0} of {1}", index, count));
         index += uint32_t(first);
@@ -171,7 +176,8 @@ void MeshParts::readTargets(const Gltf& file, const Json& primitive, size_t firs
 
 static std::optional<size_t> firstSkin(const Gltf& file, size_t mesh) {
     for (size_t i = 0; i < file.count("nodes"); ++i)
-        if (const Json& node = file.item("nodes", i); Gltf::index(node, "mesh") == mesh && node.contains("skin")) return Gltf::index(node, "skin");
+        if (const Json& node = file.item("nodes", i); Gltf::index(node, "mesh") == mesh && node.contains("skin"))
+            return Gltf::index(node, "skin");
     return {};
 }
 
@@ -195,7 +201,8 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
     mesh->setSubmeshCount(int(parts.submeshes.size()));
     for (size_t i = 0; i < parts.submeshes.size(); ++i)
         mesh->setIndices(parts.submeshes[i].second, parts.submeshes[i].first, int(i));
-    if (std::find(parts.normals.begin(), parts.normals.end(), Vector3(0)) != parts.normals.end() || parts.normals.empty()) {
+    if (std::find(parts.normals.begin(), parts.normals.end(), Vector3(0)) != parts.normals.end() ||
+        parts.normals.empty()) {
         mesh->recalculateNormals(); // for those that came without
         auto& made = mesh->normals.write();
         for (size_t i = 0; i < parts.normals.size(); ++i)
@@ -215,7 +222,8 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
             for (size_t joint = 0; joint < joints; ++joint)
                 for (int k = 0; k < 16; ++k) {
                     bool flips = (k / 4 == 0) != (k % 4 == 0);
-                    poses[joint][k / 4][k % 4] = flips ? -numbers[joint * 16 + size_t(k)] : numbers[joint * 16 + size_t(k)];
+                    poses[joint][k / 4][k % 4] =
+                        flips ? -numbers[joint * 16 + size_t(k)] : numbers[joint * 16 + size_t(k)];
                 }
         }
         for (auto& bones : parts.bones)
@@ -224,9 +232,12 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
         mesh->setFourBones(parts.bones);
         mesh->bindPoses = std::move(poses);
     }
-    const Json names = from.contains("extras") && from["extras"].is_object() ? from["extras"].value("targetNames", Json::array()) : Json::array();
+    const Json names = from.contains("extras") && from["extras"].is_object()
+                           ? from["extras"].value("targetNames", Json::array())
+                           : Json::array();
     for (size_t i = 0; i < parts.shapes.size(); ++i) {
-        std::string name = i < names.size() && names[i].is_string() ? names[i].get<std::string>() : "shape" + std::to_string(i);
+        std::string name =
+            i < names.size() && names[i].is_string() ? names[i].get<std::string>() : "shape" + std::to_string(i);
         auto& shape = parts.shapes[i];
         shape.positions.resize(count);
         mesh->addBlendShapeFrame(name, 100, std::move(shape.positions), std::move(shape.normals));
@@ -249,10 +260,13 @@ Keep<Texture> Model::texture(const std::string& part) const {
 static bool isColour(const Gltf& file, size_t image) {
     auto shows = [&](const Json& at, const char* name) {
         auto info = at.find(name);
-        return info != at.end() && Gltf::index(file.item("textures", Gltf::index(*info, "index").value_or(0)), "source") == image;
+        return info != at.end() &&
+               Gltf::index(file.item("textures", Gltf::index(*info, "index").value_or(0)), "source") == image;
     };
     for (const Json& material : file.list("materials"))
-        if (shows(material, "emissiveTexture") || shows(material.value("pbrMetallicRoughness", Json::object()), "baseColorTexture")) return true;
+        if (shows(material, "emissiveTexture") ||
+            shows(material.value("pbrMetallicRoughness", Json::object()), "baseColorTexture"))
+            return true;
     return false;
 }
 
@@ -286,20 +300,25 @@ Keep<Material> Model::material(const std::string& part) const {
             texture->wrapU = wrap("wrapS"), texture->wrapV = wrap("wrapT");
             if (how.value("magFilter", 9729) == 9728) texture->filter = FilterMode::Point;
         }
-        if (int set = info->value("texCoord", 0); set == 1 && !isUnlit) material->setFloat(std::string(property) + "Uv", 1);
-        else if (set != 0) logWarning("{0}: the {1} of {2} lies on uv {3}, which is not drawn", file.name, name, material->name, set);
+        if (int set = info->value("texCoord", 0); set == 1 && !isUnlit)
+            material->setFloat(std::string(property) + "Uv", 1);
+        else if (set != 0)
+            logWarning("{0}: the {1} of {2} lies on uv {3}, which is not drawn", file.name, name, material->name, set);
         const Json more = info->value("extensions", Json::object()).value("KHR_texture_transform", Json());
         if (more.is_object()) {
-            auto scale = more.value("scale", std::vector<float>{1, 1}), offset = more.value("offset", std::vector<float>{0, 0});
+            auto scale = more.value("scale", std::vector<float>{1, 1}),
+                 offset = more.value("offset", std::vector<float>{0, 0});
             if (scale.size() == 2 && offset.size() == 2)
-                material->setVector("_BaseMap_ST", {scale[0], scale[1], offset[0], 1 - scale[1] - offset[1]}); // one for all its pictures
+                material->setVector("_BaseMap_ST", {scale[0], scale[1], offset[0],
+                                                    1 - scale[1] - offset[1]}); // one for all its pictures
         }
         material->setTexture(property, texture);
     };
     material->setColor("_BaseColor", color(surface, "baseColorFactor", {1, 1, 1, 1}));
     material->setFloat("_Metallic", surface.value("metallicFactor", 1.0f));
     material->setFloat("_Smoothness", 1 - surface.value("roughnessFactor", 1.0f));
-    float strength = extensions.value("KHR_materials_emissive_strength", Json::object()).value("emissiveStrength", 1.0f);
+    float strength =
+        extensions.value("KHR_materials_emissive_strength", Json::object()).value("emissiveStrength", 1.0f);
     auto glow = from.value("emissiveFactor", std::vector<float>{0, 0, 0});
     for (float& part : glow) part *= strength;
     material->setColor("_EmissionColor", color({{"glow", glow}}, "glow", {0, 0, 0}));
@@ -308,7 +327,8 @@ Keep<Material> Model::material(const std::string& part) const {
     picture(from, "normalTexture", "_BumpMap", true);
     picture(from, "occlusionTexture", "_OcclusionMap", true);
     picture(from, "emissiveTexture", "_EmissionMap", false);
-    if (from.contains("occlusionTexture")) material->setFloat("_OcclusionStrength", from["occlusionTexture"].value("strength", 1.0f));
+    if (from.contains("occlusionTexture"))
+        material->setFloat("_OcclusionStrength", from["occlusionTexture"].value("strength", 1.0f));
     if (from.contains("normalTexture")) material->setFloat("_BumpScale", from["normalTexture"].value("scale", 1.0f));
     if (from.value("doubleSided", false)) material->setFloat("_Cull", 0);
     std::string alpha = from.value("alphaMode", std::string("OPAQUE"));
@@ -344,9 +364,12 @@ struct Model::Tree {
         }
         std::set<std::pair<size_t, std::string>> taken; // clips and skins find their nodes by these names
         for (size_t i = 0; i < parents.size(); ++i)
-            for (std::string first = names[i]; !taken.emplace(parents[i], names[i]).second;) names[i] = first + "_" + std::to_string(i);
+            for (std::string first = names[i]; !taken.emplace(parents[i], names[i]).second;)
+                names[i] = first + "_" + std::to_string(i);
     }
-    std::vector<size_t> children(size_t node) const { return file.item("nodes", node).value("children", std::vector<size_t>()); }
+    std::vector<size_t> children(size_t node) const {
+        return file.item("nodes", node).value("children", std::vector<size_t>());
+    }
     std::vector<size_t> roots() const {
         size_t scene = Gltf::index(file.json, "scene").value_or(0);
         if (file.count("scenes")) return file.item("scenes", scene).value("nodes", std::vector<size_t>());
@@ -394,7 +417,8 @@ void Model::Tree::addPlace(const Json& from, Json& to) const {
         Quaternion q = glm::quat_cast(turn);
         rotation = {q.x, q.y, q.z, q.w};
     }
-    if (position.size() != 3 || rotation.size() != 4 || scale.size() != 3) file.fail("a node's place wants 3, 4 and 3 numbers");
+    if (position.size() != 3 || rotation.size() != 4 || scale.size() != 3)
+        file.fail("a node's place wants 3, 4 and 3 numbers");
     Vector3 at = mirrored(position.data());
     Quaternion turn = turned(rotation.data());
     to["position"] = {at.x, at.y, at.z};
@@ -418,7 +442,8 @@ Json Model::Tree::renderer(size_t node, size_t mesh) const {
     for (float& weight : weights) weight *= 100;
     if (!weights.empty()) made["blendShapeWeights"] = weights;
     if (auto skin = Gltf::index(from, "skin")) {
-        if (skin != firstSkin(file, mesh)) made["sharedMesh"]["asset"] = place(file, mesh) + ":" + std::to_string(*skin);
+        if (skin != firstSkin(file, mesh))
+            made["sharedMesh"]["asset"] = place(file, mesh) + ":" + std::to_string(*skin);
         Json bones = Json::array();
         for (size_t joint : file.item("skins", *skin).at("joints").get<std::vector<size_t>>()) {
             if (joint >= parents.size()) file.fail("a skin has a joint that is not there");
@@ -445,7 +470,8 @@ Bounds Model::Tree::bounds(size_t mesh) const {
 Json Model::Tree::collider(size_t mesh) const {
     auto [center, extents] = bounds(mesh);
     Vector3 size = extents * 2.0f;
-    return {{"type", "engine.BoxCollider"}, {"center", {center.x, center.y, center.z}}, {"size", {size.x, size.y, size.z}}};
+    return {
+        {"type", "engine.BoxCollider"}, {"center", {center.x, center.y, center.z}}, {"size", {size.x, size.y, size.z}}};
 }
 
 Json Model::Tree::levels(size_t node) const {
@@ -471,11 +497,14 @@ Json Model::Tree::build(size_t node) const {
         if (isCollider && Class::find("engine.BoxCollider")) components.push_back(collider(*mesh));
         if (!isCollider) {
             Json shown = renderer(node, *mesh);
-            if (!shown.contains("sharedMesh")) components.push_back({{"type", "engine.MeshFilter"}, {"sharedMesh", {{"asset", place(file, *mesh)}}}});
+            if (!shown.contains("sharedMesh"))
+                components.push_back({{"type", "engine.MeshFilter"}, {"sharedMesh", {{"asset", place(file, *mesh)}}}});
             components.push_back(std::move(shown));
             if (Json list = levels(node); !list.empty()) {
                 auto [center, extents] = bounds(*mesh);
-                components.push_back({{"type", "engine.LodGroup"}, {"levels", std::move(list)}, {"size", 2 * std::max({extents.x, extents.y, extents.z})},
+                components.push_back({{"type", "engine.LodGroup"},
+                                      {"levels", std::move(list)},
+                                      {"size", 2 * std::max({extents.x, extents.y, extents.z})},
                                       {"localReferencePoint", {center.x, center.y, center.z}}});
             }
         }
@@ -488,7 +517,8 @@ Json Model::Tree::build(size_t node) const {
 Keep<Template> Model::tree(const std::string& part) const {
     size_t node = part.empty() ? 0 : find("nodes", part);
     if (part.empty() && made.whole) return made.whole;
-    if (auto ready = made.trees.find(node); !part.empty() && ready != made.trees.end() && ready->second) return ready->second;
+    if (auto ready = made.trees.find(node); !part.empty() && ready != made.trees.end() && ready->second)
+        return ready->second;
     Tree tree(file);
     std::vector<size_t> roots = part.empty() ? tree.roots() : std::vector{node};
     for (size_t root : roots)
@@ -534,9 +564,12 @@ Keep<Clip> Model::clip(const std::string& part) const {
         if (!ownRoot) made.path = tree.names[*node];
         else if (*node != roots[0]) made.path = tree.path(roots[0], *node);
         if (!ownRoot)
-            for (size_t at = tree.parents[*node]; at != Tree::none; at = tree.parents[at]) made.path = tree.names[at] + "/" + made.path;
+            for (size_t at = tree.parents[*node]; at != Tree::none; at = tree.parents[at])
+                made.path = tree.names[at] + "/" + made.path;
         std::string between = sampler.value("interpolation", std::string("LINEAR"));
-        made.between = between == "STEP" ? Channel::Between::Step : between == "CUBICSPLINE" ? Channel::Between::Smooth : Channel::Between::Linear;
+        made.between = between == "STEP"          ? Channel::Between::Step
+                       : between == "CUBICSPLINE" ? Channel::Between::Smooth
+                                                  : Channel::Between::Linear;
         made.times = file.floats(Gltf::index(sampler, "input").value_or(0), 1);
         size_t output = Gltf::index(sampler, "output").value_or(0);
         std::string kind = target.value("path", std::string());
@@ -547,28 +580,36 @@ Keep<Clip> Model::clip(const std::string& part) const {
             auto mesh = Gltf::index(file.item("nodes", *node), "mesh");
             if (!mesh || made.times.empty()) continue;
             const Json& shown = file.item("meshes", *mesh);
-            const Json names = shown.contains("extras") && shown["extras"].is_object() ? shown["extras"].value("targetNames", Json::array()) : Json::array();
-            size_t keys = made.times.size() * (made.between == Channel::Between::Smooth ? 3 : 1), shapes = all.size() / keys;
+            const Json names = shown.contains("extras") && shown["extras"].is_object()
+                                   ? shown["extras"].value("targetNames", Json::array())
+                                   : Json::array();
+            size_t keys = made.times.size() * (made.between == Channel::Between::Smooth ? 3 : 1),
+                   shapes = all.size() / keys;
             for (size_t shape = 0; shape < shapes; ++shape) {
                 Channel one = made;
                 one.kind = Channel::Kind::BlendShape;
-                one.field = shape < names.size() && names[shape].is_string() ? names[shape].get<std::string>() : "shape" + std::to_string(shape);
+                one.field = shape < names.size() && names[shape].is_string() ? names[shape].get<std::string>()
+                                                                             : "shape" + std::to_string(shape);
                 for (size_t key = 0; key < keys; ++key) one.values.push_back(all[key * shapes + shape]);
                 clip->channels.push_back(std::move(one));
             }
             continue;
         }
-        made.kind = kind == "rotation" ? Channel::Kind::Rotation : kind == "scale" ? Channel::Kind::Scale : Channel::Kind::Position;
+        made.kind = kind == "rotation" ? Channel::Kind::Rotation
+                    : kind == "scale"  ? Channel::Kind::Scale
+                                       : Channel::Kind::Position;
         size_t width = made.kind == Channel::Kind::Rotation ? 4 : 3;
         made.values = file.floats(output, width);
         for (size_t i = 0; i < made.values.size(); i += width) {
             if (made.kind == Channel::Kind::Position) made.values[i] = -made.values[i];
-            if (made.kind == Channel::Kind::Rotation) made.values[i + 1] = -made.values[i + 1], made.values[i + 2] = -made.values[i + 2];
+            if (made.kind == Channel::Kind::Rotation)
+                made.values[i + 1] = -made.values[i + 1], made.values[i + 2] = -made.values[i + 2];
         }
         clip->channels.push_back(std::move(made));
     }
     clip->check();
-    clip->loops = from.value("extras", Json::object()).value("loops", endsAsItBegan(*clip)); // a press ends as it began, and is over
+    clip->loops = from.value("extras", Json::object())
+                      .value("loops", endsAsItBegan(*clip)); // a press ends as it began, and is over
     return clip;
 }
 
@@ -612,12 +653,17 @@ static AssetReader readsMeshes(classOf<Mesh>, endings, take<&Model::mesh>, true)
 static AssetReader readsMaterials(classOf<Material>, endings, take<&Model::material>, true);
 static AssetReader readsTextures(classOf<Texture>, endings, take<&Model::texture>, true);
 static AssetReader readsClips(classOf<Clip>, endings, take<&Model::clip>, true);
-static AssetReader readsModels(classOf<Model>, endings, [](const AssetFile& file) -> Keep<Asset> { return make<Model>(file.bytes, file.address); });
-static ReadsAhead readsModelsAhead({".glb"}, [](const AssetFile& file) -> Keep<Asset> {
-    auto model = make<Model>(file.bytes, file.address);
-    model->makeParts();
-    return model;
-}, ReadsAhead::Shared);
+static AssetReader readsModels(classOf<Model>, endings, [](const AssetFile& file) -> Keep<Asset> {
+    return make<Model>(file.bytes, file.address);
+});
+static ReadsAhead readsModelsAhead(
+    {".glb"},
+    [](const AssetFile& file) -> Keep<Asset> {
+        auto model = make<Model>(file.bytes, file.address);
+        model->makeParts();
+        return model;
+    },
+    ReadsAhead::Shared);
 
 }
 

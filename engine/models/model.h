@@ -13,9 +13,9 @@ struct SkinMap;
 // A glTF 2.0 file in the engine's axes. Its parts have addresses, by their names in the file:
 //
 //     "models/clinic.glb"          as a Template all of it, as a Clip or a Mesh the first one
-//     "models/clinic.glb#Couch"    as a Template the node with all below it; as a Mesh, Material, Texture or Clip that one
-//     "models/clinic.glb#:3"       the fourth of its kind, for what has no name of its own
-//     "models/clinic.glb#:3:1"     as a Mesh the fourth one as it hangs on the second skin
+//     "models/clinic.glb#Couch"    as a Template the node with all below it; as a Mesh, Material, Texture or Clip that
+//     one "models/clinic.glb#:3"       the fourth of its kind, for what has no name of its own "models/clinic.glb#:3:1"
+//     as a Mesh the fourth one as it hangs on the second skin
 //
 // A node "x_collider" is no picture but a collider; "x", "x_LOD1", "x_LOD2" are levels of detail of one thing.
 class Model : public Asset {

@@ -38,7 +38,9 @@ struct HttpCall::Transfer {
         headers = nullptr;
     }
 
-    uint64_t mostBytes() const { return request.mostBytes ? request.mostBytes : request.file.empty() ? 64 << 20 : 1 << 30; }
+    uint64_t mostBytes() const {
+        return request.mostBytes ? request.mostBytes : request.file.empty() ? 64 << 20 : 1 << 30;
+    }
     fs::path part() const { return request.file.string() + ".part"; }
     fs::path mark() const { return request.file.string() + ".mark"; } // which state of the server's file the part is of
 
@@ -103,7 +105,8 @@ struct HttpCall::Transfer {
 };
 
 std::string nameOf(HttpResult result) {
-    static constexpr const char* names[] = {"InProgress", "Success", "ConnectionError", "ProtocolError", "DataProcessingError"};
+    static constexpr const char* names[] = {"InProgress", "Success", "ConnectionError", "ProtocolError",
+                                            "DataProcessingError"};
     return names[int(result)];
 }
 
@@ -160,7 +163,8 @@ void HttpCall::Transfer::prepareResume() {
     if (none) kept = 0;
     if (kept == 0) return;
     headers = curl_slist_append(headers, format("Range: bytes={0}-", kept).c_str());
-    headers = curl_slist_append(headers, ("If-Range: " + *known).c_str()); // all of it again when the server's file changed
+    headers =
+        curl_slist_append(headers, ("If-Range: " + *known).c_str()); // all of it again when the server's file changed
 }
 
 bool HttpCall::Transfer::beginBody() {
@@ -195,7 +199,8 @@ bool HttpCall::Transfer::beginFile(bool goesOn) {
     if (!goesOn) fs::remove(part(), none);
     uint64_t left = expected > received ? expected - received : 0, room = http::freeSpace(request.file);
     if (left > room) {
-        ownFailure = format("there is no room for {0}: {1} bytes are missing", request.file.filename().string(), left - room);
+        ownFailure =
+            format("there is no room for {0}: {1} bytes are missing", request.file.filename().string(), left - room);
         dropFile();
         return false;
     }
@@ -216,7 +221,8 @@ void HttpCall::Transfer::finish(CURLcode code) {
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     response.status = int(status);
-    if (code == CURLE_OK && !bodyBegan && status >= 200 && status < 300 && !beginBody()) code = CURLE_WRITE_ERROR; // an empty file
+    if (code == CURLE_OK && !bodyBegan && status >= 200 && status < 300 && !beginBody())
+        code = CURLE_WRITE_ERROR; // an empty file
     std::error_code failure;
     if (status == 416) fs::remove(part(), failure), fs::remove(mark(), failure); // what we kept fits no longer
     bool hadFile = file.is_open();
@@ -341,7 +347,8 @@ private:
         }
     }
     void end(CURL* curl, CURLcode code) {
-        auto found = std::find_if(running.begin(), running.end(), [&](auto& transfer) { return transfer->curl == curl; });
+        auto found =
+            std::find_if(running.begin(), running.end(), [&](auto& transfer) { return transfer->curl == curl; });
         if (found == running.end()) return;
         auto transfer = *found;
         running.erase(found);
@@ -391,7 +398,8 @@ HttpCall http::send(HttpRequest request) {
     bool known = scheme && std::string_view(scheme).starts_with("http");
     curl_free(scheme);
     curl_url_cleanup(parts);
-    if (!known) throw Error("this is no address to ask: {0}", fault ? curl_url_strerror(fault) : "it wants http or https");
+    if (!known)
+        throw Error("this is no address to ask: {0}", fault ? curl_url_strerror(fault) : "it wants http or https");
     auto transfer = std::make_shared<HttpCall::Transfer>();
     transfer->request = std::move(request);
     thread.add(transfer);

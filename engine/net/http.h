@@ -10,11 +10,11 @@ struct HttpRequest {
     std::string method = "GET";
     std::vector<std::pair<std::string, std::string>> headers = {};
     Bytes body = {};
-    float timeout = 0;         // s for all of it; 0: as long as something arrives at least once a minute
-    int mostRedirects = 32;    // 0: none are followed
+    float timeout = 0;               // s for all of it; 0: as long as something arrives at least once a minute
+    int mostRedirects = 32;          // 0: none are followed
     std::filesystem::path file = {}; // the answer goes here, and appears only once it is complete
-    bool resume = false;       // goes on where an earlier download to `file` broke off, if the server still has the same
-    uint64_t mostBytes = 0;    // 0: 1 GB in a file, 64 MB in memory
+    bool resume = false;    // goes on where an earlier download to `file` broke off, if the server still has the same
+    uint64_t mostBytes = 0; // 0: 1 GB in a file, 64 MB in memory
     std::filesystem::path authority = {}; // who signs the server's certificate, where it is none of the system's
 };
 

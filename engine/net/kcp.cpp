@@ -13,8 +13,8 @@ static uint32_t machineTime() {
     return uint32_t(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
 }
 
-constexpr uint32_t longestPatience = 60000;  // ms
-constexpr uint32_t longestPause = 1000;      // ms in a hurry: a line that was gone is used soon after it is back
+constexpr uint32_t longestPatience = 60000; // ms
+constexpr uint32_t longestPause = 1000;     // ms in a hurry: a line that was gone is used soon after it is back
 constexpr uint32_t firstProbe = 7000, longestProbe = 120000; // ms
 constexpr size_t mostFragments = 255;
 
@@ -77,7 +77,8 @@ bool Kcp::dropOldest() {
     auto first = queued.begin();
     std::advance(first, std::min(stillToFollow, queued.size()));
     auto last = std::find_if(first, queued.end(), [](const Segment& segment) { return !segment.fragment; });
-    if (last == queued.end() || std::next(last) == queued.end()) return false; // the newest is the one that the others make room for
+    if (last == queued.end() || std::next(last) == queued.end())
+        return false; // the newest is the one that the others make room for
     for (auto end = std::next(last); first != end;) spare(queued, first++);
     return true;
 }
@@ -276,10 +277,12 @@ void Kcp::measure(int roundTrip) {
         tripVariation = (3 * tripVariation + std::abs(roundTrip - smoothTrip)) / 4;
         smoothTrip = std::max(1, (7 * smoothTrip + roundTrip) / 8);
     }
-    patience = std::clamp(uint32_t(smoothTrip) + std::max(interval, uint32_t(4 * tripVariation)), leastPatience, longestPatience);
+    patience = std::clamp(uint32_t(smoothTrip) + std::max(interval, uint32_t(4 * tripVariation)), leastPatience,
+                          longestPatience);
 }
 
-// The other end has had one that was sent later: those before it may be missing. True once one of them has to go out again.
+// The other end has had one that was sent later: those before it may be missing. True once one of them has to go out
+// again.
 bool Kcp::overtake(uint32_t number, uint32_t itsTime) {
     bool isMissing = false;
     for (Segment& segment : onTheWay) {
@@ -291,7 +294,7 @@ bool Kcp::overtake(uint32_t number, uint32_t itsTime) {
 
 void Kcp::take(const Segment& segment, ByteView data) {
     if (between(nextToReceive + uint32_t(receiveWindow), segment.number) >= 0) return; // no room: it comes again
-    if (segment.fragment >= receiveWindow) return; // its message could never be put together
+    if (segment.fragment >= receiveWindow) return;       // its message could never be put together
     toConfirm.push_back({segment.number, segment.time}); // one that is here already too: its confirmation was lost
     if (between(nextToReceive, segment.number) < 0) return;
     auto after = early.end();

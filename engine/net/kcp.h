@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// Messages that arrive once and in order over datagrams that get lost, doubled and overtaken: KCP, as published. One object
-// is one end. Any thread may call it; somebody has to call `update` every 10 to 20 ms.
+// Messages that arrive once and in order over datagrams that get lost, doubled and overtaken: KCP, as published. One
+// object is one end. Any thread may call it; somebody has to call `update` every 10 to 20 ms.
 class Kcp {
 public:
     using Output = std::function<void(ByteView datagram)>; // called under the lock: it must not call back
@@ -19,8 +19,8 @@ public:
     Kcp(uint32_t conversation, Output output, Clock clock = {});
 
     // In a hurry: lost segments go out again after 1.5 times the wait instead of twice, and sooner the first time.
-    // `interval` ms between two rounds of sending; what `resend` later ones have overtaken is sent again at once (0: never);
-    // without congestion control only the windows limit what is on its way.
+    // `interval` ms between two rounds of sending; what `resend` later ones have overtaken is sent again at once (0:
+    // never); without congestion control only the windows limit what is on its way.
     void setNoDelay(bool hurries, int interval, int resend, bool withoutCongestionControl);
     void setWindows(int send, int receive); // segments; 0 leaves one as it is
 
@@ -31,7 +31,7 @@ public:
 
     // Whatever arrives. False for what is no datagram of this conversation.
     bool input(ByteView datagram, bool answersAtOnce);
-    int nextSize() const;          // of the next complete message, -1 while there is none
+    int nextSize() const;         // of the next complete message, -1 while there is none
     bool receive(Bytes& message); // false while there is none
 
     struct Load {
@@ -47,8 +47,8 @@ private:
     enum class Command : uint8_t { Push = 81, Confirm = 82, AskWindow = 83, TellWindow = 84 };
     struct Segment {
         Command command = Command::Push;
-        uint8_t fragment = 0; // how many of the same message follow
-        uint16_t window = 0;  // segments that its sender has room for
+        uint8_t fragment = 0;                        // how many of the same message follow
+        uint16_t window = 0;                         // segments that its sender has room for
         uint32_t time = 0, number = 0, expected = 0; // `expected`: its sender has all before this one
         Bytes data;
         // Of one that is on its way:

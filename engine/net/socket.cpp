@@ -85,7 +85,9 @@ static bool waitFor(int number, short what, float seconds, int bell = -1) {
 }
 bool Socket::waitToReceive(float seconds) const { return waitFor(number, POLLIN, seconds); }
 bool Socket::waitToSend(float seconds) const { return waitFor(number, POLLOUT, seconds); }
-bool Socket::waitToReceive(const WakeUp& unless, float seconds) const { return waitFor(number, POLLIN, seconds, unless.number); }
+bool Socket::waitToReceive(const WakeUp& unless, float seconds) const {
+    return waitFor(number, POLLIN, seconds, unless.number);
+}
 bool Socket::waitToSend(const WakeUp& unless) const { return waitFor(number, POLLOUT, forever, unless.number); }
 
 Socket::Received Socket::receive(std::span<uint8_t> into) const {
@@ -119,13 +121,16 @@ bool isAddress(const std::string& host) {
     uint8_t parts[sizeof(in6_addr)];
     return ::inet_pton(AF_INET, host.c_str(), parts) == 1 || ::inet_pton(AF_INET6, host.c_str(), parts) == 1;
 }
-static int open(const addrinfo& at) { return ::socket(at.ai_family, at.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, at.ai_protocol); }
+static int open(const addrinfo& at) {
+    return ::socket(at.ai_family, at.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, at.ai_protocol);
+}
 
 static int bindTo(const std::string& host, int port, int kind) {
     Addresses at = resolve(host, port, kind, AI_PASSIVE);
     int number = open(*at), on = 1;
     if (kind == SOCK_STREAM) ::setsockopt(number, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    if (::bind(number, at->ai_addr, at->ai_addrlen) == 0 && (kind != SOCK_STREAM || ::listen(number, 16) == 0)) return number;
+    if (::bind(number, at->ai_addr, at->ai_addrlen) == 0 && (kind != SOCK_STREAM || ::listen(number, 16) == 0))
+        return number;
     std::string why = std::strerror(errno);
     if (number >= 0) ::close(number);
     throw Error("port {0} cannot be listened to: {1}", port, why);
@@ -182,8 +187,7 @@ void TcpSocket::send(ByteView bytes, float seconds) const {
     while (!bytes.empty()) {
         size_t sent = sendSome(bytes);
         bytes = bytes.subspan(sent);
-        if (!sent && !waitToSend(until(end)))
-            throw SocketError("the other side takes nothing for {0} s", seconds);
+        if (!sent && !waitToSend(until(end))) throw SocketError("the other side takes nothing for {0} s", seconds);
     }
 }
 

@@ -46,7 +46,7 @@ public:
 
     static constexpr float forever = -1;
     bool isOpen() const { return number >= 0; }
-    int port() const; // its own
+    int port() const;         // its own
     std::string peer() const; // who is at the other end, "127.0.0.1:10240"
     bool waitToReceive(float seconds) const;
     bool waitToSend(float seconds) const;
@@ -70,16 +70,18 @@ protected:
 class TcpSocket : public Socket {
 public:
     using Socket::Socket;
-    // Blocks for so long at most, or until it is told to stop; throws a SocketError that says why there is no connection.
+    // Blocks for so long at most, or until it is told to stop; throws a SocketError that says why there is no
+    // connection.
     static TcpSocket connect(const std::string& host, int port, float seconds = 10, std::stop_token stop = {});
-    size_t sendSome(ByteView bytes) const; // what the system takes now; throws a SocketError when the connection has ended
+    size_t
+    sendSome(ByteView bytes) const; // what the system takes now; throws a SocketError when the connection has ended
     void send(ByteView bytes, float seconds = 10) const; // all of it; throws when it takes longer or ends
 };
 
 class TcpListener : public Socket {
 public:
     explicit TcpListener(int port, const std::string& host = "0.0.0.0"); // port 0: a free one
-    std::optional<TcpSocket> accept() const; // none when nobody waits
+    std::optional<TcpSocket> accept() const;                             // none when nobody waits
 };
 
 // Datagrams: each `receive` gives one, cut to the space that it is given.

@@ -10,7 +10,8 @@ using namespace engine;
 DESCRIBE_ENUM(engine::CollisionMode, Discrete, Continuous, ContinuousDynamic, ContinuousSpeculative);
 DESCRIBE_ENUM(engine::Interpolation, None, Interpolate, Extrapolate);
 DESCRIBE_ENUM(engine::ForceMode, Force, Impulse, VelocityChange, Acceleration);
-DESCRIBE_ENUM(engine::Freeze, None, PositionX, PositionY, PositionZ, Position, RotationX, RotationY, RotationZ, Rotation, All);
+DESCRIBE_ENUM(engine::Freeze, None, PositionX, PositionY, PositionZ, Position, RotationX, RotationY, RotationZ,
+              Rotation, All);
 
 DESCRIBE(engine::Body, engine::Component) {
     property<&Self::mass, &Self::setMass>("mass").isStored = true;
@@ -95,8 +96,9 @@ void BodyState::applyConstraints() {
     rigid.setAngularFactor(btVector3(free(16), free(32), free(64)));
     rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // also of its inverse mass
 }
-// A short link under a heavy pull would swing faster than the steps can follow, and the chain would tear itself apart: it
-// turns as if it were heavier, just so much that it stays calm. Things that are not pulled so hard feel nothing of it.
+// A short link under a heavy pull would swing faster than the steps can follow, and the chain would tear itself apart:
+// it turns as if it were heavier, just so much that it stays calm. Things that are not pulled so hard feel nothing of
+// it.
 void BodyState::steady(float length) {
     float stiffness = 0; // newton metres a radian
     for (Joint::State* joint : joints)
@@ -132,9 +134,11 @@ void BodyState::updateMass() {
         glm::mat3 turn = glm::mat3_cast(c->local.rotation);
         Vector3 away = c->local.position + c->local.rotation * (c->offset + c->massCenter) - center;
         float part = mass * std::max(c->volume, 1e-12f) / volume;
-        inertia += part * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(away, away)) - glm::outerProduct(away, away));
+        inertia += part * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(away, away)) -
+                           glm::outerProduct(away, away));
     }
-    if (volume == 0 || !isFinite(inertia[0][0] + inertia[1][1] + inertia[2][2])) inertia = glm::mat3(0.1f * mass); // as a ball of half a metre
+    if (volume == 0 || !isFinite(inertia[0][0] + inertia[1][1] + inertia[2][2]))
+        inertia = glm::mat3(0.1f * mass); // as a ball of half a metre
     btMatrix3x3 tensor(inertia[0][0], inertia[1][0], inertia[2][0], inertia[0][1], inertia[1][1], inertia[2][1],
                        inertia[0][2], inertia[1][2], inertia[2][2]);
     btMatrix3x3 axes = btMatrix3x3::getIdentity();
@@ -170,7 +174,8 @@ void Body::onTreeChange() {
     if (state->physics) state->physics->bodiesSorted = false;
     // Under another parent, but seen where it was: nobody has moved it.
     Pose pose = object().pose();
-    if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f && angle(pose.rotation, state->shown.rotation) < 0.1f) {
+    if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f &&
+        angle(pose.rotation, state->shown.rotation) < 0.1f) {
         state->shown = pose;
         state->shownLocal = {object().localPosition(), object().localRotation()};
     }
@@ -316,18 +321,25 @@ void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
     }
 }
 void Body::addForce(const Vector3& force, ForceMode mode) { push(force, Vector3(0), mode); }
-void Body::addRelativeForce(const Vector3& force, ForceMode mode) { push(state->now.rotation * force, Vector3(0), mode); }
+void Body::addRelativeForce(const Vector3& force, ForceMode mode) {
+    push(state->now.rotation * force, Vector3(0), mode);
+}
 void Body::addTorque(const Vector3& torque, ForceMode mode) { push(Vector3(0), torque, mode); }
-void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) { push(Vector3(0), state->now.rotation * torque, mode); }
+void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) {
+    push(Vector3(0), state->now.rotation * torque, mode);
+}
 void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode) {
     check(isFinite(force) && isFinite(point), "a force and its point are made of numbers");
     // As a push of so many newtons, whatever the mass is.
     Vector3 real = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? force * theMass : force;
-    ForceMode plain = mode == ForceMode::VelocityChange ? ForceMode::Impulse : mode == ForceMode::Acceleration ? ForceMode::Force : mode;
+    ForceMode plain = mode == ForceMode::VelocityChange ? ForceMode::Impulse
+                      : mode == ForceMode::Acceleration ? ForceMode::Force
+                                                        : mode;
     push(real, cross(point - worldCenterOfMass(), real), plain);
 }
 void Body::addExplosionForce(float force, const Vector3& from, float radius, float upwards, ForceMode mode) {
-    check(isFinite(force) && isFinite(from) && isFinite(radius) && isFinite(upwards), "an explosion is made of numbers");
+    check(isFinite(force) && isFinite(from) && isFinite(radius) && isFinite(upwards),
+          "an explosion is made of numbers");
     Vector3 nearest = worldCenterOfMass();
     float best = engine::distance(nearest, from);
     for (ColliderState* c : state->colliders) {

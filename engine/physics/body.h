@@ -18,8 +18,16 @@ enum class ForceMode {
 };
 // Which motions a body lacks, along the world's axes; add them up.
 enum class Freeze {
-    None = 0, PositionX = 2, PositionY = 4, PositionZ = 8, Position = 14,
-    RotationX = 16, RotationY = 32, RotationZ = 64, Rotation = 112, All = 126,
+    None = 0,
+    PositionX = 2,
+    PositionY = 4,
+    PositionZ = 8,
+    Position = 14,
+    RotationX = 16,
+    RotationY = 32,
+    RotationZ = 64,
+    Rotation = 112,
+    All = 126,
 };
 constexpr Freeze operator|(Freeze a, Freeze b) { return Freeze(int(a) | int(b)); }
 

@@ -5,12 +5,14 @@
 
 namespace engine {
 
-btBroadphaseProxy* BroadPhase::createProxy(const btVector3& low, const btVector3& high, int type, void* user, int group, int mask, btDispatcher* dispatcher) {
+btBroadphaseProxy* BroadPhase::createProxy(const btVector3& low, const btVector3& high, int type, void* user, int group,
+                                           int mask, btDispatcher* dispatcher) {
     btBroadphaseProxy* made = btDbvtBroadphase::createProxy(low, high, type, user, group, mask, dispatcher);
     balance(m_sets[DYNAMIC_SET], static_cast<btDbvtProxy*>(made)->leaf);
     return made;
 }
-void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high, btDispatcher* dispatcher) {
+void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high,
+                         btDispatcher* dispatcher) {
     auto* moved = static_cast<btDbvtProxy*>(proxy);
     bool rested = moved->stage == STAGECOUNT;
     btDbvtBroadphase::setAabb(proxy, low, high, dispatcher);
@@ -73,7 +75,9 @@ void BroadPhase::hang(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNo
     for (size_t i = 1; i < count; ++i) Merge(top->volume, leaf[i]->volume, top->volume);
     int axis = top->volume.Extents().maxAxis();
     size_t half = count / 2;
-    std::nth_element(leaf, leaf + half, leaf + count, [axis](btDbvtNode* a, btDbvtNode* b) { return a->volume.Center()[axis] < b->volume.Center()[axis]; });
+    std::nth_element(leaf, leaf + half, leaf + count, [axis](btDbvtNode* a, btDbvtNode* b) {
+        return a->volume.Center()[axis] < b->volume.Center()[axis];
+    });
     for (int side : {0, 1}) {
         btDbvtNode** first = side ? leaf + half : leaf;
         size_t part = side ? count - half : half;

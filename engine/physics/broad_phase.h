@@ -6,13 +6,15 @@
 
 namespace engine {
 
-// Finds which boxes overlap, by the library's two trees: one of what moves, one of what rests. The library hangs each box
-// beside its nearest neighbour, so a row of things that is made from one end to the other would hang there like a chain, along
-// which each further one walks, and each that goes. Here what has grown too deep is hung anew.
+// Finds which boxes overlap, by the library's two trees: one of what moves, one of what rests. The library hangs each
+// box beside its nearest neighbour, so a row of things that is made from one end to the other would hang there like a
+// chain, along which each further one walks, and each that goes. Here what has grown too deep is hung anew.
 struct BroadPhase final : btDbvtBroadphase {
     using btDbvtBroadphase::btDbvtBroadphase;
-    btBroadphaseProxy* createProxy(const btVector3& low, const btVector3& high, int type, void* user, int group, int mask, btDispatcher* dispatcher) override;
-    void setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high, btDispatcher* dispatcher) override;
+    btBroadphaseProxy* createProxy(const btVector3& low, const btVector3& high, int type, void* user, int group,
+                                   int mask, btDispatcher* dispatcher) override;
+    void setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high,
+                 btDispatcher* dispatcher) override;
     void calculateOverlappingPairs(btDispatcher* dispatcher) override;
 
 private:

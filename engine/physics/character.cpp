@@ -58,12 +58,15 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
-            if (&other == &self || other.trigger || (other.body && other.body->isDynamic()) || !physics.collide(self, other)) return true;
+            if (&other == &self || other.trigger || (other.body && other.body->isDynamic()) ||
+                !physics.collide(self, other))
+                return true;
             constexpr float deep = 0.03f; // metres
             if (touches(shape, there, other, -touching) && !touches(self.convex(), here, other, -deep)) fits = false;
             return true;
         }
-        Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here, const btTransform& there, float touching)
+        Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here,
+             const btTransform& there, float touching)
             : physics(physics), self(self), shape(shape), here(here), there(there), touching(touching) {}
         Physics::Inside& physics;
         const ColliderState& self;
@@ -130,7 +133,9 @@ struct Walk {
         place.setOrigin(place.getOrigin() + bt(way * (free / far)));
         block.part = block ? free / far : 1;
         if (block.part >= 1) return {};
-        touched |= isWalkable(block) ? CharacterCapsule::Below : block.normal.y < -0.3f ? CharacterCapsule::Above : CharacterCapsule::Sides;
+        touched |= isWalkable(block)        ? CharacterCapsule::Below
+                   : block.normal.y < -0.3f ? CharacterCapsule::Above
+                                            : CharacterCapsule::Sides;
         return block;
     }
     float feet() const { return float(place.getOrigin().y()) - tall / 2; }
@@ -159,7 +164,8 @@ struct Walk {
                 way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
                 if (normal.y < steepest) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
-                way = projectOnPlane(way, normal) + normal * (length(way) * 1e-4f); // rounded into it, it would get no further
+                way = projectOnPlane(way, normal) +
+                      normal * (length(way) * 1e-4f); // rounded into it, it would get no further
             }
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)
@@ -196,13 +202,22 @@ static bool standsIn(Walk& walk, float stepOffset) {
 }
 
 static Walk begin(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
-    return {physics, self, self.convex(), self.object.getWorldTransform(), std::max(capsule.skinWidth, 0.0005f), std::max(capsule.stepOffset, 0.0f),
-            2 * self.outerRadius, std::cos(std::clamp(capsule.slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f, capsule.wallLayers};
+    return {physics,
+            self,
+            self.convex(),
+            self.object.getWorldTransform(),
+            std::max(capsule.skinWidth, 0.0005f),
+            std::max(capsule.stepOffset, 0.0f),
+            2 * self.outerRadius,
+            std::cos(std::clamp(capsule.slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f,
+            capsule.wallLayers};
 }
 
 void CharacterCapsule::makeRoom() {
     Physics::Inside& physics = world().part<Physics>().inside();
-    auto feet = [&](const Form& form) { return (form.center.y - std::max(std::abs(form.height) / 2, std::abs(form.radius))) * state->scale.y; };
+    auto feet = [&](const Form& form) {
+        return (form.center.y - std::max(std::abs(form.height) / 2, std::abs(form.radius))) * state->scale.y;
+    };
     float lower = feet(present) - feet(wanted), lift = 0; // metres
     if (lower > 0) {
         Walk walk = begin(*this, physics, *state);
@@ -249,7 +264,9 @@ int CharacterCapsule::move(const Vector3& motion) {
         // In front of a step it tries from a step's height, and keeps that where it lands higher up and gets further.
         if (walk.touched & Sides && stepOffset > 0) {
             int touchedPlain = walk.touched;
-            auto advance = [&](const btTransform& place) { return (place.getOrigin() - before.getOrigin()).dot(bt(level)); };
+            auto advance = [&](const btTransform& place) {
+                return (place.getOrigin() - before.getOrigin()).dot(bt(level));
+            };
             walk.place = before;
             walk.touched = touchedBefore;
             float highest = walk.feet() + stepOffset + 0.002f;
@@ -257,7 +274,8 @@ int CharacterCapsule::move(const Vector3& motion) {
             float risen = float(walk.place.getOrigin().y() - before.getOrigin().y());
             walk.follow(level);
             Walk::Block ground = walk.go({0, -risen - walk.skin, 0});
-            if (!ground || ground.point.y > highest || !walk.isWalkable(ground) || advance(walk.place) <= advance(plain) + 1e-5f) {
+            if (!ground || ground.point.y > highest || !walk.isWalkable(ground) ||
+                advance(walk.place) <= advance(plain) + 1e-5f) {
                 walk.place = plain;
                 walk.touched = touchedPlain;
             }

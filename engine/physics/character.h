@@ -15,7 +15,8 @@ public:
         float radius = 0.5f, height = 2;
         bool operator==(const Form&) const = default;
     };
-    // One that grows makes room: it is lifted onto what its feet would be in, and where it would not fit its legs alone grow.
+    // One that grows makes room: it is lifted onto what its feet would be in, and where it would not fit its legs alone
+    // grow.
     const Form& form() const { return present; }
 
     const Vector3& center() const { return wanted.center; }
@@ -24,12 +25,12 @@ public:
     void setRadius(float radius);
     float height() const { return wanted.height; } // with both caps; always upright
     void setHeight(float height);
-    float skinWidth = 0.001f;  // metres that it keeps off
-    float stepOffset = 0.1f;   // metres that it climbs
-    float slopeLimit = 45;     // degrees
-    uint32_t wallLayers = 0;   // what it never steps onto, however low, such as other people's feet
+    float skinWidth = 0.001f; // metres that it keeps off
+    float stepOffset = 0.1f;  // metres that it climbs
+    float slopeLimit = 45;    // degrees
+    uint32_t wallLayers = 0;  // what it never steps onto, however low, such as other people's feet
 
-    int move(const Vector3& motion); // at once; returns what it touched, as `Touch` bits
+    int move(const Vector3& motion);                    // at once; returns what it touched, as `Touch` bits
     bool isGrounded() const { return touched & Below; } // after the last move
     Vector3 velocity() const { return lastVelocity; }   // of the last move, metres a second
 

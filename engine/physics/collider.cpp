@@ -16,7 +16,8 @@ static void ignore(Collider& own, Collider& other, bool ignore) { own.ignore(oth
 static Vector3 closestPointToRay(Collider& own, const Vector3& origin, const Vector3& direction) {
     Vector3 ahead = normalized(direction), point = own.object().position();
     for (int i = 0; i < 8; ++i) {
-        Vector3 before = std::exchange(point, own.closestPoint(origin + ahead * std::max(0.0f, dot(point - origin, ahead))));
+        Vector3 before =
+            std::exchange(point, own.closestPoint(origin + ahead * std::max(0.0f, dot(point - origin, ahead))));
         if (distance(before, point) < 1e-4f) break;
     }
     return point;
@@ -61,7 +62,8 @@ ColliderState::~ColliderState() = default;
 
 Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
 Collider::~Collider() {
-    if (state->ignoresSome) world().part<Physics>().inside().gone.insert(state->id); // also of one that was never switched on
+    if (state->ignoresSome)
+        world().part<Physics>().inside().gone.insert(state->id); // also of one that was never switched on
 }
 
 void Collider::onCreate() { state->capsule = dynamic_cast<CharacterCapsule*>(this); }
@@ -152,13 +154,27 @@ template <class T> static bool changes(T& value, const T& wanted) {
     return true;
 }
 
-void BoxCollider::setCenter(const Vector3& center) { if (changes(theCenter, center)) changeShape(); }
-void BoxCollider::setSize(const Vector3& size) { if (changes(theSize, size)) changeShape(); }
-void SphereCollider::setCenter(const Vector3& center) { if (changes(theCenter, center)) changeShape(); }
-void SphereCollider::setRadius(float radius) { if (changes(theRadius, radius)) changeShape(); }
-void CapsuleCollider::setCenter(const Vector3& center) { if (changes(theCenter, center)) changeShape(); }
-void CapsuleCollider::setRadius(float radius) { if (changes(theRadius, radius)) changeShape(); }
-void CapsuleCollider::setHeight(float height) { if (changes(theHeight, height)) changeShape(); }
+void BoxCollider::setCenter(const Vector3& center) {
+    if (changes(theCenter, center)) changeShape();
+}
+void BoxCollider::setSize(const Vector3& size) {
+    if (changes(theSize, size)) changeShape();
+}
+void SphereCollider::setCenter(const Vector3& center) {
+    if (changes(theCenter, center)) changeShape();
+}
+void SphereCollider::setRadius(float radius) {
+    if (changes(theRadius, radius)) changeShape();
+}
+void CapsuleCollider::setCenter(const Vector3& center) {
+    if (changes(theCenter, center)) changeShape();
+}
+void CapsuleCollider::setRadius(float radius) {
+    if (changes(theRadius, radius)) changeShape();
+}
+void CapsuleCollider::setHeight(float height) {
+    if (changes(theHeight, height)) changeShape();
+}
 void CapsuleCollider::setDirection(int direction) {
     if (direction < 0 || direction > 2) throw Error("a capsule lies along 0, 1 or 2, not {0}", direction);
     if (std::exchange(axis, direction) != direction) changeShape();

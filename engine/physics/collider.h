@@ -11,9 +11,9 @@ struct ColliderState;
 class PhysicsMaterial : public Asset {
 public:
     enum class Combine { Average, Minimum, Multiply, Maximum }; // the later one of two materials decides
-    float friction = 0.6f;       // while sliding
-    float staticFriction = 0.6f; // while at rest
-    float bounciness = 0;        // 0 to 1
+    float friction = 0.6f;                                      // while sliding
+    float staticFriction = 0.6f;                                // while at rest
+    float bounciness = 0;                                       // 0 to 1
     Combine frictionCombine = Combine::Average, bounceCombine = Combine::Average;
 };
 
@@ -28,9 +28,9 @@ public:
     void setTrigger(bool trigger);
     const Keep<PhysicsMaterial>& material() const { return theMaterial; }
     void setMaterial(const Keep<PhysicsMaterial>& material); // none: the usual one
-    Body* body() const;   // none when it belongs to none
-    Bounds bounds() const; // in the world
-    Vector3 closestPoint(const Vector3& point) const; // the point itself when it is inside
+    Body* body() const;                                      // none when it belongs to none
+    Bounds bounds() const;                                   // in the world
+    Vector3 closestPoint(const Vector3& point) const;        // the point itself when it is inside
     // Until restored, or until one of them is destroyed; switching them off and on changes nothing.
     void ignore(Collider& other, bool ignore = true);
     bool ignores(const Collider& other) const;

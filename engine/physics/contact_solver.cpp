@@ -15,7 +15,8 @@ template <class MotionOf> void gather(const int (&who)[4], const MotionOf& motio
     turning = Wide::of(four(a->turning), four(b->turning), four(c->turning), four(d->turning));
 }
 void scatter(std::vector<Motion>& motions, const int (&who)[4], const Wide& linear, const Wide& turning) {
-    Motion *a = &motions[size_t(who[0])], *b = &motions[size_t(who[1])], *c = &motions[size_t(who[2])], *d = &motions[size_t(who[3])];
+    Motion *a = &motions[size_t(who[0])], *b = &motions[size_t(who[1])], *c = &motions[size_t(who[2])],
+           *d = &motions[size_t(who[3])];
     linear.to(four(a->linear), four(b->linear), four(c->linear), four(d->linear));
     turning.to(four(a->turning), four(b->turning), four(c->turning), four(d->turning));
 }
@@ -26,7 +27,9 @@ struct Touching {
         gather(pairs.a, motionOf, linearA, turningA);
         gather(pairs.b, motionOf, linearB, turningB);
     }
-    [[gnu::always_inline]] Wide at(const ContactPoints& point) const { return linearA + cross(turningA, point.armA) - linearB - cross(turningB, point.armB); }
+    [[gnu::always_inline]] Wide at(const ContactPoints& point) const {
+        return linearA + cross(turningA, point.armA) - linearB - cross(turningB, point.armB);
+    }
     [[gnu::always_inline]] void push(const ContactPoints& point, const Wide& impulse) {
         linearA = linearA + impulse * pairs.lightA;
         linearB = linearB - impulse * pairs.lightB;
@@ -42,7 +45,9 @@ struct Touching {
     Wide linearA, turningA, linearB, turningB;
 };
 
-bool isRound(const ColliderState& c) { return c.kind == ColliderState::Kind::Sphere || c.kind == ColliderState::Kind::Capsule; }
+bool isRound(const ColliderState& c) {
+    return c.kind == ColliderState::Kind::Sphere || c.kind == ColliderState::Kind::Capsule;
+}
 
 }
 
@@ -96,8 +101,8 @@ void IslandSolver::pairUp(const std::vector<Handed*>& contacts) {
     }
 }
 
-// Friction only stops motion, so things that are pushed out of each other would creep away bit by bit, and stacks lean over.
-// What sticks is brought back to where it began to. Returns how far it is off.
+// Friction only stops motion, so things that are pushed out of each other would creep away bit by bit, and stacks lean
+// over. What sticks is brought back to where it began to. Returns how far it is off.
 static btVector3 offFromHold(const Handed& contact, btManifoldPoint& point) {
     const btTransform &a = contact.a->object.getWorldTransform(), &b = contact.b->object.getWorldTransform();
     if (point.m_contactPointFlags & isHeld) return a * point.m_lateralFrictionDir1 - b * point.m_lateralFrictionDir2;
@@ -125,22 +130,29 @@ void IslandSolver::addContact(const Handed& contact, ContactPairs& pairs, int la
     pairs.lightB.set(lane, other.lightness);
     for (int i = 0; i < 3; ++i) pairs.spinA[i].set(lane, one.spin[i]), pairs.spinB[i].set(lane, other.spin[i]);
 
-    float friction = combine(contact.a->friction, contact.b->friction, contact.a->frictionCombine, contact.b->frictionCombine);
-    float rest = combine(contact.a->staticFriction, contact.b->staticFriction, contact.a->frictionCombine, contact.b->frictionCombine);
-    float bounce = combine(contact.a->bounciness, contact.b->bounciness, contact.a->bounceCombine, contact.b->bounceCombine);
+    float friction =
+        combine(contact.a->friction, contact.b->friction, contact.a->frictionCombine, contact.b->frictionCombine);
+    float rest = combine(contact.a->staticFriction, contact.b->staticFriction, contact.a->frictionCombine,
+                         contact.b->frictionCombine);
+    float bounce =
+        combine(contact.a->bounciness, contact.b->bounciness, contact.a->bounceCombine, contact.b->bounceCombine);
     auto slides = [&](const btVector3& normal, const btVector3& armA, const btVector3& armB) {
-        btVector3 speed = one.now.linear + one.now.turning.cross(armA) - other.now.linear - other.now.turning.cross(armB);
+        btVector3 speed =
+            one.now.linear + one.now.turning.cross(armA) - other.now.linear - other.now.turning.cross(armB);
         constexpr float still = 0.01f; // metres a second
         return (speed - normal * normal.dot(speed)).length2() >= still * still;
     };
     float lasts = lasting(a, b);
     bool rolls = isRound(*contact.a) || isRound(*contact.b); // away from any point that it lay on
-    auto middle = [](const ColliderState& c) { return c.body ? c.body->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0); };
+    auto middle = [](const ColliderState& c) {
+        return c.body ? c.body->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
+    };
     btVector3 middleA = middle(*contact.a), middleB = middle(*contact.b), normal(0, 0, 0), sides[2];
     for (int i = 0; i < contact.manifold->getNumContacts(); ++i) {
         btManifoldPoint& point = contact.manifold->getContactPoint(i);
         ContactPoints& place = points[pairs.first + size_t(i)];
-        if (i == 0 || !(point.m_normalWorldOnB == normal)) btPlaneSpace1(normal = point.m_normalWorldOnB, sides[0], sides[1]);
+        if (i == 0 || !(point.m_normalWorldOnB == normal))
+            btPlaneSpace1(normal = point.m_normalWorldOnB, sides[0], sides[1]);
         place.axes[0].set(lane, normal);
         place.axes[1].set(lane, sides[0]);
         place.axes[2].set(lane, sides[1]);
@@ -172,7 +184,8 @@ void IslandSolver::prepare(ContactPairs& pairs) {
         Wide speed = now.at(point), more = forced.at(point);
         for (int k : {0, 1, 2}) {
             Wide turnA = cross(point.armA, point.axes[k]), turnB = cross(point.armB, point.axes[k]);
-            Four give = dot(point.axes[k] * pairs.lightA, point.axes[k]) + dot(point.axes[k] * pairs.lightB, point.axes[k]);
+            Four give =
+                dot(point.axes[k] * pairs.lightA, point.axes[k]) + dot(point.axes[k] * pairs.lightB, point.axes[k]);
             give += dot(turnA, {dot(pairs.spinA[0], turnA), dot(pairs.spinA[1], turnA), dot(pairs.spinA[2], turnA)});
             give += dot(turnB, {dot(pairs.spinB[0], turnB), dot(pairs.spinB[1], turnB), dot(pairs.spinB[2], turnB)});
             point.inverse[k] = give > 0 ? 1 / give : all(0);
@@ -187,7 +200,8 @@ void IslandSolver::prepare(ContactPairs& pairs) {
             point.speed.wanted[k] = -dot(speed + more, point.axes[k]);
             point.place.wanted[k] = least(most(point.place.wanted[k] * 0.2f / times.step, all(-fastest)), all(fastest));
         }
-        changed.push(point, point.axes[0] * point.speed.impulse[0] + point.axes[1] * point.speed.impulse[1] + point.axes[2] * point.speed.impulse[2]);
+        changed.push(point, point.axes[0] * point.speed.impulse[0] + point.axes[1] * point.speed.impulse[1] +
+                                point.axes[2] * point.speed.impulse[2]);
     }
     changed.store(changes);
 }
@@ -199,8 +213,10 @@ void IslandSolver::rub(const Handed& contact, int a, int b) {
     for (const ColliderState* c : {contact.a, contact.b})
         if (isRound(*c)) radius = std::max(radius, c->innerRadius);
     if (radius == 0) return;
-    for (int i = 0; i < contact.manifold->getNumContacts(); ++i) pressure += contact.manifold->getContactPoint(i).m_appliedImpulse;
-    btVector3 turning = bodies[size_t(a)].now.turning + changes[size_t(a)].turning - bodies[size_t(b)].now.turning - changes[size_t(b)].turning;
+    for (int i = 0; i < contact.manifold->getNumContacts(); ++i)
+        pressure += contact.manifold->getContactPoint(i).m_appliedImpulse;
+    btVector3 turning = bodies[size_t(a)].now.turning + changes[size_t(a)].turning - bodies[size_t(b)].now.turning -
+                        changes[size_t(b)].turning;
     btScalar speed = turning.length();
     if (!(pressure > 0) || speed < 1e-6f) return;
     btVector3 axis = turning / speed, spinA = bodies[size_t(a)].spin * axis, spinB = bodies[size_t(b)].spin * axis;
@@ -220,7 +236,9 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float enough) {
         ContactPoints *begin = &points[four.first], *end = begin + four.room;
         for (ContactPoints* point = begin; point < end; ++point) {
             ContactPoints::Aim& aim = isSpeed ? point->speed : point->place;
-            Four impulse = most(aim.impulse[0] + (aim.wanted[0] - dot(touching.at(*point), point->axes[0])) * point->inverse[0], all(0));
+            Four impulse =
+                most(aim.impulse[0] + (aim.wanted[0] - dot(touching.at(*point), point->axes[0])) * point->inverse[0],
+                     all(0));
             Four change = impulse - aim.impulse[0];
             aim.impulse[0] = impulse;
             touching.push(*point, point->axes[0] * change);
@@ -252,9 +270,9 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float enough) {
 template bool IslandSolver::solveContacts<true>(float);
 template bool IslandSolver::solveContacts<false>(float);
 
-// Going through contacts one by one a stack gives way like rubber, and sways until it falls. What presses and sticks by now
-// is solved exactly, all at once: as very stiff dampers between the bodies, for which their velocities are sought. Where that
-// would make a contact pull or grip too hard it stops on the way, lets go of that one, and tries again.
+// Going through contacts one by one a stack gives way like rubber, and sways until it falls. What presses and sticks by
+// now is solved exactly, all at once: as very stiff dampers between the bodies, for which their velocities are sought.
+// Where that would make a contact pull or grip too hard it stops on the way, lets go of that one, and tries again.
 bool IslandSolver::settleContacts() {
     if (points.empty()) return false;
     settling.resize(points.size());
@@ -262,7 +280,8 @@ bool IslandSolver::settleContacts() {
         auto& impulse = points[i].speed.impulse;
         Four grip = points[i].friction * impulse[0] * 0.99f;
         settling[i].presses = impulse[0] > 0 ? all(1) : all(0);
-        settling[i].sticks = impulse[1] * impulse[1] + impulse[2] * impulse[2] < grip * grip ? settling[i].presses : all(0);
+        settling[i].sticks =
+            impulse[1] * impulse[1] + impulse[2] * impulse[2] < grip * grip ? settling[i].presses : all(0);
     }
     for (int tries = 0; tries < 6 && findSettled(); ++tries)
         if (settle()) return true;
@@ -281,11 +300,13 @@ bool IslandSolver::findSettled() {
         for (int i = 0; i < four.room; ++i) presses += settling[four.first + size_t(i)].presses;
         for (int lane = 0; lane < four.count; ++lane) {
             int low = std::min(four.a[lane], four.b[lane]) - 1, high = std::max(four.a[lane], four.b[lane]) - 1;
-            if (presses[lane] > 0 && low >= 0 && size_t(high) < count) nearest[size_t(high)] = std::min(nearest[size_t(high)], low);
+            if (presses[lane] > 0 && low >= 0 && size_t(high) < count)
+                nearest[size_t(high)] = std::min(nearest[size_t(high)], low);
         }
     }
     double cost = 0;
-    for (size_t i = 0; i < count; ++i) cost += 3 * 36 * double(int(i) - nearest[i] + 1) * double(int(i) - nearest[i] + 1);
+    for (size_t i = 0; i < count; ++i)
+        cost += 3 * 36 * double(int(i) - nearest[i] + 1) * double(int(i) - nearest[i] + 1);
     if (cost > most) return false;
 
     JointBlock& block = settlingBlock;
@@ -295,13 +316,15 @@ bool IslandSolver::findSettled() {
         const btRigidBody& rigid = bodies[i + 1].body->rigid;
         if (rigid.getAngularFactor() != btVector3(1, 1, 1)) return false;
         for (size_t line = 6 * i; line < 6 * i + 6; ++line)
-            std::fill(block.lower.begin() + ptrdiff_t(line * width + 6 * size_t(nearest[i])), block.lower.begin() + ptrdiff_t(line * width + line + 1), 0.0);
+            std::fill(block.lower.begin() + ptrdiff_t(line * width + 6 * size_t(nearest[i])),
+                      block.lower.begin() + ptrdiff_t(line * width + line + 1), 0.0);
         btMatrix3x3 inertia = bodies[i + 1].spin.inverse();
         for (size_t k = 0; k < 3; ++k) {
             float lightness = float(bodies[i + 1].lightness[int(k)]);
             constexpr double frozen = 1e12; // kilograms
             block.lower[(6 * i + k) * width + 6 * i + k] = lightness > 0 ? 1 / double(lightness) : frozen;
-            for (size_t j = 0; j <= k; ++j) block.lower[(6 * i + 3 + k) * width + 6 * i + 3 + j] = inertia[int(k)][int(j)];
+            for (size_t j = 0; j <= k; ++j)
+                block.lower[(6 * i + 3 + k) * width + 6 * i + 3 + j] = inertia[int(k)][int(j)];
         }
         for (size_t k = 0; k < 6; ++k) block.first[6 * i + k] = 6 * nearest[i];
     }
@@ -317,9 +340,11 @@ bool IslandSolver::findSettled() {
             for (int k : {0, 1, 2}) {
                 const Wide& axis = point.axes[k];
                 Wide turnA = cross(point.armA, axis), turnB = cross(point.armB, axis);
-                const Four lever[] = {axis.x, axis.y, axis.z, turnA.x, turnA.y, turnA.z, -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
+                const Four lever[] = {axis.x,  axis.y,  axis.z,  turnA.x,  turnA.y,  turnA.z,
+                                      -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
                 // Four corners know the same thing, not quite alike.
-                Four stiff = 1000 * point.inverse[k] * (k ? settling[i].sticks : settling[i].presses), missing = point.speed.wanted[k] - dot(motion, axis);
+                Four stiff = 1000 * point.inverse[k] * (k ? settling[i].sticks : settling[i].presses),
+                     missing = point.speed.wanted[k] - dot(motion, axis);
                 for (int row = 0; row < 12; ++row) {
                     levers[known][row] = lever[row];
                     shares[known][row] = stiff * lever[row];
@@ -328,7 +353,9 @@ bool IslandSolver::findSettled() {
                 ++known;
             }
         }
-        auto moves = [&](const int (&who)[4]) { return std::any_of(who, who + pair.count, [&](int i) { return i > 0 && size_t(i) <= count; }); };
+        auto moves = [&](const int(&who)[4]) {
+            return std::any_of(who, who + pair.count, [&](int i) { return i > 0 && size_t(i) <= count; });
+        };
         Four stiffness[12][12];
         for (int row = moves(pair.a) ? 0 : 6, rows = moves(pair.b) ? 12 : 6; row < rows; ++row)
             for (int column = 0; column <= row; ++column) {
@@ -345,7 +372,9 @@ bool IslandSolver::findSettled() {
                 for (size_t column = 0; column <= row; ++column) {
                     if (who[column / 6] >= count) continue;
                     size_t place = 6 * who[column / 6] + column % 6; // only what lies left of the diagonal counts
-                    if (stiffness[row][column][lane] != 0) block.lower[std::max(line, place) * width + std::min(line, place)] += stiffness[row][column][lane];
+                    if (stiffness[row][column][lane] != 0)
+                        block.lower[std::max(line, place) * width + std::min(line, place)] +=
+                            stiffness[row][column][lane];
                 }
             }
         }
@@ -389,7 +418,8 @@ bool IslandSolver::settle() {
     for (size_t i = 0; i < points.size(); ++i) {
         auto &impulse = points[i].speed.impulse, &change = settling[i].change;
         auto slips = [&](float share) {
-            Four one = impulse[1] + share * change[1], other = impulse[2] + share * change[2], grip = points[i].friction * (impulse[0] + share * change[0]);
+            Four one = impulse[1] + share * change[1], other = impulse[2] + share * change[2],
+                 grip = points[i].friction * (impulse[0] + share * change[0]);
             return (one * one + other * other > grip * grip) & (settling[i].sticks > 0);
         };
         if (!any(slips(share))) continue;
@@ -415,7 +445,8 @@ bool IslandSolver::settle() {
         touching.store(changes);
     }
     if (slipping.lane >= 0) settling[slipping.point].sticks[slipping.lane] = 0;
-    else if (pulling.lane >= 0) settling[pulling.point].presses[pulling.lane] = settling[pulling.point].sticks[pulling.lane] = 0;
+    else if (pulling.lane >= 0)
+        settling[pulling.point].presses[pulling.lane] = settling[pulling.point].sticks[pulling.lane] = 0;
     return slipping.lane < 0 && pulling.lane < 0;
 }
 

@@ -6,7 +6,8 @@
 
 namespace engine {
 
-static constexpr Callbacks heard[] = {Callbacks::Contact, Callbacks::ContactStay, Callbacks::Trigger, Callbacks::TriggerStay};
+static constexpr Callbacks heard[] = {Callbacks::Contact, Callbacks::ContactStay, Callbacks::Trigger,
+                                      Callbacks::TriggerStay};
 
 // Which reports somebody on the collider's object, or on its body's, wants.
 uint32_t Physics::Inside::hearing(ColliderState& c) {
@@ -44,7 +45,8 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
 
 void Physics::Inside::noteImpulses() {
     for (Handed& one : handed) {
-        const BodyState* solved = one.a->body && one.a->body->isDynamic() && !one.a->body->asleep ? one.a->body : one.b->body;
+        const BodyState* solved =
+            one.a->body && one.a->body->isDynamic() && !one.a->body->asleep ? one.a->body : one.b->body;
         if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // noted in an earlier part
         TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
@@ -56,7 +58,7 @@ void Physics::Inside::noteImpulses() {
             Vector3 normal = of(point.m_normalWorldOnB) * (same ? 1.0f : -1.0f);
             touch.impulse += normal * point.m_appliedImpulse;
             points.push_back({of(point.getPositionWorldOnB()), normal, point.getDistance(), point.m_appliedImpulse,
-                                    touch.a, touch.b});
+                              touch.a, touch.b});
         }
         // Of the smaller steps, the one that pressed most says where.
         auto pressed = [](const std::vector<ContactPoint>& all) {
@@ -88,9 +90,11 @@ void Physics::Inside::testTriggers() {
         TouchingPair& touch = touchOf(list[i]);
         touch.seenIn = stepCount;
         // The broad phase keeps pairs that are some centimetres apart.
-        bool isNear = TestAabbAgainstAabb2(list[i].m_pProxy0->m_aabbMin, list[i].m_pProxy0->m_aabbMax, list[i].m_pProxy1->m_aabbMin, list[i].m_pProxy1->m_aabbMax);
+        bool isNear = TestAabbAgainstAabb2(list[i].m_pProxy0->m_aabbMin, list[i].m_pProxy0->m_aabbMax,
+                                           list[i].m_pProxy1->m_aabbMin, list[i].m_pProxy1->m_aabbMax);
         if (!isNear || !collide(a, b)) touch.touches = false;
-        else if (isNew || !touch.touches || a.movedIn + 1 >= stepCount || b.movedIn + 1 >= stepCount) touch.touches = overlap(a, b);
+        else if (isNew || !touch.touches || a.movedIn + 1 >= stepCount || b.movedIn + 1 >= stepCount)
+            touch.touches = overlap(a, b);
     }
 }
 
@@ -107,7 +111,8 @@ void Physics::Inside::report() {
             for (ColliderState* c : body->colliders)
                 for (TouchingPair* touch : c->touches) lookAt(touch);
     bool isWithin = telling > 0; // one of those who hear of it goes through a step of his own
-    if (!isWithin) std::sort(due.begin(), due.end(), [](TouchingPair* a, TouchingPair* b) { return a->number < b->number; });
+    if (!isWithin)
+        std::sort(due.begin(), due.end(), [](TouchingPair* a, TouchingPair* b) { return a->number < b->number; });
     for (size_t i = 0; i < due.size(); ++i) report(*due[i]);
     if (!isWithin) forgetTouches();
 }
@@ -182,13 +187,19 @@ void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
         Ref<Collider> present = other; // a listener may end it
         for (auto& listener : listeners) {
             if (!listener || !present || (begins && !touch.told)) continue;
-            if (end && heardBefore && std::find(heardBefore->begin(), heardBefore->end(), listener) == heardBefore->end()) continue;
+            if (end && heardBefore &&
+                std::find(heardBefore->begin(), heardBefore->end(), listener) == heardBefore->end())
+                continue;
             if (begins) heard.push_back(listener);
             guarded("a report of touching", [&] {
                 switch (what) {
-                case Callbacks::Contact: end ? listener->onContactEnd(contact) : listener->onContactBegin(contact); break;
+                case Callbacks::Contact:
+                    end ? listener->onContactEnd(contact) : listener->onContactBegin(contact);
+                    break;
                 case Callbacks::ContactStay: listener->onContactStay(contact); break;
-                case Callbacks::Trigger: end ? listener->onTriggerExit(*other) : listener->onTriggerEnter(*other); break;
+                case Callbacks::Trigger:
+                    end ? listener->onTriggerExit(*other) : listener->onTriggerEnter(*other);
+                    break;
                 default: listener->onTriggerStay(*other);
                 }
             });
@@ -200,7 +211,8 @@ void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
 void Physics::Inside::endTouches(ColliderState& c) {
     for (TouchingPair* touch : std::vector(c.touches)) {
         touch->touches = false;
-        if (std::exchange(touch->told, false)) tell(*touch, touch->isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
+        if (std::exchange(touch->told, false))
+            tell(*touch, touch->isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
     }
 }
 

@@ -25,7 +25,8 @@ btVector3 bt(const Point& p) { return {btScalar(p.x), btScalar(p.y), btScalar(p.
 
 // What is left of a form without its roundness: a point, a stretch, or the polyhedron itself.
 struct Core {
-    Core(const btConvexShape& shape, const btTransform& place) : shape(shape), type(shape.getShapeType()), place(place) {
+    Core(const btConvexShape& shape, const btTransform& place)
+        : shape(shape), type(shape.getShapeType()), place(place) {
         if (type != BOX_SHAPE_PROXYTYPE && type != TRIANGLE_SHAPE_PROXYTYPE) roundness = shape.getMargin();
     }
     btVector3 localSupport(const btVector3& way) const {
@@ -34,12 +35,14 @@ struct Core {
         case CAPSULE_SHAPE_PROXYTYPE: {
             auto& capsule = static_cast<const btCapsuleShape&>(shape);
             btVector3 end(0, 0, 0);
-            end[capsule.getUpAxis()] = way[capsule.getUpAxis()] < 0 ? -capsule.getHalfHeight() : capsule.getHalfHeight();
+            end[capsule.getUpAxis()] =
+                way[capsule.getUpAxis()] < 0 ? -capsule.getHalfHeight() : capsule.getHalfHeight();
             return end;
         }
         case BOX_SHAPE_PROXYTYPE: {
             btVector3 half = static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin();
-            return {way.x() < 0 ? -half.x() : half.x(), way.y() < 0 ? -half.y() : half.y(), way.z() < 0 ? -half.z() : half.z()};
+            return {way.x() < 0 ? -half.x() : half.x(), way.y() < 0 ? -half.y() : half.y(),
+                    way.z() < 0 ? -half.z() : half.z()};
         }
         case TRIANGLE_SHAPE_PROXYTYPE: return farthest(static_cast<const btTriangleShape&>(shape).m_vertices1, 3, way);
         case CONVEX_HULL_SHAPE_PROXYTYPE: {
@@ -97,7 +100,8 @@ struct Simplex {
     }
     void reduceTriangle(int i, int j, int k) {
         Point a = difference[i], b = difference[j], c = difference[k], ab = b - a, ac = c - a;
-        double d1 = -glm::dot(ab, a), d2 = -glm::dot(ac, a), d3 = -glm::dot(ab, b), d4 = -glm::dot(ac, b), d5 = -glm::dot(ab, c), d6 = -glm::dot(ac, c);
+        double d1 = -glm::dot(ab, a), d2 = -glm::dot(ac, a), d3 = -glm::dot(ab, b), d4 = -glm::dot(ac, b),
+               d5 = -glm::dot(ab, c), d6 = -glm::dot(ac, c);
         if (d1 <= 0 && d2 <= 0) return keep({{i, 1}});
         if (d3 >= 0 && d4 <= d3) return keep({{j, 1}});
         double vc = d1 * d4 - d3 * d2;
@@ -160,13 +164,18 @@ template <class Call> void eachSide(const Core& core, const Call& call) {
 // The shortest way out along a side of either.
 Gap overlapBetween(const Core& a, const Core& b) {
     Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.place.getOrigin()};
-    auto consider = [&](const btVector3& normal, const Point& low, const Point& high, bool sideOfA) { // a leaves b along it
+    auto consider = [&](const btVector3& normal, const Point& low, const Point& high,
+                        bool sideOfA) { // a leaves b along it
         Point n = of(normal);
         float distance = float(glm::dot(low - high, n) - a.roundness - b.roundness);
-        if (distance > out.distance) out = {distance, normal, sideOfA ? bt(high + n * b.roundness) : bt(low - n * (a.roundness + double(distance)))};
+        if (distance > out.distance)
+            out = {distance, normal,
+                   sideOfA ? bt(high + n * b.roundness) : bt(low - n * (a.roundness + double(distance)))};
     };
-    eachSide(b, [&](const btVector3& normal, const Point& high) { consider(normal, a.support(-of(normal)), high, false); });
-    eachSide(a, [&](const btVector3& normal, const Point& low) { consider(-normal, low, b.support(-of(normal)), true); });
+    eachSide(
+        b, [&](const btVector3& normal, const Point& high) { consider(normal, a.support(-of(normal)), high, false); });
+    eachSide(a,
+             [&](const btVector3& normal, const Point& low) { consider(-normal, low, b.support(-of(normal)), true); });
     if (out.distance == -std::numeric_limits<float>::max()) { // two round ones whose middles meet
         btVector3 way = a.place.getOrigin() - b.place.getOrigin();
         way = way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0);
@@ -177,9 +186,10 @@ Gap overlapBetween(const Core& a, const Core& b) {
 
 // Two forms near the origin, where numbers are fine, and the part of their difference that is nearest to it.
 struct Search {
-    Search(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most)
-        : a(shapeA, btTransform(placeA.getBasis(), placeA.getOrigin() - placeB.getOrigin())), b(shapeB, btTransform(placeB.getBasis(), {0, 0, 0})),
-          way(of(a.place.getOrigin())) {
+    Search(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB,
+           const btTransform& placeB, float most)
+        : a(shapeA, btTransform(placeA.getBasis(), placeA.getOrigin() - placeB.getOrigin())),
+          b(shapeB, btTransform(placeB.getBasis(), {0, 0, 0})), way(of(a.place.getOrigin())) {
         double limit = double(most) + a.roundness + b.roundness;
         if (glm::dot(way, way) < 1e-14) way = {0, 1, 0};
         for (int i = 0; i < 40; ++i) {
@@ -213,13 +223,14 @@ struct Search {
     Core a, b;
     Simplex simplex;
     Point way;
-    double distance = 0; // without their roundness
+    double distance = 0;  // without their roundness
     bool isApart = false; // farther than was asked
 };
 
 }
 
-Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most, bool wantsDepth) {
+Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB,
+               const btTransform& placeB, float most, bool wantsDepth) {
     Search found(shapeA, placeA, shapeB, placeB, most);
     Gap gap;
     if (found.overlaps()) {
@@ -227,13 +238,15 @@ Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btC
         gap = overlapBetween(found.a, found.b);
     } else {
         Point normal = found.way / glm::length(found.way);
-        gap = {float(found.distance - found.a.roundness - found.b.roundness), bt(normal), bt(found.simplex.nearestOnB() + normal * found.b.roundness)};
+        gap = {float(found.distance - found.a.roundness - found.b.roundness), bt(normal),
+               bt(found.simplex.nearestOnB() + normal * found.b.roundness)};
     }
     gap.point += placeB.getOrigin();
     return gap;
 }
 
-bool areWithin(float distance, const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB) {
+bool areWithin(float distance, const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB,
+               const btTransform& placeB) {
     Search found(shapeA, placeA, shapeB, placeB, distance);
     if (found.isApart) return false;
     if (found.overlaps()) return distance >= 0 || overlapBetween(found.a, found.b).distance <= distance;

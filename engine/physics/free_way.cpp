@@ -8,12 +8,14 @@ namespace engine {
 
 namespace {
 struct Seek final : btBroadphaseAabbCallback {
-    Seek(Physics::Inside& physics, const ColliderState& self, const Sweep& sweep) : physics(physics), self(self), sweep(sweep) {}
+    Seek(Physics::Inside& physics, const ColliderState& self, const Sweep& sweep)
+        : physics(physics), self(self), sweep(sweep) {}
     bool process(const btBroadphaseProxy* proxy) override {
         const ColliderState& other = stateOf(proxy);
         btVector3 normal, point;
         if (&other == &self || other.trigger || !physics.collide(self, other)) return true;
-        if (float found = sweepMeets(self.convex(), sweep, other, normal, point); found >= 0) free = std::min(free, found);
+        if (float found = sweepMeets(self.convex(), sweep, other, normal, point); found >= 0)
+            free = std::min(free, found);
         return true;
     }
     Physics::Inside& physics;
@@ -32,7 +34,8 @@ float freeWay(const Collider& collider, const Vector3& way) {
     for (ColliderState* c : found->second.colliders) {
         if (&c->collider != &collider || !c->on || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
         Sweep sweep;
-        // It begins a little behind: what is pressed sits slightly in the wall, and sweeps do not see what they begin in.
+        // It begins a little behind: what is pressed sits slightly in the wall, and sweeps do not see what they begin
+        // in.
         constexpr float behind = 0.02f; // metres
         float far = length(way);
         sweep.from = c->object.getWorldTransform();

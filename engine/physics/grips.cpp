@@ -5,9 +5,9 @@
 
 // Feet, and whatever else of a jointed body touches something.
 //
-// Going through contacts and joints by turns, a light foot and the heavy body above it pass what is wrong to and fro, and each
-// round takes only a small part of it away. So it is worked out first how each grip answers to a push on the others, with all
-// that hangs together. Then the grips are solved among themselves, and the joints follow at once.
+// Going through contacts and joints by turns, a light foot and the heavy body above it pass what is wrong to and fro,
+// and each round takes only a small part of it away. So it is worked out first how each grip answers to a push on the
+// others, with all that hangs together. Then the grips are solved among themselves, and the joints follow at once.
 namespace engine {
 
 constexpr float fine = 3e-5f; // metres or radians a second
@@ -72,7 +72,8 @@ void IslandSolver::gatherLimits() {
 }
 
 static void add(float* to, const float* what, float times, size_t width) {
-    for (size_t i = 0; i < width; i += 4) reinterpret_cast<Four&>(to[i]) += reinterpret_cast<const Four&>(what[i]) * times;
+    for (size_t i = 0; i < width; i += 4)
+        reinterpret_cast<Four&>(to[i]) += reinterpret_cast<const Four&>(what[i]) * times;
 }
 
 void IslandSolver::findAnswers() {
@@ -93,7 +94,8 @@ void IslandSolver::findAnswers() {
             for (size_t k = 0; k < count; ++k) {
                 size_t begin = size_t(block.joints[joint]), end = size_t(block.joints[joint + 1]);
                 if (!shareBody(rows[size_t(block.rows[begin])], *grips[k])) continue;
-                for (size_t line = begin; line < end; ++line) felt[line * width + k] = answerOf(rows[size_t(block.rows[line])], *grips[k]);
+                for (size_t line = begin; line < end; ++line)
+                    felt[line * width + k] = answerOf(rows[size_t(block.rows[line])], *grips[k]);
             }
         for (size_t line = 0; line < lines; ++line) {
             const double* factors = &block.lower[line * lines];
@@ -106,10 +108,12 @@ void IslandSolver::findAnswers() {
         }
     }
     for (size_t i = 0; i < count; ++i)
-        for (size_t k = i + 1; k < width; ++k) answers[i * width + k] = k < count ? answers[k * width + i] : 0; // both ways alike
+        for (size_t k = i + 1; k < width; ++k)
+            answers[i * width + k] = k < count ? answers[k * width + i] : 0; // both ways alike
 }
 
-// What a hand holds fast has nowhere to go when it meets a wall: no impulse settles that, and only rounds keep it moderate.
+// What a hand holds fast has nowhere to go when it meets a wall: no impulse settles that, and only rounds keep it
+// moderate.
 bool IslandSolver::allGiveWay() const {
     for (size_t i = 0; i < grips.size(); ++i)
         if (!(answers[i * width + i] * grips[i]->inverse > 1e-4f)) return false; // of how it would give way alone
@@ -139,8 +143,10 @@ void IslandSolver::solveGrips() {
             // What slides is slowed the way that single rounds slow it.
             float inverseX = touching[i + 1].inverse, inverseY = touching[i + 2].inverse;
             float pace = 1 / std::max(inverseX * resistance(i + 1), inverseY * resistance(i + 2));
-            float x = impulses[i + 1] + wrong[i + 1] * inverseX * pace, y = impulses[i + 2] + wrong[i + 2] * inverseY * pace;
-            float grip = friction[i / 3] * impulses[i], pull = std::sqrt(x * x + y * y), share = pull > grip ? grip / pull : 1;
+            float x = impulses[i + 1] + wrong[i + 1] * inverseX * pace,
+                  y = impulses[i + 2] + wrong[i + 2] * inverseY * pace;
+            float grip = friction[i / 3] * impulses[i], pull = std::sqrt(x * x + y * y),
+                  share = pull > grip ? grip / pull : 1;
             change(i + 1, x * share);
             change(i + 2, y * share);
         }

@@ -18,13 +18,15 @@ void Hull::findSides() {
     for (int i = 0; i < sides.m_faces.size(); ++i) {
         const btScalar* plane = sides.m_faces[i].m_plane;
         btScalar best;
-        outermost.push_back(getUnscaledPoints()[std::max(btVector3(plane[0], plane[1], plane[2]).maxDot(getUnscaledPoints(), getNumPoints(), best), 0l)]);
+        outermost.push_back(getUnscaledPoints()[std::max(
+            btVector3(plane[0], plane[1], plane[2]).maxDot(getUnscaledPoints(), getNumPoints(), best), 0l)]);
     }
 }
 std::unique_ptr<Hull> Hull::copy() const {
     auto copy = std::make_unique<Hull>(getUnscaledPoints(), getNumPoints());
     copy->setMargin(getMargin());
-    if (auto* sides = getConvexPolyhedron()) copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*sides)); // it only reads them
+    if (auto* sides = getConvexPolyhedron())
+        copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*sides)); // it only reads them
     copy->outermost = outermost;
     return copy;
 }
@@ -54,8 +56,9 @@ static void measureHull(ColliderState& c, const btConvexHullComputer& hull, cons
             Vector3 sum = a + b + d;
             c.volume += part;
             center += part / 4 * sum;
-            spread += part / 20 * (glm::outerProduct(a, a) + glm::outerProduct(b, b) + glm::outerProduct(d, d) +
-                                   glm::outerProduct(sum, sum));
+            spread += part / 20 *
+                      (glm::outerProduct(a, a) + glm::outerProduct(b, b) + glm::outerProduct(d, d) +
+                       glm::outerProduct(sum, sum));
         }
         if (float size = length(normal); size > 0) {
             normal /= size;
@@ -73,14 +76,16 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     std::vector<Vector3> scaled(points.size());
     for (size_t i = 0; i < points.size(); ++i) {
         scaled[i] = points[i] * c.scale;
-        if (!isFinite(scaled[i])) throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
+        if (!isFinite(scaled[i]))
+            throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
     }
     btConvexHullComputer hull;
     hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
     if (hull.vertices.size() > 64) { // every corner costs in each test
         btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
         btShapeHull fewer(&all);
-        if (fewer.buildHull(0)) hull.compute(&fewer.getVertexPointer()->x(), int(sizeof(btVector3)), fewer.numVertices(), 0, 0);
+        if (fewer.buildHull(0))
+            hull.compute(&fewer.getVertexPointer()->x(), int(sizeof(btVector3)), fewer.numVertices(), 0, 0);
     }
     if (hull.vertices.size() == 0) return;
     Vector3 middle{0}, low(1e30f), high(-1e30f);
@@ -166,7 +171,8 @@ void takeHullOf(ColliderState& c, std::span<const Vector3> points) {
     buildHull(c, points);
     if (!c.shape) return;
     auto& shape = static_cast<const Hull&>(*c.shape);
-    c.hull = std::make_shared<ReadyHull>(ReadyHull{shape.copy(), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
+    c.hull = std::make_shared<ReadyHull>(
+        ReadyHull{shape.copy(), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
     knownHulls->add(key, c.hull);
 }
 std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider) {

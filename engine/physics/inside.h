@@ -19,8 +19,9 @@
 
 // The library's side of the physics room; nobody else includes this.
 //
-// Each collider is a collision object of its own, so pairs, triggers, layers and materials are those of single colliders.
-// Bodies are rigid bodies without a shape: before the solver runs, the contacts of their colliders are handed to them.
+// Each collider is a collision object of its own, so pairs, triggers, layers and materials are those of single
+// colliders. Bodies are rigid bodies without a shape: before the solver runs, the contacts of their colliders are
+// handed to them.
 namespace engine {
 
 inline btVector3 bt(const Vector3& v) { return {v.x, v.y, v.z}; }
@@ -47,29 +48,29 @@ struct ColliderState {
     uint32_t id;
     btCollisionObject object; // where the simulation has it
     std::unique_ptr<btCollisionShape> shape;
-    std::unique_ptr<MeshForm> mesh;    // of the kind Mesh
-    std::optional<NewForm> made;       // the next one, if somebody has made it already
-    Keep<Surface> wanted;              // what another thread makes one of
+    std::unique_ptr<MeshForm> mesh;         // of the kind Mesh
+    std::optional<NewForm> made;            // the next one, if somebody has made it already
+    Keep<Surface> wanted;                   // what another thread makes one of
     bool isMaking = false, isStale = false; // it has changed since
-    std::vector<btVector4> planes;     // of the kind Hull: normals and distances
-    std::shared_ptr<const ReadyHull> hull; // shared by all that have the same one
-    bool hasItsHull = false;           // made from the mesh that the collider has now
+    std::vector<btVector4> planes;          // of the kind Hull: normals and distances
+    std::shared_ptr<const ReadyHull> hull;  // shared by all that have the same one
+    bool hasItsHull = false;                // made from the mesh that the collider has now
     Kind kind = Kind::None;
     BodyState* body = nullptr;
-    Pose local;                        // towards its body
-    Vector3 scale{1}, offset{0};       // of its object; the form's middle, scaled
+    Pose local;                  // towards its body
+    Vector3 scale{1}, offset{0}; // of its object; the form's middle, scaled
     float volume = 0, innerRadius = 0, outerRadius = 0;
-    Vector3 massCenter{0};             // from the form's middle
-    glm::mat3 inertia{0};              // about the mass centre, for one kilogram
+    Vector3 massCenter{0}; // from the form's middle
+    glm::mat3 inertia{0};  // about the mass centre, for one kilogram
 
     bool on = false, trigger = false, capsule = false, ignoresSome = false;
     int layer = 0;
     float friction = 0.6f, staticFriction = 0.6f, bounciness = 0;
     PhysicsMaterial::Combine frictionCombine{}, bounceCombine{};
-    uint64_t movedIn = 0;              // the step
+    uint64_t movedIn = 0;                  // the step
     btVector3 low{0, 0, 0}, high{0, 0, 0}; // of the box around it
-    bool isAway = false;               // from where the broad phase has it
-    uint32_t hearing = 0;              // callbacks of the components that hear of it
+    bool isAway = false;                   // from where the broad phase has it
+    uint32_t hearing = 0;                  // callbacks of the components that hear of it
     uint64_t hearingAsOf = 0;
     std::vector<TouchingPair*> touches; // that it takes part in, the oldest first
 };
@@ -87,7 +88,9 @@ struct BodyState {
     void wake();
     void fallAsleep();
     // It stands where somebody writes it, as a tracked hand does, or hangs below such a one.
-    bool hasWrittenWay() const { return running && body.isKinematic() && !guided && (!carrier || carrier->hasWrittenWay()); }
+    bool hasWrittenWay() const {
+        return running && body.isKinematic() && !guided && (!carrier || carrier->hasWrittenWay());
+    }
     bool isCarriedBy(const BodyState* other) const; // while kinematic
     bool goesThrough() const { return passes || (carrier && carrier->goesThrough()); }
     void arrive(); // it was put where it is
@@ -96,46 +99,47 @@ struct BodyState {
     Body& body;
     btRigidBody rigid;
     btVector3 inertia{1, 1, 1}; // about the main axes
-    Pose core;           // centre of mass and main axes, in the object's unscaled space
-    Pose now, before;    // of the object, after the last two steps
-    // Kinematic: at the last two steps' ends, and where it has to be at the next one's. Else `start` is where it came to lie.
+    Pose core;                  // centre of mass and main axes, in the object's unscaled space
+    Pose now, before;           // of the object, after the last two steps
+    // Kinematic: at the last two steps' ends, and where it has to be at the next one's. Else `start` is where it came
+    // to lie.
     Pose earlier, start, target;
     Pose shown, shownLocal;
     btVector3 shift{0, 0, 0}, turningShift{0, 0, 0}; // what joints put right in this step, as velocities
     std::vector<ColliderState*> colliders;
-    BodyState* carrier = nullptr; // the nearest body above it
-    std::vector<Joint::State*> joints; // from here on lies all that is asked of sleepers, too
-    int depth = 0;          // bodies above it
-    int island = 0, slot = 0; // of this step; in its solver
-    float quietFor = 0;     // seconds
-    float reach = 0;        // metres that it turns as heavily as, within this step
-    float step = 0;         // seconds that it moves on now
-    float solvedFor = 0.02f; // seconds that its last impulses are for
-    float freePart = 1;     // of this step's way, until something is in it
-    bool turnsLess = false; // than it should have, to get out of the way
+    BodyState* carrier = nullptr;              // the nearest body above it
+    std::vector<Joint::State*> joints;         // from here on lies all that is asked of sleepers, too
+    int depth = 0;                             // bodies above it
+    int island = 0, slot = 0;                  // of this step; in its solver
+    float quietFor = 0;                        // seconds
+    float reach = 0;                           // metres that it turns as heavily as, within this step
+    float step = 0;                            // seconds that it moves on now
+    float solvedFor = 0.02f;                   // seconds that its last impulses are for
+    float freePart = 1;                        // of this step's way, until something is in it
+    bool turnsLess = false;                    // than it should have, to get out of the way
     bool lies = false, isNearStirring = false; // on something; touches somebody who does not lie still
-    bool isFast = false;    // enough to pass something in this part of a step
-    bool isAhead = false;   // it has gone this step's whole way, while others go theirs bit by bit
+    bool isFast = false;                       // enough to pass something in this part of a step
+    bool isAhead = false;                      // it has gone this step's whole way, while others go theirs bit by bit
     bool running = false, asleep = false, massChanged = true, moving = false;
     bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
-    bool isShown = false; // its object is shown elsewhere than `now`
-    bool guided = false; // its last way was asked for
-    bool passes = false; // through solid things
+    bool isShown = false;                  // its object is shown elsewhere than `now`
+    bool guided = false;                   // its last way was asked for
+    bool passes = false;                   // through solid things
     Physics::Inside* physics = nullptr;
 };
 
 // Two colliders that touch, while somebody wants to know.
 struct TouchingPair {
     Ref<Collider> a, b;
-    ColliderState *stateA, *stateB; // none once they are gone
-    uint64_t number = 0;            // the order in which they are told
-    size_t place = 0;               // among all touches
-    bool isDue = false;             // it is looked at after each step
+    ColliderState *stateA, *stateB;                        // none once they are gone
+    uint64_t number = 0;                                   // the order in which they are told
+    size_t place = 0;                                      // among all touches
+    bool isDue = false;                                    // it is looked at after each step
     bool isTrigger = false, touches = false, told = false; // told: that it began
-    bool apart = false; // their boxes parted
+    bool apart = false;                                    // their boxes parted
     uint64_t seenIn = 0;
-    Vector3 impulse{0}, relativeVelocity{0}; // as a feels and sees it
-    std::vector<ContactPoint> points; // for a
+    Vector3 impulse{0}, relativeVelocity{0};                 // as a feels and sees it
+    std::vector<ContactPoint> points;                        // for a
     const std::vector<Ref<Component>>* heardSoFar = nullptr; // while its beginning goes round
 };
 
@@ -242,7 +246,7 @@ struct Physics::Inside {
     };
     std::unordered_map<const SceneObject*, Placed> placed;
     std::vector<SceneObject*> moved;
-    std::vector<BodyState*> bodies; // parents first
+    std::vector<BodyState*> bodies;   // parents first
     std::vector<BodyState*> stirring; // in this step
     std::vector<BodyState*> held;     // things that are shown in a tracked hand
     std::vector<Joint::State*> joints;
@@ -257,8 +261,8 @@ struct Physics::Inside {
     std::vector<Meeting> meetings; // of the broad phase's pairs
     size_t meetingCount = 0;       // of those that went on when they were last looked at
     std::vector<btBroadphasePair*> begun;
-    Contact contact; // the one that callbacks get
-    Vector3 gravity{0};     // the last that was made of numbers
+    Contact contact;    // the one that callbacks get
+    Vector3 gravity{0}; // the last that was made of numbers
     uint64_t stepCount = 1;
     int triggerCount = 0; // switched on
     bool bodiesSorted = true, stepping = false;
@@ -268,7 +272,9 @@ struct Physics::Inside {
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
     return *static_cast<ColliderState*>(static_cast<btCollisionObject*>(proxy->m_clientObject)->getUserPointer());
 }
-inline ColliderState& stateOf(const btCollisionObject* object) { return *static_cast<ColliderState*>(object->getUserPointer()); }
+inline ColliderState& stateOf(const btCollisionObject* object) {
+    return *static_cast<ColliderState*>(object->getUserPointer());
+}
 
 void findOwnContacts(btCollisionDispatcher& dispatcher); // by our own, exact tests
 
@@ -277,21 +283,23 @@ void buildShape(ColliderState& collider);
 bool touches(const btConvexShape& shape, const btTransform& place, const ColliderState& collider, float within = 0);
 Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
 // The way to the front face that a ray meets first, or below 0. `most` bounds it.
-float rayMeets(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float most, Vector3& normal);
+float rayMeets(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float most,
+               Vector3& normal);
 // The way of a moving form.
 struct Sweep {
     btTransform from;
     btVector3 way{0, 0, 0};
     btVector3 turn{0, 0, 0}, pivot{0, 0, 0}; // radians on the whole way, about a point that goes along
     float radius = 0;                        // from the pivot to the form's farthest point
-    float slack = 0;                         // metres that it may sink in, and a little more where it lies deeper already
-    float deepest = 0;                       // from here on only the solver knows the way out
+    float slack = 0;   // metres that it may sink in, and a little more where it lies deeper already
+    float deepest = 0; // from here on only the solver knows the way out
     btTransform at(float part) const;
     btScalar closing(const btVector3& normal) const;
     Sweep seenFrom(const btTransform& place) const;
     void bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const;
 };
 // The share of the way at which it touches first, or 2. None when it touches at the start.
-float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal, btVector3& point);
+float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal,
+                 btVector3& point);
 
 }

@@ -26,17 +26,19 @@ void IslandSolver::solve(Island& island, const Times& now) {
     bool areJointsRight = hangsTogether && settleGrips(); // until the first round
     for (int round = 0; round < rounds; ++round) {
         bool isRight = std::exchange(areJointsRight, false) || solveJoints() < rightEnough;
-        // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never agree.
+        // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never
+        // agree.
         isRight &= solveContacts<true>(isSettled ? 3 * rightEnough : rightEnough);
         if (isRight) break;
         if (!hangsTogether && round % 12 == 6) isSettled = settleContacts();
-        if (hangsTogether && round + 1 < rounds) hasten(round == 0); // it may go too far, so another round looks after it
+        if (hangsTogether && round + 1 < rounds)
+            hasten(round == 0); // it may go too far, so another round looks after it
     }
     finish(island);
 }
 
-// Feet and the body above them pass what is wrong to and fro, and each round takes only a small part of it away. So they go on
-// along the way that the rounds took so far, by conjugate gradients, and begin anew once that leads away.
+// Feet and the body above them pass what is wrong to and fro, and each round takes only a small part of it away. So
+// they go on along the way that the rounds took so far, by conjugate gradients, and begin anew once that leads away.
 void IslandSolver::hasten(bool isFirst) {
     if (isFirst) courses.assign(2 * changes.size() + 3 * points.size() + rows.size(), {}), lastHaste = 0;
     Course* course = &courses[2 * changes.size()];
@@ -57,7 +59,8 @@ void IslandSolver::hasten(bool isFirst) {
         course->way = isFirst ? Four{} : now - course->last + more;
         return (course++)->last = now + more;
     };
-    for (Motion& change : changes) four(change.linear) = goOn(four(change.linear)), four(change.turning) = goOn(four(change.turning));
+    for (Motion& change : changes)
+        four(change.linear) = goOn(four(change.linear)), four(change.turning) = goOn(four(change.turning));
     for (ContactPoints& point : points)
         for (Four& impulse : point.speed.impulse) impulse = goOn(impulse);
     for (JointRow& row : rows) row.impulse = goOn(Four{row.impulse})[0];
@@ -75,7 +78,8 @@ void IslandSolver::begin(Island& island) {
         for (int i = 0; i < 3; ++i) one.spin[i] = rigid.getInvInertiaTensorWorld()[i] * rigid.getAngularFactor()[i];
         if (body->isAhead) continue; // it had its share of the forces
         one.forced.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
-        one.forced.turning = rigid.getTotalTorque() * rigid.getInvInertiaTensorWorld() * times.step + rigid.computeGyroscopicImpulseImplicit_Body(times.step);
+        one.forced.turning = rigid.getTotalTorque() * rigid.getInvInertiaTensorWorld() * times.step +
+                             rigid.computeGyroscopicImpulseImplicit_Body(times.step);
     }
     changes.assign(bodies.size(), {});
     pushes.assign(bodies.size(), {});
@@ -140,7 +144,8 @@ void IslandSolver::finish(Island& island) {
         one.body->turningShift = one.shift.turning;
         if (pushes[i].linear.isZero() && pushes[i].turning.isZero()) continue;
         btTransform apart;
-        btTransformUtil::integrateTransform(rigid.getWorldTransform(), pushes[i].linear, pushes[i].turning, times.step, apart);
+        btTransformUtil::integrateTransform(rigid.getWorldTransform(), pushes[i].linear, pushes[i].turning, times.step,
+                                            apart);
         rigid.setWorldTransform(apart);
     }
 }

@@ -105,7 +105,9 @@ bool Joint::State::isLoose() const { return joint.connected.lifeOrNone() && !oth
 bool Joint::State::isRigid() const {
     auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
     if (!c) return dynamic_cast<FixedJoint*>(&joint);
-    auto locked = [&](JointMotion motion) { return motion == JointMotion::Locked || (motion == JointMotion::Limited && c->linearLimit.limit <= 0); };
+    auto locked = [&](JointMotion motion) {
+        return motion == JointMotion::Locked || (motion == JointMotion::Limited && c->linearLimit.limit <= 0);
+    };
     return locked(c->xMotion) && locked(c->yMotion) && locked(c->zMotion);
 }
 
@@ -113,7 +115,8 @@ bool Joint::State::isDriven() const {
     if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) return hinge->useSpring || hinge->useMotor;
     auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
     if (!c) return dynamic_cast<SpringJoint*>(&joint);
-    for (const JointDrive* drive : {&c->xDrive, &c->yDrive, &c->zDrive, &c->angularXDrive, &c->angularYZDrive, &c->slerpDrive})
+    for (const JointDrive* drive :
+         {&c->xDrive, &c->yDrive, &c->zDrive, &c->angularXDrive, &c->angularYZDrive, &c->slerpDrive})
         if (drive->spring > 0) return true;
     return c->targetVelocity != Vector3(0) || c->targetAngularVelocity != Vector3(0);
 }
@@ -170,21 +173,25 @@ static bool sound(float value, float least = 0) { return isFinite(value) && valu
 static bool sound(const JointDrive& d) { return sound(d.spring) && sound(d.damper) && d.maxForce >= 0; }
 static bool sound(const JointSpring& s) { return sound(s.spring) && sound(s.damper); }
 static bool sound(const JointLimit& l, float least = 0) { return sound(l.limit, least) && sound(l.bounciness); }
-static bool sound(const Joint::State::Scales& s) { return sound(s.mass) && sound(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0; }
+static bool sound(const Joint::State::Scales& s) {
+    return sound(s.mass) && sound(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
+}
 static bool sound(const ConfigurableSettings& c) {
     for (const JointDrive& d : {c.xDrive, c.yDrive, c.zDrive, c.angularXDrive, c.angularYZDrive, c.slerpDrive})
         if (!sound(d)) return false;
     for (const JointSpring& s : {c.linearLimitSpring, c.angularXLimitSpring, c.angularYZLimitSpring})
         if (!sound(s)) return false;
-    return sound(c.linearLimit) && sound(c.angularYLimit) && sound(c.angularZLimit) && sound(c.lowAngularXLimit, -360) &&
-           sound(c.highAngularXLimit, -360) && isFinite(c.targetPosition) && isFinite(c.targetVelocity) &&
-           isFinite(c.targetRotation) && isFinite(c.targetAngularVelocity);
+    return sound(c.linearLimit) && sound(c.angularYLimit) && sound(c.angularZLimit) &&
+           sound(c.lowAngularXLimit, -360) && sound(c.highAngularXLimit, -360) && isFinite(c.targetPosition) &&
+           isFinite(c.targetVelocity) && isFinite(c.targetRotation) && isFinite(c.targetAngularVelocity);
 }
 static bool sound(const HingeSettings& h) {
     return isFinite(h.minLimit) && isFinite(h.maxLimit) && sound(h.bounciness) && sound(h.spring) && sound(h.damper) &&
            isFinite(h.targetAngle) && isFinite(h.motorVelocity) && sound(h.motorForce);
 }
-static bool sound(const SpringSettings& s) { return sound(s.spring) && sound(s.damper) && sound(s.minDistance) && sound(s.maxDistance); }
+static bool sound(const SpringSettings& s) {
+    return sound(s.spring) && sound(s.damper) && sound(s.minDistance) && sound(s.maxDistance);
+}
 
 template <class Settings> static bool take(Settings& present, Settings& good, const Joint& joint) {
     if (present == good) return false;
@@ -192,7 +199,8 @@ template <class Settings> static bool take(Settings& present, Settings& good, co
         good = present;
         return true;
     }
-    logError("a {0} of {1} was given what is no sound number; it keeps its old settings", classOf(joint).name, joint.object().name());
+    logError("a {0} of {1} was given what is no sound number; it keeps its old settings", classOf(joint).name,
+             joint.object().name());
     present = good;
     return false;
 }
@@ -208,9 +216,11 @@ void Joint::State::takeSettings() {
     joint.connectedMassScale = scales.connectedMass;
     joint.breakForce = scales.breakForce;
     joint.breakTorque = scales.breakTorque;
-    if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&joint)) changed |= take<ConfigurableSettings>(*configurable, goodConfigurable, joint);
+    if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&joint))
+        changed |= take<ConfigurableSettings>(*configurable, goodConfigurable, joint);
     else if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) changed |= take<HingeSettings>(*hinge, goodHinge, joint);
-    else if (auto* spring = dynamic_cast<SpringJoint*>(&joint)) changed |= take<SpringSettings>(*spring, goodSpring, joint);
+    else if (auto* spring = dynamic_cast<SpringJoint*>(&joint))
+        changed |= take<SpringSettings>(*spring, goodSpring, joint);
     if (!changed) return;
     for (BodyState* body : listedAt)
         if (body) body->wake();
@@ -312,7 +322,8 @@ void ConfigurableJoint::setLinearDrives(float spring, float damper) {
 float HingeJoint::angle() const {
     BodyState* own = state->own();
     if (!own || state->isLoose()) return 0;
-    Quaternion turn = inverse(poseOf(state->other()).rotation * state->frameOther) * own->now.rotation * state->frameOwn;
+    Quaternion turn =
+        inverse(poseOf(state->other()).rotation * state->frameOther) * own->now.rotation * state->frameOwn;
     return deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees);
 }
 float HingeJoint::velocity() const {

@@ -9,8 +9,8 @@ namespace engine {
 enum class JointMotion { Locked, Limited, Free };
 
 struct JointDrive {
-    float spring = 0; // newtons a metre, or newton metres a radian
-    float damper = 0; // the same for each metre or radian a second
+    float spring = 0;                                        // newtons a metre, or newton metres a radian
+    float damper = 0;                                        // the same for each metre or radian a second
     float maxForce = std::numeric_limits<float>::infinity(); // newtons or newton metres
     bool operator==(const JointDrive&) const = default;
 };
@@ -25,8 +25,9 @@ struct JointSpring {
     bool operator==(const JointSpring&) const = default;
 };
 
-// Ties its object's body to another one, or to the world where none is named. On a kinematic body without another one it
-// does nothing. Plain fields count from the next step on; what is no number is reported then, and the old values stay.
+// Ties its object's body to another one, or to the world where none is named. On a kinematic body without another one
+// it does nothing. Plain fields count from the next step on; what is no number is reported then, and the old values
+// stay.
 class Joint : public Component {
 public:
     Joint();
@@ -34,7 +35,7 @@ public:
 
     Body* body() const; // the own one; an object without a body gets one with its joint
     Body* connectedBody() const { return connected; }
-    void setConnectedBody(Body* body); // their present turn towards each other becomes the one to keep
+    void setConnectedBody(Body* body);                  // their present turn towards each other becomes the one to keep
     const Vector3& anchor() const { return theAnchor; } // in the own object's space
     void setAnchor(const Vector3& anchor);
     const Vector3& connectedAnchor() const { return theConnectedAnchor; } // in the other object's space, or the world's
@@ -53,7 +54,7 @@ public:
     float massScale = 1, connectedMassScale = 1; // above 1 a body counts as lighter to this joint, below 1 as heavier
     float breakForce = std::numeric_limits<float>::infinity();  // newtons
     float breakTorque = std::numeric_limits<float>::infinity(); // newton metres
-    Event<float> onBreak; // with the force; then the joint is destroyed
+    Event<float> onBreak;                                       // with the force; then the joint is destroyed
 
     Vector3 currentForce() const; // on the own body in the last step, newtons
     Vector3 currentTorque() const;
@@ -78,7 +79,8 @@ struct ConfigurableSettings {
 
     // Along and about the joint's axes, which stand still towards the connected body.
     JointMotion xMotion = JointMotion::Free, yMotion = JointMotion::Free, zMotion = JointMotion::Free;
-    JointMotion angularXMotion = JointMotion::Free, angularYMotion = JointMotion::Free, angularZMotion = JointMotion::Free;
+    JointMotion angularXMotion = JointMotion::Free, angularYMotion = JointMotion::Free,
+                angularZMotion = JointMotion::Free;
     JointLimit linearLimit; // metres, to all sides; Limited with a limit of 0 is as good as Locked
     JointSpring linearLimitSpring, angularXLimitSpring, angularYZLimitSpring;
     JointLimit lowAngularXLimit, highAngularXLimit; // degrees
@@ -86,8 +88,8 @@ struct ConfigurableSettings {
 
     JointDrive xDrive, yDrive, zDrive;
     DriveMode rotationDriveMode = DriveMode::XYAndZ;
-    JointDrive angularXDrive, angularYZDrive; // in the mode XYAndZ
-    JointDrive slerpDrive;                    // in the mode Slerp
+    JointDrive angularXDrive, angularYZDrive;     // in the mode XYAndZ
+    JointDrive slerpDrive;                        // in the mode Slerp
     Vector3 targetPosition{0}, targetVelocity{0}; // of the own anchor from the connected one
     Quaternion targetRotation{1, 0, 0, 0};        // of the own body, from where the joint began
     Vector3 targetAngularVelocity{0};             // radians a second
@@ -128,8 +130,8 @@ public:
 };
 
 struct SpringSettings {
-    float spring = 10, damper = 0.2f;        // newtons a metre
-    float minDistance = 0, maxDistance = 0;  // metres; between them it does nothing
+    float spring = 10, damper = 0.2f;       // newtons a metre
+    float minDistance = 0, maxDistance = 0; // metres; between them it does nothing
     bool operator==(const SpringSettings&) const = default;
 };
 

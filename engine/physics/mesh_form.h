@@ -23,6 +23,7 @@ struct NewForm {
     std::unique_ptr<btCollisionShape> shape;
     Vector3 scale{1};
 };
-NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale, const std::string& whose);
+NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
+                 const std::string& whose);
 
 }

@@ -19,14 +19,16 @@ namespace {
 // Each step finds its own points of contact; only their impulses last, as the solver's first guess.
 class FreshContacts : public btCollisionAlgorithm {
 public:
-    FreshContacts(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b)
+    FreshContacts(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a,
+                  const btCollisionObjectWrapper* b)
         : btCollisionAlgorithm(info), manifold(info.m_manifold), own(!info.m_manifold) {
         if (own) manifold = m_dispatcher->getNewManifold(a->getCollisionObject(), b->getCollisionObject());
     }
     ~FreshContacts() override {
         if (own) m_dispatcher->releaseManifold(manifold);
     }
-    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&, btManifoldResult* result) override {
+    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&,
+                          btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
         if (!own) return find(*a, *b, *result); // one of many triangles
         struct {
@@ -38,8 +40,11 @@ public:
         int formerCount = manifold->getNumContacts();
         for (int i = 0; i < formerCount; ++i) {
             const btManifoldPoint& point = manifold->getContactPoint(i);
-            former[i] = {point.m_localPointB, point.m_appliedImpulse, {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2},
-                         (point.m_contactPointFlags & isHeld) != 0, {point.m_lateralFrictionDir1, point.m_lateralFrictionDir2}};
+            former[i] = {point.m_localPointB,
+                         point.m_appliedImpulse,
+                         {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2},
+                         (point.m_contactPointFlags & isHeld) != 0,
+                         {point.m_lateralFrictionDir1, point.m_lateralFrictionDir2}};
         }
         manifold->clearManifold();
         find(*a, *b, *result);
@@ -59,18 +64,24 @@ public:
                 }
         }
     }
-    btScalar calculateTimeOfImpact(btCollisionObject*, btCollisionObject*, const btDispatcherInfo&, btManifoldResult*) override { return 1; }
+    btScalar calculateTimeOfImpact(btCollisionObject*, btCollisionObject*, const btDispatcherInfo&,
+                                   btManifoldResult*) override {
+        return 1;
+    }
     void getAllContactManifolds(btManifoldArray& all) override {
         if (own) all.push_back(manifold);
     }
     template <class T> struct Create final : btCollisionAlgorithmCreateFunc {
-        btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b) override {
+        btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
+                                                       const btCollisionObjectWrapper* a,
+                                                       const btCollisionObjectWrapper* b) override {
             return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(T))) T(info, a, b);
         }
     };
 
 protected:
-    virtual void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) = 0;
+    virtual void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                      btManifoldResult& result) = 0;
     btPersistentManifold* manifold;
 
 private:
@@ -120,7 +131,9 @@ static bool isEdge(const btConvexShape& shape, const btTransform& place, const G
     return std::abs((place.getBasis() * face).dot(gap.normal)) < 0.999f;
 }
 static bool isFoundElsewhere(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
-    auto edge = [&](const btCollisionObjectWrapper& w) { return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap); };
+    auto edge = [&](const btCollisionObjectWrapper& w) {
+        return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap);
+    };
     return gap.distance > 0 && (edge(a) || edge(b));
 }
 
@@ -142,7 +155,8 @@ private:
         bool any = false;
     };
     void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
-        auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
+        auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()),
+             &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
         const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, placeA, shapeB, placeB, reach);
@@ -155,10 +169,13 @@ private:
         btScalar deepest = -1, highest = reach + closer.margins; // metres
         if (sidesA && shapeB.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) {
             corners.resize(0);
-            for (int i = 0; i < 3; ++i) corners.push_back(placeB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
-            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, placeA, corners, spare, deepest, highest, closer);
+            for (int i = 0; i < 3; ++i)
+                corners.push_back(placeB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
+            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, placeA, corners, spare, deepest,
+                                                             highest, closer);
         } else if (sidesA && sidesB) {
-            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, placeA, placeB, deepest, highest, corners, spare, closer);
+            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, placeA, placeB, deepest,
+                                                             highest, corners, spare, closer);
         }
         if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // edge on edge
     }
@@ -172,16 +189,20 @@ public:
 
 private:
     void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
-        auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
+        auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()),
+             &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), reach);
         if (gap.distance > reach || isFoundElsewhere(a, b, gap)) return;
         result.addContactPoint(gap.normal, gap.point, gap.distance);
-        if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
-        else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
+        if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
+            addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
+        else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
+            addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
     }
     // A capsule that lies on something lies on both its ends.
-    static void addEnds(const btConvexShape& capsule, const btTransform& place, const btConvexShape& other, const btTransform& there, const Gap& nearest, bool swapped, btManifoldResult& result) {
+    static void addEnds(const btConvexShape& capsule, const btTransform& place, const btConvexShape& other,
+                        const btTransform& there, const Gap& nearest, bool swapped, btManifoldResult& result) {
         auto& shape = static_cast<const btCapsuleShape&>(capsule);
         btSphereShape end(shape.getRadius());
         for (btScalar side : {-1, 1}) {
@@ -200,13 +221,16 @@ void findOwnContacts(btCollisionDispatcher& dispatcher) {
     static FreshContacts::Create<BoxContacts> boxes;
     dispatcher.registerCollisionCreateFunc(BOX_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, &boxes);
     static FreshContacts::Create<FlatContacts> flat;
-    for (auto [a, b] : {std::pair(CONVEX_HULL_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE), {CONVEX_HULL_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE},
-                        {BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE}, {CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE},
+    for (auto [a, b] : {std::pair(CONVEX_HULL_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE),
+                        {CONVEX_HULL_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE},
+                        {BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE},
+                        {CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE},
                         {BOX_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}})
         dispatcher.registerCollisionCreateFunc(a, b, &flat);
     static FreshContacts::Create<RoundContacts> create;
     for (int round : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE})
-        for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}) {
+        for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE,
+                          CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}) {
             dispatcher.registerCollisionCreateFunc(round, other, &create);
             dispatcher.registerCollisionCreateFunc(other, round, &create);
         }

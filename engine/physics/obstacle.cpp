@@ -12,10 +12,12 @@ static Hit nearest(const Vector3& from, const Vector3& way, float length, uint32
     size_t count = physics().rayAll(from, way, hits, length, layers, Triggers::Ignore);
     Hit first;
     for (const Hit& hit : std::span(hits.data(), count))
-        if (!(hit.body() && source->isBelow(hit.body()->object())) && (!first || hit.distance < first.distance)) first = hit;
+        if (!(hit.body() && source->isBelow(hit.body()->object())) && (!first || hit.distance < first.distance))
+            first = hit;
     return first;
 }
-static Obstacle search(const Vector3& from, const Vector3& to, float force, uint32_t layers, const SceneObject* source) {
+static Obstacle search(const Vector3& from, const Vector3& to, float force, uint32_t layers,
+                       const SceneObject* source) {
     float length = distance(from, to);
     if (length < 1e-5f) return {};
     Hit hit = nearest(from, (to - from) / length, length, layers, source);

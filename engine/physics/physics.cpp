@@ -16,7 +16,8 @@ Physics::Physics(World& world) : world(world), the(std::make_unique<Inside>(*thi
     world.at(Stage::StepStart, [this] { the->takeTransforms(); });
     world.at(Stage::Simulate, [this] { the->step(this->world.clock.step); });
     world.at(Stage::StepsDone, [this] { the->show(); });
-    world.at(Stage::AfterFrame, [this] { the->takeTransforms(), the->showHeld(); }, -1000); // hands have moved meanwhile
+    world.at(
+        Stage::AfterFrame, [this] { the->takeTransforms(), the->showHeld(); }, -1000); // hands have moved meanwhile
 }
 Physics::~Physics() = default;
 
@@ -35,12 +36,14 @@ void jumped(SceneObject& object) {
     Physics::Inside& the = object.world().part<Physics>().inside();
     the.takeTransforms();
     object.visit([&](SceneObject& o) {
-        if (auto found = the.placed.find(&o); found != the.placed.end() && found->second.body) found->second.body->arrive();
+        if (auto found = the.placed.find(&o); found != the.placed.end() && found->second.body)
+            found->second.body->arrive();
     });
 }
 size_t Physics::bodyCount() const { return the->bodies.size(); }
 size_t Physics::awakeCount() const {
-    return size_t(std::count_if(the->bodies.begin(), the->bodies.end(), [](BodyState* b) { return b->isDynamic() && !b->asleep; }));
+    return size_t(std::count_if(the->bodies.begin(), the->bodies.end(),
+                                [](BodyState* b) { return b->isDynamic() && !b->asleep; }));
 }
 
 Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), world(world) {
@@ -124,7 +127,8 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
     if (!forGood) return;
     if (auto* proxy = c.object.getBroadphaseHandle()) broadphase.destroyProxy(proxy, &dispatcher);
     c.object.setBroadphaseHandle(nullptr);
-    for (TouchingPair* touch : std::exchange(c.touches, {})) (touch->stateA == &c ? touch->stateA : touch->stateB) = nullptr;
+    for (TouchingPair* touch : std::exchange(c.touches, {}))
+        (touch->stateA == &c ? touch->stateA : touch->stateB) = nullptr;
     if (auto found = placed.find(&c.collider.object()); found != placed.end()) {
         std::erase(found->second.colliders, &c);
         if (found->second.colliders.empty() && !found->second.body) placed.erase(found);
@@ -208,14 +212,18 @@ void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
     wider *= reach(c);
     c.low -= wider;
     c.high += wider;
-    if (const btBroadphaseProxy* proxy = c.object.getBroadphaseHandle(); proxy && alsoFrom) c.low.setMin(proxy->m_aabbMin), c.high.setMax(proxy->m_aabbMax);
+    if (const btBroadphaseProxy* proxy = c.object.getBroadphaseHandle(); proxy && alsoFrom)
+        c.low.setMin(proxy->m_aabbMin), c.high.setMax(proxy->m_aabbMax);
     c.isAway = true;
     if (!movesAll) enter(c);
 }
 void Physics::Inside::enter(ColliderState& c) {
     c.isAway = false;
-    if (btBroadphaseProxy* proxy = c.object.getBroadphaseHandle()) broadphase.setAabb(proxy, c.low, c.high, &dispatcher);
-    else c.object.setBroadphaseHandle(broadphase.createProxy(c.low, c.high, c.shape->getShapeType(), &c.object, 1, -1, &dispatcher));
+    if (btBroadphaseProxy* proxy = c.object.getBroadphaseHandle())
+        broadphase.setAabb(proxy, c.low, c.high, &dispatcher);
+    else
+        c.object.setBroadphaseHandle(
+            broadphase.createProxy(c.low, c.high, c.shape->getShapeType(), &c.object, 1, -1, &dispatcher));
 }
 
 void Physics::Inside::wakeAround(const ColliderState& c) {
@@ -292,7 +300,8 @@ void Physics::Inside::takeCollider(ColliderState& c) {
     }
     if (&c.body->body.object() == &object) return;
     Pose local = c.body->body.object().pose().inverse() * object.pose();
-    if (distance(local.position, c.local.position) < 2e-6f && std::abs(glm::dot(local.rotation, c.local.rotation)) > 0.9999999f)
+    if (distance(local.position, c.local.position) < 2e-6f &&
+        std::abs(glm::dot(local.rotation, c.local.rotation)) > 0.9999999f)
         return;
     c.local = local;
     c.body->massChanged = true;
@@ -353,8 +362,8 @@ void Physics::Inside::showHeld() {
     }
     if (!held.empty()) showHanging();
 }
-// The simulation is a little behind the hand, so a rope would be seen torn from it. Its links go along with what is held,
-// each a little less than the one before.
+// The simulation is a little behind the hand, so a rope would be seen torn from it. Its links go along with what is
+// held, each a little less than the one before.
 void Physics::Inside::showHanging() {
     struct Link {
         BodyState* body;
@@ -368,17 +377,23 @@ void Physics::Inside::showHanging() {
             for (Joint::State* joint : rope[i].body->joints) {
                 bool isOwn = joint->listedAt[0] == rope[i].body;
                 BodyState* next = joint->listedAt[isOwn];
-                if (!next || !next->isDynamic() || next->asleep || next->depth > 0 || !joint->isRigid() || joint->isDriven()) continue;
+                if (!next || !next->isDynamic() || next->asleep || next->depth > 0 || !joint->isRigid() ||
+                    joint->isDriven())
+                    continue;
                 if (std::find(held.begin(), held.end(), next) != held.end()) continue;
-                if (std::any_of(rope.begin(), rope.end(), [next](const Link& link) { return link.body == next; })) continue;
+                if (std::any_of(rope.begin(), rope.end(), [next](const Link& link) { return link.body == next; }))
+                    continue;
                 Pose anchor{joint->anchors[!isOwn]};
-                Vector3 aside = i ? rope[i].aside : (item->body.object().pose() * anchor).position - (poseBetweenSteps(*item) * anchor).position;
+                Vector3 aside =
+                    i ? rope[i].aside
+                      : (item->body.object().pose() * anchor).position - (poseBetweenSteps(*item) * anchor).position;
                 rope.push_back({next, aside, rope[i].far + 1});
             }
         for (size_t i = 1; i < rope.size(); ++i) {
             Link& link = rope[i];
             link.aside *= 1 - float(link.far) / float(rope.back().far + 1);
-            auto known = std::find_if(shown.begin(), shown.end(), [&](const Link& one) { return one.body == link.body; });
+            auto known =
+                std::find_if(shown.begin(), shown.end(), [&](const Link& one) { return one.body == link.body; });
             if (known == shown.end()) shown.push_back(link);
             else known->aside += link.aside; // both its ends are held
         }

@@ -43,12 +43,13 @@ public:
     // --- the nearest hit; none is one without a collider
     Hit ray(const Vector3& origin, const Vector3& direction, float length = unlimited, uint32_t layers = defaultLayers,
             Triggers triggers = Triggers::Default);
-    Hit line(const Vector3& from, const Vector3& to, uint32_t layers = defaultLayers, Triggers triggers = Triggers::Default);
+    Hit line(const Vector3& from, const Vector3& to, uint32_t layers = defaultLayers,
+             Triggers triggers = Triggers::Default);
     Hit sphereCast(const Vector3& origin, float radius, const Vector3& direction, float length = unlimited,
                    uint32_t layers = defaultLayers, Triggers triggers = Triggers::Default);
     // `a` and `b` are the middles of the two caps.
-    Hit capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction, float length = unlimited,
-                    uint32_t layers = defaultLayers, Triggers triggers = Triggers::Default);
+    Hit capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction,
+                    float length = unlimited, uint32_t layers = defaultLayers, Triggers triggers = Triggers::Default);
     // One nearest hit for each ray.
     void rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint32_t layers = defaultLayers,
               Triggers triggers = Triggers::Default);
@@ -59,10 +60,12 @@ public:
     size_t overlapSphere(const Vector3& center, float radius, std::span<Ref<Collider>> found,
                          uint32_t layers = allLayers, Triggers triggers = Triggers::Default);
     size_t overlapBox(const Vector3& center, const Vector3& halfSize, const Quaternion& rotation,
-                      std::span<Ref<Collider>> found, uint32_t layers = allLayers, Triggers triggers = Triggers::Default);
+                      std::span<Ref<Collider>> found, uint32_t layers = allLayers,
+                      Triggers triggers = Triggers::Default);
     size_t overlapCapsule(const Vector3& a, const Vector3& b, float radius, std::span<Ref<Collider>> found,
                           uint32_t layers = allLayers, Triggers triggers = Triggers::Default);
-    bool checkSphere(const Vector3& center, float radius, uint32_t layers = allLayers, Triggers triggers = Triggers::Default);
+    bool checkSphere(const Vector3& center, float radius, uint32_t layers = allLayers,
+                     Triggers triggers = Triggers::Default);
 
     // Written transforms reach their bodies; queries do it by themselves.
     void takeTransforms();

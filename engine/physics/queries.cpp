@@ -45,8 +45,11 @@ namespace {
 
 struct Wanted {
     Wanted(const Physics& physics, uint32_t layers, Triggers triggers)
-        : layers(layers), solidOnly(triggers == Triggers::Ignore || (triggers == Triggers::Default && !physics.queriesHitTriggers)) {}
-    bool operator()(const ColliderState& c) const { return c.on && layers >> c.layer & 1 && !(c.trigger && solidOnly) && !(c.body && fixedOnly); }
+        : layers(layers),
+          solidOnly(triggers == Triggers::Ignore || (triggers == Triggers::Default && !physics.queriesHitTriggers)) {}
+    bool operator()(const ColliderState& c) const {
+        return c.on && layers >> c.layer & 1 && !(c.trigger && solidOnly) && !(c.body && fixedOnly);
+    }
     uint32_t layers;
     bool solidOnly, fixedOnly = false;
 };
@@ -73,11 +76,13 @@ template <class Call> struct EachIn final : btBroadphaseAabbCallback {
     bool done = false;
 };
 
-template <class Call> void eachOnRay(btDbvtBroadphase& broadphase, const Vector3& origin, const Vector3& direction, float length, const Call& call) {
+template <class Call> void eachOnRay(btDbvtBroadphase& broadphase, const Vector3& origin, const Vector3& direction,
+                                     float length, const Call& call) {
     EachOnRay<Call> each(bt(direction), length, call);
     broadphase.rayTest(bt(origin), bt(origin + direction * length), each);
 }
-template <class Call> void eachIn(btDbvtBroadphase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
+template <class Call>
+void eachIn(btDbvtBroadphase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
     EachIn<Call> each(call);
     each.low = low;
     each.high = high;
@@ -114,7 +119,8 @@ Hit nearest(Physics::Inside& the, const Wanted& wanted, const Vector3& origin, V
     return hit;
 }
 
-Hit sweep(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& from, Vector3 direction, float length) {
+Hit sweep(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& from,
+          Vector3 direction, float length) {
     Hit hit;
     if (!isRay(of(from.getOrigin()), direction, length)) return hit;
     btVector3 low, high;
@@ -139,12 +145,15 @@ Hit sweep(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape
 }
 
 // Until `call` says that it has enough.
-template <class Call> void overlaps(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place, const Call& call) {
+template <class Call> void overlaps(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape,
+                                    const btTransform& place, const Call& call) {
     btVector3 low, high;
     shape.getAabb(place, low, high);
-    eachIn(the.broadphase, low, high, [&](ColliderState& c) { return !wanted(c) || !touches(shape, place, c) || call(c); });
+    eachIn(the.broadphase, low, high,
+           [&](ColliderState& c) { return !wanted(c) || !touches(shape, place, c) || call(c); });
 }
-size_t gather(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place, std::span<Ref<Collider>> found) {
+size_t gather(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place,
+              std::span<Ref<Collider>> found) {
     size_t count = 0;
     if (found.empty()) return 0;
     overlaps(the, wanted, shape, place, [&](ColliderState& c) {
@@ -189,7 +198,8 @@ void Physics::rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint3
     for (size_t i = 0; i < queries.size() && i < hits.size(); ++i)
         hits[i] = nearest(*the, wanted, queries[i].origin, queries[i].direction, queries[i].length);
 }
-size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length, uint32_t layers, Triggers triggers) {
+size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length,
+                       uint32_t layers, Triggers triggers) {
     the->takeTransforms();
     Vector3 way = direction;
     if (!isRay(origin, way, length)) return 0;
@@ -204,31 +214,36 @@ size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::spa
     });
     return count;
 }
-Hit Physics::sphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+Hit Physics::sphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers,
+                        Triggers triggers) {
     the->takeTransforms();
     if (!isPlace(origin, radius)) return {};
     return sweep(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(origin), direction, length);
 }
-Hit Physics::capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+Hit Physics::capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction, float length,
+                         uint32_t layers, Triggers triggers) {
     the->takeTransforms();
     if (!isPlace(a, radius) || !isFinite(b)) return {};
     Upright capsule(a, b, radius);
     return sweep(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place, direction, length);
 }
 
-size_t Physics::overlapSphere(const Vector3& center, float radius, std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
+size_t Physics::overlapSphere(const Vector3& center, float radius, std::span<Ref<Collider>> found, uint32_t layers,
+                              Triggers triggers) {
     the->takeTransforms();
     if (!isPlace(center, radius)) return 0;
     return gather(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(center), found);
 }
-size_t Physics::overlapBox(const Vector3& center, const Vector3& halfSize, const Quaternion& rotation, std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
+size_t Physics::overlapBox(const Vector3& center, const Vector3& halfSize, const Quaternion& rotation,
+                           std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
     the->takeTransforms();
     if (!isFinite(center) || !isFinite(halfSize) || !isFinite(rotation)) return 0;
     btBoxShape box(bt(glm::max(glm::abs(halfSize), Vector3(1e-5f))));
     box.setMargin(1e-6f);
     return gather(*the, Wanted(*this, layers, triggers), box, btTransform(bt(normalized(rotation)), bt(center)), found);
 }
-size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius, std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
+size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius, std::span<Ref<Collider>> found,
+                               uint32_t layers, Triggers triggers) {
     the->takeTransforms();
     if (!isPlace(a, radius) || !isFinite(b)) return 0;
     Upright capsule(a, b, radius);
@@ -247,7 +262,9 @@ static Wanted fixedOnes(const Physics& physics) {
 Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
     auto& all = physics();
     all.takeTransforms();
-    return isPlace(origin, radius) ? sweep(all.inside(), fixedOnes(all), btSphereShape(radius), at(origin), way, length(way)) : Hit();
+    return isPlace(origin, radius)
+               ? sweep(all.inside(), fixedOnes(all), btSphereShape(radius), at(origin), way, length(way))
+               : Hit();
 }
 bool isFixedNear(const Vector3& place, float radius) {
     auto& all = physics();

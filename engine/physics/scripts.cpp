@@ -10,22 +10,26 @@ struct Space {
     static Hit Ray(const Vector3& origin, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
         return physics().ray(origin, direction, length, layers, triggers);
     }
-    static std::vector<Hit> RayAll(const Vector3& origin, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+    static std::vector<Hit> RayAll(const Vector3& origin, const Vector3& direction, float length, uint32_t layers,
+                                   Triggers triggers) {
         std::vector<Hit> hits(64);
         hits.resize(physics().rayAll(origin, direction, hits, length, layers, triggers));
         std::sort(hits.begin(), hits.end(), [](const Hit& a, const Hit& b) { return a.distance < b.distance; });
         return hits;
     }
-    static Hit SphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+    static Hit SphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers,
+                          Triggers triggers) {
         return physics().sphereCast(origin, radius, direction, length, layers, triggers);
     }
-    static std::vector<Ref<Collider>> OverlapSphere(const Vector3& center, float radius, uint32_t layers, Triggers triggers) {
+    static std::vector<Ref<Collider>> OverlapSphere(const Vector3& center, float radius, uint32_t layers,
+                                                    Triggers triggers) {
         std::vector<Ref<Collider>> found(256);
         found.resize(physics().overlapSphere(center, radius, found, layers, triggers));
         return found;
     }
     // `a` and `b` are the middles of the two caps.
-    static std::vector<Ref<Collider>> OverlapCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers, Triggers triggers) {
+    static std::vector<Ref<Collider>> OverlapCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers,
+                                                     Triggers triggers) {
         std::vector<Ref<Collider>> found(256);
         found.resize(physics().overlapCapsule(a, b, radius, found, layers, triggers));
         return found;

@@ -60,7 +60,8 @@ static void buildCapsule(ColliderState& c, float radius, float height, int axis)
 }
 
 // The corners in their object's scale, and what holds them all.
-static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low, btVector3& high, const std::string& whose) {
+static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low,
+                       btVector3& high, const std::string& whose) {
     mesh.points.resize(points.size());
     low = btVector3(1e30f, 1e30f, 1e30f), high = -low;
     for (size_t i = 0; i < points.size(); ++i) {
@@ -71,12 +72,14 @@ static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Ve
     }
     mesh.size = float((high - low).length());
 }
-static void checkTriangles(std::span<const Vector3> points, std::span<const uint32_t> triangles, const std::string& whose) {
+static void checkTriangles(std::span<const Vector3> points, std::span<const uint32_t> triangles,
+                           const std::string& whose) {
     for (uint32_t index : triangles)
         if (index >= points.size()) throw Error("the mesh of {0} names a point that it lacks", whose);
 }
 
-NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale, const std::string& whose) {
+NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
+                 const std::string& whose) {
     checkTriangles(points, triangles, whose);
     NewForm made{std::make_unique<MeshForm>(), nullptr, scale};
     MeshForm& mesh = *made.mesh;
@@ -111,8 +114,10 @@ static void takeForm(ColliderState& c, NewForm made) {
 static void buildTriangles(ColliderState& c, const Surface& surface) {
     auto points = surface.points();
     auto indices = surface.triangles();
-    bool again = c.shape && c.mesh && c.mesh->points.size() == points.size() && c.mesh->indices.size() == indices.size() &&
-                 std::equal(indices.begin(), indices.end(), c.mesh->indices.begin(), [](uint32_t a, int b) { return int(a) == b; });
+    bool again = c.shape && c.mesh && c.mesh->points.size() == points.size() &&
+                 c.mesh->indices.size() == indices.size() &&
+                 std::equal(indices.begin(), indices.end(), c.mesh->indices.begin(),
+                            [](uint32_t a, int b) { return int(a) == b; });
     if (!again) return takeForm(c, makeForm(points, indices, c.scale, c.collider.object().name()));
     btVector3 low, high;
     takePoints(*c.mesh, points, c.scale, low, high, c.collider.object().name());
@@ -147,7 +152,8 @@ static void buildMesh(ColliderState& c, const MeshCollider& collider) {
 
 // The squares of its measures have to be numbers too, or no side of it would count as the nearest one.
 static bool isMeasurable(const ColliderState& c) {
-    return isFinite(c.outerRadius) && isFinite(c.volume) && isFinite(length(c.offset)) && isFinite(c.inertia[0][0] + c.inertia[1][1] + c.inertia[2][2]);
+    return isFinite(c.outerRadius) && isFinite(c.volume) && isFinite(length(c.offset)) &&
+           isFinite(c.inertia[0][0] + c.inertia[1][1] + c.inertia[2][2]);
 }
 
 // It takes long to make one: what is only switched on, or gets another body, keeps it.
@@ -211,8 +217,9 @@ static ColliderState* stateOf(MeshCollider& collider) {
     return own == found->second.colliders.end() ? nullptr : *own;
 }
 static void makeAside(Ref<MeshCollider> collider, ColliderState& c) {
-    auto points = std::make_shared<PointSurface>(std::vector(c.wanted->points().begin(), c.wanted->points().end()),
-                                                 std::vector(c.wanted->triangles().begin(), c.wanted->triangles().end()));
+    auto points =
+        std::make_shared<PointSurface>(std::vector(c.wanted->points().begin(), c.wanted->points().end()),
+                                       std::vector(c.wanted->triangles().begin(), c.wanted->triangles().end()));
     runInPool([collider, points, scale = c.scale, whose = collider->object().name()] {
         auto made = std::make_shared<std::optional<NewForm>>();
         guarded("a collider's new form", [&] { *made = makeForm(points->corners, points->indices, scale, whose); });
@@ -223,7 +230,8 @@ static void makeAside(Ref<MeshCollider> collider, ColliderState& c) {
 }
 void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh) {
     ColliderState* c = stateOf(collider);
-    if (!c || !c->on || !mesh || mesh->triangles().size() < 3 || !wantsTriangles(*c, collider)) return collider.setMesh(mesh);
+    if (!c || !c->on || !mesh || mesh->triangles().size() < 3 || !wantsTriangles(*c, collider))
+        return collider.setMesh(mesh);
     c->wanted = mesh;
     c->isStale = c->isMaking;
     if (!std::exchange(c->isMaking, true)) makeAside(&collider, *c);
@@ -286,7 +294,8 @@ btVector3 nearestPoint(const ColliderState& c, const btVector3& point, btScalar&
         break;
     case ColliderState::Kind::Hull: {
         btSphereShape dot(0);
-        Gap gap = gapBetween(dot, btTransform(btQuaternion::getIdentity(), point), c.convex(), btTransform::getIdentity());
+        Gap gap =
+            gapBetween(dot, btTransform(btQuaternion::getIdentity(), point), c.convex(), btTransform::getIdentity());
         distance = gap.distance;
         return gap.distance > 0 ? gap.point : point;
     }
@@ -314,7 +323,8 @@ template <class Call> struct EachTriangle final : btTriangleCallback {
     void processTriangle(btVector3* corners, int, int index) override { call(corners, index); }
     const Call& call;
 };
-template <class Call> void eachTriangle(const ColliderState& c, const btVector3& low, const btVector3& high, const Call& call) {
+template <class Call>
+void eachTriangle(const ColliderState& c, const btVector3& low, const btVector3& high, const Call& call) {
     EachTriangle<Call> each(call);
     c.mesh->shape->processAllTriangles(&each, low, high);
 }
@@ -370,7 +380,8 @@ float rayToBox(const btVector3& half, const btVector3& origin, const btVector3& 
             continue;
         }
         btScalar side = direction[i] > 0 ? btScalar(-1) : btScalar(1);
-        btScalar enter = (side * half[i] - origin[i]) / direction[i], leave = (-side * half[i] - origin[i]) / direction[i];
+        btScalar enter = (side * half[i] - origin[i]) / direction[i],
+                 leave = (-side * half[i] - origin[i]) / direction[i];
         if (enter > in) {
             in = enter;
             normal.setZero();
@@ -429,7 +440,8 @@ struct FrontFace final : btTriangleRaycastCallback {
     btVector3 normal{0, 0, 0};
 };
 
-float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float most, btVector3& normal) {
+float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float most,
+                btVector3& normal) {
     // Only the part within the mesh's box: a ray may be endless.
     btVector3 low = c.mesh->shape->getLocalAabbMin(), high = c.mesh->shape->getLocalAabbMax(), unused;
     btVector3 middle = (low + high) / 2, half = (high - low) / 2 + btVector3(0.01f, 0.01f, 0.01f);
@@ -456,7 +468,8 @@ float rayMeets(const ColliderState& c, const Vector3& from, const Vector3& way, 
     float distance = -1;
     switch (c.kind) {
     case ColliderState::Kind::Box:
-        distance = rayToBox(static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin(), origin, direction, there);
+        distance =
+            rayToBox(static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin(), origin, direction, there);
         break;
     case ColliderState::Kind::Sphere:
         if (origin.length2() >= c.innerRadius * c.innerRadius) distance = rayToSphere(origin, direction, c.innerRadius);
@@ -486,7 +499,9 @@ btTransform Sweep::at(float part) const {
     return place;
 }
 // How far any of its points may go towards where the normal comes from.
-btScalar Sweep::closing(const btVector3& normal) const { return turn.cross(normal).length() * radius - way.dot(normal); }
+btScalar Sweep::closing(const btVector3& normal) const {
+    return turn.cross(normal).length() * radius - way.dot(normal);
+}
 Sweep Sweep::seenFrom(const btTransform& place) const {
     Sweep local = *this;
     local.from = place.inverse() * from;
@@ -507,8 +522,8 @@ void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) 
 }
 
 // Goes forward by the gap that is left until there is none.
-static float advance(const btConvexShape& shape, const Sweep& sweep, const btConvexShape& other, const btTransform& there,
-                     btVector3& normal, btVector3& point, bool& startsInside) {
+static float advance(const btConvexShape& shape, const Sweep& sweep, const btConvexShape& other,
+                     const btTransform& there, btVector3& normal, btVector3& point, bool& startsInside) {
     constexpr float near = 0.0002f;
     btTransform place = sweep.from;
     float part = 0, slack = sweep.slack;
@@ -535,11 +550,13 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
     return part;
 }
 
-float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal, btVector3& point) {
+float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal,
+                 btVector3& point) {
     const btTransform& there = c.object.getWorldTransform();
     bool startsInside = false;
     if (c.kind == ColliderState::Kind::None) return 2;
-    if (c.kind != ColliderState::Kind::Mesh) return advance(shape, sweep, c.convex(), there, normal, point, startsInside);
+    if (c.kind != ColliderState::Kind::Mesh)
+        return advance(shape, sweep, c.convex(), there, normal, point, startsInside);
 
     Sweep local = sweep.seenFrom(there);
     btVector3 low, high;

@@ -37,7 +37,8 @@ struct RowBuilder {
         row.turnB = turning ? -axis : -armB.cross(axis);
         if (!turning) row.along = axis;
         float resistance = 0;
-        auto weigh = [&](btRigidBody* rigid, const btVector3& along, const btVector3& turn, float scale, btVector3& push, btVector3& spin) {
+        auto weigh = [&](btRigidBody* rigid, const btVector3& along, const btVector3& turn, float scale,
+                         btVector3& push, btVector3& spin) {
             push = spin = btVector3(0, 0, 0);
             if (!rigid || rigid->getInvMass() == 0) return;
             push = along * rigid->getLinearFactor() * (rigid->getInvMass() * scale);
@@ -64,7 +65,8 @@ struct RowBuilder {
     }
     float motion(const JointRow& row) const {
         const SolverBody &one = solver.bodies[size_t(a)], &other = solver.bodies[size_t(b)];
-        return float(row.along.dot(one.now.linear + one.forced.linear - other.now.linear - other.forced.linear) + row.turnA.dot(one.now.turning + one.forced.turning) +
+        return float(row.along.dot(one.now.linear + one.forced.linear - other.now.linear - other.forced.linear) +
+                     row.turnA.dot(one.now.turning + one.forced.turning) +
                      row.turnB.dot(other.now.turning + other.forced.turning));
     }
 
@@ -81,7 +83,8 @@ struct RowBuilder {
         return std::clamp(-pull, -most, most);
     }
     void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
-        // A long step calms a spring by itself, and the game's springs are made for that: smaller steps do it on purpose.
+        // A long step calms a spring by itself, and the game's springs are made for that: smaller steps do it on
+        // purpose.
         drive.damper += drive.spring * (solver.times.wholeStep - h) / 2;
         float stiff = h * drive.spring + drive.damper;
         if (!(stiff > 0) || !(drive.maxForce > 0)) {
@@ -129,7 +132,9 @@ struct RowBuilder {
     void build(ConfigurableJoint& c, const btVector3& apart, const btMatrix3x3& frame, const Quaternion& turn) {
         const JointDrive* drives[] = {&c.xDrive, &c.yDrive, &c.zDrive};
         const JointMotion motions[] = {c.xMotion, c.yMotion, c.zMotion};
-        auto locked = [](JointMotion motion, float limit) { return motion == JointMotion::Locked || (motion == JointMotion::Limited && limit <= 0); };
+        auto locked = [](JointMotion motion, float limit) {
+            return motion == JointMotion::Locked || (motion == JointMotion::Limited && limit <= 0);
+        };
         btVector3 limited(0, 0, 0);
         int limitedCount = 0;
         for (int i = 0; i < 3; ++i) {
@@ -154,7 +159,8 @@ struct RowBuilder {
                 limit(axis, false, -error - c.linearLimit.limit, true, c.linearLimit.bounciness, c.linearLimitSpring);
             }
         } else if (btScalar far = limited.length(); limitedCount && far > 1e-6f) {
-            limit(limited / far, false, float(far) - c.linearLimit.limit, false, c.linearLimit.bounciness, c.linearLimitSpring);
+            limit(limited / far, false, float(far) - c.linearLimit.limit, false, c.linearLimit.bounciness,
+                  c.linearLimitSpring);
         }
 
         // The turn as a swing of the x axis after a twist about it.
@@ -162,7 +168,8 @@ struct RowBuilder {
         swingAndTwist(turn, twist, swing);
         const float errors[] = {twist, swing[0], swing[1]};
         const JointMotion turns[] = {c.angularXMotion, c.angularYMotion, c.angularZMotion};
-        const float limits[] = {std::max(std::abs(c.lowAngularXLimit.limit), std::abs(c.highAngularXLimit.limit)), c.angularYLimit.limit, c.angularZLimit.limit};
+        const float limits[] = {std::max(std::abs(c.lowAngularXLimit.limit), std::abs(c.highAngularXLimit.limit)),
+                                c.angularYLimit.limit, c.angularZLimit.limit};
         int lockedTurns = 0;
         for (int i = 0; i < 3; ++i) {
             btVector3 axis = frame.getColumn(i);
@@ -173,8 +180,11 @@ struct RowBuilder {
             } else if (turns[i] == JointMotion::Limited) {
                 slot = i == 0 ? 11 : 11 + 2 * i;
                 const JointSpring& spring = i == 0 ? c.angularXLimitSpring : c.angularYZLimitSpring;
-                float high = (i == 0 ? c.highAngularXLimit.limit : limits[i]) * toRadians, low = (i == 0 ? c.lowAngularXLimit.limit : -limits[i]) * toRadians;
-                float bounce = i == 0 ? c.highAngularXLimit.bounciness : i == 1 ? c.angularYLimit.bounciness : c.angularZLimit.bounciness;
+                float high = (i == 0 ? c.highAngularXLimit.limit : limits[i]) * toRadians,
+                      low = (i == 0 ? c.lowAngularXLimit.limit : -limits[i]) * toRadians;
+                float bounce = i == 0   ? c.highAngularXLimit.bounciness
+                               : i == 1 ? c.angularYLimit.bounciness
+                                        : c.angularZLimit.bounciness;
                 float reach = 2 * mostTurning * h; // further off it cannot be passed in this step
                 if (errors[i] < high - reach && errors[i] > low + reach) continue;
                 btVector3 grows = frame * growthOf(turn, i, errors[i]);
@@ -186,13 +196,15 @@ struct RowBuilder {
         slot = 17;
         if (c.rotationDriveMode == ConfigurableSettings::DriveMode::Slerp) {
             Vector3 error = rotationVector(turn * inverse(normalized(c.targetRotation)));
-            for (int i = 0; i < 3; ++i) soft(frame.getColumn(i), true, error[i], c.slerpDrive, c.targetAngularVelocity[i]);
+            for (int i = 0; i < 3; ++i)
+                soft(frame.getColumn(i), true, error[i], c.slerpDrive, c.targetAngularVelocity[i]);
         } else {
             float wanted, wantedSwing[2];
             swingAndTwist(normalized(c.targetRotation), wanted, wantedSwing);
             const float targets[] = {wanted, wantedSwing[0], wantedSwing[1]};
             for (int i = 0; i < 3; ++i)
-                soft(frame.getColumn(i), true, errors[i] - targets[i], i == 0 ? c.angularXDrive : c.angularYZDrive, c.targetAngularVelocity[i]);
+                soft(frame.getColumn(i), true, errors[i] - targets[i], i == 0 ? c.angularXDrive : c.angularYZDrive,
+                     c.targetAngularVelocity[i]);
         }
     }
     static constexpr float mostTurning = 25; // radians a second, as bodies have it at first
@@ -235,7 +247,9 @@ struct RowBuilder {
             }
         }
         slot = 7;
-        if (hinge.useSpring) soft(axis, true, deltaAngle(hinge.targetAngle, twist * toDegrees) * toRadians, {hinge.spring, hinge.damper});
+        if (hinge.useSpring)
+            soft(axis, true, deltaAngle(hinge.targetAngle, twist * toDegrees) * toRadians,
+                 {hinge.spring, hinge.damper});
         slot = 8;
         if (hinge.useMotor && hinge.motorForce > 0)
             if (JointRow* row = add(axis, true)) {
@@ -307,7 +321,8 @@ void IslandSolver::addJoint(Joint::State& joint) {
 float IslandSolver::missing(const JointRow& row) const {
     const Motion &a = changes[size_t(row.a)], &b = changes[size_t(row.b)];
     return row.target - row.softness * row.impulse -
-           sum(four(row.along) * (four(a.linear) - four(b.linear)) + four(row.turnA) * four(a.turning) + four(row.turnB) * four(b.turning));
+           sum(four(row.along) * (four(a.linear) - four(b.linear)) + four(row.turnA) * four(a.turning) +
+               four(row.turnB) * four(b.turning));
 }
 void IslandSolver::apply(JointRow& row, float change) {
     Motion &a = changes[size_t(row.a)], &b = changes[size_t(row.b)];
@@ -339,7 +354,8 @@ float IslandSolver::solveBlocks() {
             most = std::max(most, std::abs(wrong));
             return wrong;
         });
-        for (size_t k = 0; k < blocks[i].rows.size(); ++k) apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+        for (size_t k = 0; k < blocks[i].rows.size(); ++k)
+            apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
     }
     return most;
 }
@@ -361,7 +377,8 @@ void IslandSolver::gatherBlocks() {
     for (const JointRow& row : rows)
         if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
     std::unordered_map<int, size_t> found;
-    // A figure's joints were made from its middle outwards. From hands and feet inwards its factors keep most of their zeros.
+    // A figure's joints were made from its middle outwards. From hands and feet inwards its factors keep most of their
+    // zeros.
     for (size_t i = rows.size(); i-- > 0;) {
         if (!isExact(rows[i])) {
             single.push_back(int(i));
@@ -374,7 +391,8 @@ void IslandSolver::gatherBlocks() {
             blocks[blockCount++].joints.clear();
         }
         JointBlock& block = blocks[place->second];
-        if (block.rows.empty() || rows[size_t(block.rows.back())].joint != rows[i].joint) block.joints.push_back(int(block.rows.size()));
+        if (block.rows.empty() || rows[size_t(block.rows.back())].joint != rows[i].joint)
+            block.joints.push_back(int(block.rows.size()));
         block.rows.push_back(int(i));
     }
     for (size_t i = 0; i < blockCount;) {
@@ -440,7 +458,8 @@ using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
     for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(what[i]) * times;
     if (i < count) from[i] -= what[i] * times;
 }
-// Turns the numbers into their Cholesky factors, in place; those on the diagonal are turned over, as dividing takes long.
+// Turns the numbers into their Cholesky factors, in place; those on the diagonal are turned over, as dividing takes
+// long.
 bool JointBlock::factor() {
     constexpr size_t together = 6; // lines: a number waits for those left of it, but not for the other lines
     size_t count = first.size();
@@ -451,11 +470,13 @@ bool JointBlock::factor() {
     };
     for (size_t begin = 0; begin < count; begin += together) {
         size_t end = std::min(begin + together, count);
-        for (size_t k = size_t(*std::min_element(first.begin() + ptrdiff_t(begin), first.begin() + ptrdiff_t(end))); k < begin; ++k)
+        for (size_t k = size_t(*std::min_element(first.begin() + ptrdiff_t(begin), first.begin() + ptrdiff_t(end)));
+             k < begin; ++k)
             for (size_t i = begin; i < end; ++i)
                 if (size_t(first[i]) <= k) lower[i * count + k] = left(i, k) * lower[k * count + k];
         for (size_t i = begin; i < end; ++i) {
-            for (size_t k = std::max(size_t(first[i]), begin); k < i; ++k) lower[i * count + k] = left(i, k) * lower[k * count + k];
+            for (size_t k = std::max(size_t(first[i]), begin); k < i; ++k)
+                lower[i * count + k] = left(i, k) * lower[k * count + k];
             double own = left(i, i);
             if (!(own > 0)) return false;
             lower[i * count + i] = 1 / std::sqrt(own);
@@ -493,11 +514,14 @@ void IslandSolver::repair() {
         return (swung - arm) / times.step - turning.cross(arm);
     };
     for (JointRow& row : rows)
-        if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
+        if (!row.armA.isZero() || !row.armB.isZero())
+            row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
     // What is pushed out of another body takes along all that hangs on it.
     auto missing = [&](const JointRow& row) {
-        const Motion &a = bodies[size_t(row.a)].shift, &b = bodies[size_t(row.b)].shift, &pushA = pushes[size_t(row.a)], &pushB = pushes[size_t(row.b)];
-        return row.repair - float(row.along.dot(a.linear + pushA.linear - b.linear - pushB.linear) + row.turnA.dot(a.turning + pushA.turning) + row.turnB.dot(b.turning + pushB.turning));
+        const Motion &a = bodies[size_t(row.a)].shift, &b = bodies[size_t(row.b)].shift, &pushA = pushes[size_t(row.a)],
+                     &pushB = pushes[size_t(row.b)];
+        return row.repair - float(row.along.dot(a.linear + pushA.linear - b.linear - pushB.linear) +
+                                  row.turnA.dot(a.turning + pushA.turning) + row.turnB.dot(b.turning + pushB.turning));
     };
     auto shift = [&](const JointRow& row, float change) {
         Motion &a = bodies[size_t(row.a)].shift, &b = bodies[size_t(row.b)].shift;
@@ -514,7 +538,8 @@ void IslandSolver::repair() {
         }
         for (size_t i = 0; i < blockCount; ++i) {
             solve(blocks[i], missing);
-            for (size_t k = 0; k < blocks[i].rows.size(); ++k) shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+            for (size_t k = 0; k < blocks[i].rows.size(); ++k)
+                shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
         }
         if (areExact) break;
     }

@@ -21,75 +21,76 @@ struct Motion {
 };
 // A body while its island is solved.
 struct SolverBody {
-    BodyState* body = nullptr;                             // none for what is only pushed against
-    Motion now, forced;                                    // as the step begins, and what this step's forces add
-    Motion shift;                                          // gets parted joints together, without speed
-    btVector3 lightness{0, 0, 0};                          // 1 / kilograms, along the world's axes
-    btMatrix3x3 spin{0, 0, 0, 0, 0, 0, 0, 0, 0};           // what a turning push makes of it
+    BodyState* body = nullptr;                   // none for what is only pushed against
+    Motion now, forced;                          // as the step begins, and what this step's forces add
+    Motion shift;                                // gets parted joints together, without speed
+    btVector3 lightness{0, 0, 0};                // 1 / kilograms, along the world's axes
+    btMatrix3x3 spin{0, 0, 0, 0, 0, 0, 0, 0, 0}; // what a turning push makes of it
 };
 
-// One point of contact of each of four pairs. What they hold there is a motion away from each other, and two along the surface.
+// One point of contact of each of four pairs. What they hold there is a motion away from each other, and two along the
+// surface.
 struct ContactPoints {
-    Wide axes[3], armA, armB;            // from the mass centres
-    Four inverse[3]{};                   // of the motions' resistance
+    Wide axes[3], armA, armB; // from the mass centres
+    Four inverse[3]{};        // of the motions' resistance
     Four friction{};
     struct Aim {
-        Four wanted[3]{};                // changes of the motions
-        Four impulse[3]{};               // newton seconds
+        Four wanted[3]{};  // changes of the motions
+        Four impulse[3]{}; // newton seconds
     };
-    Aim speed, place;                    // the second gets them out of each other, and back to where they stuck together
-    Four grip{};                         // of the second's impulses
+    Aim speed, place; // the second gets them out of each other, and back to where they stuck together
+    Four grip{};      // of the second's impulses
     btManifoldPoint* source[4]{};
 };
 // Pairs of bodies that touch, none in two of them, so that they are solved side by side.
 struct ContactPairs {
-    int a[4]{}, b[4]{};                  // bodies in the solver
-    int count = 0, room = 0;             // pairs; the most points that one has
-    size_t first = 0;                    // of its points
+    int a[4]{}, b[4]{};      // bodies in the solver
+    int count = 0, room = 0; // pairs; the most points that one has
+    size_t first = 0;        // of its points
     Wide lightA, lightB, spinA[3], spinB[3];
 };
 
 // One motion between two bodies that a joint rules: along or about an axis.
 struct JointRow {
-    btVector3 along{0, 0, 0};                     // zero for a turning motion
-    btVector3 turnA{0, 0, 0}, turnB{0, 0, 0};     // how turning counts for the motion
-    btVector3 armA{0, 0, 0}, armB{0, 0, 0};       // of a hard joint, from the mass centres to its anchors
-    btVector3 pushA, spinA, pushB, spinB;         // what a unit of impulse changes
-    float inverse = 0;                            // of the motion's resistance with the softness
-    float target = 0;                             // change of the motion that this step wants
-    float softness = 0;                           // of a unit of impulse; 0 is rigid
-    float repair = 0;                             // motion that puts right where a hard joint went wrong, without speed
-    float least = 0, most = 0, impulse = 0;       // newton seconds
-    int a = 0, b = 0, slot = 0;                   // bodies in the solver; the joint's memory of this motion
-    bool isScaled = false;                        // its bodies count as lighter or heavier
+    btVector3 along{0, 0, 0};                 // zero for a turning motion
+    btVector3 turnA{0, 0, 0}, turnB{0, 0, 0}; // how turning counts for the motion
+    btVector3 armA{0, 0, 0}, armB{0, 0, 0};   // of a hard joint, from the mass centres to its anchors
+    btVector3 pushA, spinA, pushB, spinB;     // what a unit of impulse changes
+    float inverse = 0;                        // of the motion's resistance with the softness
+    float target = 0;                         // change of the motion that this step wants
+    float softness = 0;                       // of a unit of impulse; 0 is rigid
+    float repair = 0;                         // motion that puts right where a hard joint went wrong, without speed
+    float least = 0, most = 0, impulse = 0;   // newton seconds
+    int a = 0, b = 0, slot = 0;               // bodies in the solver; the joint's memory of this motion
+    bool isScaled = false;                    // its bodies count as lighter or heavier
     Joint::State* joint = nullptr;
 };
 
 struct Joint::State {
     explicit State(Joint& joint) : joint(joint) {}
     BodyState* own() const;
-    BodyState* other() const;   // none for the world, and while there is no such body
-    bool isRigid() const;       // its anchors cannot part
-    bool isDriven() const;      // by a spring or a motor, which may be slow
-    bool isLoose() const;       // its other body is gone or switched off
-    void list();                // with its bodies
+    BodyState* other() const; // none for the world, and while there is no such body
+    bool isRigid() const;     // its anchors cannot part
+    bool isDriven() const;    // by a spring or a motor, which may be slow
+    bool isLoose() const;     // its other body is gone or switched off
+    void list();              // with its bodies
     void unlist();
-    void begin();               // takes the bodies' present turn as the one to keep
-    void placeAnchor();         // the automatic one
-    void takeSettings();        // changes wake the bodies; what is no number goes back
+    void begin();        // takes the bodies' present turn as the one to keep
+    void placeAnchor();  // the automatic one
+    void takeSettings(); // changes wake the bodies; what is no number goes back
     void forget() { used = 0, force = torque = btVector3(0, 0, 0); } // the last step
 
     Joint& joint;
     Ref<Body> body;
-    bool running = false, isMeasured = false; // with both bodies there
+    bool running = false, isMeasured = false;                // with both bodies there
     Quaternion frameOwn{1, 0, 0, 0}, frameOther{1, 0, 0, 0}; // the joint's axes in each object's space, or the world's
     BodyState* listedAt[2] = {};
     static constexpr int slots = 20;
-    float memory[slots] = {};    // forces of the last step, for a good first guess
-    uint32_t used = 0;           // which of them
+    float memory[slots] = {};                  // forces of the last step, for a good first guess
+    uint32_t used = 0;                         // which of them
     btVector3 force{0, 0, 0}, torque{0, 0, 0}; // on the own body
-    float arms[2] = {};          // from each body's mass centre to its anchor, metres
-    Vector3 anchors[2] = {};     // in each body's unscaled space, or the world's
+    float arms[2] = {};                        // from each body's mass centre to its anchor, metres
+    Vector3 anchors[2] = {};                   // in each body's unscaled space, or the world's
 
     struct Scales { // what all joints have
         float mass = 1, connectedMass = 1, breakForce = 0, breakTorque = 0;
@@ -101,8 +102,8 @@ struct Joint::State {
     SpringSettings goodSpring;
 };
 
-// Rows without a limit to their force, of joints that hang together: they are solved exactly, all at once. Going through
-// them one by one, a chain would stretch and a held tool would lag.
+// Rows without a limit to their force, of joints that hang together: they are solved exactly, all at once. Going
+// through them one by one, a chain would stretch and a held tool would lag.
 struct JointBlock {
     void begin(size_t count);
     bool factor();
@@ -129,18 +130,21 @@ struct Island {
     std::vector<BodyState*> bodies;
     std::vector<Handed*> contacts;
     std::vector<Joint::State*> joints;
-    int points = 0; // of contact
-    float step = 0; // seconds that it is solved for now; 0 when it has gone its whole way
-    bool isFine = false;                     // it takes small steps
-    btVector3 low{0, 0, 0}, high{0, 0, 0};   // what it may reach within the whole step
+    int points = 0;                        // of contact
+    float step = 0;                        // seconds that it is solved for now; 0 when it has gone its whole way
+    bool isFine = false;                   // it takes small steps
+    btVector3 low{0, 0, 0}, high{0, 0, 0}; // what it may reach within the whole step
     void clear();
 };
 
-inline bool shareBody(const JointRow& a, const JointRow& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
-float answerOf(const JointRow& row, const JointRow& by); // how a unit of impulse on the second changes the first one's motion
+inline bool shareBody(const JointRow& a, const JointRow& b) {
+    return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b;
+}
+float answerOf(const JointRow& row,
+               const JointRow& by); // how a unit of impulse on the second changes the first one's motion
 
-// Solves an island: contacts and joints by rounds, in real units. A joint's row of stiffness k and damper c becomes, for a
-// step h, an aim of k/(hk + c) of its error and a softness of 1/(h(hk + c)) that also counts in its resistance.
+// Solves an island: contacts and joints by rounds, in real units. A joint's row of stiffness k and damper c becomes,
+// for a step h, an aim of k/(hk + c) of its error and a softness of 1/(h(hk + c)) that also counts in its resistance.
 class IslandSolver {
 public:
     struct Times {
@@ -172,18 +176,19 @@ private:
     bool settleGrips(); // with all that hangs on them
     bool allGiveWay() const;
     float solveBlocks();
-    void gatherTouching(), gatherLimits(), findAnswers(), solveGrips(), hastenGrips(bool isFirst, float& lastSize);
+    void gatherTouching(), gatherLimits(), findAnswers(), solveGrips(), hastenGrips(bool isFirst, float&lastSize);
     void hasten(bool isFirst); // goes further the way that the last rounds went
-    void repair(); // errors of place: they shift the bodies and add nothing to their speed
+    void repair();             // errors of place: they shift the bodies and add nothing to their speed
     void finish(Island& island);
 
     Times times;
     std::vector<SolverBody> bodies;
-    std::vector<Motion> changes, pushes; // of each: by contacts and joints, and to get overlapping things apart without speed
+    std::vector<Motion> changes,
+        pushes; // of each: by contacts and joints, and to get overlapping things apart without speed
     std::vector<ContactPairs> pairs;
     std::vector<ContactPoints> points;
     std::vector<JointRow> rows;
-    struct Settling { // a point while all that holds is solved at once
+    struct Settling {             // a point while all that holds is solved at once
         Four presses{}, sticks{}; // 0 or 1
         Four change[3]{};         // of its impulses
     };
@@ -195,13 +200,13 @@ private:
     std::vector<Course> courses; // of the bodies' changes, then of all impulses
     float lastHaste = 0;
     JointBlock settlingBlock;
-    std::vector<JointRow> touching;       // three for each point of contact
-    std::vector<float> friction;          // of each point
-    std::vector<JointRow*> grips;         // those, and joints' rows that stand at a limit or use all their force
-    std::vector<int> idle;                // joints' rows that may still get there
-    size_t width = 0;                     // of the grips' lists, which the processor takes by fours
-    std::vector<float> answers, felt;     // of each grip's motion to a unit of impulse on each; what the joints take of it
-    std::vector<float> wrong, impulses;   // of each grip
+    std::vector<JointRow> touching;   // three for each point of contact
+    std::vector<float> friction;      // of each point
+    std::vector<JointRow*> grips;     // those, and joints' rows that stand at a limit or use all their force
+    std::vector<int> idle;            // joints' rows that may still get there
+    size_t width = 0;                 // of the grips' lists, which the processor takes by fours
+    std::vector<float> answers, felt; // of each grip's motion to a unit of impulse on each; what the joints take of it
+    std::vector<float> wrong, impulses; // of each grip
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // those in use; the others keep their memory
     std::vector<int> groups, single;

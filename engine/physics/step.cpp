@@ -15,7 +15,8 @@ namespace engine {
 
 // What is little is done at once: waking another thread is worth it for a batch of 50 microseconds or more.
 template <class Part> static void sideBySide(size_t count, size_t batch, bool isWorthIt, const Part& part) {
-    constexpr size_t helpers = 3; // with more of them each takes longer for the same work, and drawing wants its share of the chip
+    constexpr size_t helpers =
+        3; // with more of them each takes longer for the same work, and drawing wants its share of the chip
     if (isWorthIt) parallelFor(count, batch, part, helpers);
     else part(size_t(0), count);
 }
@@ -32,7 +33,9 @@ void Physics::Inside::step(float length) {
     stepping = true;
     ++stepCount;
     if (!gone.empty()) {
-        std::erase_if(ignored, [&](uint64_t pair) { return gone.contains(uint32_t(pair)) || gone.contains(uint32_t(pair >> 32)); });
+        std::erase_if(ignored, [&](uint64_t pair) {
+            return gone.contains(uint32_t(pair)) || gone.contains(uint32_t(pair >> 32));
+        });
         gone.clear();
     }
 
@@ -41,7 +44,8 @@ void Physics::Inside::step(float length) {
     for (Joint::State* joint : joints) {
         joint->takeSettings();
         BodyState *a = joint->listedAt[0], *b = joint->listedAt[1];
-        if (a && b && a->isDynamic() && b->isDynamic() && a->asleep != b->asleep) a->wake(), b->wake(); // they rest together
+        if (a && b && a->isDynamic() && b->isDynamic() && a->asleep != b->asleep)
+            a->wake(), b->wake(); // they rest together
     }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
@@ -88,7 +92,8 @@ int Physics::Inside::partsOf(float length) const {
     constexpr float shortest = 0.01f; // seconds
     for (Joint::State* joint : joints)
         for (BodyState* body : joint->listedAt)
-            if (body && body->isDynamic() && !body->asleep) return std::clamp(int(std::ceil(length / shortest - 0.01f)), 1, 8);
+            if (body && body->isDynamic() && !body->asleep)
+                return std::clamp(int(std::ceil(length / shortest - 0.01f)), 1, 8);
     return 1;
 }
 
@@ -124,9 +129,11 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     body.target = to;
     Pose from = body.earlier = body.start;
     // Too far for a motion: it was put there.
-    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90)) from = body.earlier = to;
+    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
+        from = body.earlier = to;
     // What a body carries moves on with it during this step, and so does what hangs on it.
-    BodyState* carrier = !asked && body.carrier && body.carrier->isAwake() && !body.carrier->hasWrittenWay() ? body.carrier : nullptr;
+    BodyState* carrier =
+        !asked && body.carrier && body.carrier->isAwake() && !body.carrier->hasWrittenWay() ? body.carrier : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
     if (!moves && !body.moving) {
         body.start = body.before = to;
@@ -145,7 +152,8 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     }
     if (carrier) {
         const btRigidBody& under = carrier->rigid;
-        linear += under.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() - under.getWorldTransform().getOrigin());
+        linear += under.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() -
+                                                under.getWorldTransform().getOrigin());
         turning += under.getAngularVelocity();
     }
     body.rigid.setLinearVelocity(linear);
@@ -165,7 +173,8 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) co
     if ((a.body->depth || b.body->depth) && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
     if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
-            if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body)) return false;
+            if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body))
+                return false;
     return true;
 }
 
@@ -174,7 +183,9 @@ static bool awake(const ColliderState& c, uint64_t step) { return c.body ? c.bod
 // A box needs to know its sides once it meets a hull or triangles, so that they lie flat on each other. That takes long
 // to work out.
 static void giveSides(ColliderState& box, const ColliderState& other) {
-    if (box.kind != ColliderState::Kind::Box || (other.kind != ColliderState::Kind::Hull && other.kind != ColliderState::Kind::Mesh)) return;
+    if (box.kind != ColliderState::Kind::Box ||
+        (other.kind != ColliderState::Kind::Hull && other.kind != ColliderState::Kind::Mesh))
+        return;
     auto& shape = static_cast<btPolyhedralConvexShape&>(*box.shape);
     if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
 }
@@ -185,7 +196,8 @@ Physics::Inside::Meeting Physics::Inside::meetingOf(const btBroadphasePair& pair
     auto rests = [this](const ColliderState& c) { return c.body ? c.body->asleep : c.movedIn + 1 < stepCount; };
     if (rests(a) && rests(b)) return Meeting::None; // most pairs of a room full of things
     // The broad phase keeps pairs that are some centimetres apart.
-    bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax);
+    bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
+                                     pair.m_pProxy1->m_aabbMax);
     if (!near && !pair.m_algorithm) return Meeting::None;
     if (a.trigger || b.trigger) return Meeting::None;
     bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
@@ -195,7 +207,8 @@ Physics::Inside::Meeting Physics::Inside::meetingOf(const btBroadphasePair& pair
     if (!near || !dynamic || !collide(a, b)) return pair.m_algorithm ? Meeting::Ends : Meeting::None;
     if (!pair.m_algorithm) return Meeting::Begins;
     // Triangles come and go with the library's memory, which is the main thread's.
-    return a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh ? Meeting::OnMesh : Meeting::GoesOn;
+    return a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh ? Meeting::OnMesh
+                                                                                      : Meeting::GoesOn;
 }
 
 void Physics::Inside::findContacts(bool isFirst) {
@@ -209,12 +222,13 @@ void Physics::Inside::findContacts(bool isFirst) {
     auto& list = pairs.getOverlappingPairArray();
     size_t count = size_t(list.size());
     meetings.resize(count);
-    sideBySide(count, count * 200 / (meetingCount + 1) + 1, meetingCount > 3000, [&](size_t first, size_t below) { // most pairs of a usual room rest
-        for (size_t i = first; i < below; ++i) {
-            meetings[i] = meetingOf(list[int(i)], isFirst);
-            if (meetings[i] == Meeting::GoesOn) meet(list[int(i)]);
-        }
-    });
+    sideBySide(count, count * 200 / (meetingCount + 1) + 1, meetingCount > 3000,
+               [&](size_t first, size_t below) { // most pairs of a usual room rest
+                   for (size_t i = first; i < below; ++i) {
+                       meetings[i] = meetingOf(list[int(i)], isFirst);
+                       if (meetings[i] == Meeting::GoesOn) meet(list[int(i)]);
+                   }
+               });
     meetingCount = size_t(std::ranges::count(meetings, Meeting::GoesOn));
     begun.clear();
     for (size_t i = 0; i < count; ++i) {
@@ -256,7 +270,10 @@ void Physics::Inside::handToBodies() {
         if (rests(a) && rests(b)) continue;
         bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
         // Whoever moves wakes what it touches.
-        auto restless = [&](const ColliderState& c) { return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietFor == 0) : c.movedIn >= stepCount; };
+        auto restless = [&](const ColliderState& c) {
+            return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietFor == 0)
+                          : c.movedIn >= stepCount;
+        };
         if (dynamicA && a.body->asleep && restless(b)) a.body->wake();
         if (dynamicB && b.body->asleep && restless(a)) b.body->wake();
         if (!(dynamicA && !a.body->asleep) && !(dynamicB && !b.body->asleep)) continue;
@@ -312,7 +329,9 @@ void Physics::Inside::gatherIslands() {
     }
     for (size_t i = 0; i < islandCount; ++i)
         for (BodyState* body : islands[i].bodies) body->island = int(i);
-    auto islandOf = [&](BodyState* a, BodyState* b) -> Island& { return islands[size_t((takesPart(a) ? a : b)->island)]; };
+    auto islandOf = [&](BodyState* a, BodyState* b) -> Island& {
+        return islands[size_t((takesPart(a) ? a : b)->island)];
+    };
     // What stands still has the last word in each round: rather one thing in another than in the floor.
     for (bool onGround : {false, true})
         for (Handed& one : handed) {
@@ -339,7 +358,9 @@ void Physics::Inside::findFine(float wholeStep) {
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
         island.low = island.high = island.bodies.front()->rigid.getWorldTransform().getOrigin();
-        auto reach = [&](const btVector3& low, const btVector3& high) { island.low.setMin(low), island.high.setMax(high); };
+        auto reach = [&](const btVector3& low, const btVector3& high) {
+            island.low.setMin(low), island.high.setMax(high);
+        };
         for (BodyState* body : island.bodies) {
             btVector3 way = body->rigid.getLinearVelocity() * wholeStep;
             for (ColliderState* c : body->colliders)
@@ -354,7 +375,8 @@ void Physics::Inside::findFine(float wholeStep) {
     for (size_t done = 0; done < fine.size(); ++done)
         for (size_t i = 0; i < islandCount; ++i) {
             const Island& one = islands[fine[done]];
-            if (islands[i].isFine || !TestAabbAgainstAabb2(one.low, one.high, islands[i].low, islands[i].high)) continue;
+            if (islands[i].isFine || !TestAabbAgainstAabb2(one.low, one.high, islands[i].low, islands[i].high))
+                continue;
             islands[i].isFine = true;
             fine.push_back(i);
         }
@@ -364,7 +386,8 @@ void Physics::Inside::shareOut(const Part& part) {
     if (part.isFirst && !part.isLast) findFine(part.wholeStep);
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
-        bool goesOn = std::any_of(island.bodies.begin(), island.bodies.end(), [](BodyState* body) { return !body->isAhead; });
+        bool goesOn =
+            std::any_of(island.bodies.begin(), island.bodies.end(), [](BodyState* body) { return !body->isAhead; });
         island.step = part.isFirst && !island.isFine ? part.wholeStep : goesOn ? part.length : 0;
         for (BodyState* body : island.bodies) body->step = body->isAhead ? 0 : island.step;
     }
@@ -395,7 +418,8 @@ static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) 
     return sweep.way.length() + sweep.turn.length() * sweep.radius >= c.innerRadius;
 }
 
-// Who should turn out of the way faster than a body may turn stops instead, or it would sink in with the end that touches.
+// Who should turn out of the way faster than a body may turn stops instead, or it would sink in with the end that
+// touches.
 static void stopAtGround(Island& island) {
     for (int round = 0; round < 4; ++round)
         for (Handed* one : island.contacts) {
@@ -406,9 +430,11 @@ static void stopAtGround(Island& island) {
                 const btManifoldPoint& point = one->manifold->getContactPoint(i);
                 if (point.getDistance() > 0) continue;
                 btVector3 away = isA ? point.m_normalWorldOnB : -point.m_normalWorldOnB;
-                btVector3 speed = velocityAt(isA ? *one->a : *one->b, point.getPositionWorldOnA()) - velocityAt(isA ? *one->b : *one->a, point.getPositionWorldOnB());
+                btVector3 speed = velocityAt(isA ? *one->a : *one->b, point.getPositionWorldOnA()) -
+                                  velocityAt(isA ? *one->b : *one->a, point.getPositionWorldOnB());
                 if (btScalar into = -speed.dot(away); into > 0)
-                    body->rigid.setLinearVelocity(body->rigid.getLinearVelocity() + away * into * body->rigid.getLinearFactor());
+                    body->rigid.setLinearVelocity(body->rigid.getLinearVelocity() +
+                                                  away * into * body->rigid.getLinearFactor());
             }
         }
 }
@@ -418,21 +444,26 @@ void Physics::Inside::solve(const Part& part) {
     gatherIslands();
     shareOut(part);
     if (!islandCount) return;
-    sideBySide(islandCount, islandCount * 40 / (handed.size() + 1) + 1, islandCount > 1 && handed.size() > 200, [&](size_t first, size_t below) {
-        static thread_local IslandSolver solver;
-        for (size_t i = first; i < below; ++i) {
-            Island& island = islands[i];
-            for (BodyState* body : island.bodies) slow(*body, part.wholeStep);
-            if (island.step > 0) solver.solve(island, {island.step, part.wholeStep});
-            bool turnsLess = false;
-            for (BodyState* body : island.bodies) turnsLess |= body->turnsLess = body->joints.empty() && body->limitTurning(); // else the joint's points would part
-            if (turnsLess) stopAtGround(island);
-            for (BodyState* body : island.bodies) {
-                Sweep sweep;
-                body->isFast = body->step > 0 && std::any_of(body->colliders.begin(), body->colliders.end(), [&](ColliderState* c) { return isFast(*body, *c, sweep); });
-            }
-        }
-    });
+    sideBySide(islandCount, islandCount * 40 / (handed.size() + 1) + 1, islandCount > 1 && handed.size() > 200,
+               [&](size_t first, size_t below) {
+                   static thread_local IslandSolver solver;
+                   for (size_t i = first; i < below; ++i) {
+                       Island& island = islands[i];
+                       for (BodyState* body : island.bodies) slow(*body, part.wholeStep);
+                       if (island.step > 0) solver.solve(island, {island.step, part.wholeStep});
+                       bool turnsLess = false;
+                       for (BodyState* body : island.bodies)
+                           turnsLess |= body->turnsLess =
+                               body->joints.empty() && body->limitTurning(); // else the joint's points would part
+                       if (turnsLess) stopAtGround(island);
+                       for (BodyState* body : island.bodies) {
+                           Sweep sweep;
+                           body->isFast = body->step > 0 &&
+                                          std::any_of(body->colliders.begin(), body->colliders.end(),
+                                                      [&](ColliderState* c) { return isFast(*body, *c, sweep); });
+                       }
+                   }
+               });
 }
 
 void Physics::Inside::moveAll(const Part& part) {
@@ -455,7 +486,8 @@ void Physics::Inside::move(BodyState& body, const Part& part) {
             return;
         }
         btTransform next;
-        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity(), rigid.getAngularVelocity(), part.length, next);
+        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity(),
+                                            rigid.getAngularVelocity(), part.length, next);
         rigid.setWorldTransform(next);
         body.placeColliders(of(next) * body.core.inverse(), true);
         return;
@@ -463,8 +495,9 @@ void Physics::Inside::move(BodyState& body, const Part& part) {
     if (islands[size_t(body.island)].step == 0) return;
     body.isAhead |= body.step == part.wholeStep;
     btTransform next;
-    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift,
-                                        body.step * body.freePart, next);
+    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift,
+                                        rigid.getAngularVelocity() + body.turningShift, body.step * body.freePart,
+                                        next);
     body.shift = body.turningShift = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
@@ -484,20 +517,24 @@ struct Physics::Inside::Obstacle {
 };
 Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body) {
     struct Seek final : btBroadphaseAabbCallback {
-        Seek(Inside& physics, ColliderState& self, const Sweep& sweep, Obstacle& first) : physics(physics), self(self), sweep(sweep), first(first) {}
+        Seek(Inside& physics, ColliderState& self, const Sweep& sweep, Obstacle& first)
+            : physics(physics), self(self), sweep(sweep), first(first) {}
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
             if (other.trigger || !physics.collide(self, other)) return true;
             btVector3 normal, point, speed(0, 0, 0);
             if (other.body && other.body->isAwake()) {
-                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // joints and contacts settle that
+                if (!self.body->joints.empty() && other.body->isDynamic())
+                    return true; // joints and contacts settle that
                 speed = other.body->rigid.getLinearVelocity();
             }
             Sweep towards = sweep;
-            if (other.body && !other.body->isAhead) towards.way -= speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
+            if (other.body && !other.body->isAhead)
+                towards.way -= speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
             // What it lies deep in already is for the solver to undo.
             float found = sweepMeets(self.convex(), towards, other, normal, point);
-            if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.part) first = {found, normal, point, speed};
+            if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.part)
+                first = {found, normal, point, speed};
             return true;
         }
         Inside& physics;
@@ -527,7 +564,8 @@ float Physics::Inside::freePart(BodyState& body) {
         Obstacle first = firstInWay(body);
         if (first.part > 0.02f || tries == 3 || !body.joints.empty()) return first.part;
         // It touches already, and should turn out of the way faster than a body may turn: then it stops instead.
-        btVector3 speed = rigid.getVelocityInLocalPoint(first.point - rigid.getWorldTransform().getOrigin()) - first.speed;
+        btVector3 speed =
+            rigid.getVelocityInLocalPoint(first.point - rigid.getWorldTransform().getOrigin()) - first.speed;
         btScalar into = -speed.dot(first.normal);
         if (into <= 0) return first.part;
         rigid.setLinearVelocity(rigid.getLinearVelocity() + first.normal * into * rigid.getLinearFactor());
@@ -551,15 +589,18 @@ static bool staysPut(BodyState& body) {
     }
     return moved < most;
 }
-// One of two things that are joined firmly was put elsewhere: they come together without speed, and must not rest before.
+// One of two things that are joined firmly was put elsewhere: they come together without speed, and must not rest
+// before.
 static bool isApart(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
     if (!own || state.isLoose() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
     auto placeOf = [](const BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor}).position; };
-    return distance(placeOf(*own, state.anchors[0]), other ? placeOf(*other, state.anchors[1]) : state.anchors[1]) > 0.05f;
+    return distance(placeOf(*own, state.anchors[0]), other ? placeOf(*other, state.anchors[1]) : state.anchors[1]) >
+           0.05f;
 }
 
-// Limbs that nothing drives, on something that bears them, tremble like a heap. What hangs from the world swings or creeps.
+// Limbs that nothing drives, on something that bears them, tremble like a heap. What hangs from the world swings or
+// creeps.
 static bool liesLimp(const Island& island) {
     auto isLimp = [](Joint::State* joint) { return joint->other() && !joint->isDriven(); };
     auto bears = [](Handed* one) { return !takesPart(one->a->body) || !takesPart(one->b->body); };
@@ -578,16 +619,19 @@ static void rest(Island& island, float length) {
         for (Joint::State* joint : body.joints)
             for (BodyState* other : joint->listedAt)
                 if (other && other->running && !other->isDynamic()) return false; // held
-        if (std::any_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); })) return false;
+        if (std::any_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); }))
+            return false;
         if (body.joints.empty() ? body.lies : isLimp) return staysPut(body);
         constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
-        return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still;
+        return body.rigid.getLinearVelocity().length2() < still * still &&
+               body.rigid.getAngularVelocity().length2() < still * still;
     };
     constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
     bool isQuiet = true;
     for (BodyState* body : island.bodies) {
         body->quietFor = quiet(*body) ? body->quietFor + length : 0;
-        isQuiet &= body->quietFor >= (isLimp && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
+        isQuiet &= body->quietFor >=
+                   (isLimp && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
     }
     // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
     for (Handed* one : island.contacts) {
@@ -597,12 +641,14 @@ static void rest(Island& island, float length) {
         a->isNearStirring |= b->quietFor < patience;
     }
     for (BodyState* body : island.bodies)
-        if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->lies && !body->isNearStirring)) body->fallAsleep();
+        if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->lies && !body->isNearStirring))
+            body->fallAsleep();
 }
 void Physics::Inside::rest(float length) {
-    sideBySide(islandCount, islandCount * 512 / (stirring.size() + 1) + 1, stirring.size() > 1024, [&](size_t first, size_t below) {
-        for (size_t i = first; i < below; ++i) engine::rest(islands[i], length);
-    });
+    sideBySide(islandCount, islandCount * 512 / (stirring.size() + 1) + 1, stirring.size() > 1024,
+               [&](size_t first, size_t below) {
+                   for (size_t i = first; i < below; ++i) engine::rest(islands[i], length);
+               });
 }
 
 }

@@ -15,7 +15,9 @@ struct Around final : btBroadphaseAabbCallback {
     }
     std::vector<ColliderState*> found;
 };
-bool isForm(const ColliderState& c) { return c.on && c.shape && !c.trigger && c.kind != ColliderState::Kind::Mesh && c.kind != ColliderState::Kind::None; }
+bool isForm(const ColliderState& c) {
+    return c.on && c.shape && !c.trigger && c.kind != ColliderState::Kind::Mesh && c.kind != ColliderState::Kind::None;
+}
 }
 
 std::vector<Sunk> sunkIn(const Body& body, float depth) {
@@ -33,7 +35,8 @@ std::vector<Sunk> sunkIn(const Body& body, float depth) {
         std::ranges::sort(around.found, {}, &ColliderState::id); // the same from run to run
         for (ColliderState* other : around.found)
             if (isForm(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
-                areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(), other->object.getWorldTransform()))
+                areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(),
+                          other->object.getWorldTransform()))
                 sunk.push_back({own->collider, other->collider});
     }
     return sunk;
@@ -51,7 +54,8 @@ bool areNear(const Collider& a, const Collider& b, float distance) {
     };
     const ColliderState *one = stateOf(a), *other = stateOf(b);
     return one && other && isForm(*one) && isForm(*other) &&
-           areWithin(distance, one->convex(), one->object.getWorldTransform(), other->convex(), other->object.getWorldTransform());
+           areWithin(distance, one->convex(), one->object.getWorldTransform(), other->convex(),
+                     other->object.getWorldTransform());
 }
 
 }

@@ -8,8 +8,8 @@ namespace engine {
 struct Sunk {
     Ref<Collider> own, other;
 };
-// All that stands still and has more than `depth` metres of this body in it; below 0 it may be as far beside it. What is only
-// a surface has no inside.
+// All that stands still and has more than `depth` metres of this body in it; below 0 it may be as far beside it. What
+// is only a surface has no inside.
 std::vector<Sunk> sunkIn(const Body& body, float depth);
 bool areNear(const Collider& a, const Collider& b, float distance); // metres
 

@@ -79,7 +79,9 @@ void TriggerBox::onFrame() {
 
 // Several colliders of one object are one visitor: the first of them counts.
 bool TriggerBox::answer(Ref<SceneObject> object) {
-    auto visitor = [&] { return std::find_if(visitors.begin(), visitors.end(), [&](const Visitor& v) { return v.object == object; }); };
+    auto visitor = [&] {
+        return std::find_if(visitors.begin(), visitors.end(), [&](const Visitor& v) { return v.object == object; });
+    };
     auto first = visitor();
     if (!object || first == visitors.end() || (onlyOnce && first->answered)) return true;
     for (size_t i = first->done; i < responses.size(); ++i) {

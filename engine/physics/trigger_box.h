@@ -9,9 +9,9 @@ class TriggerBox;
 // Something that must hold before a trigger box answers: an action is pressed, a door is open.
 class TriggerCondition : public Component {
 public:
-    virtual void ResetComponent() {}             // after the responses ran
+    virtual void ResetComponent() {}              // after the responses ran
     virtual bool ExecuteAction() { return true; } // does it hold?
-    virtual void Validation() {}                 // fills in what the author left out, when the box begins
+    virtual void Validation() {}                  // fills in what the author left out, when the box begins
 };
 
 // Something that a trigger box does with what entered it.
@@ -29,9 +29,9 @@ class TriggerBox : public Component {
 public:
     std::vector<Ref<TriggerCondition>> conditions; // without any listed: those on its object, in order
     std::vector<Ref<TriggerResponse>> responses;   // likewise
-    uint32_t layers = ~0u;       // whom it notices
-    std::vector<std::string> tags; // without any: everybody
-    bool onlyOnce = false;       // for each time that something enters
+    uint32_t layers = ~0u;                         // whom it notices
+    std::vector<std::string> tags;                 // without any: everybody
+    bool onlyOnce = false;                         // for each time that something enters
 
     // Whose bodies or bodiless colliders are inside, the first to enter first.
     std::vector<Ref<SceneObject>> inside() const;

@@ -31,7 +31,9 @@ static btScalar wayOut(const BodyState& body, const ColliderState& other, const 
 static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
     const btManifoldPoint* deepest = nullptr;
     for (int i = 0; i < manifold.getNumContacts(); ++i)
-        if (const btManifoldPoint& point = manifold.getContactPoint(i); !deepest || point.getDistance() < deepest->getDistance()) deepest = &point;
+        if (const btManifoldPoint& point = manifold.getContactPoint(i);
+            !deepest || point.getDistance() < deepest->getDistance())
+            deepest = &point;
     return deepest;
 }
 
@@ -49,20 +51,24 @@ static void turnTo(const btVector3& out, const Touch& touch) {
     touch.manifold->addManifoldPoint(point);
 }
 
-// A hand that jumps, fingers that close, or a script, may put a thing of several forms into a table top. Some of them would be
-// pushed out upwards, the others downwards, and it would stick there for good, or slip through: all take the way that is the
-// shortest for the whole thing.
+// A hand that jumps, fingers that close, or a script, may put a thing of several forms into a table top. Some of them
+// would be pushed out upwards, the others downwards, and it would stick there for good, or slip through: all take the
+// way that is the shortest for the whole thing.
 void Physics::Inside::freeWedged() {
     auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->asleep; };
     auto mayStick = [&](const Handed& one) {
         bool isA = moves(one.a);
-        return isA != moves(one.b) && (isA ? one.a : one.b)->body->colliders.size() > 1 && (isA ? one.b : one.a)->kind != ColliderState::Kind::Mesh;
+        return isA != moves(one.b) && (isA ? one.a : one.b)->body->colliders.size() > 1 &&
+               (isA ? one.b : one.a)->kind != ColliderState::Kind::Mesh;
     };
     auto isDeep = [](const btPersistentManifold& manifold) {
         const btManifoldPoint* point = deepestOf(manifold);
-        return point && point->getDistance() < -0.005f; // metres; whoever is pressed on something is not that deep in it
+        return point &&
+               point->getDistance() < -0.005f; // metres; whoever is pressed on something is not that deep in it
     };
-    if (std::none_of(handed.begin(), handed.end(), [&](const Handed& one) { return mayStick(one) && isDeep(*one.manifold); })) return;
+    if (std::none_of(handed.begin(), handed.end(),
+                     [&](const Handed& one) { return mayStick(one) && isDeep(*one.manifold); }))
+        return;
 
     std::vector<Touch> touches;
     for (Handed& one : handed) {
@@ -72,14 +78,18 @@ void Physics::Inside::freeWedged() {
         else touches.push_back({one.manifold, one.b, one.a, -away, isDeep(*one.manifold)});
     }
     for (size_t i = 0; i < touches.size(); ++i) {
-        auto isLike = [&](const Touch& one) { return one.form->body == touches[i].form->body && one.other == touches[i].other; };
-        bool isDone = std::any_of(touches.begin(), touches.begin() + ptrdiff_t(i), [&](const Touch& one) { return one.isDeep && isLike(one); });
+        auto isLike = [&](const Touch& one) {
+            return one.form->body == touches[i].form->body && one.other == touches[i].other;
+        };
+        bool isDone = std::any_of(touches.begin(), touches.begin() + ptrdiff_t(i),
+                                  [&](const Touch& one) { return one.isDeep && isLike(one); });
         if (!touches[i].isDeep || isDone) continue;
         btVector3 best(0, 0, 0);
         btScalar least = BT_LARGE_FLOAT;
         for (const Touch& one : touches)
             for (const btVector3& out : {one.out, -one.out})
-                if (btScalar way = isLike(one) ? wayOut(*one.form->body, *one.other, out) : BT_LARGE_FLOAT; way < least) least = way, best = out;
+                if (btScalar way = isLike(one) ? wayOut(*one.form->body, *one.other, out) : BT_LARGE_FLOAT; way < least)
+                    least = way, best = out;
         for (const Touch& one : touches)
             if (isLike(one) && one.out.dot(best) < 0) one.isDeep ? turnTo(best, one) : one.manifold->clearManifold();
     }

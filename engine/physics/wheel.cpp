@@ -52,7 +52,8 @@ void WheelCollider::onStep() {
     Vector3 top = object().toWorld(center), down = -object().up();
     // The nearest ground that is not the vehicle itself.
     Hit hits[16], ground;
-    size_t count = world().part<Physics>().rayAll(top, down, hits, suspensionDistance + radius, defaultLayers, Triggers::Ignore);
+    size_t count =
+        world().part<Physics>().rayAll(top, down, hits, suspensionDistance + radius, defaultLayers, Triggers::Ignore);
     for (size_t i = 0; i < count; ++i)
         if (hits[i].body() != body && (!ground || hits[i].distance < ground.distance)) ground = hits[i];
 
@@ -62,23 +63,27 @@ void WheelCollider::onStep() {
 
     float inertia = mass * radius * radius / 2, push = 0, resistance = 0; // newton metres
     if (grounded) {
-        Vector3 onto = ground.normal, ahead = normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), onto));
+        Vector3 onto = ground.normal,
+                ahead = normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), onto));
         Vector3 aside = cross(onto, ahead), speed = body->velocityAt(ground.point);
         if (ground.body()) speed -= ground.body()->velocityAt(ground.point);
         // At ease it carries nothing; below that it holds the vehicle up. Stiff springs are softened as far as the step
         // length asks for it.
         float pressed = suspensionDistance - extension - dot(speed, object().up()) * step;
         float stiff = (suspensionSpring * step + suspensionDamper) * step / std::max(body->mass() / 4, 0.001f);
-        float load = std::max(0.0f, (suspensionSpring * pressed - suspensionDamper * dot(speed, object().up())) / (1 + stiff));
+        float load =
+            std::max(0.0f, (suspensionSpring * pressed - suspensionDamper * dot(speed, object().up())) / (1 + stiff));
         // The tyre grips as hard as it takes to stop sliding within the step, up to what its load allows.
-        // It pulls low at the vehicle, which rocks more easily than it slides: a third of the mass is there to be stopped.
+        // It pulls low at the vehicle, which rocks more easily than it slides: a third of the mass is there to be
+        // stopped.
         float share = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
         bool held = spin == 0 && brakeTorque > 0; // a braked wheel does not give way
         Vector3 back = offHold(ground, speed, held ? Vector3(0) : ahead) * (-0.3f / step); // metres a second
         float slip = spin * radius - dot(speed, ahead) + dot(back, ahead);
         float stop = slip / (step * (1 / std::max(share, 0.001f) + (held ? 0 : radius * radius / inertia)));
         push = std::clamp(stop, -forwardGrip * load, forwardGrip * load);
-        float stay = (dot(back, aside) - dot(speed, aside)) * share / step, side = std::clamp(stay, -sidewaysGrip * load, sidewaysGrip * load);
+        float stay = (dot(back, aside) - dot(speed, aside)) * share / step,
+              side = std::clamp(stay, -sidewaysGrip * load, sidewaysGrip * load);
         if ((held && push != stop) || side != stay) hold = nullptr; // it slides
         body->addForceAt(onto * load + ahead * push + aside * side, ground.point);
         resistance = rollingResistance * load * radius;

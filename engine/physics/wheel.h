@@ -21,7 +21,7 @@ public:
 
     bool isGrounded() const { return grounded; }
     float rpm() const { return spin * 60 / (2 * pi); } // turns a minute
-    Pose worldPose() const; // to show the wheel at
+    Pose worldPose() const;                            // to show the wheel at
     void onStep() override;
 
 private:
@@ -30,8 +30,8 @@ private:
     Vector3 offHold(const Hit& ground, const Vector3& speed, const Vector3& rolls);
     float extension = 0, spin = 0, turned = 0; // metres; radians a second; radians
     bool grounded = false, placed = false;
-    Ref<SceneObject> hold;  // the ground that it stands on
-    Vector3 holdPoint{0};   // where on that; in the world while there is none
+    Ref<SceneObject> hold; // the ground that it stands on
+    Vector3 holdPoint{0};  // where on that; in the world while there is none
 };
 
 }

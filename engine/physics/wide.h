@@ -38,7 +38,8 @@ struct Wide {
     static Wide of(Four a, Four b, Four c, Four d) {
         Four low = __builtin_shufflevector(a, b, 0, 4, 1, 5), low2 = __builtin_shufflevector(c, d, 0, 4, 1, 5);
         Four high = __builtin_shufflevector(a, b, 2, 6, 3, 7), high2 = __builtin_shufflevector(c, d, 2, 6, 3, 7);
-        return {__builtin_shufflevector(low, low2, 0, 1, 4, 5), __builtin_shufflevector(low, low2, 2, 3, 6, 7), __builtin_shufflevector(high, high2, 0, 1, 4, 5)};
+        return {__builtin_shufflevector(low, low2, 0, 1, 4, 5), __builtin_shufflevector(low, low2, 2, 3, 6, 7),
+                __builtin_shufflevector(high, high2, 0, 1, 4, 5)};
     }
     void to(Four& a, Four& b, Four& c, Four& d) const {
         Four none{}, low = __builtin_shufflevector(x, y, 0, 4, 1, 5), high = __builtin_shufflevector(x, y, 2, 6, 3, 7);
@@ -54,6 +55,8 @@ inline Wide operator-(const Wide& a, const Wide& b) { return {a.x - b.x, a.y - b
 inline Wide operator*(const Wide& a, const Wide& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
 inline Wide operator*(const Wide& a, Four b) { return {a.x * b, a.y * b, a.z * b}; }
 inline Four dot(const Wide& a, const Wide& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-inline Wide cross(const Wide& a, const Wide& b) { return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x}; }
+inline Wide cross(const Wide& a, const Wide& b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
 
 }

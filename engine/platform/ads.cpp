@@ -46,7 +46,9 @@ void AdService::start() {
 }
 void AdService::setHasUserConsent(bool consents) { asked.push_back(consents ? "consent" : "no consent"); }
 void AdService::setDoNotSell(bool forbidden) { asked.push_back(forbidden ? "do not sell" : "may sell"); }
-void AdService::setTestDevices(const std::vector<std::string>& ids) { asked.push_back(format("{0} test devices", ids.size())); }
+void AdService::setTestDevices(const std::vector<std::string>& ids) {
+    asked.push_back(format("{0} test devices", ids.size()));
+}
 void AdService::openDebugger() { asked.push_back("debugger"); }
 
 void AdService::createBanner(const std::string& unit, Color background) {
@@ -114,19 +116,23 @@ void AdService::begin(const Showing& wanted) {
         });
         if (!isShown) {
             showing.reset();
-            return tell(wanted.format, AdNews::DisplayFailed, wanted.unit, wanted.number, "there is no panel to show it on");
+            return tell(wanted.format, AdNews::DisplayFailed, wanted.unit, wanted.number,
+                        "there is no panel to show it on");
         }
     }
     tell(wanted.format, AdNews::Displayed, wanted.unit, wanted.number);
     tell(wanted.format, AdNews::RevenuePaid, wanted.unit, wanted.number);
 }
 
-float AdService::secondsLeft() const { return showing ? std::max(0.0f, float(showing->since + length - world.clock.unscaledTime)) : 0; }
+float AdService::secondsLeft() const {
+    return showing ? std::max(0.0f, float(showing->since + length - world.clock.unscaledTime)) : 0;
+}
 void AdService::click() {
     if (showing) tell(showing->format, AdNews::Clicked, showing->unit, showing->number);
 }
 void AdService::pay() {
-    if (!showing || showing->format != AdFormat::Rewarded || secondsLeft() > 0 || std::exchange(showing->isPaid, true)) return;
+    if (!showing || showing->format != AdFormat::Rewarded || secondsLeft() > 0 || std::exchange(showing->isPaid, true))
+        return;
     tell(showing->format, AdNews::Rewarded, showing->unit, showing->number, "1 reward");
 }
 void AdService::close() {
@@ -163,7 +169,8 @@ void AdPanel::comeIntoView() {
 }
 // Wherever the player looks: he may have looked at the floor, and his thumb has to hit the cross.
 void AdPanel::fillScreen(const Camera& eyes) {
-    constexpr float away = 0.35f, part = 0.9f; // metres, before the hands that hang in the view; how much of it is filled
+    constexpr float away = 0.35f,
+                    part = 0.9f; // metres, before the hands that hang in the view; how much of it is filled
     Vector2 size = object().getOrAdd<Rectangle>().size();
     float height = 2 * away * std::tan(eyes.fieldOfView * toRadians / 2);
     object().setLocalScale(Vector3(part * height * std::min(eyes.aspect() / size.x, 1 / size.y)));

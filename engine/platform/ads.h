@@ -10,7 +10,18 @@ namespace engine {
 
 enum class AdFormat { Banner, Interstitial, Rewarded };
 enum class AdNews {
-    Loaded, LoadFailed, Displayed, DisplayFailed, Hidden, Clicked, RevenuePaid, Expanded, Collapsed, ExpiredReloaded, CreativeId, Rewarded
+    Loaded,
+    LoadFailed,
+    Displayed,
+    DisplayFailed,
+    Hidden,
+    Clicked,
+    RevenuePaid,
+    Expanded,
+    Collapsed,
+    ExpiredReloaded,
+    CreativeId,
+    Rewarded
 };
 
 struct AdInfo {
@@ -28,12 +39,14 @@ struct AdEvent {
 };
 struct AdStart {
     bool succeeded = true;
-    std::string country = "", geography = "Unknown"; // whether the player's country asks for consent: Unknown, Consent, Other
+    std::string country = "",
+                geography = "Unknown"; // whether the player's country asks for consent: Unknown, Consent, Other
     bool isTest = false;
 };
 
-// The vendor's service that brings ads: world.part<AdService>(). All answers come in a later frame, never inside the call.
-// A fresh one is scripted: it remembers what it was asked, and does what the fields below say. On a desktop that is all there is.
+// The vendor's service that brings ads: world.part<AdService>(). All answers come in a later frame, never inside the
+// call. A fresh one is scripted: it remembers what it was asked, and does what the fields below say. On a desktop that
+// is all there is.
 class AdService {
 public:
     explicit AdService(World& world);
@@ -58,14 +71,14 @@ public:
     int show(AdFormat format, const std::string& unit); // the number that its news carry
 
     // --- the script
-    bool answers = true;      // else nothing is ever heard of it
+    bool answers = true; // else nothing is ever heard of it
     bool startsWell = true;
     float startTime = 0.2f, loadTime = 0.5f; // seconds
     float retryTime = 20;                    // until it looks again for a unit that had no ad; each time twice as long
     float length = 5;                        // seconds until an ad was seen to its end
     std::function<std::string(AdFormat, const std::string&)> fault; // why a load fails, or nothing
-    std::string panel; // a template that shows ads to the player; without one they pass by themselves
-    std::string strip; // and one for banners, which goes along with the eyes
+    std::string panel;              // a template that shows ads to the player; without one they pass by themselves
+    std::string strip;              // and one for banners, which goes along with the eyes
     std::vector<std::string> asked; // "load Rewarded coins"
 
     // --- the ad that is shown
@@ -74,7 +87,7 @@ public:
         AdFormat format = AdFormat::Interstitial;
         std::string unit;
         double since = 0;
-        bool isPaid = false; // its reward
+        bool isPaid = false;    // its reward
         Ref<SceneObject> panel; // on which the player sees it
     };
     const std::optional<Showing>& present() const { return showing; }

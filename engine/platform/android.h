@@ -12,7 +12,7 @@ class AndroidBridge {
 public:
     virtual ~AndroidBridge() = default;
     virtual void call(const std::string& method, const std::vector<std::string>& texts) = 0; // of the activity
-    virtual bool isInstalled(const std::string& package) = 0;                    // the package can be launched
+    virtual bool isInstalled(const std::string& package) = 0;                   // the package can be launched
     virtual void view(const std::string& link, const std::string& package) = 0; // in the application of that package
 
     // The other way: a message for the object of this name, from any thread. Its components' operation is called on the

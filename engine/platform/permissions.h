@@ -13,7 +13,7 @@ class Permissions {
 public:
     virtual ~Permissions() = default;
     virtual bool isGranted(const std::string& permission) = 0;
-    virtual void askFor(const std::string& permission) = 0; // the user decides, later
+    virtual void askFor(const std::string& permission) = 0;                             // the user decides, later
     virtual std::string constant(const std::string& type, const std::string& name) = 0; // a static field of the system
 };
 
@@ -21,12 +21,15 @@ class ScriptedPermissions : public Permissions {
 public:
     std::set<std::string> granted;
     std::vector<std::string> asked;
-    std::map<std::string, std::string> constants{{"android.os.Build$VERSION.SDK_INT", "31"},
-                                                 {"android.Manifest$permission.BLUETOOTH_CONNECT", "android.permission.BLUETOOTH_CONNECT"}};
+    std::map<std::string, std::string> constants{
+        {"android.os.Build$VERSION.SDK_INT", "31"},
+        {"android.Manifest$permission.BLUETOOTH_CONNECT", "android.permission.BLUETOOTH_CONNECT"}};
 
     bool isGranted(const std::string& permission) override { return granted.contains(permission); }
     void askFor(const std::string& permission) override { asked.push_back(permission); }
-    std::string constant(const std::string& type, const std::string& name) override { return constants.at(type + "." + name); }
+    std::string constant(const std::string& type, const std::string& name) override {
+        return constants.at(type + "." + name);
+    }
 };
 
 // world.part<DevicePermissions>(); none where there is no Android, which asks for itself.

@@ -31,13 +31,36 @@ static std::string digestOf(const std::string& text) {
 }
 
 std::string languageOf(std::string_view locale) {
-    static constexpr std::pair<std::string_view, const char*> names[] = {
-        {"zh_TW", "ChineseTraditional"}, {"zh_HK", "ChineseTraditional"}, {"zh", "ChineseSimplified"}, {"ar", "Arabic"},
-        {"bg", "Bulgarian"}, {"cs", "Czech"}, {"da", "Danish"}, {"de", "German"}, {"el", "Greek"}, {"es", "Spanish"},
-        {"fi", "Finnish"}, {"fr", "French"}, {"he", "Hebrew"}, {"hu", "Hungarian"}, {"id", "Indonesian"}, {"it", "Italian"},
-        {"ja", "Japanese"}, {"ko", "Korean"}, {"nl", "Dutch"}, {"nb", "Norwegian"}, {"no", "Norwegian"}, {"pl", "Polish"},
-        {"pt", "Portuguese"}, {"ro", "Romanian"}, {"ru", "Russian"}, {"sv", "Swedish"}, {"th", "Thai"}, {"tr", "Turkish"},
-        {"uk", "Ukrainian"}, {"vi", "Vietnamese"}};
+    static constexpr std::pair<std::string_view, const char*> names[] = {{"zh_TW", "ChineseTraditional"},
+                                                                         {"zh_HK", "ChineseTraditional"},
+                                                                         {"zh", "ChineseSimplified"},
+                                                                         {"ar", "Arabic"},
+                                                                         {"bg", "Bulgarian"},
+                                                                         {"cs", "Czech"},
+                                                                         {"da", "Danish"},
+                                                                         {"de", "German"},
+                                                                         {"el", "Greek"},
+                                                                         {"es", "Spanish"},
+                                                                         {"fi", "Finnish"},
+                                                                         {"fr", "French"},
+                                                                         {"he", "Hebrew"},
+                                                                         {"hu", "Hungarian"},
+                                                                         {"id", "Indonesian"},
+                                                                         {"it", "Italian"},
+                                                                         {"ja", "Japanese"},
+                                                                         {"ko", "Korean"},
+                                                                         {"nl", "Dutch"},
+                                                                         {"nb", "Norwegian"},
+                                                                         {"no", "Norwegian"},
+                                                                         {"pl", "Polish"},
+                                                                         {"pt", "Portuguese"},
+                                                                         {"ro", "Romanian"},
+                                                                         {"ru", "Russian"},
+                                                                         {"sv", "Swedish"},
+                                                                         {"th", "Thai"},
+                                                                         {"tr", "Turkish"},
+                                                                         {"uk", "Ukrainian"},
+                                                                         {"vi", "Vietnamese"}};
     for (auto& [code, name] : names)
         if (locale.starts_with(code)) return name;
     return "English";

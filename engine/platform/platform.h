@@ -18,9 +18,9 @@ public:
     std::string deviceModel = "Scripted", deviceName = "scripted", deviceId = "00000000-scripted";
     std::string language = "English"; // of the system, by its English name
     DeviceKind kind = DeviceKind::Desktop;
-    int graphicsMemory = 4096; // MB
-    float refreshRate = 72;    // of the headset or the screen
-    bool screenMaySleep = true; // the window follows it
+    int graphicsMemory = 4096;              // MB
+    float refreshRate = 72;                 // of the headset or the screen
+    bool screenMaySleep = true;             // the window follows it
     std::shared_ptr<AndroidBridge> android; // none where there is no Android
 
     std::function<Reachability()> reachability = [] { return Reachability::Local; };

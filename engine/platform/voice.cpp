@@ -20,7 +20,8 @@ std::string signVoiceClaims(const std::string& claims, const std::string& key) {
     std::string text = forAddresses(viewOf("{}")) + "." + forAddresses(viewOf(claims));
     uint8_t digest[EVP_MAX_MD_SIZE];
     unsigned size = 0;
-    if (!HMAC(EVP_sha256(), key.data(), int(key.size()), viewOf(text).data(), text.size(), digest, &size)) throw Error("the signature failed");
+    if (!HMAC(EVP_sha256(), key.data(), int(key.size()), viewOf(text).data(), text.size(), digest, &size))
+        throw Error("the signature failed");
     return text + "." + forAddresses({digest, size});
 }
 
@@ -75,7 +76,8 @@ Task<void> ScriptedVoice::logOut() {
     });
 }
 
-Task<void> ScriptedVoice::join(std::string channel, VoiceCapability, std::optional<VoiceDistance> distance, VoiceChannelOptions) {
+Task<void> ScriptedVoice::join(std::string channel, VoiceCapability, std::optional<VoiceDistance> distance,
+                               VoiceChannelOptions) {
     return ask((distance ? "join near " : "join ") + channel, [this, channel] {
         if (!channels.try_emplace(channel).second) return;
         onJoined(channel);
@@ -106,7 +108,8 @@ Task<void> ScriptedVoice::detectActivity(VoiceActivity activity) {
 
 // --- others in the channel
 
-VoiceParticipant& ScriptedVoice::enter(const std::string& channel, const std::string& displayName, const std::string& playerId) {
+VoiceParticipant& ScriptedVoice::enter(const std::string& channel, const std::string& displayName,
+                                       const std::string& playerId) {
     auto participant = make<VoiceParticipant>();
     participant->displayName = displayName;
     participant->playerId = playerId.empty() ? displayName : playerId;

@@ -10,7 +10,12 @@
 namespace engine {
 
 enum class VoiceCapability { TextOnly, AudioOnly, TextAndAudio }; // what a player may do in a channel
-enum class VoiceUpdates { StateChange, OnePerSecond, FivePerSecond, TenPerSecond }; // how often participants tell of themselves
+enum class VoiceUpdates {
+    StateChange,
+    OnePerSecond,
+    FivePerSecond,
+    TenPerSecond
+}; // how often participants tell of themselves
 enum class VoiceFade { InverseByDistance, LinearByDistance, ExponentialByDistance };
 
 // Somebody in a voice channel.
@@ -69,11 +74,12 @@ public:
     virtual bool isLoggedIn() const = 0;
 
     // Without a distance all hear each other alike.
-    virtual Task<void> join(std::string channel, VoiceCapability capability, std::optional<VoiceDistance> distance, VoiceChannelOptions options) = 0;
+    virtual Task<void> join(std::string channel, VoiceCapability capability, std::optional<VoiceDistance> distance,
+                            VoiceChannelOptions options) = 0;
     virtual Task<void> leave(std::string channel) = 0;
     virtual Task<void> leaveAll() = 0;
     virtual Task<void> sendText(std::string channel, std::string text) = 0;
-    virtual void speakText(std::string text) = 0; // in the channel and here
+    virtual void speakText(std::string text) = 0;                         // in the channel and here
     virtual void place(const std::string& channel, Vector3 position) = 0; // of this player
     virtual Task<void> setChannelVolume(std::string channel, int volume) = 0;
 
@@ -110,7 +116,8 @@ public:
 
     VoiceAccount account;
     std::map<std::string, std::vector<Keep<VoiceParticipant>>> channels;
-    VoiceParticipant& enter(const std::string& channel, const std::string& displayName, const std::string& playerId = {}); // somebody else
+    VoiceParticipant& enter(const std::string& channel, const std::string& displayName,
+                            const std::string& playerId = {}); // somebody else
     void exit(VoiceParticipant& participant);
     void speak(VoiceParticipant& participant, double energy); // 0: is silent again
     void say(const std::string& channel, const std::string& sender, const std::string& text);
@@ -120,13 +127,16 @@ public:
     Task<void> logIn(std::string playerId, std::string displayName, VoiceUpdates updates) override;
     Task<void> logOut() override;
     bool isLoggedIn() const override { return loggedIn; }
-    Task<void> join(std::string channel, VoiceCapability, std::optional<VoiceDistance> distance, VoiceChannelOptions) override;
+    Task<void> join(std::string channel, VoiceCapability, std::optional<VoiceDistance> distance,
+                    VoiceChannelOptions) override;
     Task<void> leave(std::string channel) override;
     Task<void> leaveAll() override;
     Task<void> sendText(std::string channel, std::string text) override;
     void speakText(std::string text) override { asked.push_back("speak " + text); }
     void place(const std::string& channel, Vector3 position) override;
-    Task<void> setChannelVolume(std::string channel, int volume) override { return ask(format("volume {0} {1}", channel, volume)); }
+    Task<void> setChannelVolume(std::string channel, int volume) override {
+        return ask(format("volume {0} {1}", channel, volume));
+    }
     Task<void> detectActivity(VoiceActivity activity) override;
     void setTextVoice(const std::string& name) override { asked.push_back("voice " + name); }
     void setInputVolume(int volume) override { inputVolume = volume; }

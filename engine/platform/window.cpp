@@ -32,19 +32,22 @@ struct Window::State {
     explicit State(World& world) : world(world) {}
     World& world;
     SDL_Window* window = nullptr;
-    bool hasVideo = false, cursorShown = true, cursorLocked = false, maySleep = true, typing = false, decidesFocus = true, isLost = false;
+    bool hasVideo = false, cursorShown = true, cursorLocked = false, maySleep = true, typing = false,
+         decidesFocus = true, isLost = false;
 
     ~State() { close(); }
     bool open(const std::string& title, int width, int height, bool withGlx) {
         gl::outliveDesktop();
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // whoever sets it outside has his way
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, withGlx ? "0" : "1");
-        if (withGlx && SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE)) return false; // begun anew with EGL, SDL would show no window
+        if (withGlx && SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE))
+            return false; // begun anew with EGL, SDL would show no window
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
         hasVideo = true;
         if (!isSeen()) return SDL_SetError("there is no display") == 0;
         if (withGlx && std::string_view(SDL_GetCurrentVideoDriver()) != "x11") return false;
-        SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, withGlx ? SDL_GL_CONTEXT_PROFILE_CORE : SDL_GL_CONTEXT_PROFILE_ES);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK,
+                            withGlx ? SDL_GL_CONTEXT_PROFILE_CORE : SDL_GL_CONTEXT_PROFILE_ES);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, withGlx ? 4 : 3);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, withGlx ? 3 : 2);
         SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
@@ -83,10 +86,12 @@ struct Window::State {
     }
     void obey(const Input& input, const Platform& platform) {
         if (gl::isDesktopGone(window)) return;
-        if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor) SDL_ShowCursor(input.showsCursor ? SDL_ENABLE : SDL_DISABLE);
+        if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor)
+            SDL_ShowCursor(input.showsCursor ? SDL_ENABLE : SDL_DISABLE);
         if (std::exchange(cursorLocked, input.locksCursor) != input.locksCursor) {
             SDL_SetRelativeMouseMode(input.locksCursor ? SDL_TRUE : SDL_FALSE);
-            if (!input.locksCursor && SDL_GetKeyboardFocus() == window) { // it comes back where it has pointed meanwhile
+            if (!input.locksCursor &&
+                SDL_GetKeyboardFocus() == window) { // it comes back where it has pointed meanwhile
                 int width = 0, height = 0;
                 SDL_GetWindowSize(window, &width, &height);
                 SDL_WarpMouseInWindow(window, width / 2, height / 2);
@@ -94,7 +99,8 @@ struct Window::State {
         }
         if (std::exchange(maySleep, platform.screenMaySleep) != platform.screenMaySleep)
             platform.screenMaySleep ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
-        if (bool types = dynamic_cast<InputField*>(input.typist.get()); std::exchange(typing, types) != types) types ? SDL_StartTextInput() : SDL_StopTextInput();
+        if (bool types = dynamic_cast<InputField*>(input.typist.get()); std::exchange(typing, types) != types)
+            types ? SDL_StartTextInput() : SDL_StopTextInput();
     }
 };
 
@@ -110,10 +116,12 @@ void Window::tell(const std::string& title, const std::string& text) {
     if (isPossible()) SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
 }
 
-Window::Window(World& world, const std::string& title, int width, int height, bool withGlx) : state(std::make_shared<State>(world)) {
+Window::Window(World& world, const std::string& title, int width, int height, bool withGlx)
+    : state(std::make_shared<State>(world)) {
     bool isOpen = withGlx && state->open(title, width, height, true);
     if (!isOpen) state->close();
-    if (!isOpen && !state->open(title, width, height, false)) throw Error("no window can be opened: {0}", SDL_GetError());
+    if (!isOpen && !state->open(title, width, height, false))
+        throw Error("no window can be opened: {0}", SDL_GetError());
     SDL_StopTextInput(); // or an input method for Chinese, say, takes the keys that walk
 
     auto& clipboard = world.part<Clipboard>();
@@ -128,10 +136,14 @@ Window::Window(World& world, const std::string& title, int width, int height, bo
     if (SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(state->window), &mode) == 0 && mode.refresh_rate > 0)
         platform.refreshRate = float(mode.refresh_rate);
     float density = 0;
-    if (SDL_GetDisplayDPI(SDL_GetWindowDisplayIndex(state->window), &density, nullptr, nullptr) == 0 && density > 0) screenDensity() = density;
-    world.at(Stage::Input, [state = std::weak_ptr(state)] {
-        if (auto open = state.lock()) open->read();
-    }, -3);
+    if (SDL_GetDisplayDPI(SDL_GetWindowDisplayIndex(state->window), &density, nullptr, nullptr) == 0 && density > 0)
+        screenDensity() = density;
+    world.at(
+        Stage::Input,
+        [state = std::weak_ptr(state)] {
+            if (auto open = state.lock()) open->read();
+        },
+        -3);
     world.at(Stage::End, [&input, &platform, state = std::weak_ptr(state)] {
         if (auto open = state.lock()) open->obey(input, platform);
     });

@@ -20,14 +20,16 @@ std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_
         uint32_t bits[3];
         Vector3 plain = v + Vector3(0); // -0 is 0
         std::memcpy(bits, &plain, sizeof bits);
-        uint64_t mixed = (bits[0] * 73856093ull ^ bits[1] * 19349663ull ^ bits[2] * 83492791ull) * 0x9e3779b97f4a7c15ull;
+        uint64_t mixed =
+            (bits[0] * 73856093ull ^ bits[1] * 19349663ull ^ bits[2] * 83492791ull) * 0x9e3779b97f4a7c15ull;
         return size_t(mixed >> 32) & (table.size() - 1);
     };
     std::vector<uint32_t> numbers(vertices.size());
     count = 0;
     for (size_t v = 0; v < vertices.size(); ++v) {
         size_t at = begin(vertices[v]);
-        while (table[at].vertex != none && vertices[table[at].vertex] != vertices[v]) at = (at + 1) & (table.size() - 1);
+        while (table[at].vertex != none && vertices[table[at].vertex] != vertices[v])
+            at = (at + 1) & (table.size() - 1);
         if (table[at].vertex == none) table[at] = {uint32_t(v), uint32_t(count++)};
         numbers[v] = table[at].number;
     }
@@ -37,7 +39,8 @@ std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_
 const std::vector<ClothSkinningCoefficient>& Cloth::measured() {
     auto* shown = object().get<SkinnedMeshRenderer>();
     Mesh* mesh = shown ? shown->sharedMesh.get() : nullptr;
-    if (!coefficients.empty() || reach <= 0 || !mesh || mesh->uv[1].size() != mesh->vertices.size()) return coefficients;
+    if (!coefficients.empty() || reach <= 0 || !mesh || mesh->uv[1].size() != mesh->vertices.size())
+        return coefficients;
     size_t count = 0;
     auto numbers = distinctPlaces(mesh->vertices, count);
     coefficients.resize(count);
@@ -90,7 +93,10 @@ void Cloth::weave(const Mesh& mesh) {
         }
     for (auto [a, b] : pairs) {
         uint32_t one = placeOf[a], other = placeOf[b];
-        threads.push_back({one, other, distance(rest[one], rest[other]), all[a].free <= 0 ? 0.0f : all[b].free <= 0 ? 1.0f : 0.5f});
+        threads.push_back({one, other, distance(rest[one], rest[other]),
+                           all[a].free <= 0   ? 0.0f
+                           : all[b].free <= 0 ? 1.0f
+                                              : 0.5f});
     }
 }
 
@@ -121,7 +127,8 @@ std::vector<Cloth::Ball> Cloth::balls() const {
         } else if (auto* capsule = dynamic_cast<CapsuleCollider*>(collider.get())) {
             Vector3 along(0);
             along[capsule->direction()] = std::max(capsule->height() / 2 - capsule->radius(), 0.0f);
-            add(at.toWorld(capsule->center() - along), at.toWorld(capsule->center() + along), capsule->radius() * widest);
+            add(at.toWorld(capsule->center() - along), at.toWorld(capsule->center() + along),
+                capsule->radius() * widest);
         }
     }
     return list;
@@ -146,20 +153,23 @@ void Cloth::swing(float seconds) {
                 Vector3 &a = places[thread.a].now, &b = places[thread.b].now, apart = b - a;
                 float length2 = glm::dot(apart, apart), rest2 = thread.length * thread.length;
                 if (length2 <= rest2) continue; // it may hang slack
-                Vector3 back = apart * ((length2 - rest2) / (length2 + rest2)); // what a root would say, while it is stretched a little
+                Vector3 back = apart * ((length2 - rest2) /
+                                        (length2 + rest2)); // what a root would say, while it is stretched a little
                 a += back * thread.shareOfA;
                 b -= back * (1 - thread.shareOfA);
             }
         for (Place& place : loose) {
             Vector3 leaves = place.now - place.skin;
-            if (float far2 = glm::dot(leaves, leaves); far2 > place.free * place.free) leaves *= place.free / std::sqrt(far2);
+            if (float far2 = glm::dot(leaves, leaves); far2 > place.free * place.free)
+                leaves *= place.free / std::sqrt(far2);
             if (float sunk = glm::dot(leaves, place.inwards) - place.deep; sunk > 0) leaves -= place.inwards * sunk;
             place.now = place.skin + leaves;
             for (const Ball& ball : solid) {
                 float along = glm::clamp(glm::dot(place.now - ball.a, ball.axis), 0.0f, 1.0f);
                 Vector3 nearest = ball.a + ball.way * along, out = place.now - nearest;
                 float away2 = glm::dot(out, out);
-                if (away2 < ball.radius * ball.radius && away2 > 1e-12f) place.now = nearest + out * (ball.radius / std::sqrt(away2));
+                if (away2 < ball.radius * ball.radius && away2 > 1e-12f)
+                    place.now = nearest + out * (ball.radius / std::sqrt(away2));
             }
         }
     }
@@ -190,7 +200,8 @@ float Cloth::readSkin(const Mesh& shown) {
 
 void Cloth::hang(Mesh& shown) {
     const Clock& clock = world().clock;
-    if (hungOn == &shown && shown.vertices.version == hungVersion && hungIn == clock.frame) return; // another eye sees it too
+    if (hungOn == &shown && shown.vertices.version == hungVersion && hungIn == clock.frame)
+        return; // another eye sees it too
     if (!renderer) renderer = object().get<SkinnedMeshRenderer>();
     if (!renderer || !renderer->sharedMesh) return;
     layBack();
@@ -222,7 +233,8 @@ void Cloth::settle() {
 void Cloth::comeBack(const Quaternion& turned) {
     if (dot(turned * up, up) < 0.9f) return settle(); // who lies down wears it another way
     for (size_t i = 0; i < vertices.size(); ++i)
-        if (Place& place = places[vertices[i].second]; place.free > 0) place.now = place.before = place.skin + turned * leaves[i];
+        if (Place& place = places[vertices[i].second]; place.free > 0)
+            place.now = place.before = place.skin + turned * leaves[i];
     if (float passed = world().clock.frameTime; passed > 0) swing(passed);
 }
 

@@ -10,7 +10,7 @@ namespace engine {
 
 // How free one place of a cloth is.
 struct ClothSkinningCoefficient {
-    float maxDistance = 0; // metres that it may leave its place on the skin
+    float maxDistance = 0;                                             // metres that it may leave its place on the skin
     float collisionSphereDistance = std::numeric_limits<float>::max(); // metres that it may sink inwards
 };
 
@@ -39,7 +39,7 @@ private:
         uint32_t a, b;
         float length, shareOfA; // metres; of what brings them together again
     };
-    struct Ball { // or, with two ends, a capsule
+    struct Ball {             // or, with two ends, a capsule
         Vector3 a, way, axis; // from one end to the other; times a place's way from there it tells its share of that
         float radius;
     };
@@ -52,7 +52,7 @@ private:
     std::vector<Ball> balls() const;
 
     Ref<SkinnedMeshRenderer> renderer;
-    Ref<Mesh> woven; // what the places were made of
+    Ref<Mesh> woven;                                     // what the places were made of
     size_t vertexCount = 0;                              // of that
     std::vector<std::pair<uint32_t, uint32_t>> vertices; // those that swing or hold what does, and each one's place
     std::vector<Place> places;

@@ -8,14 +8,17 @@ namespace engine {
 
 static constexpr float aLittle = 0.5f; // metres to crawl from where it can't get up
 
-Muscle* RagdollController::hips() const { return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr; }
+Muscle* RagdollController::hips() const {
+    return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr;
+}
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
 void RagdollController::fall() {
     if (state != State::Alive || theMode != Mode::Active || !hips()) return; // who only follows its animation can't
     theBalance = Balance::Fallen;
     for (auto& muscle : muscles)
-        if (muscle->isCarried && muscle->isThere()) muscle->body->setKinematic(false); // whoever pushes him off his seat does so now
+        if (muscle->isCarried && muscle->isThere())
+            muscle->body->setKinematic(false); // whoever pushes him off his seat does so now
     switchingToAlive = false;
     waited = 0;
     aside = Vector3(0);
@@ -39,7 +42,8 @@ float RagdollController::groundBelow(const Vector3& point, float most) {
 bool RagdollController::isLying() const {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
-    return dot(muscle->transform->rotation() * hipsUp, up) < 0.6f || muscle->transform->position().y < model.seen().position.y + 0.5f * hipsHeight;
+    return dot(muscle->transform->rotation() * hipsUp, up) < 0.6f ||
+           muscle->transform->position().y < model.seen().position.y + 0.5f * hipsHeight;
 }
 
 // It hangs in a hand, or flies: nobody stands there.
@@ -98,7 +102,8 @@ void RagdollController::rise() {
     readTargets();
 }
 
-// It would step onto air there: at the edge of a table for instance. Metres to roll until it is off that; 0 where it can stand.
+// It would step onto air there: at the edge of a table for instance. Metres to roll until it is off that; 0 where it
+// can stand.
 Vector3 RagdollController::wayOffEdge() {
     constexpr float step = 0.1f, sole = 0.15f; // metres that it steps down, and from its middle
     Pose place = model.seen();
@@ -110,11 +115,13 @@ Vector3 RagdollController::wayOffEdge() {
     if (edge == Vector3(0)) return edge;
     Vector3 there = place.position - hips()->transform->position();
     there.y = 0;
-    return length(edge) > 0.5f ? normalized(edge) * (0.4f + std::max(dot(there, normalized(edge)), 0.0f)) : there * 1.5f;
+    return length(edge) > 0.5f ? normalized(edge) * (0.4f + std::max(dot(there, normalized(edge)), 0.0f))
+                               : there * 1.5f;
 }
 void RagdollController::getUp() {
     rise();
-    if (theBalance != Balance::Rising || risesBy.empty() || leastWay > 1) return; // a narrow shelf has edges wherever it rolls
+    if (theBalance != Balance::Rising || risesBy.empty() || leastWay > 1)
+        return; // a narrow shelf has edges wherever it rolls
     Vector3 way = wayOffEdge();
     if (way == Vector3(0)) return;
     fall();
@@ -141,7 +148,8 @@ Vector3 RagdollController::wayToRoom() {
     auto isFree = [&](const Vector3& from, const Vector3& to) {
         Ref<Collider> found[32];
         size_t count = physics.overlapCapsule(from, to, thick, found, defaultLayers, Triggers::Ignore);
-        return std::none_of(found, found + count, [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
+        return std::none_of(found, found + count,
+                            [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
     };
     constexpr float sight = 2, even = 0.3f; // metres
     for (float far = leastWay; far < 2.5f; far += 0.25f)
@@ -151,7 +159,8 @@ Vector3 RagdollController::wayToRoom() {
             if (std::ranges::all_of(muscles, [&](auto& muscle) {
                     if (!muscle->isThere()) return true;
                     Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + way;
-                    return isFree(lies, there) && isFree(there, there + up * hipsHeight) && std::abs(groundBelow(there, sight) - floor) < even;
+                    return isFree(lies, there) && isFree(there, there + up * hipsHeight) &&
+                           std::abs(groundBelow(there, sight) - floor) < even;
                 }))
                 return way;
         }
@@ -179,7 +188,8 @@ void RagdollController::getOff() {
 }
 
 bool RagdollController::isAway(const Muscle& muscle) const {
-    return muscle.isThere() && distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
+    return muscle.isThere() &&
+           distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
 }
 
 void RagdollController::keepBalance() {
@@ -200,7 +210,8 @@ void RagdollController::keepBalance() {
         return;
     }
     Animator* animated = animator();
-    bool isUp = risesBy.empty() || !animated || (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
+    bool isUp = risesBy.empty() || !animated ||
+                (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
     bool isSettled = isUp && !switchingToAlive && isAtItsPlace();
     constexpr float longest = 8, tooLong = 12; // seconds
     waited += world().clock.frameTime;
@@ -208,7 +219,7 @@ void RagdollController::keepBalance() {
     bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isAway(*limb); });
     if (isStuck && (waited < tooLong || !isSettled)) {
         if (leastWay >= aLittle) return goThrough(); // here too: it would never get out of that
-        fall(); // it tries once more, elsewhere
+        fall();                                      // it tries once more, elsewhere
         leastWay = aLittle;
         return;
     }

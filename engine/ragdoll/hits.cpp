@@ -13,7 +13,8 @@ void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
     Muscle& struck = *muscles[size_t(hit.muscleIndex)];
     if (!noUnPin)
         for (auto& muscle : muscles) {
-            if (muscle->customTarget && muscle->index != struck.index) continue; // a hand does not let go of it because the knees hit the floor
+            if (muscle->customTarget && muscle->index != struck.index)
+                continue; // a hand does not let go of it because the knees hit the floor
             bool near = muscle->parent == struck.index || struck.parent == muscle->index;
             float share = muscle->index == struck.index ? 1 : near ? spread : spread * spread;
             muscle->pinWeightMultiplier = clamp01(muscle->pinWeightMultiplier - hit.unPin * share);
@@ -25,11 +26,14 @@ void RagdollBehaviour::onStep() {
     bool alive = controller->state == RagdollController::State::Alive;
     float gain = world().clock.step / std::max(controller->recoverTime, 0.01f);
     for (auto& muscle : controller->muscles)
-        if (alive || muscle->customTarget) muscle->pinWeightMultiplier = std::min(1.0f, muscle->pinWeightMultiplier + gain);
+        if (alive || muscle->customTarget)
+            muscle->pinWeightMultiplier = std::min(1.0f, muscle->pinWeightMultiplier + gain);
 }
 
 Muscle* MuscleRelay::muscle() const {
-    return controller && muscleIndex >= 0 && size_t(muscleIndex) < controller->muscles.size() ? controller->muscles[size_t(muscleIndex)].get() : nullptr;
+    return controller && muscleIndex >= 0 && size_t(muscleIndex) < controller->muscles.size()
+               ? controller->muscles[size_t(muscleIndex)].get()
+               : nullptr;
 }
 void MuscleRelay::onContactBegin(const Contact& contact) {
     float strength = length(contact.impulse);
@@ -38,7 +42,8 @@ void MuscleRelay::onContactBegin(const Contact& contact) {
         for (auto& muscle : controller->muscles)
             if (muscle->body == contact.body) return; // it touches itself
     // The contact itself has pushed already: only the hold is lost.
-    MuscleHit hit{muscleIndex, (strength - hitThreshold) * 0.1f * collisionUnPinScale, Vector3(0), contact.points.empty() ? object().position() : contact.points[0].position};
+    MuscleHit hit{muscleIndex, (strength - hitThreshold) * 0.1f * collisionUnPinScale, Vector3(0),
+                  contact.points.empty() ? object().position() : contact.points[0].position};
     for (auto& behaviour : controller->behaviours)
         if (behaviour) behaviour->MuscleHit(hit, false);
 }

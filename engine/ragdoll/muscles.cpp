@@ -27,7 +27,8 @@ void Course::see(const Pose& pose, double now, float frame) {
 Pose Course::at(double time) const {
     if (spell <= 0) return last;
     float share = clamp(float(time - seenAt) / spell, -5, 1);
-    return {last.position + (last.position - former.position) * share, slerpUnclamped(former.rotation, last.rotation, 1 + share)};
+    return {last.position + (last.position - former.position) * share,
+            slerpUnclamped(former.rotation, last.rotation, 1 + share)};
 }
 
 void RagdollController::aimAt(double time, float step) {
@@ -79,15 +80,19 @@ void RagdollController::onStep() {
 void RagdollController::drive(Muscle& muscle, float step) {
     constexpr float slack = 0.3f; // of its strength that a body keeps while it falls
     float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? slack : 1;
-    if (theBalance == Balance::Rising) strength *= std::lerp(slack, 1.0f, clamp01(muscle.pinWeightMultiplier)); // it comes back with its hold
+    if (theBalance == Balance::Rising)
+        strength *= std::lerp(slack, 1.0f, clamp01(muscle.pinWeightMultiplier)); // it comes back with its hold
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->isThere()) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
-        // The joint counts from the turn that it began with, in its own axes. A limp one has no aim: a new one would wake it.
+        // The joint counts from the turn that it began with, in its own axes. A limp one has no aim: a new one would
+        // wake it.
         if (strength > 0) muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
-        muscle.joint->slerpDrive = {muscleSpring * std::max(muscle.muscleWeight, 0.0f) * strength, muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
+        muscle.joint->slerpDrive = {muscleSpring * std::max(muscle.muscleWeight, 0.0f) * strength,
+                                    muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
     }
-    if (muscle.accumulatedForce != Vector3(0)) muscle.body->addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
+    if (muscle.accumulatedForce != Vector3(0))
+        muscle.body->addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
     // Whoever holds a limb holds it dead or alive.
     bool stands = state == State::Alive && theBalance != Balance::Fallen;
     float weight = muscle.customTarget ? hold(muscle) : stands ? hold(muscle) * clamp01(pinWeight) : 0;
@@ -105,7 +110,8 @@ void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
     }
 }
 
-// Where the hand that holds it wants it. Who stands keeps his feet on the floor, and gives way no further than he can bend.
+// Where the hand that holds it wants it. Who stands keeps his feet on the floor, and gives way no further than he can
+// bend.
 Pose RagdollController::held(const Muscle& muscle) const {
     Pose wanted = muscle.customTarget->pose();
     if (isDown() || theBalance == Balance::Rising) return wanted;
@@ -119,10 +125,13 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Pose aim = muscle.aim, former = muscle.formerAim, now = body.simulatedPose();
     if (muscle.customTarget) aim = former = held(muscle);
     float haste = inStep(0.35f, step); // of the way
-    // Pulled by the middle of its mass a limb turns no other way than it should. Only what hangs in a hand swings about its end.
+    // Pulled by the middle of its mass a limb turns no other way than it should. Only what hangs in a hand swings about
+    // its end.
     Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();
     auto at = [&](const Pose& pose) { return pose.position + pose.rotation * point; };
-    float catchesUp = theBalance == Balance::Rising && !muscle.customTarget ? 1.5f : 5; // metres a second: nobody jerks a leg to get up
+    float catchesUp = theBalance == Balance::Rising && !muscle.customTarget
+                          ? 1.5f
+                          : 5; // metres a second: nobody jerks a leg to get up
     Vector3 wanted = (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (haste / step), catchesUp);
     Vector3 change = wanted - body.velocityAt(at(now));
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;

@@ -81,7 +81,10 @@ namespace engine {
 
 // The character may be animated before this starts, but the bodies fit its bones at rest.
 void RagdollController::onCreate() {
-    if (targetRoot) targetRoot->visit([&](SceneObject& bone) { atRest.emplace_back(bone, Pose{bone.localPosition(), bone.localRotation()}); });
+    if (targetRoot)
+        targetRoot->visit([&](SceneObject& bone) {
+            atRest.emplace_back(bone, Pose{bone.localPosition(), bone.localRotation()});
+        });
 }
 
 void RagdollController::onStart() {
@@ -90,7 +93,9 @@ void RagdollController::onStart() {
             auto muscle = make<Muscle>();
             muscle->name = body->object().name();
             muscle->transform = body->object();
-            muscle->target = targetRoot ? (targetRoot->name() == muscle->name ? targetRoot.get() : targetRoot->descendant(muscle->name)) : nullptr;
+            muscle->target = targetRoot ? (targetRoot->name() == muscle->name ? targetRoot.get()
+                                                                              : targetRoot->descendant(muscle->name))
+                                        : nullptr;
             muscles.push_back(muscle);
         }
     if (behaviours.empty())
@@ -98,7 +103,12 @@ void RagdollController::onStart() {
     if (!watchesAnimation) { // the animation goes on from its own bones, not from the shown ones
         watchesAnimation = true;
         Ref<RagdollController> self = this;
-        world().at(Stage::Tweens, [self] { if (self) self->takeBack(); }, -1000);
+        world().at(
+            Stage::Tweens,
+            [self] {
+                if (self) self->takeBack();
+            },
+            -1000);
     }
     auto swapPoses = [this] {
         for (auto& [bone, pose] : atRest) {
@@ -176,11 +186,14 @@ void RagdollController::carryBodies(const Pose& way) {
     for (size_t i = 0; i < muscles.size(); ++i)
         if (muscles[i]->isThere()) muscles[i]->transform->setPose(poses[i]);
 }
-static bool isElsewhere(const Pose& from, const Pose& to) { return distance(from.position, to.position) > 1e-4f || angle(from.rotation, to.rotation) > 0.1f; }
+static bool isElsewhere(const Pose& from, const Pose& to) {
+    return distance(from.position, to.position) > 1e-4f || angle(from.rotation, to.rotation) > 0.1f;
+}
 // Nobody runs or turns as fast.
 static bool isJump(const Pose& from, const Pose& to, float seconds) {
     constexpr float fastest = 12, fastestTurn = 1000; // metres and degrees a second
-    return distance(from.position, to.position) > std::max(fastest * seconds, 0.05f) || angle(from.rotation, to.rotation) > std::max(fastestTurn * seconds, 10.0f);
+    return distance(from.position, to.position) > std::max(fastest * seconds, 0.05f) ||
+           angle(from.rotation, to.rotation) > std::max(fastestTurn * seconds, 10.0f);
 }
 void RagdollController::readTargets() {
     const Clock& clock = world().clock;
@@ -266,7 +279,8 @@ void RagdollController::resurrect() {
     state = lastState = State::Alive;
     switchingToAlive = true;
     loseHold();
-    if (isInAir() || (isLying() && risesByItself && wayToRoom() != Vector3(0))) fall(); // and gets up once it lies where there is room
+    if (isInAir() || (isLying() && risesByItself && wayToRoom() != Vector3(0)))
+        fall(); // and gets up once it lies where there is room
     else if (isLying()) getUp();
     else theBalance = Balance::Standing;
 }

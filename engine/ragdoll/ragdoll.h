@@ -29,21 +29,21 @@ private:
 class Muscle : public Counted {
 public:
     std::string name;
-    Ref<SceneObject> transform;     // the physical bone
+    Ref<SceneObject> transform; // the physical bone
     Ref<Body> body;
-    Ref<ConfigurableJoint> joint;   // to the part above it; the first one has none
-    Ref<SceneObject> target;        // the animated bone, which is shown where the physical one is
-    Ref<SceneObject> customTarget;  // pins it there instead: the hand that holds it
-    int index = 0, parent = -1;     // in the controller's muscles
+    Ref<ConfigurableJoint> joint;  // to the part above it; the first one has none
+    Ref<SceneObject> target;       // the animated bone, which is shown where the physical one is
+    Ref<SceneObject> customTarget; // pins it there instead: the hand that holds it
+    int index = 0, parent = -1;    // in the controller's muscles
     bool isInitialised = false;
 
     // properties
-    float maxPinWeight = 1;     // 0 to 1: how firmly it keeps its place
-    float muscleWeight = 1;     // of the controller's spring, towards the animated turn
-    float muscleDamper = 1;     // of the controller's damper
+    float maxPinWeight = 1;                                  // 0 to 1: how firmly it keeps its place
+    float muscleWeight = 1;                                  // of the controller's spring, towards the animated turn
+    float muscleDamper = 1;                                  // of the controller's damper
     float maxForce = std::numeric_limits<float>::infinity(); // newton metres
-    bool angularPinning = false; // it keeps its turn in the world too
-    bool isCarried = false;     // by a seat: as long as he keeps his balance, nobody pushes or pulls it off that
+    bool angularPinning = false;                             // it keeps its turn in the world too
+    bool isCarried = false; // by a seat: as long as he keeps his balance, nobody pushes or pulls it off that
 
     // state
     float pinWeightMultiplier = 1; // falls with a hit, and recovers
@@ -51,7 +51,9 @@ public:
     Vector3 accumulatedForce{0};   // newtons that somebody wants to act on it in the next step
     Vector3 pull{0};               // newton seconds that whoever holds it gives it in 20 ms: the blow when it is let go
 
-    bool isThere() const { return transform && body; } // parts of a body may be destroyed; the others keep their numbers
+    bool isThere() const {
+        return transform && body;
+    } // parts of a body may be destroyed; the others keep their numbers
     // Where the animation has it, whatever is shown.
     const Pose& animatedPose() const { return animated; }
     Vector3 animatedPosition() const { return animated.position; }
@@ -59,20 +61,20 @@ public:
 
 private:
     friend class RagdollController;
-    Pose animated;                     // in this frame, in the world
-    Course course;                     // the same as the character sees it
-    Pose aim, formerAim;               // of the physical bone, at the end and at the beginning of this step
-    Pose shown, own;                   // local ones of the animated bone: as shown, and its own
-    Pose offset;                       // of the physical bone towards the animated one
-    Pose rest;                         // towards the part above it, when the joint began
-    float length = 0;                  // metres from the hips, along the parts between
+    Pose animated;       // in this frame, in the world
+    Course course;       // the same as the character sees it
+    Pose aim, formerAim; // of the physical bone, at the end and at the beginning of this step
+    Pose shown, own;     // local ones of the animated bone: as shown, and its own
+    Pose offset;         // of the physical bone towards the animated one
+    Pose rest;           // towards the part above it, when the joint began
+    float length = 0;    // metres from the hips, along the parts between
     bool isShown = false;
 };
 
 struct MuscleHit {
     int muscleIndex = 0;
-    float unPin = 0;      // how much of its hold the muscle loses
-    Vector3 force{0};     // newton seconds
+    float unPin = 0;  // how much of its hold the muscle loses
+    Vector3 force{0}; // newton seconds
     Vector3 position{0};
 };
 
@@ -89,27 +91,27 @@ public:
 // Drives a skeleton of bodies towards an animated one. It is pinned to it, so it needs no balance of its own.
 class RagdollController : public Component {
 public:
-    enum class State { Alive, Dead, Frozen };    // moves; hangs limp; stays as it is
+    enum class State { Alive, Dead, Frozen };        // moves; hangs limp; stays as it is
     enum class Mode { Active, Kinematic, Disabled }; // physical; follows exactly and pushes; only animated
     enum class Balance { Standing, Fallen, Rising };
 
-    Ref<SceneObject> targetRoot; // the animated character
-    std::vector<Keep<Muscle>> muscles;  // parents first; empty: one for each body below, aimed at the bone of its name
+    Ref<SceneObject> targetRoot;       // the animated character
+    std::vector<Keep<Muscle>> muscles; // parents first; empty: one for each body below, aimed at the bone of its name
     std::vector<Ref<RagdollBehaviour>> behaviours;
     float muscleSpring = 100, muscleDamper = 5; // newton metres a radian, and the same a second
-    float pinWeight = 1;                // of all muscles
-    float recoverTime = 1;              // seconds from no hold to a full one
+    float pinWeight = 1;                        // of all muscles
+    float recoverTime = 1;                      // seconds from no hold to a full one
 
     State state = State::Alive; // may be written at any time
     Mode mode() const { return theMode; }
     void setMode(Mode mode);
     bool isInitialised() const { return initialised; }
-    bool isSwitchingMode() const { return switchingMode; }         // until the next step
-    bool isSwitchingToAlive() const { return switchingToAlive; }   // until it found its hold again
-    void resurrect(); // who lies gets up where it lies
+    bool isSwitchingMode() const { return switchingMode; }       // until the next step
+    bool isSwitchingToAlive() const { return switchingToAlive; } // until it found its hold again
+    void resurrect();                                            // who lies gets up where it lies
 
-    // Without its balance nothing pins it any more, and the character goes along with its body. Once it has lain still it
-    // gets up with one of these states of its animator; without them it is pulled upright.
+    // Without its balance nothing pins it any more, and the character goes along with its body. Once it has lain still
+    // it gets up with one of these states of its animator; without them it is pulled upright.
     std::string riseFromBack = "RiseBack", riseFromBelly = "RiseBelly";
     bool risesByItself = true;
     float restBeforeRise = 1; // seconds
@@ -173,22 +175,23 @@ private:
     std::optional<Vector3> wayBack();
     void comeBack();
 
-    Pose root;                   // where this object stood last
-    Course model;                // the character
-    double stepped = 0;          // up to when the bodies are simulated, in game time
+    Pose root;                       // where this object stood last
+    Course model;                    // the character
+    double stepped = 0;              // up to when the bodies are simulated, in game time
     Vector3 hipsUp{0}, hipsAhead{0}; // of the figure, in the space of its hips' body
-    float hipsHeight = 0;        // metres, as it stands
-    float waited = 0;            // seconds that it has lain still, or been getting up
-    Vector3 aside{0};            // it still crawls so far, to get up there
-    float stillToCrawl = 0;      // metres, when it last looked
-    float leastWay = 0;          // metres that it has to crawl in any case
-    std::vector<Sunk> letsThrough; // what it was put into, until it is out of that
-    Vector3 cameFrom{0};         // where nothing was between it and its limbs
+    float hipsHeight = 0;            // metres, as it stands
+    float waited = 0;                // seconds that it has lain still, or been getting up
+    Vector3 aside{0};                // it still crawls so far, to get up there
+    float stillToCrawl = 0;          // metres, when it last looked
+    float leastWay = 0;              // metres that it has to crawl in any case
+    std::vector<Sunk> letsThrough;   // what it was put into, until it is out of that
+    Vector3 cameFrom{0};             // where nothing was between it and its limbs
     Balance theBalance = Balance::Standing;
-    std::string risesBy;         // the state of its animator
+    std::string risesBy; // the state of its animator
     Mode theMode = Mode::Active;
     State lastState = State::Alive;
-    bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false, rejoins = false;
+    bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false,
+         rejoins = false;
 };
 
 // Sits on a muscle's body or below it: tells the controller what strikes it. Others derive their own from it.

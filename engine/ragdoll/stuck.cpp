@@ -6,8 +6,8 @@ namespace engine {
 
 static constexpr float near = 0.03f; // metres: as it breathes it would come back to that
 
-// Who is put into furniture stands in it as he was put. Pushed out by it and pulled in by his muscles his limbs would tremble
-// for good, so they go through it until they are out of it.
+// Who is put into furniture stands in it as he was put. Pushed out by it and pulled in by his muscles his limbs would
+// tremble for good, so they go through it until they are out of it.
 void RagdollController::letThrough(bool tells) {
     if (theMode != Mode::Active || isDown()) return;
     constexpr float deep = 0.04f; // metres: who sits presses his flesh into the seat
@@ -15,7 +15,9 @@ void RagdollController::letThrough(bool tells) {
         if (!muscle->isThere()) continue;
         for (Sunk& sunk : sunkIn(*muscle->body, deep)) {
             if (isUnderfoot(*sunk.other)) continue;
-            if (tells) logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(), muscle->name);
+            if (tells)
+                logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(),
+                        muscle->name);
             return goThrough();
         }
     }
@@ -30,7 +32,9 @@ void RagdollController::goThrough() {
         }
     }
 }
-bool RagdollController::isUnderfoot(const Collider& thing) const { return thing.bounds().max().y < model.seen().position.y + 0.05f; }
+bool RagdollController::isUnderfoot(const Collider& thing) const {
+    return thing.bounds().max().y < model.seen().position.y + 0.05f;
+}
 
 void RagdollController::keepOut() {
     std::erase_if(letsThrough, [this](Sunk& sunk) {
@@ -43,8 +47,8 @@ void RagdollController::keepOut() {
     else if (theMode == Mode::Active) comeBack();
 }
 
-// Limbs on the other side of a wall never find back by themselves. Metres to where all of it is on the side that it came from;
-// none where only its limbs are caught, and from more than one side: getting up frees them.
+// Limbs on the other side of a wall never find back by themselves. Metres to where all of it is on the side that it
+// came from; none where only its limbs are caught, and from more than one side: getting up frees them.
 std::optional<Vector3> RagdollController::wayBack() {
     auto& physics = world().part<Physics>();
     constexpr float thick = 0.1f; // metres
@@ -66,7 +70,8 @@ std::optional<Vector3> RagdollController::wayBack() {
             if (!muscle.isThere()) continue;
             Vector3 joint = muscle.transform->position(), middle = muscle.body->worldCenterOfMass();
             if (muscle.parent < 0) wall = between(cameFrom - way, middle);
-            else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.isThere()) wall = between(above.body->worldCenterOfMass(), joint);
+            else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.isThere())
+                wall = between(above.body->worldCenterOfMass(), joint);
             if (!wall && muscle.parent >= 0) wall = between(joint, middle);
         }
         if (!wall) return way;

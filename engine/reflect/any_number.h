@@ -5,9 +5,7 @@
 namespace engine {
 
 // An enumeration's value, or a number that it does not have: for operations with an answer to those, too.
-template <class E> struct AnyNumber {
-    E value;
-};
+template <class E> struct AnyNumber { E value; };
 template <class E> struct TypeOf<AnyNumber<E>> : TypeOf<E> {
     static AnyNumber<E> from(const Value& v) {
         return {v.kind() == Value::Kind::Text ? TypeOf<E>::from(v) : E(wholeWithin(v, INT32_MIN, INT32_MAX))};

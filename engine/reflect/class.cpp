@@ -18,7 +18,8 @@ static Registration*& firstRegistration() {
 
 Registration::Registration(std::string_view name, const std::type_info& info, const std::type_info& base,
                            void (*describe)(Class&))
-    : name(replaceAll(std::string(name), "::", ".")), info(info), base(&base), describe(describe), next(firstRegistration()) {
+    : name(replaceAll(std::string(name), "::", ".")), info(info), base(&base), describe(describe),
+      next(firstRegistration()) {
     firstRegistration() = this;
 }
 Registration::Registration(std::string_view name, const std::type_info& info, std::string_view names,
@@ -332,10 +333,12 @@ void setHotfix(const Class& type, std::string_view operation, Keep<Function> fun
     HotfixSlot* slot = findHotfix(type, operation);
     if (!slot) {
         for (const Class* base = type.base; base; base = base->base)
-            if (findHotfix(*base, operation)) throw Error("{0} has its {1} from {2}: fix it there", type.name, operation, base->name);
+            if (findHotfix(*base, operation))
+                throw Error("{0} has its {1} from {2}: fix it there", type.name, operation, base->name);
         auto replaceable = hotfixesOf(type);
         if (replaceable.empty()) throw Error("{0} has no operation that can be replaced", type.name);
-        std::string known = type.method(operation) ? "{0}.{1} can't be replaced" : "{0} has no operation {1} to replace";
+        std::string known =
+            type.method(operation) ? "{0}.{1} can't be replaced" : "{0} has no operation {1} to replace";
         std::string near = nearestNames(operation, replaceable);
         throw Error(near.empty() ? known : known + "; {2} can", type.name, operation, near);
     }
@@ -349,7 +352,8 @@ void clearHotfixes() {
     }
 }
 bool hotfixApplies(const HotfixSlot& slot, const void* self) {
-    return mainThread().isHere() && slot.function && std::find(slot.asked.begin(), slot.asked.end(), self) == slot.asked.end();
+    return mainThread().isHere() && slot.function &&
+           std::find(slot.asked.begin(), slot.asked.end(), self) == slot.asked.end();
 }
 
 // --- what somebody may have meant
@@ -366,7 +370,8 @@ static int distance(std::string_view a, std::string_view b) {
             char x = a[i - 1], y = b[j - 1];
             int other = x == y ? 0 : std::tolower(uint8_t(x)) == std::tolower(uint8_t(y)) ? 1 : 2;
             cost[i][j] = std::min({cost[i - 1][j] + 2, cost[i][j - 1] + 2, cost[i - 1][j - 1] + other});
-            if (i > 1 && j > 1 && x == b[j - 2] && y == a[i - 2]) cost[i][j] = std::min(cost[i][j], cost[i - 2][j - 2] + 2);
+            if (i > 1 && j > 1 && x == b[j - 2] && y == a[i - 2])
+                cost[i][j] = std::min(cost[i][j], cost[i - 2][j - 2] + 2);
         }
     }
     return cost[a.size()][b.size()];

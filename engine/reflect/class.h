@@ -24,9 +24,25 @@ struct Enumeration {
 // How values of one C++ type are read, written and made, for all who know them only by name.
 struct Type {
     enum class Kind : uint8_t {
-        Flag, Whole, Number, Text, Vector2, Vector3, Vector4, Quaternion, Color, Enumeration, Any, Class,
-        Object, Function, Table, // references
-        List, Map, Record, Event // reached in place
+        Flag,
+        Whole,
+        Number,
+        Text,
+        Vector2,
+        Vector3,
+        Vector4,
+        Quaternion,
+        Color,
+        Enumeration,
+        Any,
+        Class,
+        Object,
+        Function,
+        Table, // references
+        List,
+        Map,
+        Record,
+        Event // reached in place
     };
     Kind kind;
     size_t size;
@@ -76,15 +92,15 @@ struct Type {
 struct Field {
     std::string name;
     const Type* type = nullptr;
-    ptrdiff_t offset = 0;          // from the object, where it has no accessors
-    void* address = nullptr;       // of a static one
-    void* (*locate)() = nullptr;   // of a static one that each world has anew
+    ptrdiff_t offset = 0;        // from the object, where it has no accessors
+    void* address = nullptr;     // of a static one
+    void* (*locate)() = nullptr; // of a static one that each world has anew
     Value (*get)(void* self) = nullptr;
     void (*set)(void* self, const Value& value) = nullptr;
     bool isProperty = false, isStatic = false, canWrite = true;
-    std::string column;                     // in a database, where it is not called by its name
+    std::string column;                      // in a database, where it is not called by its name
     bool isKey = false, isAutomatic = false; // a primary key; one that the database assigns
-    bool isStored = true; // copies of an object take it over; properties only where they say so
+    bool isStored = true;                    // copies of an object take it over; properties only where they say so
 
     void* at(void* self) const {
         if (isStatic) return locate ? locate() : address;
@@ -114,7 +130,7 @@ struct Method {
     void (*invoke)(Call& call) = nullptr;
     bool isStatic = false, hasResult = false;
     const Type& (*result)() = nullptr;
-    bool takesRest = false; // the last parameter gathers all further arguments
+    bool takesRest = false;           // the last parameter gathers all further arguments
     std::unique_ptr<Method> overload; // the next of the same name
 
     // Picks the overload by the number and kind of the arguments, fills in defaults, and calls it.
@@ -128,8 +144,8 @@ struct Class {
     const Class* base = nullptr;
     size_t size = 0;
     bool isRecord = false, isComponent = false;
-    uint32_t callbacks = 0;            // which engine callbacks a component overrides
-    Object* (*create)() = nullptr;     // none for abstract classes
+    uint32_t callbacks = 0;        // which engine callbacks a component overrides
+    Object* (*create)() = nullptr; // none for abstract classes
     std::shared_ptr<void> (*makeRecord)() = nullptr;
     const Type* recordType = nullptr;
     std::vector<std::unique_ptr<Field>> fields; // in declaration order, without the base's
@@ -137,10 +153,12 @@ struct Class {
     std::string table; // in a database, where it is not called by the short name
     std::unique_ptr<Method> constructor;
     std::vector<std::pair<std::string, Value>> constants;
-    std::vector<const Class*> line; // this class and its bases, the root first
+    std::vector<const Class*> line;              // this class and its bases, the root first
     mutable std::vector<const void*> extensions; // what upper rooms keep for a class, by their own number
 
-    bool isA(const Class& other) const { return line.size() >= other.line.size() && line[other.line.size() - 1] == &other; }
+    bool isA(const Class& other) const {
+        return line.size() >= other.line.size() && line[other.line.size() - 1] == &other;
+    }
     std::string_view shortName() const;
 
     // Own members first, then those of the bases.
@@ -196,7 +214,8 @@ struct HotfixSlot {
 };
 void setHotfix(const Class& type, std::string_view operation, Keep<Function> function); // throws where there is no slot
 void clearHotfixes();
-bool hotfixApplies(const HotfixSlot& slot, const void* self = nullptr); // on the main thread, its VM open, and not from within
+bool hotfixApplies(const HotfixSlot& slot,
+                   const void* self = nullptr);         // on the main thread, its VM open, and not from within
 std::vector<std::string> hotfixesOf(const Class& type); // the operations that can be replaced, sorted
 
 }

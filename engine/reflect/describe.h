@@ -133,15 +133,25 @@ private:
         else return (void)self, nullptr;
     }
     template <class... A, size_t... I> static void construct(Call& call, std::index_sequence<I...>) {
-        if constexpr (std::is_base_of_v<Object, T>) call.give(Value(Keep<T>(new T(Passed<A>(call.arguments + I).get()...))));
+        if constexpr (std::is_base_of_v<Object, T>)
+            call.give(Value(Keep<T>(new T(Passed<A>(call.arguments + I).get()...))));
         else call.give(toValue(T(Passed<A>(call.arguments + I).get()...)));
     }
 
     template <class F> struct Signature;
-    template <class R, class C, class... P> struct Signature<R (C::*)(P...)> { using Result = R; using First = Signature<R (*)(P...)>::First; };
+    template <class R, class C, class... P> struct Signature<R (C::*)(P...)> {
+        using Result = R;
+        using First = Signature<R (*)(P...)>::First;
+    };
     template <class R, class C, class... P> struct Signature<R (C::*)(P...) const> : Signature<R (C::*)(P...)> {};
-    template <class R> struct Signature<R (*)()> { using Result = R; using First = void; };
-    template <class R, class P, class... More> struct Signature<R (*)(P, More...)> { using Result = R; using First = P; };
+    template <class R> struct Signature<R (*)()> {
+        using Result = R;
+        using First = void;
+    };
+    template <class R, class P, class... More> struct Signature<R (*)(P, More...)> {
+        using Result = R;
+        using First = P;
+    };
     template <class F> using ResultOf = Signature<F>::Result;
     template <class F> using FirstOf = Signature<F>::First;
 
@@ -169,7 +179,8 @@ private:
     }
 
     // What is said of a function beside how it is called; one for all of the same signature.
-    template <class R, class... P> [[gnu::noinline]] static std::unique_ptr<Method> shape(void (*invoke)(Call&), bool isStatic = false) {
+    template <class R, class... P>
+    [[gnu::noinline]] static std::unique_ptr<Method> shape(void (*invoke)(Call&), bool isStatic = false) {
         auto made = std::make_unique<Method>();
         made->parameters = inputs<P...>();
         made->takesRest = (std::is_same_v<std::remove_cvref_t<P>, Rest> || ...);
@@ -192,13 +203,14 @@ private:
     template <auto function, class R, class C, class... P> struct Described<function, R (C::*)(P...)> {
         static void invoke(Call& call) {
             T* self = static_cast<T*>(call.self);
-            forward<R, P...>(call, [=](auto&&... given) -> R { return (self->*function)(std::forward<decltype(given)>(given)...); },
-                             std::index_sequence_for<P...>());
+            forward<R, P...>(
+                call, [=](auto&&... given) -> R { return (self->*function)(std::forward<decltype(given)>(given)...); },
+                std::index_sequence_for<P...>());
         }
         static std::unique_ptr<Method> make() { return shape<R, P...>(invoke); }
     };
-    template <auto function, class R, class C, class... P>
-    struct Described<function, R (C::*)(P...) const> : Described<function, R (C::*)(P...)> {};
+    template <auto function, class R, class C, class... P> struct Described<function, R (C::*)(P...) const>
+        : Described<function, R (C::*)(P...)> {};
     template <auto function, class R, class... P> struct Described<function, R (*)(P...)> {
         static void invoke(Call& call) { forward<R, P...>(call, function, std::index_sequence_for<P...>()); }
         static std::unique_ptr<Method> make() { return shape<R, P...>(invoke, true); }
@@ -207,8 +219,9 @@ private:
     template <auto function, class R, class Self, class... P> struct Extension<function, R (*)(Self&, P...)> {
         static void invoke(Call& call) {
             T& self = *static_cast<T*>(call.self);
-            forward<R, P...>(call, [&](auto&&... given) -> R { return function(self, std::forward<decltype(given)>(given)...); },
-                             std::index_sequence_for<P...>());
+            forward<R, P...>(
+                call, [&](auto&&... given) -> R { return function(self, std::forward<decltype(given)>(given)...); },
+                std::index_sequence_for<P...>());
         }
         static std::unique_ptr<Method> make() { return shape<R, P...>(invoke); }
     };
@@ -216,8 +229,10 @@ private:
 
 // Waits in a list until somebody first asks for a class.
 struct Registration {
-    Registration(std::string_view name, const std::type_info& info, const std::type_info& base, void (*describe)(Class&));
-    Registration(std::string_view name, const std::type_info& info, std::string_view names, std::vector<int64_t> values);
+    Registration(std::string_view name, const std::type_info& info, const std::type_info& base,
+                 void (*describe)(Class&));
+    Registration(std::string_view name, const std::type_info& info, std::string_view names,
+                 std::vector<int64_t> values);
 
     std::string name;
     const std::type_info& info;
@@ -257,28 +272,28 @@ template <class T, class Base> void describeBasics(Class& target) {
 #define ENGINE_JOIN2(a, b) a##b
 #define ENGINE_JOIN(a, b) ENGINE_JOIN2(a, b)
 
-#define DESCRIBE(T, ...)                                                                                               \
-    template <> struct engine::Description<T> : engine::Builder<T, __VA_ARGS__> {                                      \
-        using Builder::Builder;                                                                                        \
-        void members();                                                                                                \
-        static void describe(engine::Class& target) {                                                                  \
-            engine::describeBasics<T, __VA_ARGS__>(target);                                                            \
-            Description(target).members();                                                                             \
-        }                                                                                                              \
-    };                                                                                                                 \
-    static engine::Registration ENGINE_JOIN(registration, __COUNTER__){#T, typeid(T), typeid(__VA_ARGS__),             \
-                                                                       &engine::Description<T>::describe};             \
+#define DESCRIBE(T, ...)                                                                                   \
+    template <> struct engine::Description<T> : engine::Builder<T, __VA_ARGS__> {                          \
+        using Builder::Builder;                                                                            \
+        void members();                                                                                    \
+        static void describe(engine::Class& target) {                                                      \
+            engine::describeBasics<T, __VA_ARGS__>(target);                                                \
+            Description(target).members();                                                                 \
+        }                                                                                                  \
+    };                                                                                                     \
+    static engine::Registration ENGINE_JOIN(registration, __COUNTER__){#T, typeid(T), typeid(__VA_ARGS__), \
+                                                                       &engine::Description<T>::describe}; \
     void engine::Description<T>::members()
 
 // DESCRIBE_ENUM(Hestan::GrabType, Snap, Precise, SnapThenPrecise)
-#define DESCRIBE_ENUM(T, ...)                                                                                          \
-    static engine::Registration ENGINE_JOIN(registration, __COUNTER__) {                                               \
-        #T, typeid(T), #__VA_ARGS__, [] {                                                                              \
+#define DESCRIBE_ENUM(T, ...)                                                                                    \
+    static engine::Registration ENGINE_JOIN(registration, __COUNTER__) {                                         \
+#T, typeid(T), #__VA_ARGS__, [] {                                                                              \
             using enum T;                                                                                              \
             std::vector<int64_t> values;                                                                               \
             for (auto value : {__VA_ARGS__}) values.push_back(int64_t(value));                                         \
             return values;                                                                                             \
-        }()                                                                                                            \
+        }() \
     }
 
 // Each operation that scripts may replace has one slot, known from the program's start.
@@ -291,17 +306,17 @@ template <class Owner, OperationName name> struct HotfixPoint {
 };
 
 // First line of an operation that scripts may replace: HOTFIX(void, StartGame, first, second)
-#define HOTFIX(Result, operation, ...)                                                                                 \
-    do {                                                                                                               \
-        engine::HotfixSlot& slot = engine::HotfixPoint<std::remove_cvref_t<decltype(*this)>, #operation>::slot;        \
-        if (slot.isFilled.load(std::memory_order_relaxed) && engine::hotfixApplies(slot, this))                        \
-            return engine::callHotfix<Result>(slot, this, this __VA_OPT__(, ) __VA_ARGS__);                            \
+#define HOTFIX(Result, operation, ...)                                                                          \
+    do {                                                                                                        \
+        engine::HotfixSlot& slot = engine::HotfixPoint<std::remove_cvref_t<decltype(*this)>, #operation>::slot; \
+        if (slot.isFilled.load(std::memory_order_relaxed) && engine::hotfixApplies(slot, this))                 \
+            return engine::callHotfix<Result>(slot, this, this __VA_OPT__(, ) __VA_ARGS__);                     \
     } while (false)
-#define HOTFIX_STATIC(Class, Result, operation, ...)                                                                   \
-    do {                                                                                                               \
-        engine::HotfixSlot& slot = engine::HotfixPoint<Class, #operation>::slot;                                       \
-        if (slot.isFilled.load(std::memory_order_relaxed) && engine::hotfixApplies(slot))                              \
-            return engine::callHotfix<Result>(slot, nullptr __VA_OPT__(, ) __VA_ARGS__);                               \
+#define HOTFIX_STATIC(Class, Result, operation, ...)                                      \
+    do {                                                                                  \
+        engine::HotfixSlot& slot = engine::HotfixPoint<Class, #operation>::slot;          \
+        if (slot.isFilled.load(std::memory_order_relaxed) && engine::hotfixApplies(slot)) \
+            return engine::callHotfix<Result>(slot, nullptr __VA_OPT__(, ) __VA_ARGS__);  \
     } while (false)
 
 // While it lives, `self` has its operation as it was.
@@ -311,7 +326,8 @@ struct WithinHotfix {
     HotfixSlot& slot;
 };
 
-template <class Result, class... Arguments> Result callHotfix(HotfixSlot& slot, const void* self, Arguments&&... arguments) {
+template <class Result, class... Arguments>
+Result callHotfix(HotfixSlot& slot, const void* self, Arguments&&... arguments) {
     Keep<Function> function = slot.function; // the script may empty the slot meanwhile
     WithinHotfix within(slot, self);
     if constexpr (std::is_void_v<Result>) function->call(toValue(arguments)...);

@@ -8,7 +8,9 @@ namespace engine {
 //
 //     EXTEND(engine::Button, engine::Selectable) { extension<&AddLongPress>("AddLongPress"); }
 struct MoreMembers {
-    MoreMembers(const std::type_info& info, void (*describe)(Class&)) : info(info), describe(describe), next(first()) { first() = this; }
+    MoreMembers(const std::type_info& info, void (*describe)(Class&)) : info(info), describe(describe), next(first()) {
+        first() = this;
+    }
     static MoreMembers*& first();
     const std::type_info& info;
     void (*describe)(Class&);
@@ -17,13 +19,14 @@ struct MoreMembers {
 
 }
 
-#define EXTEND(T, Base)                                                                                                \
-    namespace {                                                                                                        \
-    struct ENGINE_JOIN(More, __LINE__) : engine::Builder<T, Base> {                                                    \
-        using Builder::Builder;                                                                                        \
-        void members();                                                                                                \
-    };                                                                                                                 \
-    }                                                                                                                  \
-    static engine::MoreMembers ENGINE_JOIN(more, __LINE__){                                                            \
-        typeid(T), [](engine::Class& target) { ENGINE_JOIN(More, __LINE__)(target).members(); }};                      \
+#define EXTEND(T, Base)                                                                                       \
+    namespace {                                                                                               \
+    struct ENGINE_JOIN(More, __LINE__) : engine::Builder<T, Base> {                                           \
+        using Builder::Builder;                                                                               \
+        void members();                                                                                       \
+    };                                                                                                        \
+    }                                                                                                         \
+    static engine::MoreMembers ENGINE_JOIN(more, __LINE__){typeid(T), [](engine::Class& target) {             \
+                                                               ENGINE_JOIN(More, __LINE__)(target).members(); \
+                                                           }};                                                \
     void ENGINE_JOIN(More, __LINE__)::members()

@@ -17,7 +17,8 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
             if (c == '\\') ++i;
             else if (c == '"') inText = false;
         } else if (c == '/') { // a comment
-            size_t end = text.substr(i, 2) == "/*" ? text.find("*/", i + 2) : text.find_first_of({"\n\r\0", 3}, i); // as the parser has it
+            size_t end = text.substr(i, 2) == "/*" ? text.find("*/", i + 2)
+                                                   : text.find_first_of({"\n\r\0", 3}, i); // as the parser has it
             if (end == text.npos) break;
             line += int(std::count(text.begin() + ptrdiff_t(i), text.begin() + ptrdiff_t(end), '\n'));
             i = text[end] == '*' ? end + 1 : end - 1;
@@ -35,9 +36,12 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
         size_t at = std::min(error.byte, text.size());
         auto lines = 1 + std::count(text.begin(), text.begin() + ptrdiff_t(at), '\n');
         std::string why = error.what();
-        if (size_t colon = why.find(": "); colon != std::string::npos) why = why.substr(colon + 2); // before it stands where
-        for (std::string_view value : {"unexpected string", "unexpected number", "unexpected true", "unexpected false", "unexpected '{'", "unexpected '['"})
-            if (why.find(value) != why.npos && (why.ends_with("expected '}'") || why.ends_with("expected ']'"))) why += ". Is a comma missing before it?";
+        if (size_t colon = why.find(": "); colon != std::string::npos)
+            why = why.substr(colon + 2); // before it stands where
+        for (std::string_view value : {"unexpected string", "unexpected number", "unexpected true", "unexpected false",
+                                       "unexpected '{'", "unexpected '['"})
+            if (why.find(value) != why.npos && (why.ends_with("expected '}'") || why.ends_with("expected ']'")))
+                why += ". Is a comma missing before it?";
         throw Error("{0}, line {1}: {2}", file, lines, why);
     } catch (const Json::exception&) { // the parser does not say where
         throw Error("{0}: there is a number that is too large", file);
@@ -57,7 +61,10 @@ static Value plainValue(const Json& json) {
 }
 
 static int hexDigit(char c) {
-    return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
+    return c >= '0' && c <= '9'   ? c - '0'
+           : c >= 'a' && c <= 'f' ? c - 'a' + 10
+           : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                  : -1;
 }
 static bool readColor(const std::string& text, Color& color) { // "#RRGGBB" or "#RRGGBBAA"
     if (text.empty() || text[0] != '#' || (text.size() != 7 && text.size() != 9)) return false;
@@ -105,7 +112,9 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
 // A shared record may stand with all its fields where it is first used, in place of a reference to it. "type" names its
 // class, "ref" and "asset" what it refers to; what is neither is a field of that name.
 static std::pair<const Class*, bool> classToMake(const Type& type, const Json& json) {
-    auto textOf = [&](const char* name) { return json.contains(name) && json[name].is_string() ? json[name].get<std::string>() : ""; };
+    auto textOf = [&](const char* name) {
+        return json.contains(name) && json[name].is_string() ? json[name].get<std::string>() : "";
+    };
     if (!json.is_object() || !textOf("ref").empty() || !textOf("asset").empty()) return {};
     const Class *wanted = type.objectClass(), *named = Class::find(textOf("type"));
     bool isNamed = named && (!wanted || named->isA(*wanted));
@@ -118,7 +127,10 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
     if (special(type, at, json)) return;
     try {
         switch (type.kind) {
-        case Type::Kind::Flag: case Type::Kind::Whole: case Type::Kind::Number: case Type::Kind::Text:
+        case Type::Kind::Flag:
+        case Type::Kind::Whole:
+        case Type::Kind::Number:
+        case Type::Kind::Text:
             if (json.is_structured() || json.is_null()) fail("wants a " + type.describe());
             if (type.kind == Type::Kind::Text && !json.is_string()) fail("wants a text");
             type.write(at, plainValue(json));
@@ -134,10 +146,12 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
             }
             return type.write(at, Value(bits));
         }
-        case Type::Kind::Vector2: case Type::Kind::Vector3: case Type::Kind::Vector4: case Type::Kind::Quaternion:
+        case Type::Kind::Vector2:
+        case Type::Kind::Vector3:
+        case Type::Kind::Vector4:
+        case Type::Kind::Quaternion:
         case Type::Kind::Color: return type.write(at, vectorValue(*this, type.kind, json));
-        case Type::Kind::Any:
-            return type.write(at, json.is_structured() ? reference(type, json) : plainValue(json));
+        case Type::Kind::Any: return type.write(at, json.is_structured() ? reference(type, json) : plainValue(json));
         case Type::Kind::Class: return type.write(at, plainValue(json));
         case Type::Kind::Object:
             if (json.is_null()) return type.write(at, Value());
@@ -148,7 +162,8 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
                 return type.write(at, made);
             }
             return type.write(at, reference(type, json));
-        case Type::Kind::Function: case Type::Kind::Table: fail("only scripts can fill this");
+        case Type::Kind::Function:
+        case Type::Kind::Table: fail("only scripts can fill this");
         case Type::Kind::List: {
             if (!json.is_array()) fail("wants a list");
             type.list->clear(at);
@@ -209,7 +224,8 @@ void JsonReader::readField(const Class& type, void* self, std::string_view name,
     }
 }
 
-void JsonReader::readFields(const Class& type, void* self, const Json& json, std::initializer_list<std::string_view> known) {
+void JsonReader::readFields(const Class& type, void* self, const Json& json,
+                            std::initializer_list<std::string_view> known) {
     for (auto& [name, value] : json.items())
         if (std::find(known.begin(), known.end(), name) == known.end()) readField(type, self, name, value);
 }
@@ -253,7 +269,10 @@ Json toJson(const Type& type, void* at) {
         return map;
     }
     case Type::Kind::Record: return fieldsToJson(*type.objectClass(), at);
-    case Type::Kind::Event: case Type::Kind::Object: case Type::Kind::Function: case Type::Kind::Table:
+    case Type::Kind::Event:
+    case Type::Kind::Object:
+    case Type::Kind::Function:
+    case Type::Kind::Table:
     case Type::Kind::Class: return discarded;
     default: break;
     }
@@ -266,8 +285,9 @@ Json toJson(const Type& type, void* at) {
     case Value::Kind::Text: return value.text();
     case Value::Kind::Vector2: return Json::array({v.x, v.y});
     case Value::Kind::Vector3: return Json::array({v.x, v.y, v.z});
-    case Value::Kind::Vector4: case Value::Kind::Quaternion: case Value::Kind::Color:
-        return Json::array({v.x, v.y, v.z, v.w});
+    case Value::Kind::Vector4:
+    case Value::Kind::Quaternion:
+    case Value::Kind::Color: return Json::array({v.x, v.y, v.z, v.w});
     case Value::Kind::None: return nullptr;
     default: return discarded;
     }

@@ -18,7 +18,8 @@ public:
     void read(const Type& type, void* at, const Json& json);
     void readField(const Class& type, void* self, std::string_view name, const Json& json);
     // Every member of the JSON object but those in `known` is a field; an unknown one is an error.
-    void readFields(const Class& type, void* self, const Json& json, std::initializer_list<std::string_view> known = {});
+    void readFields(const Class& type, void* self, const Json& json,
+                    std::initializer_list<std::string_view> known = {});
 
     // Says where the reader is while it lives.
     class Step {

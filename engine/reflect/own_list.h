@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// An object's list, for listeners: a script gets the list itself, as if it had read the field, and may change and keep it.
-// Others only read.
+// An object's list, for listeners: a script gets the list itself, as if it had read the field, and may change and keep
+// it. Others only read.
 template <class List> struct OwnList {
     OwnList(List& list, Object& owner) : list(list), own(Keep<Place>(new Place(typeOf<List>(), &list, &owner))) {}
     OwnList(const List& list, Value own) : list(list), own(std::move(own)) {}

@@ -24,7 +24,8 @@ static Remark remarkOf(std::string_view owner, std::string_view member = {}) {
 
 static void addLine(std::string& text, std::string line, std::string_view remark) {
     constexpr size_t column = 56;
-    if (!remark.empty()) line += std::string(line.size() < column ? column - line.size() : 2, ' ') + std::string(remark);
+    if (!remark.empty())
+        line += std::string(line.size() < column ? column - line.size() : 2, ' ') + std::string(remark);
     text += line + "\n";
 }
 
@@ -51,7 +52,8 @@ static std::string kindNamed(std::string_view code) {
     for (std::string_view tail : {"&", "*", " const", " "})
         if (code.ends_with(tail)) return kindNamed(code.substr(0, code.size() - tail.size()));
     size_t open = std::min(code.find('<'), code.size());
-    std::string_view outer = code.substr(0, open), inner = open < code.size() ? code.substr(open + 1, code.rfind('>') - open - 1) : "";
+    std::string_view outer = code.substr(0, open),
+                     inner = open < code.size() ? code.substr(open + 1, code.rfind('>') - open - 1) : "";
     auto part = [&](size_t index) { return kindNamed(partsOf(inner).at(index)); };
     if (outer == "std::function") {
         size_t bracket = inner.size(); // before the arguments, which come last
@@ -59,7 +61,8 @@ static std::string kindNamed(std::string_view code) {
         do --bracket, depth += (inner[bracket] == ')') - (inner[bracket] == '(');
         while (depth);
         std::string arguments, result = kindNamed(inner.substr(0, bracket));
-        for (auto argument : partsOf(inner.substr(bracket + 1, inner.size() - bracket - 2))) arguments += (arguments.empty() ? "" : ", ") + kindNamed(argument);
+        for (auto argument : partsOf(inner.substr(bracket + 1, inner.size() - bracket - 2)))
+            arguments += (arguments.empty() ? "" : ", ") + kindNamed(argument);
         return "function(" + arguments + ")" + (result.empty() ? "" : " -> " + result);
     }
     if (outer == "std::optional") return part(0) + " or nil";
@@ -88,7 +91,8 @@ static std::string kindOf(const Type& type) {
     if (type.kind == Type::Kind::Function || type.kind == Type::Kind::Any) return kindNamed(typeName(*type.info));
     if (type.kind != Type::Kind::Event) return type.describe();
     std::string arguments;
-    for (size_t i = 0; i < type.event->argumentCount; ++i) arguments += (i ? ", " : "") + kindOf(*type.event->argument(i));
+    for (size_t i = 0; i < type.event->argumentCount; ++i)
+        arguments += (i ? ", " : "") + kindOf(*type.event->argument(i));
     return "(" + arguments + ")";
 }
 
@@ -110,7 +114,8 @@ static std::string startOf(const Field& field, void* fresh) {
     if (!at || field.locate || field.type->inPlace() || !field.type->read) return {};
     Value value = field.type->read(at);
     if (value.isNone()) return {};
-    if (field.type->kind == Type::Kind::Number && field.type->size == sizeof(float)) return shortest(float(value.number()));
+    if (field.type->kind == Type::Kind::Number && field.type->size == sizeof(float))
+        return shortest(float(value.number()));
     auto names = field.type->kind == Type::Kind::Enumeration ? enumerationOf(*field.type->info) : nullptr;
     if (names) return names->nameOf(value.whole());
     Json json = toJson(*field.type, at);
@@ -122,7 +127,8 @@ static std::vector<std::string> namesFor(const Method& method, std::string_view 
     size_t wanted = method.parameters.size();
     for (auto& overload : split(overloads, ';')) {
         auto names = split(overload, ',');
-        size_t results = size_t(std::count_if(names.begin(), names.end(), [](auto& name) { return name.starts_with('>'); }));
+        size_t results =
+            size_t(std::count_if(names.begin(), names.end(), [](auto& name) { return name.starts_with('>'); }));
         if (names.size() == wanted || names.size() - results == wanted) return names;
     }
     return {};
@@ -168,7 +174,8 @@ static void describeMembers(std::string& text, const Class& type, const Class& a
         bool canFix = std::erase(replaceable, first->name);
         auto said = split(remark.text, '\n'); // one a line for overloads that differ
         for (const Method* method = first.get(); method; method = method->overload.get()) {
-            std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name + shapeOf(*method, namesFor(*method, remark.more));
+            std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name +
+                               shapeOf(*method, namesFor(*method, remark.more));
             addLine(operations, line + (canFix ? " *" : ""), said.front());
             if (said.size() > 1) said.erase(said.begin());
         }
@@ -199,7 +206,8 @@ static std::string describeClass(const Class& type) {
     if (!constants.empty()) text += "\nValues\n" + constants;
     if (type.constructor) {
         text += "\nMade with\n";
-        for (const Method* m = type.constructor.get(); m; m = m->overload.get()) text += "  " + type.name + shapeOf(*m, {}) + "\n";
+        for (const Method* m = type.constructor.get(); m; m = m->overload.get())
+            text += "  " + type.name + shapeOf(*m, {}) + "\n";
     }
 
     std::shared_ptr<void> record = type.makeRecord ? type.makeRecord() : nullptr;
@@ -216,7 +224,8 @@ static std::string describeAll() {
         addLine(rooms[std::filesystem::path(remark.more).parent_path()], "  " + type->name, remark.text);
     }
     std::string text;
-    for (auto& [room, classes] : rooms) text += (text.empty() ? "" : "\n") + (room.empty() ? "elsewhere" : room) + "\n" + classes;
+    for (auto& [room, classes] : rooms)
+        text += (text.empty() ? "" : "\n") + (room.empty() ? "elsewhere" : room) + "\n" + classes;
     return text;
 }
 
@@ -238,12 +247,14 @@ static std::string describeMember(std::string_view name) {
     std::string text;
     for (const Class* type : Class::all()) {
         if (!owner.empty() && type->name != owner) continue;
-        for (const Class* from : owner.empty() ? std::vector{type} : std::vector(type->line.rbegin(), type->line.rend())) {
+        for (const Class* from :
+             owner.empty() ? std::vector{type} : std::vector(type->line.rbegin(), type->line.rend())) {
             std::string all, own;
             describeMembers(all, *from, *from, nullptr);
             for (auto& line : split(all, '\n')) {
                 size_t start = line.find_first_not_of(" .:"), end = line.find_first_of(":(", start);
-                if (line.starts_with("  ") && start != line.npos && line.substr(start, end - start) == member) own += line + "\n";
+                if (line.starts_with("  ") && start != line.npos && line.substr(start, end - start) == member)
+                    own += line + "\n";
             }
             if (!own.empty()) text += from->name + "\n" + own;
         }

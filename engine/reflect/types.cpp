@@ -22,7 +22,8 @@ int64_t wholeWithin(const Value& from, int64_t least, int64_t most) {
         wants("a whole number", from);
     }
     int64_t whole = from.whole();
-    if (least == 0 && most == UINT32_MAX) least = INT32_MIN; // masks come with a sign, too: -1 is all layers, ~(1 << 8) all but one
+    if (least == 0 && most == UINT32_MAX)
+        least = INT32_MIN; // masks come with a sign, too: -1 is all layers, ~(1 << 8) all but one
     if (whole < least || whole > most) throw Error("wants a whole number from {0} to {1}, got {2}", least, most, whole);
     return whole;
 }
@@ -38,7 +39,8 @@ int64_t enumerationFrom(const Value& from, const std::type_info& info) {
     }
     if (!names) return wholeWithin(from, INT32_MIN, UINT32_MAX);
     int64_t least = 0, most = 0, all = 0;
-    for (auto& [name, number] : names->values) least = std::min(least, number), most = std::max(most, number), all |= std::max<int64_t>(number, 0);
+    for (auto& [name, number] : names->values)
+        least = std::min(least, number), most = std::max(most, number), all |= std::max<int64_t>(number, 0);
     bool areFlags = int64_t(names->values.size()) <= most; // numbers are left out between them
     return wholeWithin(from, least, areFlags ? std::max(most, all) : most);
 }
@@ -82,7 +84,9 @@ int fitsObject(const Value& from, const Class& wanted) {
     if (from.isNone()) return 1;
     return from.kind() == Value::Kind::Object && classOf(*from.object()).isA(wanted) ? 2 : 0;
 }
-Value placeOf(const Type& type, std::shared_ptr<void> box) { return Value(Keep<Place>(new Place(type, std::move(box)))); }
+Value placeOf(const Type& type, std::shared_ptr<void> box) {
+    return Value(Keep<Place>(new Place(type, std::move(box))));
+}
 
 std::string TypeOf<std::string>::from(const Value& v) {
     if (v.isNone()) return {};
@@ -92,8 +96,13 @@ std::string TypeOf<std::string>::from(const Value& v) {
     return v.text();
 }
 const Type& TypeOf<std::string>::type() {
-    static const Type type{Type::Kind::Text, sizeof(std::string), &typeid(std::string), readAs<std::string>,
-                           [](void* at, const Value& v) { *static_cast<std::string*>(at) = from(v); }, fits, makeOne<std::string>};
+    static const Type type{Type::Kind::Text,
+                           sizeof(std::string),
+                           &typeid(std::string),
+                           readAs<std::string>,
+                           [](void* at, const Value& v) { *static_cast<std::string*>(at) = from(v); },
+                           fits,
+                           makeOne<std::string>};
     return type;
 }
 const Type& TypeOf<Value>::type() {
@@ -101,7 +110,8 @@ const Type& TypeOf<Value>::type() {
     return type;
 }
 const Type& TypeOf<Rest>::type() {
-    static const Type type{Type::Kind::Any, sizeof(Rest), &typeid(Rest), nullptr, nullptr, [](const Value&) { return 1; }, nullptr};
+    static const Type type{
+        Type::Kind::Any, sizeof(Rest), &typeid(Rest), nullptr, nullptr, [](const Value&) { return 1; }, nullptr};
     return type;
 }
 const Class* TypeOf<const Class*>::from(const Value& v) {
@@ -113,13 +123,17 @@ const Class* TypeOf<const Class*>::from(const Value& v) {
     return found;
 }
 const Type& TypeOf<const Class*>::type() {
-    static const Type type{Type::Kind::Class, sizeof(const Class*), &typeid(const Class*),
+    static const Type type{Type::Kind::Class,
+                           sizeof(const Class*),
+                           &typeid(const Class*),
                            [](void* at) {
                                auto held = *static_cast<const Class**>(at);
                                return held ? Value(*held) : Value();
                            },
                            [](void* at, const Value& v) { *static_cast<const Class**>(at) = from(v); },
-                           [](const Value& v) { return v.type() ? 2 : v.kind() == Value::Kind::Text || v.isNone() ? 1 : 0; },
+                           [](const Value& v) {
+                               return v.type() ? 2 : v.kind() == Value::Kind::Text || v.isNone() ? 1 : 0;
+                           },
                            makeOne<const Class*>};
     return type;
 }
@@ -157,7 +171,9 @@ void writeRecordFields(const Type& type, void* record, const Value& from) {
     if (!table) wants("a " + known.name, from);
     for (auto& [key, value] : table->pairs()) {
         const Field* field = known.field(key.text());
-        if (!field) throw Error("{0} has no field {1}", known.name, key.kind() == Value::Kind::Text ? key.text() : key.describe());
+        if (!field)
+            throw Error("{0} has no field {1}", known.name,
+                        key.kind() == Value::Kind::Text ? key.text() : key.describe());
         field->write(record, value);
     }
 }
@@ -168,7 +184,9 @@ std::string Type::describe() const {
     case Kind::Whole: return "whole number";
     case Kind::Number: return "number";
     case Kind::Text: return "text";
-    case Kind::Vector2: case Kind::Vector3: case Kind::Vector4: return "vector";
+    case Kind::Vector2:
+    case Kind::Vector3:
+    case Kind::Vector4: return "vector";
     case Kind::Quaternion: return "rotation";
     case Kind::Color: return "colour";
     case Kind::Any: return "value";
@@ -176,7 +194,8 @@ std::string Type::describe() const {
     case Kind::Function: return "function";
     case Kind::Table: return "table";
     case Kind::Enumeration: return enumerationOf(*info) ? enumerationOf(*info)->name : "enumeration";
-    case Kind::Object: case Kind::Record: return objectClass && objectClass() ? objectClass()->name : "object";
+    case Kind::Object:
+    case Kind::Record: return objectClass && objectClass() ? objectClass()->name : "object";
     case Kind::List: return "list of " + list->element().describe();
     case Kind::Map: return "map of " + map->element().describe();
     case Kind::Event: return "event";

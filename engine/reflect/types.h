@@ -26,7 +26,7 @@ template <class T> std::shared_ptr<void> makeOne() { return std::make_shared<T>(
 template <class T> Value readAs(void* at) { return Value(*static_cast<T*>(at)); }
 
 template <class T>
-    requires std::is_arithmetic_v<T>
+requires std::is_arithmetic_v<T>
 struct TypeOf<T> {
     static constexpr bool flag = std::is_same_v<T, bool>, whole = std::is_integral_v<T> && !flag;
     static T from(const Value& v) {
@@ -35,7 +35,9 @@ struct TypeOf<T> {
             return v.flag();
         } else if constexpr (whole) {
             if constexpr (sizeof(T) == 8) return T(wholeWithin(v, INT64_MIN, INT64_MAX));
-            else return T(wholeWithin(v, int64_t(std::numeric_limits<T>::min()), int64_t(std::numeric_limits<T>::max())));
+            else
+                return T(
+                    wholeWithin(v, int64_t(std::numeric_limits<T>::min()), int64_t(std::numeric_limits<T>::max())));
         } else {
             return T(numberFrom(v));
         }
@@ -47,19 +49,28 @@ struct TypeOf<T> {
         return v.isNumber() && (!whole || v.number() == double(v.whole())) ? 1 : 0;
     }
     static const Type& type() {
-        static const Type type{flag ? Type::Kind::Flag : whole ? Type::Kind::Whole : Type::Kind::Number, sizeof(T), &typeid(T),
-                               readAs<T>, write, fits, makeOne<T>};
+        static const Type type{flag    ? Type::Kind::Flag
+                               : whole ? Type::Kind::Whole
+                                       : Type::Kind::Number,
+                               sizeof(T),
+                               &typeid(T),
+                               readAs<T>,
+                               write,
+                               fits,
+                               makeOne<T>};
         return type;
     }
 };
 
 template <class T>
-    requires std::is_enum_v<T>
+requires std::is_enum_v<T>
 struct TypeOf<T> {
     static T from(const Value& v) { return T(enumerationFrom(v, typeid(T))); }
     static Value read(void* at) { return Value(int64_t(*static_cast<T*>(at))); }
     static void write(void* at, const Value& v) { *static_cast<T*>(at) = from(v); }
-    static int fits(const Value& v) { return v.kind() == Value::Kind::Whole ? 2 : v.isNumber() || !v.text().empty() ? 1 : 0; }
+    static int fits(const Value& v) {
+        return v.kind() == Value::Kind::Whole ? 2 : v.isNumber() || !v.text().empty() ? 1 : 0;
+    }
     static const Type& type() {
         static const Type type{Type::Kind::Enumeration, sizeof(T), &typeid(T), read, write, fits, makeOne<T>};
         return type;
@@ -84,7 +95,12 @@ template <class T, Type::Kind kind, Value::Kind valueKind, int parts> struct Typ
     }
     static void write(void* at, const Value& v) { *static_cast<T*>(at) = from(v); }
     static int fits(const Value& v) {
-        return v.kind() == valueKind ? 2 : v.kind() == Value::Kind::Table || (v.kind() >= Value::Kind::Vector2 && v.kind() <= Value::Kind::Vector4 && parts <= 4 && valueKind < Value::Kind::Quaternion) ? 1 : 0;
+        return v.kind() == valueKind ? 2
+               : v.kind() == Value::Kind::Table ||
+                       (v.kind() >= Value::Kind::Vector2 && v.kind() <= Value::Kind::Vector4 && parts <= 4 &&
+                        valueKind < Value::Kind::Quaternion)
+                   ? 1
+                   : 0;
     }
     static const Type& type() {
         static const Type type{kind, sizeof(T), &typeid(T), readAs<T>, write, fits, makeOne<T>};
@@ -138,10 +154,13 @@ template <class T> struct TypeOfReference {
         static const Type type{std::is_same_v<Target, Function> ? Type::Kind::Function
                                : std::is_same_v<Target, Table>  ? Type::Kind::Table
                                                                 : Type::Kind::Object,
-                               sizeof(Reference), &typeid(Target),
+                               sizeof(Reference),
+                               &typeid(Target),
                                [](void* at) { return Value(*static_cast<Reference*>(at)); },
-                               [](void* at, const Value& v) { *static_cast<Reference*>(at) = Reference(find(v)); }, fits,
-                               makeOne<Reference>, target};
+                               [](void* at, const Value& v) { *static_cast<Reference*>(at) = Reference(find(v)); },
+                               fits,
+                               makeOne<Reference>,
+                               target};
         return type;
     }
 };
@@ -154,7 +173,7 @@ template <class T> struct TypeOf<Keep<T>> : TypeOfReference<T> {
     static const Type& type() { return TypeOfReference<T>::template typeFor<Keep<T>>(); }
 };
 template <class T>
-    requires std::is_base_of_v<Object, T>
+requires std::is_base_of_v<Object, T>
 struct TypeOf<T*> : TypeOfReference<T> {
     static T* from(const Value& v) { return TypeOfReference<T>::find(v); }
     static const Type& type() { return TypeOfReference<T>::template typeFor<T*>(); }
@@ -182,7 +201,8 @@ template <class T> struct TypeOf<std::vector<T>> {
     static int fits(const Value& v) { return placeFrom(v, type()) ? 2 : v.isNone() || v.table() || v.place() ? 1 : 0; }
     static const Type& type() {
         static const Type::ListAccess access{
-            typeOf<T>, [](void* l) { return of(l).size(); },
+            typeOf<T>,
+            [](void* l) { return of(l).size(); },
             [](void* l, size_t i) -> void* {
                 if constexpr (std::is_same_v<T, bool>) return (void)l, (void)i, nullptr;
                 else return &of(l)[i];
@@ -194,8 +214,10 @@ template <class T> struct TypeOf<std::vector<T>> {
             },
             [](void* l, size_t i, const Value& v) { of(l)[i] = TypeOf<T>::from(v); },
             [](void* l, size_t i, const Value& v) { of(l).insert(of(l).begin() + ptrdiff_t(i), TypeOf<T>::from(v)); },
-            [](void* l, size_t i) { of(l).erase(of(l).begin() + ptrdiff_t(i)); }, [](void* l) { of(l).clear(); }};
-        static const Type type{Type::Kind::List, sizeof(List), &typeid(List), nullptr, write, fits, makeOne<List>, nullptr, &access};
+            [](void* l, size_t i) { of(l).erase(of(l).begin() + ptrdiff_t(i)); },
+            [](void* l) { of(l).clear(); }};
+        static const Type type{Type::Kind::List, sizeof(List), &typeid(List), nullptr, write, fits,
+                               makeOne<List>,    nullptr,      &access};
         return type;
     }
 };
@@ -228,45 +250,52 @@ template <class Map, class K, class V> struct TypeOfMap {
         return element.inPlace() ? placeOf(element, std::make_shared<V>(std::move(value))) : element.read(&value);
     }
     static const Type& type() {
-        static const Type::MapAccess access{
-            typeOf<K>, typeOf<V>, [](void* m) { return of(m).size(); },
-            [](void* m, const Value& key) {
-                auto found = of(m).find(TypeOf<K>::from(key));
-                return found == of(m).end() ? Value() : wrap(found->second);
-            },
-            [](void* m, const Value& key, const Value& v) {
-                if (v.isNone()) of(m).erase(TypeOf<K>::from(key));
-                else of(m)[TypeOf<K>::from(key)] = TypeOf<V>::from(v);
-            },
-            [](void* m) {
-                std::vector<Value> keys;
-                for (auto& [key, value] : of(m)) {
-                    K copy = key;
-                    keys.push_back(typeOf<K>().read(&copy));
-                }
-                return keys;
-            },
-            [](void* m) { of(m).clear(); }};
-        static const Type type{Type::Kind::Map, sizeof(Map), &typeid(Map), nullptr, write, fits, makeOne<Map>, nullptr, nullptr, &access};
+        static const Type::MapAccess access{typeOf<K>,
+                                            typeOf<V>,
+                                            [](void* m) { return of(m).size(); },
+                                            [](void* m, const Value& key) {
+                                                auto found = of(m).find(TypeOf<K>::from(key));
+                                                return found == of(m).end() ? Value() : wrap(found->second);
+                                            },
+                                            [](void* m, const Value& key, const Value& v) {
+                                                if (v.isNone()) of(m).erase(TypeOf<K>::from(key));
+                                                else of(m)[TypeOf<K>::from(key)] = TypeOf<V>::from(v);
+                                            },
+                                            [](void* m) {
+                                                std::vector<Value> keys;
+                                                for (auto& [key, value] : of(m)) {
+                                                    K copy = key;
+                                                    keys.push_back(typeOf<K>().read(&copy));
+                                                }
+                                                return keys;
+                                            },
+                                            [](void* m) { of(m).clear(); }};
+        static const Type type{Type::Kind::Map, sizeof(Map), &typeid(Map), nullptr, write, fits,
+                               makeOne<Map>,    nullptr,     nullptr,      &access};
         return type;
     }
 };
 template <class K, class V> struct TypeOf<std::map<K, V>> : TypeOfMap<std::map<K, V>, K, V> {};
-template <class K, class V, class H, class E>
-struct TypeOf<std::unordered_map<K, V, H, E>> : TypeOfMap<std::unordered_map<K, V, H, E>, K, V> {};
+template <class K, class V, class H, class E> struct TypeOf<std::unordered_map<K, V, H, E>>
+    : TypeOfMap<std::unordered_map<K, V, H, E>, K, V> {};
 
 template <class T> Value toValue(T&& value, Object* owner = nullptr);
 
 template <class T> struct TypeOf<std::optional<T>> {
-    static std::optional<T> from(const Value& v) { return v.isNone() ? std::nullopt : std::optional<T>(TypeOf<T>::from(v)); }
+    static std::optional<T> from(const Value& v) {
+        return v.isNone() ? std::nullopt : std::optional<T>(TypeOf<T>::from(v));
+    }
     static const Type& type() {
-        static const Type type{Type::Kind::Any, sizeof(std::optional<T>), &typeid(std::optional<T>),
+        static const Type type{Type::Kind::Any,
+                               sizeof(std::optional<T>),
+                               &typeid(std::optional<T>),
                                [](void* at) {
                                    auto& value = *static_cast<std::optional<T>*>(at);
                                    return value ? toValue(T(*value)) : Value();
                                },
                                [](void* at, const Value& v) { *static_cast<std::optional<T>*>(at) = from(v); },
-                               [](const Value& v) { return v.isNone() ? 1 : typeOf<T>().fits(v); }, makeOne<std::optional<T>>};
+                               [](const Value& v) { return v.isNone() ? 1 : typeOf<T>().fits(v); },
+                               makeOne<std::optional<T>>};
         return type;
     }
 };
@@ -322,7 +351,7 @@ template <class T> struct TypeOf {
     static void writeRecord(const Type& type, void* record, const Value& from);
     static int fits(const Value& v) { return placeFrom(v, type()) ? 2 : v.table() ? 1 : 0; }
     static const Type& type() {
-        static const Type type{Type::Kind::Record, sizeof(T), &typeid(T), nullptr, write, fits, makeOne<T>,
+        static const Type type{Type::Kind::Record,          sizeof(T), &typeid(T), nullptr, write, fits, makeOne<T>,
                                [] { return &classOf<T>(); }};
         return type;
     }
@@ -337,7 +366,8 @@ template <class P> struct Argument {
     using Plain = std::remove_cvref_t<P>;
     static constexpr bool isObject = std::is_base_of_v<Object, Plain> && !std::is_pointer_v<Plain>;
     // `bool& hit` gives a result; lists, maps and events that come by reference are changed in place.
-    static constexpr bool gives = std::is_lvalue_reference_v<P> && !std::is_const_v<std::remove_reference_t<P>> && !isObject;
+    static constexpr bool gives =
+        std::is_lvalue_reference_v<P> && !std::is_const_v<std::remove_reference_t<P>> && !isObject;
 };
 template <class T> inline constexpr bool isList = false;
 template <class T> inline constexpr bool isList<std::vector<T>> = true;
@@ -352,7 +382,9 @@ template <class P> decltype(auto) passObject(const Value& v) {
 // Holds the converted argument while the operation runs.
 template <class P, bool = Argument<P>::isObject, bool = Argument<P>::gives> struct Passed {
     using Plain = std::remove_cvref_t<P>;
-    std::conditional_t<std::is_same_v<Plain, std::string_view> || std::is_same_v<Plain, const char*>, std::string, Plain> value;
+    std::conditional_t<std::is_same_v<Plain, std::string_view> || std::is_same_v<Plain, const char*>, std::string,
+                       Plain>
+        value;
     explicit Passed(const Value* v) : value(TypeOf<Plain>::from(*v)) {}
     P get() {
         if constexpr (std::is_same_v<Plain, const char*>) return value.c_str();
@@ -409,7 +441,8 @@ public:
     }
 
 private:
-    template <size_t... I> size_t run([[maybe_unused]] const Value* a, Value* results, size_t wanted, std::index_sequence<I...>) {
+    template <size_t... I>
+    size_t run([[maybe_unused]] const Value* a, Value* results, size_t wanted, std::index_sequence<I...>) {
         if constexpr (std::is_void_v<R>) {
             native(Passed<A>(a + I).get()...);
             return 0;
@@ -436,8 +469,15 @@ template <class R, class... A> struct TypeOf<std::function<R(A...)>> {
     }
     static void write(void* at, const Value& v) { *static_cast<std::function<R(A...)>*>(at) = from(v); }
     static const Type& type() {
-        static const Type type{Type::Kind::Function, sizeof(std::function<R(A...)>), &typeid(std::function<R(A...)>), read, write,
-                               [](const Value& v) { return v.function() ? 2 : v.isNone() ? 1 : 0; }, makeOne<std::function<R(A...)>>};
+        static const Type type{Type::Kind::Function,
+                               sizeof(std::function<R(A...)>),
+                               &typeid(std::function<R(A...)>),
+                               read,
+                               write,
+                               [](const Value& v) { return v.function() ? 2
+                                                           : v.isNone() ? 1
+                                                                        : 0; },
+                               makeOne<std::function<R(A...)>>};
         return type;
     }
 };
@@ -447,7 +487,8 @@ template <class List, class R, class... A> struct TypeOfListeners {
     static List& of(void* at) { return *static_cast<List*>(at); }
     static ListenerKey key(const Keep<Function>& function) { return {uintptr_t(function.get()), 0, 2}; }
     static void add(void* at, Life* owner, const Keep<Function>& function, bool stored) {
-        if (function) of(at).insert(owner ? owner : function->life(), ScriptCall<R(A...)>{function}, key(function), stored);
+        if (function)
+            of(at).insert(owner ? owner : function->life(), ScriptCall<R(A...)>{function}, key(function), stored);
     }
     static void write(void* at, const Value& v) {
         if (auto same = static_cast<List*>(placeFrom(v, type()))) {
@@ -478,7 +519,8 @@ template <class List, class R, class... A> struct TypeOfListeners {
                 const Type* types[] = {&typeOf<A>()..., nullptr};
                 return types[index];
             },
-            add, [](void* at, const Keep<Function>& function) { of(at).removeKey(key(function)); },
+            add,
+            [](void* at, const Keep<Function>& function) { of(at).removeKey(key(function)); },
             [](void* at) { of(at).removeAll(); },
             [](void* at, const Value* arguments, size_t count) {
                 if (count < sizeof...(A)) throw Error("this event wants {0} arguments, got {1}", sizeof...(A), count);
@@ -491,9 +533,17 @@ template <class List, class R, class... A> struct TypeOfListeners {
                 });
                 return list;
             }};
-        static const Type type{Type::Kind::Event, sizeof(List), &typeid(List), nullptr, write,
-                               [](const Value& v) { return v.function() ? 2 : v.isNone() || v.place() ? 1 : 0; }, makeOne<List>,
-                               nullptr, nullptr, nullptr, &access};
+        static const Type type{Type::Kind::Event,
+                               sizeof(List),
+                               &typeid(List),
+                               nullptr,
+                               write,
+                               [](const Value& v) { return v.function() ? 2 : v.isNone() || v.place() ? 1 : 0; },
+                               makeOne<List>,
+                               nullptr,
+                               nullptr,
+                               nullptr,
+                               &access};
         return type;
     }
 };

@@ -84,7 +84,9 @@ const std::string& Value::text() const {
     static const std::string none;
     return kind_ == Kind::Text ? data.text : none;
 }
-Function* Value::function() const { return kind_ == Kind::Function ? static_cast<engine::Function*>(object()) : nullptr; }
+Function* Value::function() const {
+    return kind_ == Kind::Function ? static_cast<engine::Function*>(object()) : nullptr;
+}
 Table* Value::table() const { return kind_ == Kind::Table ? static_cast<engine::Table*>(object()) : nullptr; }
 Place* Value::place() const { return kind_ == Kind::Place ? static_cast<engine::Place*>(object()) : nullptr; }
 
@@ -99,7 +101,10 @@ bool Value::operator==(const Value& other) const {
     case Kind::Flag: return data.whole == other.data.whole;
     case Kind::Text: return data.text == other.data.text;
     case Kind::Class: return data.type == other.data.type;
-    case Kind::Object: case Kind::Function: case Kind::Table: case Kind::Place: return object() == other.object();
+    case Kind::Object:
+    case Kind::Function:
+    case Kind::Table:
+    case Kind::Place: return object() == other.object();
     default: return vector() == other.vector();
     }
 }
@@ -111,8 +116,11 @@ std::string Value::describe() const {
     case Kind::Flag: return data.whole ? "true" : "false";
     case Kind::Whole: return "the number " + std::to_string(data.whole);
     case Kind::Number: return "the number " + numberText(data.number);
-    case Kind::Text: return "the text \"" + (data.text.size() > 60 ? textPart(data.text, 0, 57) + "..." : data.text) + "\"";
-    case Kind::Vector2: case Kind::Vector3: case Kind::Vector4: return "a vector";
+    case Kind::Text:
+        return "the text \"" + (data.text.size() > 60 ? textPart(data.text, 0, 57) + "..." : data.text) + "\"";
+    case Kind::Vector2:
+    case Kind::Vector3:
+    case Kind::Vector4: return "a vector";
     case Kind::Quaternion: return "a rotation";
     case Kind::Color: return "a colour";
     case Kind::Class: return "the class " + data.type->name;

@@ -18,7 +18,17 @@ class Place;
 class Value {
 public:
     enum class Kind : uint8_t {
-        None, Flag, Whole, Number, Vector2, Vector3, Vector4, Quaternion, Color, Class, Text,
+        None,
+        Flag,
+        Whole,
+        Number,
+        Vector2,
+        Vector3,
+        Vector4,
+        Quaternion,
+        Color,
+        Class,
+        Text,
         Object,   // a scene object, a component, an asset
         Function, // a script's, or a native one
         Table,    // a script's
@@ -28,13 +38,14 @@ public:
     Value() {}
     Value(std::nullptr_t) {}
     template <class Flag>
-        requires std::is_same_v<Flag, bool> // a pointer is no flag
+    requires std::is_same_v<Flag, bool> // a pointer is no flag
     Value(Flag flag) : kind_(Kind::Flag) {
         data.whole = flag;
     }
     template <class Integer>
-        requires(std::is_integral_v<Integer> && !std::is_same_v<Integer, bool>)
-    Value(Integer whole) : kind_(Kind::Whole) { data.whole = int64_t(whole); }
+    requires(std::is_integral_v<Integer> && !std::is_same_v<Integer, bool>) Value(Integer whole) : kind_(Kind::Whole) {
+        data.whole = int64_t(whole);
+    }
     Value(double number) : kind_(Kind::Number) { data.number = number; }
     Value(float number) : Value(double(number)) {}
     Value(const char* text) : Value(std::string(text)) {}
@@ -48,11 +59,9 @@ public:
     Value(const engine::Class& type) : kind_(Kind::Class) { data.type = &type; }
     Value(engine::Object* object); // none stays none
     template <class T>
-        requires std::is_base_of_v<engine::Object, T>
-    Value(T* object) : Value(static_cast<engine::Object*>(object)) {}
+    requires std::is_base_of_v<engine::Object, T> Value(T* object) : Value(static_cast<engine::Object*>(object)) {}
     template <class T>
-        requires std::is_base_of_v<engine::Object, T>
-    Value(T& object) : Value(static_cast<engine::Object*>(&object)) {}
+    requires std::is_base_of_v<engine::Object, T> Value(T& object) : Value(static_cast<engine::Object*>(&object)) {}
     template <class T> Value(const Ref<T>& object) : Value(object.get()) {}
     template <class T> Value(const Keep<T>& object) : Value(object.get()) {}
 
@@ -83,13 +92,15 @@ public:
     // What stands in it; asking for another kind gives the empty answer.
     bool flag() const { return kind_ == Kind::Flag && data.whole; }
     bool isNumber() const { return kind_ == Kind::Whole || kind_ == Kind::Number; }
-    double number() const { return kind_ == Kind::Whole ? double(data.whole) : kind_ == Kind::Number ? data.number : 0; }
+    double number() const {
+        return kind_ == Kind::Whole ? double(data.whole) : kind_ == Kind::Number ? data.number : 0;
+    }
     int64_t whole() const;
     const std::string& text() const;
     Vector4 vector() const { return kind_ >= Kind::Vector2 && kind_ <= Kind::Color ? data.vector.get() : Vector4(0); }
     engine::Object* object() const {
         return kind_ >= Kind::Object && data.object.life->object.load(std::memory_order_relaxed) ? data.object.target
-                                                                                                : nullptr;
+                                                                                                 : nullptr;
     }
     template <class T> T* as() const { return dynamic_cast<T*>(object()); }
     engine::Function* function() const;

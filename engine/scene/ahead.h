@@ -5,13 +5,14 @@
 
 namespace engine {
 
-// Makes an instance of each of these ahead of its time, some of its things a frame, once their content has been read ahead. The
-// next `Template::instantiate` without a parent takes it, and nobody notices but by the time that takes. What was wanted before
-// and nobody took is given back.
+// Makes an instance of each of these ahead of its time, some of its things a frame, once their content has been read
+// ahead. The next `Template::instantiate` without a parent takes it, and nobody notices but by the time that takes.
+// What was wanted before and nobody took is given back.
 void buildAhead(World& world, std::vector<std::string> templates);
 
-// Whoever covers the view before the player goes to another scene waits until this is true: a person rather stays in the dark for
-// some frames more than in a picture that stands still. A recording has to play the same on every machine, so it does not wait.
+// Whoever covers the view before the player goes to another scene waits until this is true: a person rather stays in
+// the dark for some frames more than in a picture that stands still. A recording has to play the same on every machine,
+// so it does not wait.
 bool isReadyToEnter(World& world);
 struct Playing { // world.part<Playing>()
     bool isLive = false;

@@ -14,8 +14,19 @@ class RunningRoutine;
 
 // Which callbacks a class overrides; one that it does not override costs nothing.
 enum class Callbacks : uint32_t {
-    Step = 1, Frame = 2, AfterFrame = 4, BeforeRender = 8, Gui = 16, Contact = 32, Trigger = 64, TriggerStay = 128,
-    Start = 256, ContactStay = 512, Quit = 1024, Focus = 2048, Tree = 4096,
+    Step = 1,
+    Frame = 2,
+    AfterFrame = 4,
+    BeforeRender = 8,
+    Gui = 16,
+    Contact = 32,
+    Trigger = 64,
+    TriggerStay = 128,
+    Start = 256,
+    ContactStay = 512,
+    Quit = 1024,
+    Focus = 2048,
+    Tree = 4096,
     Size = 8192,
 };
 
@@ -35,10 +46,10 @@ public:
     bool isEnding() const;         // waits for its end at the end of the frame
 
     // In the order of a life:
-    virtual void onCreate() {}  // fields from content are set; inside the call that adds the component
+    virtual void onCreate() {} // fields from content are set; inside the call that adds the component
     virtual void onEnable() {}
-    virtual void onStart() {}   // once, before its first step, frame or after-frame call
-    virtual void onStep() {}    // before each physics step
+    virtual void onStart() {} // once, before its first step, frame or after-frame call
+    virtual void onStep() {}  // before each physics step
     virtual void onFrame() {}
     virtual void onAfterFrame() {}
     virtual void onBeforeRender() {}

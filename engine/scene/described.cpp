@@ -6,7 +6,9 @@ using namespace engine;
 static std::vector<Ref<Component>> refs(const std::vector<Component*>& found) { return {found.begin(), found.end()}; }
 static Component* getComponent(SceneObject& o, const Class& type) { return o.get(type); }
 static Component* addComponent(SceneObject& o, const Class& type) { return &o.add(type); }
-static Component* inChildren(SceneObject& o, const Class& type, bool inactiveToo) { return o.inChildren(type, inactiveToo); }
+static Component* inChildren(SceneObject& o, const Class& type, bool inactiveToo) {
+    return o.inChildren(type, inactiveToo);
+}
 static Component* inParents(SceneObject& o, const Class& type) { return o.inParents(type); }
 static std::vector<Ref<Component>> all(SceneObject& o, const Class& type) { return refs(o.all(type)); }
 static std::vector<Ref<Component>> allInChildren(SceneObject& o, const Class& type, bool inactiveToo) {

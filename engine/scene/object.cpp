@@ -256,7 +256,8 @@ const Matrix& SceneObject::matrix() const {
             const Matrix& above = theParent->matrix();
             worldMatrix = above * worldMatrix;
             // What the parents' scales would bring beyond all numbers lies at its parent.
-            if (!isFinite(Vector3(worldMatrix[0] + worldMatrix[1] + worldMatrix[2] + worldMatrix[3]))) worldMatrix = above;
+            if (!isFinite(Vector3(worldMatrix[0] + worldMatrix[1] + worldMatrix[2] + worldMatrix[3])))
+                worldMatrix = above;
         }
         dirty = false;
     }

@@ -22,18 +22,20 @@ public:
     void setLayerOfTree(int layer);
     uint32_t layerBit() const { return 1u << theLayer; }
     bool isStatic = false;
-    bool isHidden = false;      // not shown to editors; nothing else
-    std::string sceneName;      // of a root: the scene it came with
+    bool isHidden = false;       // not shown to editors; nothing else
+    std::string sceneName;       // of a root: the scene it came with
     bool survivesScenes = false; // of a root
 
     // --- the tree
     SceneObject* parent() const { return theParent; }
     SceneObject& root();
     const std::vector<SceneObject*>& children() const { return theChildren; }
-    SceneObject* child(std::string_view nameOrPath) const;      // direct children first named so, "a/b/c" below each other
-    SceneObject* descendant(std::string_view name) const;       // depth first
-    SceneObject* childAt(int index) const { return index >= 0 && size_t(index) < theChildren.size() ? theChildren[size_t(index)] : nullptr; }
-    int childCount() const;                                     // those that are not ending
+    SceneObject* child(std::string_view nameOrPath) const; // direct children first named so, "a/b/c" below each other
+    SceneObject* descendant(std::string_view name) const;  // depth first
+    SceneObject* childAt(int index) const {
+        return index >= 0 && size_t(index) < theChildren.size() ? theChildren[size_t(index)] : nullptr;
+    }
+    int childCount() const; // those that are not ending
     void setParent(SceneObject* parent, bool keepWorldPose = true);
     int siblingIndex() const;
     void setSiblingIndex(int index);
@@ -48,7 +50,7 @@ public:
     bool isActive() const { return activeInTree; }
     void setActive(bool active);
 
-    void destroy();                  // at the end of the frame
+    void destroy();                   // at the end of the frame
     void destroyAfter(float seconds); // of game time
     void destroyNow();
     bool isEnding() const;

@@ -20,7 +20,7 @@ void RunningRoutine::waitFor(Wait what, double howLong, std::function<bool()> co
 bool RunningRoutine::isDue(Wait phase) const {
     const Clock& clock = World::current().clock;
     if (phase != Wait::Frame) return wait == phase && pass != World::current().pass; // not twice in one pass
-    if (clock.frame <= frame) return false; // began to wait in this frame
+    if (clock.frame <= frame) return false;                                          // began to wait in this frame
     switch (wait) {
     case Wait::Frame: return true;
     case Wait::Seconds: return clock.time + 1e-6 >= due;
@@ -100,7 +100,9 @@ static Routine followScript(Keep<Function> script) {
 class GivenRoutine : public Function {
 public:
     explicit GivenRoutine(Routine routine) : routine(std::move(routine)) {}
-    size_t invoke(const Value*, size_t, Value*, size_t) override { throw Error("this is a routine: StartRoutine starts it"); }
+    size_t invoke(const Value*, size_t, Value*, size_t) override {
+        throw Error("this is a routine: StartRoutine starts it");
+    }
     Routine take() {
         if (!routine) throw Error("this routine was started before");
         Routine taken = std::move(*routine);
@@ -118,9 +120,13 @@ Routine Routine::ofScript(Keep<Function> script) {
 }
 
 const Type& TypeOf<Routine>::type() {
-    static const Type type{Type::Kind::Function, sizeof(Routine), &typeid(Routine),
-                           [](void* at) { return Value(make<GivenRoutine>(std::move(*static_cast<Routine*>(at)))); }, nullptr,
-                           [](const Value& v) { return v.function() ? 2 : 0; }, nullptr};
+    static const Type type{Type::Kind::Function,
+                           sizeof(Routine),
+                           &typeid(Routine),
+                           [](void* at) { return Value(make<GivenRoutine>(std::move(*static_cast<Routine*>(at)))); },
+                           nullptr,
+                           [](const Value& v) { return v.function() ? 2 : 0; },
+                           nullptr};
     return type;
 }
 

@@ -97,7 +97,7 @@ inline waits::Simple until(std::function<bool()> condition) { // asked each fram
 struct Routine::promise_type {
     promise_type() = default;
     template <class T, class... More>
-        requires std::is_base_of_v<Component, std::remove_cvref_t<T>>
+    requires std::is_base_of_v<Component, std::remove_cvref_t<T>>
     explicit promise_type(T& self, More&...) : owner(const_cast<std::remove_cvref_t<T>*>(&self)), owned(true) {}
 
     RunningRoutine* run = nullptr;

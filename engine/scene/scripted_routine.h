@@ -7,7 +7,8 @@ namespace engine {
 // For operations that do nothing until a script replaces them.
 inline Routine nothing() { co_return; }
 
-// What a script gives back in place of an operation that takes its time: a coroutine, or nothing when it is done already.
+// What a script gives back in place of an operation that takes its time: a coroutine, or nothing when it is done
+// already.
 //
 //     Routine Bell::Ring() {
 //         HOTFIX(ScriptedRoutine, Ring);

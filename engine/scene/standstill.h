@@ -10,7 +10,8 @@ public:
     explicit TimeHolds(World& world) : clock(world.clock) {}
 
     void begin() {
-        if (clock.scale != 0 && std::exchange(isPaused, false)) --holders; // a script has set time going without `resume`
+        if (clock.scale != 0 && std::exchange(isPaused, false))
+            --holders; // a script has set time going without `resume`
         if (clock.scale != 0 || !holders) former = clock.scale;
         ++holders;
         clock.scale = 0;
@@ -20,7 +21,8 @@ public:
     }
     bool areAny() const { return holders > 0 && clock.scale == 0; }
 
-    // How fast the game shall go. Behind a question or an ad it goes on standing still, and is as fast once that has gone.
+    // How fast the game shall go. Behind a question or an ad it goes on standing still, and is as fast once that has
+    // gone.
     void setScale(float scale) {
         if (scale != 0 && std::exchange(isPaused, false)) --holders;
         setPace(scale);

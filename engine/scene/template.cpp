@@ -58,7 +58,8 @@ public:
         std::vector<std::string> found;
         mistakes = &found;
         SceneObject* made = nullptr;
-        Piece whole = source.isScene() ? buildAll("roots", source.tree(), nullptr) : build(source.tree(), nullptr, source.name, made);
+        Piece whole = source.isScene() ? buildAll("roots", source.tree(), nullptr)
+                                       : build(source.tree(), nullptr, source.name, made);
         attempt([&] { whole.goOn(pace); });
         fillFields().goOn(pace);
         mistakes = nullptr;
@@ -152,11 +153,12 @@ private:
     }
 
     void checkNames(const Json& json, std::string_view another = fileKey) {
-        static const std::vector<std::string> known = {"name", "tag", "layer", "active", "position", "rotation", "scale",
-                                                       "components", "children", "template", "static", "survivesScenes",
-                                                       "comment"};
+        static const std::vector<std::string> known = {
+            "name",       "tag",      "layer",    "active", "position",       "rotation", "scale",
+            "components", "children", "template", "static", "survivesScenes", "comment"};
         for (auto& [name, value] : json.items()) {
-            if (name == fileKey || name == another || std::find(known.begin(), known.end(), name) != known.end()) continue;
+            if (name == fileKey || name == another || std::find(known.begin(), known.end(), name) != known.end())
+                continue;
             std::string near = nearestNames(name, known);
             attempt([&] { fail("an object has no " + name + (near.empty() ? "" : ", but " + near)); });
         }
@@ -184,14 +186,16 @@ private:
         part("active", object.activeSelf);
         if (auto layer = json.find("layer"); layer != json.end()) {
             Step step(*this, "layer");
-            int number = layer->is_string() ? Layers::number(layer->get<std::string>()) : layer->is_number() ? layer->get<int>() : -1;
+            int number = layer->is_string()   ? Layers::number(layer->get<std::string>())
+                         : layer->is_number() ? layer->get<int>()
+                                              : -1;
             if (number < 0) attempt([&] { fail(noLayer(*layer)); });
             else object.setLayer(number);
         }
     }
 
-    // Further components and children, and other values for those it has. {"at": "Bip001 L Hand", …} is no new child but
-    // the one of that name, however deep.
+    // Further components and children, and other values for those it has. {"at": "Bip001 L Hand", …} is no new child
+    // but the one of that name, however deep.
     Piece extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
@@ -199,7 +203,8 @@ private:
             std::vector<Component*> present = object.components();
             eachOf(*list, [&](const Json& entry) {
                 const Class& wanted = classFor(entry);
-                auto known = std::find_if(present.begin(), present.end(), [&](Component* c) { return c && classOf(*c).isA(wanted); });
+                auto known = std::find_if(present.begin(), present.end(),
+                                          [&](Component* c) { return c && classOf(*c).isA(wanted); });
                 if (known == present.end()) addComponent(object, entry);
                 else readComponent(*std::exchange(*known, nullptr), entry);
             });
@@ -237,7 +242,7 @@ private:
         TemplateReader reader(world, *inner, pace);
         reader.outer = this;
         reader.file = json["template"].get<std::string>(); // where it is to be mended
-        std::vector<std::string> itsOwn; // are told with its own file
+        std::vector<std::string> itsOwn;                   // are told with its own file
         if (mistakes) reader.mistakes = &itsOwn;
         co_await reader.build(inner->tree(), parent, inner->name, made);
         lacksParts |= reader.lacksParts;
@@ -252,7 +257,8 @@ private:
         while (at && &at->source != &inner) at = at->outer;
         if (!at) return;
         // What is wrong in other files is told with them, but this is nobody's alone.
-        if (at != this && !at->outer && at->mistakes) at->mistakes->push_back(format("{0}: contains itself, by way of {1}", at->file, file));
+        if (at != this && !at->outer && at->mistakes)
+            at->mistakes->push_back(format("{0}: contains itself, by way of {1}", at->file, file));
         fail(at == this ? "contains itself" : "templates that contain each other");
     }
 
@@ -288,11 +294,12 @@ private:
         Keep<Asset>& known = source.uses[address + "|" + type.name];
         Unborn::Among others(nullptr); // whatever else a load may do
         if (!known) try {
-            known = content().load(address, type);
-        } catch (const Error& error) {
-            bool isBroken = std::string_view(error.what()).starts_with(address + ", line "); // which is told with its own file
-            if (!mistakes || !isBroken) fail(error.what()); // that it is asked for here may be the mistake
-        }
+                known = content().load(address, type);
+            } catch (const Error& error) {
+                bool isBroken =
+                    std::string_view(error.what()).starts_with(address + ", line "); // which is told with its own file
+                if (!mistakes || !isBroken) fail(error.what()); // that it is asked for here may be the mistake
+            }
         return known;
     }
 
@@ -396,9 +403,9 @@ private:
     Pace& pace;
     SceneObject* here = nullptr;
     std::vector<Waiting> waitingFields;
-    TemplateReader* outer = nullptr; // of the template that this one stands in
+    TemplateReader* outer = nullptr;              // of the template that this one stands in
     std::vector<std::string>* mistakes = nullptr; // where it only checks
-    bool lacksParts = false; // of a template that could not be read
+    bool lacksParts = false;                      // of a template that could not be read
 };
 
 std::vector<std::string> mistakesIn(Template& content, World& world) {
@@ -414,7 +421,8 @@ bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& 
         if (layer < 0) reader.fail(noLayer(name));
         mask |= 1u << layer;
     }
-    type.write(at, type.size == 4 && type.fits(Value(int64_t(mask))) ? Value(int64_t(int32_t(mask))) : Value(int64_t(mask)));
+    type.write(at, type.size == 4 && type.fits(Value(int64_t(mask))) ? Value(int64_t(int32_t(mask)))
+                                                                     : Value(int64_t(mask)));
     return true;
 }
 
@@ -474,16 +482,19 @@ private:
     }
     void copyAt(const Type& type, void* from, void* to) {
         switch (type.kind) {
-        case Type::Kind::Object: case Type::Kind::Any: return type.write(to, led(type.read(from)));
+        case Type::Kind::Object:
+        case Type::Kind::Any: return type.write(to, led(type.read(from)));
         case Type::Kind::Record:
             for (const Field* field : type.objectClass()->allFields())
-                if (!field->isProperty && !field->isStatic && field->canWrite) copyAt(*field->type, field->at(from), field->at(to));
+                if (!field->isProperty && !field->isStatic && field->canWrite)
+                    copyAt(*field->type, field->at(from), field->at(to));
             return;
         case Type::Kind::List: {
             const Type& element = type.list->element();
             type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));
             if (element.kind != Type::Kind::Object && element.kind != Type::Kind::Record) return;
-            for (size_t i = 0; i < type.list->length(from); ++i) copyAt(element, type.list->at(from, i), type.list->at(to, i));
+            for (size_t i = 0; i < type.list->length(from); ++i)
+                copyAt(element, type.list->at(from, i), type.list->at(to, i));
             return;
         }
         case Type::Kind::Map:
@@ -569,7 +580,8 @@ void World::finishBuilding(SceneObject& root) {
 }
 
 struct Ahead::Work {
-    Work(World& world, Template& source, SceneObject*& made) : reader(world, source, pace), whole(reader.buildWhole(nullptr, made)) {}
+    Work(World& world, Template& source, SceneObject*& made)
+        : reader(world, source, pace), whole(reader.buildWhole(nullptr, made)) {}
     Pace pace;
     TemplateReader reader;
     Piece whole;
@@ -653,10 +665,13 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
 static AssetReader readsTemplates(classOf<Template>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
     return Template::parse(file.text(), file.address);
 });
-static ReadsAhead readsTrees({".json"}, [](const AssetFile& file) -> Keep<Asset> {
-    Json json = parseJson(file.text(), file.address);
-    return isTree(json) && !json.contains("type") ? Template::of(std::move(json), file.address) : nullptr;
-}, ReadsAhead::Shared);
+static ReadsAhead readsTrees(
+    {".json"},
+    [](const AssetFile& file) -> Keep<Asset> {
+        Json json = parseJson(file.text(), file.address);
+        return isTree(json) && !json.contains("type") ? Template::of(std::move(json), file.address) : nullptr;
+    },
+    ReadsAhead::Shared);
 
 }
 

@@ -29,9 +29,10 @@ public:
     // One that is in the scene already, though it has not entered itself.
     Ref<T>& look() const {
         Ref<T>& one = get();
-        if (!one) World::current().each<T>([&](T& c) {
-            if (!one && c.object().isActive() && !c.isEnding()) one = c;
-        });
+        if (!one)
+            World::current().each<T>([&](T& c) {
+                if (!one && c.object().isActive() && !c.isEnding()) one = c;
+            });
         return one;
     }
 

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Objects that are built ahead of their time. Nobody finds them or counts on them, and among all others they get the place that
-// they would have if they had been made at their birth.
+// Objects that are built ahead of their time. Nobody finds them or counts on them, and among all others they get the
+// place that they would have if they had been made at their birth.
 struct Unborn {
     std::vector<SceneObject*> objects; // as they will be listed
     uint64_t components = 0;

@@ -73,8 +73,8 @@ template <void (Component::*callback)()> void PhaseList::run(const char* during)
         }
     }
 }
-// What came into being after this frame's callbacks is drawn with it. It shows itself as it will be from the first picture on,
-// unless it has to start first.
+// What came into being after this frame's callbacks is drawn with it. It shows itself as it will be from the first
+// picture on, unless it has to start first.
 static void prepareNewcomers(const std::vector<Ref<Component>>& all) {
     for (size_t i = 0; i < all.size(); ++i) {
         Ref<Component> one = all[i];
@@ -162,8 +162,7 @@ void World::startWaiting() {
         Component* c = ref.get();
         if (!c || !c->running || c->started) continue;
         c->started = true;
-        if (c->overrides(Callbacks::Start))
-            guarded("the start of a " + classOf(*c).name, [&] { c->onStart(); });
+        if (c->overrides(Callbacks::Start)) guarded("the start of a " + classOf(*c).name, [&] { c->onStart(); });
         if (ref && c->running && !c->listed) awaken(*c);
     }
 }
@@ -249,7 +248,7 @@ void World::endFrame() {
 
 void World::bury(Component& c) {
     if (c.dead) return;
-    c.dead = c.ending = true; // a second request finds it gone
+    c.dead = c.ending = true;               // a second request finds it gone
     std::erase(c.owner->theComponents, &c); // now: what hears of its end may destroy its object at once
     stopRoutinesOf(c);
     sleep(c);
@@ -296,8 +295,7 @@ void World::purge() {
     if (deadObjects.empty() && deadComponents.empty()) return;
     std::sort(touchedClasses.begin(), touchedClasses.end());
     touchedClasses.erase(std::unique(touchedClasses.begin(), touchedClasses.end()), touchedClasses.end());
-    for (const Class* type : touchedClasses)
-        std::erase_if(byClass[type], [](Component* c) { return c->dead; });
+    for (const Class* type : touchedClasses) std::erase_if(byClass[type], [](Component* c) { return c->dead; });
     touchedClasses.clear();
     std::erase_if(moved, [](SceneObject* o) { return !o->isAlive(); });
     auto components = std::move(deadComponents);

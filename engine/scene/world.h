@@ -9,25 +9,25 @@
 namespace engine {
 
 struct Clock {
-    double time = 0;          // game time, scaled, constant within a frame
+    double time = 0; // game time, scaled, constant within a frame
     double unscaledTime = 0;
-    float frameTime = 0;      // of this frame, scaled; may be 0
+    float frameTime = 0; // of this frame, scaled; may be 0
     float unscaledFrameTime = 0;
     float scale = 1;
-    float step = 0.02f;       // between two physics steps
+    float step = 0.02f; // between two physics steps
     uint64_t frame = 0;
-    double blend = 1;         // how far this frame stands between the last two steps, 0 to 1
+    double blend = 1; // how far this frame stands between the last two steps, 0 to 1
     bool inStep = false;
     float delta() const { return inStep ? step : frameTime; } // what the present callback should use
 };
 
 // The places in a frame where the upper rooms do their part, in this order. What a component does stands between.
 enum class Stage {
-    Input,      // devices are read
-    StepBegin,  // objects stand where the simulation has their bodies; then come the step callbacks
-    StepStart,  // bodies take the transforms that were written
-    Simulate,   // one physics step, poses, contact reports
-    StepsDone,  // bodies are shown between their last two steps
+    Input,     // devices are read
+    StepBegin, // objects stand where the simulation has their bodies; then come the step callbacks
+    StepStart, // bodies take the transforms that were written
+    Simulate,  // one physics step, poses, contact reports
+    StepsDone, // bodies are shown between their last two steps
     Tweens,
     Animate,    // state machines, IK pass
     AfterFrame, // ahead of the components' after-frame callbacks
@@ -85,7 +85,9 @@ public:
     SceneObject* find(std::string_view nameOrPath) const;
     SceneObject* findByTag(std::string_view tag) const;
     std::vector<SceneObject*> allByTag(std::string_view tag) const;
-    template <class T> T* first(bool inactiveToo = false) const { return static_cast<T*>(first(classOf<T>(), inactiveToo)); }
+    template <class T> T* first(bool inactiveToo = false) const {
+        return static_cast<T*>(first(classOf<T>(), inactiveToo));
+    }
     Component* first(const Class& type, bool inactiveToo = false) const;
     template <class T> std::vector<T*> all(bool inactiveToo = false) const {
         return SceneObject::cast<T>(all(classOf<T>(), inactiveToo));
@@ -109,7 +111,7 @@ public:
     // --- the end
     int addQuitQuery(std::function<bool()> query); // each may refuse; returns a number to take it off by
     void removeQuitQuery(int number) { quitQueries.erase(number); }
-    void quit();                                    // asks them; `isOver` then tells the loop
+    void quit(); // asks them; `isOver` then tells the loop
     bool isOver() const { return over; }
     bool isQuitting() const { return over || closing; }
     void setFocus(bool focused);

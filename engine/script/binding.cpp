@@ -76,7 +76,8 @@ std::string Binding::whatWasMissing(lua_State* L) {
     return near.empty() ? "" : "; there is no " + missing + ", but " + near;
 }
 static bool hasNone(const Call& call) {
-    return std::any_of(call.arguments, call.arguments + call.count, [](const Value& value) { return value.kind() == Value::Kind::None; });
+    return std::any_of(call.arguments, call.arguments + call.count,
+                       [](const Value& value) { return value.kind() == Value::Kind::None; });
 }
 void Binding::noteMissing(lua_State* L, std::string what) {
     vmOf(L).missing = std::move(what);
@@ -89,7 +90,8 @@ static void noteIfMissing(lua_State* L, const Method& method, const Call& call) 
     if (!name.empty()) Binding::noteMissing(L, method.name + " has found no \"" + name + "\"");
 }
 
-static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument, Place* place = nullptr) {
+static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument,
+                  Place* place = nullptr) {
     Arguments arguments(L, firstArgument);
     if (place) {
         for (int i = 0; !method.overload && i < arguments.count && size_t(i) < method.parameters.size(); ++i)
@@ -179,7 +181,9 @@ static int readField(lua_State* L, const Field& field, void* self, Object* owner
         case Type::Kind::Number:
             lua_pushnumber(L, field.type->size == 4 ? double(*static_cast<float*>(at)) : *static_cast<double*>(at));
             return 1;
-        case Type::Kind::Vector3: Binding::pushVector(L, Value::Kind::Vector3, Vector4(*static_cast<Vector3*>(at), 0)); return 1;
+        case Type::Kind::Vector3:
+            Binding::pushVector(L, Value::Kind::Vector3, Vector4(*static_cast<Vector3*>(at), 0));
+            return 1;
         default: break;
         }
     }
@@ -209,10 +213,12 @@ static int writeObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) throw Error("this is no object of the game");
     const Field* field = lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
-    if (!field) throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
+    if (!field)
+        throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
-    if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text && box->type->isA(classOf<Label>())) // a name is misspelt before it
+    if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text &&
+        box->type->isA(classOf<Label>())) // a name is misspelt before it
         logWarning("{0}: a label's {1} becomes nil{2}", placeOfScript(L), field->name, Binding::whatWasMissing(L));
     field->write(self, settled(*field->type, Binding::get(L, 3)));
     return 0;
@@ -233,7 +239,8 @@ static int nameObject(lua_State* L) {
     std::string text = self ? box->type->name : "destroyed " + box->type->name;
     auto* component = dynamic_cast<Component*>(self);
     Object* named = component ? &component->object() : self;
-    if (const Field* name = named ? classOf(*named).field("name") : nullptr) text = name->read(named, named).text() + " (" + text + ")";
+    if (const Field* name = named ? classOf(*named).field("name") : nullptr)
+        text = name->read(named, named).text() + " (" + text + ")";
     lua_pushlstring(L, text.data(), text.size());
     return 1;
 }
@@ -316,7 +323,8 @@ static int placeRemove(lua_State* L) {
     void* at = box.place->at();
     Value value = Binding::get(L, 2);
     if (type.list) {
-        type.list->erase(at, lua_isnoneornil(L, 2) && type.list->length(at) ? type.list->length(at) - 1 : listIndex(type, at, value, 0));
+        type.list->erase(at, lua_isnoneornil(L, 2) && type.list->length(at) ? type.list->length(at) - 1
+                                                                            : listIndex(type, at, value, 0));
     } else if (type.event) {
         if (value.function()) type.event->remove(at, Keep<Function>(value.function()));
     } else if (type.map) {
@@ -345,8 +353,9 @@ static int placeRaise(lua_State* L) { return callEvent(L, 2); }
 
 static bool placeOperation(lua_State* L, const char* name) {
     static constexpr std::pair<const char*, lua_CFunction> operations[] = {
-        {"add", Binding::guard<placeAdd>}, {"remove", Binding::guard<placeRemove>}, {"insert", Binding::guard<placeInsert>},
-        {"clear", Binding::guard<placeClear>}, {"removeAll", Binding::guard<placeClear>}, {"raise", Binding::guard<placeRaise>}};
+        {"add", Binding::guard<placeAdd>},         {"remove", Binding::guard<placeRemove>},
+        {"insert", Binding::guard<placeInsert>},   {"clear", Binding::guard<placeClear>},
+        {"removeAll", Binding::guard<placeClear>}, {"raise", Binding::guard<placeRaise>}};
     for (auto& [known, function] : operations)
         if (std::string_view(known) == name) return lua_pushcfunction(L, function), true;
     return false;
@@ -370,8 +379,8 @@ static int indexPlace(lua_State* L) {
         pushMethod(L, *method, record);
         return 1;
     }
-    if (lua_type(L, 2) == LUA_TSTRING && !(type.map && type.map->key().kind == Type::Kind::Text &&
-                                           !type.map->get(at, Binding::get(L, 2)).isNone()) &&
+    if (lua_type(L, 2) == LUA_TSTRING &&
+        !(type.map && type.map->key().kind == Type::Kind::Text && !type.map->get(at, Binding::get(L, 2)).isNone()) &&
         placeOperation(L, lua_tostring(L, 2)))
         return 1;
     if (type.list) {
@@ -397,9 +406,12 @@ static int writePlace(lua_State* L) {
     const Field* field = nullptr;
     if (type.kind == Type::Kind::Record) {
         field = type.objectClass()->field(keyText(L, 2));
-        if (!field) throw Error("a {0} has no field {1}{2}", type.objectClass()->name, keyText(L, 2), butHas(*type.objectClass(), keyText(L, 2)));
+        if (!field)
+            throw Error("a {0} has no field {1}{2}", type.objectClass()->name, keyText(L, 2),
+                        butHas(*type.objectClass(), keyText(L, 2)));
     }
-    if (field || type.list || type.map) value = settled(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
+    if (field || type.list || type.map)
+        value = settled(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
     void* at = box.place->at();
     if (field) {
         field->write(at, value);
@@ -522,7 +534,8 @@ static int indexClass(lua_State* L) {
 static int writeClass(lua_State* L) {
     auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
     const Field* field = box && lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
-    if (!field || !field->isStatic) throw Error("{0} has no static field {1}", box ? box->type->name : "this", keyText(L, 2));
+    if (!field || !field->isStatic)
+        throw Error("{0} has no static field {1}", box ? box->type->name : "this", keyText(L, 2));
     field->write(nullptr, settled(*field->type, Binding::get(L, 3)));
     return 0;
 }
@@ -532,11 +545,13 @@ static int construct(lua_State* L) {
     const Class& type = *box->type;
     bool named = lua_gettop(L) == 2 && lua_istable(L, 2) && lua_rawlen(L, 2) == 0; // {field = value, …}
     if (type.constructor && !named) {
-        if (type.constructor->name.empty()) type.constructor->name = type.name; // what it says about its arguments begins with it
+        if (type.constructor->name.empty())
+            type.constructor->name = type.name; // what it says about its arguments begins with it
         return invoke(L, *type.constructor, nullptr, nullptr, 2);
     }
     if (type.isComponent) throw Error("a {0} is made with object:AddComponent", type.name);
-    if (lua_gettop(L) > 1 && !lua_istable(L, 2)) throw Error("{0} is made without arguments, or from a table", type.name);
+    if (lua_gettop(L) > 1 && !lua_istable(L, 2))
+        throw Error("{0} is made without arguments, or from a table", type.name);
     Value made;
     if (type.isRecord && type.makeRecord) made = placeOf(*type.recordType, type.makeRecord());
     else if (type.create && (type.constructor || type.isA(classOf<Asset>()))) made = Value(type.create());
@@ -640,7 +655,8 @@ static int print(lua_State* L) {
 
 static int hotfix(lua_State* L) {
     auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
-    if (!box || lua_type(L, 2) != LUA_TSTRING) throw Error("hotfix wants a class, an operation's name, and a function or nil");
+    if (!box || lua_type(L, 2) != LUA_TSTRING)
+        throw Error("hotfix wants a class, an operation's name, and a function or nil");
     Value function = Binding::get(L, 3);
     if (!function.isNone() && !function.function()) throw Error("hotfix wants a function or nil");
     setHotfix(*box->type, lua_tostring(L, 2), Keep<Function>(function.function()));
@@ -656,7 +672,8 @@ static void checkCircle(lua_State* L, const std::string& name) {
         std::string reader = *info.source ? info.source + 1 : ""; // past its '@'
         if (reader == name) {
             std::string others = way.empty() ? "" : ", by way of " + way;
-            throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name, others);
+            throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name,
+                        others);
         }
         way = way.empty() ? reader : reader + " and " + way;
     }
@@ -673,12 +690,13 @@ static int findModule(lua_State* L) {
     }
     checkCircle(L, name);
     std::string_view source = withoutMark(*text);
-    if (luaL_loadbufferx(L, source.data(), source.size(), ("@" + name).c_str(), "t") != LUA_OK) throw Error("{0}", lua_tostring(L, -1));
+    if (luaL_loadbufferx(L, source.data(), source.size(), ("@" + name).c_str(), "t") != LUA_OK)
+        throw Error("{0}", lua_tostring(L, -1));
     lua_pushstring(L, name.c_str());
     return 2;
 }
 static int loadText(lua_State* L) { // without bytecode, which could do anything
-    Running running(L); // the parts may come from a function
+    Running running(L);             // the parts may come from a function
     if (lua_isfunction(L, 1)) {
         std::string text;
         for (;;) {
@@ -712,7 +730,8 @@ static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     int first = thread == L && !lua_isthread(L, 1) ? 1 : 2;
     lua_Debug info;
     bool isOurs = lua_iscfunction(L, first);
-    if (lua_isnumber(L, first) && lua_getstack(thread, int(lua_tointeger(L, first)), &info) && lua_getinfo(thread, "S", &info))
+    if (lua_isnumber(L, first) && lua_getstack(thread, int(lua_tointeger(L, first)), &info) &&
+        lua_getinfo(thread, "S", &info))
         isOurs |= *info.what == 'C';
     return isOurs ? 0 : libraryFunction(L, 1);
 }
@@ -748,7 +767,8 @@ static void checkLength(lua_State* L, lua_Integer length) {
     if (length > most) luaL_error(L, "a list of %I entries is too long", static_cast<LUAI_UACINT>(length));
 }
 static void checkRange(lua_State* L, lua_Integer first, lua_Integer last) {
-    if (last > first) checkLength(L, lua_Integer(lua_Unsigned(last) - lua_Unsigned(first) > INT64_MAX ? INT64_MAX : last - first));
+    if (last > first)
+        checkLength(L, lua_Integer(lua_Unsigned(last) - lua_Unsigned(first) > INT64_MAX ? INT64_MAX : last - first));
 }
 static int changeList(lua_State* L) { // insert, remove; upvalue: the library's function
     if (lua_istable(L, 1) && lua_getmetatable(L, 1)) {
@@ -762,7 +782,8 @@ static int moveEntries(lua_State* L) { // upvalue: the library's function
     return libraryFunction(L, 1);
 }
 static int joinEntries(lua_State* L) { // upvalue: the library's function
-    if (lua_istable(L, 1)) checkRange(L, luaL_optinteger(L, 3, 1), lua_isnoneornil(L, 4) ? luaL_len(L, 1) : luaL_checkinteger(L, 4));
+    if (lua_istable(L, 1))
+        checkRange(L, luaL_optinteger(L, 3, 1), lua_isnoneornil(L, 4) ? luaL_len(L, 1) : luaL_checkinteger(L, 4));
     return libraryFunction(L, 1);
 }
 static int isBefore(lua_State* L) { // upvalue: the script's order, or none
@@ -774,7 +795,7 @@ static int isBefore(lua_State* L) { // upvalue: the script's order, or none
     lua_call(L, 2, 1);
     return 1;
 }
-static int sortEntries(lua_State* L) { // upvalue: the library's function
+static int sortEntries(lua_State* L) {         // upvalue: the library's function
     constexpr lua_Integer fewEnough = 1 << 20; // others can be interrupted, which takes twice the time
     bool isOrder = lua_isnoneornil(L, 2) || lua_isfunction(L, 2);
     if (lua_istable(L, 1) && isOrder && luaL_len(L, 1) > fewEnough) {
@@ -783,7 +804,8 @@ static int sortEntries(lua_State* L) { // upvalue: the library's function
     }
     return libraryFunction(L, 1);
 }
-static int repeatText(lua_State* L) { // upvalue: the library's function, which repeats nothing as often as anything else
+static int
+repeatText(lua_State* L) { // upvalue: the library's function, which repeats nothing as often as anything else
     size_t length = 0, between = 0;
     luaL_checklstring(L, 1, &length);
     luaL_optlstring(L, 3, "", &between);
@@ -812,8 +834,8 @@ static int wrapThread(lua_State* L) {
     return results;
 }
 
-// --- finalizers: within one the library lets no hook interrupt, so it never sees those of scripts. A guard ends with the table,
-// and calls what the metatable has by then on a thread of its own, where the watch can end it.
+// --- finalizers: within one the library lets no hook interrupt, so it never sees those of scripts. A guard ends with
+// the table, and calls what the metatable has by then on a thread of its own, where the watch can end it.
 
 static const char guardsKey = 0; // table -> its guard
 
@@ -824,7 +846,8 @@ static int endGuarded(lua_State* L) {
     lua_pushvalue(L, 3);
     lua_pushnil(L);
     lua_rawset(L, 2); // it may get another one
-    bool isCalled = luaL_getmetafield(L, 3, "__gc") != LUA_TNIL && (lua_isfunction(L, 4) || luaL_getmetafield(L, 4, "__call") != LUA_TNIL);
+    bool isCalled = luaL_getmetafield(L, 3, "__gc") != LUA_TNIL &&
+                    (lua_isfunction(L, 4) || luaL_getmetafield(L, 4, "__call") != LUA_TNIL);
     if (!isCalled) return 0;
     lua_State* thread = lua_newthread(L);
     lua_pushvalue(L, 4);
@@ -918,10 +941,16 @@ static void keepOnly(lua_State* L, const char* library, std::initializer_list<st
 }
 
 void Binding::open(Vm&, lua_State* L) {
-    for (auto [name, library] : std::initializer_list<std::pair<const char*, lua_CFunction>>{
-             {LUA_GNAME, luaopen_base}, {LUA_LOADLIBNAME, luaopen_package}, {LUA_COLIBNAME, luaopen_coroutine},
-             {LUA_TABLIBNAME, luaopen_table}, {LUA_OSLIBNAME, luaopen_os}, {LUA_STRLIBNAME, luaopen_string},
-             {LUA_MATHLIBNAME, luaopen_math}, {LUA_UTF8LIBNAME, luaopen_utf8}, {LUA_DBLIBNAME, luaopen_debug}}) {
+    for (auto [name, library] :
+         std::initializer_list<std::pair<const char*, lua_CFunction>>{{LUA_GNAME, luaopen_base},
+                                                                      {LUA_LOADLIBNAME, luaopen_package},
+                                                                      {LUA_COLIBNAME, luaopen_coroutine},
+                                                                      {LUA_TABLIBNAME, luaopen_table},
+                                                                      {LUA_OSLIBNAME, luaopen_os},
+                                                                      {LUA_STRLIBNAME, luaopen_string},
+                                                                      {LUA_MATHLIBNAME, luaopen_math},
+                                                                      {LUA_UTF8LIBNAME, luaopen_utf8},
+                                                                      {LUA_DBLIBNAME, luaopen_debug}}) {
         luaL_requiref(L, name, library, 1);
         lua_pop(L, 1);
     }
@@ -968,10 +997,15 @@ void Binding::open(Vm&, lua_State* L) {
     lua_register(L, "load", guard<loadText>);
 
     luaL_newmetatable(L, "place");
-    for (auto [name, function] : std::initializer_list<std::pair<const char*, lua_CFunction>>{
-             {"__index", guard<indexPlace>}, {"__newindex", guard<writePlace>}, {"__len", guard<placeLength>},
-             {"__pairs", guard<pairsOfPlace>}, {"__eq", guard<samePlace>}, {"__gc", guard<endPlace>},
-             {"__tostring", guard<namePlace>}, {"__call", guard<callPlace>}})
+    for (auto [name, function] :
+         std::initializer_list<std::pair<const char*, lua_CFunction>>{{"__index", guard<indexPlace>},
+                                                                      {"__newindex", guard<writePlace>},
+                                                                      {"__len", guard<placeLength>},
+                                                                      {"__pairs", guard<pairsOfPlace>},
+                                                                      {"__eq", guard<samePlace>},
+                                                                      {"__gc", guard<endPlace>},
+                                                                      {"__tostring", guard<namePlace>},
+                                                                      {"__call", guard<callPlace>}})
         setFunction(L, name, function);
     lockMetatable(L);
     lua_pushglobaltable(L);

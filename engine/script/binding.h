@@ -45,7 +45,7 @@ struct Binding {
     static void restoreHook(lua_State* L);
     static void noteMissing(lua_State* L, std::string what);
     static std::string whatWasMissing(lua_State* L); // where a misspelt name gave the none that a call now fails with
-    static void pushPlace(lua_State* L); // "rooms/shelf:12: " of the script that called
+    static void pushPlace(lua_State* L);             // "rooms/shelf:12: " of the script that called
     static void openVectors(lua_State* L);
     static void openPatterns(lua_State* L);
     static void pushObjectMetatable(lua_State* L, const Class& type);
@@ -58,7 +58,7 @@ struct Binding {
     }
     // Calls the function below its arguments; a failure becomes a ScriptError with the script's lines.
     static void call(lua_State* L, int arguments, int results);
-    static int withTrace(lua_State* L); // the handler of such a call
+    static int withTrace(lua_State* L);          // the handler of such a call
     [[noreturn]] static void fail(lua_State* L); // with what it left on the stack
     static void* allocate(void* vm, void* former, size_t oldSize, size_t size);
 

@@ -17,7 +17,9 @@ struct Functions {
         auto found = World::current().all(type);
         return {found.begin(), found.end()};
     }
-    static SceneObject& Create(const std::string& name, SceneObject* parent) { return World::current().create(name, parent); }
+    static SceneObject& Create(const std::string& name, SceneObject* parent) {
+        return World::current().create(name, parent);
+    }
     // `what` is a template, its address, or an object to copy. Its name ends in "(Clone)".
     static SceneObject& Instantiate(Value what, SceneObject* parent) {
         Keep<Template> source = what.as<Template>();
@@ -26,7 +28,8 @@ struct Functions {
         if (!source) wants("a template, its address, or an object to copy", what);
         return source->instantiate(World::current(), parent);
     }
-    // app:enter calls this. In place of all scenes: what came with them goes, wherever hands have carried it, but for roots that survive scenes.
+    // app:enter calls this. In place of all scenes: what came with them goes, wherever hands have carried it, but for
+    // roots that survive scenes.
     static SceneObject& EnterScene(const std::string& address) {
         World& world = World::current();
         Keep<Template> source = content().load<Template>(address);
@@ -61,7 +64,9 @@ struct Functions {
         return address.empty() ? Value() : Value(address);
     }
     static bool IsAlive(Value what) { return !what.isNone(); }
-    static std::string Describe(const std::string& name) { return describe(name); } // a class or an enumeration; "": all classes
+    static std::string Describe(const std::string& name) {
+        return describe(name);
+    } // a class or an enumeration; "": all classes
     static std::string ClassName(Object* what) { return what ? classOf(*what).name : ""; }
 };
 

@@ -14,6 +14,8 @@
 namespace engine {
 
 // Some editors begin a file with an invisible mark that says "UTF-8", and Lua would take it for a word.
-inline std::string_view withoutMark(std::string_view text) { return text.starts_with("\xef\xbb\xbf") ? text.substr(3) : text; }
+inline std::string_view withoutMark(std::string_view text) {
+    return text.starts_with("\xef\xbb\xbf") ? text.substr(3) : text;
+}
 
 }

@@ -6,7 +6,8 @@ namespace engine {
 
 Keep<ScriptMachine> Binding::machineOf(Vm& vm) {
     if (!vm.isOpen()) return nullptr;
-    Ref<Counted>& known = vm.held[0]; // no table or function has this number, and all that is held ends with the machine
+    Ref<Counted>& known =
+        vm.held[0]; // no table or function has this number, and all that is held ends with the machine
     if (auto* present = static_cast<ScriptMachine*>(known.get())) return present;
     auto made = make<ScriptMachine>(vm);
     known = Ref<Counted>(made.get());

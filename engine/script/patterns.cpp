@@ -3,8 +3,8 @@
 #include <bitset>
 #include <cstring>
 
-// string.find, match, gmatch and gsub, as the library has them. Within the library's own nothing can be interrupted, and
-// a pattern such as ".-.-.-x" tries for years; here it ends like any other call that never returns.
+// string.find, match, gmatch and gsub, as the library has them. Within the library's own nothing can be interrupted,
+// and a pattern such as ".-.-.-x" tries for years; here it ends like any other call that never returns.
 namespace engine {
 
 namespace {
@@ -13,8 +13,8 @@ using Letters = std::bitset<256>;
 struct Item { // of a pattern
     enum class Kind : uint8_t { Letter, Open, Position, Close, Balanced, Border, Again, TextEnd, Done, Fault };
     Kind kind = Kind::Letter;
-    char repeat = 0; // of a letter: ? * + -
-    char first = 0, last = 0; // of %b; of %1 the digit
+    char repeat = 0;             // of a letter: ? * + -
+    char first = 0, last = 0;    // of %b; of %1 the digit
     const char* fault = nullptr; // told only where the text reaches it
     Letters letters{};
 };
@@ -103,8 +103,9 @@ private:
     }
     static Letters named(char name) { // %a, or %. for the sign itself
         static const auto all = [] {
-            static constexpr std::pair<char, int (*)(int)> classes[] = {{'a', isalpha}, {'c', iscntrl}, {'d', isdigit}, {'g', isgraph}, {'l', islower},
-                                                                        {'p', ispunct}, {'s', isspace}, {'u', isupper}, {'w', isalnum}, {'x', isxdigit}};
+            static constexpr std::pair<char, int (*)(int)> classes[] = {
+                {'a', isalpha}, {'c', iscntrl}, {'d', isdigit}, {'g', isgraph}, {'l', islower},
+                {'p', ispunct}, {'s', isspace}, {'u', isupper}, {'w', isalnum}, {'x', isxdigit}};
             std::array<Letters, 256> letters;
             for (size_t i = 0; i < 256; ++i) letters[i].set(i);
             letters['z'] = Letters(1); // as it was called once
@@ -174,7 +175,8 @@ private:
             case Item::Kind::Balanced: at = afterBalanced(at, *item); break;
             case Item::Kind::Again: at = afterCapture(at, item->first - '1'); break;
             case Item::Kind::Border:
-                if (item->letters[at == begin ? 0 : uint8_t(at[-1])] || !item->letters[at == end ? 0 : uint8_t(*at)]) return nullptr;
+                if (item->letters[at == begin ? 0 : uint8_t(at[-1])] || !item->letters[at == end ? 0 : uint8_t(*at)])
+                    return nullptr;
                 break;
             case Item::Kind::Letter:
                 if (item->repeat == '*' || item->repeat == '+') return most(at, item);
@@ -222,9 +224,12 @@ private:
         return found;
     }
     const char* afterCapture(const char* at, int index) {
-        if (index < 0 || index >= count || captures[index].length == unfinished) luaL_error(L, "invalid capture index %%%d", index + 1);
+        if (index < 0 || index >= count || captures[index].length == unfinished)
+            luaL_error(L, "invalid capture index %%%d", index + 1);
         ptrdiff_t length = captures[index].length;
-        return length >= 0 && end - at >= length && std::memcmp(at, captures[index].at, size_t(length)) == 0 ? at + length : nullptr;
+        return length >= 0 && end - at >= length && std::memcmp(at, captures[index].at, size_t(length)) == 0
+                   ? at + length
+                   : nullptr;
     }
     const char* afterBalanced(const char* at, const Item& item) {
         if (at == end || *at != item.first) return nullptr;
@@ -360,7 +365,8 @@ static bool addReplacement(lua_State* L, luaL_Buffer& result, Search& search, co
 static int gsub(lua_State* L) {
     std::string_view text = textAt(L, 1), pattern = textAt(L, 2);
     int kind = lua_type(L, 3);
-    if (kind != LUA_TNUMBER && kind != LUA_TSTRING && kind != LUA_TFUNCTION && kind != LUA_TTABLE) luaL_typeerror(L, 3, "string/function/table");
+    if (kind != LUA_TNUMBER && kind != LUA_TSTRING && kind != LUA_TFUNCTION && kind != LUA_TTABLE)
+        luaL_typeerror(L, 3, "string/function/table");
     lua_Integer most = luaL_optinteger(L, 4, lua_Integer(text.size()) + 1), count = 0;
     bool isOnlyHere = isAnchored(pattern), isChanged = false;
     Search search(L, text, pattern);
@@ -392,7 +398,8 @@ static int gsub(lua_State* L) {
 
 void Binding::openPatterns(lua_State* L) {
     lua_getglobal(L, LUA_STRLIBNAME);
-    for (auto [name, function] : std::initializer_list<std::pair<const char*, lua_CFunction>>{{"find", find}, {"match", match}, {"gmatch", gmatch}, {"gsub", gsub}}) {
+    for (auto [name, function] : std::initializer_list<std::pair<const char*, lua_CFunction>>{
+             {"find", find}, {"match", match}, {"gmatch", gmatch}, {"gsub", gsub}}) {
         lua_pushcfunction(L, function);
         lua_setfield(L, -2, name);
     }

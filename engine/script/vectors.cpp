@@ -30,7 +30,9 @@ static VectorBox& need(lua_State* L, int index) {
 static Vector4 four(const VectorBox& b) { return {b.v[0], b.v[1], b.v[2], b.v[3]}; }
 static Vector3 three(const VectorBox& b) { return {b.v[0], b.v[1], b.v[2]}; }
 static Quaternion turn(const VectorBox& b) { return {b.v[3], b.v[0], b.v[1], b.v[2]}; }
-static int give(lua_State* L, const Quaternion& q) { return Binding::pushVector(L, Kind::Quaternion, {q.x, q.y, q.z, q.w}), 1; }
+static int give(lua_State* L, const Quaternion& q) {
+    return Binding::pushVector(L, Kind::Quaternion, {q.x, q.y, q.z, q.w}), 1;
+}
 static int give(lua_State* L, const Vector3& v) { return Binding::pushVector(L, Kind::Vector3, Vector4(v, 0)), 1; }
 
 static int partIndex(Kind kind, const char* name) {
@@ -67,7 +69,8 @@ static int newIndex(lua_State* L) {
 
 template <class Operation> static int partwise(lua_State* L, Operation operation) {
     VectorBox *a = vectorBox(L, 1), *b = vectorBox(L, 2);
-    if (a && b && a->valueKind != b->valueKind) throw Error("{0} and {1} do not go together", metatableOf(a->valueKind), metatableOf(b->valueKind));
+    if (a && b && a->valueKind != b->valueKind)
+        throw Error("{0} and {1} do not go together", metatableOf(a->valueKind), metatableOf(b->valueKind));
     float x = a ? 0 : float(numberFrom(Binding::get(L, 1))), y = b ? 0 : float(numberFrom(Binding::get(L, 2)));
     Vector4 result(0);
     Kind kind = a ? a->valueKind : b->valueKind;
@@ -90,7 +93,8 @@ static int negate(lua_State* L) { return Binding::pushVector(L, need(L, 1).value
 static int equal(lua_State* L) {
     VectorBox *a = vectorBox(L, 1), *b = vectorBox(L, 2);
     bool isTurn = a && a->valueKind == Kind::Quaternion;
-    lua_pushboolean(L, a && b && a->valueKind == b->valueKind && (isTurn ? same(turn(*a), turn(*b)) : same(four(*a), four(*b))));
+    lua_pushboolean(L, a && b && a->valueKind == b->valueKind &&
+                           (isTurn ? same(turn(*a), turn(*b)) : same(four(*a), four(*b))));
     return 1;
 }
 static int name(lua_State* L) {
@@ -134,17 +138,25 @@ struct TurnMaths {
     static Quaternion fromTo(Vector3 a, Vector3 b) { return engine::fromTo(a, b); }
     static Quaternion inverse(Quaternion q) { return engine::inverse(q); }
     static Quaternion slerp(Quaternion a, Quaternion b, float t) { return engine::slerp(a, b, t); }
-    static Quaternion rotateTowards(Quaternion a, Quaternion b, float most) { return engine::rotateTowards(a, b, most); }
+    static Quaternion rotateTowards(Quaternion a, Quaternion b, float most) {
+        return engine::rotateTowards(a, b, most);
+    }
     static float angle(Quaternion a, Quaternion b) { return engine::angle(a, b); }
 };
 
 void Binding::openVectors(lua_State* L) {
     for (Kind kind : {Kind::Vector2, Kind::Vector3, Kind::Vector4, Kind::Quaternion, Kind::Color}) {
         luaL_newmetatable(L, metatableOf(kind));
-        for (auto [event, function] : std::initializer_list<std::pair<const char*, lua_CFunction>>{
-                 {"__index", guard<index>}, {"__newindex", guard<newIndex>}, {"__add", guard<add>}, {"__sub", guard<subtract>},
-                 {"__mul", guard<multiply>}, {"__div", guard<divide>}, {"__unm", guard<negate>}, {"__eq", guard<equal>},
-                 {"__tostring", guard<name>}}) {
+        for (auto [event, function] :
+             std::initializer_list<std::pair<const char*, lua_CFunction>>{{"__index", guard<index>},
+                                                                          {"__newindex", guard<newIndex>},
+                                                                          {"__add", guard<add>},
+                                                                          {"__sub", guard<subtract>},
+                                                                          {"__mul", guard<multiply>},
+                                                                          {"__div", guard<divide>},
+                                                                          {"__unm", guard<negate>},
+                                                                          {"__eq", guard<equal>},
+                                                                          {"__tostring", guard<name>}}) {
             lua_pushcfunction(L, function);
             lua_setfield(L, -2, event);
         }
@@ -154,13 +166,16 @@ void Binding::openVectors(lua_State* L) {
     }
     // The constructors stand in the namespace like classes; their functions are those of the maths records below.
     lua_getglobal(L, "engine");
-    static constexpr std::pair<Kind, lua_CFunction> makers[] = {
-        {Kind::Vector2, guard<construct<Kind::Vector2>>}, {Kind::Vector3, guard<construct<Kind::Vector3>>},
-        {Kind::Vector4, guard<construct<Kind::Vector4>>}, {Kind::Quaternion, guard<construct<Kind::Quaternion>>},
-        {Kind::Color, guard<construct<Kind::Color>>}};
+    static constexpr std::pair<Kind, lua_CFunction> makers[] = {{Kind::Vector2, guard<construct<Kind::Vector2>>},
+                                                                {Kind::Vector3, guard<construct<Kind::Vector3>>},
+                                                                {Kind::Vector4, guard<construct<Kind::Vector4>>},
+                                                                {Kind::Quaternion, guard<construct<Kind::Quaternion>>},
+                                                                {Kind::Color, guard<construct<Kind::Color>>}};
     for (auto [kind, maker] : makers) {
         lua_newtable(L);
-        if (const Class* maths = kind == Kind::Vector3 ? &classOf<VectorMaths>() : kind == Kind::Quaternion ? &classOf<TurnMaths>() : nullptr)
+        if (const Class* maths = kind == Kind::Vector3      ? &classOf<VectorMaths>()
+                                 : kind == Kind::Quaternion ? &classOf<TurnMaths>()
+                                                            : nullptr)
             for (auto& method : maths->methods) {
                 pushClass(L, *maths);
                 lua_getfield(L, -1, method->name.c_str());

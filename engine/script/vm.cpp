@@ -78,7 +78,8 @@ public:
         lua_State* thread = lua_tothread(L, -1);
         bool fresh = lua_status(thread) == LUA_OK;
         lua_Debug frame;
-        if (thread == vm->raw() || (fresh && lua_getstack(thread, 0, &frame))) throw Error("this coroutine runs already");
+        if (thread == vm->raw() || (fresh && lua_getstack(thread, 0, &frame)))
+            throw Error("this coroutine runs already");
         if (!lua_checkstack(thread, int(count) + 1)) throw Error("too many arguments for a coroutine");
         if (fresh && lua_gettop(thread) == 0) { // over
             if (wanted) results[0] = Value(false);
@@ -189,7 +190,10 @@ void Binding::push(lua_State* L, const Value& value) {
     case Value::Kind::Number: return lua_pushnumber(L, value.number());
     case Value::Kind::Text: lua_pushlstring(L, value.text().data(), value.text().size()); return;
     case Value::Kind::Class: return pushClass(L, *value.type());
-    case Value::Kind::Object: case Value::Kind::Function: case Value::Kind::Table: case Value::Kind::Place: break;
+    case Value::Kind::Object:
+    case Value::Kind::Function:
+    case Value::Kind::Table:
+    case Value::Kind::Place: break;
     default: return pushVector(L, value.kind(), value.vector());
     }
     Object* object = value.object();
@@ -231,7 +235,8 @@ void Binding::push(lua_State* L, const Value& value) {
 }
 
 // The same Lua function or table gives the same C++ object while somebody holds that.
-template <class T> static Value heldValue(Vm& vm, std::unordered_map<int, Ref<Counted>>& held, lua_State* L, int index) {
+template <class T>
+static Value heldValue(Vm& vm, std::unordered_map<int, Ref<Counted>>& held, lua_State* L, int index) {
     index = lua_absindex(L, index);
     lua_rawgetp(L, LUA_REGISTRYINDEX, &identityKey);
     lua_pushvalue(L, index);
@@ -258,7 +263,8 @@ Value Binding::get(lua_State* L, int index) {
     switch (lua_type(L, index)) {
     case LUA_TBOOLEAN: return Value(bool(lua_toboolean(L, index)));
     case LUA_TNUMBER:
-        return lua_isinteger(L, index) ? Value(int64_t(lua_tointeger(L, index))) : Value(double(lua_tonumber(L, index)));
+        return lua_isinteger(L, index) ? Value(int64_t(lua_tointeger(L, index)))
+                                       : Value(double(lua_tonumber(L, index)));
     case LUA_TSTRING: {
         size_t length = 0;
         const char* text = lua_tolstring(L, index, &length);
@@ -361,7 +367,8 @@ Vm::Vm() {
     state = lua_newstate(Binding::allocate, this);
     if (!state) throw Error("there is no memory for another script machine");
     lua_atpanic(state, panic);
-    // It tidies a little after each KB. By itself it would tidy eight times as much each time, after 8 KB: all in one late frame.
+    // It tidies a little after each KB. By itself it would tidy eight times as much each time, after 8 KB: all in one
+    // late frame.
     lua_gc(state, LUA_GCINC, 0, 12, 10);
     *static_cast<Vm**>(lua_getextraspace(state)) = this;
     lua_State* L = state;

@@ -42,8 +42,8 @@ public:
 
     static constexpr float usualLongestCall = 5;
     float longestCall = usualLongestCall; // seconds until one that does not return is ended; 0: never
-    size_t mostMemory = 1ull << 30;  // bytes; who wants more gets an error
-    bool isDebugged = false;         // scripts may set hooks, which nothing could end
+    size_t mostMemory = 1ull << 30;       // bytes; who wants more gets an error
+    bool isDebugged = false;              // scripts may set hooks, which nothing could end
 
     void tick();                // lets go of what C++ dropped since the last frame
     size_t memoryInUse() const; // in bytes

@@ -14,8 +14,8 @@ namespace engine {
 
 using std::memory_order_relaxed;
 
-// A count hook would cost every step of every script. Instead a second thread looks at the clock, and when a call is late
-// it interrupts the main one, as only there a hook can be set at any moment.
+// A count hook would cost every step of every script. Instead a second thread looks at the clock, and when a call is
+// late it interrupts the main one, as only there a hook can be set at any moment.
 struct Watch {
     static constexpr int interruption = SIGURG; // ignored by whoever knows nothing of it
     static constexpr std::chrono::milliseconds tick{100};
@@ -52,7 +52,8 @@ struct Watch {
         double passed = 0, before = worked();
         std::unique_lock lock(mutex);
         while (!ending.wait_for(lock, stop, tick, [&] { return stop.stop_requested(); }) && !stop.stop_requested()) {
-            unsigned nowCall = calls.load(memory_order_relaxed), nowOperation = InGame::operation.load(memory_order_relaxed);
+            unsigned nowCall = calls.load(memory_order_relaxed),
+                     nowOperation = InGame::operation.load(memory_order_relaxed);
             bool isSame = nowCall == call, waits = nowOperation && nowOperation == operation;
             double now = worked(), step = now - std::exchange(before, now);
             call = nowCall, operation = nowOperation;
@@ -75,15 +76,18 @@ struct Watch {
         end(L, 0);
     }
     [[noreturn]] static void end(lua_State* L, int level) {
-        // Whoever catches the first error gets another one a step later, which would name his place in place of the loop's.
+        // Whoever catches the first error gets another one a step later, which would name his place in place of the
+        // loop's.
         static unsigned told = 0;
         static std::string text;
         if (std::exchange(told, late.load(memory_order_relaxed)) != late) {
             luaL_where(L, level);
-            text = lua_tostring(L, -1) + format("this call took longer than {0} seconds and was ended", longest.load(memory_order_relaxed));
+            text = lua_tostring(L, -1) +
+                   format("this call took longer than {0} seconds and was ended", longest.load(memory_order_relaxed));
         }
         lua_pushstring(L, text.c_str());
-        throw Ended{}; // the message stays on top; `lua_error` would ask the script's own handler first, which may never return
+        throw Ended{}; // the message stays on top; `lua_error` would ask the script's own handler first, which may
+                       // never return
     }
 };
 
@@ -96,7 +100,8 @@ void endIfLate(lua_State* L) {
 
 Running::Running(lua_State* thread) : Running(thread, 0) {}
 Running::Running(lua_State* thread, float longest)
-    : thread(thread), outer(Watch::innermost.load(memory_order_relaxed)), operation(InGame::operation.load(memory_order_relaxed)) {
+    : thread(thread), outer(Watch::innermost.load(memory_order_relaxed)),
+      operation(InGame::operation.load(memory_order_relaxed)) {
     if (!outer) {
         static Watch watch;
         Watch::longest.store(longest, memory_order_relaxed);

@@ -7,14 +7,14 @@ struct lua_State;
 namespace engine {
 
 // A call into the scripts that never returns would hang the game for good: once it has run for as long as its machine
-// allows, each further step of it is an error, whatever it catches. Time that the game itself needs for one thing, such as
-// a download, does not count.
+// allows, each further step of it is an error, whatever it catches. Time that the game itself needs for one thing, such
+// as a download, does not count.
 //
 // One of these stands on the stack for each Lua thread that runs, the innermost last. Main thread only.
 class Running {
 public:
     Running(lua_State* thread, float longest); // seconds, for the outermost; 0: as long as it likes
-    explicit Running(lua_State* thread); // started by one that runs
+    explicit Running(lua_State* thread);       // started by one that runs
     ~Running();
     Running(const Running&) = delete;
 
@@ -25,7 +25,8 @@ private:
     unsigned operation; // of the game, that called the script
 };
 
-// While a script stands still for a developer: what he asks for has a time of its own, and afterwards the script's begins anew.
+// While a script stands still for a developer: what he asks for has a time of its own, and afterwards the script's
+// begins anew.
 class AtBreakpoint {
 public:
     AtBreakpoint();

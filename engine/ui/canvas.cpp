@@ -94,13 +94,15 @@ void CanvasScaler::apply(Canvas& canvas) {
         return;
     }
     canvas.scaleFactor = scaleFactor;
-    if (uiScaleMode == Mode::ConstantPhysicalSize) { // a unit is a point, 72 to an inch; pictures are drawn for 96 pixels
+    if (uiScaleMode ==
+        Mode::ConstantPhysicalSize) { // a unit is a point, 72 to an inch; pictures are drawn for 96 pixels
         canvas.scaleFactor = screenDensity() / 72;
         canvas.referencePixelsPerUnit = referencePixelsPerUnit * 72 / 96;
     }
     if (uiScaleMode != Mode::ScaleWithScreenSize) return;
     Rect pixels = canvas.pixelRect();
-    float across = pixels.width / std::max(referenceResolution.x, 1.0f), upright = pixels.height / std::max(referenceResolution.y, 1.0f);
+    float across = pixels.width / std::max(referenceResolution.x, 1.0f),
+          upright = pixels.height / std::max(referenceResolution.y, 1.0f);
     if (across <= 0 || upright <= 0) return;
     if (screenMatchMode == Match::Expand) canvas.scaleFactor = std::min(across, upright);
     else if (screenMatchMode == Match::Shrink) canvas.scaleFactor = std::max(across, upright);

@@ -12,13 +12,13 @@ enum class CanvasMode { Overlay, Camera, World };
 class Canvas : public Component {
 public:
     CanvasMode renderMode = CanvasMode::World;
-    Ref<Camera> worldCamera;    // pointers look through it; in Camera mode it also shows the canvas
-    float planeDistance = 100;  // metres ahead of that camera
-    int sortingOrder = 0;       // higher ones lie in front, whatever their distance
+    Ref<Camera> worldCamera;      // pointers look through it; in Camera mode it also shows the canvas
+    float planeDistance = 100;    // metres ahead of that camera
+    int sortingOrder = 0;         // higher ones lie in front, whatever their distance
     bool overrideSorting = false; // a canvas below another one with an order of its own
     bool pixelPerfect = false;
     int targetDisplay = 0;
-    float scaleFactor = 1;      // pixels of the screen for a unit
+    float scaleFactor = 1;              // pixels of the screen for a unit
     float referencePixelsPerUnit = 100; // how many pixels of a picture make a unit
 
     Canvas& root() const; // the outermost one
@@ -27,10 +27,10 @@ public:
     Camera* eventCamera() const; // none for an overlay
     Rectangle& rectangle();
     Rect pixelRect() const;
-    void placeOnScreen(); // in Overlay and Camera mode; the frame's layout does it
+    void placeOnScreen();                            // in Overlay and Camera mode; the frame's layout does it
     static Canvas* above(const SceneObject& object); // the nearest one, or none
     bool drawsItself() const { return overrideSorting || isRoot(); }
-    static void forceUpdate();                       // layout and meshes of all, at once
+    static void forceUpdate(); // layout and meshes of all, at once
 
     void onCreate() override;
     void onEnable() override;
@@ -49,7 +49,8 @@ public:
     Match screenMatchMode = Match::WidthOrHeight;
     float matchWidthOrHeight = 0; // 0 follows the width, 1 the height
     float referencePixelsPerUnit = 100;
-    // In the world: how finely plain labels are drawn. A letter has at most 500 pixels, so a large value makes it smaller.
+    // In the world: how finely plain labels are drawn. A letter has at most 500 pixels, so a large value makes it
+    // smaller.
     float dynamicPixelsPerUnit = 1;
 
     void apply(Canvas& canvas);

@@ -70,7 +70,8 @@ void Dropdown::Show() {
     auto& frame = shown.getOrAdd<Rectangle>();
     frame.setSize(1, std::min(frame.size().y, wanted));
     auto& panel = canvas->root().rectangle();
-    if (panel.object().toLocal(frame.worldCorners()[0]).y < panel.rect().y) frame.flipAlong(1, false, false); // no room below
+    if (panel.object().toLocal(frame.worldCorners()[0]).y < panel.rect().y)
+        frame.flipAlong(1, false, false);                                                   // no room below
     if (auto* view = shown.inChildren<ScrollView>(); view && view->content && wanted > 0) { // to the chosen line
         float seen = (view->viewport ? *view->viewport : frame).size().y, hidden = wanted - seen;
         float before = margin / 2 + height * (float(std::max(chosen, 0)) + 0.5f) - seen / 2;
@@ -86,7 +87,8 @@ void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, flo
     line.setName(format("Item {0}: {1}", index, option.text));
     auto& place = line.getOrAdd<Rectangle>();
     place.setInset(1, true, top, place.size().y);
-    if (SceneObject* text = itemText ? twin(original, line, &itemText->object()) : nullptr) text->get<Label>()->setText(option.text);
+    if (SceneObject* text = itemText ? twin(original, line, &itemText->object()) : nullptr)
+        text->get<Label>()->setText(option.text);
     if (SceneObject* picture = itemImage ? twin(original, line, &itemImage->object()) : nullptr) {
         picture->get<Image>()->setSprite(option.image);
         picture->get<Image>()->setEnabled(bool(option.image));

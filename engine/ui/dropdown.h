@@ -7,7 +7,8 @@ namespace engine {
 
 class Toggle;
 
-// A choice that unfolds as a list. Its `template` is a hidden child with one line: a toggle, whose parent holds the lines.
+// A choice that unfolds as a list. Its `template` is a hidden child with one line: a toggle, whose parent holds the
+// lines.
 class Dropdown : public Selectable, public PointerClickHandler, public SubmitHandler, public CancelHandler {
 public:
     struct Option {

@@ -14,7 +14,9 @@ SceneObject* UiEvent::selectedObject() const {
     return system ? system->currentSelectedGameObject() : nullptr;
 }
 static Camera* cameraOf(const PointerHit& hit) { return hit.module ? hit.module->eventCamera() : nullptr; }
-Camera* PointerEvent::cameraFor(Camera* own) const { return isOnScreen && own && !own->isEnabled() ? Camera::main() : own; }
+Camera* PointerEvent::cameraFor(Camera* own) const {
+    return isOnScreen && own && !own->isEnabled() ? Camera::main() : own;
+}
 Camera* PointerEvent::enterEventCamera() const { return cameraFor(cameraOf(pointerCurrentRaycast)); }
 Camera* PointerEvent::pressEventCamera() const { return cameraFor(cameraOf(pointerPressRaycast)); }
 
@@ -44,7 +46,8 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
         const CanvasDrawing::Item& item = drawing->items[i];
         Graphic* graphic = item.graphic;
         if (!graphic || !graphic->raycastTarget || !item.takesRays || !graphic->isActive()) continue;
-        if (item.isFlat && graphic->raycastPadding == Vector4(0) && !(onPlane && item.bounds.contains(*onPlane))) continue;
+        if (item.isFlat && graphic->raycastPadding == Vector4(0) && !(onPlane && item.bounds.contains(*onPlane)))
+            continue;
         if (ignoreReversedGraphics && dot(graphic->object().forward(), ray.direction) <= 0) continue;
         if (!graphic->isHit(data.position, camera) || graphic->canvas() != canvas) continue;
         auto point = worldPointOn(graphic->rectangle(), data.position, camera);
@@ -146,7 +149,8 @@ void InputModule::handlePointerExitAndEnter(PointerEvent& data, SceneObject* now
     for (SceneObject* o = now; o; o = o->parent()) data.hovered.push_back(o);
     auto entered = data.hovered;
     for (auto& object : entered)
-        if (object && std::find(before.begin(), before.end(), object) == before.end()) send<PointerEnterHandler>(object, data);
+        if (object && std::find(before.begin(), before.end(), object) == before.end())
+            send<PointerEnterHandler>(object, data);
 }
 
 // --- the screen's pointers
@@ -156,10 +160,13 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
     const auto& touches = input.allTouches();
     if (input.hasMouse && !(input.mouseTouches && !touches.empty())) {
         ScreenPointer mouse;
-        mouse.position = input.locksCursor ? screenSize() * 0.5f : input.mousePosition; // who looks around points with the middle
+        mouse.position =
+            input.locksCursor ? screenSize() * 0.5f : input.mousePosition; // who looks around points with the middle
         mouse.scroll = input.scroll;
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
-            {MouseButton::Left, PointerButton::Left}, {MouseButton::Right, PointerButton::Right}, {MouseButton::Middle, PointerButton::Middle}};
+            {MouseButton::Left, PointerButton::Left},
+            {MouseButton::Right, PointerButton::Right},
+            {MouseButton::Middle, PointerButton::Middle}};
         for (auto [from, to] : buttons) {
             bool turnsView = input.locksCursor && to != PointerButton::Left; // and moves nothing on its way
             mouse.pressed |= uint32_t(input.mouse.wentDown(from) && !turnsView) << int(to);
@@ -244,7 +251,8 @@ void ScreenInput::press(PointerEvent& data) {
     data.delta = Vector2(0);
     data.pointerPressRaycast = data.pointerCurrentRaycast;
 
-    if (EventSystem* system = *EventSystem::current; system && !KeepsSelection::at(over) && handlerAbove<SelectHandler>(over) != system->currentSelectedGameObject())
+    if (EventSystem* system = *EventSystem::current;
+        system && !KeepsSelection::at(over) && handlerAbove<SelectHandler>(over) != system->currentSelectedGameObject())
         system->SetSelectedGameObject(nullptr);
 
     Ref<SceneObject> clicks = handlerAbove<PointerClickHandler>(over), drags = handlerAbove<DragHandler>(over);
@@ -266,7 +274,8 @@ void ScreenInput::drag(PointerEvent& data) {
     if (!data.dragging) {
         EventSystem* system = *EventSystem::current;
         float least = data.useDragThreshold && system ? float(system->pixelDragThreshold) : 0;
-        if (least > 0 && data.pointerId >= 0) // a finger wobbles by a millimetre, which is more pixels on a finer screen
+        if (least > 0 &&
+            data.pointerId >= 0) // a finger wobbles by a millimetre, which is more pixels on a finer screen
             least = std::max(least, 0.02f * std::min(screenSize().x, screenSize().y));
         if (distance(data.pressPosition, data.position) < least) return;
         data.dragging = true;
@@ -313,11 +322,16 @@ void ScreenInput::processKeys() {
     if (event->used || !system || !system->sendNavigationEvents) return;
 
     const auto& keys = world().part<Input>().keys;
-    if (keys.wentDown(Key::Enter) || keys.wentDown(Key::Space)) send<SubmitHandler>(system->currentSelectedGameObject(), *event);
-    if (system && keys.wentDown(Key::Escape)) sendUpwards<CancelHandler>(system->currentSelectedGameObject(), *event); // a dropdown's line has none of its own
+    if (keys.wentDown(Key::Enter) || keys.wentDown(Key::Space))
+        send<SubmitHandler>(system->currentSelectedGameObject(), *event);
+    if (system && keys.wentDown(Key::Escape))
+        sendUpwards<CancelHandler>(system->currentSelectedGameObject(),
+                                   *event); // a dropdown's line has none of its own
 
-    static constexpr std::pair<Key, MoveDirection> arrows[] = {{Key::LeftArrow, MoveDirection::Left}, {Key::UpArrow, MoveDirection::Up},
-                                                               {Key::RightArrow, MoveDirection::Right}, {Key::DownArrow, MoveDirection::Down}};
+    static constexpr std::pair<Key, MoveDirection> arrows[] = {{Key::LeftArrow, MoveDirection::Left},
+                                                               {Key::UpArrow, MoveDirection::Up},
+                                                               {Key::RightArrow, MoveDirection::Right},
+                                                               {Key::DownArrow, MoveDirection::Down}};
     static constexpr Vector2 vectors[] = {{-1, 0}, {0, 1}, {1, 0}, {0, -1}};
     MoveDirection held = MoveDirection::None;
     for (auto [key, direction] : arrows)
@@ -383,15 +397,11 @@ DESCRIBE(engine::MoveEvent, engine::UiEvent) {
     field<&Self::moveVector>("moveVector");
     field<&Self::moveDir>("moveDir");
 }
-DESCRIBE(engine::Raycaster, engine::Component) {
-    property<&Self::eventCamera>("eventCamera");
-}
+DESCRIBE(engine::Raycaster, engine::Component) { property<&Self::eventCamera>("eventCamera"); }
 DESCRIBE(engine::GraphicRaycaster, engine::Raycaster) {
     field<&Self::ignoreReversedGraphics>("ignoreReversedGraphics");
 }
-DESCRIBE(engine::InputModule, engine::Component) {
-    method<&Self::Process>("Process");
-}
+DESCRIBE(engine::InputModule, engine::Component) { method<&Self::Process>("Process"); }
 static engine::EventSystem* currentSystem() { return *engine::EventSystem::current; }
 DESCRIBE(engine::EventSystem, engine::Component) {
     property<&currentSystem>("current");

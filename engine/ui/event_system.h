@@ -70,13 +70,13 @@ private:
 
 // What a mouse, a finger, a recording or a test tells of a pointer on the screen.
 struct ScreenPointer {
-    int id = -1;          // the mouse -1, fingers 0 to 9
-    Vector2 position{0};  // pixels from the lower left corner
-    Vector2 scroll{0};    // notches of the wheel
-    uint32_t held = 0;    // a bit for each PointerButton
+    int id = -1;                        // the mouse -1, fingers 0 to 9
+    Vector2 position{0};                // pixels from the lower left corner
+    Vector2 scroll{0};                  // notches of the wheel
+    uint32_t held = 0;                  // a bit for each PointerButton
     uint32_t pressed = 0, released = 0; // in this frame; a quick tap has both
-    bool isCanceled = false; // released without meaning it
-    bool isGone = false;     // the finger left the screen
+    bool isCanceled = false;            // released without meaning it
+    bool isGone = false;                // the finger left the screen
 };
 
 // Mouse, ten fingers and keys: down, begin-drag, drag at each move, up, click, end-drag.

@@ -28,17 +28,22 @@ FT_Library library() {
 
 // Eight times slower than our own way, but sure of itself where strokes lie over each other.
 std::optional<LetterShape> drawnByLibrary(FT_GlyphSlot slot) {
-    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width || FT_Render_Glyph(slot, FT_RENDER_MODE_SDF)) return {};
+    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width ||
+        FT_Render_Glyph(slot, FT_RENDER_MODE_SDF))
+        return {};
     const FT_Bitmap& bitmap = slot->bitmap;
     LetterShape shape{slot->bitmap_left, slot->bitmap_top, int(bitmap.width), int(bitmap.rows), {}};
-    for (int i = 0; i < shape.height; ++i) shape.pixels.insert(shape.pixels.end(), bitmap.buffer + i * bitmap.pitch, bitmap.buffer + i * bitmap.pitch + shape.width);
+    for (int i = 0; i < shape.height; ++i)
+        shape.pixels.insert(shape.pixels.end(), bitmap.buffer + i * bitmap.pitch,
+                            bitmap.buffer + i * bitmap.pitch + shape.width);
     return shape;
 }
 }
 
 struct Font::Face {
     explicit Face(Bytes bytes, const std::string& name) : file(std::move(bytes)) {
-        if (FT_New_Memory_Face(library(), file.data(), FT_Long(file.size()), 0, &face)) throw Error("{0} is no font", name);
+        if (FT_New_Memory_Face(library(), file.data(), FT_Long(file.size()), 0, &face))
+            throw Error("{0} is no font", name);
         if (!FT_IS_SCALABLE(face)) {
             FT_Done_Face(face);
             throw Error("{0} has letters of one size only", name);
@@ -51,7 +56,8 @@ struct Font::Face {
 
     // The memory for a page takes a frame's time: the pool fetches it ahead.
     static Keep<Texture> newPage() {
-        auto page = make<Texture>(pageSize, pageSize, PixelFormat::R8, false, true); // smaller copies would lose thin stems
+        auto page =
+            make<Texture>(pageSize, pageSize, PixelFormat::R8, false, true); // smaller copies would lose thin stems
         page->name = "letters";
         page->setWrap(WrapMode::Clamp);
         return page;
@@ -88,7 +94,8 @@ struct Font::Face {
         for (int i = 0; i < height; ++i) // a texture's first row is its lower one
             std::copy_n(shape->pixels.begin() + i * width, width, pixels.begin() + (y + height - 1 - i) * pageSize + x);
         constexpr float size = letterSize, side = pageSize;
-        glyph.place = {float(shape->left) / size, float(shape->top - height) / size, float(width) / size, float(height) / size};
+        glyph.place = {float(shape->left) / size, float(shape->top - height) / size, float(width) / size,
+                       float(height) / size};
         glyph.uv = {float(x) / side, float(y) / side, float(width) / side, float(height) / side};
         x += width + 1;
         return glyph;
@@ -138,7 +145,8 @@ Keep<Font> Font::standard() {
     if (chosenFont()) return chosenFont();
     static Keep<Font> own = [] {
         Keep<Font> first;
-        for (auto names : {std::initializer_list<std::string_view>{"wqy-microhei.ttc", "NotoSansCJK-Regular.ttc", "DroidSansFallbackFull.ttf"},
+        for (auto names : {std::initializer_list<std::string_view>{"wqy-microhei.ttc", "NotoSansCJK-Regular.ttc",
+                                                                   "DroidSansFallbackFull.ttf"},
                            {"DejaVuSans.ttf"}}) {
             std::filesystem::path file = findFont(names);
             if (file.empty()) continue;
@@ -179,7 +187,8 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
         if (auto* glyph = font && font != this ? own(*font) : nullptr) return *glyph;
     Keep<Font> last = standard();
     if (last != this) return last->glyph(letter, from);
-    static constexpr char32_t plain[][2] = {{U'\u2705', U'\u2714'}, {U'\u274C', U'\u2718'}}; // coloured ticks and crosses
+    static constexpr char32_t plain[][2] = {{U'\u2705', U'\u2714'},
+                                            {U'\u274C', U'\u2718'}}; // coloured ticks and crosses
     for (auto& [picture, sign] : plain)
         if (letter == picture) return glyph(sign, from);
     return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box for what nobody has
@@ -187,7 +196,8 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
 float Font::kerning(char32_t left, char32_t right) {
     if (!face || !FT_HAS_KERNING(face->face)) return 0;
     FT_Vector by{};
-    FT_Get_Kerning(face->face, FT_Get_Char_Index(face->face, left), FT_Get_Char_Index(face->face, right), FT_KERNING_UNSCALED, &by);
+    FT_Get_Kerning(face->face, FT_Get_Char_Index(face->face, left), FT_Get_Char_Index(face->face, right),
+                   FT_KERNING_UNSCALED, &by);
     return float(by.x) * face->units;
 }
 float Font::ascent() const { return face ? float(face->face->ascender) * face->units : 0.8f; }

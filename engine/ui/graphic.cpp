@@ -77,7 +77,8 @@ bool Graphic::isHit(Vector2 screen, Camera* camera) const {
     if (!point) return false;
     Rect r = rectangle().rect();
     const Vector4& inset = raycastPadding;
-    if (!Rect{r.x + inset.x, r.y + inset.y, r.width - inset.x - inset.z, r.height - inset.y - inset.w}.contains(*point)) return false;
+    if (!Rect{r.x + inset.x, r.y + inset.y, r.width - inset.x - inset.z, r.height - inset.y - inset.w}.contains(*point))
+        return false;
     bool ignoresGroups = false;
     for (const SceneObject* o = &object(); o; o = o->parent()) {
         for (Component* c : o->components()) {
@@ -90,7 +91,9 @@ bool Graphic::isHit(Vector2 screen, Camera* camera) const {
                 auto* area = o->get<Rectangle>();
                 if (area && !isOver(*area, screen, camera)) return false;
             }
-            if (auto* filter = dynamic_cast<RaycastFilter*>(c); filter && !filter->IsRaycastLocationValid(screen, camera)) return false;
+            if (auto* filter = dynamic_cast<RaycastFilter*>(c);
+                filter && !filter->IsRaycastLocationValid(screen, camera))
+                return false;
         }
         if (auto* canvas = o->get<Canvas>(); canvas && canvas->drawsItself()) break;
     }
@@ -145,6 +148,4 @@ DESCRIBE(engine::RectMask, engine::Component) {
     field<&Self::padding>("padding");
     field<&Self::softness>("softness");
 }
-DESCRIBE(engine::Mask, engine::Component) {
-    field<&Self::showMaskGraphic>("showMaskGraphic");
-}
+DESCRIBE(engine::Mask, engine::Component) { field<&Self::showMaskGraphic>("showMaskGraphic"); }

@@ -44,7 +44,8 @@ static Keep<Sprite> readSprite(const Json& json, const std::string& name, const 
     auto list = [&](const char* field, auto... into) {
         if (!json.contains(field)) return;
         const Json& values = json[field];
-        if (!values.is_array() || values.size() != sizeof...(into)) throw Error("{0}: {1} wants {2} numbers", name, field, sizeof...(into));
+        if (!values.is_array() || values.size() != sizeof...(into))
+            throw Error("{0}: {1} wants {2} numbers", name, field, sizeof...(into));
         size_t i = 0;
         ((*into = values[i++].get<float>()), ...);
     };
@@ -52,23 +53,27 @@ static Keep<Sprite> readSprite(const Json& json, const std::string& name, const 
     list("border", &sprite->border.x, &sprite->border.y, &sprite->border.z, &sprite->border.w);
     list("pivot", &sprite->pivot.x, &sprite->pivot.y);
     sprite->pixelsPerUnit = json.value("pixelsPerUnit", 100.0f);
-    static const std::set<std::string_view> known = {"name", "texture", "rect", "border", "pivot", "pixelsPerUnit", "comment"};
+    static const std::set<std::string_view> known = {"name",  "texture",       "rect",   "border",
+                                                     "pivot", "pixelsPerUnit", "comment"};
     for (auto& [key, value] : json.items())
         if (!known.contains(key)) logError("{0}: a sprite has no \"{1}\"", name, key);
     const Rect& part = sprite->rect;
-    if (part.x < 0 || part.y < 0 || part.x + part.width > float(sprite->texture->width()) || part.y + part.height > float(sprite->texture->height()))
+    if (part.x < 0 || part.y < 0 || part.x + part.width > float(sprite->texture->width()) ||
+        part.y + part.height > float(sprite->texture->height()))
         logError("{0}: its rect does not lie in the picture", name);
     return sprite;
 }
 static AssetReader readsSprites(classOf<Sprite>, {".png", ".jpg", ".sprite"}, [](const AssetFile& file) -> Keep<Asset> {
-    if (!file.bytes.empty() && file.bytes[0] == '{') return readSprite(parseJson(file.text(), file.address), file.address, {});
+    if (!file.bytes.empty() && file.bytes[0] == '{')
+        return readSprite(parseJson(file.text(), file.address), file.address, {});
     return Sprite::of(*Texture::decode(file.bytes, file.address));
 });
 static AssetReader readsAtlases(classOf<SpriteAtlas>, {".atlas"}, [](const AssetFile& file) -> Keep<Asset> {
     Json json = parseJson(file.text(), file.address);
     auto atlas = make<SpriteAtlas>();
     atlas->name = file.address;
-    Keep<Texture> shared = json.contains("texture") ? content().load<Texture>(json["texture"].get<std::string>()) : Keep<Texture>();
+    Keep<Texture> shared =
+        json.contains("texture") ? content().load<Texture>(json["texture"].get<std::string>()) : Keep<Texture>();
     for (const Json& entry : json.at("sprites")) atlas->sprites.push_back(readSprite(entry, file.address, shared));
     return atlas;
 });
@@ -129,7 +134,8 @@ void Image::build(std::vector<UiMesh>& meshes) {
         if (size.x > 0 && size.y > 0) {
             float scale = std::min(place.width / size.x, place.height / size.y);
             Vector2 fitted = size * scale, pivot = rectangle().pivot();
-            place = {place.x + (place.width - fitted.x) * pivot.x, place.y + (place.height - fitted.y) * pivot.y, fitted.x, fitted.y};
+            place = {place.x + (place.width - fitted.x) * pivot.x, place.y + (place.height - fitted.y) * pivot.y,
+                     fitted.x, fitted.y};
         }
     }
     if (theType == Type::Filled && theFill < 1) return buildFilled(mesh, place, uv);
@@ -137,11 +143,12 @@ void Image::build(std::vector<UiMesh>& meshes) {
 }
 
 // Where the four edges of a picture with a border lie along an axis, and at which uv.
-static void edges(float start, float length, float low, float high, float uvStart, float uvLength, float pixels, float units,
-                  float (&at)[4], float (&uvs)[4]) {
+static void edges(float start, float length, float low, float high, float uvStart, float uvLength, float pixels,
+                  float units, float (&at)[4], float (&uvs)[4]) {
     at[0] = start, at[1] = start + low * units, at[2] = start + length - high * units, at[3] = start + length;
     float perPixel = pixels > 0 ? uvLength / pixels : 0;
-    uvs[0] = uvStart, uvs[1] = uvStart + low * perPixel, uvs[2] = uvStart + uvLength - high * perPixel, uvs[3] = uvStart + uvLength;
+    uvs[0] = uvStart, uvs[1] = uvStart + low * perPixel, uvs[2] = uvStart + uvLength - high * perPixel,
+    uvs[3] = uvStart + uvLength;
 }
 void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
     const Vector4& border = overrideSprite()->border;
@@ -155,7 +162,8 @@ void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
     for (int i = 0; i < 3; ++i)
         for (int k = 0; k < 3; ++k)
             if ((i != 1 || k != 1 || fillCenter) && x[i + 1] > x[i] && y[k + 1] > y[k])
-                mesh.addQuad({x[i], y[k], x[i + 1] - x[i], y[k + 1] - y[k]}, {u[i], v[k], u[i + 1] - u[i], v[k + 1] - v[k]}, theColor);
+                mesh.addQuad({x[i], y[k], x[i + 1] - x[i], y[k + 1] - y[k]},
+                             {u[i], v[k], u[i + 1] - u[i], v[k + 1] - v[k]}, theColor);
 }
 void Image::buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     Vector2 tile = overrideSprite()->size() * unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f);
@@ -164,22 +172,25 @@ void Image::buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     for (float y = 0; y < place.height - 1e-4f; y += tile.y)
         for (float x = 0; x < place.width - 1e-4f; x += tile.x) {
             Vector2 size = glm::min(tile, Vector2(place.width - x, place.height - y));
-            mesh.addQuad({place.x + x, place.y + y, size.x, size.y}, {uv.x, uv.y, uv.width * size.x / tile.x, uv.height * size.y / tile.y},
-                         theColor);
+            mesh.addQuad({place.x + x, place.y + y, size.x, size.y},
+                         {uv.x, uv.y, uv.width * size.x / tile.x, uv.height * size.y / tile.y}, theColor);
         }
 }
 
-// A filled picture is the part of the quad that a hand sweeps over: the quad's outline, cut by the two ends of the sweep.
+// A filled picture is the part of the quad that a hand sweeps over: the quad's outline, cut by the two ends of the
+// sweep.
 void Image::buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     if (theFill <= 0) return;
     auto part = [&](float x, float y, float width, float height) {
-        mesh.addQuad({place.x + x * place.width, place.y + y * place.height, width * place.width, height * place.height},
-                     {uv.x + x * uv.width, uv.y + y * uv.height, width * uv.width, height * uv.height}, theColor);
+        mesh.addQuad(
+            {place.x + x * place.width, place.y + y * place.height, width * place.width, height * place.height},
+            {uv.x + x * uv.width, uv.y + y * uv.height, width * uv.width, height * uv.height}, theColor);
     };
     if (theMethod == FillMethod::Horizontal) return part(theOrigin == 1 ? 1 - theFill : 0, 0, theFill, 1);
     if (theMethod == FillMethod::Vertical) return part(0, theOrigin == 1 ? 1 - theFill : 0, 1, theFill);
 
-    // The centre of the sweep in the quad (0 to 1), where it starts and how far it can go, in degrees clockwise from up.
+    // The centre of the sweep in the quad (0 to 1), where it starts and how far it can go, in degrees clockwise from
+    // up.
     Vector2 center{0.5f};
     float start, range;
     if (theMethod == FillMethod::Radial360) { // from the middle; origin: bottom, right, top, left
@@ -218,7 +229,8 @@ void Image::buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     turns.push_back(to);
     std::sort(turns.begin(), turns.end());
     auto add = [&](Vector2 at) {
-        mesh.vertices.push_back({{place.x + at.x * place.width, place.y + at.y * place.height, 0}, theColor,
+        mesh.vertices.push_back({{place.x + at.x * place.width, place.y + at.y * place.height, 0},
+                                 theColor,
                                  {uv.x + at.x * uv.width, uv.y + at.y * uv.height}});
     };
     add(center);
@@ -234,7 +246,9 @@ void RawImage::setTexture(Texture* texture) {
 }
 void RawImage::setUvRect(const Rect& uv) { change(*this, theUv, uv); }
 void RawImage::setNativeSize() {
-    if (theTexture) rectangle().setSize(Vector2(float(theTexture->width()) * theUv.width, float(theTexture->height()) * theUv.height));
+    if (theTexture)
+        rectangle().setSize(
+            Vector2(float(theTexture->width()) * theUv.width, float(theTexture->height()) * theUv.height));
 }
 void RawImage::build(std::vector<UiMesh>& meshes) {
     meshes.emplace_back().addQuad(rectangle().rect(), theUv, theColor);

@@ -39,12 +39,14 @@ void Caret::build(std::vector<UiMesh>& meshes) {
         const Label::Character& c = all[size_t(index)];
         return {c.left, c.bottom, 0, c.top - c.bottom};
     };
-    int from = std::min(field->caret, field->anchor), to = std::min(std::max(field->caret, field->anchor), int(all.size()));
+    int from = std::min(field->caret, field->anchor),
+        to = std::min(std::max(field->caret, field->anchor), int(all.size()));
     for (int i = from; i < to;) {
         int end = i + 1;
         while (end < to && all[size_t(end)].line == all[size_t(i)].line) ++end;
         const Label::Character &first = all[size_t(i)], &last = all[size_t(end - 1)];
-        mesh.addQuad({first.left, first.bottom, last.right - first.left, first.top - first.bottom}, {0, 0, 1, 1}, field->selectionColor);
+        mesh.addQuad({first.left, first.bottom, last.right - first.left, first.top - first.bottom}, {0, 0, 1, 1},
+                     field->selectionColor);
         i = end;
     }
     Rect bar = place(field->caret);
@@ -82,7 +84,8 @@ char32_t InputField::validated(const Letters& text, size_t at, char32_t letter) 
     if (letter == '\r') return 0;
     if ((letter == '\n' || letter == '\t') && lineType == LineType::SingleLine) return 0;
     if (letter < ' ' && letter != '\n' && letter != '\t') return 0;
-    if (!onValidateInput.empty()) return char32_t(std::max(0, onValidateInput(fromCodePoints(text.data(), text.size()), int(at), int(letter))));
+    if (!onValidateInput.empty())
+        return char32_t(std::max(0, onValidateInput(fromCodePoints(text.data(), text.size()), int(at), int(letter))));
     bool isDigit = letter >= '0' && letter <= '9';
     bool isLetter = (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
     auto has = [&](char32_t c) { return text.find(c) != text.npos; };
@@ -102,7 +105,10 @@ char32_t InputField::validated(const Letters& text, size_t at, char32_t letter) 
     case ContentType::EmailAddress:
         if (letter == '@') return has('@') ? 0 : letter;
         if (letter == '.') return at > 0 && text[at - 1] != '.' ? letter : 0;
-        return isDigit || isLetter || std::u32string_view(U"!#$%&'*+-/=?^_`{|}~").find(letter) != std::u32string_view::npos ? letter : 0;
+        return isDigit || isLetter ||
+                       std::u32string_view(U"!#$%&'*+-/=?^_`{|}~").find(letter) != std::u32string_view::npos
+                   ? letter
+                   : 0;
     default: return letter;
     }
 }
@@ -273,7 +279,8 @@ void InputField::onDisable() {
 // --- pointers
 
 int InputField::placeUnder(PointerEvent& data) const {
-    auto point = textComponent ? pointOn(textComponent->rectangle(), data.position, data.pressEventCamera()) : std::nullopt;
+    auto point =
+        textComponent ? pointOn(textComponent->rectangle(), data.position, data.pressEventCamera()) : std::nullopt;
     return point ? textComponent->caretAt(*point) : caret;
 }
 void InputField::OnPointerDown(PointerEvent& data) {
@@ -312,7 +319,8 @@ void InputField::moveByKey(Key key, bool select) {
     if (key == Key::End) return MoveTextEnd(select);
     if (key == Key::LeftArrow) return moveCaret(hasSelection ? std::min(caret, anchor) : caret - 1, select);
     if (key == Key::RightArrow) return moveCaret(hasSelection ? std::max(caret, anchor) : caret + 1, select);
-    if (!textComponent || lineType == LineType::SingleLine) return moveCaret(key == Key::UpArrow ? 0 : int(textLength(theText)), select);
+    if (!textComponent || lineType == LineType::SingleLine)
+        return moveCaret(key == Key::UpArrow ? 0 : int(textLength(theText)), select);
     const auto& all = textComponent->characters();
     const auto& lines = textComponent->lines();
     int line = caret < int(all.size()) ? all[size_t(caret)].line : int(lines.size()) - 1;
@@ -331,7 +339,8 @@ void InputField::OnUpdateSelected(UiEvent& data) {
     bool shift = has(Key::LeftShift) || has(Key::RightShift);
     if (has(Key::LeftCtrl) || has(Key::RightCtrl)) {
         if (keys.wentDown(Key::A)) SelectAll();
-        if ((keys.wentDown(Key::C) || keys.wentDown(Key::X)) && caret != anchor && contentType != ContentType::Password) {
+        if ((keys.wentDown(Key::C) || keys.wentDown(Key::X)) && caret != anchor &&
+            contentType != ContentType::Password) {
             world().part<Clipboard>().write(selectedText());
             if (keys.wentDown(Key::X)) Backspace();
         }
@@ -357,8 +366,8 @@ void InputField::OnUpdateSelected(UiEvent& data) {
 
 using engine::InputField;
 DESCRIBE(engine::Caret, engine::Graphic) {}
-DESCRIBE_ENUM(engine::InputField::ContentType, Standard, Autocorrected, IntegerNumber, DecimalNumber, Alphanumeric, Name,
-              EmailAddress, Password, Pin, Custom);
+DESCRIBE_ENUM(engine::InputField::ContentType, Standard, Autocorrected, IntegerNumber, DecimalNumber, Alphanumeric,
+              Name, EmailAddress, Password, Pin, Custom);
 DESCRIBE_ENUM(engine::InputField::LineType, SingleLine, MultiLineSubmit, MultiLineNewline);
 DESCRIBE(engine::InputField, engine::Selectable) {
     event<&Self::onValueChanged>("onValueChanged");

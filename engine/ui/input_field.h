@@ -16,7 +16,18 @@ class InputField : public Selectable,
                    public UpdateSelectedHandler,
                    public SubmitHandler {
 public:
-    enum class ContentType { Standard, Autocorrected, IntegerNumber, DecimalNumber, Alphanumeric, Name, EmailAddress, Password, Pin, Custom };
+    enum class ContentType {
+        Standard,
+        Autocorrected,
+        IntegerNumber,
+        DecimalNumber,
+        Alphanumeric,
+        Name,
+        EmailAddress,
+        Password,
+        Pin,
+        Custom
+    };
     enum class LineType { SingleLine, MultiLineSubmit, MultiLineNewline };
 
     Event<std::string> onValueChanged, onEndEdit, onSubmit, onSelect, onDeselect;

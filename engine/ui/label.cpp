@@ -9,8 +9,8 @@ namespace engine {
 
 namespace {
 
-constexpr float slant = 0.2f;      // of italic letters
-constexpr float boldness = 0.07f;  // how far the edge of bold letters moves out; the shader's measure
+constexpr float slant = 0.2f;     // of italic letters
+constexpr float boldness = 0.07f; // how far the edge of bold letters moves out; the shader's measure
 constexpr float boldSpacing = 0.02f;
 constexpr float leastTranslated = 0.6f; // of its size
 constexpr size_t longest = 200000; // bytes that a label shows: more would stop the game, and nobody could read them
@@ -32,7 +32,10 @@ struct Letter {
     float advance() const { return glyph.advance * look.size + (look.isBold ? boldSpacing * look.size : 0); }
 };
 
-bool isWide(char32_t c) { return (c >= 0x2E80 && c <= 0x9FFF) || (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF) || (c >= 0xFF00 && c <= 0xFFEF) || c >= 0x20000; }
+bool isWide(char32_t c) {
+    return (c >= 0x2E80 && c <= 0x9FFF) || (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF) ||
+           (c >= 0xFF00 && c <= 0xFFEF) || c >= 0x20000;
+}
 bool mayNotBegin(char32_t c) { // a line
     static constexpr std::u32string_view marks = U"，。、！？；：）》」』】〉’”…%!?,.;:)]}";
     return marks.find(c) != marks.npos;
@@ -72,7 +75,8 @@ private:
         if (isLiteral) return tag == "/noparse" ? (isLiteral = false, true) : false;
         size_t equals = tag.find('=');
         std::string name = lowered(tag.substr(0, equals)), value = equals == tag.npos ? "" : tag.substr(equals + 1);
-        if (value.size() >= 2 && (value.front() == '"' || value.front() == '\'') && value.back() == value.front()) value = value.substr(1, value.size() - 2);
+        if (value.size() >= 2 && (value.front() == '"' || value.front() == '\'') && value.back() == value.front())
+            value = value.substr(1, value.size() - 2);
         if (!name.empty() && name[0] == '/') return close(name.substr(1));
         if (name[0] == '#') value = name, name = "color";
         if (name == "br") return letters.push_back({'\n', at, look}), true;
@@ -99,7 +103,9 @@ private:
             bool isPart = value.ends_with('%'), isChange = value.starts_with('+') || value.starts_with('-');
             if (isPart) value.pop_back();
             if (!parseNumber(value.starts_with('+') ? value.substr(1) : value, number)) return false;
-            next.size = std::max(0.0f, isPart ? fontSize * float(number) / 100 : isChange ? fontSize + float(number) : float(number));
+            next.size = std::max(0.0f, isPart     ? fontSize * float(number) / 100
+                                       : isChange ? fontSize + float(number)
+                                                  : float(number));
         } else if (name == "align") {
             if (value != "left" && value != "center" && value != "right") return false;
             next.align = value == "left" ? 0 : value == "center" ? 0.5f : 1;
@@ -115,7 +121,8 @@ private:
     }
     // Gives back what the tag has changed, and nothing that others changed inside it.
     bool close(const std::string& name) {
-        static constexpr std::string_view known[] = {"b", "i", "u", "s", "nobr", "sup", "sub", "color", "alpha", "size", "align", "link", "a"};
+        static constexpr std::string_view known[] = {"b",     "i",     "u",    "s",     "nobr", "sup", "sub",
+                                                     "color", "alpha", "size", "align", "link", "a"};
         if (std::find(std::begin(known), std::end(known), name) == std::end(known)) return false;
         for (size_t i = open.size(); i-- > 0;) {
             if (open[i].first != name) continue;
@@ -157,9 +164,9 @@ struct Label::Layout {
     std::vector<Line> lines;
     std::vector<Link> links;
     std::vector<Keep<Font>> fonts; // of the letters: a fallback may be taken from its list meanwhile
-    std::optional<Letter> dots; // after the last letter that is shown
+    std::optional<Letter> dots;    // after the last letter that is shown
     size_t lineOfDots = 0;
-    Vector2 size{0};            // of all lines
+    Vector2 size{0}; // of all lines
     float fontSize = 0;
     Color color; // of letters without one of their own
     bool fits = true, keepsWords = true, wraps = false;
@@ -172,22 +179,54 @@ void Label::changed() {
     redraw();
     Panels::remeasure(*this);
 }
-template <class T> static bool differs(T& value, T now) { return value == now ? false : (value = std::move(now), true); }
-void Label::setText(std::string text) { if (differs(theText, std::move(text))) changed(); }
-void Label::setFont(Font* font) { if (differs(theFont, Keep<Font>(font))) changed(); }
-void Label::setFontSize(float size) { if (differs(theSize, size)) changed(); }
-void Label::setAlignment(Alignment alignment) { if (differs(theAlignment, alignment)) changed(); }
-void Label::setWraps(bool wraps) { if (differs(wrapping, wraps)) changed(); }
-void Label::setOverflow(Overflow overflow) { if (differs(theOverflow, overflow)) changed(); }
-void Label::setRichText(bool isRich) { if (differs(rich, isRich)) changed(); }
-void Label::setRightToLeft(bool from) { if (differs(fromRight, from)) changed(); }
-void Label::setStyle(Style style) { if (differs(theStyle, style)) changed(); }
-void Label::setAutoSize(bool fits) { if (differs(fitsSize, fits)) changed(); }
-void Label::setMinSize(float size) { if (differs(least, size)) changed(); }
-void Label::setMaxSize(float size) { if (differs(most, size)) changed(); }
-void Label::setLineSpacing(float spacing) { if (differs(lineGap, spacing)) changed(); }
-void Label::setMaxVisibleCharacters(int count) { if (differs(mostShown, count)) changed(); }
-void Label::setVerbatim(bool isVerbatim) { if (differs(verbatim, isVerbatim)) changed(); }
+template <class T> static bool differs(T& value, T now) {
+    return value == now ? false : (value = std::move(now), true);
+}
+void Label::setText(std::string text) {
+    if (differs(theText, std::move(text))) changed();
+}
+void Label::setFont(Font* font) {
+    if (differs(theFont, Keep<Font>(font))) changed();
+}
+void Label::setFontSize(float size) {
+    if (differs(theSize, size)) changed();
+}
+void Label::setAlignment(Alignment alignment) {
+    if (differs(theAlignment, alignment)) changed();
+}
+void Label::setWraps(bool wraps) {
+    if (differs(wrapping, wraps)) changed();
+}
+void Label::setOverflow(Overflow overflow) {
+    if (differs(theOverflow, overflow)) changed();
+}
+void Label::setRichText(bool isRich) {
+    if (differs(rich, isRich)) changed();
+}
+void Label::setRightToLeft(bool from) {
+    if (differs(fromRight, from)) changed();
+}
+void Label::setStyle(Style style) {
+    if (differs(theStyle, style)) changed();
+}
+void Label::setAutoSize(bool fits) {
+    if (differs(fitsSize, fits)) changed();
+}
+void Label::setMinSize(float size) {
+    if (differs(least, size)) changed();
+}
+void Label::setMaxSize(float size) {
+    if (differs(most, size)) changed();
+}
+void Label::setLineSpacing(float spacing) {
+    if (differs(lineGap, spacing)) changed();
+}
+void Label::setMaxVisibleCharacters(int count) {
+    if (differs(mostShown, count)) changed();
+}
+void Label::setVerbatim(bool isVerbatim) {
+    if (differs(verbatim, isVerbatim)) changed();
+}
 void Label::onSizeChange() {
     present.reset();
     Graphic::onSizeChange();
@@ -203,13 +242,17 @@ void Label::translate(std::function<std::string(const std::string&)> words) {
     *translation = std::move(words);
     World::current().each<Label>([](Label& label) { label.changed(); });
 }
-std::string Label::shownText() const { return verbatim || theText.empty() || !*translation ? theText : (*translation)(theText); }
+std::string Label::shownText() const {
+    return verbatim || theText.empty() || !*translation ? theText : (*translation)(theText);
+}
 
 float PlainLabel::shownSize() {
     Canvas* canvas = this->canvas();
-    auto* scaler = canvas && canvas->mode() == CanvasMode::World ? canvas->root().object().get<CanvasScaler>() : nullptr;
-    return scaler && scaler->isActive() && scaler->dynamicPixelsPerUnit > 0 ? std::min(fontSize(), 500 / scaler->dynamicPixelsPerUnit)
-                                                                            : fontSize();
+    auto* scaler =
+        canvas && canvas->mode() == CanvasMode::World ? canvas->root().object().get<CanvasScaler>() : nullptr;
+    return scaler && scaler->isActive() && scaler->dynamicPixelsPerUnit > 0
+               ? std::min(fontSize(), 500 / scaler->dynamicPixelsPerUnit)
+               : fontSize();
 }
 
 // --- layout
@@ -241,7 +284,8 @@ Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) 
         Line line;
         line.first = first;
         line.count = next - first;
-        float tallest = first == end ? letters.empty() ? size : letters[std::min(first, letters.size() - 1)].look.size : 0;
+        float tallest =
+            first == end ? letters.empty() ? size : letters[std::min(first, letters.size() - 1)].look.size : 0;
         for (size_t i = first; i < end; ++i) tallest = std::max(tallest, letters[i].look.size);
         line.top = y;
         line.baseline = y - ascent * tallest;
@@ -265,7 +309,8 @@ Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) 
         if (before && l.font && before->font == l.font) x += l.font->kerning(before->letter, l.letter) * l.look.size;
         if (before && !l.look.isWhole && !isSpace(l.letter)) {
             bool atSpace = isSpace(before->letter) || before->letter == '-';
-            bool atWide = (isWide(l.letter) || isWide(before->letter)) && !mayNotBegin(l.letter) && !mayNotEnd(before->letter);
+            bool atWide =
+                (isWide(l.letter) || isWide(before->letter)) && !mayNotBegin(l.letter) && !mayNotEnd(before->letter);
             if (atSpace || atWide) breakAt = i, widthAtBreak = width;
         }
         l.x = x;
@@ -332,8 +377,9 @@ const Label::Layout& Label::layout() {
             dots = made.dots->advance();
         }
         if (cut || last.right > room.x + 1e-3f) {
-            while (shown > last.first && (isSpace(made.letters[shown - 1].letter) || made.letters[shown - 1].letter == '\n' ||
-                                          made.letters[shown - 1].x + made.letters[shown - 1].advance() + dots > room.x + 1e-3f))
+            while (shown > last.first &&
+                   (isSpace(made.letters[shown - 1].letter) || made.letters[shown - 1].letter == '\n' ||
+                    made.letters[shown - 1].x + made.letters[shown - 1].advance() + dots > room.x + 1e-3f))
                 --shown;
             last.right = shown > last.first ? made.letters[shown - 1].x + made.letters[shown - 1].advance() : 0;
             if (made.dots) made.dots->x = last.right;
@@ -357,7 +403,8 @@ const Label::Layout& Label::layout() {
     made.characters.resize(made.letters.size());
     for (size_t n = 0; n < made.lines.size(); ++n) {
         Line& line = made.lines[n];
-        std::optional<float> own = line.first < made.letters.size() ? made.letters[line.first].look.align : std::nullopt;
+        std::optional<float> own =
+            line.first < made.letters.size() ? made.letters[line.first].look.align : std::nullopt;
         float width = line.right;
         line.left = r.x + (r.width - width) * own.value_or(align.x);
         line.right = line.left + width;
@@ -401,7 +448,8 @@ void Label::build(std::vector<UiMesh>& meshes) {
         const Rect& place = letter.glyph.place;
         float size = letter.look.size;
         auto first = int(mesh.vertices.size());
-        mesh.addQuad({left + place.x * size, baseline + place.y * size, place.width * size, place.height * size}, letter.glyph.uv, letter.look.color);
+        mesh.addQuad({left + place.x * size, baseline + place.y * size, place.width * size, place.height * size},
+                     letter.glyph.uv, letter.look.color);
         for (size_t v = size_t(first); v < mesh.vertices.size(); ++v) {
             if (letter.look.isItalic) mesh.vertices[v].position.x += (mesh.vertices[v].position.y - baseline) * slant;
             if (letter.look.isBold) mesh.vertices[v].weight = boldness;
@@ -431,8 +479,8 @@ void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
             if (!(look.*kind) || int(i) >= mostShown) continue;
             const Character& from = layout.characters[i];
             float left = from.left, right = from.right;
-            while (i + 1 < layout.characters.size() && layout.letters[i + 1].look.*kind && layout.characters[i + 1].line == from.line &&
-                   int(i + 1) < mostShown) {
+            while (i + 1 < layout.characters.size() && layout.letters[i + 1].look.*kind &&
+                   layout.characters[i + 1].line == from.line && int(i + 1) < mostShown) {
                 ++i;
                 left = std::min(left, layout.characters[i].left), right = std::max(right, layout.characters[i].right);
             }
@@ -447,7 +495,9 @@ void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
 bool Label::hasItsSize() { return !fitsSize && theOverflow == Overflow::Overflow && layout().fontSize == shownSize(); }
 float Label::preferredWidth() { return hasItsSize() && !layout().wraps ? layout().size.x : preferredSize(0).x; }
 float Label::preferredHeight() { return hasItsSize() ? layout().size.y : preferredSize(rectangle().size().x).y; }
-Vector2 Label::preferredSize(float width) { return laidOut(shownText(), {width, 0}, fitsSize ? most : shownSize()).size; }
+Vector2 Label::preferredSize(float width) {
+    return laidOut(shownText(), {width, 0}, fitsSize ? most : shownSize()).size;
+}
 LayoutSize Label::layoutSize(int axis) { return {0, axis == 0 ? preferredWidth() : preferredHeight(), -1}; }
 
 const std::vector<Label::Character>& Label::characters() { return layout().characters; }
@@ -468,7 +518,8 @@ void Label::moveCharacter(int index, Vector3 by) {
 int Label::characterAt(Vector2 point) {
     const auto& all = characters();
     for (size_t i = 0; i < all.size(); ++i)
-        if (point.x >= all[i].left && point.x < all[i].right && point.y >= all[i].bottom && point.y < all[i].top) return int(i);
+        if (point.x >= all[i].left && point.x < all[i].right && point.y >= all[i].bottom && point.y < all[i].top)
+            return int(i);
     return -1;
 }
 int Label::caretAt(Vector2 point) {

@@ -53,8 +53,8 @@ public:
     // --- single letters, for those that let them jump; the text without its tags
     struct Character {
         char32_t letter = 0;
-        bool isVisible = false; // has a picture and is shown
-        size_t textIndex = 0;   // code point in the text that is shown
+        bool isVisible = false;                  // has a picture and is shown
+        size_t textIndex = 0;                    // code point in the text that is shown
         int line = 0, mesh = 0, vertexIndex = 0; // its four vertices: lower left, upper left, upper right, lower right
         float left = 0, right = 0, baseline = 0, top = 0, bottom = 0; // in the rectangle's space
         int link = -1;

@@ -28,7 +28,8 @@ LayoutSize layoutSize(const SceneObject& object, int axis) {
     best.preferred = std::max(best.preferred, best.min);
     best.flexible = std::max(best.flexible, 0.0f);
     if (measuring)
-        measuring->wanted[Ref<SceneObject>(const_cast<SceneObject*>(&object))][size_t(axis)] = {best.min, best.preferred, best.flexible};
+        measuring->wanted[Ref<SceneObject>(const_cast<SceneObject*>(&object))][size_t(axis)] = {
+            best.min, best.preferred, best.flexible};
     return best;
 }
 
@@ -117,10 +118,12 @@ void relayoutChanged(World& world) {
 // --- elements
 
 LayoutSize LayoutElement::layoutSize(int axis) {
-    return axis == 0 ? LayoutSize{minWidth, preferredWidth, flexibleWidth} : LayoutSize{minHeight, preferredHeight, flexibleHeight};
+    return axis == 0 ? LayoutSize{minWidth, preferredWidth, flexibleWidth}
+                     : LayoutSize{minHeight, preferredHeight, flexibleHeight};
 }
 LayoutElement::Settings LayoutElement::settings() const {
-    return {float(ignoreLayout), minWidth, minHeight, preferredWidth, preferredHeight, flexibleWidth, flexibleHeight, float(priority)};
+    return {float(ignoreLayout), minWidth,      minHeight,      preferredWidth,
+            preferredHeight,     flexibleWidth, flexibleHeight, float(priority)};
 }
 void LayoutElement::onEnable() { relayout(object()); }
 void LayoutElement::onDisable() { relayout(object()); }
@@ -134,14 +137,16 @@ LineLayout::Settings LineLayout::settings() const {
     Settings all = LayoutGroup::settings();
     all[5] = spacing;
     int i = 6;
-    for (bool way : {childControlWidth, childControlHeight, childForceExpandWidth, childForceExpandHeight, childScaleWidth, childScaleHeight, reverseArrangement})
+    for (bool way : {childControlWidth, childControlHeight, childForceExpandWidth, childForceExpandHeight,
+                     childScaleWidth, childScaleHeight, reverseArrangement})
         all[size_t(i++)] = way;
     return all;
 }
 GridLayout::Settings GridLayout::settings() const {
     Settings all = LayoutGroup::settings();
     int i = 5;
-    for (float value : {cellSize.x, cellSize.y, spacing.x, spacing.y, float(startCorner), float(startAxis), float(constraint), float(constraintCount)})
+    for (float value : {cellSize.x, cellSize.y, spacing.x, spacing.y, float(startCorner), float(startAxis),
+                        float(constraint), float(constraintCount)})
         all[size_t(i++)] = value;
     return all;
 }
@@ -204,9 +209,11 @@ void LineLayout::measure(int axis) {
     for (Rectangle* child : list) {
         Wish wish = wishOf(*child, axis);
         if (axis == along) {
-            sum = {sum.min + wish.min + spacing, sum.preferred + wish.preferred + spacing, sum.flexible + wish.flexible};
+            sum = {sum.min + wish.min + spacing, sum.preferred + wish.preferred + spacing,
+                   sum.flexible + wish.flexible};
         } else {
-            sum = {std::max(sum.min, wish.min), std::max(sum.preferred, wish.preferred), std::max(sum.flexible, wish.flexible)};
+            sum = {std::max(sum.min, wish.min), std::max(sum.preferred, wish.preferred),
+                   std::max(sum.flexible, wish.flexible)};
         }
     }
     if (axis == along && !list.empty()) sum.min -= spacing, sum.preferred -= spacing;
@@ -265,7 +272,9 @@ void GridLayout::measure(int axis) {
         bool isFixed = (constraint == Constraint::FixedColumnCount) == (axis == 0);
         least = preferred = isFixed ? fixed : linesOf(count, fixed);
     }
-    auto length = [&](int cells) { return padding.along(axis) + std::max(0.0f, float(cells) * (cellSize[axis] + spacing[axis]) - spacing[axis]); };
+    auto length = [&](int cells) {
+        return padding.along(axis) + std::max(0.0f, float(cells) * (cellSize[axis] + spacing[axis]) - spacing[axis]);
+    };
     wants[axis] = {length(least), length(preferred), -1};
 }
 
@@ -286,7 +295,8 @@ void GridLayout::arrange(int axis) {
     int inLine = std::max(1, cells[along]);
     int used[2];
     used[along] = std::clamp(count, 1, inLine);
-    used[across] = std::max(1, constraint == Constraint::Flexible ? linesOf(count, inLine) : std::min(cells[across], count));
+    used[across] =
+        std::max(1, constraint == Constraint::Flexible ? linesOf(count, inLine) : std::min(cells[across], count));
     float start[2];
     for (int i : {0, 1}) start[i] = freeStart(i, float(used[i]) * (cellSize[i] + spacing[i]) - spacing[i]);
     for (int i = 0; i < count; ++i) {
@@ -295,7 +305,8 @@ void GridLayout::arrange(int axis) {
         cell[across] = i / inLine;
         if (int(startCorner) % 2) cell[0] = used[0] - 1 - cell[0];
         if (int(startCorner) / 2) cell[1] = used[1] - 1 - cell[1];
-        for (int a : {0, 1}) place(*list[size_t(i)], a, start[a] + float(cell[a]) * (cellSize[a] + spacing[a]), cellSize[a]);
+        for (int a : {0, 1})
+            place(*list[size_t(i)], a, start[a] + float(cell[a]) * (cellSize[a] + spacing[a]), cellSize[a]);
     }
 }
 

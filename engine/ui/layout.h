@@ -18,9 +18,9 @@ protected:
     ~LayoutSource() = default;
 };
 LayoutSize layoutSize(const SceneObject& object, int axis); // never below 0
-void relayout(SceneObject& object);    // at this frame's layout stage
-void relayoutNow(SceneObject& object); // it and all below it, at once
-void relayoutChanged(World& world);    // where a setting has changed
+void relayout(SceneObject& object);                         // at this frame's layout stage
+void relayoutNow(SceneObject& object);                      // it and all below it, at once
+void relayoutChanged(World& world);                         // where a setting has changed
 
 // Plain fields shape a layout, and whoever writes one need not say so: they are compared once a frame.
 class LayoutSettings {
@@ -43,7 +43,8 @@ private:
 class LayoutElement : public Component, public LayoutSource, public LayoutSettings {
 public:
     bool ignoreLayout = false;
-    float minWidth = -1, minHeight = -1, preferredWidth = -1, preferredHeight = -1, flexibleWidth = -1, flexibleHeight = -1;
+    float minWidth = -1, minHeight = -1, preferredWidth = -1, preferredHeight = -1, flexibleWidth = -1,
+          flexibleHeight = -1;
     int priority = 1;
 
     LayoutSize layoutSize(int axis) override;

@@ -39,7 +39,8 @@ struct Lines {
     }
     static int curveTo(const FT_Vector* by, const FT_Vector* to, void* self) {
         Vector2 a = in(self).pen, b = of(by), c = of(to);
-        in(self).bend(length(a - 2.0f * b + c), [&](float t) { return a * (1 - t) * (1 - t) + b * 2.0f * t * (1 - t) + c * t * t; });
+        in(self).bend(length(a - 2.0f * b + c),
+                      [&](float t) { return a * (1 - t) * (1 - t) + b * 2.0f * t * (1 - t) + c * t * t; });
         return 0;
     }
     static int doubleCurveTo(const FT_Vector* by, const FT_Vector* then, const FT_Vector* to, void* self) {
@@ -77,8 +78,10 @@ std::optional<LetterShape> LetterShape::of(const FT_Outline_& outline, int sprea
         Vector2 b{to.x - float(shape.left) - 0.5f, float(shape.top) - to.y - 0.5f};
         Vector2 way = b - a;
         float part = 1 / dot(way, way);
-        int left = std::max(0, int(std::ceil(std::min(a.x, b.x))) - spread), right = std::min(shape.width - 1, int(std::max(a.x, b.x)) + spread);
-        int first = std::max(0, int(std::ceil(std::min(a.y, b.y))) - spread), last = std::min(shape.height - 1, int(std::max(a.y, b.y)) + spread);
+        int left = std::max(0, int(std::ceil(std::min(a.x, b.x))) - spread),
+            right = std::min(shape.width - 1, int(std::max(a.x, b.x)) + spread);
+        int first = std::max(0, int(std::ceil(std::min(a.y, b.y))) - spread),
+            last = std::min(shape.height - 1, int(std::max(a.y, b.y)) + spread);
         for (int y = first; y <= last; ++y) {
             float* row = nearest.data() + y * shape.width;
             float up = float(y) - a.y;

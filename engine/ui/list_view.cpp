@@ -47,7 +47,8 @@ void ListView::RefreshRow(int index) {
     show(index);
 }
 void ListView::ScrollTo(int index) {
-    float hidden = view().content->size().y - (view().viewport ? *view().viewport : view().object().getOrAdd<Rectangle>()).size().y;
+    float hidden = view().content->size().y -
+                   (view().viewport ? *view().viewport : view().object().getOrAdd<Rectangle>()).size().y;
     view().StopMovement();
     if (hidden > 0) view().setVerticalNormalizedPosition(1 - clamp01((padding.top + step() * float(index)) / hidden));
     showWhatIsSeen();
@@ -87,8 +88,7 @@ void ListView::show(int index) {
     row.index = index;
     guarded("a row of the list " + object().name(), [&] { row.object = provider(this, index); });
     row.kind = lastKind;
-    if (row.object)
-        row.object->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
+    if (row.object) row.object->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
     rows.push_back(std::move(row)); // one without an object is not asked for again until it has left the view
 }
 void ListView::showWhatIsSeen() {

@@ -4,8 +4,9 @@
 
 namespace engine {
 
-// A vertical list of any length with only as many rows as can be seen: those that leave at one end come back at the other.
-// All rows are as high as the first template. The provider gives the row of an index, made with `NewItem`, or none.
+// A vertical list of any length with only as many rows as can be seen: those that leave at one end come back at the
+// other. All rows are as high as the first template. The provider gives the row of an index, made with `NewItem`, or
+// none.
 class ListView : public Component {
 public:
     using Provider = Callback<SceneObject*(ListView*, int)>;

@@ -7,7 +7,8 @@
 namespace engine {
 
 OnScreen::OnScreen(World& world) : world(world) {
-    world.at(Stage::Layout, [this] { layOut(); }, -100);
+    world.at(
+        Stage::Layout, [this] { layOut(); }, -100);
 }
 
 void OnScreen::box(const Rect& rect, std::string text) {
@@ -45,14 +46,16 @@ void OnScreen::Column::label(std::string text, float size, Alignment alignment, 
         width += font->glyph(letter, from).advance * size;
         if (letter == '\n' || width > area.width) ++lines, width = 0;
     }
-    screen.show({take(float(lines) * size * font->lineHeight()), std::move(text), color, {0, 0, 0, 0}, size, alignment});
+    screen.show(
+        {take(float(lines) * size * font->lineHeight()), std::move(text), color, {0, 0, 0, 0}, size, alignment});
 }
 bool OnScreen::Column::button(std::string text, float height) { return screen.button(take(height), std::move(text)); }
 int OnScreen::Column::toolbar(int chosen, const std::vector<std::string>& texts) {
     Rect line = take(24);
     float width = line.width / float(std::max<size_t>(texts.size(), 1));
     for (size_t i = 0; i < texts.size(); ++i)
-        if (screen.button({line.x + width * float(i), line.y, width - 2, line.height}, int(i) == chosen ? "<b>" + texts[i] + "</b>" : texts[i]))
+        if (screen.button({line.x + width * float(i), line.y, width - 2, line.height},
+                          int(i) == chosen ? "<b>" + texts[i] + "</b>" : texts[i]))
             chosen = int(i);
     return chosen;
 }

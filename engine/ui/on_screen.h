@@ -27,9 +27,11 @@ public:
     class Column {
     public:
         Column(OnScreen& screen, const Rect& area, bool hasBox = true);
-        void label(std::string text, float size = 12, Alignment alignment = Alignment::MiddleLeft, const Color& color = {1, 1, 1, 1});
+        void label(std::string text, float size = 12, Alignment alignment = Alignment::MiddleLeft,
+                   const Color& color = {1, 1, 1, 1});
         bool button(std::string text, float height = 24);
-        int toolbar(int chosen, const std::vector<std::string>& texts); // the one that was clicked, or still the chosen one
+        int toolbar(int chosen,
+                    const std::vector<std::string>& texts); // the one that was clicked, or still the chosen one
         void space(float pixels) { area.y += pixels, area.height -= pixels; }
 
     private:

@@ -11,7 +11,8 @@ namespace engine {
 
 Panels::Panels(World& world) : world(world) {
     world.at(Stage::Layout, [this] { layOut(); });
-    world.at(Stage::Draw, [this] { prepare(); }, -100); // ahead of the drawing itself
+    world.at(
+        Stage::Draw, [this] { prepare(); }, -100); // ahead of the drawing itself
     world.part<DrawSources>().add(*this);
 }
 Panels::~Panels() {
@@ -99,7 +100,8 @@ void Panels::prepare() {
     for (CanvasDrawing* drawing : shown) anyGone |= drawing->isGone = isGone(drawing);
     if (anyGone || drawings.size() > 2 * knownDrawings + 100) forgetGone();
     for (CanvasDrawing* drawing : shown) drawing->update();
-    std::erase_if(shown, [](CanvasDrawing* drawing) { return !(drawing->isShown = drawing->root && drawing->root->isActive()); });
+    std::erase_if(
+        shown, [](CanvasDrawing* drawing) { return !(drawing->isShown = drawing->root && drawing->root->isActive()); });
 }
 void Panels::forgetGone() {
     std::erase_if(shown, [](CanvasDrawing* drawing) { return drawing->isGone; });
@@ -113,7 +115,8 @@ void Panels::draw(Camera& camera, DrawList& list) {
     SceneObject& eye = camera.object();
     for (CanvasDrawing* drawing : shown) {
         if (drawing->isOverlay() || !drawing->root) continue;
-        // How far ahead it stands, the same for all its parts, so that a small sign lies in front of the wide board behind it.
+        // How far ahead it stands, the same for all its parts, so that a small sign lies in front of the wide board
+        // behind it.
         Vector3 middle = drawing->mesh ? drawing->root->object().toWorld(drawing->mesh->bounds.center) : Vector3(0);
         drawing->draw(list, std::max(0.0f, dot(middle - eye.position(), eye.forward())));
     }
@@ -122,7 +125,8 @@ void Panels::drawScreen(DrawList& list, Vector2) {
     std::vector<CanvasDrawing*> overlays;
     for (CanvasDrawing* drawing : shown)
         if (drawing->isOverlay()) overlays.push_back(drawing);
-    std::stable_sort(overlays.begin(), overlays.end(), [](auto* a, auto* b) { return a->sortingOrder() < b->sortingOrder(); });
+    std::stable_sort(overlays.begin(), overlays.end(),
+                     [](auto* a, auto* b) { return a->sortingOrder() < b->sortingOrder(); });
     for (CanvasDrawing* drawing : overlays) drawing->draw(list, 0);
 }
 
@@ -182,9 +186,11 @@ bool CanvasDrawing::gather() {
     }
     // A canvas that moves as a whole keeps its mesh.
     bool same = !isChanged && formerClips == clips &&
-                std::equal(items.begin(), items.end(), former.begin(), former.end(), [](auto& a, auto& b) { return a.looksLike(b); });
+                std::equal(items.begin(), items.end(), former.begin(), former.end(),
+                           [](auto& a, auto& b) { return a.looksLike(b); });
     isChanged = false;
-    for (size_t i = 0; same && i < items.size(); ++i) items[i].firstPart = former[i].firstPart, items[i].endPart = former[i].endPart;
+    for (size_t i = 0; same && i < items.size(); ++i)
+        items[i].firstPart = former[i].firstPart, items[i].endPart = former[i].endPart;
     return same;
 }
 
@@ -288,10 +294,12 @@ MaskShape MaskShape::of(Graphic& graphic) {
     return shape;
 }
 
-int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* picture, int outer) {
+int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* picture,
+                           int outer) {
     Vector4 padding = mask ? mask->padding : Vector4(0);
     Rect r = rectangle.rect();
-    r = {r.x + padding.x, r.y + padding.y, std::max(0.0f, r.width - padding.x - padding.z), std::max(0.0f, r.height - padding.y - padding.w)};
+    r = {r.x + padding.x, r.y + padding.y, std::max(0.0f, r.width - padding.x - padding.z),
+         std::max(0.0f, r.height - padding.y - padding.w)};
     Clip clip;
     if (outer >= 0) clip = clips[size_t(outer)];
     Bounds bounds = Bounds::between({r.x, r.y, 0}, {r.x + r.width, r.y + r.height, 0}).transformed(matrix);
@@ -304,7 +312,8 @@ int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, con
     clip.rect = {low.x, low.y, high.x - low.x, high.y - low.y};
     if (mask) clip.softness = glm::max(mask->softness, clip.softness);
 
-    bool isTurned = std::abs(matrix[0][1]) > 1e-4f * std::abs(matrix[0][0]) || std::abs(matrix[1][0]) > 1e-4f * std::abs(matrix[1][1]);
+    bool isTurned = std::abs(matrix[0][1]) > 1e-4f * std::abs(matrix[0][0]) ||
+                    std::abs(matrix[1][0]) > 1e-4f * std::abs(matrix[1][1]);
     MaskShape shape = picture ? MaskShape::of(*picture) : MaskShape{r};
     if (isTurned || shape.texture) {
         clip.hasShape = true;
@@ -313,7 +322,8 @@ int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, con
         if (std::abs(glm::determinant(sides)) > 1e-12f) {
             sides = glm::inverse(sides);
             Vector2 corner(transformPoint(matrix, {shape.place.x, shape.place.y, 0}));
-            clip.toShape = Matrix(Vector4(sides[0], 0, 0), Vector4(sides[1], 0, 0), {0, 0, 1, 0}, Vector4(-(sides * corner), 0, 1));
+            clip.toShape = Matrix(Vector4(sides[0], 0, 0), Vector4(sides[1], 0, 0), {0, 0, 1, 0},
+                                  Vector4(-(sides * corner), 0, 1));
         }
     }
     clips.push_back(clip);
@@ -322,8 +332,9 @@ int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, con
 
 // --- its mesh
 
-static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness"),
-    shapeProperty("_MaskTex"), shapeX("_MaskX"), shapeY("_MaskY"), shapeUv("_MaskUv"), shapeBorder("_MaskBorder"), shapeUvBorder("_MaskUvBorder");
+static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"),
+    softnessProperty("_ClipSoftness"), shapeProperty("_MaskTex"), shapeX("_MaskX"), shapeY("_MaskY"),
+    shapeUv("_MaskUv"), shapeBorder("_MaskBorder"), shapeUvBorder("_MaskUvBorder");
 
 static void setShape(PropertyBlock& block, const MaskShape& shape, const Matrix& to) {
     block.setTexture(shapeProperty, shape.texture ? shape.texture.get() : &Texture::white());
@@ -358,7 +369,9 @@ struct Vertices {
             uv[at] = v.uv;
             kinds[at++] = {kind, v.weight};
         }
-        for (size_t i = part.vertices.size(); i < room; ++i, ++at) positions[at] = positions[at - 1], colors[at] = colors[at - 1], kinds[at] = kinds[at - 1]; // without an area
+        for (size_t i = part.vertices.size(); i < room; ++i, ++at)
+            positions[at] = positions[at - 1], colors[at] = colors[at - 1],
+            kinds[at] = kinds[at - 1]; // without an area
     }
 };
 
@@ -382,7 +395,8 @@ bool CanvasDrawing::patch(Graphic& graphic) {
     if (next != item->endPart) return false;
 
     auto put = [](auto& list, size_t at, const auto& now) { // what stays the same need not go to the GPU again
-        if (!std::equal(now.begin(), now.end(), list.begin() + ptrdiff_t(at))) std::copy(now.begin(), now.end(), list.write().begin() + ptrdiff_t(at));
+        if (!std::equal(now.begin(), now.end(), list.begin() + ptrdiff_t(at)))
+            std::copy(now.begin(), now.end(), list.write().begin() + ptrdiff_t(at));
     };
     std::vector<Vector3> positions;
     std::vector<Color> colors;
@@ -426,11 +440,13 @@ void CanvasDrawing::buildMesh() {
         block.setTexture(fontProperty, open.font ? open.font : &Texture::white());
         Clip clip = open.clip >= 0 ? clips[size_t(open.clip)] : Clip{{-1e6f, -1e6f, 2e6f, 2e6f}};
         if (open.isOwn && open.clip >= 0) {
-            Bounds there = Bounds::between({clip.rect.x, clip.rect.y, 0}, {clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height, 0})
+            Bounds there = Bounds::between({clip.rect.x, clip.rect.y, 0},
+                                           {clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height, 0})
                                .transformed(glm::inverse(batches.back().matrix));
             clip.rect = {there.min().x, there.min().y, 2 * there.extents.x, 2 * there.extents.y};
         }
-        block.setVector(clipProperty, {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
+        block.setVector(clipProperty,
+                        {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
         block.setVector(softnessProperty, {clip.softness, 0, 0});
         if (clip.hasShape) setShape(block, clip.shape, clip.toShape * batches.back().matrix);
     };
@@ -444,7 +460,8 @@ void CanvasDrawing::buildMesh() {
             if (part.indices.empty()) continue;
             Texture* texture = part.texture;
             bool fits = !batches.empty() && !isOwn && open.material == material && open.clip == item.clip &&
-                        (!texture || !(part.isText ? open.font : open.picture) || (part.isText ? open.font : open.picture) == texture);
+                        (!texture || !(part.isText ? open.font : open.picture) ||
+                         (part.isText ? open.font : open.picture) == texture);
             if (!fits) {
                 close();
                 open = {material, nullptr, nullptr, item.clip, isOwn};
@@ -452,8 +469,10 @@ void CanvasDrawing::buildMesh() {
                 triangles.emplace_back();
             }
             if (texture) (part.isText ? open.font : open.picture) = texture;
-            auto first = uint32_t(positions.size()), room = uint32_t(part.vertices.size()), spare = part.isText ? 2 + room / 32 : 0;
-            parts.push_back({part.texture, part.isText, first, room + 4 * spare, uint32_t(triangles.back().size()), int(batches.size()) - 1});
+            auto first = uint32_t(positions.size()), room = uint32_t(part.vertices.size()),
+                 spare = part.isText ? 2 + room / 32 : 0;
+            parts.push_back({part.texture, part.isText, first, room + 4 * spare, uint32_t(triangles.back().size()),
+                             int(batches.size()) - 1});
             item.endPart = uint32_t(parts.size());
             vertices.resize(first + room + 4 * spare);
             vertices.write(first, room + 4 * spare, part, matrix, graphic.tint, item.alpha);

@@ -9,7 +9,7 @@ namespace engine {
 
 // How a mask cuts: where its picture is not transparent.
 struct MaskShape {
-    Rect place; // in the space of the mask's object
+    Rect place;            // in the space of the mask's object
     Keep<Texture> texture; // none: all of the place
     Rect uv{0, 0, 1, 1};
     Vector4 border{0}, uvBorder{0}; // left, bottom, right, top, as parts of the place and of the picture
@@ -17,8 +17,8 @@ struct MaskShape {
     bool operator==(const MaskShape&) const = default;
 };
 
-// How a canvas is drawn, or a graphic that stands in the world alone: one mesh, with a submesh for each change of texture,
-// clip or material. A frame in which nothing has changed only looks at version numbers.
+// How a canvas is drawn, or a graphic that stands in the world alone: one mesh, with a submesh for each change of
+// texture, clip or material. A frame in which nothing has changed only looks at version numbers.
 class CanvasDrawing : public Counted {
 public:
     explicit CanvasDrawing(Component& root) : root(root) {}
@@ -26,7 +26,8 @@ public:
     struct Clip {
         Rect rect; // in the canvas's space
         Vector2 softness{0};
-        // Of a mask that is turned or has a picture: the innermost one cuts by its shape, those around it by their rectangle.
+        // Of a mask that is turned or has a picture: the innermost one cuts by its shape, those around it by their
+        // rectangle.
         bool hasShape = false;
         Matrix toShape{1}; // from the canvas to 0 to 1 within its place
         MaskShape shape;
@@ -40,7 +41,7 @@ public:
         int clip = -1; // in `clips`
         uint32_t place = 0;
         uint32_t firstPart = 0, endPart = 0; // in `parts`
-        Rect bounds;        // on the canvas's plane, where it lies flat
+        Rect bounds;                         // on the canvas's plane, where it lies flat
         bool isFlat = false;
         bool looksLike(const Item& other) const {
             return graphic == other.graphic && matrix == other.matrix && alpha == other.alpha && clip == other.clip;
@@ -49,7 +50,8 @@ public:
     struct Batch {
         Keep<Material> material;
         PropertyBlock block;
-        Matrix matrix{1}; // a graphic with a material of its own is drawn in its own space: its shader may count on that
+        Matrix matrix{
+            1}; // a graphic with a material of its own is drawn in its own space: its shader may count on that
     };
 
     struct Part { // one of a graphic's meshes within the whole
@@ -72,7 +74,7 @@ public:
     uint64_t number = 0;  // older ones are drawn first
     bool isChanged = true;
     std::vector<Ref<Graphic>> redrawn; // who only shows something else at its place
-    std::vector<Item> items; // in drawing order
+    std::vector<Item> items;           // in drawing order
     std::vector<Clip> clips;
     std::vector<Batch> batches;
     std::vector<Part> parts;
@@ -124,14 +126,15 @@ public:
     std::vector<Keep<CanvasDrawing>> drawings;
     // A room full of things has a canvas on each, and most are switched off: they cost nothing.
     std::unordered_map<const Component*, CanvasDrawing*> byRoot;
-    std::vector<CanvasDrawing*> shown; // those that were switched on when it was looked at them last
-    bool canvasesChanged = true;       // one was switched on or off
+    std::vector<CanvasDrawing*> shown;     // those that were switched on when it was looked at them last
+    bool canvasesChanged = true;           // one was switched on or off
     std::vector<Ref<SceneObject>> waiting; // for their layout
     std::unordered_set<Ref<SceneObject>, SameObject<SceneObject>, SameObject<SceneObject>> isWaiting;
     SceneObject* layingOut = nullptr;
     std::vector<Ref<Graphic>> fading, toMeasure;
     // How much room objects wanted along each axis when they were arranged last: least, preferred, flexible.
-    std::unordered_map<Ref<SceneObject>, std::array<Vector3, 2>, SameObject<SceneObject>, SameObject<SceneObject>> wanted;
+    std::unordered_map<Ref<SceneObject>, std::array<Vector3, 2>, SameObject<SceneObject>, SameObject<SceneObject>>
+        wanted;
     Material& material(); // of all graphics that have none of their own
 
 private:

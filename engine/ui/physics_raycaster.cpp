@@ -14,7 +14,8 @@ void PhysicsRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     if (!camera) return;
     Ray ray = camera->screenPointToRay({data.position, 0});
     std::array<Hit, 32> found;
-    size_t count = world().part<Physics>().rayAll(ray.origin, ray.direction, found, camera->farClip, eventMask & camera->cullingMask);
+    size_t count = world().part<Physics>().rayAll(ray.origin, ray.direction, found, camera->farClip,
+                                                  eventMask & camera->cullingMask);
     for (size_t i = 0; i < count; ++i) {
         PointerHit hit;
         hit.gameObject = found[i].object();
@@ -29,6 +30,4 @@ void PhysicsRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
 
 }
 
-DESCRIBE(engine::PhysicsRaycaster, engine::Raycaster) {
-    field<&Self::eventMask>("eventMask");
-}
+DESCRIBE(engine::PhysicsRaycaster, engine::Raycaster) { field<&Self::eventMask>("eventMask"); }

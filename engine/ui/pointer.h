@@ -39,7 +39,8 @@ public:
     int clickCount = 0;
     double clickTime = 0; // unscaled
     int displayIndex = 0;
-    bool isOnScreen = false; // a mouse or a finger: it sees panels as the player does, whatever a hand's camera looks at
+    bool isOnScreen =
+        false; // a mouse or a finger: it sees panels as the player does, whatever a hand's camera looks at
 
     Camera* cameraFor(Camera* canvasCamera) const;
     Camera* enterEventCamera() const;
@@ -56,14 +57,14 @@ public:
 
 // --- Components that want to hear of pointers inherit these, after Component. An event goes to the nearest object
 // upwards that has such a component, and there to all of them.
-#define ENGINE_UI_HANDLER(Handler, Operation, Data)                                                                    \
-    struct Handler {                                                                                                   \
-        using Received = Data;                                                                                           \
-        virtual void Operation(Data& data) = 0;                                                                        \
-        void receive(Data& data) { Operation(data); }                                                                  \
-                                                                                                                       \
-    protected:                                                                                                         \
-        ~Handler() = default;                                                                                          \
+#define ENGINE_UI_HANDLER(Handler, Operation, Data)   \
+    struct Handler {                                  \
+        using Received = Data;                        \
+        virtual void Operation(Data& data) = 0;       \
+        void receive(Data& data) { Operation(data); } \
+                                                      \
+    protected:                                        \
+        ~Handler() = default;                         \
     }
 ENGINE_UI_HANDLER(PointerEnterHandler, OnPointerEnter, PointerEvent);
 ENGINE_UI_HANDLER(PointerExitHandler, OnPointerExit, PointerEvent);

@@ -74,9 +74,7 @@ void Rectangle::onTreeChange() {
     refresh();
 }
 
-Vector2 Rectangle::anchoredPosition() const {
-    return isPlaced ? anchored + (placeOfObject() - placedAt) : anchored;
-}
+Vector2 Rectangle::anchoredPosition() const { return isPlaced ? anchored + (placeOfObject() - placedAt) : anchored; }
 void Rectangle::setAnchoredPosition(Vector2 position) {
     authored.reset();
     anchored = position;
@@ -175,7 +173,8 @@ std::array<Vector3, 4> Rectangle::worldCorners() const {
     Rect r = rect();
     const Matrix& m = object().matrix();
     auto corner = [&](float x, float y) { return transformPoint(m, {x, y, 0}); };
-    return {corner(r.x, r.y), corner(r.x, r.y + r.height), corner(r.x + r.width, r.y + r.height), corner(r.x + r.width, r.y)};
+    return {corner(r.x, r.y), corner(r.x, r.y + r.height), corner(r.x + r.width, r.y + r.height),
+            corner(r.x + r.width, r.y)};
 }
 
 }

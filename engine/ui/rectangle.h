@@ -8,7 +8,17 @@ namespace engine {
 
 class Camera;
 
-enum class Alignment { UpperLeft, UpperCenter, UpperRight, MiddleLeft, MiddleCenter, MiddleRight, LowerLeft, LowerCenter, LowerRight };
+enum class Alignment {
+    UpperLeft,
+    UpperCenter,
+    UpperRight,
+    MiddleLeft,
+    MiddleCenter,
+    MiddleRight,
+    LowerLeft,
+    LowerCenter,
+    LowerRight
+};
 Vector2 fractions(Alignment alignment); // 0 to 1 from left and from below
 
 // The size of a thing on a panel, and how it hangs in its parent's rectangle. It keeps x and y of its object's local
@@ -36,7 +46,7 @@ public:
     void setOffsetMax(Vector2 offset);
 
     Vector2 size() const;
-    Rect rect() const; // around its pivot
+    Rect rect() const;                  // around its pivot
     void setSize(int axis, float size); // with the anchors as they are; 0 is across, 1 upright
     void setSize(Vector2 size) { setSize(0, size.x), setSize(1, size.y); }
     void fillParent();

@@ -5,7 +5,8 @@
 namespace engine {
 
 float ScrollBar::value() const {
-    return numberOfSteps > 1 ? float(roundEven(theValue * float(numberOfSteps - 1))) / float(numberOfSteps - 1) : theValue;
+    return numberOfSteps > 1 ? float(roundEven(theValue * float(numberOfSteps - 1))) / float(numberOfSteps - 1)
+                             : theValue;
 }
 void ScrollBar::set(float now, bool tell) {
     if (!std::isfinite(now)) return;
@@ -61,7 +62,8 @@ void ScrollBar::OnPointerDown(PointerEvent& data) {
     if (containerOf(handle) && !takeHandle(data)) start(turnPages(data));
 }
 void ScrollBar::OnBeginDrag(PointerEvent& data) {
-    if (mayBePressed(data) && !isPointerDown && containerOf(handle)) takeHandle(data); // a hand's pointer presses only what it can click
+    if (mayBePressed(data) && !isPointerDown && containerOf(handle))
+        takeHandle(data); // a hand's pointer presses only what it can click
 }
 bool ScrollBar::takeHandle(PointerEvent& data) { // false: beside it
     int axis = axisOf(theDirection);
@@ -81,9 +83,11 @@ void ScrollBar::OnDrag(PointerEvent& data) {
 }
 void ScrollBar::OnMove(MoveEvent& data) {
     bool upright = data.moveDir == MoveDirection::Up || data.moveDir == MoveDirection::Down;
-    if (!isActive() || !IsInteractable() || data.moveDir == MoveDirection::None || upright != (axisOf(theDirection) == 1))
+    if (!isActive() || !IsInteractable() || data.moveDir == MoveDirection::None ||
+        upright != (axisOf(theDirection) == 1))
         return Selectable::OnMove(data);
-    bool forwards = (data.moveDir == MoveDirection::Right || data.moveDir == MoveDirection::Up) != isReversed(theDirection);
+    bool forwards =
+        (data.moveDir == MoveDirection::Right || data.moveDir == MoveDirection::Up) != isReversed(theDirection);
     float step = numberOfSteps > 1 ? 1 / float(numberOfSteps - 1) : 0.1f;
     setValue(value() + (forwards ? step : -step));
 }

@@ -71,7 +71,9 @@ void ScrollView::OnInitializePotentialDrag(PointerEvent& data) {
     if (data.button == PointerButton::Left) velocity = Vector2(0);
 }
 void ScrollView::OnBeginDrag(PointerEvent& data) {
-    auto point = data.button == PointerButton::Left && content && !isDragging ? pointOn(view(), data.position, data.pressEventCamera()) : std::nullopt;
+    auto point = data.button == PointerButton::Left && content && !isDragging
+                     ? pointOn(view(), data.position, data.pressEventCamera())
+                     : std::nullopt;
     if (!point) return;
     startPointer = *point;
     startContent = putAt = content->anchoredPosition();
@@ -79,7 +81,9 @@ void ScrollView::OnBeginDrag(PointerEvent& data) {
     isDragging = true;
 }
 void ScrollView::OnDrag(PointerEvent& data) {
-    auto point = isDragging && data.pointerId == heldBy && content ? pointOn(view(), data.position, data.pressEventCamera()) : std::nullopt;
+    auto point = isDragging && data.pointerId == heldBy && content
+                     ? pointOn(view(), data.position, data.pressEventCamera())
+                     : std::nullopt;
     if (!point) return;
     Vector2 before = content->anchoredPosition();
     startContent += before - putAt; // a script has scrolled it meanwhile
@@ -159,7 +163,8 @@ void ScrollView::showBars() {
         if (visibility == BarVisibility::Permanent) continue;
         bool isNeeded = all > seen + 0.01f;
         bar->object().setActive(isNeeded);
-        if (visibility != BarVisibility::AutoHideAndExpandViewport || !viewport || &viewport->object() == &object()) continue;
+        if (visibility != BarVisibility::AutoHideAndExpandViewport || !viewport || &viewport->object() == &object())
+            continue;
         float room = isNeeded ? bar->object().getOrAdd<Rectangle>().size()[1 - i] : 0;
         if (i == 0) viewport->setOffsetMin({viewport->offsetMin().x, room});
         else viewport->setOffsetMax({-room, viewport->offsetMax().y});
@@ -208,7 +213,8 @@ DESCRIBE(engine::ScrollView, engine::Component) {
     field<&Self::verticalScrollbarVisibility>("verticalScrollbarVisibility");
     field<&Self::velocity>("velocity");
     property<&Self::normalizedPosition, &Self::setNormalizedPosition>("normalizedPosition");
-    property<&Self::horizontalNormalizedPosition, &Self::setHorizontalNormalizedPosition>("horizontalNormalizedPosition");
+    property<&Self::horizontalNormalizedPosition, &Self::setHorizontalNormalizedPosition>(
+        "horizontalNormalizedPosition");
     property<&Self::verticalNormalizedPosition, &Self::setVerticalNormalizedPosition>("verticalNormalizedPosition");
     method<&Self::StopMovement>("StopMovement");
 }

@@ -18,12 +18,13 @@ public:
     Ref<Rectangle> content, viewport; // without a viewport its own rectangle serves
     bool horizontal = true, vertical = true;
     Movement movementType = Movement::Elastic;
-    float elasticity = 0.1f;         // seconds in which it swings back
+    float elasticity = 0.1f; // seconds in which it swings back
     bool inertia = true;
     float decelerationRate = 0.135f; // what is left of the speed after a second
     float scrollSensitivity = 1;
     Ref<ScrollBar> horizontalScrollbar, verticalScrollbar;
-    BarVisibility horizontalScrollbarVisibility = BarVisibility::Permanent, verticalScrollbarVisibility = BarVisibility::Permanent;
+    BarVisibility horizontalScrollbarVisibility = BarVisibility::Permanent,
+                  verticalScrollbarVisibility = BarVisibility::Permanent;
     Vector2 velocity{0}; // units a second
 
     // 0 is left and below, 1 right and above.

@@ -11,7 +11,8 @@ void Selectable::setInteractable(bool interactable) {
     if (mayInteract == interactable) return;
     mayInteract = interactable;
     EventSystem* system = *EventSystem::current;
-    if (!interactable && system && system->currentSelectedGameObject() == &object()) system->SetSelectedGameObject(nullptr);
+    if (!interactable && system && system->currentSelectedGameObject() == &object())
+        system->SetSelectedGameObject(nullptr);
     refreshState();
 }
 bool Selectable::IsInteractable() const { return mayInteract && CanvasGroup::at(object()).interactable; }
@@ -35,20 +36,22 @@ Graphic* Selectable::target() const { return targetGraphic ? targetGraphic.get()
 void Selectable::show(State state, bool atOnce) {
     Graphic* graphic = target();
     if (transition == Transition::ColorTint && graphic) {
-        const Color* tints[] = {&colors.normalColor, &colors.highlightedColor, &colors.pressedColor, &colors.selectedColor, &colors.disabledColor};
+        const Color* tints[] = {&colors.normalColor, &colors.highlightedColor, &colors.pressedColor,
+                                &colors.selectedColor, &colors.disabledColor};
         Color tint = *tints[int(state)];
         float m = colors.colorMultiplier;
         graphic->fadeTo({tint.r * m, tint.g * m, tint.b * m, tint.a * m}, atOnce ? 0 : colors.fadeDuration);
     }
     if (auto* image = dynamic_cast<Image*>(graphic); transition == Transition::SpriteSwap && image) {
-        const Keep<Sprite> sprites[] = {nullptr, spriteState.highlightedSprite, spriteState.pressedSprite, spriteState.selectedSprite,
-                                        spriteState.disabledSprite};
+        const Keep<Sprite> sprites[] = {nullptr, spriteState.highlightedSprite, spriteState.pressedSprite,
+                                        spriteState.selectedSprite, spriteState.disabledSprite};
         image->setOverrideSprite(sprites[int(state)]);
     }
     auto* animator = transition == Transition::Animation ? object().get<Animator>() : nullptr;
     if (!animator || !animator->controller) return;
-    const std::string* triggers[] = {&animationTriggers.normalTrigger, &animationTriggers.highlightedTrigger, &animationTriggers.pressedTrigger,
-                                     &animationTriggers.selectedTrigger, &animationTriggers.disabledTrigger};
+    const std::string* triggers[] = {&animationTriggers.normalTrigger, &animationTriggers.highlightedTrigger,
+                                     &animationTriggers.pressedTrigger, &animationTriggers.selectedTrigger,
+                                     &animationTriggers.disabledTrigger};
     for (const std::string* trigger : triggers)
         if (!trigger->empty()) animator->resetTrigger(*trigger);
     if (!triggers[int(state)]->empty()) animator->setTrigger(*triggers[int(state)]);
@@ -104,7 +107,8 @@ void Selectable::onDisable() {
     shown.reset();
     if (object().isEnding()) return;
     if (Graphic* graphic = target(); graphic && transition == Transition::ColorTint) graphic->fadeTo({1, 1, 1, 1}, 0);
-    if (auto* image = dynamic_cast<Image*>(target()); image && transition == Transition::SpriteSwap) image->setOverrideSprite(nullptr);
+    if (auto* image = dynamic_cast<Image*>(target()); image && transition == Transition::SpriteSwap)
+        image->setOverrideSprite(nullptr);
 }
 void Selectable::onTreeChange() { refreshState(); }
 
@@ -125,7 +129,8 @@ void Selectable::OnMove(MoveEvent& data) {
 Selectable* Selectable::neighbour(MoveDirection direction) {
     bool upright = direction == MoveDirection::Up || direction == MoveDirection::Down;
     if (navigation.mode == Navigation::Mode::Explicit) {
-        const Ref<Selectable>* chosen[] = {&navigation.selectOnLeft, &navigation.selectOnUp, &navigation.selectOnRight, &navigation.selectOnDown};
+        const Ref<Selectable>* chosen[] = {&navigation.selectOnLeft, &navigation.selectOnUp, &navigation.selectOnRight,
+                                           &navigation.selectOnDown};
         return *chosen[int(direction)];
     }
     bool searches = navigation.mode == Navigation::Mode::Automatic ||
@@ -146,11 +151,14 @@ Selectable* Selectable::FindSelectable(Vector3 direction) const {
     Vector3 local = object().directionToLocal(direction);
     Rect r = object().getOrAdd<Rectangle>().rect();
     float longest = std::max({std::abs(local.x), std::abs(local.y), 1e-6f});
-    Vector3 start = object().toWorld({r.x + r.width / 2 * (1 + local.x / longest), r.y + r.height / 2 * (1 + local.y / longest), 0});
+    Vector3 start = object().toWorld(
+        {r.x + r.width / 2 * (1 + local.x / longest), r.y + r.height / 2 * (1 + local.y / longest), 0});
     Selectable* best = nullptr;
     float bestScore = 0;
     world().each<Selectable>([&](Selectable& other) {
-        if (&other == this || !other.isActive() || other.navigation.mode == Navigation::Mode::None || !other.IsInteractable()) return;
+        if (&other == this || !other.isActive() || other.navigation.mode == Navigation::Mode::None ||
+            !other.IsInteractable())
+            return;
         Vector3 way = centerOf(other.object()) - start;
         float towards = dot(direction, way);
         if (towards <= 0) return;

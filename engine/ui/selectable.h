@@ -78,7 +78,7 @@ public:
 protected:
     DESCRIBED;
     virtual void show(State state, bool atOnce);
-    bool mayBePressed(const PointerEvent& data) const; // by this button, now
+    bool mayBePressed(const PointerEvent& data) const;    // by this button, now
     bool tells() const { return !object().isBuilding(); } // values that content sets are no changes
     Graphic* target() const;
     Selectable* neighbour(MoveDirection direction);

@@ -102,7 +102,8 @@ void SliderBase::follow(PointerEvent& data) {
 
 void SliderBase::OnMove(MoveEvent& data) {
     bool upright = data.moveDir == MoveDirection::Up || data.moveDir == MoveDirection::Down;
-    if (!isActive() || !IsInteractable() || data.moveDir == MoveDirection::None || upright != (axisOf(theDirection) == 1))
+    if (!isActive() || !IsInteractable() || data.moveDir == MoveDirection::None ||
+        upright != (axisOf(theDirection) == 1))
         return Selectable::OnMove(data);
     bool forwards = data.moveDir == MoveDirection::Right || data.moveDir == MoveDirection::Up;
     Selectable* next = upright ? (forwards ? FindSelectableOnUp() : FindSelectableOnDown())
@@ -146,7 +147,8 @@ void RangeSlider::setMaxValue(float value) {
     refresh();
 }
 void RangeSlider::refresh() {
-    float from = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, low), to = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, high);
+    float from = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, low),
+          to = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, high);
     if (fillRect) span(*fillRect, 0, from, to);
     if (lowHandleRect) span(*lowHandleRect, 0, from, from);
     if (highHandleRect) span(*highHandleRect, 0, to, to);

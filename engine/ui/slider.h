@@ -6,7 +6,9 @@ namespace engine {
 
 enum class SliderDirection { LeftToRight, RightToLeft, BottomToTop, TopToBottom };
 inline int axisOf(SliderDirection d) { return d >= SliderDirection::BottomToTop; }
-inline bool isReversed(SliderDirection d) { return d == SliderDirection::RightToLeft || d == SliderDirection::TopToBottom; }
+inline bool isReversed(SliderDirection d) {
+    return d == SliderDirection::RightToLeft || d == SliderDirection::TopToBottom;
+}
 // The space that a handle or a fill moves in: its parent's rectangle.
 Rectangle* containerOf(const Ref<Rectangle>& part);
 // Where a pointer is along a rectangle, 0 to 1, on the plane of that rectangle. `grabbed` is where it holds the handle.
@@ -55,7 +57,9 @@ protected:
     Ref<Rectangle> fill, handle;
 
 private:
-    bool keeps(int axis) const { return navigation.mode == Navigation::Mode::Automatic && axisOf(theDirection) == axis; }
+    bool keeps(int axis) const {
+        return navigation.mode == Navigation::Mode::Automatic && axisOf(theDirection) == axis;
+    }
     void set(float value, bool tell);
     void follow(PointerEvent& data);
     float least = 0, most = 1, theValue = 0;
@@ -67,7 +71,8 @@ class Slider : public SliderBase {
     void refresh() override;
 };
 
-// Two handles on one line, from left to right. Its event gives the low value, the high one and which of them moved, 0 or 1.
+// Two handles on one line, from left to right. Its event gives the low value, the high one and which of them moved, 0
+// or 1.
 class RangeSlider : public Selectable, public PotentialDragHandler, public BeginDragHandler, public DragHandler {
 public:
     Event<float, float, int> onValueChanged;

@@ -6,7 +6,9 @@ using namespace engine;
 
 namespace AdsPlugin {
 
-void AdsConfig::SetPlatformBannerAdUnitId(std::string id) { (androidConfig ? androidConfig->BannerAdUnitId : BannerAdUnitId) = id; }
+void AdsConfig::SetPlatformBannerAdUnitId(std::string id) {
+    (androidConfig ? androidConfig->BannerAdUnitId : BannerAdUnitId) = id;
+}
 void AdsConfig::SetPlatformInterstitialAdUnitId(std::string id) {
     (androidConfig ? androidConfig->InterstitialAdUnitId : InterstitialAdUnitId) = id;
 }

@@ -31,7 +31,9 @@ public:
     engine::Keep<AndroidAdsConfig> androidConfig;
 
     std::string GetPlatformAppId() const { return forPlatform(&AndroidAdsConfig::AppId, AppId); }
-    std::string GetPlatformBannerAdUnitId() const { return forPlatform(&AndroidAdsConfig::BannerAdUnitId, BannerAdUnitId); }
+    std::string GetPlatformBannerAdUnitId() const {
+        return forPlatform(&AndroidAdsConfig::BannerAdUnitId, BannerAdUnitId);
+    }
     std::string GetPlatformInterstitialAdUnitId() const {
         return forPlatform(&AndroidAdsConfig::InterstitialAdUnitId, InterstitialAdUnitId);
     }
@@ -42,7 +44,9 @@ public:
     void SetPlatformInterstitialAdUnitId(std::string adUnitId);
     void SetPlatformRewardedVideoAdUnitId(std::string adUnitId);
 
-    engine::Keep<ABTestingConfig> GetABTestingConfig() const { return abTestingConfig ? abTestingConfig : engine::make<ABTestingConfig>(); }
+    engine::Keep<ABTestingConfig> GetABTestingConfig() const {
+        return abTestingConfig ? abTestingConfig : engine::make<ABTestingConfig>();
+    }
     BannerPosition GetBannerPosition() const { return GetABTestingConfig()->bannerPosition; }
     float GetInterstitialInterval() const { return GetABTestingConfig()->interstitialInterval; }
     float GetRewardMultiplier() const { return GetABTestingConfig()->rewardMultiplier; }

@@ -66,9 +66,10 @@ void AdsExample::OnShowRewardedVideoClicked() {
     auto completed = [self = Ref(this)](bool isCompleted) {
         if (self) self->countReward(isCompleted);
     };
-    manager()->ShowRewardedVideo(completed, told("激励视频广告已显示"), told("激励视频广告已关闭"), [self = Ref(this)](std::string error) {
-        if (self) self->say("激励视频广告显示失败: " + error);
-    });
+    manager()->ShowRewardedVideo(completed, told("激励视频广告已显示"), told("激励视频广告已关闭"),
+                                 [self = Ref(this)](std::string error) {
+                                     if (self) self->say("激励视频广告显示失败: " + error);
+                                 });
 }
 void AdsExample::countReward(bool completed) {
     if (completed && rewardText) rewardText->setText(format("奖励次数: {0}", ++rewards));

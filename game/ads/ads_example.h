@@ -6,7 +6,8 @@
 
 namespace AdsPlugin::Examples {
 
-// A panel that shows how the older ad layer is used: four buttons, what happens, and how often a video was seen to its end.
+// A panel that shows how the older ad layer is used: four buttons, what happens, and how often a video was seen to its
+// end.
 class AdsExample : public engine::Component {
 public:
     engine::Ref<engine::Button> showBannerButton, hideBannerButton, showInterstitialButton, showRewardedVideoButton;

@@ -63,7 +63,8 @@ void AdsManager::ShowInterstitial(VoidCallback shown, VoidCallback closed, Strin
     failed("插屏广告未准备好");
     LoadInterstitial();
 }
-void AdsManager::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed, StringCallback failed) {
+void AdsManager::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed,
+                                   StringCallback failed) {
     if (!isReady()) return failed("广告SDK未初始化");
     if (_adsProvider->IsRewardedVideoReady()) return _adsProvider->ShowRewardedVideo(completed, shown, closed, failed);
     failed("激励视频广告未准备好");

@@ -7,7 +7,8 @@ namespace AdsPlugin {
 
 using Core::BoolCallback, Core::StringCallback, Core::VoidCallback;
 
-// The older of the two ad layers: one unit of each kind, and callbacks for each show. There is one, placed by the scene.
+// The older of the two ad layers: one unit of each kind, and callbacks for each show. There is one, placed by the
+// scene.
 class AdsManager : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<AdsManager>> Instance;
@@ -22,7 +23,8 @@ public:
     void LoadInterstitial();
     void LoadRewardedVideo();
     void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed);
-    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed);
+    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed,
+                           StringCallback onAdFailed);
     bool IsInterstitialReady() const { return _adsProvider && _adsProvider->IsInterstitialReady(); }
     bool IsRewardedVideoReady() const { return _adsProvider && _adsProvider->IsRewardedVideoReady(); }
     void SetUserConsent(bool hasConsent);

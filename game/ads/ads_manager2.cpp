@@ -7,7 +7,7 @@ using namespace engine;
 namespace Varnholt::Framework {
 
 void AdsManager2::Initialize() {
-    bool isHearing = !relays.empty(); // not after `Dispose`
+    bool isHearing = !relays.empty();                                       // not after `Dispose`
     if (isHearing && (isStarting || _adsProvider->IsInitialized())) return; // one provider, or every event comes twice
     logInfo("[AdsManager] Attempting initialize AdsManager...");
     if (_adsProvider) { // one that failed, or that nobody hears
@@ -29,7 +29,8 @@ void AdsManager2::RegisterProviderEvents() {
         OnProviderInitialized.raise(succeeded);
     }));
     for (auto event : units)
-        relays.push_back((_adsProvider->*event).add(*this, [this, event](std::string unit) { (this->*event).raise(unit); }));
+        relays.push_back(
+            (_adsProvider->*event).add(*this, [this, event](std::string unit) { (this->*event).raise(unit); }));
     for (auto event : creatives)
         relays.push_back((_adsProvider->*event).add(*this, [this, event](std::string unit, std::string creative) {
             (this->*event).raise(unit, creative);
@@ -65,14 +66,19 @@ void AdsManager2::PreloadAds() {
 }
 
 // A list for Android counts even if it holds nothing but an empty id: so a format is switched off there.
-static const std::vector<std::string>& firstOf(const std::vector<std::string>& android, const std::vector<std::string>& general) {
+static const std::vector<std::string>& firstOf(const std::vector<std::string>& android,
+                                               const std::vector<std::string>& general) {
     return android.empty() ? general : android;
 }
-const std::vector<std::string>& AdsManager2::BannerAdUnitIds() const { return firstOf(_bannerAdUnitIdsAndroid, _bannerAdUnitIds); }
+const std::vector<std::string>& AdsManager2::BannerAdUnitIds() const {
+    return firstOf(_bannerAdUnitIdsAndroid, _bannerAdUnitIds);
+}
 const std::vector<std::string>& AdsManager2::InterstitialAdUnitIds() const {
     return firstOf(_interstitialAdUnitIdsAndroid, _interstitialAdUnitIds);
 }
-const std::vector<std::string>& AdsManager2::RewardedAdUnitIds() const { return firstOf(_rewardedAdUnitIdsAndroid, _rewardedAdUnitIds); }
+const std::vector<std::string>& AdsManager2::RewardedAdUnitIds() const {
+    return firstOf(_rewardedAdUnitIdsAndroid, _rewardedAdUnitIds);
+}
 
 bool AdsManager2::isReady(const char* what) const {
     if (_adsProvider && _adsProvider->IsInitialized()) return true;
@@ -117,7 +123,8 @@ void AdsManager2::Dispose() {
 }
 
 using namespace Varnholt::Framework;
-DESCRIBE_ENUM(Varnholt::Framework::AdsManager2::BannerPosition, Top, Bottom, TopLeft, TopRight, BottomLeft, BottomRight);
+DESCRIBE_ENUM(Varnholt::Framework::AdsManager2::BannerPosition, Top, Bottom, TopLeft, TopRight, BottomLeft,
+              BottomRight);
 DESCRIBE(Varnholt::Framework::AdsManager2::ABTestParameter, Record) {
     field<&Self::Key>("Key");
     field<&Self::Value>("Value");

@@ -28,7 +28,9 @@ void AdsPluginBridge::RegisterEvents() {
         _bInitialized = succeeded;
         callbacks._onInitialized(succeeded);
     });
-    auto relay = [this](Event<>& event, VoidCallback Callbacks::*to) { event.add(*this, [this, to] { (callbacks.*to)(); }); };
+    auto relay = [this](Event<>& event, VoidCallback Callbacks::*to) {
+        event.add(*this, [this, to] { (callbacks.*to)(); });
+    };
     auto relayFailure = [this](Event<std::string>& event, StringCallback Callbacks::*to) {
         event.add(*this, [this, to](std::string why) { (callbacks.*to)(why); });
     };
@@ -63,20 +65,37 @@ void AdsPluginBridge::ShowInterstitial(VoidCallback onShown, VoidCallback onClos
     callbacks._onInterstitialClosed = std::move(onClosed);
     callbacks._onInterstitialShowFailed = std::move(onFailed);
     if (!manager()) return callbacks._onInterstitialShowFailed("广告SDK未初始化");
-    manager()->ShowInterstitial([self = Ref(this)] { if (self) self->callbacks._onInterstitialShown(); },
-                                [self = Ref(this)] { if (self) self->callbacks._onInterstitialClosed(); },
-                                [self = Ref(this)](std::string why) { if (self) self->callbacks._onInterstitialShowFailed(why); });
+    manager()->ShowInterstitial(
+        [self = Ref(this)] {
+            if (self) self->callbacks._onInterstitialShown();
+        },
+        [self = Ref(this)] {
+            if (self) self->callbacks._onInterstitialClosed();
+        },
+        [self = Ref(this)](std::string why) {
+            if (self) self->callbacks._onInterstitialShowFailed(why);
+        });
 }
-void AdsPluginBridge::ShowRewardedVideo(BoolCallback onCompleted, VoidCallback onShown, VoidCallback onClosed, StringCallback onFailed) {
+void AdsPluginBridge::ShowRewardedVideo(BoolCallback onCompleted, VoidCallback onShown, VoidCallback onClosed,
+                                        StringCallback onFailed) {
     callbacks._onRewardedCompleted = std::move(onCompleted);
     callbacks._onRewardedShown = std::move(onShown);
     callbacks._onRewardedClosed = std::move(onClosed);
     callbacks._onRewardedShowFailed = std::move(onFailed);
     if (!manager()) return callbacks._onRewardedShowFailed("广告SDK未初始化");
-    manager()->ShowRewardedVideo([self = Ref(this)](bool completed) { if (self) self->callbacks._onRewardedCompleted(completed); },
-                                 [self = Ref(this)] { if (self) self->callbacks._onRewardedShown(); },
-                                 [self = Ref(this)] { if (self) self->callbacks._onRewardedClosed(); },
-                                 [self = Ref(this)](std::string why) { if (self) self->callbacks._onRewardedShowFailed(why); });
+    manager()->ShowRewardedVideo(
+        [self = Ref(this)](bool completed) {
+            if (self) self->callbacks._onRewardedCompleted(completed);
+        },
+        [self = Ref(this)] {
+            if (self) self->callbacks._onRewardedShown();
+        },
+        [self = Ref(this)] {
+            if (self) self->callbacks._onRewardedClosed();
+        },
+        [self = Ref(this)](std::string why) {
+            if (self) self->callbacks._onRewardedShowFailed(why);
+        });
 }
 bool AdsPluginBridge::IsInterstitialReady() const { return manager() && manager()->IsInterstitialReady(); }
 bool AdsPluginBridge::IsRewardedVideoReady() const { return manager() && manager()->IsRewardedVideoReady(); }

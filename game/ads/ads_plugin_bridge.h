@@ -18,7 +18,8 @@ public:
     void SetInterstitialCallbacks(VoidCallback onLoaded, StringCallback onFailed);
     void SetRewardedVideoCallbacks(VoidCallback onLoaded, StringCallback onFailed);
     void ShowInterstitial(VoidCallback onShown, VoidCallback onClosed, StringCallback onFailed);
-    void ShowRewardedVideo(BoolCallback onCompleted, VoidCallback onShown, VoidCallback onClosed, StringCallback onFailed);
+    void ShowRewardedVideo(BoolCallback onCompleted, VoidCallback onShown, VoidCallback onClosed,
+                           StringCallback onFailed);
     bool IsInterstitialReady() const;
     bool IsRewardedVideoReady() const;
     void SetUserConsent(bool hasConsent);

@@ -10,13 +10,14 @@ struct AdEvents {
     using Creative = engine::Event<std::string, std::string>; // the unit, and which ad of it was shown
 
     engine::Event<bool> OnProviderInitialized;
-    Unit OnBannerAdLoaded, OnBannerAdLoadFailed, OnBannerAdClicked, OnBannerAdRevenuePaid, OnBannerAdExpanded, OnBannerAdCollapsed;
+    Unit OnBannerAdLoaded, OnBannerAdLoadFailed, OnBannerAdClicked, OnBannerAdRevenuePaid, OnBannerAdExpanded,
+        OnBannerAdCollapsed;
     Creative OnBannerAdReviewCreativeIdGenerated;
     Unit OnInterstitialAdLoaded, OnInterstitialAdLoadFailed, OnInterstitialAdDisplayed, OnInterstitialAdDisplayFailed,
         OnInterstitialAdHidden, OnInterstitialAdClicked, OnInterstitialAdRevenuePaid, OnInterstitialExpiredAdReloaded;
     Creative OnInterstitialAdReviewCreativeIdGenerated;
-    Unit OnRewardedAdLoaded, OnRewardedAdLoadFailed, OnRewardedAdDisplayed, OnRewardedAdDisplayFailed, OnRewardedAdHidden,
-        OnRewardedAdClicked, OnRewardedAdRevenuePaid, OnRewardedAdReceivedReward;
+    Unit OnRewardedAdLoaded, OnRewardedAdLoadFailed, OnRewardedAdDisplayed, OnRewardedAdDisplayFailed,
+        OnRewardedAdHidden, OnRewardedAdClicked, OnRewardedAdRevenuePaid, OnRewardedAdReceivedReward;
 
     static const std::vector<Unit AdEvents::*> units;
     static const std::vector<Creative AdEvents::*> creatives;
@@ -42,7 +43,8 @@ public:
 
 }
 
-// Both ad layers tell the service of consent alike: who is age-restricted consents to nothing, in whatever order the two are told.
+// Both ad layers tell the service of consent alike: who is age-restricted consents to nothing, in whatever order the
+// two are told.
 class AdConsent {
 public:
     void SetHasUserConsent(bool consents);

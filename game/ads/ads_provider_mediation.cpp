@@ -30,9 +30,10 @@ int FullScreenWrapper::Show() {
         ReadyToShow = false;
         return service().show(format, _adUnitId);
     }
-    const char* pattern = format == AdFormat::Rewarded
-                              ? "[MediationRewardedWrapper] Rewarded ad not ready for unit ID: {0}, trying to reload."
-                              : "[MediationInterstitialWrapper] Interstitial ad not ready for unit ID: {0}, trying to reload.";
+    const char* pattern =
+        format == AdFormat::Rewarded
+            ? "[MediationRewardedWrapper] Rewarded ad not ready for unit ID: {0}, trying to reload."
+            : "[MediationInterstitialWrapper] Interstitial ad not ready for unit ID: {0}, trying to reload.";
     logWarning(pattern, _adUnitId);
     Load(true);
     return 0;
@@ -60,12 +61,14 @@ void AdsProviderMediation::OnSdkInitializedEvent(const AdStart& result) {
     if (isInitialized) return; // the other layer has started the service once more
     isInitialized = result.succeeded;
     if (isInitialized)
-        logInfo("[AdsProviderMediation] SDK Initialized. Country Code: {0}, Consent: {1}, Test Mode: {2}", result.country,
-                result.geography, result.isTest ? "True" : "False");
+        logInfo("[AdsProviderMediation] SDK Initialized. Country Code: {0}, Consent: {1}, Test Mode: {2}",
+                result.country, result.geography, result.isTest ? "True" : "False");
     else logError("[AdsProviderMediation] Failed to Initialize SDK.");
     OnProviderInitialized.raise(isInitialized);
 }
-void AdsProviderMediation::SetTestDeviceIds(const std::vector<std::string>& testDeviceIds) { service().setTestDevices(testDeviceIds); }
+void AdsProviderMediation::SetTestDeviceIds(const std::vector<std::string>& testDeviceIds) {
+    service().setTestDevices(testDeviceIds);
+}
 
 // --- banners
 
@@ -91,10 +94,11 @@ struct Words {
     const char *cannotLoad, *cannotShow, *isLoaded, *notLoaded;
 };
 static const Words& wordsOf(AdFormat format) {
-    static constexpr Words interstitial{"[AdsProviderMediation] SDK not initialized. Cannot load interstitial.",
-                                        "[AdsProviderMediation] SDK not initialized. Cannot show interstitial.",
-                                        "[AdsProviderMediation] Interstitial already loaded for unit ID: {0}",
-                                        "[AdsProviderMediation] No interstitial loaded for unit ID: {0}. Trying to load."};
+    static constexpr Words interstitial{
+        "[AdsProviderMediation] SDK not initialized. Cannot load interstitial.",
+        "[AdsProviderMediation] SDK not initialized. Cannot show interstitial.",
+        "[AdsProviderMediation] Interstitial already loaded for unit ID: {0}",
+        "[AdsProviderMediation] No interstitial loaded for unit ID: {0}. Trying to load."};
     static constexpr Words rewarded{"[AdsProviderMediation] SDK not initialized. Cannot load rewarded ad.",
                                     "[AdsProviderMediation] SDK not initialized. Cannot show rewarded ad.",
                                     "[AdsProviderMediation] Rewarded ad already loaded for unit ID: {0}",
@@ -138,25 +142,32 @@ static const Line lines[] = {
     {AdFormat::Banner, AdNews::CreativeId, "Banner ad review creative ID generated: {0}, Creative ID: {1} {2}", nullptr,
      &AdEvents::OnBannerAdReviewCreativeIdGenerated},
     {AdFormat::Interstitial, AdNews::Loaded, "Interstitial ad loaded: {0} {1}", &AdEvents::OnInterstitialAdLoaded},
-    {AdFormat::Interstitial, AdNews::LoadFailed, "Failed to load interstitial ad: {0} {1}", &AdEvents::OnInterstitialAdLoadFailed},
-    {AdFormat::Interstitial, AdNews::Displayed, "Interstitial ad displayed: {0} {1}", &AdEvents::OnInterstitialAdDisplayed},
+    {AdFormat::Interstitial, AdNews::LoadFailed, "Failed to load interstitial ad: {0} {1}",
+     &AdEvents::OnInterstitialAdLoadFailed},
+    {AdFormat::Interstitial, AdNews::Displayed, "Interstitial ad displayed: {0} {1}",
+     &AdEvents::OnInterstitialAdDisplayed},
     {AdFormat::Interstitial, AdNews::DisplayFailed, "Failed to display interstitial ad: {0} {1} {2}",
      &AdEvents::OnInterstitialAdDisplayFailed},
     {AdFormat::Interstitial, AdNews::Hidden, "Interstitial ad hidden: {0} {1}", &AdEvents::OnInterstitialAdHidden},
     {AdFormat::Interstitial, AdNews::Clicked, "Interstitial ad clicked: {0} {1}", &AdEvents::OnInterstitialAdClicked},
-    {AdFormat::Interstitial, AdNews::RevenuePaid, "Interstitial ad revenue paid: {0} {1}", &AdEvents::OnInterstitialAdRevenuePaid},
-    {AdFormat::Interstitial, AdNews::ExpiredReloaded, "Interstitial ad expired and reloaded: {0} Old info: {1} New info: {2}",
+    {AdFormat::Interstitial, AdNews::RevenuePaid, "Interstitial ad revenue paid: {0} {1}",
+     &AdEvents::OnInterstitialAdRevenuePaid},
+    {AdFormat::Interstitial, AdNews::ExpiredReloaded,
+     "Interstitial ad expired and reloaded: {0} Old info: {1} New info: {2}",
      &AdEvents::OnInterstitialExpiredAdReloaded},
-    {AdFormat::Interstitial, AdNews::CreativeId, "Interstitial ad review creative ID generated: {0}, Creative ID: {1} {2}", nullptr,
+    {AdFormat::Interstitial, AdNews::CreativeId,
+     "Interstitial ad review creative ID generated: {0}, Creative ID: {1} {2}", nullptr,
      &AdEvents::OnInterstitialAdReviewCreativeIdGenerated},
     {AdFormat::Rewarded, AdNews::Loaded, "Rewarded ad loaded: {0} {1}", &AdEvents::OnRewardedAdLoaded},
     {AdFormat::Rewarded, AdNews::LoadFailed, "Failed to load rewarded ad: {0} {1}", &AdEvents::OnRewardedAdLoadFailed},
     {AdFormat::Rewarded, AdNews::Displayed, "Rewarded ad displayed: {0} {1}", &AdEvents::OnRewardedAdDisplayed},
-    {AdFormat::Rewarded, AdNews::DisplayFailed, "Failed to display rewarded ad: {0} {1} {2}", &AdEvents::OnRewardedAdDisplayFailed},
+    {AdFormat::Rewarded, AdNews::DisplayFailed, "Failed to display rewarded ad: {0} {1} {2}",
+     &AdEvents::OnRewardedAdDisplayFailed},
     {AdFormat::Rewarded, AdNews::Hidden, "Rewarded ad hidden: {0} {1}", &AdEvents::OnRewardedAdHidden},
     {AdFormat::Rewarded, AdNews::Clicked, "Rewarded ad clicked: {0} {1}", &AdEvents::OnRewardedAdClicked},
     {AdFormat::Rewarded, AdNews::RevenuePaid, "Rewarded ad revenue paid: {0} {1}", &AdEvents::OnRewardedAdRevenuePaid},
-    {AdFormat::Rewarded, AdNews::Rewarded, "Rewarded ad received reward: {0}, {1} {2}", &AdEvents::OnRewardedAdReceivedReward},
+    {AdFormat::Rewarded, AdNews::Rewarded, "Rewarded ad received reward: {0}, {1} {2}",
+     &AdEvents::OnRewardedAdReceivedReward},
 };
 
 static std::pair<std::string, std::string> detailsOf(const AdEvent& news) {
@@ -175,8 +186,9 @@ void AdsProviderMediation::onNews(const AdEvent& news) {
         if (line.format != news.format || line.what != news.what) continue;
         auto [first, second] = detailsOf(news);
         bool isFailure = news.what == AdNews::LoadFailed || news.what == AdNews::DisplayFailed;
-        (isFailure ? logError<std::string, std::string, std::string> : logInfo<std::string, std::string, std::string>)(
-            std::string("[AdsProviderMediation] ") + line.text, news.unit, first, second);
+        (isFailure ? logError<std::string, std::string, std::string>
+                   : logInfo<std::string, std::string, std::string>)(std::string("[AdsProviderMediation] ") + line.text,
+                                                                     news.unit, first, second);
         // A reward is paid once, and by the layer that showed the ad.
         if (news.what == AdNews::Rewarded && !owed.erase(news.show)) return;
         if (line.event) (this->*line.event).raise(news.unit);

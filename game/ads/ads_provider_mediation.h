@@ -42,12 +42,16 @@ public:
     void LoadRewarded(const std::string& adUnitId) override { load(engine::AdFormat::Rewarded, adUnitId); }
     void ShowRewarded(const std::string& adUnitId) override { show(engine::AdFormat::Rewarded, adUnitId); }
     void SetHasUserConsent(bool hasUserConsent) override { consent.SetHasUserConsent(hasUserConsent); }
-    void SetIsAgeRestrictedUser(bool isAgeRestrictedUser) override { consent.SetIsAgeRestrictedUser(isAgeRestrictedUser); }
+    void SetIsAgeRestrictedUser(bool isAgeRestrictedUser) override {
+        consent.SetIsAgeRestrictedUser(isAgeRestrictedUser);
+    }
     void SetTestDeviceIds(const std::vector<std::string>& testDeviceIds) override;
 
 private:
     using Wrappers = std::map<std::string, FullScreenWrapper>;
-    Wrappers& wrappers(engine::AdFormat format) { return format == engine::AdFormat::Rewarded ? _rewardedAds : _interstitials; }
+    Wrappers& wrappers(engine::AdFormat format) {
+        return format == engine::AdFormat::Rewarded ? _rewardedAds : _interstitials;
+    }
     void load(engine::AdFormat format, const std::string& unit);
     void show(engine::AdFormat format, const std::string& unit);
     void show(FullScreenWrapper& wrapper);

@@ -8,7 +8,8 @@ static AdService& service() { return World::current().part<AdService>(); }
 
 void MediationAdsProvider::SetTestDiveceIds(const std::vector<std::string>& ids) { service().setTestDevices(ids); }
 
-void MediationAdsProvider::Initialize(const std::string&, BoolCallback callback) { // the service knows its application by itself
+void MediationAdsProvider::Initialize(const std::string&,
+                                      BoolCallback callback) { // the service knows its application by itself
     if (isInitialized) return callback(true);
     bool isStarting = !waiting.empty();
     waiting.push_back(std::move(callback));
@@ -23,20 +24,26 @@ void MediationAdsProvider::onStarted(const AdStart& result) {
     if (isInitialized) return; // the other layer has started the service once more
     isInitialized = result.succeeded;
     if (isInitialized) logInfo("[AdsPlugin] Mediation SDK初始化成功");
-    for (BoolCallback& callback : std::exchange(waiting, {})) guarded("an ad layer's start", [&] { callback(isInitialized); });
+    for (BoolCallback& callback : std::exchange(waiting, {}))
+        guarded("an ad layer's start", [&] { callback(isInitialized); });
 }
 
 void MediationAdsProvider::load(AdFormat format, const std::string& unit) {
     (format == AdFormat::Rewarded ? _rewardedVideoAdUnitId : _interstitialAdUnitId) = unit;
     service().load(format, unit);
 }
-bool MediationAdsProvider::isReady(AdFormat format) const { return !unitOf(format).empty() && service().isReady(format, unitOf(format)); }
+bool MediationAdsProvider::isReady(AdFormat format) const {
+    return !unitOf(format).empty() && service().isReady(format, unitOf(format));
+}
 
 void MediationAdsProvider::ShowInterstitial(VoidCallback shown, VoidCallback closed, StringCallback failed) {
-    show(AdFormat::Interstitial, "Interstitial not ready", {{}, std::move(shown), std::move(closed), std::move(failed)});
+    show(AdFormat::Interstitial, "Interstitial not ready",
+         {{}, std::move(shown), std::move(closed), std::move(failed)});
 }
-void MediationAdsProvider::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed, StringCallback failed) {
-    show(AdFormat::Rewarded, "Rewarded video not ready", {std::move(completed), std::move(shown), std::move(closed), std::move(failed)});
+void MediationAdsProvider::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed,
+                                             StringCallback failed) {
+    show(AdFormat::Rewarded, "Rewarded video not ready",
+         {std::move(completed), std::move(shown), std::move(closed), std::move(failed)});
 }
 void MediationAdsProvider::show(AdFormat format, const char* notReady, Show callbacks) {
     if (!isReady(format)) return callbacks.failed(notReady);
@@ -53,9 +60,11 @@ void MediationAdsProvider::onNews(const AdEvent& news) {
     static const Line lines[] = {
         {AdFormat::Banner, &IAdsProvider::OnBannerLoaded, &IAdsProvider::OnBannerFailed, "Banner load failed: ",
          "[MediationAdsProvider] Banner广告显示, 广告来源: {0}, 广告位: {1}, 广告单元ID: {2}, 预估出价: {3}"},
-        {AdFormat::Interstitial, &IAdsProvider::OnInterstitialLoaded, &IAdsProvider::OnInterstitialFailed, "Interstitial load failed: ",
+        {AdFormat::Interstitial, &IAdsProvider::OnInterstitialLoaded, &IAdsProvider::OnInterstitialFailed,
+         "Interstitial load failed: ",
          "[MediationAdsProvider] 插屏广告显示, 广告来源: {0}, 广告位: {1}, 广告单元ID: {2}, 预估出价: {3}"},
-        {AdFormat::Rewarded, &IAdsProvider::OnRewardedVideoLoaded, &IAdsProvider::OnRewardedVideoFailed, "Rewarded video load failed: ",
+        {AdFormat::Rewarded, &IAdsProvider::OnRewardedVideoLoaded, &IAdsProvider::OnRewardedVideoFailed,
+         "Rewarded video load failed: ",
          "[MediationAdsProvider] 激励广告显示, 广告来源: {0}, 广告位: {1}, 广告单元ID: {2}, 预估出价: {3}"}};
     const Line& line = lines[int(news.format)];
     // A banner that has loaded is on view; the others are once they are displayed.
@@ -67,7 +76,7 @@ void MediationAdsProvider::onNews(const AdEvent& news) {
 }
 void MediationAdsProvider::onShowNews(const AdEvent& news) {
     auto found = shows.find(news.show);
-    if (found == shows.end()) return; // the other layer's
+    if (found == shows.end()) return;              // the other layer's
     auto tell = [](auto& callback, auto... what) { // once for each show; whoever hears of it may ask for the next one
         guarded("who hears of an ad", [&, once = std::exchange(callback, {})] { once(what...); });
     };
@@ -77,7 +86,8 @@ void MediationAdsProvider::onShowNews(const AdEvent& news) {
     if (news.what == AdNews::Rewarded) tell(show.completed, true); // before or after it is closed
     if (news.what == AdNews::Hidden) tell(show.closed);
     if (news.what == AdNews::DisplayFailed)
-        tell(show.failed, (isRewarded ? "Rewarded video display failed: " : "Interstitial display failed: ") + news.error);
+        tell(show.failed,
+             (isRewarded ? "Rewarded video display failed: " : "Interstitial display failed: ") + news.error);
     if (news.what == AdNews::Hidden || news.what == AdNews::DisplayFailed) {
         if (news.what == AdNews::DisplayFailed || !isRewarded) shows.erase(news.show);
         load(news.format, news.unit);
@@ -90,7 +100,9 @@ void NetworkTwoAdsProvider::Initialize(const std::string&, BoolCallback callback
     logWarning("[AdsPlugin] NetworkTwo SDK未定义，请添加 NETWORK_TWO 宏定义");
     callback(false);
 }
-void NetworkTwoAdsProvider::ShowInterstitial(VoidCallback, VoidCallback, StringCallback failed) { failed("NetworkTwo not available"); }
+void NetworkTwoAdsProvider::ShowInterstitial(VoidCallback, VoidCallback, StringCallback failed) {
+    failed("NetworkTwo not available");
+}
 void NetworkTwoAdsProvider::ShowRewardedVideo(BoolCallback, VoidCallback, VoidCallback, StringCallback failed) {
     failed("NetworkTwo not available");
 }
@@ -109,7 +121,8 @@ void NetworkThreeAdsProvider::ConfigurePrivacySettings(bool hasConsent, bool isA
     _hasUserConsent = hasConsent;
     _isAgeRestrictedUser = isAgeRestrictedUser;
 }
-void NetworkThreeAdsProvider::SetRewardInfo(const std::string& userName, const std::string& rewardName, int rewardAmount) {
+void NetworkThreeAdsProvider::SetRewardInfo(const std::string& userName, const std::string& rewardName,
+                                            int rewardAmount) {
     UserName = userName;
     RewardName = rewardName;
     RewardAmount = rewardAmount;

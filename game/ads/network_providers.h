@@ -12,8 +12,8 @@ using StringCallback = engine::Callback<void(std::string)>;
 class IAdsProvider : public engine::Counted {
 public:
     // Loaded: the unit. Failed: why.
-    engine::Event<std::string> OnBannerLoaded, OnBannerFailed, OnInterstitialLoaded, OnInterstitialFailed, OnRewardedVideoLoaded,
-        OnRewardedVideoFailed;
+    engine::Event<std::string> OnBannerLoaded, OnBannerFailed, OnInterstitialLoaded, OnInterstitialFailed,
+        OnRewardedVideoLoaded, OnRewardedVideoFailed;
 
     virtual void SetTestDiveceIds(const std::vector<std::string>&) {}
     virtual void Initialize(const std::string& appId, BoolCallback callback) = 0;
@@ -50,7 +50,8 @@ public:
     void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
     bool IsInterstitialReady() const override { return isReady(engine::AdFormat::Interstitial); }
     void LoadRewardedVideo(const std::string& adUnitId) override { load(engine::AdFormat::Rewarded, adUnitId); }
-    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed,
+                           StringCallback onAdFailed) override;
     bool IsRewardedVideoReady() const override { return isReady(engine::AdFormat::Rewarded); }
 
 private:
@@ -81,7 +82,8 @@ class NetworkTwoAdsProvider : public Core::IAdsProvider {
 public:
     void Initialize(const std::string& appId, BoolCallback callback) override;
     void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
-    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed,
+                           StringCallback onAdFailed) override;
 };
 class NetworkThreeAdsProvider : public Core::IAdsProvider {
 public:
@@ -93,7 +95,8 @@ public:
     void SetRewardInfo(const std::string& userName, const std::string& rewardName, int rewardAmount);
     void Initialize(const std::string& appId, BoolCallback callback) override;
     void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
-    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed,
+                           StringCallback onAdFailed) override;
 
 private:
     bool _hasUserConsent = true, _isAgeRestrictedUser = false;

@@ -20,7 +20,8 @@ Routine AppStoreReviewManager::openAfter(float delay) {
 
 void AppStoreReviewManager::OpenAndroidAppStoreSmart() {
     if (!android()) OpenWebStoreFallback();
-    else if (IsAppInstalled(googlePlayPackageName)) OpenSpecificAndroidMarket(androidPackageName, googlePlayPackageName);
+    else if (IsAppInstalled(googlePlayPackageName))
+        OpenSpecificAndroidMarket(androidPackageName, googlePlayPackageName);
     else OpenGenericAndroidMarket(androidPackageName);
 }
 bool AppStoreReviewManager::IsAppInstalled(const std::string& packageName) {
@@ -31,7 +32,8 @@ bool AppStoreReviewManager::IsAppInstalled(const std::string& packageName) {
         return false;
     }
 }
-void AppStoreReviewManager::OpenSpecificAndroidMarket(const std::string& appPackageName, const std::string& marketPackageName) {
+void AppStoreReviewManager::OpenSpecificAndroidMarket(const std::string& appPackageName,
+                                                      const std::string& marketPackageName) {
     try {
         if (!android()) throw Error("there is no Android");
         android()->view("market://details?id=" + appPackageName, marketPackageName);

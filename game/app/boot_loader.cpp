@@ -17,7 +17,8 @@ using namespace Varnholt;
 
 static std::string usualHost() {
     std::string plain = URLSetting::address("contentHost", "http://{0}/harrowvinely/pc");
-    return URLSetting::isSafeForContent(plain) ? plain : URLSetting::address("contentHost", "https://{0}/harrowvinely/pc");
+    return URLSetting::isSafeForContent(plain) ? plain
+                                               : URLSetting::address("contentHost", "https://{0}/harrowvinely/pc");
 }
 
 // The content root: the host's folder for this version.
@@ -33,7 +34,8 @@ static std::string pointAtContent(std::string root) {
     return root;
 }
 
-// The content service's start, for a content root. Several loaders may follow each other, and it is begun once for them all.
+// The content service's start, for a content root. Several loaders may follow each other, and it is begun once for them
+// all.
 namespace {
 struct Start {
     std::string root;
@@ -55,7 +57,8 @@ static std::vector<std::string> lackingKeys() {
     std::vector<std::string> keys;
     for (auto& catalog : content().catalogs())
         if (!content().isWhole(*catalog)) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
-    std::stable_partition(keys.begin(), keys.end(), [](auto& key) { return key.starts_with("shaders/"); }); // with them it can be shown
+    std::stable_partition(keys.begin(), keys.end(),
+                          [](auto& key) { return key.starts_with("shaders/"); }); // with them it can be shown
     return keys;
 }
 
@@ -98,7 +101,7 @@ Routine BootLoader::Boot() {
         object().destroy();
         co_return;
     }
-    *begun = {}; // a restart looks anew
+    *begun = {};                                                                            // a restart looks anew
     if (!remoteurl.empty() && deployment().text("versionUrl").empty()) start(BringNewer()); // else the updater does it
     object().survivesScenes = true;
     if (SceneObject* former = world().find("Boot")) former->destroyNow();
@@ -121,8 +124,8 @@ Routine BootLoader::InitAddressable() {
     }
 }
 
-// A game that was installed without its bundles, or has lost some: nothing of it may stop the picture later on, so all of it
-// comes first, and the player sees how far it is.
+// A game that was installed without its bundles, or has lost some: nothing of it may stop the picture later on, so all
+// of it comes first, and the player sees how far it is.
 Routine BootLoader::BringMissing() {
     for (auto keys = lackingKeys(); !keys.empty(); keys = lackingKeys()) {
         constexpr double megabyte = 1 << 20;
@@ -131,16 +134,20 @@ Routine BootLoader::BringMissing() {
         auto& shown = world().create("StartProgress").add<StartProgress>();
         while (!loading->isDone()) {
             shown.progress = loading->progress();
-            shown.text = format("The game is on its way to you.\n正在下载游戏内容\n{0:F1} / {1:F1} MB", size * shown.progress, size);
+            shown.text = format("The game is on its way to you.\n正在下载游戏内容\n{0:F1} / {1:F1} MB",
+                                size * shown.progress, size);
             co_await nextFrame();
         }
         shown.object().destroyNow();
         if (loading->status == LoadStatus::Succeeded) co_return;
         Logger::LogError("the game's content has not arrived: {0}", loading->failure);
         triesAgain = waits = false;
-        StartMessage::show(world(), "The game could not be downloaded. Is there a network,\nroom on this device, and is its date right?\n游戏下载失败，请检查网络、存储空间和日期。", "Try again 重试", [self = Ref<BootLoader>(this)] {
-            if (self) self->triesAgain = self->waits = true;
-        });
+        StartMessage::show(
+            world(),
+            "The game could not be downloaded. Is there a network,\nroom on this device, and is its date right?\n游戏下载失败，请检查网络、存储空间和日期。",
+            "Try again 重试", [self = Ref<BootLoader>(this)] {
+                if (self) self->triesAgain = self->waits = true;
+            });
         co_await until([this] { return triesAgain; });
     }
 }

@@ -3,8 +3,8 @@
 #include "engine/content/loading.h"
 #include "engine/scene/world.h"
 
-// In the boot scene: finds out which content to play, brings what this device lacks of it, makes the object "Boot" from it, and
-// starts its launcher.
+// In the boot scene: finds out which content to play, brings what this device lacks of it, makes the object "Boot" from
+// it, and starts its launcher.
 class BootLoader : public engine::Component {
 public:
     std::string bootPrefabAddress = "Assets/Res/settings/boot.prefab";

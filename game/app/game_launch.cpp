@@ -55,9 +55,10 @@ void GameLaunch::InitGameLauncher() {
     world().runsInBackground = true;
     Instance = Ref<GameLaunch>(this);
     running = Ref<Launcher>(this);
-    monosingletons.insert(monosingletons.end(), {LoggerHelper::Instance(), MultiLangManager::Instance(), HotUpdateLua::Instance(),
-                                                 LuaManager::Instance(), AudioManager::Instance(), DebugConsoleManager::Instance(),
-                                                 GraphSetting::Instance()});
+    monosingletons.insert(monosingletons.end(),
+                          {LoggerHelper::Instance(), MultiLangManager::Instance(), HotUpdateLua::Instance(),
+                           LuaManager::Instance(), AudioManager::Instance(), DebugConsoleManager::Instance(),
+                           GraphSetting::Instance()});
     gameStartTime = 0;
 }
 
@@ -74,7 +75,8 @@ void GameLaunch::StartGame() {
 
 Routine GameLaunch::EnterGame() {
     bool hasUpdate = false;
-    for (size_t finished = 0; !monosingletons.empty();) { // a hot fix may add to them, once the scripts' host has started
+    for (size_t finished = 0;
+         !monosingletons.empty();) { // a hot fix may add to them, once the scripts' host has started
         Ref<ServiceBase> service = monosingletons.front();
         monosingletons.erase(monosingletons.begin());
         bool isUpdater = dynamic_cast<Updater*>(service.get());
@@ -119,8 +121,8 @@ Routine GameLaunch::startService(Ref<ServiceBase> service) {
             Logger::LogError("{0} could not start: {1}", name, service->startupFailure);
             if (!service->isRequired) co_return; // the game goes on without it
             triesAgain = false;
-            StartMessage::show(world(), "The game could not load what it needs.\n游戏所需内容加载失败。", "Try again 重试",
-                               [launcher = Ref<GameLaunch>(this)] {
+            StartMessage::show(world(), "The game could not load what it needs.\n游戏所需内容加载失败。",
+                               "Try again 重试", [launcher = Ref<GameLaunch>(this)] {
                                    if (launcher) launcher->triesAgain = true;
                                });
             co_await until([this] { return triesAgain; });
@@ -161,7 +163,8 @@ Routine GameLaunch::ShowLogo() {
     }
     co_await seconds(startGameAnimTime);
     if (_startLogo) _startLogo->destroy();
-    if (uiSafeMessage) _uiSafeMessage = uiSafeMessage->instantiate(world(), startLogoParent); // it calls `BeginEnterGame`
+    if (uiSafeMessage)
+        _uiSafeMessage = uiSafeMessage->instantiate(world(), startLogoParent); // it calls `BeginEnterGame`
     else BeginEnterGame();
 }
 
@@ -200,7 +203,7 @@ bool GameLaunch::HandleApplicationQuit() {
     if (isQuitting) return true;
     isQuitting = true;
     if (entering) entering->stop(); // or services and scripts would start after their end
-    start(quitSoon()); // whatever fails while the services end
+    start(quitSoon());              // whatever fails while the services end
     BeforeApplicationQuit();
     return false;
 }
@@ -241,10 +244,13 @@ static std::string deviceReport(const Platform& platform, const std::string& ip)
 }
 void GameLaunch::SendDeviceInfo() {
     HOTFIX(void, SendDeviceInfo);
-    HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>(), externalIpAffress), [](WebRequest*, WebResponse* response) {
-        if (response->isSuccess()) Logger::Log("Request finished Successfully! " + response->text());
-        else Logger::LogError("Request finished failure! " + response->text());
-    });
+    HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>(), externalIpAffress),
+                                              [](WebRequest*, WebResponse* response) {
+                                                  if (response->isSuccess())
+                                                      Logger::Log("Request finished Successfully! " + response->text());
+                                                  else
+                                                      Logger::LogError("Request finished failure! " + response->text());
+                                              });
 }
 
 // --- flags, and steps for the scripts to fill

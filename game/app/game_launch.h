@@ -13,7 +13,8 @@ namespace Varnholt {
 class GameLaunch : public Launcher {
 public:
     static inline engine::PerWorld<engine::Ref<GameLaunch>> Instance;
-    static inline engine::PerWorld<std::map<std::string, engine::Keep<engine::TextAsset>>> frameTextContents; // for scripts
+    static inline engine::PerWorld<std::map<std::string, engine::Keep<engine::TextAsset>>>
+        frameTextContents; // for scripts
 
     bool haveHMD = true; // the logo waits for a worn headset; the emulated one counts
     bool IsRecordEnabled = false;

@@ -64,14 +64,17 @@ void ThirdPartyLoginMono::ClearNpcAttachData() {
 
 std::string ThirdPartyLoginMono::TransferLanguage(const std::string& name) {
     HOTFIX_STATIC(ThirdPartyLoginMono, std::string, TransferLanguage, name);
-    static const std::map<std::string, const char*> codes = {
-        {"arabic", "ar"}, {"brazilian", "pt-BR"}, {"bulgarian", "bg"}, {"czech", "cs"}, {"danish", "da"}, {"dutch", "nl"},
-        {"english", "en"}, {"finnish", "fi"}, {"french", "fr"}, {"german", "de"}, {"greek", "el"}, {"hungarian", "hu"},
-        {"italian", "it"}, {"japanese", "ja"}, {"koreana", "ko"}, {"latam", "es-419"}, {"norwegian", "no"}, {"polish", "pl"},
-        {"portuguese", "pt"}, {"romanian", "ro"}, {"russian", "ru"}, {"schinese", "zh-CN"}, {"spanish", "es"},
-        {"swedish", "sv"}, {"tchinese", "zh-TW"}, {"thai", "th"}, {"turkish", "tr"}, {"ukrainian", "uk"},
-        {"vietnamese", "vn"}, // as the servers know it
-    };
+    static const std::map<std::string, const char*> codes =
+        {
+            {"arabic", "ar"},      {"brazilian", "pt-BR"}, {"bulgarian", "bg"},  {"czech", "cs"},
+            {"danish", "da"},      {"dutch", "nl"},        {"english", "en"},    {"finnish", "fi"},
+            {"french", "fr"},      {"german", "de"},       {"greek", "el"},      {"hungarian", "hu"},
+            {"italian", "it"},     {"japanese", "ja"},     {"koreana", "ko"},    {"latam", "es-419"},
+            {"norwegian", "no"},   {"polish", "pl"},       {"portuguese", "pt"}, {"romanian", "ro"},
+            {"russian", "ru"},     {"schinese", "zh-CN"},  {"spanish", "es"},    {"swedish", "sv"},
+            {"tchinese", "zh-TW"}, {"thai", "th"},         {"turkish", "tr"},    {"ukrainian", "uk"},
+            {"vietnamese", "vn"}, // as the servers know it
+        };
     auto found = codes.find(name);
     return found == codes.end() ? "" : found->second;
 }

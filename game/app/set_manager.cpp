@@ -12,7 +12,8 @@ void SetManager::Startup() {
 }
 
 template <class T> static const T& levelOf(const std::vector<T>& levels, int index, const char* what) {
-    if (index < 0 || size_t(index) >= levels.size()) throw Error("there are {0} levels of {1}, and none has the number {2}", levels.size(), what, index);
+    if (index < 0 || size_t(index) >= levels.size())
+        throw Error("there are {0} levels of {1}, and none has the number {2}", levels.size(), what, index);
     return levels[size_t(index)];
 }
 void SetManager::SetMaskDizziness(int index) {

@@ -12,11 +12,11 @@ struct Impulse {
 class SetManager : public Varnholt::Framework::MonoSingleton<SetManager>, public Varnholt::Framework::IInitializable {
 public:
     engine::Ref<Hestan::SpeechFader> speechFader;
-    std::vector<float> weights;      // how narrow the view gets while walking, one a level
-    std::vector<Impulse> Impulses;   // one a level
-    Impulse impulse;                 // the chosen one
+    std::vector<float> weights;    // how narrow the view gets while walking, one a level
+    std::vector<Impulse> Impulses; // one a level
+    Impulse impulse;               // the chosen one
     engine::Ref<AudioManager> audioManager;
-    bool show_effect = true;         // for scripts
+    bool show_effect = true; // for scripts
 
     void SetMaskDizziness(int index);
     void SetImpulse(int index);

@@ -32,7 +32,12 @@ Rect StartMessage::showBox(World& world, const std::string& text) {
     Vector2 size = screenSize(), box(std::min(size.x - 20, 560.0f), 200);
     Rect area{(size.x - box.x) / 2, (size.y - box.y) / 2, box.x, box.y};
     screen.square(area, {0.06f, 0.1f, 0.12f, 0.95f});
-    screen.show({{area.x + 20, area.y + 16, area.width - 40, 110}, text, {1, 1, 1, 1}, {0, 0, 0, 0}, 22, Alignment::MiddleCenter});
+    screen.show({{area.x + 20, area.y + 16, area.width - 40, 110},
+                 text,
+                 {1, 1, 1, 1},
+                 {0, 0, 0, 0},
+                 22,
+                 Alignment::MiddleCenter});
     return area;
 }
 
@@ -40,7 +45,8 @@ void StartMessage::onGui() {
     OnScreen& screen = world().part<OnScreen>();
     Rect area = showBox(world(), text);
     const Input& input = world().part<Input>();
-    bool wasHeld = std::exchange(isHeld, isButtonHeld(input)); // one that is held as it appears was meant for something else
+    bool wasHeld =
+        std::exchange(isHeld, isButtonHeld(input)); // one that is held as it appears was meant for something else
     bool isClicked = screen.button({area.x + area.width / 2 - 110, area.y + 140, 220, 40}, button);
     if (isClicked || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
 }

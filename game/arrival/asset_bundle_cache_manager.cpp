@@ -28,7 +28,9 @@ std::shared_ptr<AssetBundleCacheManager> AssetBundleCacheManager::Instance() {
 }
 
 fs::path AssetBundleCacheManager::folder() { return World::current().dataFolder / "ab"; }
-fs::path AssetBundleCacheManager::StreamingAssetCacheInfoPath() { return World::current().packagedFolder / "ab/AssetCacheInfo.json"; }
+fs::path AssetBundleCacheManager::StreamingAssetCacheInfoPath() {
+    return World::current().packagedFolder / "ab/AssetCacheInfo.json";
+}
 
 AssetBundleCacheManager::~AssetBundleCacheManager() {
     writer.finish();
@@ -61,7 +63,8 @@ static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into)
     try {
         AssetBundleCacheManager::CacheInfo map;
         Json json = parseJson(files::readText(path), path.string());
-        auto keys = json.at("keys").get<std::vector<std::string>>(), values = json.at("values").get<std::vector<std::string>>();
+        auto keys = json.at("keys").get<std::vector<std::string>>(),
+             values = json.at("values").get<std::vector<std::string>>();
         for (size_t i = 0; i < std::min(keys.size(), values.size()); ++i)
             if (!map.emplace(keys[i], values[i]).second) throw Error("it names {0} twice", keys[i]);
         into = std::move(map);
@@ -94,7 +97,8 @@ static std::string hashOf(const fs::path& newer) { return newer.extension().stri
 std::optional<fs::path> AssetBundleCacheManager::below(const Path& folder, const std::string& url) const {
     if (!url.starts_with(RemoteUrl)) return {};
     std::string name = url.substr(RemoteUrl.size());
-    if (size_t scheme = name.find("://"); RemoteUrl.empty() && scheme != name.npos) name.erase(0, scheme + 3); // taken as it stands
+    if (size_t scheme = name.find("://"); RemoteUrl.empty() && scheme != name.npos)
+        name.erase(0, scheme + 3); // taken as it stands
     if (name.starts_with('/') || name.starts_with('\\')) name.erase(0, 1);
     return files::inside(folder, name);
 }
@@ -147,8 +151,8 @@ static bool isLeftToServer(const std::string& key) {
             if (location->bundle && location->isRemote()) return true;
     return false;
 }
-// A power cut leaves damaged ones at their full size. A small installer that was unpacked over the former game names what it left
-// to the server, and finds the former bundles there.
+// A power cut leaves damaged ones at their full size. A small installer that was unpacked over the former game names
+// what it left to the server, and finds the former bundles there.
 void AssetBundleCacheManager::check(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
     bool isPackaged = file == below(World::current().packagedFolder / "ab", RemoteUrl + key);
@@ -167,8 +171,10 @@ void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std:
         fs::rename(arrived, *own);
         return UpdateCacheInfo(url, hash);
     }
-    for (auto& file : isAlone() ? files::list(own->parent_path(), {}, false) : std::vector<Path>()) // of an update that never ended
-        if (file.string().starts_with(own->string() + ".") && !content().knowsBundle(hashOf(file))) fs::remove(file, none);
+    for (auto& file :
+         isAlone() ? files::list(own->parent_path(), {}, false) : std::vector<Path>()) // of an update that never ended
+        if (file.string().starts_with(own->string() + ".") && !content().knowsBundle(hashOf(file)))
+            fs::remove(file, none);
     fs::rename(arrived, newer(*own, hash));
 }
 void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {
@@ -226,8 +232,8 @@ void AssetBundleCacheManager::keep(const std::string& key, const BundleOptions& 
 
 // --- catalogs
 
-void AssetBundleCacheManager::AddCatalogInfo(const Path& localCachePath, const std::string& catalogExt, const std::string& remoteHashValue,
-                                             const std::string& catalogValue) {
+void AssetBundleCacheManager::AddCatalogInfo(const Path& localCachePath, const std::string& catalogExt,
+                                             const std::string& remoteHashValue, const std::string& catalogValue) {
     catalogInfos.push_back({localCachePath, catalogExt, remoteHashValue, catalogValue});
 }
 
@@ -282,7 +288,8 @@ void AssetBundleCacheManager::takeNewFiles() {
     std::vector<std::pair<Path, Path>> moves;
     for (auto& file : files::list(folder())) {
         Path own = Path(file).replace_extension();
-        if (own.extension() == ".bundle" && played.contains(hashOf(file))) moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hashOf(file);
+        if (own.extension() == ".bundle" && played.contains(hashOf(file)))
+            moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hashOf(file);
     }
     if (moves.empty()) return;
     SaveToJson(CacheInfoPath()); // first: a new file is found in both places
@@ -293,7 +300,8 @@ void AssetBundleCacheManager::takeNewFiles() {
     CleanCacheByContentKeys(keys);
 }
 
-std::vector<std::string> AssetBundleCacheManager::GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const {
+std::vector<std::string>
+AssetBundleCacheManager::GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const {
     std::vector<std::string> result;
     for (auto& id : catalogIds)
         for (auto& catalog : content().newest()) {
@@ -314,11 +322,13 @@ void AssetBundleCacheManager::CleanCacheByContentKeys(const std::vector<std::str
     if (!fs::exists(folder(), none) || !isAlone()) return;
     for (auto& file : files::list(folder())) { // given up half way
         bool isPart = file.parent_path() == arrivals(), isNewer = file.stem().extension() == ".bundle";
-        if ((isPart || isNewer) && !content().knowsBundle(isPart ? file.stem().string() : hashOf(file))) fs::remove(file, none);
+        if ((isPart || isNewer) && !content().knowsBundle(isPart ? file.stem().string() : hashOf(file)))
+            fs::remove(file, none);
     }
     for (auto& file : files::list(folder(), ".bundle")) {
         std::string name = file.filename().string();
-        if (std::any_of(keys.begin(), keys.end(), [&](auto& key) { return key.find(name) != std::string::npos; })) continue;
+        if (std::any_of(keys.begin(), keys.end(), [&](auto& key) { return key.find(name) != std::string::npos; }))
+            continue;
         Logger::Log("CleanCacheByContentKeys: {0}", name);
         fs::remove(file, none);
         cacheInfo.erase(name);
@@ -326,14 +336,18 @@ void AssetBundleCacheManager::CleanCacheByContentKeys(const std::vector<std::str
     SaveToJson(CacheInfoPath());
 }
 
-std::vector<std::string> AssetBundleCacheManager::GetDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) const {
+std::vector<std::string> AssetBundleCacheManager::GetDiffCatalogKeys(const std::string& id,
+                                                                     std::vector<std::string> keys) const {
     auto known = diffCatalogKeys.find(id);
     if (known == diffCatalogKeys.end()) return {};
-    std::erase_if(keys, [&](auto& key) { return std::find(known->second.begin(), known->second.end(), key) != known->second.end(); });
+    std::erase_if(keys, [&](auto& key) {
+        return std::find(known->second.begin(), known->second.end(), key) != known->second.end();
+    });
     return keys;
 }
 void AssetBundleCacheManager::CleanCacheInfoByFileName() {
     LoadFromJson(StreamingAssetCacheInfoPath());
-    for (auto& file : files::list(StreamingAssetCacheInfoPath().parent_path(), ".bundle")) cacheInfo.erase(file.filename().string());
+    for (auto& file : files::list(StreamingAssetCacheInfoPath().parent_path(), ".bundle"))
+        cacheInfo.erase(file.filename().string());
     SaveToJson(CacheInfoPath());
 }

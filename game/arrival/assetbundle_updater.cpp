@@ -104,19 +104,22 @@ Routine AssetbundleUpdater::OutnetGetUrlList() {
 Routine AssetbundleUpdater::askForServers() {
     for (double pause = 1;; pause = std::min(pause * 2, 30.0)) {
         auto& channel = ChannelManager::instance();
-        std::string args = format("package={0}&app_version={1}&res_version={2}&notice_version={3}", channel.channelName, channel.appVersion,
-                                  clientResVersion, channel.noticeVersion);
+        std::string args = format("package={0}&app_version={1}&res_version={2}&notice_version={3}", channel.channelName,
+                                  channel.appVersion, clientResVersion, channel.noticeVersion);
         struct Answer {
             bool isHere = false;
             std::string text, failure = "www null";
         };
         auto answer = std::make_shared<Answer>();
-        SimpleHttp::HttpPost(URLSetting::START_UP_URL(), {}, DataUtils::StringToBytes(args), [answer](const HttpResponse* www) {
-            answer->isHere = true;
-            if (!www) return;
-            answer->failure = !www->error.empty() ? www->error : www->body.empty() ? "bytes length 0" : "";
-            answer->text = DataUtils::BytesToString(www->body);
-        }, 10);
+        SimpleHttp::HttpPost(
+            URLSetting::START_UP_URL(), {}, DataUtils::StringToBytes(args),
+            [answer](const HttpResponse* www) {
+                answer->isHere = true;
+                if (!www) return;
+                answer->failure = !www->error.empty() ? www->error : www->body.empty() ? "bytes length 0" : "";
+                answer->text = DataUtils::BytesToString(www->body);
+            },
+            10);
         std::function<bool()> isHere = [answer] { return answer->isHere; };
         co_await until(isHere);
         try {
@@ -132,7 +135,8 @@ Routine AssetbundleUpdater::askForServers() {
 
 // The text becomes part of a file's name.
 static bool isVersion(const std::string& text) {
-    return std::all_of(text.begin(), text.end(), [](char c) { return std::isalnum(uint8_t(c)) || c == '.' || c == '-'; });
+    return std::all_of(text.begin(), text.end(),
+                       [](char c) { return std::isalnum(uint8_t(c)) || c == '.' || c == '-'; });
 }
 
 void AssetbundleUpdater::takeServers(const std::string& answer) {
@@ -159,7 +163,8 @@ void AssetbundleUpdater::takeServers(const std::string& answer) {
     }
     take("res_version", serverResVersion);
     auto& channel = ChannelManager::instance();
-    if (take("notice_version", channel.noticeVersion)) GameUtility::SafeWriteAllText(noticeVersionPath, channel.noticeVersion);
+    if (take("notice_version", channel.noticeVersion))
+        GameUtility::SafeWriteAllText(noticeVersionPath, channel.noticeVersion);
     take("notice_url", *URLSetting::NOTICE_URL);
     if (!take("app", *URLSetting::APP_DOWNLOAD_URL)) take("res", *URLSetting::SERVER_RESOURCE_URL);
 }
@@ -208,10 +213,13 @@ void AssetbundleUpdater::DownloadGameForAndroid() {
             if (self) (self.get()->*operation)();
         };
     };
-    channel.StartDownloadGame(*URLSetting::APP_DOWNLOAD_URL, tell(&AssetbundleUpdater::DownloadGameSuccess),
-                              tell(&AssetbundleUpdater::DownloadGameFail), [self](int progress) {
-                                  if (self) self->showProgress(float(progress));
-                              }, fileName);
+    channel.StartDownloadGame(
+        *URLSetting::APP_DOWNLOAD_URL, tell(&AssetbundleUpdater::DownloadGameSuccess),
+        tell(&AssetbundleUpdater::DownloadGameFail),
+        [self](int progress) {
+            if (self) self->showProgress(float(progress));
+        },
+        fileName);
 }
 
 bool AssetbundleUpdater::ShowUpdatePrompt(int downloadSize) {

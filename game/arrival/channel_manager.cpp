@@ -55,7 +55,8 @@ void ChannelManager::InitSDK(Done callback) {
     if (channel) channel->DataTrackInit();
     if (!isAsked) OnInitSDKCompleted("");
 }
-void ChannelManager::StartDownloadGame(const std::string& url, Done succeed, Done fail, Progress progress, const std::string& saveName) {
+void ChannelManager::StartDownloadGame(const std::string& url, Done succeed, Done fail, Progress progress,
+                                       const std::string& saveName) {
     HOTFIX(void, StartDownloadGame, url, succeed, fail, progress, saveName);
     onActionSucceed = std::move(succeed);
     onActionFailed = std::move(fail);

@@ -3,8 +3,8 @@
 #include "game/base/mono_singleton.h"
 #include "game/base/singleton.h"
 
-// The shop or site through which this build reached the player, and what it does for the game: start its own code, fetch
-// and install a whole new version.
+// The shop or site through which this build reached the player, and what it does for the game: start its own code,
+// fetch and install a whole new version.
 namespace GameChannel {
 
 enum class ChannelType { Test };
@@ -57,7 +57,8 @@ public:
 
     // Each ends with one callback, also where the device can't be asked.
     void InitSDK(Done callback);
-    void StartDownloadGame(const std::string& url, Done succeed, Done fail, Progress progress, const std::string& saveName);
+    void StartDownloadGame(const std::string& url, Done succeed, Done fail, Progress progress,
+                           const std::string& saveName);
     void InstallGame(Done succeed, Done fail);
 
     // --- the device's answers

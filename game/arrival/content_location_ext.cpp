@@ -8,7 +8,8 @@ using namespace engine;
 
 void ContentLocationExt::SetCustomAddress(const std::string& customRemoteUrl, const std::string& cacheBundleVersion) {
     if (!Varnholt::URLSetting::isSafeForContent(customRemoteUrl))
-        throw Error("content may not come from {0}: it is neither HTTPS nor the deployment's own host", customRemoteUrl);
+        throw Error("content may not come from {0}: it is neither HTTPS nor the deployment's own host",
+                    customRemoteUrl);
     CustomRemoteUrl = customRemoteUrl;
     CachedBundleVersion = cacheBundleVersion;
     content().transform = InternalIdTransformFunc;

@@ -42,10 +42,13 @@ static HttpRequest post(const std::string& url, const char* type, const std::str
 Keep<WebRequest> HttpClientWrapper::PostRequest(const std::string& url, const std::string& json, Done callback) {
     return send("PostRequest", post(url, "application/json", json), std::move(callback));
 }
-Keep<WebRequest> HttpClientWrapper::PostProtobufRequest(const std::string& url, const std::string& rawData, Done callback) {
+Keep<WebRequest> HttpClientWrapper::PostProtobufRequest(const std::string& url, const std::string& rawData,
+                                                        Done callback) {
     return send("PostProtobufRequest", post(url, "application/x-protobuf", rawData), std::move(callback));
 }
-void HttpClientWrapper::PostRequestTexture(const std::string& url, Done callback) { send("PostRequestTexture", {.url = url}, std::move(callback)); }
+void HttpClientWrapper::PostRequestTexture(const std::string& url, Done callback) {
+    send("PostRequestTexture", {.url = url}, std::move(callback));
+}
 
 // --- this device
 

@@ -21,10 +21,10 @@ struct HttpInfo {
 class SimpleHttp : public engine::Component {
 public:
     static SimpleHttp& newInstance();
-    static void HttpGet(const std::string& url, std::map<std::string, std::string> formData, engine::Bytes byteData, HttpInfo::Done callback,
-                        float timeOut = 10);
-    static void HttpPost(const std::string& url, std::map<std::string, std::string> formData, engine::Bytes byteData, HttpInfo::Done callback,
-                         float timeOut = 10);
+    static void HttpGet(const std::string& url, std::map<std::string, std::string> formData, engine::Bytes byteData,
+                        HttpInfo::Done callback, float timeOut = 10);
+    static void HttpPost(const std::string& url, std::map<std::string, std::string> formData, engine::Bytes byteData,
+                         HttpInfo::Done callback, float timeOut = 10);
     void StartHttp(HttpInfo info) { start(ask(std::move(info))); }
     void onFrame() override;
 

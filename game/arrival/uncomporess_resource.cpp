@@ -15,11 +15,13 @@ using Varnholt::Logger;
 namespace fs = std::filesystem;
 
 void UncomporessResource::Init() {
-    if (_url.empty()) _url = Varnholt::URLSetting::address("firstPackageHost", "http://{0}:40000/cdnandroid/RemoteRes.zip");
+    if (_url.empty())
+        _url = Varnholt::URLSetting::address("firstPackageHost", "http://{0}:40000/cdnandroid/RemoteRes.zip");
 }
 
 static HttpRequest fresh(const std::string& url) {
-    if (!Varnholt::URLSetting::isSafeForContent(url)) throw Error("{0} is neither HTTPS nor the deployment's own host", url);
+    if (!Varnholt::URLSetting::isSafeForContent(url))
+        throw Error("{0} is neither HTTPS nor the deployment's own host", url);
     http::clearCookies();
     return {.url = url, .headers = {{"Cache-Control", "no-cache"}}};
 }
@@ -29,8 +31,10 @@ static HttpRequest fresh(const std::string& url) {
 // A hotel's login page answers too: only a record with all its texts is one.
 static VersionInfo readVersion(const HttpResponse& response) {
     std::string text = response.text();
-    VersionInfo info{VersionExtends::member(text, "appversion"), VersionExtends::member(text, "resversion"), VersionExtends::member(text, "remoteurl")};
-    if (info.appversion.empty() || info.resversion.empty() || info.remoteurl.empty()) throw Error("the answer is no version record");
+    VersionInfo info{VersionExtends::member(text, "appversion"), VersionExtends::member(text, "resversion"),
+                     VersionExtends::member(text, "remoteurl")};
+    if (info.appversion.empty() || info.resversion.empty() || info.remoteurl.empty())
+        throw Error("the answer is no version record");
     return info;
 }
 
@@ -59,19 +63,21 @@ Routine UncomporessResource::CheckVersionInfo() {
         failure = error.what();
     }
     if (failure.empty()) {
-        Logger::Log("Online version info: " + versionInfo.appversion + " " + versionInfo.resversion + " " + versionInfo.remoteurl);
+        Logger::Log("Online version info: " + versionInfo.appversion + " " + versionInfo.resversion + " " +
+                    versionInfo.remoteurl);
         CompareVersion();
     } else {
         Logger::LogError("网络连接错误: " + failure);
-        FirstAddressError.raise(format("Connection error:{0}，check network or contact customer support.(code:{1})", failure, nameOf(result)));
+        FirstAddressError.raise(format("Connection error:{0}，check network or contact customer support.(code:{1})",
+                                       failure, nameOf(result)));
     }
 }
 
 void UncomporessResource::CompareVersion() {
     recordStartupStep(12);
     std::error_code none;
-    // The content itself goes bundle by bundle once its replacement is here (`Updater::ClearCache`), also that of an update
-    // that was broken off: it goes on where it was.
+    // The content itself goes bundle by bundle once its replacement is here (`Updater::ClearCache`), also that of an
+    // update that was broken off: it goes on where it was.
     if (!fs::exists(world().dataFolder / "version.bytes", none)) {
         Logger::Log("First time opening, initiating extraction.");
         ClearPersistentDataPath();
@@ -84,8 +90,8 @@ void UncomporessResource::CompareVersion() {
     initState = Varnholt::Framework::InitState::Inited;
 }
 
-// Sessions' logs stay: until a first update has come this happens at every start, and whoever asks for help has started the
-// game again.
+// Sessions' logs stay: until a first update has come this happens at every start, and whoever asks for help has started
+// the game again.
 void UncomporessResource::ClearPersistentDataPath() {
     std::error_code none;
     for (auto& file : files::list(world().dataFolder, ".txt", false))

@@ -4,7 +4,8 @@
 
 // Asks the server which version is current, clears what an older application left, and can fetch a first package with
 // the bundles that most players need.
-class UncomporessResource : public Varnholt::Framework::MonoSingleton<UncomporessResource>, public Varnholt::Framework::IInitializable {
+class UncomporessResource : public Varnholt::Framework::MonoSingleton<UncomporessResource>,
+                            public Varnholt::Framework::IInitializable {
 public:
     static constexpr const char* FileName = "RemoteRes.zip";
     static constexpr size_t BufferSize = 4194304;

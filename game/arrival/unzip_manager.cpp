@@ -32,7 +32,8 @@ static void unpack(const fs::path& from, const fs::path& to, std::stop_token sto
 static constexpr const char* unpacked = "UnpackedPackage";
 static std::string stampOf(const fs::path& file) {
     std::error_code none;
-    return format("{0} {1}", uint64_t(fs::file_size(file, none)), int64_t(fs::last_write_time(file, none).time_since_epoch().count()));
+    return format("{0} {1}", uint64_t(fs::file_size(file, none)),
+                  int64_t(fs::last_write_time(file, none).time_since_epoch().count()));
 }
 
 void UnzipManager::Startup() {
@@ -81,8 +82,8 @@ void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& 
 
 // --- writing
 
-bool UnzipManager::Zip(const std::vector<std::string>& fileOrDirectoryArray, const std::string& outputPathName, const std::string& password,
-                       ZipCallback* zipCallback) {
+bool UnzipManager::Zip(const std::vector<std::string>& fileOrDirectoryArray, const std::string& outputPathName,
+                       const std::string& password, ZipCallback* zipCallback) {
     bool result = !outputPathName.empty();
     try {
         if (result) {
@@ -121,7 +122,8 @@ static std::string nameBelow(const std::string& parent, const fs::path& path) {
     return parent.empty() ? whole.filename().string() : parent + "/" + whole.filename().string();
 }
 
-bool UnzipManager::ZipDirectory(const Path& path, const std::string& parentRelPath, ZipWriter& zipOutputStream, ZipCallback* zipCallback) {
+bool UnzipManager::ZipDirectory(const Path& path, const std::string& parentRelPath, ZipWriter& zipOutputStream,
+                                ZipCallback* zipCallback) {
     std::string name = nameBelow(parentRelPath, path);
     return addEntry({name + "/"}, zipCallback, [&] {
         zipOutputStream.addFolder(name + "/");
@@ -132,7 +134,8 @@ bool UnzipManager::ZipDirectory(const Path& path, const std::string& parentRelPa
         return true;
     });
 }
-bool UnzipManager::ZipFile(const Path& filePathName, const std::string& parentRelPath, ZipWriter& zipOutputStream, ZipCallback* zipCallback) {
+bool UnzipManager::ZipFile(const Path& filePathName, const std::string& parentRelPath, ZipWriter& zipOutputStream,
+                           ZipCallback* zipCallback) {
     std::error_code none;
     ZipEntry entry{nameBelow(parentRelPath, filePathName), fs::file_size(filePathName, none)};
     return addEntry(entry, zipCallback, [&] {

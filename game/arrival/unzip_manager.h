@@ -4,7 +4,8 @@
 #include "game/base/mono_singleton.h"
 
 // Unpacks the package of bundles that came with the application, beside the game; and writes archives.
-class UnzipManager : public Varnholt::Framework::MonoSingleton<UnzipManager>, public Varnholt::Framework::IInitializable {
+class UnzipManager : public Varnholt::Framework::MonoSingleton<UnzipManager>,
+                     public Varnholt::Framework::IInitializable {
 public:
     using Path = std::filesystem::path;
     class ZipCallback {
@@ -25,10 +26,12 @@ public:
     void CoUnZip(const std::string& id, const Path& zipPath, const Path& saveRoadDir);
 
     // Folders with all that is in them. An archive that could not get all of it is deleted.
-    static bool Zip(const std::vector<std::string>& fileOrDirectoryArray, const std::string& outputPathName, const std::string& password = {},
-                    ZipCallback* zipCallback = nullptr);
-    static bool ZipDirectory(const Path& path, const std::string& parentRelPath, engine::ZipWriter& zipOutputStream, ZipCallback* zipCallback);
-    static bool ZipFile(const Path& filePathName, const std::string& parentRelPath, engine::ZipWriter& zipOutputStream, ZipCallback* zipCallback);
+    static bool Zip(const std::vector<std::string>& fileOrDirectoryArray, const std::string& outputPathName,
+                    const std::string& password = {}, ZipCallback* zipCallback = nullptr);
+    static bool ZipDirectory(const Path& path, const std::string& parentRelPath, engine::ZipWriter& zipOutputStream,
+                             ZipCallback* zipCallback);
+    static bool ZipFile(const Path& filePathName, const std::string& parentRelPath, engine::ZipWriter& zipOutputStream,
+                        ZipCallback* zipCallback);
 
 private:
     std::unique_ptr<engine::Worker> worker;

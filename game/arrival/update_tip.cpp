@@ -26,7 +26,8 @@ void UpdateTip::onStart() {
     updater.UpdateError.add(*this, [this](std::string text) { showError(text, Retry::Download); });
     updater.DisconnectNet.add(*this, [this] { showError(tryAgain, Retry::Download); });
     updater.ReconnectNet.add(*this, [this] { // it goes on by itself
-        if (Updater::Instance().GetHotState() == HotState::None) return; // but not from a check that failed: the button does
+        if (Updater::Instance().GetHotState() == HotState::None)
+            return; // but not from a check that failed: the button does
         SetBtnActive(false);
         showSize();
     });

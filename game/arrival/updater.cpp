@@ -46,8 +46,10 @@ void Updater::SetAddress() {
         return FirstAddressError.raise(failure.what());
     }
     std::error_code none;
-    bool isUsed = std::filesystem::exists(world().packagedFolder / "ab", none) || std::filesystem::exists(world().dataFolder / "version.bytes", none);
-    bool isNewest = content().newest() == content().catalogs(); // the start may have found others that were not here yet
+    bool isUsed = std::filesystem::exists(world().packagedFolder / "ab", none) ||
+                  std::filesystem::exists(world().dataFolder / "version.bytes", none);
+    bool isNewest =
+        content().newest() == content().catalogs(); // the start may have found others that were not here yet
     if (local == resversion && isUsed && isNewest) {
         finish();
     } else {

@@ -20,7 +20,7 @@ public:
     HotState m_HotState = HotState::None; // the step that the network's return resumes
     std::string VersionURL = "CDN地址";   // the deployment's "versionUrl"
     engine::Event<std::string> FirstAddressError, VerionCheckError, VerionUpdateError, UpdateError;
-    engine::Event<float> ResourceSize;    // megabytes
+    engine::Event<float> ResourceSize;     // megabytes
     engine::Event<float> DowonloadPercent; // 0 to 1
     engine::Event<> DownloadComplete, DisconnectNet, ReconnectNet;
     bool isNeedRestart = true;

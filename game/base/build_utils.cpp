@@ -24,8 +24,8 @@ bool BuildUtils::CheckIsNewVersion(const std::string& sourceVersion, const std::
     try {
         return numbers(target) > numbers(source);
     } catch (const Error& failure) {
-        Varnholt::Logger::LogError("parse version error. clientversion: {0} serverversion: {1}\n {2}\n{3}", sourceVersion,
-                                   targetVersion, failure.what(), thrownFrom());
+        Varnholt::Logger::LogError("parse version error. clientversion: {0} serverversion: {1}\n {2}\n{3}",
+                                   sourceVersion, targetVersion, failure.what(), thrownFrom());
         return false;
     }
 }

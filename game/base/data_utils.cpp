@@ -7,7 +7,8 @@
 using namespace engine;
 
 void DataUtils::CopyBytes(Bytes& copyTo, size_t offsetTo, const Bytes& copyFrom, size_t offsetFrom, size_t count) {
-    if (offsetTo > copyTo.size() || count > copyTo.size() - offsetTo || offsetFrom > copyFrom.size() || count > copyFrom.size() - offsetFrom)
+    if (offsetTo > copyTo.size() || count > copyTo.size() - offsetTo || offsetFrom > copyFrom.size() ||
+        count > copyFrom.size() - offsetFrom)
         throw Error("{0} bytes do not fit", count);
     std::copy_n(copyFrom.begin() + ptrdiff_t(offsetFrom), count, copyTo.begin() + ptrdiff_t(offsetTo));
 }

@@ -8,8 +8,11 @@
 struct DataUtils {
     static engine::Bytes StringToBytes(const std::string& str) { return {str.begin(), str.end()}; }
     static engine::Bytes StringToUTFBytes(const std::string& str) { return StringToBytes(str); }
-    static std::string BytesToString(const engine::Bytes& bytes) { return engine::trimmed({reinterpret_cast<const char*>(bytes.data()), bytes.size()}); }
-    static void CopyBytes(engine::Bytes& copyTo, size_t offsetTo, const engine::Bytes& copyFrom, size_t offsetFrom, size_t count);
+    static std::string BytesToString(const engine::Bytes& bytes) {
+        return engine::trimmed({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    }
+    static void CopyBytes(engine::Bytes& copyTo, size_t offsetTo, const engine::Bytes& copyFrom, size_t offsetFrom,
+                          size_t count);
     // "a=1&b=2"; the first of several values counts, and nothing is decoded. None for an empty text.
     static std::optional<std::map<std::string, std::string>> HttpGetInfo(const std::string& info);
 };

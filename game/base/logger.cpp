@@ -69,7 +69,10 @@ void Logger::DealWithReportError() {
 
 static Task<void> upload(std::string text) {
     try {
-        HttpRequest request{.url = *URLSetting::REPORT_ERROR_URL, .method = "POST", .body = Bytes(text.begin(), text.end()), .timeout = 60};
+        HttpRequest request{.url = *URLSetting::REPORT_ERROR_URL,
+                            .method = "POST",
+                            .body = Bytes(text.begin(), text.end()),
+                            .timeout = 60};
         co_await http::send(std::move(request)).task();
     } catch (const Error&) { // no address at all
     }
@@ -106,7 +109,8 @@ void LoggerHelper::Init() {
     tap = theLog().tap([this, repeats = std::make_shared<Repeats>()](const LogLine& line) {
         for (LogLine& shown : repeats->pass(line)) LogHandler(shown.text, shown.trace, int(shown.level));
     });
-    callEvery(1, 1, [this] { CheckReport(); }, "CheckReport");
+    callEvery(
+        1, 1, [this] { CheckReport(); }, "CheckReport");
 }
 void LoggerHelper::Startup() {
     HOTFIX(void, Startup);
@@ -170,7 +174,7 @@ void LoggerFileHandler::write(const LogLine& line) {
 static std::string filled(const std::string& pattern, const Rest& rest) {
     std::vector<std::string> texts;
     for (const Value& value : rest)
-        texts.push_back(value.kind() == Value::Kind::Text      ? value.text()
+        texts.push_back(value.kind() == Value::Kind::Text   ? value.text()
                         : value.kind() == Value::Kind::Flag ? (value.flag() ? "True" : "False")
                         : value.isNumber()                  ? TypeOf<std::string>::from(value)
                                                             : value.describe());
@@ -192,7 +196,9 @@ static void scriptLogError(const std::string& pattern, const Rest& rest) { Logge
 static void assertThat(bool condition, const std::string& pattern, const Rest& rest) {
     Logger::Assert(condition, filled(pattern, rest));
 }
-static void logToMainThread(const std::string& pattern, const Rest& rest) { Logger::LogToMainThread(filled(pattern, rest)); }
+static void logToMainThread(const std::string& pattern, const Rest& rest) {
+    Logger::LogToMainThread(filled(pattern, rest));
+}
 static void logErrorToMainThread(const std::string& pattern, const Rest& rest) {
     Logger::LogErrorToMainThread(filled(pattern, rest));
 }

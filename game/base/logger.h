@@ -28,23 +28,19 @@ public:
     static void LogErrorToMainThread(const std::string& message);
 
     template <class... Words>
-        requires(sizeof...(Words) > 0)
-    static void Log(std::string_view format, const Words&... words) {
+    requires(sizeof...(Words) > 0) static void Log(std::string_view format, const Words&... words) {
         logTimed(engine::format(format, words...));
     }
     template <class... Words>
-        requires(sizeof...(Words) > 0)
-    static void Info(std::string_view format, const Words&... words) {
+    requires(sizeof...(Words) > 0) static void Info(std::string_view format, const Words&... words) {
         logColored(engine::format(format, words...));
     }
     template <class... Words>
-        requires(sizeof...(Words) > 0)
-    static void Warning(std::string_view format, const Words&... words) {
+    requires(sizeof...(Words) > 0) static void Warning(std::string_view format, const Words&... words) {
         Warning(engine::format(format, words...));
     }
     template <class... Words>
-        requires(sizeof...(Words) > 0)
-    static void LogError(std::string_view format, const Words&... words) {
+    requires(sizeof...(Words) > 0) static void LogError(std::string_view format, const Words&... words) {
         LogError(engine::format(format, words...));
     }
 
@@ -54,8 +50,8 @@ public:
     static int useTime() { return 0; }
     static std::string useMemory();
 
-    static inline std::string clientVerstion, loginUid, localIP, platName, sceneName = "Launch", DEBUG_BUILD_VER = "1.0",
-                                                                           platChannel = "outnet";
+    static inline std::string clientVerstion, loginUid, localIP, platName,
+        sceneName = "Launch", DEBUG_BUILD_VER = "1.0", platChannel = "outnet";
 
     static inline engine::PerWorld<ErrorReports> reports;
 

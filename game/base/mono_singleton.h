@@ -17,8 +17,8 @@ public:
 class ServiceBase : public engine::Component {
 public:
     InitState initState = InitState::None; // each service sets its own
-    std::string startupFailure; // why `Startup` did not get it ready
-    bool isRequired = false;    // there is no game without it: the player may try again. Others are left out
+    std::string startupFailure;            // why `Startup` did not get it ready
+    bool isRequired = false;               // there is no game without it: the player may try again. Others are left out
 
     virtual void Init() {}
     virtual void Dispose(); // may come several times

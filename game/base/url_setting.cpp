@@ -6,7 +6,9 @@ using namespace engine;
 
 namespace Varnholt {
 
-std::string URLSetting::START_UP_URL() { return deployment().text("startUpUrl", address("startUpHost", "https://{0}/startup")); }
+std::string URLSetting::START_UP_URL() {
+    return deployment().text("startUpUrl", address("startUpHost", "https://{0}/startup"));
+}
 
 std::string URLSetting::address(const std::string& hostKey, std::string_view pattern) {
     std::string host = deployment().text(hostKey);

@@ -12,7 +12,8 @@ struct URLSetting {
 
     // The deployment names each service's host under a key; `pattern` is the rest of its address. Empty without a host.
     static std::string address(const std::string& hostKey, std::string_view pattern);
-    // Scripts and bundles come over HTTPS; over plain HTTP only from the host that the deployment names "plainHttpHost".
+    // Scripts and bundles come over HTTPS; over plain HTTP only from the host that the deployment names
+    // "plainHttpHost".
     static bool isSafeForContent(std::string_view url);
 };
 

@@ -48,5 +48,6 @@ std::string VersionExtends::text(const std::string& appversion, const std::strin
 }
 void VersionExtends::SaveVersionInfo(const std::string& appversion, const std::string& resversion, bool isSaveToLocal) {
     World& world = World::current();
-    files::write((isSaveToLocal ? world.packagedFolder : world.dataFolder) / "version.bytes", text(appversion, resversion));
+    files::write((isSaveToLocal ? world.packagedFolder : world.dataFolder) / "version.bytes",
+                 text(appversion, resversion));
 }

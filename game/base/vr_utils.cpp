@@ -44,12 +44,14 @@ void VRUtils::VRDebugLog(const std::string& msg, const Color& color) {
 }
 void VRUtils::CullDebugPanel() {
     if (!DebugTextHolder) return;
-    while (DebugTextHolder->childCount() > std::max(MaxTextEntries, 0)) DebugTextHolder->children().front()->destroyNow();
+    while (DebugTextHolder->childCount() > std::max(MaxTextEntries, 0))
+        DebugTextHolder->children().front()->destroyNow();
 }
 
 // --- sounds
 
-AudioSource* VRUtils::PlaySpatialClipAt(AudioClip* clip, const Vector3& pos, float volume, float spatialBlend, float randomizePitch) {
+AudioSource* VRUtils::PlaySpatialClipAt(AudioClip* clip, const Vector3& pos, float volume, float spatialBlend,
+                                        float randomizePitch) {
     if (!clip) return nullptr;
     SceneObject& place = world().create("SpatialAudio - Temp");
     place.setPosition(pos);

@@ -10,15 +10,50 @@ enum class ControllerHandedness { Left, Right, None };
 enum class TrackableDevice { HMD, LeftController, RightController };
 
 enum class ControllerBinding {
-    None, AButton, AButtonDown, BButton, BButtonDown, XButton, XButtonDown, YButton, YButtonDown,
-    LeftTrigger, LeftTriggerDown, LeftTriggerUp, LeftGrip, LeftGripDown, LeftGripUp, LeftThumbstick, LeftThumbstickDown,
-    RightTrigger, RightTriggerDown, RightTriggerUp, RightGrip, RightGripDown, RightGripUp, RightThumbstick, RightThumbstickDown,
-    StartButton, StartButtonDown, BackButton, BackButtonDown, XButtonUp, YButtonUp,
+    None,
+    AButton,
+    AButtonDown,
+    BButton,
+    BButtonDown,
+    XButton,
+    XButtonDown,
+    YButton,
+    YButtonDown,
+    LeftTrigger,
+    LeftTriggerDown,
+    LeftTriggerUp,
+    LeftGrip,
+    LeftGripDown,
+    LeftGripUp,
+    LeftThumbstick,
+    LeftThumbstickDown,
+    RightTrigger,
+    RightTriggerDown,
+    RightTriggerUp,
+    RightGrip,
+    RightGripDown,
+    RightGripUp,
+    RightThumbstick,
+    RightThumbstickDown,
+    StartButton,
+    StartButtonDown,
+    BackButton,
+    BackButtonDown,
+    XButtonUp,
+    YButtonUp,
 };
 
 // The buttons of the hand that holds an item.
 enum class GrabbedControllerBinding {
-    None, Button1, Button1Down, Button2, Button2Down, Trigger, TriggerDown, Grip, GripDown,
+    None,
+    Button1,
+    Button1Down,
+    Button2,
+    Button2Down,
+    Trigger,
+    TriggerDown,
+    Grip,
+    GripDown,
 };
 
 enum class InputAxis { None, LeftThumbStickAxis, LeftTouchPadAxis, RightThumbStickAxis, RightTouchPadAxis };

@@ -12,7 +12,7 @@ public:
     engine::Keep<engine::Asset> m_HandShapeOrPose; // its name is the gesture's name
     engine::Ref<engine::SceneObject> m_TargetTransform;
     engine::Event<> m_GesturePerformed, m_GestureEnded;
-    float m_MinimumHoldTime = 0.2f;         // seconds
+    float m_MinimumHoldTime = 0.2f;          // seconds
     float m_GestureDetectionInterval = 0.1f; // seconds
     engine::Ref<class HandVisualizer> m_HandVisualizer;
     bool m_WasDetected = false; // by the provider of hand tracking
@@ -45,7 +45,8 @@ public:
     engine::Ref<engine::Component> leftLineRenderer, rightLineRenderer;
     std::vector<engine::Ref<engine::SceneObject>> leftHandPointer;
     engine::Vector3 leftPosition{0}, leftRotation{0};
-    engine::Vector3 leftHandRotationOffset{0}, rightHandRotationOffset{0}, leftHandPositionOffset{0}, rightHandPositionOffset{0};
+    engine::Vector3 leftHandRotationOffset{0}, rightHandRotationOffset{0}, leftHandPositionOffset{0},
+        rightHandPositionOffset{0};
     engine::Vector3 leftPositionOrigin{0}, leftRotationOrigin{0};
     std::vector<engine::Ref<engine::SceneObject>> rightHandPointer;
     engine::Vector3 rightPosition{0}, rightRotation{0}, rightPositionOrigin{0}, rightRotationOrigin{0};

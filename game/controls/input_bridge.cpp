@@ -24,7 +24,8 @@ InputBridge& InputBridge::Instance() {
 }
 
 void InputBridge::onCreate() {
-    if (Ref<InputBridge> present = *instance; present && present->isStandIn) present->object().destroy(); // the rig has come
+    if (Ref<InputBridge> present = *instance; present && present->isStandIn)
+        present->object().destroy(); // the rig has come
     instance.take(*this);
 }
 
@@ -39,7 +40,8 @@ void InputBridge::onStart() {
 }
 void InputBridge::onDisable() {
     DisableActions();
-    if (Ref<InputBridge> next = *instance; next && next != this && next->isActive()) next->EnableActions(); // they share the set
+    if (Ref<InputBridge> next = *instance; next && next != this && next->isActive())
+        next->EnableActions(); // they share the set
 }
 
 void InputBridge::EnableActions() {
@@ -105,10 +107,17 @@ bool InputBridge::GetControllerBindingValue(ControllerBinding binding) const {
 
 bool InputBridge::GetGrabbedControllerBinding(GrabbedControllerBinding binding, ControllerHand hand) const {
     using enum ControllerBinding;
-    static constexpr ControllerBinding ofHand[][2] = {
-        {None, None}, {XButton, AButton}, {XButtonDown, AButtonDown}, {YButton, BButton}, {YButtonDown, BButtonDown},
-        {LeftTrigger, RightTrigger}, {LeftTriggerDown, RightTriggerDown}, {LeftGrip, RightGrip}, {LeftGripDown, RightGripDown}};
-    if (size_t(binding) >= std::size(ofHand) || (hand != ControllerHand::Left && hand != ControllerHand::Right)) return false;
+    static constexpr ControllerBinding ofHand[][2] = {{None, None},
+                                                      {XButton, AButton},
+                                                      {XButtonDown, AButtonDown},
+                                                      {YButton, BButton},
+                                                      {YButtonDown, BButtonDown},
+                                                      {LeftTrigger, RightTrigger},
+                                                      {LeftTriggerDown, RightTriggerDown},
+                                                      {LeftGrip, RightGrip},
+                                                      {LeftGripDown, RightGripDown}};
+    if (size_t(binding) >= std::size(ofHand) || (hand != ControllerHand::Left && hand != ControllerHand::Right))
+        return false;
     return GetControllerBindingValue(ofHand[size_t(binding)][size_t(hand)]);
 }
 
@@ -138,10 +147,13 @@ void InputBridge::GetKeyboardInput(Key keyCode, bool& keyDown, bool& keyUp) cons
 static bool bindingValue(const InputBridge& input, AnyNumber<ControllerBinding> binding) {
     return input.GetControllerBindingValue(binding.value);
 }
-static bool grabbedBinding(const InputBridge& input, AnyNumber<GrabbedControllerBinding> binding, AnyNumber<ControllerHand> hand) {
+static bool grabbedBinding(const InputBridge& input, AnyNumber<GrabbedControllerBinding> binding,
+                           AnyNumber<ControllerHand> hand) {
     return input.GetGrabbedControllerBinding(binding.value, hand.value);
 }
-static Vector2 axisValue(const InputBridge& input, AnyNumber<InputAxis> axis) { return input.GetInputAxisValue(axis.value); }
+static Vector2 axisValue(const InputBridge& input, AnyNumber<InputAxis> axis) {
+    return input.GetInputAxisValue(axis.value);
+}
 static void keyboardInput(const InputBridge& input, AnyNumber<Key> keyCode, bool& keyDown, bool& keyUp) {
     input.GetKeyboardInput(keyCode.value, keyDown, keyUp);
 }
@@ -177,7 +189,8 @@ void InputBridge::setDeviceProperties() {
 void InputBridge::VibrateController(float frequency, float amplitude, float duration, ControllerHand hand) {
     onVibrationAsked.raise(frequency, amplitude, duration, hand);
 }
-void InputBridge::VibrateControllerPriority(float frequency, float amplitude, float duration, ControllerHand hand, int) {
+void InputBridge::VibrateControllerPriority(float frequency, float amplitude, float duration, ControllerHand hand,
+                                            int) {
     VibrateController(frequency, amplitude, duration, hand);
 }
 
@@ -186,13 +199,13 @@ void InputBridge::VibrateControllerPriority(float frequency, float amplitude, fl
 DESCRIBE_ENUM(Hestan::ControllerHand, Left, Right, None);
 DESCRIBE_ENUM(Hestan::ControllerHandedness, Left, Right, None);
 DESCRIBE_ENUM(Hestan::TrackableDevice, HMD, LeftController, RightController);
-DESCRIBE_ENUM(Hestan::ControllerBinding, None, AButton, AButtonDown, BButton, BButtonDown, XButton, XButtonDown, YButton,
-              YButtonDown, LeftTrigger, LeftTriggerDown, LeftTriggerUp, LeftGrip, LeftGripDown, LeftGripUp, LeftThumbstick,
-              LeftThumbstickDown, RightTrigger, RightTriggerDown, RightTriggerUp, RightGrip, RightGripDown, RightGripUp,
-              RightThumbstick, RightThumbstickDown, StartButton, StartButtonDown, BackButton, BackButtonDown, XButtonUp,
-              YButtonUp);
-DESCRIBE_ENUM(Hestan::GrabbedControllerBinding, None, Button1, Button1Down, Button2, Button2Down, Trigger, TriggerDown, Grip,
-              GripDown);
+DESCRIBE_ENUM(Hestan::ControllerBinding, None, AButton, AButtonDown, BButton, BButtonDown, XButton, XButtonDown,
+              YButton, YButtonDown, LeftTrigger, LeftTriggerDown, LeftTriggerUp, LeftGrip, LeftGripDown, LeftGripUp,
+              LeftThumbstick, LeftThumbstickDown, RightTrigger, RightTriggerDown, RightTriggerUp, RightGrip,
+              RightGripDown, RightGripUp, RightThumbstick, RightThumbstickDown, StartButton, StartButtonDown,
+              BackButton, BackButtonDown, XButtonUp, YButtonUp);
+DESCRIBE_ENUM(Hestan::GrabbedControllerBinding, None, Button1, Button1Down, Button2, Button2Down, Trigger, TriggerDown,
+              Grip, GripDown);
 DESCRIBE_ENUM(Hestan::InputAxis, None, LeftThumbStickAxis, LeftTouchPadAxis, RightThumbStickAxis, RightTouchPadAxis);
 DESCRIBE_ENUM(Hestan::ControllerType, None, Unknown, TouchFamily, Wand, Knuckles);
 DESCRIBE_ENUM(Hestan::SDKProvider, Unknown, HeadsetSdk, OpenVR);

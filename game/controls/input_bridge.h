@@ -24,8 +24,9 @@ public:
 
     engine::Ref<HandVisualizer> handVisualizer;
     std::vector<ControllerHandGestureCondition> handGestureConditions;
-    std::map<ControllerBinding, engine::Keep<StaticHandGesture>> handGestures; // stand in for a button of a tracked hand
-    XRInputSource InputSource = XRInputSource::XRInput;                        // only `ActionInput` reads controllers
+    std::map<ControllerBinding, engine::Keep<StaticHandGesture>>
+        handGestures;                                   // stand in for a button of a tracked hand
+    XRInputSource InputSource = XRInputSource::XRInput; // only `ActionInput` reads controllers
     engine::Keep<engine::InputActionSet> actionSet;
     bool AllowRecenter = true;
     float ThumbstickDeadzoneX = 0.001f, ThumbstickDeadzoneY = 0.001f;
@@ -91,7 +92,8 @@ public:
     virtual void UpdatePicoInput() {}
     virtual void UpdateDeviceActive();
     void UpdateHandTracking();
-    engine::Keep<engine::InputAction> CreateInputAction(const std::string& actionName, const std::string& binding, bool valueType);
+    engine::Keep<engine::InputAction> CreateInputAction(const std::string& actionName, const std::string& binding,
+                                                        bool valueType);
     void OnInputFocusLost();
     void OnInputFocusAcquired();
 
@@ -131,7 +133,8 @@ protected:
     // Each from a path of its own; made when the component is switched on.
     engine::Keep<engine::InputAction> leftGrip, leftTrigger, leftTriggerNear, rightGrip, rightTrigger, rightTriggerNear;
     engine::Keep<engine::InputAction> leftThumbstick, leftThumbstickDown, leftThumbNear, leftTouchpad, leftTouchpadDown;
-    engine::Keep<engine::InputAction> rightThumbstick, rightThumbstickDown, rightThumbNear, rightTouchpad, rightTouchpadDown;
+    engine::Keep<engine::InputAction> rightThumbstick, rightThumbstickDown, rightThumbNear, rightTouchpad,
+        rightTouchpadDown;
     engine::Keep<engine::InputAction> aButton, bButton, xButton, yButton, startButton, backButton;
 
 private:

@@ -16,7 +16,8 @@ void InputBridge::onFrame() {
 void InputBridge::UpdateDeviceActive() { HMDActive = world().part<Input>().isHeadsetWorn(); }
 
 void InputBridge::UpdateInputs() {
-    bool isHandTracking = handVisualizer && handVisualizer->isEnabled() && (IsLeftHandTracking() || IsRightHandTracking());
+    bool isHandTracking =
+        handVisualizer && handVisualizer->isEnabled() && (IsLeftHandTracking() || IsRightHandTracking());
     if (isHandTracking) {
         if (!wasHandTracking) clearEdges(); // else the last controller's would stand for as long as the hands are seen
         UpdateHandTracking();
@@ -29,7 +30,8 @@ void InputBridge::UpdateInputs() {
             break;
         case XRInputSource::Pico: UpdatePicoInput(); break;
         case XRInputSource::ActionInput: UpdateActionInput(); break;
-        case XRInputSource::WebXR: case XRInputSource::None: break;
+        case XRInputSource::WebXR:
+        case XRInputSource::None: break;
         }
     }
     wasHandTracking = isHandTracking;
@@ -38,7 +40,8 @@ void InputBridge::UpdateInputs() {
 
 // --- controllers, through actions
 
-Keep<InputAction> InputBridge::CreateInputAction(const std::string& actionName, const std::string& binding, bool valueType) {
+Keep<InputAction> InputBridge::CreateInputAction(const std::string& actionName, const std::string& binding,
+                                                 bool valueType) {
     auto action = make<InputAction>(actionName, binding, valueType);
     action->enable();
     return action;
@@ -57,15 +60,18 @@ void InputBridge::CreateControllerActions() {
         {&InputBridge::rightTrigger, "rightTrigger", "<XRController>{RightHand}/{trigger}", true},
         {&InputBridge::rightTriggerNear, "rightTriggerNear", "<XRController>{RightHand}/triggerTouched", true},
         {&InputBridge::leftThumbstick, "leftThumbstick", "<XRController>{LeftHand}/{primary2DAxis}", true},
-        {&InputBridge::leftThumbstickDown, "leftThumbstickDown", "<XRController>{LeftHand}/{primary2DAxisClick}", false},
+        {&InputBridge::leftThumbstickDown, "leftThumbstickDown", "<XRController>{LeftHand}/{primary2DAxisClick}",
+         false},
         {&InputBridge::leftThumbNear, "leftThumbNear", "<XRController>{LeftHand}/thumbstickTouched", true},
         {&InputBridge::leftTouchpad, "leftTouchpad", "<XRController>{LeftHand}/{secondary2DAxis}", true},
         {&InputBridge::leftTouchpadDown, "leftTouchpadDown", "<XRController>{LeftHand}/{secondary2DAxisClick}", false},
         {&InputBridge::rightThumbstick, "rightThumbstick", "<XRController>{RightHand}/{primary2DAxis}", true},
-        {&InputBridge::rightThumbstickDown, "rightThumbstickDown", "<XRController>{RightHand}/{primary2DAxisClick}", false},
+        {&InputBridge::rightThumbstickDown, "rightThumbstickDown", "<XRController>{RightHand}/{primary2DAxisClick}",
+         false},
         {&InputBridge::rightThumbNear, "rightThumbNear", "<XRController>{RightHand}/thumbstickTouched", true},
         {&InputBridge::rightTouchpad, "rightTouchpad", "<XRController>{RightHand}/{secondary2DAxis}", true},
-        {&InputBridge::rightTouchpadDown, "rightTouchpadDown", "<XRController>{RightHand}/{secondary2DAxisClick}", false},
+        {&InputBridge::rightTouchpadDown, "rightTouchpadDown", "<XRController>{RightHand}/{secondary2DAxisClick}",
+         false},
         {&InputBridge::aButton, "aButton", "<XRController>{RightHand}/{primaryButton}", false},
         {&InputBridge::bButton, "bButton", "<XRController>{RightHand}/{secondaryButton}", false},
         {&InputBridge::xButton, "xButton", "<XRController>{LeftHand}/{primaryButton}", false},

@@ -4,9 +4,11 @@
 
 namespace Hestan {
 
-// What hands and the things in them hear when the player is moved. The player's own classes raise these under their names.
+// What hands and the things in them hear when the player is moved. The player's own classes raise these under their
+// names.
 struct PlayerMovement {
-    static inline engine::PerWorld<engine::Event<>> beforeTeleport, afterTeleport, beforeTurn, afterTurn, beforeMove, afterMove;
+    static inline engine::PerWorld<engine::Event<>> beforeTeleport, afterTeleport, beforeTurn, afterTurn, beforeMove,
+        afterMove;
     static inline engine::PerWorld<bool> isMovedByStick; // in this frame
     // A lift is ahead in a physics step of where its rider has seen it last: this leads from there to what he has seen.
     static inline engine::PerWorld<engine::Pose> asSeen;

@@ -16,10 +16,13 @@ void PointerEvents::OnPointerEnter(PointerEvent& data) {
 void PointerEvents::OnPointerDown(PointerEvent& data) {
     if (!DistanceExceeded(&data)) OnPointerDownEvent.raise(&data);
 }
-bool PointerEvents::DistanceExceeded(PointerEvent* data) { return data && data->pointerCurrentRaycast.distance > MaxDistance; }
+bool PointerEvents::DistanceExceeded(PointerEvent* data) {
+    return data && data->pointerCurrentRaycast.distance > MaxDistance;
+}
 
 void PointerEvents::ClearAllListeners() {
-    for (auto* event : {&OnPointerClickEvent, &OnPointerEnterEvent, &OnPointerExitEvent, &OnPointerDownEvent, &OnPointerUpEvent})
+    for (auto* event :
+         {&OnPointerClickEvent, &OnPointerEnterEvent, &OnPointerExitEvent, &OnPointerDownEvent, &OnPointerUpEvent})
         event->removeAll();
 }
 

@@ -15,7 +15,8 @@ public:
     using PointerEventDataEvent = engine::Event<engine::PointerEvent*>;
     float MaxDistance = 100; // metres; farther away it takes no click, enter or down
     bool Enabled = true;     // for the scripts
-    PointerEventDataEvent OnPointerClickEvent, OnPointerEnterEvent, OnPointerExitEvent, OnPointerDownEvent, OnPointerUpEvent;
+    PointerEventDataEvent OnPointerClickEvent, OnPointerEnterEvent, OnPointerExitEvent, OnPointerDownEvent,
+        OnPointerUpEvent;
     double coldTime = 0.5; // game time of the last click; the next one counts half a second later
 
     void OnPointerClick(engine::PointerEvent& data) override;

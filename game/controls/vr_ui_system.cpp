@@ -15,9 +15,10 @@ VRUISystem& VRUISystem::Instance() {
 }
 
 void VRUISystem::onCreate() {
-    if (!serves()) callAfter(0.1f, [this] {
-        if (!serves()) object().destroy(); // the panels stay with the first one
-    });
+    if (!serves())
+        callAfter(0.1f, [this] {
+            if (!serves()) object().destroy(); // the panels stay with the first one
+        });
 }
 bool VRUISystem::serves() {
     if (!_instance.take(*this)) return false;
@@ -205,7 +206,8 @@ void VRUISystem::chooseHand() {
     UpdateControllerHand(SelectedHand);
     isRightCutOff = isRightCutOff && isRightPulled;
     if (SelectedHand == before) return;
-    bool isLeft = SelectedHand == ControllerHand::Left; // it goes before the right one: just pulled, or else just let go
+    bool isLeft =
+        SelectedHand == ControllerHand::Left; // it goes before the right one: just pulled, or else just let go
     if (_lastInputDown) { // what one hand holds does not jump to where the other one points: that one presses anew
         if (isLeft) letGo();
         else Release();
@@ -224,7 +226,8 @@ bool VRUISystem::CameraCasterReady() {
 bool VRUISystem::InputReady() {
     HOTFIX(bool, InputReady);
     InputBridge& input = InputBridge::Instance();
-    bool namesGestures = !handTrackingCondition.leftHandGesture.empty() || !handTrackingCondition.rightHandGesture.empty();
+    bool namesGestures =
+        !handTrackingCondition.leftHandGesture.empty() || !handTrackingCondition.rightHandGesture.empty();
     if (namesGestures && (input.IsLeftHandTracking() || input.IsRightHandTracking())) return false;
     if (!CameraCasterReady()) return false;
     if (UIInputAction && UIInputAction->value() == 1) return true;
@@ -268,7 +271,8 @@ void VRUISystem::Press() {
     SetPressingObject(handlerAbove<PointerClickHandler>(over), false);
     canDrag = canDrag || distance(aimPoint(), lastPos) >= 0.15f;
     if (!canDrag || (_lastDragObject && !isEverySlider(*_lastDragObject))) return;
-    if (takesLongPresses(_lastPressObject)) over = _lastPressObject; // a quick hand has left a small handle before the drag begins
+    if (takesLongPresses(_lastPressObject))
+        over = _lastPressObject; // a quick hand has left a small handle before the drag begins
     SetDraggingObject(handlerAbove<DragHandler>(over), false);
     send<BeginDragHandler>(eventData->pointerDrag, *eventData);
 }
@@ -278,19 +282,22 @@ void VRUISystem::Release() {
     SetReleasingObject(handlerAbove<PointerClickHandler>(eventData->pointerCurrentRaycast.gameObject));
     // Who drags a list along by its rows does not press the row that the ray ends on.
     bool dragsAnother = eventData->pointerDrag && eventData->pointerDrag != eventData->pointerPress;
-    if (eventData->pointerPress == ReleasingObject && !dragsAnother) send<PointerClickHandler>(eventData->pointerPress, *eventData);
+    if (eventData->pointerPress == ReleasingObject && !dragsAnother)
+        send<PointerClickHandler>(eventData->pointerPress, *eventData);
     send<PointerUpHandler>(eventData->pointerPress, *eventData);
     if (heldDown != eventData->pointerPress) send<PointerUpHandler>(heldDown, *eventData);
     heldDown = nullptr;
     send<EndDragHandler>(eventData->pointerDrag, *eventData);
     ClearAll();
 }
-// Of whatever it presses, without a click: what happens to the trigger from here on is not seen, or means something else.
+// Of whatever it presses, without a click: what happens to the trigger from here on is not seen, or means something
+// else.
 void VRUISystem::letGo() {
     isStale = true;
     if (!inputDown && !_lastInputDown) return;
     _lastInputDown = inputDown = IsInputDown = false;
-    Ref<SceneObject> pressed = eventData->pointerPress, down = std::exchange(heldDown, nullptr), dragged = eventData->pointerDrag;
+    Ref<SceneObject> pressed = eventData->pointerPress, down = std::exchange(heldDown, nullptr),
+                     dragged = eventData->pointerDrag;
     ClearAll();
     send<PointerUpHandler>(pressed, *eventData);
     if (down != pressed) send<PointerUpHandler>(down, *eventData);

@@ -26,8 +26,9 @@ public:
 
     ControllerHand SelectedHand = ControllerHand::Right;
     engine::Ref<Transform> LeftPointerTransform, RightPointerTransform;
-    std::vector<ControllerBinding> ControllerInput{ControllerBinding::RightTrigger, ControllerBinding::LeftTrigger}; // any presses
-    engine::Keep<engine::InputAction> UIInputAction; // presses at exactly 1
+    std::vector<ControllerBinding> ControllerInput{ControllerBinding::RightTrigger,
+                                                   ControllerBinding::LeftTrigger}; // any presses
+    engine::Keep<engine::InputAction> UIInputAction;                                // presses at exactly 1
     HandTrackingCondition handTrackingCondition;
     bool AddPhysicsRaycaster = false; // colliders take the pointer too, on the layers of both masks
     uint32_t PhysicsRaycasterEventMask = 0, RayCastMaskLayer = 0;
@@ -41,7 +42,7 @@ public:
     bool allowInput();
     void setAllowInput(bool allow);
     void ContextMenu_AllowInput();
-    bool enterUi = false; // the ray rests on layer 5 or 10
+    bool enterUi = false;                       // the ray rests on layer 5 or 10
     engine::Ref<engine::ScrollView> scrollView; // that `isEnterScrollView` found
 
     void SetGrabed(bool grabed);
@@ -94,7 +95,7 @@ private:
     engine::Ref<engine::SceneObject> _initialPressObject, _lastPressObject, _lastDragObject;
     engine::Ref<engine::SceneObject> heldDown; // has had its down and not yet its up
     bool _lastInputDown = false, inputDown = false, _allowInput = true, grabed = false;
-    bool isStale = false; // the trigger is held since before the pointer came back: that is no press
+    bool isStale = false;       // the trigger is held since before the pointer came back: that is no press
     bool isRightCutOff = false; // the left trigger has ended its press, though it is still held
     int graphicLevel = 2;
     engine::Vector3 lastPos{0};

@@ -54,7 +54,8 @@ DebugOption* DebugConsole::find(std::string_view label) const {
 
 // --- the panel
 
-static SceneObject& part(SceneObject& parent, const char* name, Vector2 anchorMin = Vector2(0), Vector2 anchorMax = Vector2(1)) {
+static SceneObject& part(SceneObject& parent, const char* name, Vector2 anchorMin = Vector2(0),
+                         Vector2 anchorMax = Vector2(1)) {
     SceneObject& made = parent.world().create(name, &parent);
     made.setLayer(parent.layer());
     made.setLocalPose(Vector3(0), noRotation);

@@ -9,8 +9,8 @@ struct DebugOption : engine::Counted {
     std::string label, category;
     int sortPriority = 0;
     Kind kind = Kind::Action;
-    std::function<void()> run;                     // of an action
-    std::function<engine::Value()> get;            // of the others
+    std::function<void()> run;          // of an action
+    std::function<engine::Value()> get; // of the others
     std::function<void(const engine::Value&)> set;
 };
 
@@ -36,7 +36,7 @@ public:
 
     void ShowPanel(bool optionsTab = false);
     void HidePanel();
-    void refresh(); // what the panel shows, where a container has got further options
+    void refresh();                          // what the panel shows, where a container has got further options
     engine::SceneObject& EnableWorldSpace(); // the panel itself, to be placed
 
 private:

@@ -26,8 +26,9 @@ DebugConsoleManager::Option DebugConsoleManager::newOption(DebugOption::Kind kin
     option->kind = kind;
     return option;
 }
-DebugConsoleManager::Option DebugConsoleManager::CreateOptionFromMethod(const std::string& label, const std::string& category,
-                                                                        int sortPriority, std::function<void()> action) {
+DebugConsoleManager::Option DebugConsoleManager::CreateOptionFromMethod(const std::string& label,
+                                                                        const std::string& category, int sortPriority,
+                                                                        std::function<void()> action) {
     Option option = newOption(DebugOption::Kind::Action, label, category, sortPriority);
     option->run = std::move(action);
     return option;

@@ -21,12 +21,12 @@ public:
 
     static Option CreateOptionFromMethod(const std::string& label, const std::string& category, int sortPriority,
                                          std::function<void()> action);
-    static Option CreateOptionBool(const std::string& label, const std::string& category, int sortPriority, Getter<bool> getter,
-                                   Setter<bool> setter) {
+    static Option CreateOptionBool(const std::string& label, const std::string& category, int sortPriority,
+                                   Getter<bool> getter, Setter<bool> setter) {
         return valueOption(DebugOption::Kind::Bool, label, category, sortPriority, getter, setter);
     }
-    static Option CreateOptionInt(const std::string& label, const std::string& category, int sortPriority, Getter<int> getter,
-                                  Setter<int> setter) {
+    static Option CreateOptionInt(const std::string& label, const std::string& category, int sortPriority,
+                                  Getter<int> getter, Setter<int> setter) {
         return valueOption(DebugOption::Kind::Int, label, category, sortPriority, getter, setter);
     }
     static Option CreateOptionFloat(const std::string& label, const std::string& category, int sortPriority,
@@ -39,10 +39,11 @@ public:
     }
 
 private:
-    static Option newOption(DebugOption::Kind kind, const std::string& label, const std::string& category, int sortPriority);
-    template <class T>
-    static Option valueOption(DebugOption::Kind kind, const std::string& label, const std::string& category, int sortPriority,
-                              Getter<T> getter, Setter<T> setter) {
+    static Option newOption(DebugOption::Kind kind, const std::string& label, const std::string& category,
+                            int sortPriority);
+    template <class T> static Option valueOption(DebugOption::Kind kind, const std::string& label,
+                                                 const std::string& category, int sortPriority, Getter<T> getter,
+                                                 Setter<T> setter) {
         Option option = newOption(kind, label, category, sortPriority);
         option->get = [getter] { return engine::Value(getter()); };
         option->set = [setter](const engine::Value& value) { setter(engine::TypeOf<T>::from(value)); };

@@ -54,7 +54,7 @@ void GMCustomOptions::TestDebugConsole() {
 void GMCustomOptions::addAdOptions() {
     using AdsPlugin::AdsManager;
     int priority = 0;
-    auto add = [&](const char* label, void (*ask)(AdsManager& ads)) {
+    auto add = [&](const char* label, void (*ask)(AdsManager & ads)) {
         _container->AddOption(*Manager::CreateOptionFromMethod(label, "广告工具", ++priority, [=] {
             if (auto& ads = *AdsManager::Instance) ask(*ads);
             else logWarning("this scene has no ads: {0}", label);
@@ -89,10 +89,12 @@ void GMCustomOptions::addGameOptions() {
         _container->AddOption(*Manager::CreateOptionFromMethod(label, category, priority, std::move(run)));
     };
     auto flag = [&](const char* label, int priority, bool GMCustomOptions::*own) {
-        _container->AddOption(*Manager::CreateOptionBool(label, category, priority, [this, own] { return this->*own; }, [=, this](bool on) {
-            this->*own = on;
-            logInfo("{0}: {1}", label, on);
-        }));
+        _container->AddOption(*Manager::CreateOptionBool(
+            label, category, priority, [this, own] { return this->*own; },
+            [=, this](bool on) {
+                this->*own = on;
+                logInfo("{0}: {1}", label, on);
+            }));
     };
 
     action("重载场景", 1, reloadScene);
@@ -102,23 +104,26 @@ void GMCustomOptions::addGameOptions() {
         if (world().settings->save()) logInfo("本地设置已清除");
     });
     flag("测试模式", 3, &GMCustomOptions::_testMode);
-    _container->AddOption(*Manager::CreateOptionFloat("游戏速度", category, 4, [this] { return world().clock.scale; }, [this](float speed) {
-        world().part<TimeHolds>().setScale(clamp(speed, 0.1f, 3));
-    }));
+    _container->AddOption(*Manager::CreateOptionFloat(
+        "游戏速度", category, 4, [this] { return world().clock.scale; },
+        [this](float speed) { world().part<TimeHolds>().setScale(clamp(speed, 0.1f, 3)); }));
     flag("显示FPS", 5, &GMCustomOptions::_showFPS);
     flag("无敌模式", 6, &GMCustomOptions::_godMode);
-    _container->AddOption(*Manager::CreateOptionInt("金币数量", category, 7, [this] { return _coinCount; }, [this](int count) {
-        _coinCount = std::clamp(count, 0, 999999);
-        logInfo("金币数量设置为: {0}", _coinCount);
-    }));
+    _container->AddOption(*Manager::CreateOptionInt(
+        "金币数量", category, 7, [this] { return _coinCount; },
+        [this](int count) {
+            _coinCount = std::clamp(count, 0, 999999);
+            logInfo("金币数量设置为: {0}", _coinCount);
+        }));
     action("打印调试信息", 100, [this] { reportState(); });
     action("强制垃圾回收", 101, [] {
         if (Vm* scripts = Varnholt::LuaManager::LuaEnv()) scripts->collect();
         malloc_trim(0); // what was freed goes back to the system
         logInfo("已执行垃圾回收");
     });
-    _container->AddOption(*Manager::CreateOptionFloat("渲染分辨率缩放", category, 8, [this] { return _resolutionScale; },
-                                                      [this](float scale) { setResolutionScale(scale); }));
+    _container->AddOption(*Manager::CreateOptionFloat(
+        "渲染分辨率缩放", category, 8, [this] { return _resolutionScale; },
+        [this](float scale) { setResolutionScale(scale); }));
 }
 
 void GMCustomOptions::setResolutionScale(float scale) {
@@ -127,8 +132,8 @@ void GMCustomOptions::setResolutionScale(float scale) {
     logError("渲染管线缩放设置为: {0}", _resolutionScale);
     Vector2 screen = screenSize();
     auto scaled = [&](float side) { return int(roundEven(double(side * _resolutionScale))); };
-    logError("渲染分辨率缩放设置为: {0:F2}x (渲染尺寸: {1}x{2}, 显示尺寸: {3}x{4})", _resolutionScale, scaled(screen.x), scaled(screen.y),
-             int(screen.x), int(screen.y));
+    logError("渲染分辨率缩放设置为: {0:F2}x (渲染尺寸: {1}x{2}, 显示尺寸: {3}x{4})", _resolutionScale, scaled(screen.x),
+             scaled(screen.y), int(screen.x), int(screen.y));
 }
 
 void GMCustomOptions::reportState() {

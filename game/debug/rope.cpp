@@ -45,7 +45,9 @@ void Rope::tie(Body& link, Body* to, float distance) {
 void Rope::tieFirst() {
     Body* own = object().inParents<Body>();
     tie(*links.front(), own, letOut);
-    if (own) links.front()->object().get<ConfigurableJoint>()->setConnectedAnchor(own->object().toLocal(object().position()));
+    if (own)
+        links.front()->object().get<ConfigurableJoint>()->setConnectedAnchor(
+            own->object().toLocal(object().position()));
 }
 
 void Rope::generate() {

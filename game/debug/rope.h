@@ -12,7 +12,7 @@ public:
 
     bool canResize = false;
     int minLinks = 1, maxLinks = 100;
-    float resizeSpeed = 0;              // metres a second; below 0 it is pulled in
+    float resizeSpeed = 0;               // metres a second; below 0 it is pulled in
     float acceleration = 1, damping = 1; // how soon it reaches that speed; 1 / s
 
     std::vector<engine::Ref<engine::Body>> links; // from the object on

@@ -25,7 +25,8 @@ void RaycastShooter::onFrame() {
     Camera* camera = Camera::main();
     if (!camera || !input().mouse.wentDown(MouseButton::Left)) return;
     Vector3 direction = camera->screenPointToRay(Vector3(input().mousePosition, 0)).direction;
-    if (showDebugRay) debugRay(camera->object().position(), direction * maxRayDistance, debugRayColor, debugRayDuration);
+    if (showDebugRay)
+        debugRay(camera->object().position(), direction * maxRayDistance, debugRayColor, debugRayDuration);
     shoot(direction); // whether or not there is something in the way
 }
 void RaycastShooter::shoot(const Vector3& direction) {
@@ -45,7 +46,8 @@ void KinematicRigidController::SetVelocity(float speed, const Vector3& dir) {
     this->speed = speed;
 }
 void KinematicRigidController::onFrame() {
-    if (speed > 0 && !isZero(_velocity)) object().setPosition(object().position() + _velocity * world().clock.frameTime);
+    if (speed > 0 && !isZero(_velocity))
+        object().setPosition(object().position() + _velocity * world().clock.frameTime);
 }
 
 // --- dragging
@@ -91,7 +93,8 @@ void RagdollMouseDrag::release() {
 }
 void RagdollMouseDrag::onStep() {
     if (!isDragging || !selectedRigidbody) return;
-    Vector3 pull = (targetPosition - selectedRigidbody->object().position()) * springStrength - selectedRigidbody->velocity() * damping;
+    Vector3 pull = (targetPosition - selectedRigidbody->object().position()) * springStrength -
+                   selectedRigidbody->velocity() * damping;
     Vector3 force = clampLength(pull, maxForce) * forceMultiplier * world().clock.step;
     selectedRigidbody->addForce(force);
     dragForce = length(force);

@@ -2,11 +2,12 @@
 
 using namespace engine;
 
-// Where a thing's picture lies once it is part of an atlas, and the colours that were painted onto an avatar's own meshes.
+// Where a thing's picture lies once it is part of an atlas, and the colours that were painted onto an avatar's own
+// meshes.
 namespace Vestiary {
 
-void SkinnedMeshCombiner::MoveToRegions(DressMeshData& dressMesh, size_t firstVertex, const DressMeshData& item, const std::vector<Rect>& regions,
-                                        float resolution) {
+void SkinnedMeshCombiner::MoveToRegions(DressMeshData& dressMesh, size_t firstVertex, const DressMeshData& item,
+                                        const std::vector<Rect>& regions, float resolution) {
     std::vector<bool> isMoved(item.vertices.size()); // a corner belongs to several triangles
     for (size_t part = 0; part < std::min(item.submeshes.size(), regions.size()); ++part) {
         const Rect& r = regions[part];
@@ -28,15 +29,19 @@ void SkinnedMeshCombiner::RecalculateUV(DressMeshData& dressMesh) const {
     }
 }
 
-SkinnedMeshCombiner::PaintedColors SkinnedMeshCombiner::SyncCurrentMeshColorsToMeshData(GeneratedMaterials* generated, DressRendererAsset* asset, int rendererIndex) {
+SkinnedMeshCombiner::PaintedColors SkinnedMeshCombiner::SyncCurrentMeshColorsToMeshData(GeneratedMaterials* generated,
+                                                                                        DressRendererAsset* asset,
+                                                                                        int rendererIndex) {
     PaintedColors painted;
     if (!generated) return painted;
     auto originals = GetOriginalRenderers();
     if (!originals || originals->empty()) return painted;
-    logInfo("[SyncCurrentMeshColorsToMeshData] 开始同步顶点色，original renderers count: {0}, rendererIndex: {1}", originals->size(), rendererIndex);
+    logInfo("[SyncCurrentMeshColorsToMeshData] 开始同步顶点色，original renderers count: {0}, rendererIndex: {1}",
+            originals->size(), rendererIndex);
     for (auto& made : generated->materials) {
         if (!made || made->materialFragments.empty() || (rendererIndex >= 0 && made->rendererAsset != asset)) continue;
-        logInfo("[SyncCurrentMeshColorsToMeshData] 处理材质: {0}", made->dressMaterial ? made->dressMaterial->name : "");
+        logInfo("[SyncCurrentMeshColorsToMeshData] 处理材质: {0}",
+                made->dressMaterial ? made->dressMaterial->name : "");
         for (auto& fragment : made->materialFragments) {
             if (!fragment->dressDataAsset || !fragment->dressDataAsset->meshData) continue;
             const std::string& name = fragment->dressDataAsset->slotName;
@@ -47,10 +52,11 @@ SkinnedMeshCombiner::PaintedColors SkinnedMeshCombiner::SyncCurrentMeshColorsToM
                 continue;
             }
             const auto& colors = original->sharedMesh->colors;
-            logInfo("[SyncCurrentMeshColorsToMeshData] 找到原始渲染器 {0}，顶点数: {1}, 颜色数: {2}", original->object().name(),
-                    original->sharedMesh->vertexCount(), colors.size());
+            logInfo("[SyncCurrentMeshColorsToMeshData] 找到原始渲染器 {0}，顶点数: {1}, 颜色数: {2}",
+                    original->object().name(), original->sharedMesh->vertexCount(), colors.size());
             if (colors.empty()) {
-                logWarning("[SyncCurrentMeshColorsToMeshData] 原始Renderer {0} 没有顶点色数据", original->object().name());
+                logWarning("[SyncCurrentMeshColorsToMeshData] 原始Renderer {0} 没有顶点色数据",
+                           original->object().name());
                 continue;
             }
             painted[&mesh] = colors;
@@ -87,20 +93,23 @@ int SkinnedMeshCombiner::GetTriangleCount(const DressMeshData& meshData) {
     for (auto& part : meshData.submeshes) count += part.triangles.size();
     return int(count);
 }
-SkinnedMeshRenderer* SkinnedMeshCombiner::FindOriginalRendererForMeshData(const std::vector<SkinnedMeshRenderer*>& originalRenderers, DressMeshData* meshData) {
+SkinnedMeshRenderer*
+SkinnedMeshCombiner::FindOriginalRendererForMeshData(const std::vector<SkinnedMeshRenderer*>& originalRenderers,
+                                                     DressMeshData* meshData) {
     if (!meshData) return nullptr;
     int vertices = meshData->vertexCount, triangles = GetTriangleCount(*meshData);
     logInfo("[FindOriginalRendererForMeshData] 查找匹配 vertices: {0}, triangles: {1}", vertices, triangles);
     for (SkinnedMeshRenderer* renderer : originalRenderers) {
         if (!renderer->sharedMesh) continue;
         int own = renderer->sharedMesh->vertexCount(), corners = int(renderer->sharedMesh->indices().size());
-        logInfo("[FindOriginalRendererForMeshData] 检查 {0}: vertices {1} vs {2} ({3}), triangles {4} vs {5} ({6})", renderer->object().name(), own,
-                vertices, own == vertices, corners, triangles, corners == triangles);
+        logInfo("[FindOriginalRendererForMeshData] 检查 {0}: vertices {1} vs {2} ({3}), triangles {4} vs {5} ({6})",
+                renderer->object().name(), own, vertices, own == vertices, corners, triangles, corners == triangles);
         if (own != vertices || corners != triangles) continue;
         logInfo("[FindOriginalRendererForMeshData] 匹配成功: {0}", renderer->object().name());
         return renderer;
     }
-    logWarning("[FindOriginalRendererForMeshData] 未找到匹配的renderer for meshData (vertices: {0}, triangles: {1})", vertices, triangles);
+    logWarning("[FindOriginalRendererForMeshData] 未找到匹配的renderer for meshData (vertices: {0}, triangles: {1})",
+               vertices, triangles);
     return nullptr;
 }
 

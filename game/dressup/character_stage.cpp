@@ -73,7 +73,8 @@ void BodyObjectPosition::onStart() {
     multiple = bodyObjectData->multiple;
     objectPositions = bodyObjectData->objectPositions;
     for (ObjectPosition& place : objectPositions) {
-        place.type = bodyObjectData->type, place.stateName = bodyObjectData->stateName, place.animationName = bodyObjectData->animationName;
+        place.type = bodyObjectData->type, place.stateName = bodyObjectData->stateName,
+        place.animationName = bodyObjectData->animationName;
         place.bodyObjectPosition = this;
         if (!place.name.empty()) place.parent = HierarchyExtension::FindChildRecursive(object(), place.name);
     }
@@ -106,18 +107,21 @@ void CameraStage::ShowScene() {
 }
 void CameraStage::SearchSceneObjects(SceneObject& transform) {
     for (SceneObject* child : transform.children()) {
-        if (child->isActiveSelf() && child->children().empty() && !child->get<Collider>()) sceneObjects.push_back(*child);
+        if (child->isActiveSelf() && child->children().empty() && !child->get<Collider>())
+            sceneObjects.push_back(*child);
         else if (!child->children().empty()) SearchSceneObjects(*child);
     }
 }
 void CameraStage::HidePlayerHand() {
     for (auto name : {"player01_lefthand_1", "player01_righthand_1", "DebugMenu"})
-        if (SceneObject* found = world().find(name); found) SceneObjectExtension::SetLayerRecursively(*found, layers::player);
+        if (SceneObject* found = world().find(name); found)
+            SceneObjectExtension::SetLayerRecursively(*found, layers::player);
 }
 void CameraStage::SetTexture(const BackGroundPicture& picture) {
     if (bgMaterail) {
         bgMaterail->setTexture("_BaseMap", picture.texture);
-        bgMaterail->setColor("_BaseColor", picture.texture ? Color{1, 1, 1, 1} : Color{0, 1, 0, 1}); // to be cut out later
+        bgMaterail->setColor("_BaseColor",
+                             picture.texture ? Color{1, 1, 1, 1} : Color{0, 1, 0, 1}); // to be cut out later
     }
     if (!bg) return;
     bg->setLocalScale({picture.size, 1});

@@ -121,7 +121,8 @@ struct SliderGroup {
 };
 class BodyMaker : public engine::Component {
 public:
-    std::string controllerSettingPath = "bonecontroller", sliderSettingExcelPath = "AvatarUISliderSetting.xlsx", sliderValueOutputPath;
+    std::string controllerSettingPath = "bonecontroller", sliderSettingExcelPath = "AvatarUISliderSetting.xlsx",
+                sliderValueOutputPath;
     std::vector<SliderGroup> sliderGroups;
     std::vector<engine::Ref<engine::SceneObject>> bodys;
 };

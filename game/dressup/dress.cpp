@@ -3,7 +3,8 @@
 using namespace engine;
 
 AvatarTable* DressScheme::tableOf(EquipPart part) const {
-    const Keep<AvatarTable>* all[] = {&eyesTable, &facesTable, &hairsTable, &pantsTable, &shoesTable, &topsTable, &eyebrowTable, &eyelashTable, &handTable, &neckTable};
+    const Keep<AvatarTable>* all[] = {&eyesTable, &facesTable,   &hairsTable,   &pantsTable, &shoesTable,
+                                      &topsTable, &eyebrowTable, &eyelashTable, &handTable,  &neckTable};
     return size_t(part) < std::size(all) ? all[int(part)]->get() : nullptr;
 }
 
@@ -19,7 +20,8 @@ void Dress::Init() {
     _goAvatar = maleSkeleton;
     _initDress = true;
     GenrateCombine();
-    OnMirrorChange(!isZero(Vector3(Shader::globals().getVector("_ClipPlane"))) || Shader::globals().getVector("_ClipPlane").w != 0);
+    OnMirrorChange(!isZero(Vector3(Shader::globals().getVector("_ClipPlane"))) ||
+                   Shader::globals().getVector("_ClipPlane").w != 0);
 }
 
 void Dress::ChangeIndex(EquipPart parttype, int index) {
@@ -73,7 +75,8 @@ Dress::Outfit Dress::collect() const {
     for (EquipPart part : {Eye, Eyebrow, Eyelash, Face, Hair, Neck, Top, Hand, Pant, Shoes}) {
         AvatarTable* table = _dressScheme->tableOf(part);
         size_t index = size_t(chosen[int(part)]);
-        if (table && index < table->resList.size() && table->resList[index].gameObject) ChangeEquipCombine(*table->resList[index].gameObject, outfit);
+        if (table && index < table->resList.size() && table->resList[index].gameObject)
+            ChangeEquipCombine(*table->resList[index].gameObject, outfit);
     }
     return outfit;
 }

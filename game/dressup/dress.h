@@ -19,7 +19,8 @@ public:
 };
 class DressScheme : public engine::StoredAsset {
 public:
-    engine::Keep<AvatarTable> eyesTable, facesTable, hairsTable, pantsTable, shoesTable, topsTable, eyebrowTable, eyelashTable, handTable, neckTable;
+    engine::Keep<AvatarTable> eyesTable, facesTable, hairsTable, pantsTable, shoesTable, topsTable, eyebrowTable,
+        eyelashTable, handTable, neckTable;
     AvatarTable* tableOf(EquipPart part) const;
 };
 

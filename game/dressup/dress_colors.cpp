@@ -3,11 +3,13 @@
 
 using namespace engine;
 
-// An avatar's colours. Some are painted into the atlas at the next combine; the others lie on materials, and are put back
-// once it is done.
+// An avatar's colours. Some are painted into the atlas at the next combine; the others lie on materials, and are put
+// back once it is done.
 namespace Vestiary {
 
-static bool isNamed(const Material* material, std::string_view part) { return material && material->name.find(part) != std::string::npos; }
+static bool isNamed(const Material* material, std::string_view part) {
+    return material && material->name.find(part) != std::string::npos;
+}
 
 // --- skin and lashes
 
@@ -100,7 +102,8 @@ void DressData::SetHairColor(const Color& color) {
     if (!hair) return logError("tofa_virtual has no child");
     hairColor = Color(color);
     for (Renderer* renderer : hair->allInChildren<Renderer>(true))
-        for (int i = 0; i < int(renderer->sharedMaterials().size()); ++i) renderer->writeBlock(i).setColor("_BaseColor", hairColor);
+        for (int i = 0; i < int(renderer->sharedMaterials().size()); ++i)
+            renderer->writeBlock(i).setColor("_BaseColor", hairColor);
 }
 
 // --- make-up: a level that is not in use has no tables
@@ -120,7 +123,8 @@ void DressData::paint(MakeupType type, const Color& color) {
 }
 
 static MakeupOverlayTable& tableAt(DressData::MakeupTables& tables, int typeIndex) {
-    if (typeIndex < 0 || size_t(typeIndex) >= tables.size()) throw Error("there are {0} tables of make-up, and no {1}", tables.size(), typeIndex);
+    if (typeIndex < 0 || size_t(typeIndex) >= tables.size())
+        throw Error("there are {0} tables of make-up, and no {1}", tables.size(), typeIndex);
     return tables[size_t(typeIndex)];
 }
 void DressData::PutOnLODMakeup(int lod, OverlayDataAsset* overlayDataAsset, int typeIndex) {
@@ -138,7 +142,8 @@ void DressData::PutOffLODFacialPaint(int lod, int typeIndex, int overlayIndex) {
     if (!at || at->makeup.empty()) return;
     Overlays& list = tableAt(at->makeup, typeIndex).overlayList;
     if (overlayIndex < 0) return list.clear();
-    if (size_t(overlayIndex) >= list.size()) throw Error("there are {0} layers of paint, and no {1}", list.size(), overlayIndex);
+    if (size_t(overlayIndex) >= list.size())
+        throw Error("there are {0} layers of paint, and no {1}", list.size(), overlayIndex);
     list.erase(list.begin() + overlayIndex);
 }
 void DressData::PutOffFacialPaint(int typeIndex, int overlayIndex) {
@@ -148,7 +153,9 @@ void DressData::PutOffFacialPaint(int typeIndex, int overlayIndex) {
 void DressData::PutOnLODEyeLash(int, OverlayDataAsset* overlayDataAsset, int typeIndex) {
     if (!overlayDataAsset) return;
     Overlays& list = layersAt(levels[0].tables, size_t(std::max(typeIndex, 0)));
-    auto isLash = [](auto& overlay) { return OverlayData::IsValid(overlay) && overlay->asset->name.find("eyelash") != std::string::npos; };
+    auto isLash = [](auto& overlay) {
+        return OverlayData::IsValid(overlay) && overlay->asset->name.find("eyelash") != std::string::npos;
+    };
     auto found = std::find_if(list.begin(), list.end(), isLash);
     if (found == list.end()) found = list.insert(list.end(), nullptr);
     *found = make<OverlayData>(overlayDataAsset);
@@ -203,7 +210,8 @@ void DressData::ComebineMeshComplete(int) {
 void DressData::ApplyColorsToSubMeshes(SkinnedMeshRenderer* renderer, Table* luaTargetColors) {
     if (!renderer || !renderer->sharedMesh) return logError("Apply cloth color failed. Skinned renderer '' is null.");
     std::vector<Color> colors;
-    for (size_t i = 1; luaTargetColors && i <= luaTargetColors->length(); ++i) colors.push_back(TypeOf<Color>::from(luaTargetColors->get(Value(i))));
+    for (size_t i = 1; luaTargetColors && i <= luaTargetColors->length(); ++i)
+        colors.push_back(TypeOf<Color>::from(luaTargetColors->get(Value(i))));
     renderer->sharedMesh = renderer->sharedMesh->copy();
     start(ColorSubMeshes(renderer->sharedMesh, colors, [this] {
         if (OnApplyColorsToSubMeshesFinished) OnApplyColorsToSubMeshesFinished();
@@ -219,7 +227,9 @@ Routine DressData::ColorSubMeshes(Keep<Mesh> mesh, std::vector<Color> colors, st
     std::vector<bool> isColored(working.size());
     size_t processed = 0;
     for (int part = 0; part < mesh->submeshCount(); ++part) {
-        if (size_t(part) >= colors.size()) throw Error("{0} has {1} parts, and there are {2} colours", mesh->name, mesh->submeshCount(), colors.size());
+        if (size_t(part) >= colors.size())
+            throw Error("{0} has {1} parts, and there are {2} colours", mesh->name, mesh->submeshCount(),
+                        colors.size());
         Color target = toLinear(colors[size_t(part)]);
         std::vector<bool> isSeen(working.size());
         std::vector<uint32_t> corners = mesh->triangles(part);

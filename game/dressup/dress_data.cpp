@@ -50,7 +50,9 @@ int DressData::GetRendererCount(int lodLevel) const {
     const Level* at = level(lodLevel);
     return at && at->renderers ? int(at->renderers->size()) : 0;
 }
-std::optional<DressData::Renderers> DressData::GetRenderers(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->renderers : std::nullopt; }
+std::optional<DressData::Renderers> DressData::GetRenderers(int lodLevel) const {
+    return level(lodLevel) ? level(lodLevel)->renderers : std::nullopt;
+}
 void DressData::SetRenderers(const std::optional<Renderers>& renderers, int lodLevel) {
     Level* at = level(lodLevel);
     if (!at) return;
@@ -62,7 +64,8 @@ void DressData::SetRenderers(const std::optional<Renderers>& renderers, int lodL
         if (renderer) at->byName.emplace(renderer->object().name(), renderer); // the first one of a name
 }
 SkinnedMeshRenderer* DressData::GetRenderer(int index, int lodLevel) const {
-    return index >= 0 && index < GetRendererCount(lodLevel) ? (*level(lodLevel)->renderers)[size_t(index)].get() : nullptr;
+    return index >= 0 && index < GetRendererCount(lodLevel) ? (*level(lodLevel)->renderers)[size_t(index)].get()
+                                                            : nullptr;
 }
 SkinnedMeshRenderer* DressData::GetRendererByName(const std::string& name, int lodLevel) const {
     const Level* at = level(lodLevel);
@@ -84,14 +87,19 @@ void DressData::EnsureRenderers(int lodLevel) {
 DressRendererAsset* DressData::GetRendererAsset(int idx, int lodLevel) const {
     if (!level(lodLevel)) return nullptr;
     auto& assets = level(lodLevel)->rendererAssets;
-    if (idx < 0 || size_t(idx) >= assets.size()) throw Error("level {0} has {1} renderer assets, there is no {2}", lodLevel, assets.size(), idx);
+    if (idx < 0 || size_t(idx) >= assets.size())
+        throw Error("level {0} has {1} renderer assets, there is no {2}", lodLevel, assets.size(), idx);
     return assets[size_t(idx)];
 }
-DressData::RendererAssets DressData::GetRendererAssets(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->rendererAssets : RendererAssets(); }
+DressData::RendererAssets DressData::GetRendererAssets(int lodLevel) const {
+    return level(lodLevel) ? level(lodLevel)->rendererAssets : RendererAssets();
+}
 void DressData::SetRendererAssets(const RendererAssets& assets, int lodLevel) {
     if (Level* at = level(lodLevel)) at->rendererAssets = RendererAssets(assets);
 }
-GeneratedMaterials* DressData::GetGeneratedMaterials(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->generatedMaterials.get() : nullptr; }
+GeneratedMaterials* DressData::GetGeneratedMaterials(int lodLevel) const {
+    return level(lodLevel) ? level(lodLevel)->generatedMaterials.get() : nullptr;
+}
 GeneratedMaterials* DressData::GetValidGeneratedMaterials(int lodLevel) const {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     GeneratedMaterials* own = levels[lodLevel].generatedMaterials;
@@ -100,12 +108,18 @@ GeneratedMaterials* DressData::GetValidGeneratedMaterials(int lodLevel) const {
 void DressData::SetGeneratedMaterials(GeneratedMaterials* generatedMaterials, int lodLevel) {
     if (Level* at = level(lodLevel)) at->generatedMaterials = generatedMaterials;
 }
-std::optional<DressData::SlotDataList> DressData::GetSlotDataList(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->slotDataList : std::nullopt; }
+std::optional<DressData::SlotDataList> DressData::GetSlotDataList(int lodLevel) const {
+    return level(lodLevel) ? level(lodLevel)->slotDataList : std::nullopt;
+}
 void DressData::SetSlotDataList(const std::optional<SlotDataList>& slotDataList, int lodLevel) {
     if (Level* at = level(lodLevel)) at->slotDataList = std::optional<SlotDataList>(slotDataList);
 }
-DressData::Tables* DressData::GetSlotDataAssetTableList(int lodLevel) { return level(lodLevel) ? &level(lodLevel)->tables : nullptr; }
-DressData::MakeupTables* DressData::GetMakeupOverlayTableList(int lodLevel) { return level(lodLevel) ? &level(lodLevel)->makeup : nullptr; }
+DressData::Tables* DressData::GetSlotDataAssetTableList(int lodLevel) {
+    return level(lodLevel) ? &level(lodLevel)->tables : nullptr;
+}
+DressData::MakeupTables* DressData::GetMakeupOverlayTableList(int lodLevel) {
+    return level(lodLevel) ? &level(lodLevel)->makeup : nullptr;
+}
 
 // --- from tables to what is worn
 
@@ -142,7 +156,8 @@ void DressData::InitLODSlotDataList(bool, int lodLevel) {
         for (auto& thing : table.slotDataAssets) {
             if (!thing) continue;
             if (!thing->rendererAsset) {
-                logError("{0} can't wear {1}: it has no rendererAsset", object().name(), thing->asset ? thing->asset->slotName : "a thing");
+                logError("{0} can't wear {1}: it has no rendererAsset", object().name(),
+                         thing->asset ? thing->asset->slotName : "a thing");
                 continue;
             }
             worn.push_back(make<DressSlotData>(thing.get(), materialOrder));
@@ -170,8 +185,9 @@ void DressData::putOnMakeup(Level& at, DressSlotData* face, DressSlotData* body)
         target->keepOwnList();
         if (table.makeupType == EyeLash) {
             target->SetOverlay(2, table.overlayList.front());
-        } else if (isOnBody || table.makeupType == FacialPaint || table.makeupType == Blush || table.makeupType == Lipstick ||
-                   table.makeupType == Eyeshadow || table.makeupType == EyeBrown || table.makeupType == Mustache) {
+        } else if (isOnBody || table.makeupType == FacialPaint || table.makeupType == Blush ||
+                   table.makeupType == Lipstick || table.makeupType == Eyeshadow || table.makeupType == EyeBrown ||
+                   table.makeupType == Mustache) {
             for (auto& overlay : table.overlayList)
                 if (overlay) target->AddOverlay(overlay);
         }
@@ -237,12 +253,14 @@ void DressData::CleanTextures(int lodLevel) {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     GeneratedMaterials* record = GetGeneratedMaterials(lodLevel);
     if (lodLevel > 0 && record && record->useSharedMaterials) return;
-    eachAtlas(record, [](auto&, Keep<Texture>& texture) { DressUtils::DestroySceneObject(std::exchange(texture, nullptr)); });
+    eachAtlas(record,
+              [](auto&, Keep<Texture>& texture) { DressUtils::DestroySceneObject(std::exchange(texture, nullptr)); });
 }
 std::vector<Keep<Texture>> DressData::backUpTextures(int lodLevel) {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     std::vector<Keep<Texture>> list;
-    eachAtlas(GetGeneratedMaterials(lodLevel), [&](auto&, Keep<Texture>& texture) { list.push_back(std::exchange(texture, nullptr)); });
+    eachAtlas(GetGeneratedMaterials(lodLevel),
+              [&](auto&, Keep<Texture>& texture) { list.push_back(std::exchange(texture, nullptr)); });
     return list;
 }
 RenderTexture* DressData::GetFirstRenderTexture(int lodLevel) const {
@@ -300,7 +318,8 @@ void DressData::FreshLODGroup() {
         logInfo("[2]Disable LODGroup: {0}", group->object().name());
         group->setEnabled(false);
     }
-    const float heights[] = {Lod0Transition, Lod1Transition, Lod2Transition, 0}; // the last one stays however small it gets
+    const float heights[] = {Lod0Transition, Lod1Transition, Lod2Transition,
+                             0}; // the last one stays however small it gets
     std::vector<LodLevel> shown;
     for (auto& list : lists)
         if (!list.empty()) shown.push_back({heights[shown.size()], list});
@@ -354,7 +373,8 @@ void DressData::RefreshClothColliders(SceneObject& obj) {
     if (cloths.empty()) return;
     std::vector<Ref<Collider>> solid;
     for (Collider* collider : object().allInChildren<Collider>())
-        if (dynamic_cast<SphereCollider*>(collider) || dynamic_cast<CapsuleCollider*>(collider)) solid.push_back(collider);
+        if (dynamic_cast<SphereCollider*>(collider) || dynamic_cast<CapsuleCollider*>(collider))
+            solid.push_back(collider);
     for (Cloth* cloth : cloths) cloth->colliders = solid;
 }
 
@@ -376,7 +396,8 @@ static Value makeupOf(DressData& data, int level) {
     return list ? toValue(*list, &data) : Value();
 }
 static Value rendererAssetsOf(DressData& data, int level) {
-    return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data) : toValue(DressData::RendererAssets());
+    return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data)
+                                   : toValue(DressData::RendererAssets());
 }
 DESCRIBE(Vestiary::DressData, Component) {
     field<&Self::globalBoneName>("globalBoneName");
@@ -400,11 +421,11 @@ DESCRIBE(Vestiary::DressData, Component) {
     field<&Self::hairColor>("hairColor");
     field<&Self::OnApplyColorsToSubMeshesFinished>("OnApplyColorsToSubMeshesFinished");
     field<&Self::tattooOverlayDataAsset>("tattooOverlayDataAsset");
-#define LEVEL(l, suffix)                                                                                     \
-    property<&Self::tables<l>, &Self::setTables<l>>("slotDataAssetTableList" #l).isStored = true;            \
-    property<&Self::makeup<l>, &Self::setMakeup<l>>("makeupDataList" suffix).isStored = true;                \
-    property<&Self::toggle<l>, &Self::setToggle<l>>("toggleButtonNames" #l);                                 \
-    property<&Self::slots<l>, &Self::setSlots<l>>("slotDataLOD" #l "List");                                  \
+#define LEVEL(l, suffix)                                                                          \
+    property<&Self::tables<l>, &Self::setTables<l>>("slotDataAssetTableList" #l).isStored = true; \
+    property<&Self::makeup<l>, &Self::setMakeup<l>>("makeupDataList" suffix).isStored = true;     \
+    property<&Self::toggle<l>, &Self::setToggle<l>>("toggleButtonNames" #l);                      \
+    property<&Self::slots<l>, &Self::setSlots<l>>("slotDataLOD" #l "List");                       \
     property<&Self::generated<l>, &Self::setGenerated<l>>("generatedMaterialsLod" #l);
     LEVEL(0, "")
     LEVEL(1, "1")
@@ -474,9 +495,11 @@ DESCRIBE(Vestiary::DressData, Component) {
     method<&Self::SetScleraBrightness>("SetScleraBrightness");
     method<&Self::PutOnContacts>("PutOnContacts");
     method<&Self::ResetContacts>("ResetContacts");
-    for (auto name : {"PutOnEyeShadow", "PutOnBlush", "PutOnEyeBrow", "PutOnFacialPaint", "PutOnLip", "PutOnMustache", "PutOnSocks"})
+    for (auto name : {"PutOnEyeShadow", "PutOnBlush", "PutOnEyeBrow", "PutOnFacialPaint", "PutOnLip", "PutOnMustache",
+                      "PutOnSocks"})
         method<&Self::PutOnMakeup>(name);
-    for (auto name : {"PutOffEyeShadow", "PutOffBlush", "PutOffLip", "PutOffMustache", "PutOffSocks"}) method<&Self::PutOffMakeup>(name);
+    for (auto name : {"PutOffEyeShadow", "PutOffBlush", "PutOffLip", "PutOffMustache", "PutOffSocks"})
+        method<&Self::PutOffMakeup>(name);
     method<&Self::PutOffFacialPaint>("PutOffFacialPaint");
     method<&Self::PutOffLODFacialPaint>("PutOffLODFacialPaint");
     method<&Self::PutOnLODMakeup>("PutOnLODMustache");

@@ -12,8 +12,8 @@ struct DynamicTab {
     std::string tabName, value;
 };
 
-// What an avatar wears: the tables that scripts fill, for four levels of detail, and what has been made of them. It stands
-// beside a SkinnedMeshCombiner, which shows it, and a VirtualPointGroup.
+// What an avatar wears: the tables that scripts fill, for four levels of detail, and what has been made of them. It
+// stands beside a SkinnedMeshCombiner, which shows it, and a VirtualPointGroup.
 class DressData : public engine::Component {
 public:
     using Renderers = std::vector<engine::Ref<engine::SkinnedMeshRenderer>>;
@@ -130,7 +130,9 @@ public:
 
     void ComebineMeshComplete(int lodNUm);
     void ApplyColorsToSubMeshes(engine::SkinnedMeshRenderer* renderer, engine::Table* luaTargetColors);
-    void InitApplyColorsCallBack(std::function<void()> callback) { OnApplyColorsToSubMeshesFinished = std::move(callback); }
+    void InitApplyColorsCallBack(std::function<void()> callback) {
+        OnApplyColorsToSubMeshesFinished = std::move(callback);
+    }
     void PrepareMaterials(engine::SceneObject& goObj);
 
     void onCreate() override;
@@ -177,7 +179,8 @@ private:
     template <class Call> void eachBody(int lod, Call&& call);
     template <class Call> void eachBodyMaterial(int lod, Call&& call);
     engine::SceneObject* wornAt(engine::SceneObject& point) const;
-    engine::Routine ColorSubMeshes(engine::Keep<engine::Mesh> mesh, std::vector<engine::Color> colors, std::function<void()> finished);
+    engine::Routine ColorSubMeshes(engine::Keep<engine::Mesh> mesh, std::vector<engine::Color> colors,
+                                   std::function<void()> finished);
 
     engine::Keep<OverlayDataAsset> _tatooOverlayDataAsset;
     std::map<std::string, engine::Color> eyeColors; // by the property that shows them

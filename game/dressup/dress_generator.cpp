@@ -12,7 +12,8 @@ namespace Vestiary {
 
 void DressGenerator::Initialize(DressData& avatar, int level) {
     if (hasInit) {
-        if (level != drawnFor) avatar.SetRendererAssets(avatar.GetRendererAssets(drawnFor), level); // it shares this one's look
+        if (level != drawnFor)
+            avatar.SetRendererAssets(avatar.GetRendererAssets(drawnFor), level); // it shares this one's look
         return FreshSlotDataAsset(avatar, level);
     }
     drawnFor = level;
@@ -57,10 +58,12 @@ void DressGenerator::wear(DressSlotData& slot) {
         }
         auto made = FindOrCreateGeneratedMaterial(*definition, slot.rendererAsset);
         auto isSame = [&](auto& other) { return other->slotData == &slot && other->dressMaterial == definition; };
-        if (std::any_of(made->materialFragments.begin(), made->materialFragments.end(), isSame)) continue; // two parts in one material
+        if (std::any_of(made->materialFragments.begin(), made->materialFragments.end(), isSame))
+            continue; // two parts in one material
         auto fragment = fragmentOf(slot, *definition, overlays);
         for (auto& other : made->materialFragments)
-            if (!other->isRectShared && !fragment->isRectShared && scaleOf(*other->slotData) == scaleOf(slot) && fragment->OverlayDatasEqual(*other))
+            if (!other->isRectShared && !fragment->isRectShared && scaleOf(*other->slotData) == scaleOf(slot) &&
+                fragment->OverlayDatasEqual(*other))
                 fragment->isRectShared = true, fragment->rectFragment = other.get();
         made->materialFragments.push_back(fragment);
     }
@@ -79,7 +82,8 @@ static bool IsUVCoordinates(const Rect& r) {
     return true;
 }
 
-Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMaterial& definition, const Overlays& layers) const {
+Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMaterial& definition,
+                                                  const Overlays& layers) const {
     auto fragment = make<MaterialFragment>();
     fragment->dressMaterial = &definition;
     fragment->dressDataAsset = slot.asset;
@@ -89,11 +93,14 @@ Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMate
         fragment->isNoTextures = true;
         return fragment;
     }
-    auto pictures = [](OverlayData& layer) { return textureData{layer.textureArray(), layer.alphaMask(), layer.overlayType()}; };
+    auto pictures = [](OverlayData& layer) {
+        return textureData{layer.textureArray(), layer.alphaMask(), layer.overlayType()};
+    };
     auto add = [&](OverlayData& layer) {
         fragment->overlayData.push_back(&layer);
         fragment->channelMask.push_back(layer.colorData ? layer.colorData->channelMask : std::vector<Color>());
-        fragment->channelAdditiveMask.push_back(layer.colorData ? layer.colorData->channelAdditiveMask : std::vector<Color>());
+        fragment->channelAdditiveMask.push_back(layer.colorData ? layer.colorData->channelAdditiveMask
+                                                                : std::vector<Color>());
     };
     base.Validate();
     fragment->baseOverlay = pictures(base);
@@ -117,10 +124,13 @@ Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMate
     return fragment;
 }
 
-Keep<GeneratedMaterial> DressGenerator::FindOrCreateGeneratedMaterial(DressMaterial& definition, DressRendererAsset* rendererAsset) {
+Keep<GeneratedMaterial> DressGenerator::FindOrCreateGeneratedMaterial(DressMaterial& definition,
+                                                                      DressRendererAsset* rendererAsset) {
     bool isAtlas = definition.materialType == DressMaterial::MaterialType::Atlas;
     for (auto& made : atlassedMaterials)
-        if (made->rendererAsset == rendererAsset && (made->dressMaterial == &definition || (isAtlas && definition.Equals(made->dressMaterial)))) return made;
+        if (made->rendererAsset == rendererAsset &&
+            (made->dressMaterial == &definition || (isAtlas && definition.Equals(made->dressMaterial))))
+            return made;
     auto made = make<GeneratedMaterial>();
     made->rendererAsset = rendererAsset;
     made->dressMaterial = &definition;
@@ -146,12 +156,14 @@ void DressGenerator::FreshSlotDataAsset(DressData& avatar, int level) {
                 logError("slotData is null");
                 continue;
             }
-            auto known = std::find_if(now.begin(), now.end(), [&](auto& pair) { return pair.first == fragment->slotData; });
+            auto known =
+                std::find_if(now.begin(), now.end(), [&](auto& pair) { return pair.first == fragment->slotData; });
             if (known == now.end()) {
                 Keep<DressSlotData> next = fragment->slotData;
                 if (worn && fragment->slotData->asset)
                     for (auto& slot : *worn)
-                        if (slot && slot->asset && slot->asset->slotType == fragment->slotData->asset->slotType && !isTaken(slot)) {
+                        if (slot && slot->asset && slot->asset->slotType == fragment->slotData->asset->slotType &&
+                            !isTaken(slot)) {
                             next = slot;
                             break;
                         }
@@ -200,7 +212,8 @@ void DressGenerator::CleanBackUpTextures() {
 // --- packing
 
 void DressGenerator::GenerateAtlasData() {
-    float decrease = FitPercentageDecrease >= 1 || FitPercentageDecrease <= 0 ? 0.5f : std::max(FitPercentageDecrease, 0.1f);
+    float decrease =
+        FitPercentageDecrease >= 1 || FitPercentageDecrease <= 0 ? 0.5f : std::max(FitPercentageDecrease, 0.1f);
     for (auto& made : atlassedMaterials) {
         if (made->dressMaterial->IsEmpty()) continue;
         std::stable_sort(made->materialFragments.begin(), made->materialFragments.end(),
@@ -215,13 +228,15 @@ void DressGenerator::GenerateAtlasData() {
             made->resolutionScale *= scale;
             UpdateAtlasRects(*made, scale);
         } else {
-            while (!CalculateRects(*made, atlasResolution, atlasResolution, 0).success) made->resolutionScale *= decrease;
+            while (!CalculateRects(*made, atlasResolution, atlasResolution, 0).success)
+                made->resolutionScale *= decrease;
             UpdateSharedRect(*made);
         }
     }
 }
 
-DressGenerator::PackSize DressGenerator::CalculateRects(GeneratedMaterial& material, int width, int height, int channel) {
+DressGenerator::PackSize DressGenerator::CalculateRects(GeneratedMaterial& material, int width, int height,
+                                                        int channel) {
     packTexture.Init(width, height);
     PackSize size;
     for (auto& fragment : material.materialFragments) {
@@ -241,7 +256,8 @@ DressGenerator::PackSize DressGenerator::CalculateRects(GeneratedMaterial& mater
             return size;
         }
         if (region.width == 0)
-            logError("{0} finds no room in the atlas of {1}", fragment->dressDataAsset ? fragment->dressDataAsset->slotName : "", material.dressMaterial->name);
+            logError("{0} finds no room in the atlas of {1}",
+                     fragment->dressDataAsset ? fragment->dressDataAsset->slotName : "", material.dressMaterial->name);
         fragment->atlasRegion = region;
         size.xMax = std::max(size.xMax, int(region.x + region.width));
         size.yMax = std::max(size.yMax, int(region.y + region.height));
@@ -254,7 +270,9 @@ bool DressGenerator::CalculateBestFitSquare(int area, int atlasRes, Vector2& sca
     int width = area, height = area;
     bool wasFitting = std::exchange(fitAtlas, true); // it is what this way is for
     PackSize size = CalculateRects(material, width, height, 0);
-    auto grown = [](int side, int used, int missing) { return used + missing > side ? used + missing : side + missing; };
+    auto grown = [](int side, int used, int missing) {
+        return used + missing > side ? used + missing : side + missing;
+    };
     while (!size.success) {
         while (!size.success && width < height) {
             width = grown(width, size.xMax, size.Width);
@@ -272,12 +290,14 @@ bool DressGenerator::CalculateBestFitSquare(int area, int atlasRes, Vector2& sca
 void DressGenerator::UpdateAtlasRects(GeneratedMaterial& material, Vector2 scale) {
     for (auto& fragment : material.materialFragments) {
         Rect& r = fragment->atlasRegion;
-        r = {std::ceil(r.x * scale.x), std::ceil(r.y * scale.y), std::floor(r.width * scale.x), std::floor(r.height * scale.y)};
+        r = {std::ceil(r.x * scale.x), std::ceil(r.y * scale.y), std::floor(r.width * scale.x),
+             std::floor(r.height * scale.y)};
     }
 }
 void DressGenerator::UpdateSharedRect(GeneratedMaterial& material) {
     for (auto& fragment : material.materialFragments)
-        if (fragment->isRectShared && fragment->rectFragment) fragment->atlasRegion = fragment->rectFragment->atlasRegion;
+        if (fragment->isRectShared && fragment->rectFragment)
+            fragment->atlasRegion = fragment->rectFragment->atlasRegion;
 }
 
 void DressGenerator::OptimizeAtlas() {
@@ -303,7 +323,8 @@ void DressGenerator::UpdateUV(int level) {
     if (!present) return;
     for (auto& made : present->materials) {
         Vector2 crop = made->cropResolution;
-        if (made->dressMaterial->materialType != DressMaterial::MaterialType::Atlas || crop.x <= 0 || crop.y <= 0) continue;
+        if (made->dressMaterial->materialType != DressMaterial::MaterialType::Atlas || crop.x <= 0 || crop.y <= 0)
+            continue;
         Vector2 scale = Vector2(float(atlasResolution)) / crop;
         for (auto& fragment : made->materialFragments) {
             Rect& r = fragment->atlasRegion;

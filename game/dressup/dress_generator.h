@@ -22,7 +22,8 @@ public:
         int xMax = 0, yMax = 0;
     };
 
-    explicit DressGenerator(int lodLevel = 0, int atlasResolution = 1024) : atlasResolution(atlasResolution), lodLevel(lodLevel) {}
+    explicit DressGenerator(int lodLevel = 0, int atlasResolution = 1024)
+        : atlasResolution(atlasResolution), lodLevel(lodLevel) {}
 
     bool fitAtlas = false; // all find room, at a lower resolution if need be; else some are left without a picture
     engine::Keep<TextureMerge> textureMerge; // none: "Atlas/TextureMerge"
@@ -56,11 +57,15 @@ public:
     std::vector<engine::Keep<DressRendererAsset>> uniqueRenderers;
 
 private:
-    engine::Keep<GeneratedMaterial> FindOrCreateGeneratedMaterial(DressMaterial& definition, DressRendererAsset* rendererAsset);
-    engine::Keep<MaterialFragment> fragmentOf(DressSlotData& slot, DressMaterial& definition, const Overlays& overlays) const;
+    engine::Keep<GeneratedMaterial> FindOrCreateGeneratedMaterial(DressMaterial& definition,
+                                                                  DressRendererAsset* rendererAsset);
+    engine::Keep<MaterialFragment> fragmentOf(DressSlotData& slot, DressMaterial& definition,
+                                              const Overlays& overlays) const;
     void wear(DressSlotData& slot);
     void CleanBackUpTextures();
-    float scaleOf(const DressSlotData& slot) const { return materialOrder == MaterialOrder::SecondaryMaterial ? slot.overlayScaleSecondary : slot.overlayScale; }
+    float scaleOf(const DressSlotData& slot) const {
+        return materialOrder == MaterialOrder::SecondaryMaterial ? slot.overlayScaleSecondary : slot.overlayScale;
+    }
     PackSize CalculateRects(GeneratedMaterial& material, int width, int height, int channel);
     bool CalculateBestFitSquare(int area, int atlasRes, engine::Vector2& scale, GeneratedMaterial& material);
     static void UpdateAtlasRects(GeneratedMaterial& material, engine::Vector2 scale);

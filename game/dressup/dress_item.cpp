@@ -82,7 +82,8 @@ void DressDataAsset::afterLoad() {
     if (!model || meshData) return;
     look(*model, [this](SkinnedMeshRenderer& renderer) { UpdateMeshData(renderer, rootBoneName); });
     meshData->bones.clear(); // they went with what was looked at
-    if (std::none_of(secondaryMaterials.begin(), secondaryMaterials.end(), [](auto& one) { return bool(one); })) secondaryMaterials = dressMaterials;
+    if (std::none_of(secondaryMaterials.begin(), secondaryMaterials.end(), [](auto& one) { return bool(one); }))
+        secondaryMaterials = dressMaterials;
     model = nullptr;
 }
 
@@ -95,7 +96,8 @@ void DressSlotDataAsset::CopyFromDressSlotData(DressSlotData& slotData) {
     rendererAsset = slotData.rendererAsset;
     overlayList = Overlays(slotData.overlayList());
 }
-void DressSlotDataAsset::UpdateSlotData(DressDataAsset* dressDataAsset, DressRendererAsset* renderer, const Overlays& list, const Overlays& secondary) {
+void DressSlotDataAsset::UpdateSlotData(DressDataAsset* dressDataAsset, DressRendererAsset* renderer,
+                                        const Overlays& list, const Overlays& secondary) {
     asset = dressDataAsset;
     overlayScale = overlayScaleSecondary = 1;
     slotMask = dressDataAsset ? dressDataAsset->slotMask : SlotType{};
@@ -114,7 +116,8 @@ void DressSlotDataAsset::afterLoad() {
     };
     fill(overlays, overlayList);
     fill(secondaryOverlays, secondaryOverlayList);
-    if (secondaryOverlayList.empty()) secondaryOverlayList = overlayList; // the same, in its colours, serves lower qualities
+    if (secondaryOverlayList.empty())
+        secondaryOverlayList = overlayList; // the same, in its colours, serves lower qualities
 }
 
 // --- as it is worn
@@ -146,7 +149,8 @@ const std::vector<Keep<DressMaterial>>& DressSlotData::GetMaterials(MaterialOrde
 }
 int DressSlotData::MaterialCount(MaterialOrder materialOrder) const { return int(GetMaterials(materialOrder).size()); }
 DressMaterial* DressSlotData::GetMaterial(int index, MaterialOrder materialOrder) const {
-    return index >= 0 && index < MaterialCount(materialOrder) ? GetMaterials(materialOrder)[size_t(index)].get() : nullptr;
+    return index >= 0 && index < MaterialCount(materialOrder) ? GetMaterials(materialOrder)[size_t(index)].get()
+                                                              : nullptr;
 }
 
 void DressSlotData::SetOverlay(int index, OverlayData* overlay) {
@@ -190,25 +194,31 @@ std::vector<std::string> DressSlotData::OverlayListDrawer() const {
 
 // --- tables
 
-SlotDataAssetTable SlotDataAssetTable::Copy(const SlotDataAssetTable& table) { return {table.slotType, table.slotDataAssets, table.slotObjects, true}; }
+SlotDataAssetTable SlotDataAssetTable::Copy(const SlotDataAssetTable& table) {
+    return {table.slotType, table.slotDataAssets, table.slotObjects, true};
+}
 void SlotDataAssetTable::UpdateSlotDataAssets(const std::string& rootName) {
     if (!usePrefab) return;
     slotDataAssets.clear();
     for (auto& object : slotObjects)
-        slotDataAssets.push_back(RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*object, rootName, slotType));
+        slotDataAssets.push_back(
+            RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*object, rootName, slotType));
 }
 MakeupOverlayTable MakeupOverlayTable::Copy(const MakeupOverlayTable& table) {
     MakeupOverlayTable copy{table.makeupType, {}};
-    for (auto& overlay : table.overlayList) copy.overlayList.push_back(make<OverlayData>(overlay ? overlay->asset.get() : nullptr));
+    for (auto& overlay : table.overlayList)
+        copy.overlayList.push_back(make<OverlayData>(overlay ? overlay->asset.get() : nullptr));
     return copy;
 }
 
 }
 
 using namespace Vestiary;
-DESCRIBE_ENUM(Vestiary::SlotType, Face, Hair, Suit, Top, Bottom, ShoesL, ShoesR, GlovesL, GlovesR, Socks, HeadWear, HairWear, FaceWear, Earring,
-              Necklace, Bracelet, Ring, LegWear, TailWear, Backbling, FingerNail, Eye, Underwear, Bra, All);
-DESCRIBE_ENUM(Vestiary::MakeupType, Skin, Tattoo, Socks, FacialPaint, Blush, Lipstick, Eyeshadow, EyeBrown, EyeLash, Contacts, Mustache, All);
+DESCRIBE_ENUM(Vestiary::SlotType, Face, Hair, Suit, Top, Bottom, ShoesL, ShoesR, GlovesL, GlovesR, Socks, HeadWear,
+              HairWear, FaceWear, Earring, Necklace, Bracelet, Ring, LegWear, TailWear, Backbling, FingerNail, Eye,
+              Underwear, Bra, All);
+DESCRIBE_ENUM(Vestiary::MakeupType, Skin, Tattoo, Socks, FacialPaint, Blush, Lipstick, Eyeshadow, EyeBrown, EyeLash,
+              Contacts, Mustache, All);
 DESCRIBE_ENUM(Vestiary::QualityLevelMask, High, Medium, Low, All);
 DESCRIBE_ENUM(Vestiary::MaterialOrder, Material, SecondaryMaterial);
 
@@ -276,7 +286,8 @@ DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
 static Value overlayListOf(DressSlotData& slotData) { return toValue(slotData.overlayList(), &slotData.holder()); }
 static Value materialsOf(DressSlotData& slotData, MaterialOrder order) {
     DressDataAsset* asset = slotData.asset;
-    return asset ? toValue(order == MaterialOrder::Material ? asset->dressMaterials : asset->secondaryMaterials, asset) : Value();
+    return asset ? toValue(order == MaterialOrder::Material ? asset->dressMaterials : asset->secondaryMaterials, asset)
+                 : Value();
 }
 DESCRIBE(Vestiary::DressSlotData, Object) {
     constructor<>();
@@ -286,9 +297,8 @@ DESCRIBE(Vestiary::DressSlotData, Object) {
     field<&Self::overlayScaleSecondary>("overlayScaleSecondary");
     field<&Self::rendererAsset>("rendererAsset");
     field<&Self::overlayIndex>("overlayIndex");
-    property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList").get = [](void* self) {
-        return overlayListOf(*static_cast<Self*>(self));
-    };
+    property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList").get =
+        [](void* self) { return overlayListOf(*static_cast<Self*>(self)); };
     property<&Self::OverlayCount>("OverlayCount");
     extension<overlayListOf>("GetOverlayList");
     method<&Self::SetOverlayList>("SetOverlayList");

@@ -8,14 +8,45 @@ namespace Vestiary {
 
 // Where a thing is worn, and what it covers: flags.
 enum class SlotType {
-    Face = 2, Hair = 4, Suit = 8, Top = 16, Bottom = 32, ShoesL = 64, ShoesR = 128, GlovesL = 256, GlovesR = 512, Socks = 1024,
-    HeadWear = 2048, HairWear = 4096, FaceWear = 8192, Earring = 16384, Necklace = 32768, Bracelet = 65536, Ring = 131072,
-    LegWear = 262144, TailWear = 524288, Backbling = 1048576, FingerNail = 2097152, Eye = 4194304, Underwear = 8388608, Bra = 16777216,
+    Face = 2,
+    Hair = 4,
+    Suit = 8,
+    Top = 16,
+    Bottom = 32,
+    ShoesL = 64,
+    ShoesR = 128,
+    GlovesL = 256,
+    GlovesR = 512,
+    Socks = 1024,
+    HeadWear = 2048,
+    HairWear = 4096,
+    FaceWear = 8192,
+    Earring = 16384,
+    Necklace = 32768,
+    Bracelet = 65536,
+    Ring = 131072,
+    LegWear = 262144,
+    TailWear = 524288,
+    Backbling = 1048576,
+    FingerNail = 2097152,
+    Eye = 4194304,
+    Underwear = 8388608,
+    Bra = 16777216,
     All = -1
 };
 enum class MakeupType {
-    Skin = 2, Tattoo = 4, Socks = 8, FacialPaint = 16, Blush = 32, Lipstick = 64, Eyeshadow = 128, EyeBrown = 256, EyeLash = 512,
-    Contacts = 1024, Mustache = 2048, All = -1
+    Skin = 2,
+    Tattoo = 4,
+    Socks = 8,
+    FacialPaint = 16,
+    Blush = 32,
+    Lipstick = 64,
+    Eyeshadow = 128,
+    EyeBrown = 256,
+    EyeLash = 512,
+    Contacts = 1024,
+    Mustache = 2048,
+    All = -1
 };
 enum class QualityLevelMask { High = 1, Medium = 2, Low = 4, All = 7 };
 enum class MaterialOrder { Material, SecondaryMaterial }; // which of an item's two sets of materials an avatar wears
@@ -106,7 +137,8 @@ public:
     std::vector<engine::Keep<OverlayDataAsset>> overlays, secondaryOverlays;
 
     void CopyFromDressSlotData(DressSlotData& slotData);
-    void UpdateSlotData(DressDataAsset* dressDataAsset, DressRendererAsset* rendererAsset, const Overlays& overlayList, const Overlays& secondaryOverlayList);
+    void UpdateSlotData(DressDataAsset* dressDataAsset, DressRendererAsset* rendererAsset, const Overlays& overlayList,
+                        const Overlays& secondaryOverlayList);
     void afterLoad() override;
 };
 
@@ -130,10 +162,14 @@ public:
     int MaterialCount(MaterialOrder materialOrder) const;
     const std::vector<engine::Keep<DressMaterial>>& GetMaterials(MaterialOrder materialOrder) const;
     DressMaterial* GetMaterial(int index, MaterialOrder materialOrder = MaterialOrder::Material) const;
-    DressMaterial* GetSecondaryMaterial(int index) const { return GetMaterial(index, MaterialOrder::SecondaryMaterial); }
+    DressMaterial* GetSecondaryMaterial(int index) const {
+        return GetMaterial(index, MaterialOrder::SecondaryMaterial);
+    }
     int OverlayCount() const { return int(overlayList().size()); }
     const Overlays& GetOverlayList() const { return overlayList(); }
-    OverlayData* GetOverlay(int index) const { return index >= 0 && index < OverlayCount() ? overlayList()[size_t(index)].get() : nullptr; }
+    OverlayData* GetOverlay(int index) const {
+        return index >= 0 && index < OverlayCount() ? overlayList()[size_t(index)].get() : nullptr;
+    }
     void SetOverlay(int index, OverlayData* overlay);
     void UpdateOverlayList(const Overlays& list);
     void AddOverlay(OverlayData* overlay);

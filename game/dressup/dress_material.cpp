@@ -15,7 +15,9 @@ void DressMaterial::UpdateMaterial(Material* from) {
     if (!from) throw Error("a dress material wants a material");
     name = from->name;
     material = from;
-    std::erase_if(channels, [&](auto& channel) { return channel.materialPropertyName.empty() || !from->has(channel.materialPropertyName); });
+    std::erase_if(channels, [&](auto& channel) {
+        return channel.materialPropertyName.empty() || !from->has(channel.materialPropertyName);
+    });
 }
 
 void DressPostProcess::Process(RenderTexture& source, RenderTexture& destination) {
@@ -32,7 +34,8 @@ void DressPostProcess::Process(RenderTexture& source, RenderTexture& destination
 
 using Vestiary::DressMaterial;
 DESCRIBE_ENUM(Vestiary::DressMaterial::MaterialType, Atlas, NoAtlas, UseExistingTexture);
-DESCRIBE_ENUM(Vestiary::DressMaterial::ChannelType, Texture, NormalMap, MaterialColor, TintedTexture, DiffuseTexture, DetailNormalMap);
+DESCRIBE_ENUM(Vestiary::DressMaterial::ChannelType, Texture, NormalMap, MaterialColor, TintedTexture, DiffuseTexture,
+              DetailNormalMap);
 DESCRIBE_ENUM(Vestiary::DressMaterial::CompressionSettings, None, Fast, HighQuality);
 DESCRIBE(Vestiary::DressMaterial::MaterialChannel, Record) {
     field<&Self::channelType>("channelType");

@@ -6,7 +6,8 @@
 
 namespace Vestiary {
 
-// How a kind of cloth, skin or hair is drawn, and which pictures it wants: items of one definition share their pictures.
+// How a kind of cloth, skin or hair is drawn, and which pictures it wants: items of one definition share their
+// pictures.
 class DressMaterial : public engine::StoredAsset {
 public:
     enum class MaterialType { Atlas = 1, NoAtlas = 2, UseExistingTexture = 4 };

@@ -55,7 +55,8 @@ void DressMeshData::RetrieveDataFromCloth(Cloth& cloth) {
     clothSkinning = cloth.measured();
     clothDamping = cloth.damping, clothGravity = cloth.gravity;
     clothSkinningSerialized.resize(clothSkinning.size());
-    for (size_t i = 0; i < clothSkinning.size(); ++i) DressUtils::ConvertData(clothSkinning[i], clothSkinningSerialized[i]);
+    for (size_t i = 0; i < clothSkinning.size(); ++i)
+        DressUtils::ConvertData(clothSkinning[i], clothSkinningSerialized[i]);
 }
 
 // Its own skeleton's root is above it; only then is the rest of the tree asked, where another figure may stand.
@@ -90,7 +91,8 @@ void DressMeshData::UpdateBones(SceneObject* start, const std::vector<Ref<SceneO
         }
         for (SceneObject* one : way) {
             recorded.insert(one);
-            dressBones.emplace_back(*one, DressUtils::StringToHash(one->name()), DressUtils::StringToHash(one->parent()->name()));
+            dressBones.emplace_back(*one, DressUtils::StringToHash(one->name()),
+                                    DressUtils::StringToHash(one->parent()->name()));
         }
     }
     std::stable_sort(dressBones.begin(), dressBones.end(), DressTransformComparer());
@@ -98,7 +100,8 @@ void DressMeshData::UpdateBones(SceneObject* start, const std::vector<Ref<SceneO
     dressBones.erase(std::unique(dressBones.begin(), dressBones.end(), isTwice), dressBones.end());
     dressBoneCount = int(dressBones.size());
     boneNameHashes.clear();
-    for (const Ref<SceneObject>& bone : given) boneNameHashes.push_back(bone ? DressUtils::StringToHash(bone->name()) : rootBoneHash);
+    for (const Ref<SceneObject>& bone : given)
+        boneNameHashes.push_back(bone ? DressUtils::StringToHash(bone->name()) : rootBoneHash);
     rootBone = root;
     bones = given;
 }
@@ -110,21 +113,24 @@ std::vector<Vector4> DressMeshData::poseColumns() const {
 }
 void DressMeshData::setPoseColumns(const std::vector<Vector4>& columns) {
     bindPoses.clear();
-    for (size_t i = 0; i + 3 < columns.size(); i += 4) bindPoses.emplace_back(columns[i], columns[i + 1], columns[i + 2], columns[i + 3]);
+    for (size_t i = 0; i + 3 < columns.size(); i += 4)
+        bindPoses.emplace_back(columns[i], columns[i + 1], columns[i + 2], columns[i + 3]);
 }
 
 std::string DressMeshData::fault() const {
     size_t count = vertices.size();
     if (!count) return "it has no vertices";
     auto fits = [&](size_t size) { return size == 0 || size == count; };
-    if (!fits(normals.size()) || !fits(tangents.size()) || !fits(colors32.size())) return "its lists are not equally long";
+    if (!fits(normals.size()) || !fits(tangents.size()) || !fits(colors32.size()))
+        return "its lists are not equally long";
     if (ManagedBonesPerVertex.size() != count) return "not each vertex knows its bones";
     size_t weights = 0;
     for (uint8_t number : ManagedBonesPerVertex) weights += number;
     if (weights != ManagedBoneWeights.size()) return "its bone weights are not as many as its vertices say";
     if (boneNameHashes.size() != bindPoses.size()) return "its bones are not as many as its bind poses";
     for (const BoneWeight& weight : ManagedBoneWeights)
-        if (weight.bone < 0 || size_t(weight.bone) >= bindPoses.size()) return "it hangs on a bone that it does not have";
+        if (weight.bone < 0 || size_t(weight.bone) >= bindPoses.size())
+            return "it hangs on a bone that it does not have";
     if (submeshes.size() != size_t(subMeshCount)) return "some of its parts are missing";
     for (const SubMeshTriangles& part : submeshes)
         for (uint32_t index : part.triangles)
@@ -134,7 +140,9 @@ std::string DressMeshData::fault() const {
 
 // --- onto an avatar
 
-std::vector<uint32_t> DressMeshData::GetSubmeshBuffer(int size, int) const { return std::vector<uint32_t>(size_t(std::max(size, 0))); }
+std::vector<uint32_t> DressMeshData::GetSubmeshBuffer(int size, int) const {
+    return std::vector<uint32_t>(size_t(std::max(size, 0)));
+}
 
 bool DressMeshData::setBoneWeights(Mesh& mesh) const {
     if (ManagedBonesPerVertex.empty() || ManagedBoneWeights.empty()) {
@@ -153,15 +161,17 @@ Bounds DressMeshData::boundsFor(const Mesh& mesh, const std::string& renderer) c
     for (size_t v = 0; v < vertices.size(); ++v) {
         size_t count = v < mesh.bonesPerVertex.size() ? mesh.bonesPerVertex[v] : 0;
         bool counts = count == 0;
-        for (size_t end = std::min(next + count, mesh.boneWeights.size()); next < end; ++next) counts |= mesh.boneWeights[next].weight > 0.001f;
+        for (size_t end = std::min(next + count, mesh.boneWeights.size()); next < end; ++next)
+            counts |= mesh.boneWeights[next].weight > 0.001f;
         if (counts) least = glm::min(least, vertices[v]), most = glm::max(most, vertices[v]);
     }
     Bounds whole = least.x <= most.x ? Bounds::between(least, most) : Bounds();
     if (length(whole.extents * 2.0f) > 0.01f) return {whole.center, whole.extents * 1.3f};
     Bounds plain = mesh.bounds;
     std::string name = lowered(renderer);
-    static constexpr std::pair<const char*, float> rooms[] = {{"face", 1.2f}, {"head", 1.2f}, {"hand", 1.3f}, {"finger", 1.3f}, {"foot", 1.4f},
-                                                              {"shoe", 1.4f}, {"hair", 1.8f}, {"cloth", 1.7f}, {"dress", 1.7f}};
+    static constexpr std::pair<const char*, float> rooms[] = {{"face", 1.2f},   {"head", 1.2f},  {"hand", 1.3f},
+                                                              {"finger", 1.3f}, {"foot", 1.4f},  {"shoe", 1.4f},
+                                                              {"hair", 1.8f},   {"cloth", 1.7f}, {"dress", 1.7f}};
     float largest = std::max({plain.extents.x, plain.extents.y, plain.extents.z});
     float room = largest < 0.1f ? 1.2f : largest <= 1 ? 1.5f : 1.8f;
     for (auto& [part, own] : rooms)
@@ -174,7 +184,8 @@ Bounds DressMeshData::boundsFor(const Mesh& mesh, const std::string& renderer) c
 
 void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton& skeleton) {
     if (!renderer) return logError("Renderer is null!");
-    for (int i = 0; i < std::min(dressBoneCount, int(dressBones.size())); ++i) skeleton.EnsureBone(dressBones[size_t(i)]);
+    for (int i = 0; i < std::min(dressBoneCount, int(dressBones.size())); ++i)
+        skeleton.EnsureBone(dressBones[size_t(i)]);
     skeleton.EnsureBoneHierarchy();
 
     auto mesh = make<Mesh>();
@@ -191,9 +202,10 @@ void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton
         BlendShape& made = mesh->blendShapes.emplace_back();
         made.name = shape.shapeName;
         for (const DressBlendFrame& frame : shape.frames)
-            made.frames.push_back({frame.frameWeight, frame.deltaVertices,
-                                   DressBlendFrame::isAllZero(frame.deltaNormals) ? std::vector<Vector3>() : frame.deltaNormals,
-                                   DressBlendFrame::isAllZero(frame.deltaTangents) ? std::vector<Vector3>() : frame.deltaTangents});
+            made.frames.push_back(
+                {frame.frameWeight, frame.deltaVertices,
+                 DressBlendFrame::isAllZero(frame.deltaNormals) ? std::vector<Vector3>() : frame.deltaNormals,
+                 DressBlendFrame::isAllZero(frame.deltaTangents) ? std::vector<Vector3>() : frame.deltaTangents});
     }
     mesh->recalculateBounds();
     mesh->bounds = boundsFor(*mesh, renderer->object().name());

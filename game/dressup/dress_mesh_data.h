@@ -38,8 +38,8 @@ public:
     std::vector<engine::Vector2> uv, uv2, uv3, uv4;
     std::vector<DressBlendShape> blendShapes;
     std::vector<engine::ClothSkinningCoefficient> clothSkinning; // one for each distinct place
-    std::vector<engine::Vector2> clothSkinningSerialized;        // the same as (collision sphere distance, max distance)
-    float clothDamping = 2, clothGravity = 9.81f; // as a cloth has them by itself
+    std::vector<engine::Vector2> clothSkinningSerialized; // the same as (collision sphere distance, max distance)
+    float clothDamping = 2, clothGravity = 9.81f;         // as a cloth has them by itself
     std::vector<SubMeshTriangles> submeshes;
     std::vector<engine::Ref<engine::SceneObject>> bones; // of a living renderer
     engine::Ref<engine::SceneObject> rootBone;

@@ -17,11 +17,13 @@ std::string DressFloatProperty::ToString() const { return "Float;" + digits(Valu
 std::string DressIntProperty::ToString() const { return "Int;" + std::to_string(Value) + ";" + name + "***"; }
 std::string DressColorProperty::ToString() const {
     std::string text = "Color;#";
-    for (float part : {Value.r, Value.g, Value.b, Value.a}) text += format("{0:X2}", int(roundEven(clamp01(part) * 255)));
+    for (float part : {Value.r, Value.g, Value.b, Value.a})
+        text += format("{0:X2}", int(roundEven(clamp01(part) * 255)));
     return text + ";" + name;
 }
 std::string DressVectorProperty::ToString() const {
-    return "Vector;" + digits(Value.x) + "," + digits(Value.y) + "," + digits(Value.z) + "," + digits(Value.w) + ";" + name;
+    return "Vector;" + digits(Value.x) + "," + digits(Value.y) + "," + digits(Value.z) + "," + digits(Value.w) + ";" +
+           name;
 }
 
 Keep<DressProperty> DressProperty::FromString(const std::string& text) {
@@ -50,9 +52,12 @@ Keep<DressProperty> DressProperty::FromString(const std::string& text) {
         made = one;
     } else {
         static const std::pair<const char*, const Class& (*)()> others[] = {
-            {"VectorArray", classOf<DressVectorArrayProperty>}, {"Texture", classOf<DressTextureProperty>},
-            {"FloatArray", classOf<DressFloatArrayProperty>}, {"Matrix", classOf<DressMatrixProperty>},
-            {"MatrixArray", classOf<DressMatrixArrayProperty>}, {"ComputeBuffer", classOf<DressComputeBufferProperty>},
+            {"VectorArray", classOf<DressVectorArrayProperty>},
+            {"Texture", classOf<DressTextureProperty>},
+            {"FloatArray", classOf<DressFloatArrayProperty>},
+            {"Matrix", classOf<DressMatrixProperty>},
+            {"MatrixArray", classOf<DressMatrixArrayProperty>},
+            {"ComputeBuffer", classOf<DressComputeBufferProperty>},
             {"ConstantComputeBuffer", classOf<DressConstantComputeBufferProperty>}};
         for (auto& [word, type] : others)
             if (kind == word) made = static_cast<DressProperty*>(type().create());
@@ -77,7 +82,8 @@ void DressMatrixArrayProperty::Apply(Material& material) const { material.setMat
 void DressConstantComputeBufferProperty::Apply(Material& material) const {
     if (!Value) return material.setBuffer(name, nullptr);
     const Bytes& all = Value->data();
-    size_t first = std::min(size_t(std::max(offset, 0)), all.size()), last = std::min(first + size_t(std::max(size, 0)), all.size());
+    size_t first = std::min(size_t(std::max(offset, 0)), all.size()),
+           last = std::min(first + size_t(std::max(size, 0)), all.size());
     auto part = make<GpuBuffer>(last - first);
     std::copy(all.begin() + ptrdiff_t(first), all.begin() + ptrdiff_t(last), part->write().begin());
     material.setBuffer(name, part);
@@ -92,7 +98,8 @@ Keep<DressProperty> DressConstantComputeBufferProperty::Clone() const {
 // --- as stored
 
 template <class Call> bool PropertyHolder::places(Call&& call) {
-    return call(p1) || call(p2) || call(p3) || call(p4) || call(p5) || call(p6) || call(p7) || call(p8) || call(p9) || call(p10) || call(p11);
+    return call(p1) || call(p2) || call(p3) || call(p4) || call(p5) || call(p6) || call(p7) || call(p8) || call(p9) ||
+           call(p10) || call(p11);
 }
 DressProperty* PropertyHolder::property() const {
     DressProperty* held = nullptr;
@@ -113,11 +120,17 @@ void PropertyHolder::setProperty(DressProperty* property) {
 }
 
 const std::vector<const Class*>& DressMaterialPropertyBlock::availableTypes() {
-    static const std::vector<const Class*> types{
-        &classOf<DressFloatProperty>(), &classOf<DressIntProperty>(), &classOf<DressColorProperty>(), &classOf<DressVectorProperty>(),
-        &classOf<DressVectorArrayProperty>(), &classOf<DressTextureProperty>(), &classOf<DressFloatArrayProperty>(),
-        &classOf<DressMatrixProperty>(), &classOf<DressMatrixArrayProperty>(), &classOf<DressComputeBufferProperty>(),
-        &classOf<DressConstantComputeBufferProperty>()};
+    static const std::vector<const Class*> types{&classOf<DressFloatProperty>(),
+                                                 &classOf<DressIntProperty>(),
+                                                 &classOf<DressColorProperty>(),
+                                                 &classOf<DressVectorProperty>(),
+                                                 &classOf<DressVectorArrayProperty>(),
+                                                 &classOf<DressTextureProperty>(),
+                                                 &classOf<DressFloatArrayProperty>(),
+                                                 &classOf<DressMatrixProperty>(),
+                                                 &classOf<DressMatrixArrayProperty>(),
+                                                 &classOf<DressComputeBufferProperty>(),
+                                                 &classOf<DressConstantComputeBufferProperty>()};
     return types;
 }
 std::vector<std::string> DressMaterialPropertyBlock::PropertyTypeStrings() {
@@ -125,8 +138,10 @@ std::vector<std::string> DressMaterialPropertyBlock::PropertyTypeStrings() {
     for (const Class* type : availableTypes()) names.push_back(type->name);
     return names;
 }
-Keep<DressProperty> DressMaterialPropertyBlock::AddProperty(const Class& propertyType, const std::string& propertyName) {
-    if (!propertyType.isA(classOf<DressProperty>()) || !propertyType.create) throw Error("{0} is no property of a material", propertyType.name);
+Keep<DressProperty> DressMaterialPropertyBlock::AddProperty(const Class& propertyType,
+                                                            const std::string& propertyName) {
+    if (!propertyType.isA(classOf<DressProperty>()) || !propertyType.create)
+        throw Error("{0} is no property of a material", propertyType.name);
     Keep<DressProperty> made(static_cast<DressProperty*>(propertyType.create()));
     made->name = propertyName;
     shaderProperties.push_back(made);
@@ -156,7 +171,8 @@ DESCRIBE(Vestiary::DressProperty, Object) {
     method<&Self::Clone>("Clone");
     method<&Self::FromString>("FromString");
 }
-#define DRESS_PROPERTY(T) DESCRIBE(Vestiary::T, Vestiary::DressProperty) { field<&Self::Value>("Value"); }
+#define DRESS_PROPERTY(T) \
+    DESCRIBE(Vestiary::T, Vestiary::DressProperty) { field<&Self::Value>("Value"); }
 DRESS_PROPERTY(DressFloatProperty)
 DRESS_PROPERTY(DressIntProperty)
 DRESS_PROPERTY(DressColorProperty)
@@ -200,7 +216,8 @@ DESCRIBE(Vestiary::DressMaterialPropertyBlock, Object) {
     method<&Self::PropertyTypeStrings>("PropertyTypeStrings");
     method<&Self::Validate>("Validate");
     method<static_cast<void (Self::*)(Keep<DressProperty>)>(&Self::AddProperty)>("AddProperty");
-    method<static_cast<Keep<DressProperty> (Self::*)(const Class&, const std::string&)>(&Self::AddProperty)>("AddProperty");
+    method<static_cast<Keep<DressProperty> (Self::*)(const Class&, const std::string&)>(&Self::AddProperty)>(
+        "AddProperty");
     method<&Self::OnBeforeSerialize>("OnBeforeSerialize");
     method<&Self::OnAfterDeserialize>("OnAfterDeserialize");
 }

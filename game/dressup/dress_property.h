@@ -80,7 +80,8 @@ public:
     std::string ToString() const override { return "ComputeBuffer;" + name; }
     void Apply(engine::Material& material) const override { material.setBuffer(name, Value); }
 };
-class DressConstantComputeBufferProperty : public DressValue<DressConstantComputeBufferProperty, engine::Keep<engine::GpuBuffer>> {
+class DressConstantComputeBufferProperty
+    : public DressValue<DressConstantComputeBufferProperty, engine::Keep<engine::GpuBuffer>> {
 public:
     int offset = 0, size = 0; // bytes of the buffer that the shader sees
     std::string ToString() const override { return "ConstantComputeBuffer;" + name; }
@@ -88,7 +89,8 @@ public:
     engine::Keep<DressProperty> Clone() const override;
 };
 
-// Lets a list of properties of several classes be stored: one place for each class, and the name of the one that counts.
+// Lets a list of properties of several classes be stored: one place for each class, and the name of the one that
+// counts.
 struct PropertyHolder {
     PropertyHolder() = default;
     explicit PropertyHolder(DressProperty* property) { setProperty(property); }
@@ -117,8 +119,8 @@ private:
 class DressMaterialPropertyBlock : public engine::Counted {
 public:
     bool alwaysUpdate = false;
-    std::vector<PropertyHolder> serializedProperties;              // as stored
-    std::vector<engine::Keep<DressProperty>> shaderProperties;     // as used
+    std::vector<PropertyHolder> serializedProperties;          // as stored
+    std::vector<engine::Keep<DressProperty>> shaderProperties; // as used
 
     static const std::vector<const engine::Class*>& availableTypes();
     static std::vector<std::string> PropertyTypeStrings();

@@ -9,9 +9,11 @@ using namespace engine;
 namespace Vestiary {
 
 DressTransform::DressTransform(const SceneObject& bone, int hash, int parentHash)
-    : name(bone.name()), parent(parentHash), position(bone.localPosition()), rotation(bone.localRotation()), scale(bone.localScale()), hash(hash) {}
+    : name(bone.name()), parent(parentHash), position(bone.localPosition()), rotation(bone.localRotation()),
+      scale(bone.localScale()), hash(hash) {}
 
-DressSkeleton::DressSkeleton(SceneObject& rootBone, std::vector<Ref<SceneObject>> blackList) : blackBones(std::move(blackList)) {
+DressSkeleton::DressSkeleton(SceneObject& rootBone, std::vector<Ref<SceneObject>> blackList)
+    : blackBones(std::move(blackList)) {
     rootBoneHash = DressUtils::StringToHash(rootBone.name());
     BeginSkeletonUpdate();
     addBelow(rootBone);
@@ -19,7 +21,8 @@ DressSkeleton::DressSkeleton(SceneObject& rootBone, std::vector<Ref<SceneObject>
 }
 void DressSkeleton::addBelow(SceneObject& bone) {
     if (std::find(blackBones.begin(), blackBones.end(), &bone) != blackBones.end()) return;
-    int hash = DressUtils::StringToHash(bone.name()), parent = bone.parent() ? DressUtils::StringToHash(bone.parent()->name()) : 0;
+    int hash = DressUtils::StringToHash(bone.name()),
+        parent = bone.parent() ? DressUtils::StringToHash(bone.parent()->name()) : 0;
     if (!HasBone(hash)) AddBone(parent, hash, bone); // the first one of a name counts
     for (SceneObject* child : bone.children()) addBelow(*child);
 }
@@ -61,12 +64,14 @@ static void tellOfTwo(const std::string& name) {
 }
 void DressSkeleton::AddBone(int parentHash, int hash, SceneObject& bone) {
     if (HasBone(hash)) return tellOfTwo(bone.name());
-    add({hash, parentHash, bone, DressTransform(bone, hash, parentHash), bone.localRotation(), bone.localPosition(), bone.localScale(), frame});
+    add({hash, parentHash, bone, DressTransform(bone, hash, parentHash), bone.localRotation(), bone.localPosition(),
+         bone.localScale(), frame});
 }
 void DressSkeleton::AddBone(const DressTransform& transform) {
     if (HasBone(transform.hash)) return tellOfTwo(transform.name);
     SceneObject& bone = World::current().create(transform.name);
-    add({transform.hash, transform.parent, bone, transform, transform.rotation, transform.position, transform.scale, -1});
+    add({transform.hash, transform.parent, bone, transform, transform.rotation, transform.position, transform.scale,
+         -1});
 }
 void DressSkeleton::RemoveBone(int nameHash) {
     if (!GetBone(nameHash)) return;
@@ -75,7 +80,8 @@ void DressSkeleton::RemoveBone(int nameHash) {
     for (size_t i = 0; i < bones.size(); ++i) places.emplace(bones[i].boneNameHash, i);
 }
 
-bool DressSkeleton::TryGetBoneTransform(int nameHash, Ref<SceneObject>& boneTransform, bool& transformDirty, int& parentBoneNameHash) {
+bool DressSkeleton::TryGetBoneTransform(int nameHash, Ref<SceneObject>& boneTransform, bool& transformDirty,
+                                        int& parentBoneNameHash) {
     BoneData* bone = find(nameHash);
     boneTransform = bone ? bone->boneTransform : nullptr;
     transformDirty = bone && bone->accessedFrame != frame;
@@ -150,7 +156,8 @@ void AlloSkeleton::InitAlloSkeleton() {
     hasInit = true;
 }
 void AlloSkeleton::AllocateSkeleton(SceneObject& root) {
-    if (!bones.emplace(root.name(), Ref<SceneObject>(root)).second) throw Error("there is a bone {0} already", root.name());
+    if (!bones.emplace(root.name(), Ref<SceneObject>(root)).second)
+        throw Error("there is a bone {0} already", root.name());
     root.visit([&](SceneObject& object) {
         if (object.isActive()) bones.emplace(object.name(), Ref<SceneObject>(object));
     });
@@ -168,7 +175,8 @@ void AlloSkeleton::ResetSkeleton() {
         bone->setLocalEulerAngles(boneRotations[name]);
         bone->setLocalScale(boneScales[name]);
     }
-    for (auto& name : gone) bones.erase(name), bonePositions.erase(name), boneRotations.erase(name), boneScales.erase(name);
+    for (auto& name : gone)
+        bones.erase(name), bonePositions.erase(name), boneRotations.erase(name), boneScales.erase(name);
 }
 
 SceneObject* AlloSkeleton::GetBone(const std::string& name) {

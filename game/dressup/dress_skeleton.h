@@ -20,7 +20,9 @@ struct DressTransform {
     void Assign(const DressTransform& other) { *this = other; }
 };
 struct DressTransformComparer {
-    int Compare(const DressTransform& a, const DressTransform& b) const { return a.hash < b.hash ? -1 : a.hash > b.hash; }
+    int Compare(const DressTransform& a, const DressTransform& b) const {
+        return a.hash < b.hash ? -1 : a.hash > b.hash;
+    }
     bool operator()(const DressTransform& a, const DressTransform& b) const { return a.hash < b.hash; }
 };
 
@@ -55,7 +57,8 @@ public:
     void AddBone(int parentHash, int hash, engine::SceneObject& bone);
     void AddBone(const DressTransform& transform);
     void RemoveBone(int nameHash);
-    bool TryGetBoneTransform(int nameHash, engine::Ref<engine::SceneObject>& boneTransform, bool& transformDirty, int& parentBoneNameHash);
+    bool TryGetBoneTransform(int nameHash, engine::Ref<engine::SceneObject>& boneTransform, bool& transformDirty,
+                             int& parentBoneNameHash);
     engine::SceneObject* GetBoneTransform(int nameHash);
     engine::SceneObject* GetBoneObject(int nameHash) { return GetBoneTransform(nameHash); }
     std::vector<int> GetBoneHashes() const;

@@ -52,7 +52,9 @@ float DressUtils::GaussianRandom(float mean, float dev) {
     float first = std::max(chance().value(), 1e-9f), second = chance().value();
     return std::sqrt(-2 * std::log(first)) * std::sin(6.2831855f * second) * dev + mean;
 }
-int DressUtils::GetCardinality(const std::vector<bool>& bitArray) { return int(std::count(bitArray.begin(), bitArray.end(), true)); }
+int DressUtils::GetCardinality(const std::vector<bool>& bitArray) {
+    return int(std::count(bitArray.begin(), bitArray.end(), true));
+}
 std::string DressUtils::GetAssetFolder(const std::string& path) {
     size_t last = path.rfind('/');
     return last == path.npos ? "" : path.substr(0, last);

@@ -15,7 +15,8 @@ struct DressUtils {
 
     static PipelineType DetectPipeline();
     static inline PipelineType pipeline = PipelineType::NotSet; // asked for once
-    static std::string TranslatedSRPTextureName(const std::string& BuiltinName); // as the present pipeline's shaders call it
+    static std::string
+    TranslatedSRPTextureName(const std::string& BuiltinName); // as the present pipeline's shaders call it
 
     // Ends with the frame; while a `Replaced` is open, only once the new look stands.
     static void DestroySceneObject(engine::Object* obj);

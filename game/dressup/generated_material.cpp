@@ -37,9 +37,13 @@ bool MaterialFragment::OverlayDatasEqual(MaterialFragment& other) const {
     if (overlayData.empty() || overlayData.size() != other.overlayData.size()) return false;
     for (size_t i = 0; i < overlayData.size(); ++i) {
         OverlayData *own = overlayData[i], *its = other.overlayData[i];
-        if (!OverlayData::EquivalentAssetAndUse(own, its) || !OverlayColorData::Same(own->colorData, its->colorData)) return false;
-        if (own->instanceTransformed != its->instanceTransformed || (own->instanceTransformed && own->Rotation != its->Rotation)) return false;
-        if (own != its && (!own->colorComponentAdjusters.empty() || !its->colorComponentAdjusters.empty())) return false;
+        if (!OverlayData::EquivalentAssetAndUse(own, its) || !OverlayColorData::Same(own->colorData, its->colorData))
+            return false;
+        if (own->instanceTransformed != its->instanceTransformed ||
+            (own->instanceTransformed && own->Rotation != its->Rotation))
+            return false;
+        if (own != its && (!own->colorComponentAdjusters.empty() || !its->colorComponentAdjusters.empty()))
+            return false;
     }
     return true;
 }
@@ -48,7 +52,8 @@ std::vector<Keep<Texture>> GeneratedMaterials::GetTextures(DressMaterial* dressM
     std::vector<Keep<Texture>> found;
     if (!dressMaterial || textureChannel < 0 || size_t(textureChannel) >= dressMaterial->channels.size()) return found;
     for (auto& made : materials)
-        if (made && dressMaterial->Equals(made->dressMaterial) && size_t(textureChannel) < made->resultingAtlasList.size())
+        if (made && dressMaterial->Equals(made->dressMaterial) &&
+            size_t(textureChannel) < made->resultingAtlasList.size())
             found.push_back(made->resultingAtlasList[size_t(textureChannel)]);
     return found;
 }

@@ -19,7 +19,8 @@ void BoneIndexEntry::AddIndex(int idx) {
 Keep<DressMeshData> SkinnedMeshCombiner::ShallowInstanceMesh(DressMeshData& source) {
     auto copy = make<DressMeshData>(source);
     copy->clothSkinning.resize(source.clothSkinningSerialized.size());
-    for (size_t i = 0; i < copy->clothSkinning.size(); ++i) DressUtils::ConvertData(source.clothSkinningSerialized[i], copy->clothSkinning[i]);
+    for (size_t i = 0; i < copy->clothSkinning.size(); ++i)
+        DressUtils::ConvertData(source.clothSkinningSerialized[i], copy->clothSkinning[i]);
     copy->clothSkinningSerialized.clear();
     copy->bones.clear();
     copy->rootBone = nullptr;
@@ -40,7 +41,8 @@ int SkinnedMeshCombiner::TranslateBoneIndex(int hash, const Matrix& pose, DressM
     auto [entry, isNew] = bonesCollection.try_emplace(hash, BoneIndexEntry{next, {}});
     if (!isNew) {
         for (int i = 0; i < entry->second.Count(); ++i)
-            if (CompareSkinningMatrices(target.bindPoses[size_t(entry->second.Item(i))], pose)) return entry->second.Item(i);
+            if (CompareSkinningMatrices(target.bindPoses[size_t(entry->second.Item(i))], pose))
+                return entry->second.Item(i);
         entry->second.AddIndex(next);
     }
     target.bindPoses.push_back(pose);
@@ -84,11 +86,13 @@ struct Shapes {
             auto& data = byName.at(name);
             DressBlendShape& shape = made.emplace_back();
             shape.shapeName = name;
-            for (float weight : data.frameWeights) shape.frames.emplace_back(vertexCount, data.hasNormals, data.hasTangents).frameWeight = weight;
+            for (float weight : data.frameWeights)
+                shape.frames.emplace_back(vertexCount, data.hasNormals, data.hasTangents).frameWeight = weight;
         }
         return made;
     }
-    void copy(const DressMeshData& from, const BlendShapeSettings& settings, std::vector<DressBlendShape>& to, size_t first) const {
+    void copy(const DressMeshData& from, const BlendShapeSettings& settings, std::vector<DressBlendShape>& to,
+              size_t first) const {
         auto place = [&](const std::vector<Vector3>& deltas, std::vector<Vector3>& all) {
             if (!all.empty()) std::copy(deltas.begin(), deltas.end(), all.begin() + ptrdiff_t(first));
         };
@@ -97,7 +101,8 @@ struct Shapes {
             auto known = byName.find(shape.shapeName);
             if (known == byName.end()) continue; // part of the mesh already
             DressBlendShape& target = to[known->second.index];
-            if (target.frames.size() != shape.frames.size()) return logError("SkinnedMeshCombiner: mesh blendShape frame counts don't match!");
+            if (target.frames.size() != shape.frames.size())
+                return logError("SkinnedMeshCombiner: mesh blendShape frame counts don't match!");
             for (size_t f = 0; f < shape.frames.size(); ++f) {
                 place(shape.frames[f].deltaVertices, target.frames[f].deltaVertices);
                 place(shape.frames[f].deltaNormals, target.frames[f].deltaNormals);
@@ -119,7 +124,8 @@ std::vector<ClothSkinningCoefficient> clothOf(const DressMeshData& whole, const 
             size_t own = 0, seen = 0;
             auto numbers = distinctPlaces(from.vertices, own);
             for (size_t v = 0; v < numbers.size() && seen < from.clothSkinningSerialized.size(); ++v)
-                if (numbers[v] == seen) DressUtils::ConvertData(from.clothSkinningSerialized[seen++], coefficients[places[first + v]]);
+                if (numbers[v] == seen)
+                    DressUtils::ConvertData(from.clothSkinningSerialized[seen++], coefficients[places[first + v]]);
         }
         first += from.vertices.size();
     }
@@ -135,7 +141,8 @@ static std::vector<DressTransform> merged(const std::vector<DressTransform>& a, 
 }
 
 // An item that lacks a list which others have gets `usual` in its place.
-template <class T, class Get> static void append(std::vector<T>& to, const std::vector<CombineInstance>& sources, size_t count, const T& usual, Get&& get, bool wantsAll = false) {
+template <class T, class Get> static void append(std::vector<T>& to, const std::vector<CombineInstance>& sources,
+                                                 size_t count, const T& usual, Get&& get, bool wantsAll = false) {
     to.clear();
     if (std::none_of(sources.begin(), sources.end(), [&](auto& source) { return !get(source).empty(); })) return;
     to.reserve(count);
@@ -148,7 +155,8 @@ template <class T, class Get> static void append(std::vector<T>& to, const std::
     to.resize(count, usual);
 }
 
-void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources, const BlendShapeSettings& settings) {
+void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources,
+                                        const BlendShapeSettings& settings) {
     size_t count = 0, weights = 0;
     std::vector<size_t> corners; // of each part
     bool hasCloth = false;
@@ -164,14 +172,23 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
         }
     }
 
-    append(target.vertices, sources, count, Vector3(0), [](auto& s) -> auto& { return s.meshData->vertices; });
-    append(target.normals, sources, count, Vector3(0), [](auto& s) -> auto& { return s.meshData->normals; });
-    append(target.tangents, sources, count, Vector4(0), [](auto& s) -> auto& { return s.meshData->tangents; });
-    append(target.colors32, sources, count, Color{1, 1, 1, 1}, [](auto& s) -> auto& { return s.colors32.empty() ? s.meshData->colors32 : s.colors32; });
-    append(target.uv, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv; }, true);
-    append(target.uv2, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv2; }, true);
-    append(target.uv3, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv3; }, true);
-    append(target.uv4, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv4; }, true);
+    append(
+        target.vertices, sources, count, Vector3(0), [](auto& s) -> auto& { return s.meshData->vertices; });
+    append(
+        target.normals, sources, count, Vector3(0), [](auto& s) -> auto& { return s.meshData->normals; });
+    append(
+        target.tangents, sources, count, Vector4(0), [](auto& s) -> auto& { return s.meshData->tangents; });
+    append(
+        target.colors32, sources, count, Color{1, 1, 1, 1},
+        [](auto& s) -> auto& { return s.colors32.empty() ? s.meshData->colors32 : s.colors32; });
+    append(
+        target.uv, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv; }, true);
+    append(
+        target.uv2, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv2; }, true);
+    append(
+        target.uv3, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv3; }, true);
+    append(
+        target.uv4, sources, count, Vector2(0), [](auto& s) -> auto& { return s.meshData->uv4; }, true);
 
     Shapes shapes(sources, settings);
     if (!settings.ignoreBlendShapes) target.blendShapes = shapes.empty(int(count));
@@ -187,11 +204,15 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
     for (auto& source : sources) {
         const DressMeshData& mesh = *source.meshData;
         boneNow.clear();
-        for (size_t k = 0; k < mesh.boneNameHashes.size(); ++k) boneNow.push_back(TranslateBoneIndex(mesh.boneNameHashes[k], mesh.bindPoses.at(k), target));
-        target.ManagedBonesPerVertex.insert(target.ManagedBonesPerVertex.end(), mesh.ManagedBonesPerVertex.begin(), mesh.ManagedBonesPerVertex.end());
-        for (const BoneWeight& weight : mesh.ManagedBoneWeights) target.ManagedBoneWeights.push_back({boneNow.at(size_t(weight.bone)), weight.weight});
+        for (size_t k = 0; k < mesh.boneNameHashes.size(); ++k)
+            boneNow.push_back(TranslateBoneIndex(mesh.boneNameHashes[k], mesh.bindPoses.at(k), target));
+        target.ManagedBonesPerVertex.insert(target.ManagedBonesPerVertex.end(), mesh.ManagedBonesPerVertex.begin(),
+                                            mesh.ManagedBonesPerVertex.end());
+        for (const BoneWeight& weight : mesh.ManagedBoneWeights)
+            target.ManagedBoneWeights.push_back({boneNow.at(size_t(weight.bone)), weight.weight});
         if (!settings.ignoreBlendShapes) shapes.copy(mesh, settings, target.blendShapes, first);
-        if (!mesh.clothSkinningSerialized.empty()) target.clothDamping = mesh.clothDamping, target.clothGravity = mesh.clothGravity;
+        if (!mesh.clothSkinningSerialized.empty())
+            target.clothDamping = mesh.clothDamping, target.clothGravity = mesh.clothGravity;
         for (size_t part = 0; part < std::min(mesh.submeshes.size(), source.targetSubmeshIndices.size()); ++part) {
             if (source.targetSubmeshIndices[part] < 0) continue;
             auto& to = target.submeshes[size_t(source.targetSubmeshIndices[part])].triangles;

@@ -24,8 +24,11 @@ void OverlayDataAsset::afterLoad() { nameHash = DressUtils::StringToHash(overlay
 static float* partsOf(Color& color) { return &color.r; }
 bool OverlayColorData::isDefault(int channel) const {
     if (channel < 0 || channel >= channelCount()) return false;
-    auto near = [](const Color& a, const Color& b) { return same(Vector4(a.r, a.g, a.b, a.a), Vector4(b.r, b.g, b.b, b.a)); };
-    return near(channelMask[size_t(channel)], {1, 1, 1, 1}) && near(channelAdditiveMask[size_t(channel)], EmptyAdditive);
+    auto near = [](const Color& a, const Color& b) {
+        return same(Vector4(a.r, a.g, a.b, a.a), Vector4(b.r, b.g, b.b, b.a));
+    };
+    return near(channelMask[size_t(channel)], {1, 1, 1, 1}) &&
+           near(channelAdditiveMask[size_t(channel)], EmptyAdditive);
 }
 bool OverlayColorData::SameColor(const Color& c1, const Color& c2) {
     return nearlyEqual(c1.r, c2.r) && nearlyEqual(c1.g, c2.g) && nearlyEqual(c1.b, c2.b) && nearlyEqual(c1.a, c2.a);
@@ -43,7 +46,8 @@ void OverlayColorData::SetChannels(int channels) {
 static Keep<DressMaterialPropertyBlock> copyOf(const DressMaterialPropertyBlock& from) {
     auto copy = make<DressMaterialPropertyBlock>();
     copy->alwaysUpdate = from.alwaysUpdate;
-    for (auto& property : from.shaderProperties) copy->shaderProperties.push_back(property ? property->Clone() : nullptr);
+    for (auto& property : from.shaderProperties)
+        copy->shaderProperties.push_back(property ? property->Clone() : nullptr);
     return copy;
 }
 Keep<OverlayColorData> OverlayColorData::Duplicate() const {
@@ -68,8 +72,10 @@ void OverlayColorData::AssignFrom(const OverlayColorData& src) {
 }
 bool OverlayColorData::Same(OverlayColorData* a, OverlayColorData* b) {
     if (!a || !b) return a == b;
-    return std::equal(a->channelMask.begin(), a->channelMask.end(), b->channelMask.begin(), b->channelMask.end(), SameColor) &&
-           std::equal(a->channelAdditiveMask.begin(), a->channelAdditiveMask.end(), b->channelAdditiveMask.begin(), b->channelAdditiveMask.end(), SameColor);
+    return std::equal(a->channelMask.begin(), a->channelMask.end(), b->channelMask.begin(), b->channelMask.end(),
+                      SameColor) &&
+           std::equal(a->channelAdditiveMask.begin(), a->channelAdditiveMask.end(), b->channelAdditiveMask.begin(),
+                      b->channelAdditiveMask.end(), SameColor);
 }
 
 // --- a layer in use
@@ -86,7 +92,8 @@ int OverlayData::pixelCount() const {
 
 void OverlayData::Validate() {
     if (!asset || asset->textureList.empty()) return;
-    if (!asset->material) return logError("Overlay '{0}' doesn't have a Dress Material assigned. {1}", asset->overlayName, "");
+    if (!asset->material)
+        return logError("Overlay '{0}' doesn't have a Dress Material assigned. {1}", asset->overlayName, "");
     if (!colorData) colorData = make<OverlayColorData>(int(asset->material->channels.size()));
 }
 
@@ -115,7 +122,8 @@ float OverlayData::GetComponentAdjustmentsForChannel(float inColor, int channel,
     using enum ColorComponentAdjuster::AdjustmentType;
     float total = 0, weighed = 0;
     for (auto& adjuster : colorComponentAdjusters) {
-        if (adjuster.channel != channel || adjuster.colorComponent != component || adjuster.Additive() != additive) continue;
+        if (adjuster.channel != channel || adjuster.colorComponent != component || adjuster.Additive() != additive)
+            continue;
         bool isRelative = adjuster.adjustmentType == Adjust || adjuster.adjustmentType == AdjustAdditive;
         float delta = isRelative ? adjuster.adjustment : adjuster.adjustment - inColor;
         total += std::abs(delta);
@@ -148,7 +156,9 @@ Color OverlayData::GetAdditive(int channel) {
     EnsureChannels(channel + 1);
     return inSteps(colorData->channelAdditiveMask.at(size_t(channel)));
 }
-void OverlayData::CopyColors(const OverlayData& overlay) { colorData = overlay.colorData ? overlay.colorData->Duplicate() : nullptr; }
+void OverlayData::CopyColors(const OverlayData& overlay) {
+    colorData = overlay.colorData ? overlay.colorData->Duplicate() : nullptr;
+}
 Keep<OverlayData> OverlayData::Duplicate() const {
     auto copy = make<OverlayData>(asset.get());
     copy->Rotation = Rotation;
@@ -249,7 +259,8 @@ DESCRIBE(Vestiary::OverlayColorData, Object) {
     method<&Self::AssignFrom>("AssignFrom");
     method<&Self::Equals>("Equals");
 }
-DESCRIBE_ENUM(Vestiary::OverlayData::ColorComponentAdjuster::AdjustmentType, Absolute, Adjust, AbsoluteAdditive, AdjustAdditive, BlendFactor);
+DESCRIBE_ENUM(Vestiary::OverlayData::ColorComponentAdjuster::AdjustmentType, Absolute, Adjust, AbsoluteAdditive,
+              AdjustAdditive, BlendFactor);
 DESCRIBE(Vestiary::OverlayData::ColorComponentAdjuster, Record) {
     field<&Self::channel>("channel");
     field<&Self::colorComponent>("colorComponent");
@@ -298,5 +309,6 @@ DESCRIBE(Vestiary::NormalizeVertexColors, Component) {
     field<&Self::yMax>("yMax");
     method<&Self::NormalizeMeshVertexColors>("NormalizeMeshVertexColors");
     method<&Self::NormalizeAllMeshVertexColors>("NormalizeAllMeshVertexColors");
-    method<&Self::InnerNormalizeMeshVertexColors>("InnerNormalizeMeshVertexColors").defaults(static_cast<SceneObject*>(nullptr));
+    method<&Self::InnerNormalizeMeshVertexColors>("InnerNormalizeMeshVertexColors")
+        .defaults(static_cast<SceneObject*>(nullptr));
 }

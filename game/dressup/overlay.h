@@ -12,8 +12,8 @@ public:
     std::string overlayName;
     int nameHash = 0;
     OverlayType overlayType = OverlayType::Normal;
-    engine::Rect rect; // on the base picture: parts of it up to 1, else pixels
-    engine::Keep<engine::Texture> alphaMask; // none: the first picture's alpha
+    engine::Rect rect;                                      // on the base picture: parts of it up to 1, else pixels
+    engine::Keep<engine::Texture> alphaMask;                // none: the first picture's alpha
     std::vector<engine::Keep<engine::Texture>> textureList; // one for each channel of the material
     std::vector<std::string> tags;
     engine::Keep<DressMaterial> material;
@@ -39,7 +39,7 @@ public:
     static constexpr engine::Color EmptyAdditive{0, 0, 0, 0};
     static constexpr const char* UNSHARED = "-";
     int instance = 0;
-    std::string name; // of a colour that several layers share
+    std::string name;                                            // of a colour that several layers share
     std::vector<engine::Color> channelMask, channelAdditiveMask; // equally many
     engine::Keep<DressMaterialPropertyBlock> PropertyBlock;
 
@@ -77,7 +77,10 @@ public:
         int channel = 0, colorComponent = 0; // of the pictures; 0 to 3: red, green, blue, alpha
         float adjustment = 0;
         AdjustmentType adjustmentType = AdjustmentType::Adjust;
-        bool Additive() const { return adjustmentType == AdjustmentType::AbsoluteAdditive || adjustmentType == AdjustmentType::AdjustAdditive; }
+        bool Additive() const {
+            return adjustmentType == AdjustmentType::AbsoluteAdditive ||
+                   adjustmentType == AdjustmentType::AdjustAdditive;
+        }
     };
 
     OverlayData() = default;
@@ -99,7 +102,7 @@ public:
     bool isProcedural() const { return asset->material->IsProcedural(); }
     int pixelCount() const;
 
-    void Validate(); // sees to its colours
+    void Validate();                                                  // sees to its colours
     bool Validate(DressMaterial* targetMaterial, bool isBaseOverlay); // whether it can be painted onto that one
     float GetComponentAdjustmentsForChannel(float inColor, int channel, int component, bool additive = false) const;
     // Colours in steps of a 255th.
@@ -114,7 +117,9 @@ public:
     static bool IsValid(OverlayData* overlay) { return overlay && overlay->asset; }
     static bool Equivalent(OverlayData* a, OverlayData* b);
     static bool EquivalentAssetAndUse(OverlayData* a, OverlayData* b);
-    static bool Same(OverlayData* a, OverlayData* b) { return !IsValid(a) && !IsValid(b) ? true : IsValid(a) && a == b; }
+    static bool Same(OverlayData* a, OverlayData* b) {
+        return !IsValid(a) && !IsValid(b) ? true : IsValid(a) && a == b;
+    }
     bool Equals(OverlayData* other) { return Same(this, other); }
 
 private:

@@ -32,7 +32,8 @@ void Clips::SetOverrideClip(OverrideController& controller, const std::string& c
             return controller.apply(pairs);
         }
 }
-void Clips::SetOverrideClip(const std::vector<Object>& objects, const std::string& clipName, Clip* clip, float starttime) {
+void Clips::SetOverrideClip(const std::vector<Object>& objects, const std::string& clipName, Clip* clip,
+                            float starttime) {
     for (auto& object : objects) play(swap(*object, clipName, clip), clipName, clip, starttime);
 }
 void Clips::SetOverrideClip(SceneObject& object, const std::string& clipName, Clip* clip, float starttime) {
@@ -41,7 +42,9 @@ void Clips::SetOverrideClip(SceneObject& object, const std::string& clipName, Cl
     animator.setBool("common_1", false);
     play(animator, clipName, clip, starttime);
 }
-void Clips::SetOverrideClipSmooth(SceneObject& object, const std::string& clipName, Clip* clip) { swap(object, clipName, clip).setEnabled(true); }
+void Clips::SetOverrideClipSmooth(SceneObject& object, const std::string& clipName, Clip* clip) {
+    swap(object, clipName, clip).setEnabled(true);
+}
 
 void Clips::StopAnimator(SceneObject& object) {
     if (auto* animator = object.get<Animator>()) animator->setEnabled(false);
@@ -55,7 +58,8 @@ void Clips::SetAnimatorMirror(SceneObject& object, bool flag) {
 }
 
 // Each dance goes into the clip that does not play, and "common_1" leads over to it.
-void Clips::SetDancer90OverrideClip(SceneObject& object, Clip* clip, bool bIk, float starttime, const std::string& clipName) {
+void Clips::SetDancer90OverrideClip(SceneObject& object, Clip* clip, bool bIk, float starttime,
+                                    const std::string& clipName) {
     if (starttime > 0 && !clipName.empty()) return SetOverrideClip(object, clipName, clip, starttime);
     auto* animator = object.get<Animator>();
     if (!animator || !animator->controller) return;

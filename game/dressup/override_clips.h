@@ -9,20 +9,29 @@ struct AnimatorOverrideControllerExtensions {
     using Object = engine::Ref<engine::SceneObject>;
     static inline const std::vector<std::string> oldClipNames{"dance_standby", "common"}; // the two that take turns
 
-    static std::vector<engine::ClipPair> GetOverridesList(engine::OverrideController& controller) { return controller.pairs(); }
-    static void SetOverrideClip(engine::OverrideController& controller, const std::string& clipName, engine::Clip* clip); // the first of that name
-    static void SetOverrideClip(const std::vector<Object>& objects, const std::string& clipName, engine::Clip* clip, float starttime);
-    static void SetOverrideClip(engine::SceneObject& object, const std::string& clipName, engine::Clip* clip, float starttime);
+    static std::vector<engine::ClipPair> GetOverridesList(engine::OverrideController& controller) {
+        return controller.pairs();
+    }
+    static void SetOverrideClip(engine::OverrideController& controller, const std::string& clipName,
+                                engine::Clip* clip); // the first of that name
+    static void SetOverrideClip(const std::vector<Object>& objects, const std::string& clipName, engine::Clip* clip,
+                                float starttime);
+    static void SetOverrideClip(engine::SceneObject& object, const std::string& clipName, engine::Clip* clip,
+                                float starttime);
     static void StopAnimator(const std::vector<Object>& objects);
     static void StopAnimator(engine::SceneObject& object);
     static void SetAnimatorMirror(engine::SceneObject& object, bool flag);
-    static void SetDancer90OverrideClip(engine::SceneObject& object, engine::Clip* clip, bool bIk, float starttime, const std::string& clipName);
-    static void SetOverrideClipSmooth(engine::SceneObject& object, const std::string& clipName, engine::Clip* clip); // goes on from where it is
+    static void SetDancer90OverrideClip(engine::SceneObject& object, engine::Clip* clip, bool bIk, float starttime,
+                                        const std::string& clipName);
+    static void SetOverrideClipSmooth(engine::SceneObject& object, const std::string& clipName,
+                                      engine::Clip* clip); // goes on from where it is
 };
 
 struct SpaceMathUtility {
-    static engine::Vector3 GetSymmetricPoint(const engine::Vector3& point, const engine::Vector3& center, const engine::Vector3& normal);
-    static engine::Quaternion GetMirrorRotation(const engine::Quaternion& rot, const engine::Vector3& center, const engine::Vector3& normal);
+    static engine::Vector3 GetSymmetricPoint(const engine::Vector3& point, const engine::Vector3& center,
+                                             const engine::Vector3& normal);
+    static engine::Quaternion GetMirrorRotation(const engine::Quaternion& rot, const engine::Vector3& center,
+                                                const engine::Vector3& normal);
     static engine::Quaternion AverageRotation(const std::vector<engine::Quaternion>& rotations);
 };
 
@@ -30,7 +39,8 @@ struct SpaceMathUtility {
 
 namespace Vestiary {
 
-// A list that keeps its room: it gets shorter and longer again without taking memory, and what comes back is what was there.
+// A list that keeps its room: it gets shorter and longer again without taking memory, and what comes back is what was
+// there.
 template <class T> class SizedList {
 public:
     explicit SizedList(size_t capacity) : items(capacity) {}

@@ -37,7 +37,9 @@ void CreateRTAndCamera::onDestroy() {
     if (lookAtTarget) lookAtTarget->destroy();
 }
 
-float CreateRTAndCamera::ahead(const SceneObject& of) const { return dot(of.position() - object().position(), object().forward()); }
+float CreateRTAndCamera::ahead(const SceneObject& of) const {
+    return dot(of.position() - object().position(), object().forward());
+}
 void CreateRTAndCamera::place(const SceneObject& at, float distance) {
     mirrorCamera->nearClip = zoomType == ZoomType::Zoom ? 0.03f : distance;
     if (!lookAtTarget) return;

@@ -14,7 +14,8 @@ public:
     engine::Ref<engine::RawImage> rawImage;
     int solution = 1;
     float posOffsrt = -0.5f; // metres, added to the distance
-    engine::Vector3 normalOffset{0}, zoomOffset{0, 0, -0.12f}; // of the point that it turns around, in the target's frame
+    engine::Vector3 normalOffset{0},
+        zoomOffset{0, 0, -0.12f}; // of the point that it turns around, in the target's frame
     ZoomType zoomType = ZoomType::Normal;
     engine::Ref<engine::Camera> mirrorCamera;
     engine::Ref<ObjectStateManager::ObjectStateManager> objectStateManager;

@@ -14,13 +14,17 @@ void RectPacker::Init(int width, int height, bool rotations) {
 
 // How much of its border lies at the bin's edge or at others.
 float RectPacker::touching(const Rect& place) const {
-    auto shared = [](float a, float aEnd, float b, float bEnd) { return std::max(0.0f, std::min(aEnd, bEnd) - std::max(a, b)); };
+    auto shared = [](float a, float aEnd, float b, float bEnd) {
+        return std::max(0.0f, std::min(aEnd, bEnd) - std::max(a, b));
+    };
     float right = place.x + place.width, top = place.y + place.height, sum = 0;
     if (place.x == 0 || right == float(binWidth)) sum += place.height;
     if (place.y == 0 || top == float(binHeight)) sum += place.width;
     for (const Rect& other : usedRectangles) {
-        if (other.x == right || other.x + other.width == place.x) sum += shared(other.y, other.y + other.height, place.y, top);
-        if (other.y == top || other.y + other.height == place.y) sum += shared(other.x, other.x + other.width, place.x, right);
+        if (other.x == right || other.x + other.width == place.x)
+            sum += shared(other.y, other.y + other.height, place.y, top);
+        if (other.y == top || other.y + other.height == place.y)
+            sum += shared(other.x, other.x + other.width, place.x, right);
     }
     return sum;
 }
@@ -33,9 +37,15 @@ RectPacker::Fit RectPacker::find(float width, float height, RectFitRule method) 
             float across = free.width - w, up = free.height - h;
             Fit fit{{free.x, free.y, w, h}};
             switch (method) {
-            case RectFitRule::RectBestShortSideFit: fit.first = std::min(across, up), fit.second = std::max(across, up); break;
-            case RectFitRule::RectBestLongSideFit: fit.first = std::max(across, up), fit.second = 0; break; // the first of equals stays
-            case RectFitRule::RectBestAreaFit: fit.first = free.width * free.height - w * h, fit.second = std::min(across, up); break;
+            case RectFitRule::RectBestShortSideFit:
+                fit.first = std::min(across, up), fit.second = std::max(across, up);
+                break;
+            case RectFitRule::RectBestLongSideFit:
+                fit.first = std::max(across, up), fit.second = 0;
+                break; // the first of equals stays
+            case RectFitRule::RectBestAreaFit:
+                fit.first = free.width * free.height - w * h, fit.second = std::min(across, up);
+                break;
             case RectFitRule::RectBottomLeftRule: fit.first = free.y + h, fit.second = free.x; break;
             case RectFitRule::RectContactPointRule: fit.first = -touching(fit.place), fit.second = 0; break;
             }
@@ -87,7 +97,8 @@ void RectPacker::take(const Rect& place) {
     };
     for (size_t i = 0; i < cut.size(); ++i) { // only new ones can lie within others
         bool isWithin = std::any_of(left.begin(), left.end(), [&](auto& other) { return holds(other, cut[i]); });
-        for (size_t k = 0; k < cut.size() && !isWithin; ++k) isWithin = k != i && holds(cut[k], cut[i]) && (k < i || !holds(cut[i], cut[k]));
+        for (size_t k = 0; k < cut.size() && !isWithin; ++k)
+            isWithin = k != i && holds(cut[k], cut[i]) && (k < i || !holds(cut[i], cut[k]));
         if (!isWithin) left.push_back(cut[i]);
     }
     freeRectangles = std::move(left);

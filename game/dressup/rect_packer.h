@@ -9,7 +9,13 @@ namespace Vestiary {
 // Places rectangles in a larger one and remembers all the largest ones that are still free (MaxRects).
 class RectPacker {
 public:
-    enum class RectFitRule { RectBestShortSideFit, RectBestLongSideFit, RectBestAreaFit, RectBottomLeftRule, RectContactPointRule };
+    enum class RectFitRule {
+        RectBestShortSideFit,
+        RectBestLongSideFit,
+        RectBestAreaFit,
+        RectBottomLeftRule,
+        RectContactPointRule
+    };
 
     RectPacker(int width, int height, bool rotations = false) { Init(width, height, rotations); }
     void Init(int width, int height, bool rotations = false);
@@ -26,7 +32,9 @@ private:
     struct Fit {
         engine::Rect place;
         float first = 1e30f, second = 1e30f; // smaller is better
-        bool isBetterThan(const Fit& other) const { return first < other.first || (first == other.first && second < other.second); }
+        bool isBetterThan(const Fit& other) const {
+            return first < other.first || (first == other.first && second < other.second);
+        }
     };
     Fit find(float width, float height, RectFitRule method) const;
     float touching(const engine::Rect& place) const;

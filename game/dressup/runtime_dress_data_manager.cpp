@@ -27,9 +27,12 @@ RuntimeDressDataManager::Item& RuntimeDressDataManager::itemOf(Template& go, con
     });
     return items.emplace_back(std::move(item));
 }
-Keep<DressDataAsset> RuntimeDressDataManager::GetOrCreateDressDataAsset(Template& go, const std::string& rootBoneName) { return itemOf(go, rootBoneName).data; }
+Keep<DressDataAsset> RuntimeDressDataManager::GetOrCreateDressDataAsset(Template& go, const std::string& rootBoneName) {
+    return itemOf(go, rootBoneName).data;
+}
 
-Keep<DressSlotDataAsset> RuntimeDressDataManager::GetOrCreateDressSlotDataAsset(Template& go, const std::string& rootName, SlotType slotType) {
+Keep<DressSlotDataAsset>
+RuntimeDressDataManager::GetOrCreateDressSlotDataAsset(Template& go, const std::string& rootName, SlotType slotType) {
     Item& item = itemOf(go, rootName);
     if (item.slot) {
         rendererAssetOf(item.data->slotType, *item.settings);
@@ -48,13 +51,15 @@ Keep<DressSlotDataAsset> RuntimeDressDataManager::GetOrCreateDressSlotDataAsset(
 }
 
 // The one that was met last decides for its slot.
-Keep<DressRendererAsset> RuntimeDressDataManager::rendererAssetOf(SlotType slotType, const DressRendererAsset& settings) {
+Keep<DressRendererAsset> RuntimeDressDataManager::rendererAssetOf(SlotType slotType,
+                                                                  const DressRendererAsset& settings) {
     Keep<DressRendererAsset>& asset = _dressRendererAssetMap[slotType];
     if (!asset) asset = make<DressRendererAsset>();
     *asset = settings;
     return asset;
 }
-Keep<DressRendererAsset> RuntimeDressDataManager::GetOrCreateDressRendererAsset(SlotType slotType, SkinnedMeshRenderer& smr) {
+Keep<DressRendererAsset> RuntimeDressDataManager::GetOrCreateDressRendererAsset(SlotType slotType,
+                                                                                SkinnedMeshRenderer& smr) {
     return rendererAssetOf(slotType, DressRendererAsset(smr));
 }
 
@@ -69,12 +74,16 @@ Keep<DressMaterial> RuntimeDressDataManager::GetOrCreateDressMaterial(Material* 
 std::vector<TextureChannel> RuntimeDressDataManager::GetTextureChannels(DressMaterial& dressMaterial) const {
     std::vector<TextureChannel> list;
     for (auto& channel : dressMaterial.channels) {
-        Texture* texture = dressMaterial.material ? dressMaterial.material->getTexture(channel.materialPropertyName) : nullptr;
-        list.push_back({texture && texture->kind() == Texture::Kind::Flat ? texture : nullptr, channel.materialPropertyName});
+        Texture* texture =
+            dressMaterial.material ? dressMaterial.material->getTexture(channel.materialPropertyName) : nullptr;
+        list.push_back(
+            {texture && texture->kind() == Texture::Kind::Flat ? texture : nullptr, channel.materialPropertyName});
     }
     return list;
 }
-Keep<OverlayDataAsset> RuntimeDressDataManager::GetOrCreateOverlayDataAsset(DressMaterial* dressMaterial, const std::vector<TextureChannel>& textureChannels) {
+Keep<OverlayDataAsset>
+RuntimeDressDataManager::GetOrCreateOverlayDataAsset(DressMaterial* dressMaterial,
+                                                     const std::vector<TextureChannel>& textureChannels) {
     if (!dressMaterial) {
         logError("DressMaterial is null");
         return nullptr;
@@ -88,7 +97,8 @@ Keep<OverlayDataAsset> RuntimeDressDataManager::GetOrCreateOverlayDataAsset(Dres
     return made;
 }
 Keep<OverlayDataAsset> RuntimeDressDataManager::overlayOf(DressMaterial* material) {
-    return GetOrCreateOverlayDataAsset(material, material ? GetTextureChannels(*material) : std::vector<TextureChannel>());
+    return GetOrCreateOverlayDataAsset(material,
+                                       material ? GetTextureChannels(*material) : std::vector<TextureChannel>());
 }
 
 }

@@ -20,12 +20,15 @@ struct OverlayGeneratorKey {
 class RuntimeDressDataManager : public engine::Component {
 public:
     static RuntimeDressDataManager& Instance();
-    engine::Keep<DressSlotDataAsset> GetOrCreateDressSlotDataAsset(engine::Template& go, const std::string& rootName = "root", SlotType slotType = SlotType::Face);
+    engine::Keep<DressSlotDataAsset> GetOrCreateDressSlotDataAsset(engine::Template& go,
+                                                                   const std::string& rootName = "root",
+                                                                   SlotType slotType = SlotType::Face);
     engine::Keep<DressDataAsset> GetOrCreateDressDataAsset(engine::Template& go, const std::string& rootBoneName);
     engine::Keep<DressMaterial> GetOrCreateDressMaterial(engine::Material* material);
     engine::Keep<DressRendererAsset> GetOrCreateDressRendererAsset(SlotType slotType, engine::SkinnedMeshRenderer& smr);
     std::vector<TextureChannel> GetTextureChannels(DressMaterial& dressMaterial) const;
-    engine::Keep<OverlayDataAsset> GetOrCreateOverlayDataAsset(DressMaterial* dressMaterial, const std::vector<TextureChannel>& textureChannels);
+    engine::Keep<OverlayDataAsset> GetOrCreateOverlayDataAsset(DressMaterial* dressMaterial,
+                                                               const std::vector<TextureChannel>& textureChannels);
     void onEnable() override;
 
 private:

@@ -10,13 +10,15 @@ using namespace engine;
 namespace Vestiary {
 
 SkinnedMeshCombiner::SkinnedMeshCombiner()
-    : lod0Generator(make<DressGenerator>(0, 4096)), lod1Generator(make<DressGenerator>(1, 4096)), lod2Generator(make<DressGenerator>(2, 4096)),
-      lod3Generator(make<DressGenerator>(3, 4096)) {}
+    : lod0Generator(make<DressGenerator>(0, 4096)), lod1Generator(make<DressGenerator>(1, 4096)),
+      lod2Generator(make<DressGenerator>(2, 4096)), lod3Generator(make<DressGenerator>(3, 4096)) {}
 SkinnedMeshCombiner::~SkinnedMeshCombiner() = default;
 
 // --- which levels
 
-static int wantedQuality() { return Quality::current().level() < 2 ? int(QualityLevelMask::Medium) : int(QualityLevelMask::Low); }
+static int wantedQuality() {
+    return Quality::current().level() < 2 ? int(QualityLevelMask::Medium) : int(QualityLevelMask::Low);
+}
 DressGenerator* SkinnedMeshCombiner::GetGenerator(int lodLevel) const {
     const Keep<DressGenerator>* all[] = {&lod0Generator, &lod1Generator, &lod2Generator, &lod3Generator};
     return lodLevel >= 0 && lodLevel < 4 ? all[lodLevel]->get() : nullptr;
@@ -24,12 +26,15 @@ DressGenerator* SkinnedMeshCombiner::GetGenerator(int lodLevel) const {
 int SkinnedMeshCombiner::GetDefaultLOD(int wanted) const {
     if (wanted != -1) return wanted;
     for (int l = 0; l < 4; ++l)
-        if (DressGenerator* generator = GetGenerator(l); generator && int(generator->qualityLevelMask) & wantedQuality()) return l;
+        if (DressGenerator* generator = GetGenerator(l);
+            generator && int(generator->qualityLevelMask) & wantedQuality())
+            return l;
     return 0;
 }
 DressGenerator* SkinnedMeshCombiner::GetValidGenerator(int lodLevel) const {
     DressGenerator* own = GetGenerator(lodLevel);
-    bool shares = lodLevel != 0 && useLOD && lod0Generator && lod0Generator->sharedMaterials && own && own->useSharedMaterials;
+    bool shares =
+        lodLevel != 0 && useLOD && lod0Generator && lod0Generator->sharedMaterials && own && own->useSharedMaterials;
     return shares ? lod0Generator.get() : own;
 }
 
@@ -49,10 +54,11 @@ struct Worn {
     bool isEnabled;
 
     explicit Worn(SkinnedMeshRenderer& from)
-        : renderer(from), mesh(from.sharedMesh), bones(from.bones), rootBone(from.rootBone), materials(from.sharedMaterials()), settings(from),
-          isEnabled(from.isEnabled()) {
+        : renderer(from), mesh(from.sharedMesh), bones(from.bones), rootBone(from.rootBone),
+          materials(from.sharedMaterials()), settings(from), isEnabled(from.isEnabled()) {
         for (size_t i = 0; i < materials.size(); ++i) blocks.push_back(from.block(int(i)));
-        if (auto* own = from.object().get<Cloth>()) cloth = own->coefficients, damping = own->damping, gravity = own->gravity;
+        if (auto* own = from.object().get<Cloth>())
+            cloth = own->coefficients, damping = own->damping, gravity = own->gravity;
     }
     void putBack() {
         if (!renderer) return;
@@ -105,9 +111,11 @@ struct Look {
     void putBack() {
         for (int l = 0; l < 4; ++l) {
             DressData::Level& now = data.levels[l];
-            now.renderers = levels[l].renderers, now.byName = levels[l].byName, now.rendererAssets = levels[l].rendererAssets;
+            now.renderers = levels[l].renderers, now.byName = levels[l].byName,
+            now.rendererAssets = levels[l].rendererAssets;
             now.generatedMaterials = levels[l].generatedMaterials, now.slotDataList = levels[l].slotDataList;
-            if (Record& former = records[l]; former.record) former.record->materials = former.materials, former.record->rendererAssets = former.rendererAssets;
+            if (Record& former = records[l]; former.record)
+                former.record->materials = former.materials, former.record->rendererAssets = former.rendererAssets;
         }
         for (Atlas& atlas : atlases) atlas.material->resultingAtlasList = atlas.textures;
         for (Worn& one : worn) one.putBack();
@@ -160,7 +168,9 @@ bool SkinnedMeshCombiner::accepts(DressData& data, int lodLevel) {
     if (!worn) return true;
     size_t refused = std::erase_if(*worn, [&](auto& slot) {
         std::string why = whyNot(*slot, materialOrder);
-        if (!why.empty()) logError("{0} can't wear {1}: {2}", data.object().name(), slot->asset ? slot->asset->slotName : "a thing", why);
+        if (!why.empty())
+            logError("{0} can't wear {1}: {2}", data.object().name(), slot->asset ? slot->asset->slotName : "a thing",
+                     why);
         return !why.empty();
     });
     return refused == 0;
@@ -233,9 +243,12 @@ void SkinnedMeshCombiner::EnsureDressDataSetup(DressData& data, int lodLevel) {
     data.EnsureRenderers(lodLevel);
     auto assets = data.GetRendererAssets(lodLevel);
     auto old = data.GetRenderers(lodLevel).value_or(DressData::Renderers());
-    auto isOf = [](SkinnedMeshRenderer* renderer, DressRendererAsset* asset) { return renderer && asset && renderer->object().name() == asset->RendererName(); };
+    auto isOf = [](SkinnedMeshRenderer* renderer, DressRendererAsset* asset) {
+        return renderer && asset && renderer->object().name() == asset->RendererName();
+    };
     if (!old.empty() && data.AreRenderersEqual(assets, lodLevel) &&
-        std::equal(old.begin(), old.end(), assets.begin(), [&](auto& renderer, auto& asset) { return isOf(renderer, asset); }))
+        std::equal(old.begin(), old.end(), assets.begin(),
+                   [&](auto& renderer, auto& asset) { return isOf(renderer, asset); }))
         return;
     SceneObject* root = data.GetGlobalTransform(lodLevel);
     DressData::Renderers now;
@@ -248,7 +261,8 @@ void SkinnedMeshCombiner::EnsureDressDataSetup(DressData& data, int lodLevel) {
             assets[i]->ApplySettingsToRenderer(*old[j]);
             now.push_back(old[j]);
         } else {
-            now.push_back(MakeRenderer(int(i), root, assets[i] ? assets[i].get() : data.defaultRendererAsset.get(), lodLevel));
+            now.push_back(
+                MakeRenderer(int(i), root, assets[i] ? assets[i].get() : data.defaultRendererAsset.get(), lodLevel));
         }
     }
     for (size_t j = 0; j < old.size(); ++j)
@@ -256,7 +270,8 @@ void SkinnedMeshCombiner::EnsureDressDataSetup(DressData& data, int lodLevel) {
     data.SetRenderers(now, lodLevel);
 }
 
-SkinnedMeshRenderer& SkinnedMeshCombiner::MakeRenderer(int i, SceneObject* root, DressRendererAsset* rendererAsset, int lodLevel) {
+SkinnedMeshRenderer& SkinnedMeshCombiner::MakeRenderer(int i, SceneObject* root, DressRendererAsset* rendererAsset,
+                                                       int lodLevel) {
     SceneObject& avatar = dressData->object();
     std::string holder = "LOD" + std::to_string(lodLevel), number = i ? " " + std::to_string(i) : "";
     SceneObject* level = avatar.child(holder);
@@ -286,8 +301,10 @@ void SkinnedMeshCombiner::show(DressData& data, DressMeshData& mesh, SkinnedMesh
     data.RefreshClothColliders(renderer.object());
 }
 
-static void setMaterials(SkinnedMeshRenderer& renderer, std::vector<Keep<Material>> materials, const std::vector<const PropertyBlock*>& blocks) {
-    for (int i = int(blocks.size()); renderer.blockOrNone(i) || i < int(renderer.sharedMaterials().size()); ++i) renderer.clearBlock(i);
+static void setMaterials(SkinnedMeshRenderer& renderer, std::vector<Keep<Material>> materials,
+                         const std::vector<const PropertyBlock*>& blocks) {
+    for (int i = int(blocks.size()); renderer.blockOrNone(i) || i < int(renderer.sharedMaterials().size()); ++i)
+        renderer.clearBlock(i);
     renderer.setSharedMaterials(std::move(materials));
     for (size_t i = 0; i < blocks.size(); ++i)
         if (blocks[i]) renderer.setBlock(*blocks[i], int(i));
@@ -310,7 +327,8 @@ static Rect regionOf(const GeneratedMaterial& made, const MaterialFragment& frag
 
 // --- one mesh for all things of a renderer asset
 
-void SkinnedMeshCombiner::BuildCombineInstances(const GeneratedMaterials& materials, DressRendererAsset* rendererAsset, const PaintedColors& painted) {
+void SkinnedMeshCombiner::BuildCombineInstances(const GeneratedMaterials& materials, DressRendererAsset* rendererAsset,
+                                                const PaintedColors& painted) {
     combineMeshInstances.clear();
     combinedMaterialList.clear();
     for (size_t k = 0; k < materials.materials.size(); ++k) {
@@ -323,22 +341,27 @@ void SkinnedMeshCombiner::BuildCombineInstances(const GeneratedMaterials& materi
         for (auto& fragment : combinedMaterialList[c]->materialFragments) {
             DressDataAsset& asset = *fragment->dressDataAsset;
             auto isIn = [&](auto& instance) { return instance.meshData == asset.meshData; };
-            if (!asset.meshData || std::any_of(combineMeshInstances.begin(), combineMeshInstances.end(), isIn)) continue; // once, whoever lists it
+            if (!asset.meshData || std::any_of(combineMeshInstances.begin(), combineMeshInstances.end(), isIn))
+                continue; // once, whoever lists it
             CombineInstance& instance = combineMeshInstances.emplace_back();
             instance.meshData = asset.meshData;
-            if (auto colors = painted.find(asset.meshData.get()); colors != painted.end()) instance.colors32 = colors->second;
+            if (auto colors = painted.find(asset.meshData.get()); colors != painted.end())
+                instance.colors32 = colors->second;
             for (int part = 0; part < asset.meshData->subMeshCount; ++part) {
                 DressMaterial* definition = definitionOf(asset, part, materialOrder);
                 size_t x = 0;
                 MaterialFragment* own = nullptr;
-                while (x < combinedMaterialList.size() && !(own = fragmentOf(*combinedMaterialList[x], &asset, definition))) ++x;
+                while (x < combinedMaterialList.size() &&
+                       !(own = fragmentOf(*combinedMaterialList[x], &asset, definition)))
+                    ++x;
                 instance.targetSubmeshIndices.push_back(int(own ? x : c));
                 instance.regions.push_back(own ? regionOf(*combinedMaterialList[x], *own) : Rect{});
             }
         }
 }
 
-void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel, bool updateAtlas) {
+void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel,
+                                               bool updateAtlas) {
     auto renderers = data.GetRenderers(lodLevel).value_or(DressData::Renderers());
     for (size_t r = 0; r < generated.rendererAssets.size(); ++r) {
         currentRendererIndex = int(r);
@@ -349,7 +372,8 @@ void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMateria
         Keep<DressMeshData> mesh;
         if (combineMeshInstances.size() == 1 && combineMeshInstances[0].colors32.empty()) {
             mesh = ShallowInstanceMesh(*combineMeshInstances[0].meshData);
-            std::vector<SubMeshTriangles> parts(combinedMaterialList.size()); // drawn with the materials that its parts have
+            std::vector<SubMeshTriangles> parts(
+                combinedMaterialList.size()); // drawn with the materials that its parts have
             for (size_t part = 0; part < mesh->submeshes.size(); ++part) {
                 auto& from = mesh->submeshes[part].triangles;
                 auto& to = parts[size_t(combineMeshInstances[0].targetSubmeshIndices[part])].triangles;
@@ -379,11 +403,14 @@ void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMateria
 
 // --- a renderer for each thing
 
-void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel, bool updateAtlas) {
+void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel,
+                                                    bool updateAtlas) {
     std::vector<std::pair<Keep<MaterialFragment>, std::vector<Keep<GeneratedMaterial>>>> things; // as they first appear
     for (auto& one : generated.materials)
         for (auto& fragment : one->materialFragments) {
-            auto known = std::find_if(things.begin(), things.end(), [&](auto& thing) { return thing.first->dressDataAsset == fragment->dressDataAsset; });
+            auto known = std::find_if(things.begin(), things.end(), [&](auto& thing) {
+                return thing.first->dressDataAsset == fragment->dressDataAsset;
+            });
             if (known == things.end()) known = things.insert(things.end(), {fragment, {}});
             addOnce(known->second, one);
         }
@@ -403,7 +430,8 @@ void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMa
         for (int part = 0; part < asset.meshData->subMeshCount; ++part) {
             DressMaterial* definition = definitionOf(asset, part, materialOrder);
             MaterialFragment* own = nullptr;
-            auto found = std::find_if(materials.begin(), materials.end(), [&](auto& one) { return (own = fragmentOf(*one, &asset, definition)); });
+            auto found = std::find_if(materials.begin(), materials.end(),
+                                      [&](auto& one) { return (own = fragmentOf(*one, &asset, definition)); });
             regions.push_back(own ? regionOf(**found, *own) : Rect{});
             shown.push_back(own ? (*found)->material : definition ? definition->material : nullptr);
             blocks.push_back(own ? &(*found)->propertyBlock : nullptr);
@@ -414,8 +442,10 @@ void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMa
         // The first thing of a renderer asset takes the renderer that has its name.
         DressRendererAsset* wanted = first->slotData ? first->slotData->rendererAsset.get() : nullptr;
         size_t place = size_t(std::find(assets.begin(), assets.end(), wanted) - assets.begin());
-        Ref<SkinnedMeshRenderer> renderer = place < free.size() ? std::exchange(free[place], nullptr) : Ref<SkinnedMeshRenderer>();
-        if (!renderer) renderer = MakeRenderer(int(k), root, wanted ? wanted : data.defaultRendererAsset.get(), lodLevel);
+        Ref<SkinnedMeshRenderer> renderer =
+            place < free.size() ? std::exchange(free[place], nullptr) : Ref<SkinnedMeshRenderer>();
+        if (!renderer)
+            renderer = MakeRenderer(int(k), root, wanted ? wanted : data.defaultRendererAsset.get(), lodLevel);
         show(data, *mesh, *renderer);
         setMaterials(*renderer, std::move(shown), blocks);
         for (auto& one : painters) one->skinnedRenderer = renderer;
@@ -454,7 +484,8 @@ static ClothSkinningCoefficient convertPair(const Vector2& from) {
     DressUtils::ConvertData(from, made);
     return made;
 }
-static void combineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources, std::optional<BlendShapeSettings> settings) {
+static void combineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources,
+                          std::optional<BlendShapeSettings> settings) {
     SkinnedMeshCombiner::CombineMeshes(target, sources, settings.value_or(BlendShapeSettings()));
 }
 DESCRIBE(Vestiary::SkinnedMeshCombiner, Component) {

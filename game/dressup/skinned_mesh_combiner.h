@@ -11,7 +11,8 @@ struct CombineInstance {
     std::vector<int> targetSubmeshIndices; // where each of its parts goes; below 0: nowhere
     std::vector<std::vector<bool>> triangleMasks;
     std::vector<engine::Color> colors32; // as painted on this avatar; none: its own
-    std::vector<engine::Rect> regions;   // of each part in its atlas, in pixels; empty ones keep their place on the picture
+    std::vector<engine::Rect>
+        regions; // of each part in its atlas, in pixels; empty ones keep their place on the picture
 };
 
 struct BlendShapeData {
@@ -52,23 +53,29 @@ public:
     std::vector<CombineInstance> combineMeshInstances;
     std::vector<engine::Keep<GeneratedMaterial>> combinedMaterialList;
 
-    void CombineSkinMesh(DressData* dressData = nullptr, bool updateAtlas = true, int useDefault = -1, bool useDissolve = false);
+    void CombineSkinMesh(DressData* dressData = nullptr, bool updateAtlas = true, int useDefault = -1,
+                         bool useDissolve = false);
     void CombineLODSkinMesh(DressData* dressData, int lodLevel = 0, bool updateAtlas = true);
     int GetDefaultLOD(int defaultLOD = -1) const;
     DressGenerator* GetGenerator(int lodLevel) const;
     DressGenerator* GetValidGenerator(int lodLevel) const;
 
     static engine::Keep<DressMeshData> ShallowInstanceMesh(DressMeshData& source);
-    static void CombineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources, const BlendShapeSettings& blendShapeSettings = {});
+    static void CombineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources,
+                              const BlendShapeSettings& blendShapeSettings = {});
     static void CleanupNativeBuffers() { bonesCollection.clear(); }
 
     // --- where pictures lie, and painted colours
     void RecalculateUV(DressMeshData& dressMesh) const; // of the present instances, one after another
-    static void MoveToRegions(DressMeshData& dressMesh, size_t firstVertex, const DressMeshData& item, const std::vector<engine::Rect>& regions, float atlasResolution);
+    static void MoveToRegions(DressMeshData& dressMesh, size_t firstVertex, const DressMeshData& item,
+                              const std::vector<engine::Rect>& regions, float atlasResolution);
     using PaintedColors = std::map<const DressMeshData*, std::vector<engine::Color>>;
-    PaintedColors SyncCurrentMeshColorsToMeshData(GeneratedMaterials* generatedMaterials, DressRendererAsset* rendererAsset, int rendererIndex = -1);
+    PaintedColors SyncCurrentMeshColorsToMeshData(GeneratedMaterials* generatedMaterials,
+                                                  DressRendererAsset* rendererAsset, int rendererIndex = -1);
     std::optional<std::vector<engine::SkinnedMeshRenderer*>> GetOriginalRenderers() const;
-    static engine::SkinnedMeshRenderer* FindOriginalRendererForMeshData(const std::vector<engine::SkinnedMeshRenderer*>& originalRenderers, DressMeshData* meshData);
+    static engine::SkinnedMeshRenderer*
+    FindOriginalRendererForMeshData(const std::vector<engine::SkinnedMeshRenderer*>& originalRenderers,
+                                    DressMeshData* meshData);
     static int GetTriangleCount(const DressMeshData& meshData);
 
 private:
@@ -76,8 +83,10 @@ private:
     bool accepts(DressData& data, int lodLevel);
     void combineLevel(DressData& data, int lodLevel, bool updateAtlas);
     void EnsureDressDataSetup(DressData& data, int lodLevel);
-    engine::SkinnedMeshRenderer& MakeRenderer(int i, engine::SceneObject* root, DressRendererAsset* rendererAsset, int lodLevel);
-    void BuildCombineInstances(const GeneratedMaterials& materials, DressRendererAsset* rendererAsset, const PaintedColors& painted);
+    engine::SkinnedMeshRenderer& MakeRenderer(int i, engine::SceneObject* root, DressRendererAsset* rendererAsset,
+                                              int lodLevel);
+    void BuildCombineInstances(const GeneratedMaterials& materials, DressRendererAsset* rendererAsset,
+                               const PaintedColors& painted);
     void BuildMergedRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel, bool updateAtlas);
     void BuildIndependentRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel, bool updateAtlas);
     static void show(DressData& data, DressMeshData& mesh, engine::SkinnedMeshRenderer& renderer);

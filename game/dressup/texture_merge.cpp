@@ -23,7 +23,8 @@ void TextureMerge::EnsureCapacity(int moduleCount) {
     size_t size = 100;
     while (int(size) < moduleCount) size *= 2;
     std::vector<TextureMergeRect> larger(size);
-    for (size_t i = 0; i < size; ++i) larger[i].mat = i < textureMergeRects.size() ? textureMergeRects[i].mat : copyOf(material);
+    for (size_t i = 0; i < size; ++i)
+        larger[i].mat = i < textureMergeRects.size() ? textureMergeRects[i].mat : copyOf(material);
     textureMergeRects = std::move(larger);
 }
 
@@ -46,7 +47,8 @@ static Texture* pictureOf(const textureData& from, int textureType) {
 // Colours of pictures are as one sees them; data are numbers.
 void TextureMerge::setColors(TextureMergeRect& record, const MaterialFragment& fragment, int overlay, int textureType) {
     ChannelType type = typeOf(fragment, textureType);
-    Color multiplier = fragment.GetMultiplier(overlay, textureType), additive = fragment.GetAdditive(overlay, textureType);
+    Color multiplier = fragment.GetMultiplier(overlay, textureType),
+          additive = fragment.GetAdditive(overlay, textureType);
     if (type == ChannelType::DiffuseTexture) {
         record.mat->setColor("_Color", multiplier);
         record.mat->setColor("_AdditiveColor", additive);
@@ -85,14 +87,18 @@ void TextureMerge::setupOverlay(MaterialFragment& fragment, int overlay, int tex
     Rect r = fragment.rects[size_t(overlay)];
     Vector2 scale = resolutionScale;
     TextureMergeRect& record = next();
-    record.rect = r.width == 0 ? atlasRect
-                               : Rect{atlasRect.x + r.x * scale.x, atlasRect.y + atlasRect.height - (r.y + r.height) * scale.y, r.width * scale.x, r.height * scale.y};
+    record.rect = r.width == 0
+                      ? atlasRect
+                      : Rect{atlasRect.x + r.x * scale.x, atlasRect.y + atlasRect.height - (r.y + r.height) * scale.y,
+                             r.width * scale.x, r.height * scale.y};
     record.tex = picture;
-    OverlayData* use = size_t(overlay + 1) < fragment.overlayData.size() ? fragment.overlayData[size_t(overlay + 1)].get() : nullptr;
+    OverlayData* use =
+        size_t(overlay + 1) < fragment.overlayData.size() ? fragment.overlayData[size_t(overlay + 1)].get() : nullptr;
     record.transform = use && use->instanceTransformed;
     record.rotation = record.transform ? use->Rotation : 0;
     if (layer.overlayType == OverlayDataAsset::OverlayType::Cutout) record.mat->setShader(cutoutShader);
-    else if (ChannelType type = typeOf(fragment, textureType); type == ChannelType::Texture) record.mat->setShader(dataShader);
+    else if (ChannelType type = typeOf(fragment, textureType); type == ChannelType::Texture)
+        record.mat->setShader(dataShader);
     else if (type == ChannelType::NormalMap) record.mat->setShader(normalShader);
     else if (type == ChannelType::DiffuseTexture) record.mat->setShader(diffuseShader);
     else if (type == ChannelType::DetailNormalMap) record.mat->setShader(detailNormalShader);
@@ -104,7 +110,8 @@ void TextureMerge::setupOverlay(MaterialFragment& fragment, int overlay, int tex
 
 // --- drawing
 
-void TextureMerge::DrawAllRects(RenderTexture& target, int width, int height, const Color& background, bool sharperFitTextures) {
+void TextureMerge::DrawAllRects(RenderTexture& target, int width, int height, const Color& background,
+                                bool sharperFitTextures) {
     if (textureMergeRects.empty()) return;
     Drawing& drawing = Drawing::current();
     RenderTexture* former = drawing.target();
@@ -120,7 +127,8 @@ void TextureMerge::DrawAllRects(RenderTexture& target, int width, int height, co
 void TextureMerge::rotateAroundPivot(float degrees) {
     Drawing& drawing = Drawing::current();
     Vector3 pivot(pivotPoint, 0);
-    Matrix there = placement(pivot, angleAxis(degrees, forward), Vector3(1)), back = placement(-pivot, noRotation, Vector3(1));
+    Matrix there = placement(pivot, angleAxis(degrees, forward), Vector3(1)),
+           back = placement(-pivot, noRotation, Vector3(1));
     drawing.setView(drawing.view * there * back, drawing.projection);
 }
 void TextureMerge::drawRect(const TextureMergeRect& record, bool sharperFitTextures) {
@@ -149,7 +157,8 @@ void TextureMerge::PostProcess(RenderTexture& destination, ChannelType channelTy
         Drawing& drawing;
         Keep<RenderTexture> copy;
         ~Lent() { drawing.giveBack(copy); }
-    } lent{drawing, drawing.borrow(destination.width(), destination.height(), 0, destination.format(), destination.isLinear())};
+    } lent{drawing,
+           drawing.borrow(destination.width(), destination.height(), 0, destination.format(), destination.isLinear())};
     for (auto& pass : passes) {
         drawing.blit(&destination, lent.copy);
         pass->Process(*lent.copy, destination);
@@ -159,7 +168,8 @@ void TextureMerge::PostProcess(RenderTexture& destination, ChannelType channelTy
 
 // --- all channels of all materials
 
-Keep<RenderTexture> TextureProcess::ResizeRenderTexture(RenderTexture& source, int newWidth, int newHeight, FilterMode filter) {
+Keep<RenderTexture> TextureProcess::ResizeRenderTexture(RenderTexture& source, int newWidth, int newHeight,
+                                                        FilterMode filter) {
     source.filter = filter;
     auto resized = make<RenderTexture>(newWidth, newHeight, 0, source.format(), true);
     resized->filter = FilterMode::Point;
@@ -168,7 +178,8 @@ Keep<RenderTexture> TextureProcess::ResizeRenderTexture(RenderTexture& source, i
 }
 
 static void show(GeneratedMaterial& made, const std::string& property, Texture* texture) {
-    made.propertyBlock.setTexture(made.dressMaterial->translateSRP ? DressUtils::TranslatedSRPTextureName(property) : property, texture);
+    made.propertyBlock.setTexture(
+        made.dressMaterial->translateSRP ? DressUtils::TranslatedSRPTextureName(property) : property, texture);
 }
 
 void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenerator& generator) {
@@ -183,8 +194,9 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
 
     float part = (channel.DownSample ? 1 / float(channel.DownSample) : 1) * dressData->atlasResolutionScale;
     bool holdsColors = channel.channelType == ChannelType::DiffuseTexture; // dark cloth would show bands
-    destinationTexture = make<RenderTexture>(std::max(1, int(made.cropResolution.x * part)), std::max(1, int(made.cropResolution.y * part)), 0,
-                                             channel.textureFormat, !holdsColors, fast && generator.convertMipMaps);
+    destinationTexture = make<RenderTexture>(std::max(1, int(made.cropResolution.x * part)),
+                                             std::max(1, int(made.cropResolution.y * part)), 0, channel.textureFormat,
+                                             !holdsColors, fast && generator.convertMipMaps);
     RenderTexture& drawn = *destinationTexture;
     drawn.name = format("{0} Chan {1} frame: {2}", definition.name, index, World::current().clock.frame);
     drawn.filter = FilterMode::Point;
@@ -198,7 +210,8 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
 
     Keep<Texture> result = destinationTexture;
     if (generator.convertToTexture || channel.ConvertToTexture) {
-        result = make<Texture>(drawn.width(), drawn.height(), PixelFormat::RGBA8, generator.convertMipMaps, !holdsColors);
+        result =
+            make<Texture>(drawn.width(), drawn.height(), PixelFormat::RGBA8, generator.convertMipMaps, !holdsColors);
         result->name = drawn.name;
         if (!fast || !Drawing::current().copy(drawn, *result)) Drawing::current().read(&drawn, *result);
         drawn.release();
@@ -214,7 +227,9 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
     if (channel.NonShaderTexture) return;
     show(made, channel.materialPropertyName, result);
     bool wasRead = (generator.convertToTexture || channel.ConvertToTexture) && !fast;
-    if (wasRead) made.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName), result); // under both names
+    if (wasRead)
+        made.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName),
+                                      result); // under both names
 }
 
 // Nothing is drawn: the items' own pictures are shown, the last one's where there are several.
@@ -254,7 +269,8 @@ void TextureProcess::ProcessTexture(DressData& avatar, DressGenerator& generator
             const auto& channel = made.dressMaterial->channels[k];
             if (channel.channelType == ChannelType::MaterialColor) {
                 if (!channel.NonShaderTexture && !made.materialFragments.empty())
-                    made.propertyBlock.setColor(channel.materialPropertyName, made.materialFragments.front()->baseColor);
+                    made.propertyBlock.setColor(channel.materialPropertyName,
+                                                made.materialFragments.front()->baseColor);
             } else if (channel.channelType == ChannelType::TintedTexture) {
                 takeTextures(made, !channel.NonShaderTexture);
             } else {

@@ -13,12 +13,14 @@ struct TextureMergeRect {
     float rotation = 0; // degrees
 };
 
-// With which shaders atlases are drawn. What it draws is kept for the next time, so that trying on hats makes no materials.
+// With which shaders atlases are drawn. What it draws is kept for the next time, so that trying on hats makes no
+// materials.
 class TextureMerge : public engine::StoredAsset {
 public:
     engine::Keep<engine::Material> material;
     engine::Keep<engine::Shader> normalShader, diffuseShader, dataShader, cutoutShader, detailNormalShader;
-    std::vector<engine::Keep<DressPostProcess>> diffusePostProcesses, normalPostProcesses, dataPostProcesses, detailNormalPostProcesses;
+    std::vector<engine::Keep<DressPostProcess>> diffusePostProcesses, normalPostProcesses, dataPostProcesses,
+        detailNormalPostProcesses;
     std::vector<TextureMergeRect> textureMergeRects;
 
     engine::Vector2 pivotPoint{0};
@@ -32,7 +34,8 @@ public:
     void Reset() { textureMergeRectCount = 0; }
     void EnsureCapacity(int moduleCount);
     void SetupModule(GeneratedMaterial& atlas, int idx, int textureType);
-    void DrawAllRects(engine::RenderTexture& target, int width, int height, const engine::Color& background, bool sharperFitTextures);
+    void DrawAllRects(engine::RenderTexture& target, int width, int height, const engine::Color& background,
+                      bool sharperFitTextures);
     void PostProcess(engine::RenderTexture& destination, DressMaterial::ChannelType channelType);
 
 private:
@@ -51,7 +54,8 @@ class TextureProcess {
 public:
     void ProcessTexture(DressData& dressData, DressGenerator& dressGenerator, int lodLevel);
     static bool SupportsRTToTexture2D() { return engine::Drawing::current().works(); }
-    static engine::Keep<engine::RenderTexture> ResizeRenderTexture(engine::RenderTexture& source, int newWidth, int newHeight, engine::FilterMode filter);
+    static engine::Keep<engine::RenderTexture> ResizeRenderTexture(engine::RenderTexture& source, int newWidth,
+                                                                   int newHeight, engine::FilterMode filter);
     static bool IsOpenGL() { return true; }
 
     engine::Ref<DressData> dressData;

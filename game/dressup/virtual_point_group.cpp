@@ -18,7 +18,8 @@ void VirtualPointGroup::onCreate() {
 void VirtualPointGroup::RemapVirtualPoint() {
     virtualPoints.clear();
     object().visit([this](SceneObject& at) {
-        if (at.isActive() && at.name().ends_with("virtual") && enter(at.name(), at)) virtualPointPairs.push_back({at.name(), at});
+        if (at.isActive() && at.name().ends_with("virtual") && enter(at.name(), at))
+            virtualPointPairs.push_back({at.name(), at});
     });
 }
 SceneObject* VirtualPointGroup::FindVirtualPoint(const std::string& name) const {

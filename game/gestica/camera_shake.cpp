@@ -33,7 +33,9 @@ void CameraShakeSystem::UpdateShake() {
 void CameraShakeSystem::AddImpulse(const Vector3&, float intensity) {
     if (!m_IsShaking) StartShake(intensity, 0.2f);
 }
-float CameraShakeSystem::GetCurrentIntensity() const { return m_IsShaking ? m_Intensity * (1 - m_ShakeTimer / m_ShakeDuration) : 0; }
+float CameraShakeSystem::GetCurrentIntensity() const {
+    return m_IsShaking ? m_Intensity * (1 - m_ShakeTimer / m_ShakeDuration) : 0;
+}
 
 }
 

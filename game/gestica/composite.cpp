@@ -18,7 +18,8 @@ static void mayReturn(IFirstPersonAnimationExecutor& executor, bool may) {
     if (auto* base = baseOf(&executor)) base->SetShouldRestoreToInitial(may);
 }
 
-CompositeAnimationExecutor::SubExecutor CompositeAnimationExecutor::executorFor(const CompositeAnimationItem& item) const {
+CompositeAnimationExecutor::SubExecutor
+CompositeAnimationExecutor::executorFor(const CompositeAnimationItem& item) const {
     Type type = item.AnimationConfig->AnimationType;
     IFirstPersonAnimationExecutor* found = m_Controller->GetExecutor(type, HandSideValue);
     if (!found || found == this || type == Type::Composite) { // one inside itself would never end

@@ -25,11 +25,13 @@ Vector3 Vector3AnimationData::GetComponentValues(float t, const Vector3& target)
     return StartValue + ((none ? EndValue : target) - StartValue) * clamp01(Curve.evaluate(t));
 }
 Vector3 Vector3AnimationData::GetCurveValues(float t) const {
-    if (SeparateComponents) return {XComponent.GetCurveValues(t), YComponent.GetCurveValues(t), ZComponent.GetCurveValues(t)};
+    if (SeparateComponents)
+        return {XComponent.GetCurveValues(t), YComponent.GetCurveValues(t), ZComponent.GetCurveValues(t)};
     return Vector3(Curve.evaluate(t));
 }
 
-Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::CreateConfig(FirstPersonAnimationType type, const std::string&) {
+Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::CreateConfig(FirstPersonAnimationType type,
+                                                                          const std::string&) {
     using enum FirstPersonAnimationType;
     static int last = 0;
     Keep<FirstPersonAnimationConfig> made;
@@ -49,17 +51,22 @@ Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::LoadConfig(const st
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::DuplicateConfig(const std::string&) const {
     Keep<FirstPersonAnimationConfig> made(copy());
     made->name.clear();
-    for (auto* event : {&made->OnAnimationStart, &made->OnAnimationEnd, &made->OnAnimationProgress, &made->OnAnimationRestore}) event->removeAll();
-    if (auto* clip = dynamic_cast<FirstPersonAnimationClipAnimationConfig*>(made.get())) clip->Settings.OnClipComplete.removeAll();
+    for (auto* event :
+         {&made->OnAnimationStart, &made->OnAnimationEnd, &made->OnAnimationProgress, &made->OnAnimationRestore})
+        event->removeAll();
+    if (auto* clip = dynamic_cast<FirstPersonAnimationClipAnimationConfig*>(made.get()))
+        clip->Settings.OnClipComplete.removeAll();
     return made;
 }
 
-template <class Config> static void copySettings(const FirstPersonAnimationConfig& source, FirstPersonAnimationConfig& dest) {
+template <class Config>
+static void copySettings(const FirstPersonAnimationConfig& source, FirstPersonAnimationConfig& dest) {
     auto* from = dynamic_cast<const Config*>(&source);
     auto* to = dynamic_cast<Config*>(&dest);
     if (from && to) to->Settings = from->Settings;
 }
-void FirstPersonAnimationConfig::CopySubclassSettingsIfAny(const FirstPersonAnimationConfig* source, FirstPersonAnimationConfig& dest) {
+void FirstPersonAnimationConfig::CopySubclassSettingsIfAny(const FirstPersonAnimationConfig* source,
+                                                           FirstPersonAnimationConfig& dest) {
     if (!source) return;
     copySettings<FirstPersonPunchAnimationConfig>(*source, dest);
     copySettings<FirstPersonStabAnimationConfig>(*source, dest);
@@ -102,7 +109,8 @@ void FirstPersonCompositeAnimationConfig::ClearSubAnimations() {
 }
 std::vector<CompositeAnimationItem> FirstPersonCompositeAnimationConfig::GetActiveAnimationsAt(float t) const {
     std::vector<CompositeAnimationItem> active;
-    std::copy_if(SubAnimations.begin(), SubAnimations.end(), std::back_inserter(active), [t](auto& item) { return item.IsInTimeRange(t); });
+    std::copy_if(SubAnimations.begin(), SubAnimations.end(), std::back_inserter(active),
+                 [t](auto& item) { return item.IsInTimeRange(t); });
     return active;
 }
 void FirstPersonCompositeAnimationConfig::CreateSequence(const Configs& configs) {
@@ -141,16 +149,19 @@ void FirstPersonCompositeAnimationConfig::Validate() {
 }
 
 // {"type": "Gestica.FirstPersonPunchAnimationConfig", "Hand": "Left", …}
-static AssetReader readsConfigs(classOf<FirstPersonAnimationConfig>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
-    Json json = parseJson(file.text(), file.address);
-    AnimationReader reader(file.address);
-    const Class* type = json.is_object() && json.contains("type") ? Class::find(json["type"].get<std::string>()) : &classOf<FirstPersonAnimationConfig>();
-    if (!type || !type->isA(classOf<FirstPersonAnimationConfig>())) reader.fail("there is no such animation config");
-    Keep<FirstPersonAnimationConfig> config(static_cast<FirstPersonAnimationConfig*>(type->create()));
-    reader.readFields(*type, config.get(), json, {"type"});
-    if (auto* composite = dynamic_cast<FirstPersonCompositeAnimationConfig*>(config.get())) composite->Validate();
-    return config;
-});
+static AssetReader
+    readsConfigs(classOf<FirstPersonAnimationConfig>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
+        Json json = parseJson(file.text(), file.address);
+        AnimationReader reader(file.address);
+        const Class* type = json.is_object() && json.contains("type") ? Class::find(json["type"].get<std::string>())
+                                                                      : &classOf<FirstPersonAnimationConfig>();
+        if (!type || !type->isA(classOf<FirstPersonAnimationConfig>()))
+            reader.fail("there is no such animation config");
+        Keep<FirstPersonAnimationConfig> config(static_cast<FirstPersonAnimationConfig*>(type->create()));
+        reader.readFields(*type, config.get(), json, {"type"});
+        if (auto* composite = dynamic_cast<FirstPersonCompositeAnimationConfig*>(config.get())) composite->Validate();
+        return config;
+    });
 
 }
 
@@ -272,10 +283,18 @@ DESCRIBE(Gestica::FirstPersonAnimationConfig, Asset) {
     method<&Self::LoadConfig>("LoadConfig");
     method<&Self::DuplicateConfig>("DuplicateConfig").defaults("");
 }
-DESCRIBE(Gestica::FirstPersonPunchAnimationConfig, Gestica::FirstPersonAnimationConfig) { field<&Self::Settings>("Settings"); }
-DESCRIBE(Gestica::FirstPersonStabAnimationConfig, Gestica::FirstPersonAnimationConfig) { field<&Self::Settings>("Settings"); }
-DESCRIBE(Gestica::FirstPersonHammerAnimationConfig, Gestica::FirstPersonAnimationConfig) { field<&Self::Settings>("Settings"); }
-DESCRIBE(Gestica::FirstPersonAnimationClipAnimationConfig, Gestica::FirstPersonAnimationConfig) { field<&Self::Settings>("Settings"); }
+DESCRIBE(Gestica::FirstPersonPunchAnimationConfig, Gestica::FirstPersonAnimationConfig) {
+    field<&Self::Settings>("Settings");
+}
+DESCRIBE(Gestica::FirstPersonStabAnimationConfig, Gestica::FirstPersonAnimationConfig) {
+    field<&Self::Settings>("Settings");
+}
+DESCRIBE(Gestica::FirstPersonHammerAnimationConfig, Gestica::FirstPersonAnimationConfig) {
+    field<&Self::Settings>("Settings");
+}
+DESCRIBE(Gestica::FirstPersonAnimationClipAnimationConfig, Gestica::FirstPersonAnimationConfig) {
+    field<&Self::Settings>("Settings");
+}
 DESCRIBE(Gestica::CompositeAnimationItem, Record) {
     field<&Self::AnimationConfig>("AnimationConfig");
     field<&Self::StartTime>("StartTime");

@@ -12,7 +12,19 @@ using engine::Curve;
 using engine::Vector3;
 
 enum class FirstPersonAnimationType {
-    None, Punch, Stab, Hammer, Swing, Block, Reload, Throw, AnimationClip, Composite, Custom1 = 100, Custom2, Custom3
+    None,
+    Punch,
+    Stab,
+    Hammer,
+    Swing,
+    Block,
+    Reload,
+    Throw,
+    AnimationClip,
+    Composite,
+    Custom1 = 100,
+    Custom2,
+    Custom3
 };
 enum class HandSide { Left, Right };
 enum class FirstPersonAnimationState { Idle, Playing, Paused, Stopping };
@@ -106,8 +118,10 @@ public:
     float SoundVolume = 1;
     engine::Event<> OnAnimationStart, OnAnimationEnd, OnAnimationProgress, OnAnimationRestore;
 
-    static engine::Keep<FirstPersonAnimationConfig> CreateConfig(FirstPersonAnimationType type, const std::string& fileName = {});
-    static engine::Keep<FirstPersonAnimationConfig> LoadConfig(const std::string& path); // "Gestica/Configs/Punch_Default"
+    static engine::Keep<FirstPersonAnimationConfig> CreateConfig(FirstPersonAnimationType type,
+                                                                 const std::string& fileName = {});
+    static engine::Keep<FirstPersonAnimationConfig>
+    LoadConfig(const std::string& path); // "Gestica/Configs/Punch_Default"
     void SaveConfig() {}
     // All of it but the asset's name and who listens to it.
     engine::Keep<FirstPersonAnimationConfig> DuplicateConfig(const std::string& newFileName = {}) const;

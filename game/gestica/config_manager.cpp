@@ -57,13 +57,14 @@ bool FirstPersonAnimationConfigManager::ValidateConfigs() const {
             logError("Config for {0} is null!", name);
             return false;
         }
-        if (config->DefaultDuration <= 0) logWarning("Config for {0} has invalid duration: {1}", name, config->DefaultDuration);
+        if (config->DefaultDuration <= 0)
+            logWarning("Config for {0} has invalid duration: {1}", name, config->DefaultDuration);
         if (config->Priority < 0) logWarning("Config for {0} has invalid priority: {1}", name, config->Priority);
     }
     return true;
 }
-FirstPersonAnimationConfigManager::Config FirstPersonAnimationConfigManager::CreateConfigVariant(const std::string& baseName,
-                                                                                                const std::string& suffix) {
+FirstPersonAnimationConfigManager::Config
+FirstPersonAnimationConfigManager::CreateConfigVariant(const std::string& baseName, const std::string& suffix) {
     FirstPersonAnimationConfig* base = GetConfigByName(baseName);
     if (!base) return nullptr;
     Config variant = base->DuplicateConfig();

@@ -21,8 +21,9 @@ void FirstPersonAnimationController::onCreate() {
 void FirstPersonAnimationController::onStart() {
     for (Hand* hand : {&hands[1], &hands[0]})
         if (Transform* object = hand == hands ? LeftHand : RightHand) hand->atStart = LocalPose::of(*object);
-    logInfo("[FirstPersonAnimationController] Initial Right Hand Position: {0}, Rotation: {1}, Initial Left Hand Position: {2}, Rotation: {3}",
-            hands[1].atStart.position, hands[1].atStart.rotation, hands[0].atStart.position, hands[0].atStart.rotation);
+    logInfo(
+        "[FirstPersonAnimationController] Initial Right Hand Position: {0}, Rotation: {1}, Initial Left Hand Position: {2}, Rotation: {3}",
+        hands[1].atStart.position, hands[1].atStart.rotation, hands[0].atStart.position, hands[0].atStart.rotation);
     if (ArmsRoot) armsAtStart = LocalPose::of(*ArmsRoot);
     for (auto& [name, value] : enumerationOf(typeid(Type))->values)
         for (HandSide side : {HandSide::Left, HandSide::Right})
@@ -117,7 +118,8 @@ void FirstPersonAnimationController::RestoreToInitial(const std::string& name) {
     if (!config) return logError("No animation config found for: {0}", name);
     if (config->AnimationType != Type::Stab || !isHand(config->Hand)) return;
     Hand& hand = of(config->Hand);
-    if (auto* stab = dynamic_cast<StabAnimationExecutor*>((hand.before ? hand.before : hand.current).get())) stab->StartRestoreHandToInitial();
+    if (auto* stab = dynamic_cast<StabAnimationExecutor*>((hand.before ? hand.before : hand.current).get()))
+        stab->StartRestoreHandToInitial();
 }
 void FirstPersonAnimationController::SetRestoreDelaySingleUse(float delay, HandSide side) {
     if (isHand(side) && of(side).current) of(side).current->SetRestoreDelaySingleUse(delay);
@@ -140,7 +142,8 @@ void FirstPersonAnimationController::StopAllAnimations() {
     }
 }
 bool FirstPersonAnimationController::StopCurrentAnimation(IFirstPersonAnimationExecutor* executor, bool forceComplete) {
-    if (auto* composite = dynamic_cast<CompositeAnimationExecutor*>(executor)) return StopCurrentSubAnimation(composite, forceComplete);
+    if (auto* composite = dynamic_cast<CompositeAnimationExecutor*>(executor))
+        return StopCurrentSubAnimation(composite, forceComplete);
     return StopSingleAnimation(executor, forceComplete);
 }
 bool FirstPersonAnimationController::StopSingleAnimation(IFirstPersonAnimationExecutor* executor, bool forceComplete) {
@@ -154,7 +157,8 @@ bool FirstPersonAnimationController::StopSingleAnimation(IFirstPersonAnimationEx
     }
     return true;
 }
-bool FirstPersonAnimationController::StopCurrentSubAnimation(CompositeAnimationExecutor* composite, bool forceComplete) {
+bool FirstPersonAnimationController::StopCurrentSubAnimation(CompositeAnimationExecutor* composite,
+                                                             bool forceComplete) {
     if (!composite) return false;
     if (composite->GetActiveSubAnimationCount() == 0) return StopSingleAnimation(composite, forceComplete);
     bool any = false;
@@ -184,10 +188,12 @@ void FirstPersonAnimationController::ResetToInitialState() {
     put(LeftHand, hands[0].atStart);
     put(ArmsRoot, armsAtStart);
 }
-void FirstPersonAnimationController::PreviewAnimationAtProgress(const std::string& name, float progress, float intensity) {
+void FirstPersonAnimationController::PreviewAnimationAtProgress(const std::string& name, float progress,
+                                                                float intensity) {
     Keep<FirstPersonAnimationConfig> config = GetAnimationConfigByName(name);
     if (!config) return logWarning("No animation config found for: {0}", name);
-    IFirstPersonAnimationExecutor* executor = GetExecutor(config->AnimationType, config->Hand == HandSide::Left ? HandSide::Left : HandSide::Right);
+    IFirstPersonAnimationExecutor* executor =
+        GetExecutor(config->AnimationType, config->Hand == HandSide::Left ? HandSide::Left : HandSide::Right);
     if (!executor) return logWarning("No animation executor found for: {0}", name);
     auto request = make<FirstPersonAnimationRequest>();
     request->Config = config;
@@ -202,8 +208,12 @@ void FirstPersonAnimationController::PreviewAnimationAtProgress(const std::strin
 FirstPersonAnimationType FirstPersonAnimationController::GetCurrentAnimationType(HandSide side) const {
     return of(side).current ? of(side).current->AnimationType() : Type::None;
 }
-float FirstPersonAnimationController::GetCurrentAnimationProgress(HandSide side) const { return of(side).current ? of(side).current->Progress() : 0; }
-bool FirstPersonAnimationController::IsAnyAnimationPlaying(HandSide side) const { return of(side).current && of(side).current->IsPlaying(); }
+float FirstPersonAnimationController::GetCurrentAnimationProgress(HandSide side) const {
+    return of(side).current ? of(side).current->Progress() : 0;
+}
+bool FirstPersonAnimationController::IsAnyAnimationPlaying(HandSide side) const {
+    return of(side).current && of(side).current->IsPlaying();
+}
 bool FirstPersonAnimationController::IsCompositeAnimationPlaying(HandSide side) const {
     return IsAnyAnimationPlaying(side) && dynamic_cast<CompositeAnimationExecutor*>(of(side).current.get());
 }
@@ -215,10 +225,13 @@ IFirstPersonAnimationExecutor* FirstPersonAnimationController::GetExecutor(Type 
 }
 void FirstPersonAnimationController::AddCustomExecutor(Type type, Executor executor) {
     if (!executor) return;
-    if (!isHand(executor->HandSideValue)) return logWarning("Executor for {0} must specify a valid HandSide.", nameOf(type));
+    if (!isHand(executor->HandSideValue))
+        return logWarning("Executor for {0} must specify a valid HandSide.", nameOf(type));
     of(executor->HandSideValue).executors[type] = executor;
 }
-bool FirstPersonAnimationController::RemoveExecutor(Type type, HandSide side) { return isHand(side) && of(side).executors.erase(type); }
+bool FirstPersonAnimationController::RemoveExecutor(Type type, HandSide side) {
+    return isHand(side) && of(side).executors.erase(type);
+}
 
 void FirstPersonAnimationController::RememberRest(HandSide side, bool anew) {
     Hand& hand = of(side);
@@ -242,8 +255,8 @@ void FirstPersonAnimationController::PutToRest(HandSide side) {
 }
 
 using namespace Gestica;
-static void playAnimation(FirstPersonAnimationController& controller, const std::string& name, float intensity, float duration,
-                          Callback<void()> onComplete, float restoreDelay) {
+static void playAnimation(FirstPersonAnimationController& controller, const std::string& name, float intensity,
+                          float duration, Callback<void()> onComplete, float restoreDelay) {
     controller.PlayAnimation(name, intensity, duration, std::move(onComplete), restoreDelay);
 }
 

@@ -20,7 +20,7 @@ public:
     using Type = FirstPersonAnimationType;
 
     float GlobalAnimationIntensity = 1;
-    bool EnableProceduralAnimation = true; // else all stand still
+    bool EnableProceduralAnimation = true;      // else all stand still
     engine::Ref<Transform> RightHand, LeftHand; // what the physical hands follow
     engine::Ref<Transform> ArmsRoot, Target;
     engine::Keep<Hestan::HandPose> LeftWidePose, RightWidePose;
@@ -71,7 +71,9 @@ public:
     // --- for the executors
     double now() const { return world().clock.time - idleTime; } // stands still while procedural animation is off
     Transform* HandOf(HandSide side) const { return side == HandSide::Left ? LeftHand : RightHand; }
-    Hestan::HandController* HandControllerOf(HandSide side) const { return side == HandSide::Left ? LeftHandController : RightHandController; }
+    Hestan::HandController* HandControllerOf(HandSide side) const {
+        return side == HandSide::Left ? LeftHandController : RightHandController;
+    }
     // Where a hand stands when no animation displaces it. All executors return it there.
     void RememberRest(HandSide side, bool anew);
     const LocalPose& RestOf(HandSide side) const { return of(side).rest; }

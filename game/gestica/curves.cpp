@@ -32,7 +32,8 @@ Vector3 AnimationUtils::PerlinShake(float time, float frequency, float intensity
 }
 
 float AnimationMath::DeltaAngle(float from, float to) { return deltaAngle(from, to); }
-Quaternion AnimationMath::SmoothDampRotation(const Quaternion& current, const Quaternion& target, Vector3& velocity, float smoothTime) {
+Quaternion AnimationMath::SmoothDampRotation(const Quaternion& current, const Quaternion& target, Vector3& velocity,
+                                             float smoothTime) {
     float degrees = 0, speed = length(velocity);
     Vector3 axis(0);
     toAngleAxis(target * inverse(current), degrees, axis);

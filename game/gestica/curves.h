@@ -22,7 +22,8 @@ struct AnimationUtils {
     static float ExpoIn(float t);
     static float ExpoOut(float t);
     // Around the centre, from one distance to the other.
-    static engine::Vector3 ArcLerp(const engine::Vector3& start, const engine::Vector3& end, const engine::Vector3& arcCenter, float t);
+    static engine::Vector3 ArcLerp(const engine::Vector3& start, const engine::Vector3& end,
+                                   const engine::Vector3& arcCenter, float t);
     static engine::Vector3 RandomShake(float intensity);
     static engine::Vector3 PerlinShake(float time, float frequency, float intensity, const engine::Vector3& offset);
 };

@@ -18,7 +18,8 @@ void DemoSceneSetup::SetupDemoScene() {
         camera = &made.add<Camera>();
     }
     auto* controller = world().first<FirstPersonAnimationController>();
-    if (!controller) controller = &world().create("First Person Animation Controller").add<FirstPersonAnimationController>();
+    if (!controller)
+        controller = &world().create("First Person Animation Controller").add<FirstPersonAnimationController>();
     controller->FirstPersonCamera = camera;
     auto rootAt = [&](const char* name, const Vector3& place) {
         SceneObject& root = world().create(name, &camera->object());
@@ -37,7 +38,8 @@ void DemoSceneSetup::SetupDemoScene() {
     logInfo("演示场景设置完成！使用以下按键测试动画：\n鼠标左键 - 出拳\n鼠标右键 - 穿刺\nQ键 - 挥锤");
 }
 
-static SceneObject& shape(const char* name, SceneObject* parent, const Keep<Mesh>& mesh, const Vector3& scale, const Color& color) {
+static SceneObject& shape(const char* name, SceneObject* parent, const Keep<Mesh>& mesh, const Vector3& scale,
+                          const Color& color) {
     SceneObject& made = World::current().create(name, parent);
     made.setLocalScale(scale);
     auto& renderer = made.add<MeshRenderer>();
@@ -57,7 +59,8 @@ void DemoSceneSetup::CreateBasicArms(SceneObject* parent) {
         return;
     }
     for (auto& [name, x] : {std::pair{"Left Arm", -0.3f}, {"Right Arm", 0.3f}})
-        shape(name, parent, Mesh::capsule(), {0.1f, 0.3f, 0.1f}, {1, 0.8f, 0.6f, 1}).setLocalPose({x, 0, 0}, euler(0, 0, 90));
+        shape(name, parent, Mesh::capsule(), {0.1f, 0.3f, 0.1f}, {1, 0.8f, 0.6f, 1})
+            .setLocalPose({x, 0, 0}, euler(0, 0, 90));
 }
 void DemoSceneSetup::CleanDemoScene() {
     if (auto* controller = world().first<FirstPersonAnimationController>()) controller->object().destroyNow();

@@ -15,7 +15,8 @@ const LocalPose& FirstPersonAnimationExecutorBase::initialHand() const { return 
 const LocalPose& FirstPersonAnimationExecutorBase::initialArms() const { return m_Controller->RestOfArms(); }
 std::vector<HandSide> FirstPersonAnimationExecutorBase::MovedHands() const { return {activeSide()}; }
 float FirstPersonAnimationExecutorBase::easedProgress() const {
-    return config() && !config()->AnimationCurve.keys.empty() ? config()->AnimationCurve.evaluate(m_Progress) : m_Progress;
+    return config() && !config()->AnimationCurve.keys.empty() ? config()->AnimationCurve.evaluate(m_Progress)
+                                                              : m_Progress;
 }
 
 void FirstPersonAnimationExecutorBase::Execute(Request request) {
@@ -155,14 +156,17 @@ void FirstPersonAnimationExecutorBase::StartRestoreToInitial() {
 }
 
 static void moveBack(SceneObject& object, const LocalPose& from, const LocalPose& to, float eased) {
-    LocalPose{lerp(from.position, to.position, eased), lerp(from.rotation, to.rotation, eased), lerp(from.scale, to.scale, eased)}.applyTo(object);
+    LocalPose{lerp(from.position, to.position, eased), lerp(from.rotation, to.rotation, eased),
+              lerp(from.scale, to.scale, eased)}
+        .applyTo(object);
 }
 void FirstPersonAnimationExecutorBase::UpdateRestoreToInitial() {
     float duration = config() ? config()->RestoreDuration : 0.2f;
     float t = duration > 0 ? clamp01(float(now() - m_RestoreStartTime) / duration) : 1;
     float eased = config() && !config()->RestoreCurve.keys.empty() ? config()->RestoreCurve.evaluate(t) : t;
     for (HandSide side : MovedHands())
-        if (SceneObject* hand = m_Controller->HandOf(side)) moveBack(*hand, m_RestoreFromHands[int(side)], m_Controller->RestOf(side), eased);
+        if (SceneObject* hand = m_Controller->HandOf(side))
+            moveBack(*hand, m_RestoreFromHands[int(side)], m_Controller->RestOf(side), eased);
     if (m_Controller->ArmsRoot) moveBack(*m_Controller->ArmsRoot, m_RestoreFromArms, initialArms(), eased);
     if (t >= 1) CompleteRestoreToInitial();
 }
@@ -185,12 +189,14 @@ void FirstPersonAnimationExecutorBase::CacheRaycastResult() {
     Vector3 point = target ? target->position() : Vector3(0);
     if (config()->UseRaycast && camera && target) {
         Vector3 way = point - camera->position();
-        Hit hit = physics().ray(camera->position(), normalized(way), std::min(length(way), config()->RaycastMaxDistance),
-                                uint32_t(config()->RaycastLayerMask));
+        Hit hit =
+            physics().ray(camera->position(), normalized(way), std::min(length(way), config()->RaycastMaxDistance),
+                          uint32_t(config()->RaycastLayerMask));
         m_RaycastHitObstacle = bool(hit);
         if (hit) point = hit.point;
         if (config()->ShowRaycastDebug && hit)
-            logInfo("[RaycastCache] 检测到障碍物 '{0}' 在距离 {1:F2}m，使用碰撞点作为目标位置", hit.object()->name(), hit.distance);
+            logInfo("[RaycastCache] 检测到障碍物 '{0}' 在距离 {1:F2}m，使用碰撞点作为目标位置", hit.object()->name(),
+                    hit.distance);
         else if (config()->ShowRaycastDebug) logInfo("[RaycastCache] 没有检测到障碍物，使用原始目标位置");
     }
     m_CachedRaycastTargetPosition = point + offset;
@@ -209,12 +215,14 @@ float FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetDistance(float m
     if (!m_RaycastCacheValid || !m_Controller->Target || !hand) return maxDistance;
     return std::min(distance(hand->position(), m_CachedRaycastTargetPosition), maxDistance);
 }
-Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetMovement(const Vector3& defaultDirection, float maxDistance) const {
+Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetMovement(const Vector3& defaultDirection,
+                                                                           float maxDistance) const {
     return GetRaycastAdjustedTargetDirection(defaultDirection) * GetRaycastAdjustedTargetDistance(maxDistance);
 }
 Vector3 FirstPersonAnimationExecutorBase::GetTargetDirection(const Vector3& defaultDirection) const {
     SceneObject *hand = ActiveHand(), *target = m_Controller->Target;
-    return hand && target ? hand->directionToLocal(normalized(target->position() - hand->position())) : normalized(defaultDirection);
+    return hand && target ? hand->directionToLocal(normalized(target->position() - hand->position()))
+                          : normalized(defaultDirection);
 }
 float FirstPersonAnimationExecutorBase::GetTargetDistance(float maxDistance) const {
     SceneObject *hand = ActiveHand(), *target = m_Controller->Target;

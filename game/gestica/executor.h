@@ -53,7 +53,9 @@ struct LocalPose {
     engine::Quaternion rotation{1, 0, 0, 0};
     Vector3 scale{1};
 
-    static LocalPose of(const engine::SceneObject& object) { return {object.localPosition(), object.localRotation(), object.localScale()}; }
+    static LocalPose of(const engine::SceneObject& object) {
+        return {object.localPosition(), object.localRotation(), object.localScale()};
+    }
     void applyTo(engine::SceneObject& object) const {
         object.setLocalPose(position, rotation);
         object.setLocalScale(scale);
@@ -108,7 +110,8 @@ protected:
 
     // --- the aim; what was found at the start counts
     Vector3 GetRaycastAdjustedTargetPosition(const Vector3& fallback) const;
-    Vector3 GetRaycastAdjustedTargetDirection(const Vector3& defaultDirection) const; // in the axes of the hand's parent
+    Vector3
+    GetRaycastAdjustedTargetDirection(const Vector3& defaultDirection) const; // in the axes of the hand's parent
     virtual float GetRaycastAdjustedTargetDistance(float maxDistance) const;
     Vector3 GetRaycastAdjustedTargetMovement(const Vector3& defaultDirection, float maxDistance) const;
     // Where the target is now, in the hand's own axes.
@@ -119,8 +122,12 @@ protected:
     double now() const;
     const LocalPose& initialHand() const;
     const LocalPose& initialArms() const;
-    const FirstPersonAnimationConfig* config() const { return m_CurrentRequest ? m_CurrentRequest->Config.get() : nullptr; }
-    HandSide activeSide() const { return config() && config()->Hand == HandSide::Left ? HandSide::Left : HandSide::Right; }
+    const FirstPersonAnimationConfig* config() const {
+        return m_CurrentRequest ? m_CurrentRequest->Config.get() : nullptr;
+    }
+    HandSide activeSide() const {
+        return config() && config()->Hand == HandSide::Left ? HandSide::Left : HandSide::Right;
+    }
     bool isWaitingToRestore() const { return m_RestoreAt >= 0; }
 
     engine::Ref<FirstPersonAnimationController> m_Controller;

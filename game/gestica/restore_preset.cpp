@@ -13,10 +13,13 @@ void PositionRestorePreset::ApplyTo(FirstPersonAnimationConfig* config) const {
     config->RestoreCurve = restoreCurve;
 }
 void PositionRestorePreset::ApplyTo(const PunchAnimationSettings* settings) const {
-    if (settings) logInfo("位置恢复设置需要在FirstPersonAnimationConfig中配置: EnableRestore={0}, Duration={1}", enableRestore, restoreDuration);
+    if (settings)
+        logInfo("位置恢复设置需要在FirstPersonAnimationConfig中配置: EnableRestore={0}, Duration={1}", enableRestore,
+                restoreDuration);
 }
 
-static Keep<PositionRestorePreset> preset(const char* name, const char* description, float duration, Curve curve, bool enabled = true) {
+static Keep<PositionRestorePreset> preset(const char* name, const char* description, float duration, Curve curve,
+                                          bool enabled = true) {
     auto made = make<PositionRestorePreset>();
     made->presetName = name;
     made->description = description;

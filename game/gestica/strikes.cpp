@@ -9,7 +9,8 @@ using namespace engine;
 namespace Gestica {
 
 // The request's settings count before the config's.
-template <class Settings> static Settings settingsOf(const std::optional<Settings>& own, const FirstPersonAnimationConfig* config) {
+template <class Settings>
+static Settings settingsOf(const std::optional<Settings>& own, const FirstPersonAnimationConfig* config) {
     if (own) return *own;
     auto* with = dynamic_cast<const ConfigWith<Settings>*>(config);
     return with ? with->Settings : Settings{};
@@ -20,12 +21,14 @@ void StrikeExecutor::startAt(const Vector3& offset) {
     if (SceneObject* hand = ActiveHand()) hand->setLocalPosition(m_StartPosition);
 }
 void StrikeExecutor::logStart(std::string_view pattern) const {
-    if (config() && config()->ShowRaycastDebug) logInfo(pattern, m_CachedTargetDirection, m_CachedTargetDistance, config()->UseRaycast);
+    if (config() && config()->ShowRaycastDebug)
+        logInfo(pattern, m_CachedTargetDirection, m_CachedTargetDistance, config()->UseRaycast);
 }
 Vector3 StrikeExecutor::animatedOffset(float t) const {
     auto& record = config()->PositionAnimation;
     bool aims = m_Controller->Target && config()->EnableTarget;
-    return record.GetComponentValues(t, aims ? config()->TargetOffset + m_CachedTargetDirection * m_CachedTargetDistance : record.EndValue);
+    return record.GetComponentValues(t, aims ? config()->TargetOffset + m_CachedTargetDirection * m_CachedTargetDistance
+                                             : record.EndValue);
 }
 bool StrikeExecutor::turnByConfig(float t) {
     if (!config() || !config()->RotationAnimation.Enabled) return false;
@@ -79,7 +82,8 @@ void PunchAnimationExecutor::OnAnimationUpdate(float t) {
 }
 void PunchAnimationExecutor::push(SceneObject& hand) const {
     const PunchAnimationSettings& s = m_CurrentSettings;
-    Hit hit = physics().sphereCast(hand.position(), s.CollisionRadius, hand.forward(), s.CollisionDistance, uint32_t(s.CollisionLayers));
+    Hit hit = physics().sphereCast(hand.position(), s.CollisionRadius, hand.forward(), s.CollisionDistance,
+                                   uint32_t(s.CollisionLayers));
     if (!hit) return;
     logInfo("出拳击中: {0} at {1}", hit.object()->name(), hit.point);
     if (Body* body = hit.object()->get<Body>())
@@ -101,7 +105,8 @@ float StabAnimationExecutor::reachAt(float t) const {
     constexpr float out = 0.3f;
     float duration = m_CurrentRequest->Duration, hold = m_CurrentSettings.HoldTime;
     float held = std::min(1.0f, out + (duration > 1e-4f && hold > 0 ? clamp01(hold / duration) : 0));
-    if (t < out) return std::pow(std::max(t, 0.0f) / out, std::max(1 / std::max(m_CurrentSettings.StabInSpeed, 0.001f), 0.001f));
+    if (t < out)
+        return std::pow(std::max(t, 0.0f) / out, std::max(1 / std::max(m_CurrentSettings.StabInSpeed, 0.001f), 0.001f));
     if (t < held || held >= 1) return 1;
     return 1 - std::pow(clamp01((t - held) / (1 - held)), std::max(m_CurrentSettings.StabOutSpeed, 0.001f));
 }
@@ -125,7 +130,8 @@ void HammerAnimationExecutor::OnAnimationStart() {
     if (hand) hand->setLocalRotation(initialHand().rotation);
     if (hand && target) {
         Vector3 way = GetRaycastAdjustedTargetPosition(target->position()) - hand->position();
-        Vector3 direction = hand->localRotation() * hand->directionToLocal(normalized(way)); // as the position counts it
+        Vector3 direction =
+            hand->localRotation() * hand->directionToLocal(normalized(way)); // as the position counts it
         if (lengthSquared(direction) >= 0.01f) m_CachedTargetDirection = direction;
         m_CachedTargetDistance = std::min(length(way), m_CurrentSettings.DownwardDistance);
     }
@@ -149,8 +155,10 @@ void HammerAnimationExecutor::OnAnimationUpdate(float t) {
     offset.y += std::sin((animated ? t : arc) * pi) * s.ArcHeight;
     offset *= intensity();
     if (!turnByConfig(t))
-        hand->setLocalRotation(initialHand().rotation * euler(lerp(s.HammerRotationStart, s.HammerRotationEnd, arc) * intensity()));
-    if (config()) offset += (hand->localRotation() * config()->StartOffset) * config()->PositionAnimation.GetCurveValues(t);
+        hand->setLocalRotation(initialHand().rotation *
+                               euler(lerp(s.HammerRotationStart, s.HammerRotationEnd, arc) * intensity()));
+    if (config())
+        offset += (hand->localRotation() * config()->StartOffset) * config()->PositionAnimation.GetCurveValues(t);
     if (!config() || config()->PositionAnimation.UseRelativeValues) offset += m_StartPosition;
     hand->setLocalPosition(offset);
 }

@@ -4,7 +4,8 @@
 
 namespace Gestica {
 
-// What punch, stab and hammer share: a start point, an aim that is fixed when they start, and turning as the config says.
+// What punch, stab and hammer share: a start point, an aim that is fixed when they start, and turning as the config
+// says.
 class StrikeExecutor : public FirstPersonAnimationExecutorBase {
 public:
     using FirstPersonAnimationExecutorBase::FirstPersonAnimationExecutorBase;

@@ -62,7 +62,9 @@ void AnimationPluginTest::ValidatePlugin() {
     logInfo("=== 动画插件验证开始 ===");
     if (!animationController) return logError("❌ FirstPersonAnimationController 未找到");
     logInfo("✅ FirstPersonAnimationController 已找到");
-    auto tell = [](const char* what, bool isSet) { isSet ? logInfo("✅ {0} 已设置", what) : logWarning("⚠️ {0} 未设置", what); };
+    auto tell = [](const char* what, bool isSet) {
+        isSet ? logInfo("✅ {0} 已设置", what) : logWarning("⚠️ {0} 未设置", what);
+    };
     tell("WeaponRoot", bool(animationController->RightHand));
     tell("ArmsRoot", bool(animationController->ArmsRoot));
     tell("FirstPersonCamera", bool(animationController->FirstPersonCamera));
@@ -114,7 +116,8 @@ Routine FinalValidationTest::testPlayback(Failures failures) {
     LogTest("测试2: 测试动画播放功能...");
     if (!hasController(failures)) co_return;
     SetupBasicReferences();
-    auto attempt = [this, failures](const std::string& name, const char* what, const char* whatFails, const std::function<void()>& call) {
+    auto attempt = [this, failures](const std::string& name, const char* what, const char* whatFails,
+                                    const std::function<void()>& call) {
         try {
             call();
             LogTest(format("✅ {0} 动画{1}成功", name, what));
@@ -222,7 +225,8 @@ void SimpleAnimationTest::onGui() {
     OnScreen::Column panel(world().part<OnScreen>(), {10, 10, 300, 200});
     panel.label("Animation Test Controls");
     if (!animationController) return panel.label("❌ 动画控制器未找到");
-    for (auto line : {"键盘控制:", "1 - 拳击动画", "2 - 刺击动画", "3 - 锤击动画", "Space - 停止动画", "P - 测试预览"}) panel.label(line);
+    for (auto line : {"键盘控制:", "1 - 拳击动画", "2 - 刺击动画", "3 - 锤击动画", "Space - 停止动画", "P - 测试预览"})
+        panel.label(line);
     panel.space(10);
 }
 

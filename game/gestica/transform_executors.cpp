@@ -61,7 +61,8 @@ void AnimationClipAnimationExecutor::ApplyRelativePose() {
     hand.setLocalPose(Vector3(0), noRotation); // what the clip leaves alone must not add up
     m_CurrentSettings.AnimationClip->sample(hand, m_CurrentClipTime);
     hand.setLocalPose(hand.localPosition() + m_Initial.position - m_CurrentSettings.InitialPositionOffset,
-                      m_Initial.rotation * inverse(euler(m_CurrentSettings.InitialRotationOffset)) * hand.localRotation());
+                      m_Initial.rotation * inverse(euler(m_CurrentSettings.InitialRotationOffset)) *
+                          hand.localRotation());
 }
 void AnimationClipAnimationExecutor::finish(bool restores) {
     if (restores && m_CurrentSettings.UseRelativePose && m_TargetTransform && m_CurrentSettings.AnimationClip)
@@ -81,7 +82,8 @@ Vector3 GenericTransformAnimationExecutor::CalculateTargetScale(const Vector3& s
     return m_Config && m_Config->ScaleAnimation.Enabled ? m_Config->ScaleAnimation.EndValue : start;
 }
 LocalPose GenericTransformAnimationExecutor::endOf(const LocalPose& start) const {
-    return {CalculateTargetPosition(start.position), CalculateTargetRotation(start.rotation), CalculateTargetScale(start.scale)};
+    return {CalculateTargetPosition(start.position), CalculateTargetRotation(start.rotation),
+            CalculateTargetScale(start.scale)};
 }
 void GenericTransformAnimationExecutor::findEndState() {
     m_TargetWeapon = endOf(m_StartWeapon);
@@ -97,8 +99,8 @@ void GenericTransformAnimationExecutor::findTarget() {
     m_CachedTargetDirection = GetRaycastAdjustedTargetDirection(direction);
     m_CachedTargetDistance = GetRaycastAdjustedTargetDistance(most);
     if (m_Config->ShowRaycastDebug)
-        logInfo("[GenericTransformExecutor] Transform动画开始: 方向={0}, 距离={1}, 使用射线检测={2}", m_CachedTargetDirection,
-                m_CachedTargetDistance, m_Config->UseRaycast);
+        logInfo("[GenericTransformExecutor] Transform动画开始: 方向={0}, 距离={1}, 使用射线检测={2}",
+                m_CachedTargetDirection, m_CachedTargetDistance, m_Config->UseRaycast);
 }
 
 void GenericTransformAnimationExecutor::OnAnimationStart() {
@@ -114,7 +116,8 @@ void GenericTransformAnimationExecutor::OnAnimationUpdate(float t) {
     SceneObject* hand = ActiveHand();
     if (!m_Config || !hand) return;
     if (auto& record = m_Config->RotationAnimation; record.Enabled) {
-        Quaternion end = record.UseRelativeValues ? m_StartWeapon.rotation * m_TargetWeapon.rotation : m_TargetWeapon.rotation;
+        Quaternion end =
+            record.UseRelativeValues ? m_StartWeapon.rotation * m_TargetWeapon.rotation : m_TargetWeapon.rotation;
         hand->setLocalRotation(lerp(m_StartWeapon.rotation, end, record.Curve.evaluate(t)));
     }
     if (auto& record = m_Config->ScaleAnimation; record.Enabled) {
@@ -123,7 +126,8 @@ void GenericTransformAnimationExecutor::OnAnimationUpdate(float t) {
     }
     if (auto& record = m_Config->PositionAnimation; record.Enabled) {
         bool aims = m_Controller->Target && m_Config->EnableTarget;
-        Vector3 place = record.GetComponentValues(t, aims ? m_CachedTargetDirection * m_CachedTargetDistance : Vector3(0));
+        Vector3 place =
+            record.GetComponentValues(t, aims ? m_CachedTargetDirection * m_CachedTargetDistance : Vector3(0));
         if (record.UseRelativeValues) place += m_StartWeapon.position;
         hand->setLocalPosition(place + (hand->localRotation() * m_Config->StartOffset) * record.GetCurveValues(t));
     }
@@ -138,15 +142,18 @@ void GenericTransformAnimationExecutor::OnAnimationStop() {
 std::string GenericTransformAnimationExecutor::GetAnimationStatusInfo() const {
     if (!IsPlaying() || !m_Config) return "未播放动画";
     auto on = [](const Vector3AnimationData& record) { return record.Enabled ? "启用" : "禁用"; };
-    return format("动画: {0}\n进度: {1:P1}\n目标状态: {2}\n位置动画: {3}\n旋转动画: {4}\n缩放动画: {5}", m_Config->name, m_Progress,
-                  m_Controller->Target ? "有目标" : "无目标", on(m_Config->PositionAnimation), on(m_Config->RotationAnimation),
-                  on(m_Config->ScaleAnimation));
+    return format("动画: {0}\n进度: {1:P1}\n目标状态: {2}\n位置动画: {3}\n旋转动画: {4}\n缩放动画: {5}", m_Config->name,
+                  m_Progress, m_Controller->Target ? "有目标" : "无目标", on(m_Config->PositionAnimation),
+                  on(m_Config->RotationAnimation), on(m_Config->ScaleAnimation));
 }
 std::string GenericTransformAnimationExecutor::GetTargetInfo() const {
     if (!m_Controller->Target) return "无目标";
     bool casts = m_Config && m_Config->UseRaycast;
-    return format("目标方向: {0}\n目标距离: {1:F2}\n目标位置: {2}\n射线检测: {3}", m_CachedTargetDirection, m_CachedTargetDistance,
-                  m_Controller->Target->position(), !casts ? "未启用" : m_RaycastHitObstacle ? "检测到障碍物" : "无障碍物");
+    return format("目标方向: {0}\n目标距离: {1:F2}\n目标位置: {2}\n射线检测: {3}", m_CachedTargetDirection,
+                  m_CachedTargetDistance, m_Controller->Target->position(),
+                  !casts                 ? "未启用"
+                  : m_RaycastHitObstacle ? "检测到障碍物"
+                                         : "无障碍物");
 }
 void GenericTransformAnimationExecutor::RefreshTargetInfo() {
     if (!m_Config) return;

@@ -25,7 +25,8 @@ ScriptedEntity* FixJoint::entity() {
 // What is hidden, maybe with its room, hangs where it did when it is back: else it would stay in the air there.
 void FixJoint::onEnable() {
     auto [position, rotation] = std::exchange(hungOn, {});
-    if (position && rotation && !targetPosition && !targetRotation) targetPosition = position, targetRotation = rotation;
+    if (position && rotation && !targetPosition && !targetRotation)
+        targetPosition = position, targetRotation = rotation;
 }
 void FixJoint::onDisable() {
     if (!object().isActive()) hungOn = {targetPosition, targetRotation};
@@ -73,8 +74,7 @@ void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool re
 void FixJoint::SetReference(bool resetPosition, bool resetRotation) {
     if (!_targetPosition || !_targetRotation) placeAnchors();
     if (resetPosition && targetPosition) referencePosition = _targetPosition->toLocal(object().position());
-    if (resetRotation && targetRotation)
-        referenceRotation = inverse(_targetRotation->rotation()) * object().rotation();
+    if (resetRotation && targetRotation) referenceRotation = inverse(_targetRotation->rotation()) * object().rotation();
 }
 void FixJoint::ForceUpdateTransform() {
     if (!targetPosition || !targetRotation) return;
@@ -86,8 +86,9 @@ void FixJoint::ForceUpdateTransform() {
 
 void FixJoint::RefreshConstraint() {
     int freeAxes = !lockPositionX + !lockPositionY + !lockPositionZ;
-    moveForward = freeAxes == 1 ? Vector3(!lockPositionX, !lockPositionY, !lockPositionZ) * (bMoveForward ? 1.0f : -1.0f)
-                                : Vector3(0);
+    moveForward = freeAxes == 1
+                      ? Vector3(!lockPositionX, !lockPositionY, !lockPositionZ) * (bMoveForward ? 1.0f : -1.0f)
+                      : Vector3(0);
 }
 void FixJoint::SetContraint(bool x, bool y, bool z) {
     auto* own = fixJointCfgOverride.get();
@@ -104,9 +105,12 @@ void FixJoint::ResetContraint() {
 }
 void FixJoint::SetMaxPushPullDepth(float push, float pull) {
     auto* own = fixJointCfgOverride.get();
-    maxPositionOffset = own && own->bUseDepth ? Vector2(own->puncturePushDepth, own->puncturePullDepth) : Vector2(push, pull);
+    maxPositionOffset =
+        own && own->bUseDepth ? Vector2(own->puncturePushDepth, own->puncturePullDepth) : Vector2(push, pull);
 }
-void FixJoint::SetBMoveForward(bool forward) { bMoveForward = fixJointCfgOverride ? fixJointCfgOverride->bMoveForward : forward; }
+void FixJoint::SetBMoveForward(bool forward) {
+    bMoveForward = fixJointCfgOverride ? fixJointCfgOverride->bMoveForward : forward;
+}
 void FixJoint::SetSingleDirection(bool single) {
     bSingleDirection = fixJointCfgOverride ? fixJointCfgOverride->bSingleDirection : single;
 }
@@ -117,10 +121,14 @@ Vector3 FixJoint::withoutLocked(Vector3 v) const {
 // --- each frame
 
 void FixJoint::StepJoint() {
-    if (!targetPosition || !targetRotation || !isFinite(targetPosition->position()) || !isFinite(targetRotation->rotation())) return;
+    if (!targetPosition || !targetRotation || !isFinite(targetPosition->position()) ||
+        !isFinite(targetRotation->rotation()))
+        return;
     placeAnchors();
     Quaternion rotation = normalized(_targetRotation->rotation() * referenceRotation);
-    object().setPose(_targetPosition->toWorld(referencePosition) + rotation * (localPullOffset + referencePositionSelfOffset), rotation);
+    object().setPose(_targetPosition->toWorld(referencePosition) +
+                         rotation * (localPullOffset + referencePositionSelfOffset),
+                     rotation);
 
     Vector3 step{0};
     if (IsFixed()) {
@@ -226,7 +234,8 @@ void FixJoint::BreakJoint() {
     OnBreakEvent.raise();
     if (self) tellPullOutEnd();
     // What is attached stays in mid-air, unless a listener has put it elsewhere.
-    if (self && cameOut && item && from && item->attachToGrabbable == from && !targetPosition) item->DetachFromGrabbable(true);
+    if (self && cameOut && item && from && item->attachToGrabbable == from && !targetPosition)
+        item->DetachFromGrabbable(true);
 }
 Routine FixJoint::DelayedBreakCallback() {
     co_await nextFrame();

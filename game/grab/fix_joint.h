@@ -18,8 +18,9 @@ public:
     engine::Ref<engine::SceneObject> fixjointOffSet;
 };
 
-// Pins an item into or onto something: a needle in the patient, a clip on a finger. It writes the item's pose itself after
-// each frame, so that it never lags behind a moving bone; a hand may slide it along one axis until it stops or breaks.
+// Pins an item into or onto something: a needle in the patient, a clip on a finger. It writes the item's pose itself
+// after each frame, so that it never lags behind a moving bone; a hand may slide it along one axis until it stops or
+// breaks.
 class FixJoint : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -72,7 +73,9 @@ public:
     void StartAutoPull() { isAutoPulling = autoPullEnabled = true; }
     void StopAutoPull() { isAutoPulling = autoPullEnabled = false; }
     void ToggleAutoPull() { isAutoPulling = autoPullEnabled = !isAutoPulling; }
-    engine::Vector3 GetAutoPullDirection() const { return punctureType == PunctureType::Item ? moveForward : -moveForward; }
+    engine::Vector3 GetAutoPullDirection() const {
+        return punctureType == PunctureType::Item ? moveForward : -moveForward;
+    }
     bool IsFixed() const { return engine::isZero(moveForward); }
     float PushDistance() const { return engine::dot(moveForward, localPullOffset); }
     bool isBroken() const { return hasBroken && !targetPosition; } // and everybody has heard of it
@@ -108,9 +111,10 @@ private:
     ScriptedEntity* entity();
     engine::Routine addPullOffForce(engine::Vector3 direction, bool wasInZone);
 
-    engine::Ref<Transform> _targetPosition, _targetRotation; // the anchors: place and turn without scale
+    engine::Ref<Transform> _targetPosition, _targetRotation;          // the anchors: place and turn without scale
     std::pair<engine::Ref<Transform>, engine::Ref<Transform>> hungOn; // the targets, while it is hidden
-    bool hasBroken = false, _isPunctured = false, oldLockPositionX = true, oldLockPositionY = true, oldLockPositionZ = true;
+    bool hasBroken = false, _isPunctured = false, oldLockPositionX = true, oldLockPositionY = true,
+         oldLockPositionZ = true;
     engine::Ref<ScriptedEntity> _enc;
     engine::Ref<LimbBody> _registerToRagdoll;
 };

@@ -22,7 +22,8 @@ void LimbGrabbableCondition::note(const Contact& contact, bool touches) {
     auto& fingers = isRight ? rightFingers : leftFingers;
     std::erase_if(fingers, [](auto& finger) { return !finger; });
     if (touches) fingers.push_back(contact.collider);
-    else if (auto gone = std::find(fingers.begin(), fingers.end(), contact.collider); gone != fingers.end()) fingers.erase(gone);
+    else if (auto gone = std::find(fingers.begin(), fingers.end(), contact.collider); gone != fingers.end())
+        fingers.erase(gone);
     if (!touches && !fingers.empty()) return; // others of this hand are still there
     Vector3 normal{0}, point{0};
     if (touches) normal = contact.points[0].normal, point = contact.points[0].position;

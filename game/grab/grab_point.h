@@ -22,7 +22,8 @@ public:
     engine::Ref<engine::SceneObject> HandPosition;
     float MaxDegreeDifferenceAllowed = 360; // between hand and point
     float IndexBlendMin = 0, IndexBlendMax = 0, ThumbBlendMin = 0, ThumbBlendMax = 0;
-    engine::Vector3 previewModelOffsetLeft{0.007f, -0.0179f, 0.0071f}, previewModelOffsetRight{-0.029f, 0.0328f, 0.044f};
+    engine::Vector3 previewModelOffsetLeft{0.007f, -0.0179f, 0.0071f},
+        previewModelOffsetRight{-0.029f, 0.0328f, 0.044f};
     bool ShowAngleGizmo = true;
 
     bool isFor(ControllerHand hand) const;

@@ -55,7 +55,7 @@ void Grabbable::onDestroy() {
             if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
         DropItem(false, false, false);
     }
-    if (remoteGrabbing && !quitting) ResetGrabbing(); // its body may stay
+    if (remoteGrabbing && !quitting) ResetGrabbing();                                        // its body may stay
     for (auto& carrier : {isOwnCarrier ? _grabTransform : nullptr, _grabTransformSecondary}) // they hang on hands
         if (carrier) carrier->destroy();
     UnsubscribeFromMoveEvents();
@@ -74,7 +74,9 @@ Grabbable* grabbableOf(const Collider& collider) {
 
 // --- questions
 
-bool Grabbable::canBeMoved() const { return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable; }
+bool Grabbable::canBeMoved() const {
+    return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable;
+}
 bool Grabbable::isInZone() const { return snappedInto && snappedInto->HeldItem == this; }
 void Grabbable::leaveZone(const Transform& zone) {
     if (object().parent() == &zone) object().setParent(nullptr);
@@ -95,9 +97,15 @@ bool Grabbable::BeingHeldWithTwoHands() const {
 bool Grabbable::RecentlyCollided() const {
     return !collisions.empty() || (_lastCollisionSeconds >= 0 && world().clock.time - _lastCollisionSeconds <= 0.1);
 }
-Vector3 Grabbable::grabPosition() const { return primaryGrabOffset ? primaryGrabOffset->position() : object().position(); }
-Vector3 Grabbable::GrabPositionOffset() const { return primaryGrabOffset ? primaryGrabOffset->localPosition() : Vector3(0); }
-Vector3 Grabbable::GrabRotationOffset() const { return primaryGrabOffset ? primaryGrabOffset->localEulerAngles() : Vector3(0); }
+Vector3 Grabbable::grabPosition() const {
+    return primaryGrabOffset ? primaryGrabOffset->position() : object().position();
+}
+Vector3 Grabbable::GrabPositionOffset() const {
+    return primaryGrabOffset ? primaryGrabOffset->localPosition() : Vector3(0);
+}
+Vector3 Grabbable::GrabRotationOffset() const {
+    return primaryGrabOffset ? primaryGrabOffset->localEulerAngles() : Vector3(0);
+}
 
 SceneObject& Grabbable::grabTransform() {
     if (!_grabTransform) {
@@ -154,7 +162,8 @@ Grabbable* Grabbable::heldBesides() const {
             if (other != this && other->BeingHeld && other->rigid == rigid) return other;
     return nullptr;
 }
-// Only one of them moves the thing: the one that knows the other as its second handle, else the one that was taken first.
+// Only one of them moves the thing: the one that knows the other as its second handle, else the one that was taken
+// first.
 bool Grabbable::leads() const {
     Grabbable* other = heldBesides();
     if (!other) return true;
@@ -197,12 +206,14 @@ void Grabbable::apply(const GrabSettings& s) {
 }
 void Grabbable::SwitchToDrag() {
     if (std::exchange(_isDragStatus, true)) return;
-    apply({dragUpdateGrabbable, dragGrabPhysic, dragMechanic, dragParentToHands, dragParentHandModel, dragSnapHandModel});
+    apply(
+        {dragUpdateGrabbable, dragGrabPhysic, dragMechanic, dragParentToHands, dragParentHandModel, dragSnapHandModel});
     originRemoteGrab = std::exchange(RemoteGrabbable, false);
 }
 void Grabbable::SwitchToOrigin() {
     _isDragStatus = false;
-    apply({originUpdateGrabbable, originGrabPhisic, originMechanic, originParentToHands, originParentHandModel, originSnapHandModel});
+    apply({originUpdateGrabbable, originGrabPhisic, originMechanic, originParentToHands, originParentHandModel,
+           originSnapHandModel});
     RemoteGrabbable = originRemoteGrab;
 }
 
@@ -211,7 +222,8 @@ void Grabbable::SwitchToOrigin() {
 std::vector<Ref<GrabPoint>> Grabbable::GetGrabPoints(ControllerHand handSide) const {
     std::vector<Ref<GrabPoint>> points;
     for (auto& place : GrabPoints)
-        if (GrabPoint* point = place ? place->get<GrabPoint>() : nullptr; point && point->isFor(handSide)) points.push_back(point);
+        if (GrabPoint* point = place ? place->get<GrabPoint>() : nullptr; point && point->isFor(handSide))
+            points.push_back(point);
     return points;
 }
 SceneObject* Grabbable::GetClosestGrabPoint(Grabber* grabber) {
@@ -339,19 +351,19 @@ DESCRIBE(Hestan::Grabbable, Component) {
     property<&Self::LinkType, &Self::setLinkType>("LinkType").isStored = true;
 
     // What it does at present; copies begin anew.
-    for (Field* present : {&field<&Self::ActiveGrabPoint>("ActiveGrabPoint"), &field<&Self::attachToGrabbable>("attachToGrabbable"),
-                           &field<&Self::attachedGrabbables>("attachedGrabbables"), &field<&Self::originMechanic>("originMechanic"),
-                           &field<&Self::originGrabPhisic>("originGrabPhisic"),
-                           &field<&Self::originUpdateGrabbable>("originUpdateGrabbable"),
-                           &field<&Self::originParentToHands>("originParentToHands"),
-                           &field<&Self::originParentHandModel>("originParentHandModel"),
-                           &field<&Self::originSnapHandModel>("originSnapHandModel"),
-                           &field<&Self::BeingHeldByProp>("BeingHeldByProp"), &field<&Self::IsSnapZoneProxy>("IsSnapZoneProxy"),
-                           &field<&Self::PropRefTransform>("PropRefTransform"),
-                           &field<&Self::forceEnableGrabTrans>("forceEnableGrabTrans"), &field<&Self::OldParent>("OldParent"),
-                           &field<&Self::initialScale>("initialScale"), &field<&Self::BeingHeld>("BeingHeld"),
-                           &field<&Self::LastGrabTime>("LastGrabTime"), &field<&Self::LastDropTime>("LastDropTime"),
-                           &field<&Self::collisions>("collisions")})
+    for (Field* present :
+         {&field<&Self::ActiveGrabPoint>("ActiveGrabPoint"), &field<&Self::attachToGrabbable>("attachToGrabbable"),
+          &field<&Self::attachedGrabbables>("attachedGrabbables"), &field<&Self::originMechanic>("originMechanic"),
+          &field<&Self::originGrabPhisic>("originGrabPhisic"),
+          &field<&Self::originUpdateGrabbable>("originUpdateGrabbable"),
+          &field<&Self::originParentToHands>("originParentToHands"),
+          &field<&Self::originParentHandModel>("originParentHandModel"),
+          &field<&Self::originSnapHandModel>("originSnapHandModel"), &field<&Self::BeingHeldByProp>("BeingHeldByProp"),
+          &field<&Self::IsSnapZoneProxy>("IsSnapZoneProxy"), &field<&Self::PropRefTransform>("PropRefTransform"),
+          &field<&Self::forceEnableGrabTrans>("forceEnableGrabTrans"), &field<&Self::OldParent>("OldParent"),
+          &field<&Self::initialScale>("initialScale"), &field<&Self::BeingHeld>("BeingHeld"),
+          &field<&Self::LastGrabTime>("LastGrabTime"), &field<&Self::LastDropTime>("LastDropTime"),
+          &field<&Self::collisions>("collisions")})
         present->isStored = false;
     event<&Self::OnGrabBeforeEvent>("OnGrabBeforeEvent");
     event<&Self::OnGrabEvent>("OnGrabEvent");
@@ -385,8 +397,10 @@ DESCRIBE(Hestan::Grabbable, Component) {
     property<&Self::GetHestanPlayerController>("player");
 
     method<&Self::AddValidGrabber>("AddValidGrabber");
-    method<Args<Grabbable*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>("AttachToGrabbable");
-    method<Args<SceneObject*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>("AttachToGrabbable");
+    method<Args<Grabbable*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>(
+        "AttachToGrabbable");
+    method<Args<SceneObject*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>(
+        "AttachToGrabbable");
     method<&Self::CanThisHandGrabbed>("CanThisHandGrabbed");
     method<&Self::CheckCanbePulledOff>("CheckCanbePulledOff");
     method<&Self::CheckRemoteGrabFlick>("CheckRemoteGrabFlick");

@@ -46,9 +46,12 @@ public:
 
     // --- how it follows the hand
     float CollisionSpring = 3000, CollisionSlerp = 500;
-    engine::JointMotion CollisionLinearMotionX = engine::JointMotion::Free, CollisionLinearMotionY = engine::JointMotion::Free,
-                        CollisionLinearMotionZ = engine::JointMotion::Free, CollisionAngularMotionX = engine::JointMotion::Free,
-                        CollisionAngularMotionY = engine::JointMotion::Free, CollisionAngularMotionZ = engine::JointMotion::Free;
+    engine::JointMotion CollisionLinearMotionX = engine::JointMotion::Free,
+                        CollisionLinearMotionY = engine::JointMotion::Free,
+                        CollisionLinearMotionZ = engine::JointMotion::Free,
+                        CollisionAngularMotionX = engine::JointMotion::Free,
+                        CollisionAngularMotionY = engine::JointMotion::Free,
+                        CollisionAngularMotionZ = engine::JointMotion::Free;
     bool ApplyCorrectiveForce = true;
     float MoveVelocityForce = 3000, MoveAngularVelocityForce = 90;
 
@@ -102,7 +105,8 @@ public:
     bool dragParentToHands = false, dragParentHandModel = true, dragSnapHandModel = false;
     GrabType originMechanic = GrabType::Precise;
     Hestan::GrabPhysics originGrabPhisic = Hestan::GrabPhysics::Velocity;
-    bool originUpdateGrabbable = true, originParentToHands = false, originParentHandModel = true, originSnapHandModel = true;
+    bool originUpdateGrabbable = true, originParentToHands = false, originParentHandModel = true,
+         originSnapHandModel = true;
     bool enableLockPos = true, enableLockRot = true;
 
     // --- held by props
@@ -121,7 +125,7 @@ public:
     bool BeingHeld = false;
     double LastGrabTime = 0, LastDropTime = 0;
     std::vector<engine::Ref<engine::Collider>> collisions; // those that touch the held item
-    engine::Ref<SnapZone> snappedInto; // the latest zone that took it
+    engine::Ref<SnapZone> snappedInto;                     // the latest zone that took it
 
     GrabberEvent OnGrabBeforeEvent, OnGrabEvent, OnGrabFinalEvent;
     engine::Event<> OnReleaseEvent;
@@ -202,7 +206,9 @@ public:
     virtual void UpdateVelocityPhysics();
     void showInHand(); // after the hand was moved or shown elsewhere
     virtual void RequestSpringTime(float seconds);
-    virtual bool IsValidCollision(const engine::Contact& collision) { return IsValidCollision(collision.collider.get()); }
+    virtual bool IsValidCollision(const engine::Contact& collision) {
+        return IsValidCollision(collision.collider.get());
+    }
     virtual bool IsValidCollision(engine::Collider* col) const;
 
     // --- flying to a hand
@@ -267,7 +273,7 @@ protected:
     bool isHolding(const Grabber& grabber) const;
     Transform& carried() const { return rigid ? rigid->object() : object(); } // a handle takes its whole thing along
     bool isHandle() const { return rigid && &rigid->object() != &object(); }
-    bool isHandleOnJoint() const; // as that of a door
+    bool isHandleOnJoint() const;                         // as that of a door
     engine::Pose bodyAt(const engine::Pose& place) const; // where its body is once it stands there itself
     engine::Vector3 gripOnBody() const;
     bool isMovedHere() const;
@@ -335,7 +341,8 @@ protected:
     bool wasKinematic = false, usedGravity = true;
     engine::CollisionMode initialCollisionMode{};
     engine::Interpolation initialInterpolationMode{};
-    engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, _grabTransform, _grabTransformSecondary;
+    engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, _grabTransform,
+        _grabTransformSecondary;
     engine::Ref<engine::ConfigurableJoint> connectedJoint;
     engine::Ref<engine::FixedJoint> fixedJoint; // on the hand
     bool remoteGrabbing = false;
@@ -348,8 +355,8 @@ protected:
     float _lastNoCollisionSeconds = 0;
     float offLimb = 1; // seconds since it touched a patient
     bool didParentHands = false, isOwnCarrier = true;
-    int holds = 0; // how often it was taken; a caller sees by it that a listener took it anew
-    int attachments = 0; // the same for what it is attached to
+    int holds = 0;         // how often it was taken; a caller sees by it that a listener took it anew
+    int attachments = 0;   // the same for what it is attached to
     bool isLeading = true; // of the held handles of one thing
     std::optional<std::pair<Hestan::GrabPhysics, GrabType>> heldAs; // by the hand that carries it
     engine::Keep<HandPose> initialHandPose;

@@ -14,7 +14,8 @@ void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { letPass(object(
 
 FixJoint* Grabbable::AttachToGrabbable(SceneObject* go, ControllerHand handSide, float distance, bool IsFixed,
                                        SceneObject* targetTransform, PunctureType punctureType) {
-    return AttachToGrabbable(go ? go->get<Grabbable>() : nullptr, handSide, distance, IsFixed, targetTransform, punctureType);
+    return AttachToGrabbable(go ? go->get<Grabbable>() : nullptr, handSide, distance, IsFixed, targetTransform,
+                             punctureType);
 }
 
 FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand handSide, float distance, bool IsFixed,
@@ -35,7 +36,8 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
     pullOffDis = distance;
     bool wasPinned = std::exchange(_bHasFixJoint, false);
     if (!IsFixed) {
-        if (auto* former = wasPinned ? object().get<FixJoint>() : nullptr) former->SetTarget(nullptr, false, nullptr, false, nullptr);
+        if (auto* former = wasPinned ? object().get<FixJoint>() : nullptr)
+            former->SetTarget(nullptr, false, nullptr, false, nullptr);
         return nullptr;
     }
 
@@ -56,9 +58,11 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
 void Grabbable::alignFixPoint(Grabbable& target) {
     auto* own = object().get<FixJointCfgOverride>();
     if (!own) return;
-    if (!own->fixjointOffSet || !target.beJointFixPointOffset) return logError("One or more GameObjects are not assigned!");
+    if (!own->fixjointOffSet || !target.beJointFixPointOffset)
+        return logError("One or more GameObjects are not assigned!");
     Quaternion rotation = target.beJointFixPointOffset->rotation() * inverse(own->fixjointOffSet->localRotation());
-    object().setPose(target.beJointFixPointOffset->position() - rotation * own->fixjointOffSet->localPosition(), rotation);
+    object().setPose(target.beJointFixPointOffset->position() - rotation * own->fixjointOffSet->localPosition(),
+                     rotation);
 }
 
 void Grabbable::UnsubscribeRigidGrabEvents() {
@@ -152,23 +156,28 @@ void Grabbable::MoveWithRope() {
 void Grabbable::SubscribeToMoveEvents() {
     if (!canBeMoved() || !moveSubscriptions.empty() || GrabPhysics == Hestan::GrabPhysics::None) return;
     auto subscribe = [this](Event<>& event, void (Grabbable::*handler)()) {
-        moveSubscriptions.emplace_back(&event, event.Listeners<void()>::add(*this, std::function<void()>([this, handler] { (this->*handler)(); })));
+        moveSubscriptions.emplace_back(
+            &event,
+            event.Listeners<void()>::add(*this, std::function<void()>([this, handler] { (this->*handler)(); })));
     };
     subscribe(*PlayerMovement::beforeTeleport, &Grabbable::beginTeleport);
     subscribe(*PlayerMovement::afterTeleport, &Grabbable::endTeleport);
     subscribe(*PlayerMovement::beforeTurn, &Grabbable::LockGrabbableWithRotation);
-    for (auto* event : {&*PlayerMovement::afterTurn, &*PlayerMovement::afterMove}) subscribe(*event, &Grabbable::UnlockGrabbable);
+    for (auto* event : {&*PlayerMovement::afterTurn, &*PlayerMovement::afterMove})
+        subscribe(*event, &Grabbable::UnlockGrabbable);
     bool withRotation = GrabPhysics == Hestan::GrabPhysics::Kinematic && ParentToHands;
     bool isJointed = GrabPhysics == Hestan::GrabPhysics::FixedJoint || GrabPhysics == Hestan::GrabPhysics::PhysicsJoint;
     if (Grabber* hand = GetPrimaryGrabber(); isJointed && hand && !hand->handPhysics) return; // the joint carries it
-    subscribe(*PlayerMovement::beforeMove, withRotation ? &Grabbable::LockGrabbableWithRotation
-                                                        : static_cast<void (Grabbable::*)()>(&Grabbable::LockGrabbable));
+    subscribe(*PlayerMovement::beforeMove, withRotation
+                                               ? &Grabbable::LockGrabbableWithRotation
+                                               : static_cast<void (Grabbable::*)()>(&Grabbable::LockGrabbable));
 }
 void Grabbable::UnsubscribeFromMoveEvents() {
     // Exactly those that were added: the settings may have changed meanwhile.
     for (auto& [event, key] : std::exchange(moveSubscriptions, {})) event->removeKey(key);
     bool isCarried = lockRequests > 0 || (grabbableIsLocked && _lockPos && _lockRot);
-    if (isCarried && _priorPrimaryGrabber && carried().parent() == &_priorPrimaryGrabber->GrabbableParent()) carried().setParent(_priorParent);
+    if (isCarried && _priorPrimaryGrabber && carried().parent() == &_priorPrimaryGrabber->GrabbableParent())
+        carried().setParent(_priorParent);
     lockRequests = 0;
     grabbableIsLocked = isTeleporting = false;
 }
@@ -210,7 +219,8 @@ void Grabbable::UnlockGrabbable() {
         if (off > 0.0005f) carried().setPosition(sweptPlace(carried(), place));
         if (LockRot()) carried().setRotation(hand.rotation() * _priorLocalOffsetRotation);
     }
-    if (_lockPos && _lockRot) carried().setParent(_priorParent); // whatever `enableLockPos` and `enableLockRot` say by now
+    if (_lockPos && _lockRot)
+        carried().setParent(_priorParent); // whatever `enableLockPos` and `enableLockRot` say by now
     grabbableIsLocked = false;
 }
 void Grabbable::RequestLockGrabbable() {

@@ -30,9 +30,9 @@ void GrabbableRelayEvents::OnGrab(Grabber* grabber) {
 void GrabbableRelayEvents::ClearAllListeners() {
     auto clear = [](auto&... events) { (events.removeAll(), ...); };
     clear(onGrab, onRelease, onBecomesClosestGrabbable, onNoLongerClosestGrabbable, onBecomesClosestRemoteGrabbable,
-          onNoLongerClosestRemoteGrabbable, onGrip, onTrigger, onTriggerDown, onTriggerUp, onButton1, onButton1Down, onButton1Up,
-          onButton2, onButton2Down, onButton2Up, onSnapZoneEnter, onSnapZoneExit, onPullOff, onGrabRemote, onSnapZoneGetIn,
-          onSnapZoneGetOut);
+          onNoLongerClosestRemoteGrabbable, onGrip, onTrigger, onTriggerDown, onTriggerUp, onButton1, onButton1Down,
+          onButton1Up, onButton2, onButton2Down, onButton2Up, onSnapZoneEnter, onSnapZoneExit, onPullOff, onGrabRemote,
+          onSnapZoneGetIn, onSnapZoneGetOut);
 }
 static bool hearsTrigger(GrabbableRelayEvents& events) {
     return events.onTrigger || events.onTriggerDown || events.onTriggerUp;

@@ -25,8 +25,9 @@ public:
     engine::Ref<InputBridge> input;
     engine::Ref<Grabber> inputGrabber; // whose hand an input hook is for: two hands call it twice
 
-    // Two hands on a thing call each input hook twice, and the idle one's 0 would undo what the other one pulls. Whoever
-    // wants one answer listens only while this is true: for the hand that took it, or else the first one that holds it.
+    // Two hands on a thing call each input hook twice, and the idle one's 0 would undo what the other one pulls.
+    // Whoever wants one answer listens only while this is true: for the hand that took it, or else the first one that
+    // holds it.
     bool isMeant() const;
     Grabber* meantHand() const; // none while nobody holds it
 
@@ -42,7 +43,7 @@ public:
     virtual void OnBecomesClosestRemoteGrabbable(Grabber*) {}
     virtual void OnNoLongerClosestRemoteGrabbable(ControllerHand) {}
     virtual void OnNoLongerClosestRemoteGrabbable(Grabber*) {}
-    virtual void OnGrip(float) {}    // each frame while held, as the following
+    virtual void OnGrip(float) {} // each frame while held, as the following
     virtual void OnTrigger(float) {}
     virtual void OnTriggerDown() {}
     virtual void OnTriggerUp() {}
@@ -67,8 +68,8 @@ public:
     engine::Event<> onRelease, onBecomesClosestGrabbable, onNoLongerClosestGrabbable, onBecomesClosestRemoteGrabbable,
         onNoLongerClosestRemoteGrabbable;
     FloatEvent onGrip, onTrigger;
-    engine::Event<> onTriggerDown, onTriggerUp, onButton1, onButton1Down, onButton1Up, onButton2, onButton2Down, onButton2Up,
-        onSnapZoneEnter, onSnapZoneExit;
+    engine::Event<> onTriggerDown, onTriggerUp, onButton1, onButton1Down, onButton1Up, onButton2, onButton2Down,
+        onButton2Up, onSnapZoneEnter, onSnapZoneExit;
     GrabbableEvent onPullOff, onGrabRemote;
     SnapZoneEvent onSnapZoneGetIn, onSnapZoneGetOut;
 
@@ -81,7 +82,9 @@ public:
     void OnBecomesClosestGrabbable(ControllerHand) override { onBecomesClosestGrabbable.raiseUnguarded(); }
     void OnNoLongerClosestGrabbable(ControllerHand) override { onNoLongerClosestGrabbable.raiseUnguarded(); }
     void OnBecomesClosestRemoteGrabbable(ControllerHand) override { onBecomesClosestRemoteGrabbable.raiseUnguarded(); }
-    void OnNoLongerClosestRemoteGrabbable(ControllerHand) override { onNoLongerClosestRemoteGrabbable.raiseUnguarded(); }
+    void OnNoLongerClosestRemoteGrabbable(ControllerHand) override {
+        onNoLongerClosestRemoteGrabbable.raiseUnguarded();
+    }
     void OnGrip(float value) override { onGrip.raiseUnguarded(value); }
     void OnTrigger(float value) override { onTrigger.raiseUnguarded(value); }
     void OnTriggerDown() override { onTriggerDown.raiseUnguarded(); }

@@ -109,7 +109,8 @@ void Grabbable::carryOn(Grabber& next) {
     if (isHeldOtherwise()) {
         if (object().parent() == &next.GrabbableParent()) object().setParent(originalParent);
         if (rigid && !heldBesides()) {
-            bool isMoved = GrabPhysics != Hestan::GrabPhysics::None; // also what hovers while nobody has it, as a robot does
+            bool isMoved =
+                GrabPhysics != Hestan::GrabPhysics::None; // also what hovers while nobody has it, as a robot does
             rigid->setKinematic((wasKinematic && !isMoved) || isInZone());
             rigid->setUsesGravity(usedGravity);
         }
@@ -132,8 +133,7 @@ void Grabbable::carryBy(Grabber& by) {
         carrier.setPose(object().pose());
     } else {
         carrier.setLocalPose(-GrabPositionOffset() * object().localScale(), noRotation);
-        if (GrabMechanic == GrabType::SnapThenPrecise)
-            snapEndTime = world().clock.time + snapToPreciseTransitionTime;
+        if (GrabMechanic == GrabType::SnapThenPrecise) snapEndTime = world().clock.time + snapToPreciseTransitionTime;
     }
 }
 void Grabbable::setupGrab(Grabber& by) {
@@ -318,7 +318,8 @@ void Grabbable::keepWithOtherHand(Grabber& former) {
         limb->OnReleaseEvent(true);
         limb->OnGrabEvent(next->RigidGrabPoint, true);
     }
-    if (auto* limb = attachToGrabbable ? attachToGrabbable->object().get<RigidGrab>() : nullptr) limb->OnReleaseEvent(true);
+    if (auto* limb = attachToGrabbable ? attachToGrabbable->object().get<RigidGrab>() : nullptr)
+        limb->OnReleaseEvent(true);
     SubscribeRigidGrabEvents(next);
     former.DidDrop();
 }
@@ -347,9 +348,11 @@ void Grabbable::restoreBody() {
     if (isInZone()) rigid->setKinematic(true); // a listener has put it there meanwhile
 }
 void Grabbable::throwFrom(Grabber& by) {
-    if (attachToGrabbable || isHandleOnJoint() || heldBesides() || !rigid || !AddControllerVelocityOnDrop || GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
+    if (attachToGrabbable || isHandleOnJoint() || heldBesides() || !rigid || !AddControllerVelocityOnDrop ||
+        GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
         return;
-    Body* hand = by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr; // else it moves as the tracker has measured already
+    Body* hand =
+        by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr; // else it moves as the tracker has measured already
     Release(by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0)),
             by.GetGrabberAveragedAngularVelocity() + (hand ? hand->angularVelocity() : Vector3(0)));
 }
@@ -424,7 +427,8 @@ bool Grabbable::loseTooFar(Grabber& grabber) {
     bool recentlyTeleported = lastItemTeleportTime >= 0 && world().clock.time - lastItemTeleportTime < 0.2;
     bool tooFar = !recentlyTeleported && BreakDistance > 0 &&
                   distance(grabPosition(), grabber.object().position()) > BreakDistance;
-    bool otherGone = OtherGrabbableMustBeGrabbed && !OtherGrabbableMustBeGrabbed->BeingHeld && object().get<ConfigurableJoint>();
+    bool otherGone =
+        OtherGrabbableMustBeGrabbed && !OtherGrabbableMustBeGrabbed->BeingHeld && object().get<ConfigurableJoint>();
     if (!tooFar && !otherGone) return false;
     if (tooFar) logInfo("Break Distance Exceeded. Dropping item.");
     DropItem(&grabber, true, true, false);
@@ -437,7 +441,8 @@ void Grabbable::callEvents(Grabber& grabber) {
     const InputBridge& in = *input;
     bool right = grabber.HandSide == ControllerHand::Right;
     float grip = right ? in.RightGrip : in.LeftGrip, trigger = right ? in.RightTrigger : in.LeftTrigger;
-    // While the game stands still the trigger presses a menu's buttons: then what the hand holds only hears of what is let go.
+    // While the game stands still the trigger presses a menu's buttons: then what the hand holds only hears of what is
+    // let go.
     bool goesOn = world().clock.frameTime > 0;
     using Hook = void (GrabbableEvents::*)();
     const std::pair<bool, Hook> hooks[] = {

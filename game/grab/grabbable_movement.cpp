@@ -48,7 +48,8 @@ void Grabbable::pullHandle() {
     Vector3 about;
     toAngleAxis(GetGrabbersAveragedRotation() * inverse(object().rotation()), degrees, about);
     Vector3 turn = about * (deltaAngle(0, degrees) * toRadians);
-    for (Body* part : {&*rigid, lid}) part->addTorque(turn * 300.0f - part->angularVelocity() * 30.0f, ForceMode::Acceleration);
+    for (Body* part : {&*rigid, lid})
+        part->addTorque(turn * 300.0f - part->angularVelocity() * 30.0f, ForceMode::Acceleration);
 }
 
 bool Grabbable::isMovedHere() const {
@@ -59,7 +60,8 @@ void Grabbable::FixedUpdate() {
     if (!BeingHeld) return;
     if (_linkType != RopeLinkType::None) return MoveWithRope();
     if (!updateGrabbable) return;
-    bool touchesLimb = std::any_of(collisions.begin(), collisions.end(), [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
+    bool touchesLimb = std::any_of(collisions.begin(), collisions.end(),
+                                   [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
     offLimb = touchesLimb ? 0 : offLimb + world().clock.step;
     collisions.clear(); // the contacts of this step fill it again
     if (!isMovedHere()) return;
@@ -96,7 +98,8 @@ Grabber* Grabbable::otherHand() const { return heldByGrabbers.size() > 1 ? heldB
 
 Vector3 Grabbable::GetGrabbersAveragedPosition() {
     Vector3 first = GetGrabberVector3(GetPrimaryGrabber(), false), second;
-    if (SecondaryGrabBehavior != OtherGrabBehavior::DualGrab || TwoHandedPosition != TwoHandedPositionType::Lerp) return first;
+    if (SecondaryGrabBehavior != OtherGrabBehavior::DualGrab || TwoHandedPosition != TwoHandedPositionType::Lerp)
+        return first;
     if (SecondaryGrabbable && SecondaryGrabbable->BeingHeld)
         second = SecondaryGrabbable->GetGrabberVector3(SecondaryGrabbable->GetPrimaryGrabber(), false);
     else if (otherHand()) second = GetGrabberVector3(otherHand(), true);
@@ -110,14 +113,16 @@ Quaternion Grabbable::lookAtSecond() {
     if (!hand || isZero(way)) return GetGrabberQuaternion(hand, false);
     if (TwoHandedLookVector == TwoHandedLookDirection::Horizontal)
         return lookRotation(way, -hand->object().up()) * angleAxis(180, up) * angleAxis(180, forward);
-    return lookRotation(way, -hand->object().right()) * angleAxis(90, right) * angleAxis(180, forward) * angleAxis(-90, up);
+    return lookRotation(way, -hand->object().right()) * angleAxis(90, right) * angleAxis(180, forward) *
+           angleAxis(-90, up);
 }
 Quaternion Grabbable::GetGrabbersAveragedRotation() {
     Quaternion first = GetGrabberQuaternion(GetPrimaryGrabber(), false), second;
     bool dual = SecondaryGrabBehavior == OtherGrabBehavior::DualGrab;
     bool otherHeld = SecondaryGrabbable && SecondaryGrabbable->BeingHeld;
     if (dual && TwoHandedRotation == TwoHandedRotationType::LookAtSecondary) return otherHeld ? lookAtSecond() : first;
-    bool combines = TwoHandedRotation == TwoHandedRotationType::Slerp || (dual && TwoHandedRotation == TwoHandedRotationType::Lerp);
+    bool combines =
+        TwoHandedRotation == TwoHandedRotationType::Slerp || (dual && TwoHandedRotation == TwoHandedRotationType::Lerp);
     if (!combines) return first;
     if (otherHeld) second = SecondaryGrabbable->GetGrabberQuaternion(SecondaryGrabbable->GetPrimaryGrabber(), false);
     else if (otherHand()) second = GetGrabberQuaternion(otherHand(), true);
@@ -129,11 +134,15 @@ Quaternion Grabbable::GetGrabbersAveragedRotation() {
 // --- what each kind of hold sets up
 
 void Grabbable::makeSpeculative() {
-    if (rigid && rigid->collisionMode() == CollisionMode::Discrete) rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
+    if (rigid && rigid->collisionMode() == CollisionMode::Discrete)
+        rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
 }
-static Vector3 palmOn(const Joint& joint, const Grabber& hand) { return joint.object().toLocal(hand.object().position()); }
+static Vector3 palmOn(const Joint& joint, const Grabber& hand) {
+    return joint.object().toLocal(hand.object().position());
+}
 
-// Joints tie bodies as the simulation has them, and a moving hand is shown a little elsewhere: the thing goes where it is seen.
+// Joints tie bodies as the simulation has them, and a moving hand is shown a little elsewhere: the thing goes where it
+// is seen.
 static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& item, const Quaternion& rotation) {
     Pose onThing = thing.object().pose().inverse() * item.pose(), place{item.position(), rotation};
     if (Body* palm = hand.handPhysics ? hand.handPhysics->rigid.get() : nullptr)
@@ -154,7 +163,8 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     if (!connectedJoint || !rigid) return;
     connectedJoint->setEnabled(true);
     letThingLead(*connectedJoint, *rigid);
-    placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
+    placeForJoint(grabbedBy, *rigid, object(),
+                  grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     if (grabType == GrabType::Precise) {
         connectedJoint->setAutomaticAnchor(true);
         connectedJoint->setConnectedBody(rigid);
@@ -169,8 +179,10 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
 }
 void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     if (!rigid) return; // the joint would hold the hand to the world
-    placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
-    FixedJoint& joint = (grabbedBy.handPhysics ? grabbedBy.handPhysics->object() : grabbedBy.object()).add<FixedJoint>();
+    placeForJoint(grabbedBy, *rigid, object(),
+                  grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
+    FixedJoint& joint =
+        (grabbedBy.handPhysics ? grabbedBy.handPhysics->object() : grabbedBy.object()).add<FixedJoint>();
     fixedJoint = joint;
     letThingLead(joint, *rigid);
     joint.setAutomaticAnchor(grabType == GrabType::Precise);
@@ -210,7 +222,9 @@ void Grabbable::UpdatePhysicsJoints() {
     }
     bool isFree = (collisions.empty() && _lastNoCollisionSeconds >= 0.1f) || BeingHeldWithTwoHands();
     joint.rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
-    auto slerpDrive = [&](float spring, float damper) { joint.slerpDrive.spring = spring, joint.slerpDrive.damper = damper; };
+    auto slerpDrive = [&](float spring, float damper) {
+        joint.slerpDrive.spring = spring, joint.slerpDrive.damper = damper;
+    };
     if (!isFree || world().clock.time < _requestSpringTime) { // gives way to what it touches
         joint.xMotion = CollisionLinearMotionX;
         joint.yMotion = CollisionLinearMotionY;
@@ -248,15 +262,19 @@ void Grabbable::UpdateKinematicPhysics() {
     SceneObject& carrier = grabTransform();
     Grabber* hand = GetPrimaryGrabber();
     float step = world().clock.step;
-    bool isPartOfHand = ParentToHands && !isHandle() && carrier.parent() && object().parent() == carrier.parent(); // and moves with it
-    auto follow = [&] { isPartOfHand ? object().setLocalPose(carrier.localPosition(), carrier.localRotation()) : moveTo(carrier.pose()); };
+    bool isPartOfHand =
+        ParentToHands && !isHandle() && carrier.parent() && object().parent() == carrier.parent(); // and moves with it
+    auto follow = [&] {
+        isPartOfHand ? object().setLocalPose(carrier.localPosition(), carrier.localRotation()) : moveTo(carrier.pose());
+    };
     if (GrabMechanic == GrabType::Precise) return follow();
     if (GrabMechanic == GrabType::SnapThenPrecise) {
         float duration = snapToPreciseTransitionTime;
         float t = duration > 0 ? clamp01((world().clock.time - snapEndTime + duration) / duration) : 1;
         if (t >= 0.99999f || !hand) return follow();
-        carried().setPose(bodyAt({lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
-                                  slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t)}));
+        carried().setPose(
+            bodyAt({lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
+                    slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t)}));
         return;
     }
     Vector3 target = GetGrabbersAveragedPosition();
@@ -267,7 +285,8 @@ void Grabbable::UpdateKinematicPhysics() {
         object().setLocalPose(lerp(object().localPosition(), carrier.localPosition(), snapProgress()),
                               lerp(object().localRotation(), carrier.localRotation(), 10 * step));
     } else {
-        moveTo({lerp(object().position(), target, snapProgress()), lerp(object().rotation(), carrier.rotation(), 20 * step)});
+        moveTo({lerp(object().position(), target, snapProgress()),
+                lerp(object().rotation(), carrier.rotation(), 20 * step)});
     }
 }
 
@@ -275,21 +294,25 @@ void Grabbable::UpdateKinematicPhysics() {
 static bool isKeptByRope(const Grabbable& end, const Body& body, const Vector3& place) {
     if (end.LinkType() == RopeLinkType::None) return false;
     const Grabbable* other = end.OtherRopePointGrabbable;
-    bool isHeld = other && (other->LinkType() == RopeLinkType::BeFollowed || other->LinkType() == RopeLinkType::ForceMove);
+    bool isHeld =
+        other && (other->LinkType() == RopeLinkType::BeFollowed || other->LinkType() == RopeLinkType::ForceMove);
     bool isTaut = isHeld && distance(place, other->object().position()) >= end.RopeHaywireLength;
     return isTaut || distance(body.simulatedPose().position, place) > end.maxMoveDistancePerFrame;
 }
 
 // A kinematic body is a part of the hand: between the steps too it is seen there, wherever the hand is shown by now.
 void Grabbable::showInHand() {
-    bool isPaused = world().clock.frameTime <= 0 && GrabPhysics != Hestan::GrabPhysics::None; // else the glove would hang in the air with it
-    bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && isMovedHere() && !ParentToHands;
+    bool isPaused = world().clock.frameTime <= 0 &&
+                    GrabPhysics != Hestan::GrabPhysics::None; // else the glove would hang in the air with it
+    bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && isMovedHere() &&
+                   !ParentToHands;
     if (!isRigid || attachToGrabbable || isHandleOnJoint()) return;
     Pose place = grabTransform().pose();
     if (GrabMechanic == GrabType::Snap && BeingHeldWithTwoHands()) place.position = GetGrabbersAveragedPosition();
     constexpr float turnTime = 0.25f; // seconds after which a snapped item has come to the hand's rotation
-    bool flies = GrabMechanic == GrabType::Snap ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
-                                                : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;
+    bool flies = GrabMechanic == GrabType::Snap
+                     ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
+                     : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;
     Pose body = bodyAt(place);
     if (!flies && !isKeptByRope(*this, *rigid, body.position)) carried().showAt(body.position, body.rotation);
 }
@@ -304,7 +327,7 @@ void Grabbable::UpdateVelocityPhysics() {
     if (rigid) {
         setCollisionModeWhileHeld();
         if (fixedTo(*rigid)) return pullHandle(); // the handle alone is too light to take it along
-        rotateWithVelocity(); // first: a thing that turns swings about the hand
+        rotateWithVelocity();                     // first: a thing that turns swings about the hand
         moveWithVelocity();
     }
     if (!ParentToHands || isHandle()) return;
@@ -333,8 +356,8 @@ void Grabbable::moveWithVelocity() {
         float fastest = fastestTo(length(way), change, step);
         Vector3 wanted = along + clampLength(way * (MoveVelocityForce * step), fastest);
         Vector3 speed = rigid->velocityAt(held);
-        // One whose colliders are on the hand is stopped by what stops that, and flies no farther. One at a limb is pulled too
-        // gently to brake by it, and would swing there to and fro.
+        // One whose colliders are on the hand is stopped by what stops that, and flies no farther. One at a limb is
+        // pulled too gently to brake by it, and would swing there to and fro.
         bool stopsAtOnce = (!ParentHandModel && autoCombineColliders) || change < 1;
         Vector3 from = speed, ahead = speed - along;
         if (stopsAtOnce) from = along + (dot(ahead, way) > 0 ? clampLength(ahead, fastest) : Vector3(0));
@@ -347,16 +370,20 @@ void Grabbable::moveWithVelocity() {
 
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    if (eagerness() < 1) turnHeavily(*rigid, 0.1f); // as the hand does: what is thin or small would rock there from edge to edge
+    if (eagerness() < 1)
+        turnHeavily(*rigid, 0.1f); // as the hand does: what is thin or small would rock there from edge to edge
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
-    auto turnTo = [&](const Quaternion& rotation) { rigid->turnTo(rotation * inverse(present) * rigid->object().rotation()); };
+    auto turnTo = [&](const Quaternion& rotation) {
+        rigid->turnTo(rotation * inverse(present) * rigid->object().rotation());
+    };
     if (InstantMovement && collisions.empty() && _lastNoCollisionSeconds >= 0.5f)
         return turnTo(slerp(present, target, step * SecondHandLookSpeed));
     toAngleAxis(target * inverse(present), angle, axis);
     if (angle > 180) angle -= 360;
     if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
-    float pace = eagerness() * std::min(MoveAngularVelocityForce * step, toRadians / step); // never past it within one step, or it shakes for ever
+    float pace = eagerness() * std::min(MoveAngularVelocityForce * step,
+                                        toRadians / step); // never past it within one step, or it shakes for ever
     angularTarget = axis * (angle * pace);
     angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
     if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
@@ -402,7 +429,8 @@ void Grabbable::checkSecondaryLook() {
     hand.setLocalEulerAngles({angles.x, angles.y, roll});
 }
 void Grabbable::clearLookAtTransform() {
-    if (SecondaryLookAtTransform && SecondaryLookAtTransform->name() == "LookAtTransformTemp") SecondaryLookAtTransform->destroy();
+    if (SecondaryLookAtTransform && SecondaryLookAtTransform->name() == "LookAtTransformTemp")
+        SecondaryLookAtTransform->destroy();
     SecondaryLookAtTransform = nullptr;
 }
 

@@ -16,7 +16,9 @@ void GrabbablesInTrigger::onStart() { _grabber = object().get<Grabber>(); }
 bool GrabbablesInTrigger::isThere(const Ref<Collider>& col, const Ref<Grabbable>& grab) const {
     return col && grab && col->isEnabled() && grab->isActive();
 }
-float GrabbablesInTrigger::distanceTo(const Grabbable& grab) const { return distance(object().position(), grab.object().position()); }
+float GrabbablesInTrigger::distanceTo(const Grabbable& grab) const {
+    return distance(object().position(), grab.object().position());
+}
 
 void GrabbablesInTrigger::onFrame() {
     if (_frameCounter++ % 2 == 0) return; // every second frame is soon enough
@@ -114,7 +116,8 @@ void GrabbablesInTrigger::RemoveNearbyGrabbable(Grabbable* grabObject) {
         if (entry->second == grabObject) return void(NearbyGrabbables.erase(entry));
 }
 void GrabbablesInTrigger::AddValidRemoteGrabbable(Collider* col, Grabbable* grabObject) {
-    if (col && grabObject && grabObject->RemoteGrabbable && !grabObject->BeingHeld) ValidRemoteGrabbables.emplace(col, grabObject);
+    if (col && grabObject && grabObject->RemoteGrabbable && !grabObject->BeingHeld)
+        ValidRemoteGrabbables.emplace(col, grabObject);
 }
 void GrabbablesInTrigger::RemoveValidRemoteGrabbable(Collider* col, Grabbable* grabObject) {
     if (grabObject) ValidRemoteGrabbables.erase(Ref<Collider>(col));
@@ -139,7 +142,8 @@ void GrabbablesInTrigger::onTriggerEnter(Collider& collider) {
 }
 void GrabbablesInTrigger::onTriggerExit(Collider& collider) {
     NearbyGrabbables.erase(Ref<Collider>(collider));
-    if (auto* reference = collider.object().get<GrabbableReference>()) std::erase(reference->JoinGrabbablesInTrigger, this);
+    if (auto* reference = collider.object().get<GrabbableReference>())
+        std::erase(reference->JoinGrabbablesInTrigger, this);
 }
 
 void GrabbablesInTrigger::showDebugLists() {

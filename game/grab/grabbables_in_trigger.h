@@ -8,8 +8,8 @@ namespace Hestan {
 // What a hand or a snap zone has in reach. Of the things in its trigger it names the nearest one that can be taken.
 class GrabbablesInTrigger : public engine::Component {
 public:
-    using Map = std::unordered_map<engine::Ref<engine::Collider>, engine::Ref<Grabbable>, engine::SameObject<engine::Collider>,
-                                   engine::SameObject<engine::Collider>>;
+    using Map = std::unordered_map<engine::Ref<engine::Collider>, engine::Ref<Grabbable>,
+                                   engine::SameObject<engine::Collider>, engine::SameObject<engine::Collider>>;
 
     bool RejectNonePropItem = false;
     float nearbyGrabbableDistance = 0.5f; // metres; in reach up to twice as far
@@ -18,7 +18,8 @@ public:
     bool FireGrabbableEvents = true, RaycastRemoteGrabbables = false, RemoteGrabbablesMustBeVisible = false;
     uint32_t RemoteCollisionLayers = 1;
     bool DebugGrabbables = false;
-    std::vector<engine::Ref<engine::SceneObject>> debugNearbyGrabbables, debugValidGrabbables, debugValidRemoteGrabbables;
+    std::vector<engine::Ref<engine::SceneObject>> debugNearbyGrabbables, debugValidGrabbables,
+        debugValidRemoteGrabbables;
     engine::Ref<engine::Component> remoteGrabber;
 
     Grabbable* ClosestRemoteGrabbable() const { return _closestRemoteGrabbable; }

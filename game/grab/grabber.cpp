@@ -64,12 +64,13 @@ void Grabber::onFrame() {
     if (isControllerLost() && !ForceGrab && !ForceRelease) return;
     updateFreshGrabStatus();
     if ((!HoldingItem() && InputCheckGrab()) || ForceGrab) TryGrab();
-    else if (((HoldingItem() || RemoteGrabbingItem()) && inputCheckRelease() && CanDropRelease && !isAutoAttach) || ForceRelease)
+    else if (((HoldingItem() || RemoteGrabbingItem()) && inputCheckRelease() && CanDropRelease && !isAutoAttach) ||
+             ForceRelease)
         TryRelease();
 }
 
-// A hand that goes, or is hidden with its player, can hold nothing. What a prop holds is hidden with the prop. Nothing glows for
-// a hand that can't take it.
+// A hand that goes, or is hidden with its player, can hold nothing. What a prop holds is hidden with the prop. Nothing
+// glows for a hand that can't take it.
 void Grabber::onDisable() {
     if (world().isQuitting()) return;
     bool isGone = !object().isActive() || isEnding();
@@ -89,7 +90,8 @@ void Grabber::onDisable() {
 bool Grabber::isControllerLost() {
     constexpr float grace = 0.3f; // seconds
     if (HandSide == ControllerHand::None) return false;
-    InputDevice* controller = world().part<Input>().device(HandSide == ControllerHand::Right ? InputDevice::RightHand : InputDevice::LeftHand);
+    InputDevice* controller = world().part<Input>().device(HandSide == ControllerHand::Right ? InputDevice::RightHand
+                                                                                             : InputDevice::LeftHand);
     bool isBack = controller && controller->has(Control::Grip);
     float wasAwayFor = std::exchange(awayFor, isBack ? 0 : awayFor + world().clock.frameTime);
     return wasAwayFor < grace && (!isBack || wasAwayFor > 0);
@@ -138,7 +140,8 @@ bool Grabber::getToggleInput(GrabButton button) {
     if (!input) input = InputBridge::Instance();
     if (HandSide == ControllerHand::None) return false;
     bool right = HandSide == ControllerHand::Right;
-    bool grip = right ? input->RightGripDown : input->LeftGripDown, trigger = right ? input->RightTriggerDown : input->LeftTriggerDown;
+    bool grip = right ? input->RightGripDown : input->LeftGripDown,
+         trigger = right ? input->RightTriggerDown : input->LeftTriggerDown;
     switch (button) {
     case GrabButton::Grip: return grip;
     case GrabButton::Trigger: return trigger;
@@ -158,7 +161,9 @@ bool Grabber::GetInputDownForGrabbable(Grabbable* item) {
     if (mustLetGo) return false;
     return squeeze(button) >= GripAmount;
 }
-float Grabber::squeeze(GrabButton button) { return std::max(getGrabInput(button), GrabAction ? GrabAction->value() : 0); }
+float Grabber::squeeze(GrabButton button) {
+    return std::max(getGrabInput(button), GrabAction ? GrabAction->value() : 0);
+}
 bool Grabber::inputCheckRelease() {
     Grabbable* item = flyingGrabbable ? flyingGrabbable : HeldGrabbable;
     if (!item) return false;
@@ -168,17 +173,19 @@ bool Grabber::inputCheckRelease() {
 
 Grabbable* Grabber::getClosestOrRemote() const {
     if (!grabsInTrigger) return nullptr;
-    return grabsInTrigger->ClosestGrabbable ? grabsInTrigger->ClosestGrabbable.get() : grabsInTrigger->ClosestRemoteGrabbable();
+    return grabsInTrigger->ClosestGrabbable ? grabsInTrigger->ClosestGrabbable.get()
+                                            : grabsInTrigger->ClosestRemoteGrabbable();
 }
 bool Grabber::InputCheckGrab() {
     Grabbable* item = getClosestOrRemote();
     bool wants = GetInputDownForGrabbable(item);
-    if (!item || !item->BeingHeld || item->SecondaryGrabBehavior != OtherGrabBehavior::SwapHands || !item->limitSwapHand ||
-        item->limitSwapHand->swapDistance <= 0)
+    if (!item || !item->BeingHeld || item->SecondaryGrabBehavior != OtherGrabBehavior::SwapHands ||
+        !item->limitSwapHand || item->limitSwapHand->swapDistance <= 0)
         return wants;
     LimitSwapHand& limit = *item->limitSwapHand;
     double now = world().clock.time, elapsed = now - limit.lastNotPassedTime;
-    if (distance(item->object().position(), object().position()) <= limit.swapDistance) return wants && elapsed >= GrabCheckSeconds;
+    if (distance(item->object().position(), object().position()) <= limit.swapDistance)
+        return wants && elapsed >= GrabCheckSeconds;
     if (elapsed >= 0.5f * GrabCheckSeconds) limit.lastNotPassedTime = now;
     return false;
 }
@@ -200,29 +207,31 @@ void Grabber::checkGrabbableEvents() {
         }
         previous = next;
     };
-    change(previousClosest, grabsInTrigger->ClosestGrabbable,
-           [this](GrabbableEvents& l) {
-               Ref<GrabbableEvents> alive(l);
-               l.OnNoLongerClosestGrabbable(HandSide);
-               if (alive) alive->OnNoLongerClosestGrabbable(this);
-           },
-           [this](GrabbableEvents& l) {
-               Ref<GrabbableEvents> alive(l);
-               l.OnBecomesClosestGrabbable(HandSide);
-               if (alive) alive->OnBecomesClosestGrabbable(this);
-           });
+    change(
+        previousClosest, grabsInTrigger->ClosestGrabbable,
+        [this](GrabbableEvents& l) {
+            Ref<GrabbableEvents> alive(l);
+            l.OnNoLongerClosestGrabbable(HandSide);
+            if (alive) alive->OnNoLongerClosestGrabbable(this);
+        },
+        [this](GrabbableEvents& l) {
+            Ref<GrabbableEvents> alive(l);
+            l.OnBecomesClosestGrabbable(HandSide);
+            if (alive) alive->OnBecomesClosestGrabbable(this);
+        });
     if (grabsInTrigger->ClosestGrabbable && !HoldingItem()) grabsInTrigger->ClosestGrabbable->AddValidGrabber(this);
-    change(previousClosestRemote, grabsInTrigger->ClosestRemoteGrabbable(),
-           [this](GrabbableEvents& l) {
-               Ref<GrabbableEvents> alive(l);
-               l.OnNoLongerClosestRemoteGrabbable(HandSide);
-               if (alive) alive->OnNoLongerClosestRemoteGrabbable(this);
-           },
-           [this](GrabbableEvents& l) {
-               Ref<GrabbableEvents> alive(l);
-               l.OnBecomesClosestRemoteGrabbable(HandSide);
-               if (alive) alive->OnBecomesClosestRemoteGrabbable(this);
-           });
+    change(
+        previousClosestRemote, grabsInTrigger->ClosestRemoteGrabbable(),
+        [this](GrabbableEvents& l) {
+            Ref<GrabbableEvents> alive(l);
+            l.OnNoLongerClosestRemoteGrabbable(HandSide);
+            if (alive) alive->OnNoLongerClosestRemoteGrabbable(this);
+        },
+        [this](GrabbableEvents& l) {
+            Ref<GrabbableEvents> alive(l);
+            l.OnBecomesClosestRemoteGrabbable(HandSide);
+            if (alive) alive->OnBecomesClosestRemoteGrabbable(this);
+        });
 }
 
 // --- taking
@@ -253,7 +262,8 @@ bool Grabber::startRemoteGrab(Grabbable& item) {
     return true;
 }
 void Grabber::resetFlyingGrabbable() {
-    if (Ref<Grabbable> flying = std::exchange(flyingGrabbable, nullptr); flying && !flying->BeingHeld) flying->ResetGrabbing();
+    if (Ref<Grabbable> flying = std::exchange(flyingGrabbable, nullptr); flying && !flying->BeingHeld)
+        flying->ResetGrabbing();
     flyingTime = 0;
 }
 
@@ -275,13 +285,15 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     FreshGrip = mustLetGo = false;
     bool wasInZone = item->isInZone();
     onGrabEvent.raise(item.get());
-    if (self && item && HeldGrabbable == item && item->isInZone() && !wasInZone) HeldGrabbable = nullptr; // a listener has put it there
+    if (self && item && HeldGrabbable == item && item->isInZone() && !wasInZone)
+        HeldGrabbable = nullptr; // a listener has put it there
     if (!self || !item || HeldGrabbable != item) return;
     if (auto points = item->GetGrabPoints(HandSide); !points.empty() && points[0]->IsDynamic && HandsGraphics)
         points[0]->object().setPose(HandsGraphics->position(), object().rotation());
     item->GrabItem(*this, forceEnableGrabTrans, point);
     if (!self) return;
-    if (!item || (HeldGrabbable == item && !item->BeingHeld)) HeldGrabbable = nullptr; // it changed its mind, or is gone
+    if (!item || (HeldGrabbable == item && !item->BeingHeld))
+        HeldGrabbable = nullptr; // it changed its mind, or is gone
     if (!item || HeldGrabbable != item) return;
     onAfterGrabEvent.raise(item.get());
     if (item && self) item->OnGrabFinalEvent.raise(this);
@@ -330,7 +342,9 @@ void Grabber::ResetHandGraphics() {
     HandsGraphics->setLocalPose(handsGraphicsPose.position, handsGraphicsPose.rotation);
     HandsGraphics->setLocalScale(handsGraphicsScale);
 }
-Vector3 Grabber::GetGrabberAveragedVelocity() { return velocityTracker ? velocityTracker->GetWeightedVelocity() : Vector3(0); }
+Vector3 Grabber::GetGrabberAveragedVelocity() {
+    return velocityTracker ? velocityTracker->GetWeightedVelocity() : Vector3(0);
+}
 Vector3 Grabber::GetGrabberAveragedAngularVelocity() {
     return velocityTracker ? velocityTracker->GetWeightedAngularVelocity() : Vector3(0);
 }

@@ -106,7 +106,7 @@ protected:
     engine::Ref<Grabbable> previousClosest, previousClosestRemote;
     engine::Ref<Transform> handsGraphicsParent;
     engine::Pose handsGraphicsPose, origin; // local
-    bool isAway = false; // at a thing that it was brought to
+    bool isAway = false;                    // at a thing that it was brought to
     engine::Vector3 handsGraphicsScale{1};
     engine::Ref<InputBridge> input;
     engine::Ref<SpringController> _springController;

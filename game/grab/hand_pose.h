@@ -13,7 +13,9 @@ struct FingerJoint {
     std::string TransformName; // of the bone that it was recorded from
     engine::Vector3 LocalPosition{0};
     engine::Quaternion LocalRotation{1, 0, 0, 0};
-    bool isNone() const { return TransformName.empty() && LocalPosition == engine::Vector3(0) && LocalRotation == engine::noRotation; }
+    bool isNone() const {
+        return TransformName.empty() && LocalPosition == engine::Vector3(0) && LocalRotation == engine::noRotation;
+    }
 };
 
 // Bones of one hand, each finger from its root to its tip.

@@ -7,8 +7,8 @@
 
 using namespace engine;
 
-// Fingers are a part of their hand, wherever they are, and none of the thing that it holds: that lets go of them. Nor is the
-// bottle in a syringe a part of that.
+// Fingers are a part of their hand, wherever they are, and none of the thing that it holds: that lets go of them. Nor
+// is the bottle in a syringe a part of that.
 static std::vector<Collider*> partsOf(SceneObject& thing) {
     auto parts = thing.allInChildren<Collider>(true);
     thing.world().each<Hestan::HandBody>([&](Hestan::HandBody& hand) {

@@ -11,12 +11,13 @@ public:
     using SceneObject = engine::SceneObject;
     Passing() = default;
     Passing(engine::Ref<SceneObject> one, engine::Ref<SceneObject> other);
-    Passing(Passing&& from) noexcept : one(std::exchange(from.one, nullptr)), other(std::exchange(from.other, nullptr)) {}
+    Passing(Passing&& from) noexcept
+        : one(std::exchange(from.one, nullptr)), other(std::exchange(from.other, nullptr)) {}
     Passing& operator=(Passing&& from);
     ~Passing() { end(); }
 
-    void end(); // they collide again
-    void renew(); // somebody else may have let them collide
+    void end();           // they collide again
+    void renew();         // somebody else may have let them collide
     bool isApart() const; // nothing of one reaches into the other
     explicit operator bool() const { return one && other; }
 

@@ -16,13 +16,14 @@ void PropItem::RunLuaHitSleepyBubble(SceneObject* transform) {
     if (luaOnHitSleepyBubble) luaOnHitSleepyBubble->call(luaObject, transform);
 }
 
-DESCRIBE_ENUM(PropType, None, Hammer, Thermometer, Ice, XRay, Tweezers, Syringe, Scalpel, SprayAntiAllergy, PotionStimulant, Virus,
-              Poop, Stone, Carrot, Dog, Pimple, IceShell, SmallEarwax, BigEarwax, Beripimple, Arrow, StethoscopeChestPiece,
-              SprayAntifungal, Capsule, ColdVirus, ScaldDecal, SprayBurneelie, Foxtail, Flamethrower, Cloth, Scrape, NoseHair,
-              Cupping, GlobeFish, StethoscopeEarPieces, Snivel, Tube, Swab, SkinBlackDecal, Pupil, Magnifier, Nameplate, Ipad,
-              Bullet, ToothDecay, Oximeter, BulletHurt, OxygenCylinder, PosMachine, CarrotBroken, CottonSwab, VisionStick,
-              EyeMask, Sticker, Coin, Fishscale, WaterStain, Cabinet, CutItem, DressupEquipment, NpcLeftHand, NpcRightHand,
-              NpcLeftFoot, NpcRightFoot, Defibrillator);
+DESCRIBE_ENUM(PropType, None, Hammer, Thermometer, Ice, XRay, Tweezers, Syringe, Scalpel, SprayAntiAllergy,
+              PotionStimulant, Virus, Poop, Stone, Carrot, Dog, Pimple, IceShell, SmallEarwax, BigEarwax, Beripimple,
+              Arrow, StethoscopeChestPiece, SprayAntifungal, Capsule, ColdVirus, ScaldDecal, SprayBurneelie, Foxtail,
+              Flamethrower, Cloth, Scrape, NoseHair, Cupping, GlobeFish, StethoscopeEarPieces, Snivel, Tube, Swab,
+              SkinBlackDecal, Pupil, Magnifier, Nameplate, Ipad, Bullet, ToothDecay, Oximeter, BulletHurt,
+              OxygenCylinder, PosMachine, CarrotBroken, CottonSwab, VisionStick, EyeMask, Sticker, Coin, Fishscale,
+              WaterStain, Cabinet, CutItem, DressupEquipment, NpcLeftHand, NpcRightHand, NpcLeftFoot, NpcRightFoot,
+              Defibrillator);
 DESCRIBE(PropItem, Component) {
     field<&Self::propType>("propType");
     field<&Self::cfgId>("cfgId");

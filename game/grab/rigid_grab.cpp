@@ -43,7 +43,8 @@ void RigidGrab::loseEquipment(Grabber* holder) {
         comesOff = heldGrabber && holder && heldGrabber->HandSide == holder->HandSide &&
                    length(heldGrabber->GetGrabberAveragedVelocity()) >= pulloffVelocity;
     else if (pullOffType == PullOffType::Distance)
-        comesOff = body->joint(muscle) && distance(grabPoint->position(), body->joint(muscle)->position()) >= pullOffDisFreak;
+        comesOff =
+            body->joint(muscle) && distance(grabPoint->position(), body->joint(muscle)->position()) >= pullOffDisFreak;
     if (!comesOff) return;
     if (SceneObject* item = PopEquipGrabbable()) body->OnDisPulledOff(object(), *item, holder);
 }

@@ -15,7 +15,8 @@ public:
     template <class... Arguments> void demand(std::string_view function, const Arguments&... arguments) {
         auto table = scriptTable();
         if (!table) return;
-        if (!table->has(function)) throw engine::Error("{0} has no function {1} in its table", object().name(), function);
+        if (!table->has(function))
+            throw engine::Error("{0} has no function {1} in its table", object().name(), function);
         table->call(function, arguments...);
     }
 };

@@ -30,7 +30,8 @@ void SnapZoneOffset::AddOffset() {
         SnapZoneOffsets.push_back({parent->name(), object().localPosition(), object().localEulerAngles()});
 }
 void SnapZoneScale::onStart() {
-    if (auto* relay = object().get<GrabbableRelayEvents>()) relay->onPullOff.add(*this, &SnapZoneScale::OnGrabbablePullOff);
+    if (auto* relay = object().get<GrabbableRelayEvents>())
+        relay->onPullOff.add(*this, &SnapZoneScale::OnGrabbablePullOff);
 }
 
 // --- the zone
@@ -82,7 +83,8 @@ void SnapZone::DoUpdate(float, float) {
     }
     ClosestGrabbable = _cachedClosestGrabbable;
     // Once for each drop: an item that was refused is not asked again until a hand dropped it anew.
-    bool isNew = ClosestGrabbable && (lastAutoSnapped != ClosestGrabbable || lastAutoSnappedDrop != ClosestGrabbable->LastDropTime);
+    bool isNew = ClosestGrabbable &&
+                 (lastAutoSnapped != ClosestGrabbable || lastAutoSnappedDrop != ClosestGrabbable->LastDropTime);
     if (!HeldItem && isNew && !ClosestGrabbable->BeingHeld && wasJustDropped(*ClosestGrabbable) &&
         distance(ClosestGrabbable->object().position(), object().position()) < MinSnapZoneDistance) {
         lastAutoSnapped = ClosestGrabbable;
@@ -90,7 +92,8 @@ void SnapZone::DoUpdate(float, float) {
         GrabGrabbable(ClosestGrabbable, true);
     }
     if (HeldItem) updateHeld();
-    bool isFree = trackedItem && !trackedItem->BeingHeld && !trackedItem->attachToGrabbable; // not on a patient's finger, say
+    bool isFree =
+        trackedItem && !trackedItem->BeingHeld && !trackedItem->attachToGrabbable; // not on a patient's finger, say
     if (!CanDropItem && !HeldItem && isFree) GrabGrabbable(trackedItem, true);
 }
 
@@ -122,12 +125,16 @@ void SnapZone::handOver() {
     if (item && hand) hand->GrabGrabbable(item, false, nullptr);
 }
 
-bool SnapZone::wasJustDropped(const Grabbable& item) const { return world().clock.time - item.LastDropTime < MaxDropTime && item.LastDropTime > 0; }
+bool SnapZone::wasJustDropped(const Grabbable& item) const {
+    return world().clock.time - item.LastDropTime < MaxDropTime && item.LastDropTime > 0;
+}
 
 bool SnapZone::accepts(Grabbable& item) const {
     const std::string& name = item.object().name();
     if (item.OtherGrabbableMustBeGrabbed || !item.CanBeSnappedToSnapZone || item.object().get<SnapZone>()) return false;
-    if (!OnlyAllowNames.empty() && std::find(OnlyAllowNames.begin(), OnlyAllowNames.end(), name) == OnlyAllowNames.end()) return false;
+    if (!OnlyAllowNames.empty() &&
+        std::find(OnlyAllowNames.begin(), OnlyAllowNames.end(), name) == OnlyAllowNames.end())
+        return false;
     for (auto& part : ExcludeTransformNames)
         if (name.find(part) != std::string::npos) return false;
     return item.BeingHeld || wasJustDropped(item);
@@ -166,7 +173,8 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     _lastHeldItem = nullptr;
     disabledColliders.clear();
     heldItemRigid = item->object().get<Body>();
-    heldItemWasKinematic = heldItemRigid && (item->attachToGrabbable ? item->WasKinematic() : heldItemRigid->isKinematic());
+    heldItemWasKinematic =
+        heldItemRigid && (item->attachToGrabbable ? item->WasKinematic() : heldItemRigid->isKinematic());
     if (heldItemRigid) heldItemRigid->setKinematic(true);
     auto* scale = item->object().get<SnapZoneScale>();
     _scaleTo = scale ? scale->Scale : ScaleItem;
@@ -203,7 +211,8 @@ void SnapZone::tellNotes() {
 void SnapZone::clearHands(Grabbable& given) {
     Ref<Grabbable> item(given);
     if (item->RemoteGrabbing()) {
-        if (Grabber* goal = item->FlyingToGrabber(); goal && goal->flyingGrabbable == item) goal->flyingGrabbable = nullptr;
+        if (Grabber* goal = item->FlyingToGrabber(); goal && goal->flyingGrabbable == item)
+            goal->flyingGrabbable = nullptr;
         item->ResetGrabbing();
     }
     for (auto& hand : std::vector<Ref<Grabber>>(item->HeldByGrabbers()))
@@ -290,7 +299,8 @@ void SnapZone::GrabEquipped(Grabber* grabber) {
     Ref<Grabber> hand(grabber);
     Ref<Grabbable> item = ReleaseAll();
     if (!item || !hand) return;
-    if (distance(item->object().position(), hand->object().position()) > 0.2f) item->object().setPosition(hand->object().position());
+    if (distance(item->object().position(), hand->object().position()) > 0.2f)
+        item->object().setPosition(hand->object().position());
     if (DuplicateItemOnGrab) duplicate(*item);
     if (hand) hand->GrabGrabbable(item, false, nullptr);
 }
@@ -300,7 +310,8 @@ void SnapZone::GrabEquippedByPunch() {
     if (item && DuplicateItemOnGrab) duplicate(*item);
 }
 void SnapZone::playSound(const Keep<AudioClip>& clip) {
-    if (clip && world().clock.time > 0.1) VRUtils::Instance().PlaySpatialClipAt(clip, object().position(), 0.75f); // start items snap silently
+    if (clip && world().clock.time > 0.1)
+        VRUtils::Instance().PlaySpatialClipAt(clip, object().position(), 0.75f); // start items snap silently
 }
 
 }

@@ -21,7 +21,9 @@ void VisualTransform::Apply(SceneObject& to) const {
     to.setLocalScale(scale);
 }
 
-SceneObject* SpringController::limbTarget() const { return body && muscle != LimbBody::noMuscle ? body->animatedTarget(muscle) : nullptr; }
+SceneObject* SpringController::limbTarget() const {
+    return body && muscle != LimbBody::noMuscle ? body->animatedTarget(muscle) : nullptr;
+}
 
 void SpringController::onCreate() {
     defaults = *this;
@@ -97,7 +99,8 @@ void SpringController::onFrame() {
 }
 
 void SpringController::turnTowardsHand(float time) {
-    object().setRotation(rotateTowards(object().rotation(), controlPointC->rotation() * referenceRotation, rotateSpeed * time));
+    object().setRotation(
+        rotateTowards(object().rotation(), controlPointC->rotation() * referenceRotation, rotateSpeed * time));
 }
 
 DESCRIBE(LimbBody, Component) {}

@@ -34,7 +34,7 @@ public:
 
     void TakeControl();
     void ReleaseControl() { isControlled = false; }
-    void carry(const engine::Pose& way); // whoever it holds goes on by that, and it goes along
+    void carry(const engine::Pose& way);         // whoever it holds goes on by that, and it goes along
     void pullFrom(const engine::Vector3& place); // as if the hand had taken the limb there
     void ResetSpring();
     bool IsConnected() const;

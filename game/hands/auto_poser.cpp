@@ -12,8 +12,9 @@ using namespace engine;
 
 namespace Hestan {
 
-static constexpr HandPoser::Bones HandPoser::*bonesOf[] = {&HandPoser::ThumbJoints, &HandPoser::IndexJoints, &HandPoser::MiddleJoints,
-                                                           &HandPoser::RingJoints, &HandPoser::PinkyJoints};
+static constexpr HandPoser::Bones HandPoser::*bonesOf[] = {&HandPoser::ThumbJoints, &HandPoser::IndexJoints,
+                                                           &HandPoser::MiddleJoints, &HandPoser::RingJoints,
+                                                           &HandPoser::PinkyJoints};
 static constexpr HandPoser::Joints HandPoseDefinition::*jointsOf[] = {
     &HandPoseDefinition::ThumbJoints, &HandPoseDefinition::IndexJoints, &HandPoseDefinition::MiddleJoints,
     &HandPoseDefinition::RingJoints, &HandPoseDefinition::PinkyJoints};
@@ -38,7 +39,8 @@ void AutoPoser::UpdateAutoPose(bool lerp) {
 void AutoPoser::UpdateAutoPoseOnce() {
     UpdateContinuously = true;
     stopBurst();
-    callAfter(0.2f, [this] { UpdateContinuously = false; }, "UpdateAutoPoseOnce");
+    callAfter(
+        0.2f, [this] { UpdateContinuously = false; }, "UpdateAutoPoseOnce");
 }
 
 // --- the search: on plain joints, as moving real bones would move the hand's colliders hundreds of times a frame
@@ -92,8 +94,10 @@ AutoPoser::Tip AutoPoser::tipOf(const HandPoser& poser, int finger) const {
         place = place * placement(joints[i].LocalPosition, joints[i].LocalRotation, bones[i]->localScale());
         before = std::exchange(tip, Vector3(place[3]));
     }
-    FingerTipCollider* markers[] = {ThumbCollider, IndexFingerCollider, MiddleFingerCollider, RingFingerCollider, PinkyFingerCollider};
-    if (auto* marker = markers[finger]) return {transformPoint(place, bones.back()->toLocal(marker->object().position())), marker->Radius};
+    FingerTipCollider* markers[] = {ThumbCollider, IndexFingerCollider, MiddleFingerCollider, RingFingerCollider,
+                                    PinkyFingerCollider};
+    if (auto* marker = markers[finger])
+        return {transformPoint(place, bones.back()->toLocal(marker->object().position())), marker->Radius};
     if (bones.size() > 1) tip += normalized(before - tip) * FingerTipRadius;
     return {tip, FingerTipRadius};
 }

@@ -22,7 +22,8 @@ public:
 
     engine::Keep<HandPose> OpenHandPose, ClosedHandPose; // each search goes from the first one to the second
     float FingerTipRadius = 0.00875f;                    // of fingers without a tip of their own
-    engine::Ref<FingerTipCollider> ThumbCollider, IndexFingerCollider, MiddleFingerCollider, RingFingerCollider, PinkyFingerCollider;
+    engine::Ref<FingerTipCollider> ThumbCollider, IndexFingerCollider, MiddleFingerCollider, RingFingerCollider,
+        PinkyFingerCollider;
     bool UpdateContinuously = false;
     engine::Keep<HandPose> IdleHandPose; // while nothing is touched
     uint32_t CollisionLayerMask = ~0u;
@@ -45,7 +46,8 @@ public:
     bool GetMiddleHit(HandPoser& poser) { return closeFinger(poser, 2); }
     bool GetRingHit(HandPoser& poser) { return closeFinger(poser, 3); }
     bool GetPinkyHit(HandPoser& poser) { return closeFinger(poser, 4); }
-    virtual bool LoopThroughJoints(Joints& fromJoints, const Joints& toJoints, const engine::Vector3& tipPosition, float tipRadius);
+    virtual bool LoopThroughJoints(Joints& fromJoints, const Joints& toJoints, const engine::Vector3& tipPosition,
+                                   float tipRadius);
     virtual bool IsValidCollision(engine::Collider* collider);
 
     void stopBurst() { cancelCalls("UpdateAutoPoseOnce"); }

@@ -10,7 +10,8 @@ namespace Hestan {
 // Else the body would reach for where its player was last.
 static void letGo(Animator* animator) {
     if (!animator) return;
-    for (Limb limb : {Limb::LeftHand, Limb::RightHand, Limb::LeftFoot, Limb::RightFoot}) animator->setGoalWeights(limb, 0, 0);
+    for (Limb limb : {Limb::LeftHand, Limb::RightHand, Limb::LeftFoot, Limb::RightFoot})
+        animator->setGoalWeights(limb, 0, 0);
     animator->setLookAtWeight(0);
 }
 
@@ -40,7 +41,8 @@ void CharacterIK::onFrame() {
 void CharacterIK::onDisable() { letGo(animator); }
 void CharacterIK::reachTargets(int) {
     if (!isActive() || !animator) return;
-    std::pair<Limb, SceneObject*> hands[] = {{Limb::LeftHand, FollowLeftController}, {Limb::RightHand, FollowRightController}};
+    std::pair<Limb, SceneObject*> hands[] = {{Limb::LeftHand, FollowLeftController},
+                                             {Limb::RightHand, FollowRightController}};
     if (!IKActive) {
         for (auto& [limb, target] : hands) animator->setGoalWeights(limb, 0, 0);
         return animator->setLookAtWeight(0);
@@ -55,7 +57,8 @@ void CharacterIK::reachTargets(int) {
         animator->setGoalPosition(limb, target->position());
         animator->setGoalRotation(limb, target->rotation());
     }
-    for (auto& [limb, target] : {std::pair<Limb, SceneObject*>{Limb::LeftFoot, FollowLeftFoot}, {Limb::RightFoot, FollowRightFoot}}) {
+    for (auto& [limb, target] :
+         {std::pair<Limb, SceneObject*>{Limb::LeftFoot, FollowLeftFoot}, {Limb::RightFoot, FollowRightFoot}}) {
         if (!target) continue;
         animator->setGoalPositionWeight(limb, IKFeetActive ? 1 : 0);
         Vector3 place = target->position();
@@ -121,10 +124,13 @@ void IKDummy::reachWith(Limb limb, const Hand& hand, const Vector3& offset) {
 // --- its height
 
 void HestanIKPlayerScale::onAfterFrame() {
-    if (!InputBridge::Instance().GetControllerBindingValue(ScalePlayerInput) && !world().part<Input>().keys.wentDown(Key::Enter)) return;
+    if (!InputBridge::Instance().GetControllerBindingValue(ScalePlayerInput) &&
+        !world().part<Input>().keys.wentDown(Key::Enter))
+        return;
     if (!ik || !ik->headTarget || !ik->bones.root || !ik->bones.head) return;
     SceneObject& root = *ik->bones.root;
-    float ground = root.position().y, tall = ik->bones.head->position().y - ground, wanted = ik->headTarget->position().y - ground;
+    float ground = root.position().y, tall = ik->bones.head->position().y - ground,
+          wanted = ik->headTarget->position().y - ground;
     if (tall > 0.01f && wanted > 0.01f) root.setLocalScale(root.localScale() * (wanted / tall * scaleMlp));
 }
 

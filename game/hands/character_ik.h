@@ -13,7 +13,8 @@ public:
     engine::Ref<Transform> FollowLeftController, FollowRightController, FollowLeftFoot, FollowRightFoot, FollowHead;
     float FootYPosition = 0;
     bool IKActive = true, IKFeetActive = true;
-    bool HideHead = true, HideLeftArm = false, HideRightArm = false, HideLeftHand = false, HideRightHand = false, HideLegs = false;
+    bool HideHead = true, HideLeftArm = false, HideRightArm = false, HideLeftHand = false, HideRightHand = false,
+         HideLegs = false;
     engine::Ref<Transform> HipsJoint;
     engine::Vector3 hideBoneScale{0.0001f};
     void onStart() override;

@@ -40,7 +40,9 @@ std::optional<ControllerOffset> ControllerOffsetHelper::GetControllerOffset(cons
 static ControllerOffset mirrored(const char* name, const Vector3& left, float pitch) {
     return {name, left, {-left.x, left.y, left.z}, {pitch, 0, 0}, {pitch, 0, 0}};
 }
-ControllerOffset ControllerOffsetHelper::GetOpenXROffset() { return mirrored("Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60); }
+ControllerOffset ControllerOffsetHelper::GetOpenXROffset() {
+    return mirrored("Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60);
+}
 void ControllerOffsetHelper::DefineControllerOffsets() { // the first that fits counts
     ControllerOffsets = {mirrored("Touch Controller OpenXR", {0, -0.02f, 0.04f}, 60),
                          mirrored("Index Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60),

@@ -30,13 +30,15 @@ void FingerMapping::pointBones(const Finger& finger) const {
     }
 }
 void FingerMapping::turnBones(const Finger& finger) const {
-    bool sameAxes = same(finger.avatarForwardAxis, finger.targetForwardAxis) && same(finger.avatarUpAxis, finger.targetUpAxis);
+    bool sameAxes =
+        same(finger.avatarForwardAxis, finger.targetForwardAxis) && same(finger.avatarUpAxis, finger.targetUpAxis);
     Quaternion change = sameAxes ? noRotation
                                  : lookRotation(finger.targetForwardAxis, finger.targetUpAxis) *
                                        inverse(lookRotation(finger.avatarForwardAxis, finger.avatarUpAxis));
     for (size_t i = 0; i < std::min(finger.avatarBones.size(), finger.targetBones.size()); ++i)
         if (finger.avatarBones[i] && finger.targetBones[i])
-            finger.avatarBones[i]->setRotation(slerp(finger.avatarBones[i]->rotation(), finger.targetBones[i]->rotation() * change, weight));
+            finger.avatarBones[i]->setRotation(
+                slerp(finger.avatarBones[i]->rotation(), finger.targetBones[i]->rotation() * change, weight));
 }
 
 void BoneMapping::onFrame() {
@@ -49,7 +51,9 @@ void BoneMapping::onFrame() {
 }
 
 void IKHandTargetMover::onStart() {
-    if (grabber) grabber->onReleaseEvent.add(*this, &IKHandTargetMover::comeBack); // or it would end with a thing that is used up
+    if (grabber)
+        grabber->onReleaseEvent.add(*this,
+                                    &IKHandTargetMover::comeBack); // or it would end with a thing that is used up
 }
 void IKHandTargetMover::putBelow(SceneObject* parent, const Vector3& position, const Vector3& angles) {
     object().setParent(parent);

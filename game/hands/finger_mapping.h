@@ -12,7 +12,8 @@ public:
     enum class Mode { FromToRotation, MatchRotation };
     struct Finger {
         std::vector<engine::Ref<engine::SceneObject>> avatarBones, targetBones;
-        engine::Vector3 avatarForwardAxis{0, 0, 1}, avatarUpAxis{0, 1, 0}, targetForwardAxis{0, 0, 1}, targetUpAxis{0, 1, 0};
+        engine::Vector3 avatarForwardAxis{0, 0, 1}, avatarUpAxis{0, 1, 0}, targetForwardAxis{0, 0, 1},
+            targetUpAxis{0, 1, 0};
     };
     engine::Ref<engine::FullBodyIk> ik;
     float weight = 1;

@@ -14,7 +14,8 @@ static void UpdatePreviewTransforms(GrabPoint& point) {
     for (int side = 0; side < 2; ++side) {
         if (SceneObject* grabber = point.world().find(side ? "RightController/Grabber" : "LeftController/Grabber"))
             *offsets[side] = -grabber->localPosition();
-        if (SceneObject* preview = point.object().child(previews[side])) preview->setLocalPose(*offsets[side], noRotation);
+        if (SceneObject* preview = point.object().child(previews[side]))
+            preview->setLocalPose(*offsets[side], noRotation);
     }
 }
 template <class Poser> static std::vector<Poser*> posersAt(GrabPoint& point) {
@@ -29,7 +30,8 @@ static void UpdateHandPosePreview(GrabPoint& point) {
     for (HandPoser* poser : posersAt<HandPoser>(point)) poser->CurrentPose = point.SelectedHandPose;
 }
 static void UpdateAutoPoserPreview(GrabPoint& point) {
-    bool automatic = point.handPoseType == HandPoseType::AutoPoseOnce || point.handPoseType == HandPoseType::AutoPoseContinuous;
+    bool automatic =
+        point.handPoseType == HandPoseType::AutoPoseOnce || point.handPoseType == HandPoseType::AutoPoseContinuous;
     for (AutoPoser* poser : posersAt<AutoPoser>(point)) poser->UpdateContinuously = automatic;
 }
 static void UpdateChildAnimators(GrabPoint& point) {
@@ -37,7 +39,8 @@ static void UpdateChildAnimators(GrabPoint& point) {
         if (point.handPoseType == HandPoseType::AnimatorID) {
             animator->setEnabled(true);
             if (animator->isActive()) animator->advance(point.world().clock.frameTime);
-        } else if (point.handPoseType == HandPoseType::HandPose ? bool(point.SelectedHandPose) : point.handPoseType != HandPoseType::None) {
+        } else if (point.handPoseType == HandPoseType::HandPose ? bool(point.SelectedHandPose)
+                                                                : point.handPoseType != HandPoseType::None) {
             animator->setEnabled(false);
         }
     }

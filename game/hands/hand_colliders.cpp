@@ -1,5 +1,5 @@
-// The hand's own colliders, and copies of those of the thing that it holds: with them the thing stops at walls and pushes
-// others as the hand does.
+// The hand's own colliders, and copies of those of the thing that it holds: with them the thing stops at walls and
+// pushes others as the hand does.
 #include "engine/physics/character.h"
 #include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
@@ -34,7 +34,8 @@ void HandPhysics::IgnoreArrayCollisions(std::vector<Ref<Collider>> colliders, bo
 }
 void HandPhysics::IgnoreGameObjectCollisions(SceneObject* go, bool ignorePhysics) {
     if (!go) return;
-    auto parts = go->allInChildren<Collider>(!ignorePhysics); // what was hidden as soon as it was let go is solid again as well
+    auto parts =
+        go->allInChildren<Collider>(!ignorePhysics); // what was hidden as soon as it was let go is solid again as well
     IgnoreArrayCollisions({parts.begin(), parts.end()}, ignorePhysics);
 }
 void HandPhysics::IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) {
@@ -52,27 +53,33 @@ void HandPhysics::EnableHandColliders() {
 // --- holding, and letting go
 
 static bool comesAfter(const Grabbable& item, const Grabber* hand) {
-    bool isMoved = item.GrabPhysics == GrabPhysics::Velocity && item.updateGrabbable && item.CanBeMoved() && item.LinkType() == RopeLinkType::None;
+    bool isMoved = item.GrabPhysics == GrabPhysics::Velocity && item.updateGrabbable && item.CanBeMoved() &&
+                   item.LinkType() == RopeLinkType::None;
     return isMoved && item.GetPrimaryGrabber() == hand && item.object().get<Body>();
 }
-// A thing comes a little after the hand. Its colliders are where it will be, or a table would stop them when the hand is through.
+// A thing comes a little after the hand. Its colliders are where it will be, or a table would stop them when the hand
+// is through.
 static Pose placeInHand(Grabbable& item, const Grabber* hand) {
     if (!comesAfter(item, hand)) return item.object().pose();
-    Vector3 fromGrip = item.GrabMechanic == GrabType::Snap ? item.object().position() - item.grabPosition() : Vector3(0);
+    Vector3 fromGrip =
+        item.GrabMechanic == GrabType::Snap ? item.object().position() - item.grabPosition() : Vector3(0);
     Quaternion turned = item.GetGrabbersAveragedRotation();
-    return {item.GetGrabbersAveragedPosition() - fromGrip + turned * (inverse(item.object().rotation()) * fromGrip), turned};
+    return {item.GetGrabbersAveragedPosition() - fromGrip + turned * (inverse(item.object().rotation()) * fromGrip),
+            turned};
 }
-// It is seen where they are, once it has come: else it would slip out of the fingers whenever they move fast, and dip into the
-// table that stops them.
+// It is seen where they are, once it has come: else it would slip out of the fingers whenever they move fast, and dip
+// into the table that stops them.
 void showAtColliders(HandPhysics& hand) {
     Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     SceneObject* place = hand.GrabbableColRoot();
     if (!held || !place || !comesAfter(*held, hand.ThisGrabber)) return;
-    if (held->BeingHeldByProp || held->attachToGrabbable || (held->disableGrabTrans && !held->forceEnableGrabTrans)) return;
+    if (held->BeingHeldByProp || held->attachToGrabbable || (held->disableGrabTrans && !held->forceEnableGrabTrans))
+        return;
     constexpr float begins = 0.1f, takes = 0.2f; // seconds after it was taken
     float part = clamp01((float(hand.world().clock.time - held->LastGrabTime) - begins) / takes);
     SceneObject& thing = held->object();
-    if (part > 0) thing.showAt(lerp(thing.position(), place->position(), part), slerp(thing.rotation(), place->rotation(), part));
+    if (part > 0)
+        thing.showAt(lerp(thing.position(), place->position(), part), slerp(thing.rotation(), place->rotation(), part));
 }
 
 void HandPhysics::watchHeldItem() {
@@ -90,7 +97,8 @@ void HandPhysics::OnGrabbedObject(Grabbable* item) {
 }
 void HandPhysics::OnReleasedObject(Grabbable*) {
     if (DisableHandCollidersOnGrab) EnableHandColliders();
-    start(ignorePlayer()); // the other hand may have let go of a thing that this one was on, and that is solid to the player again
+    start(ignorePlayer()); // the other hand may have let go of a thing that this one was on, and that is solid to the
+                           // player again
     // Not at once, or the hand would knock away what it drops.
     if (heldGrabbable) {
         IgnoreGrabbableCollisions(heldGrabbable, true);
@@ -117,7 +125,8 @@ void HandPhysics::watchFlyingItem() {
     if (!ThisGrabber) return;
     Ref<Grabbable> flying = ThisGrabber->flyingGrabbable;
     if (remoteIgnoredGrabbable && remoteIgnoredGrabbable != flying) {
-        if (ThisGrabber->HeldGrabbable != remoteIgnoredGrabbable) IgnoreGrabbableCollisions(remoteIgnoredGrabbable, false);
+        if (ThisGrabber->HeldGrabbable != remoteIgnoredGrabbable)
+            IgnoreGrabbableCollisions(remoteIgnoredGrabbable, false);
         remoteIgnoredGrabbable = nullptr;
     }
     if (!flying || flying == remoteIgnoredGrabbable) return;
@@ -138,16 +147,20 @@ bool HandPhysics::isReaching() const {
 bool HandPhysics::isSmallAndStill(Grabbable& item) const {
     Body* body = item.object().get<Body>();
     bool isSmall = body && !body->isKinematic() && body->mass() < 0.2f; // kilograms
-    return isSmall && length(body->velocity()) < 0.5f && item.bGrabbable && item.CanBeMoved() && item.IsGrabbable(false);
+    return isSmall && length(body->velocity()) < 0.5f && item.bGrabbable && item.CanBeMoved() &&
+           item.IsGrabbable(false);
 }
 void HandPhysics::letSmallThingsPass() {
     constexpr float reach = 0.15f; // metres: the fingers, and a step ahead of them
     bool reaches = isReaching();
     if (!reaches && passing.empty()) return;
     auto isInFingers = [this](const Collider& part) {
-        return std::any_of(handColliders.begin(), handColliders.end(), [&](auto& own) { return own && own->bounds().intersects(part.bounds()); });
+        return std::any_of(handColliders.begin(), handColliders.end(),
+                           [&](auto& own) { return own && own->bounds().intersects(part.bounds()); });
     };
-    auto liesOnHand = [this](const Ref<Collider>& part) { return isIn(collisions, part) && part->bounds().center.y > object().position().y; };
+    auto liesOnHand = [this](const Ref<Collider>& part) {
+        return isIn(collisions, part) && part->bounds().center.y > object().position().y;
+    };
     Ref<Collider> near[64];
     size_t count = physics().overlapSphere(object().position(), reach, near, defaultLayers, Triggers::Ignore);
     std::vector<Ref<Grabbable>> present;
@@ -161,7 +174,8 @@ void HandPhysics::letSmallThingsPass() {
         IgnoreGrabbableCollisions(item, true);
         Vector3 half = part->bounds().extents;
         if (std::min({half.x, half.y, half.z}) < 0.025f) continue;
-        for (auto& own : handColliders) // the palm may roll a ball along; what is thin would shoot out between it and the table
+        for (auto& own :
+             handColliders) // the palm may roll a ball along; what is thin would shoot out between it and the table
             if (dynamic_cast<BoxCollider*>(own.get())) own->ignore(*part, false);
     }
     for (auto& item : passing)
@@ -171,13 +185,14 @@ void HandPhysics::letSmallThingsPass() {
 
 // What a part of a thing is made of while a hand holds it. Of two hands at one thing the first one decides.
 struct HeldMaterial : PhysicsMaterial {
-    HeldMaterial(const void* by, const Keep<PhysicsMaterial>& own) : PhysicsMaterial(own ? *own : PhysicsMaterial()), by(by), own(own) {}
+    HeldMaterial(const void* by, const Keep<PhysicsMaterial>& own)
+        : PhysicsMaterial(own ? *own : PhysicsMaterial()), by(by), own(own) {}
     const void* by;
     Keep<PhysicsMaterial> own;
 };
 
-// The surfaces of a thing while a hand holds it. Nothing bounces, or a rubber ball would drum on the wall that it is pressed
-// against. And what is kept from the hand slides along whatever keeps it: a pen gets out from below a desk.
+// The surfaces of a thing while a hand holds it. Nothing bounces, or a rubber ball would drum on the wall that it is
+// pressed against. And what is kept from the hand slides along whatever keeps it: a pen gets out from below a desk.
 class HeldSurfaces {
 public:
     HeldSurfaces(SceneObject& thing, SceneObject* copies) {
@@ -198,7 +213,9 @@ private:
         Ref<Collider> collider;
         Keep<PhysicsMaterial> own, held, smooth;
     };
-    static HeldMaterial* heldMaterial(const Collider& part) { return dynamic_cast<HeldMaterial*>(part.material().get()); }
+    static HeldMaterial* heldMaterial(const Collider& part) {
+        return dynamic_cast<HeldMaterial*>(part.material().get());
+    }
     void add(SceneObject& thing) {
         for (Collider* part : thing.allInChildren<Collider>()) {
             auto* present = heldMaterial(*part);
@@ -229,7 +246,8 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
         HeldSurfaces surfaces(item->object(), grabbableColRoot);
         while (item && item->BeingHeld) {
             float off = distance(item->GetGrabbersAveragedPosition(), item->object().position());
-            if (isReady()) off += distance(AttachTo->position(), object().position()); // a joint keeps the hand at the thing
+            if (isReady())
+                off += distance(AttachTo->position(), object().position()); // a joint keeps the hand at the thing
             bool isKept = off > kept && (item->RecentlyCollided() || !collisions.empty());
             pressed = isKept ? pressed + world().clock.frameTime : 0;
             surfaces.slide(pressed > soon);
@@ -238,13 +256,15 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
             co_await nextFrame();
         }
     }
-    while (item && (item->BeingHeld || !passing.isApart())) co_await nextFrame(); // a hand below it would meet its player from then on
+    while (item && (item->BeingHeld || !passing.isApart()))
+        co_await nextFrame(); // a hand below it would meet its player from then on
 }
 
 // --- copies
 
 void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
-    if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders) CombineGrabbableColliders(item);
+    if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders)
+        CombineGrabbableColliders(item);
     if (item && item->CanBeMoved()) start(whileInHand(item));
 }
 void HandPhysics::OnReleaseEvent(Grabbable*) { dropCopies(); }
@@ -271,7 +291,8 @@ void HandPhysics::CopyColliders(Grabbable* source, SceneObject* root) {
     for (Collider* original : source->object().allInChildren<Collider>()) {
         SceneObject& on = original->object();
         Body* own = on.get<Body>();
-        if (!original->isEnabled() || original->isTrigger() || on.get<MergeCollisionIgnore>() || (own && !own->isKinematic() && &on != &source->object()))
+        if (!original->isEnabled() || original->isTrigger() || on.get<MergeCollisionIgnore>() ||
+            (own && !own->isKinematic() && &on != &source->object()))
             continue;
         copyCollider(*original, *source, *root);
         original->setEnabled(false);

@@ -29,7 +29,8 @@ void HandController::onStart() {
     SetHandAnimator();
 }
 void HandController::Update() {
-    if (!HandPoseOverride && std::exchange(wasOverridden, false) && held()) PreviousHeldObject = nullptr; // its own source begins anew
+    if (!HandPoseOverride && std::exchange(wasOverridden, false) && held())
+        PreviousHeldObject = nullptr; // its own source begins anew
     CheckForGrabChange();
     UpdateFromInputs();
     if (HandPoseOverride) UpdateHandPoser();
@@ -126,11 +127,16 @@ void HandController::UpdateIdleState() {
     case HandPoserType::None: return;
     }
 }
-bool HandController::IsAnimatorGrabbable() const { return HandAnimator && held() && held()->handPoseType == HandPoseType::AnimatorID; }
-bool HandController::IsHandPoserGrabbable() const { return handPoser && held() && held()->handPoseType == HandPoseType::HandPose; }
+bool HandController::IsAnimatorGrabbable() const {
+    return HandAnimator && held() && held()->handPoseType == HandPoseType::AnimatorID;
+}
+bool HandController::IsHandPoserGrabbable() const {
+    return handPoser && held() && held()->handPoseType == HandPoseType::HandPose;
+}
 bool HandController::IsAutoPoserGrabbable() const {
     return autoPoser && held() &&
-           (held()->handPoseType == HandPoseType::AutoPoseOnce || held()->handPoseType == HandPoseType::AutoPoseContinuous);
+           (held()->handPoseType == HandPoseType::AutoPoseOnce ||
+            held()->handPoseType == HandPoseType::AutoPoseContinuous);
 }
 
 // --- a pose from outside
@@ -149,7 +155,9 @@ float HandController::triggerOfHand() const {
     InputBridge& input = InputBridge::Instance();
     return isRight() ? input.RightTrigger : input.LeftTrigger;
 }
-HandPose* HandController::secondPoseOf(const Grabbable& item) const { return isRight() ? item.SecondRightHandPose : item.SecondLeftHandPose; }
+HandPose* HandController::secondPoseOf(const Grabbable& item) const {
+    return isRight() ? item.SecondRightHandPose : item.SecondLeftHandPose;
+}
 void HandController::SetGrabBlending(float triggerValue) {
     _updateGrabBlendingCustomTriggerValue = triggerValue;
     _updateGrabBlendingOnlyCustom = true;
@@ -230,7 +238,8 @@ void HandController::UpdateHandPoser() {
         return;
     }
     DisablePoseBlender();
-    if (HandPoseOverride || !handPoser->CurrentPose || handPoser->CurrentPose != held()->SelectedHandPose) UpdateCurrentHandPose();
+    if (HandPoseOverride || !handPoser->CurrentPose || handPoser->CurrentPose != held()->SelectedHandPose)
+        UpdateCurrentHandPose();
 }
 void HandController::UpdateCurrentHandPose() {
     if (!handPoser) return;
@@ -239,7 +248,8 @@ void HandController::UpdateCurrentHandPose() {
     handPoser->OnPoseChanged();
 }
 
-// --- the hand's animator: "Flex" closes it, "Pose" chooses a grip, layer 1 lifts the thumb and layer 2 the index finger
+// --- the hand's animator: "Flex" closes it, "Pose" chooses a grip, layer 1 lifts the thumb and layer 2 the index
+// finger
 
 void HandController::SetHandAnimator() {
     if (!HandAnimator || !HandAnimator->object().isActive()) HandAnimator = object().inChildren<Animator>();
@@ -270,7 +280,9 @@ void HandController::UpdateAnimimationStates() {
     }
     HandAnimator->setInteger("Pose", held() ? PoseId : 0);
 }
-void HandController::setAnimatorBlend(float, float max, float input, int layer) { HandAnimator->setLayerWeight(layer, max * input); }
+void HandController::setAnimatorBlend(float, float max, float input, int layer) {
+    HandAnimator->setLayerWeight(layer, max * input);
+}
 
 // --- switches
 
@@ -278,7 +290,8 @@ void HandController::EnableHandPoser() {
     if (handPoser) DisableHandAnimator();
 }
 void HandController::EnableAutoPoser(bool continuous) {
-    if (!autoPoser || !autoPoser->object().isActive()) autoPoser = (handPoser ? handPoser->object() : object()).inChildren<AutoPoser>();
+    if (!autoPoser || !autoPoser->object().isActive())
+        autoPoser = (handPoser ? handPoser->object() : object()).inChildren<AutoPoser>();
     if (autoPoser) {
         autoPoser->stopBurst();
         autoPoser->UpdateContinuously = continuous;
@@ -318,17 +331,18 @@ void HandCollision::onFrame() {
     GripAmount = HandControl ? HandControl->GripAmount : 0;
     MakingFist = GripAmount > 0.9f && (double(PointAmount) < 0.1 || PointAmount > 1);
     bool pointing = PointAmount > 0.9f && GripAmount > 0.9f;
-    bool justDropped = HandGrabber && HandGrabber->LastDropTime > 0 && world().clock.time - HandGrabber->LastDropTime < 0.5;
-    bool isSolid = EnableCollisionOnAllPoses || (holding && EnableCollisionDuringGrab) || (pointing && EnableCollisionOnPoint) ||
-                   (MakingFist && EnableCollisionOnFist);
+    bool justDropped =
+        HandGrabber && HandGrabber->LastDropTime > 0 && world().clock.time - HandGrabber->LastDropTime < 0.5;
+    bool isSolid = EnableCollisionOnAllPoses || (holding && EnableCollisionDuringGrab) ||
+                   (pointing && EnableCollisionOnPoint) || (MakingFist && EnableCollisionOnFist);
     if ((holding && !EnableCollisionDuringGrab) || justDropped) isSolid = false;
     if (isSolid && !wasSolid && (isAtOtherHandsThing() || isInPatient())) isSolid = false;
     wasSolid = isSolid;
     for (auto& collider : handColliders)
         if (collider) collider->setEnabled(isSolid);
 }
-// A hand that has just put a magazine into a pistol, or let its slide go, is still in it: solid at once it would tear it
-// out of the other one.
+// A hand that has just put a magazine into a pistol, or let its slide go, is still in it: solid at once it would tear
+// it out of the other one.
 bool HandCollision::isAtOtherHandsThing() const {
     if (!HandGrabber) return false;
     Ref<Collider> near[32];
@@ -338,11 +352,13 @@ bool HandCollision::isAtOtherHandsThing() const {
         return item && item->BeingHeld;
     });
 }
-// One that has let go of what it pressed on him goes on into him. Solid before its fingers are out, it would be caught there.
+// One that has let go of what it pressed on him goes on into him. Solid before its fingers are out, it would be caught
+// there.
 bool HandCollision::isInPatient() {
     float reach = wasInPatient ? 0.1f : 0.01f; // metres
     Ref<Collider> limb[1];
-    wasInPatient = HandGrabber && physics().overlapSphere(HandGrabber->object().position(), reach, limb, 1u << layers::ragdoll, Triggers::Ignore) > 0;
+    wasInPatient = HandGrabber && physics().overlapSphere(HandGrabber->object().position(), reach, limb,
+                                                          1u << layers::ragdoll, Triggers::Ignore) > 0;
     return wasInPatient;
 }
 

@@ -12,8 +12,8 @@ namespace Hestan {
 // What shapes an empty hand.
 enum class HandPoserType { HandPoser, Animator, AutoPoser, None };
 
-// Reads the controller's sensors and decides what shapes the hand. From strongest to weakest: a pose set from outside, the
-// second grip of a tool, the pose of the held item, the idle source.
+// Reads the controller's sensors and decides what shapes the hand. From strongest to weakest: a pose set from outside,
+// the second grip of a tool, the pose of the held item, the idle source.
 class HandController : public engine::Component {
 public:
     using Transform = engine::SceneObject;

@@ -13,14 +13,17 @@ static constexpr const char* storedUnder = "HandSelection";
 void HandModelSelector::onStart() {
     uiPoint = object().inChildren<UIPointer>();
     CacheHandModels();
-    ChangeHandsModel(LoadHandSelectionFromPrefs ? int(world().settings->whole(storedUnder, DefaultHandsModel)) : DefaultHandsModel, false);
+    ChangeHandsModel(LoadHandSelectionFromPrefs ? int(world().settings->whole(storedUnder, DefaultHandsModel))
+                                                : DefaultHandsModel,
+                     false);
 }
 void HandModelSelector::onFrame() {
     if (ExtensionMethods::GetDown(ToggleHandsInput)) ChangeHandsModel(_selectedHandGFX + 1, LoadHandSelectionFromPrefs);
 }
 void HandModelSelector::CacheHandModels() {
     auto modelsIn = [](SceneObject* holder) {
-        return holder ? std::vector<Ref<SceneObject>>{holder->children().begin(), holder->children().end()} : std::vector<Ref<SceneObject>>();
+        return holder ? std::vector<Ref<SceneObject>>{holder->children().begin(), holder->children().end()}
+                      : std::vector<Ref<SceneObject>>();
     };
     leftHandModels = modelsIn(LeftHandGFXHolder);
     rightHandModels = modelsIn(RightHandGFXHolder);
@@ -46,14 +49,19 @@ void HandModelSelector::ChangeHandsModel(int childIndex, bool save) {
     if (IKBody) IKBody->object().setActive(name.find("IK") != std::string::npos);
     bool isController = name.starts_with("TrackedControllerModel") || name.starts_with("ControllerReferences");
     if (uiPoint && (isController || _selectedHandGFX))
-        uiPoint->object().setLocalPose(isController ? Vector3(0, 0, 0.0462f) : Vector3(0.0392f, 0.0033f, 0.0988f), noRotation);
+        uiPoint->object().setLocalPose(isController ? Vector3(0, 0, 0.0462f) : Vector3(0.0392f, 0.0033f, 0.0988f),
+                                       noRotation);
 }
 void HandModelSelector::bindAnimators(bool isPhysical) { // a physical hand has none
-    auto controllerOf = [](SceneObject* holder) { return holder && holder->parent() ? holder->parent()->get<HandController>() : nullptr; };
+    auto controllerOf = [](SceneObject* holder) {
+        return holder && holder->parent() ? holder->parent()->get<HandController>() : nullptr;
+    };
     HandController *left = controllerOf(LeftHandGFXHolder), *right = controllerOf(RightHandGFXHolder);
     if (!isPhysical && !(left && right)) return;
     if (left) left->HandAnimator = isPhysical ? nullptr : activatedLeftModel->inChildren<Animator>(true);
-    if (right) right->HandAnimator = isPhysical || !activatedRightModel ? nullptr : activatedRightModel->inChildren<Animator>(true);
+    if (right)
+        right->HandAnimator =
+            isPhysical || !activatedRightModel ? nullptr : activatedRightModel->inChildren<Animator>(true);
 }
 
 void HandModelSwitcher::onStart() {

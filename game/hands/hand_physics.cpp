@@ -38,8 +38,8 @@ void HandPhysics::onStart() {
     rigid = object().get<Body>();
     for (auto* joint : object().all<ConfigurableJoint>())
         if (!configJoint && !(ThisGrabber && ThisGrabber->joint == joint)) configJoint = joint;
-    logInfo("Hand Physics Initialized: {0}, localPosition: {1}, localEulerAngles: {2}", object().name(), object().localPosition(),
-            object().localEulerAngles());
+    logInfo("Hand Physics Initialized: {0}, localPosition: {1}, localEulerAngles: {2}", object().name(),
+            object().localPosition(), object().localEulerAngles());
     if (!AttachTo) AttachTo = world().create("AttachToTransform");
     AttachTo->setParent(object().parent());
     AttachTo->setLocalPose(Vector3(0), noRotation);
@@ -152,7 +152,8 @@ void HandPhysics::placeModel() {
     if ((HoldingObject() || sticks) && !grip) return;
     // A thing that a script hides or shrinks does not take the hand along.
     Vector3 scale = grip ? glm::abs(grip->worldScale()) : Vector3(1);
-    bool isGone = grip && ((grip->isActiveSelf() && !grip->isActive()) || std::min({scale.x, scale.y, scale.z}) < 0.01f);
+    bool isGone =
+        grip && ((grip->isActiveSelf() && !grip->isActive()) || std::min({scale.x, scale.y, scale.z}) < 0.01f);
     if (grip && !isGone) {
         HandModelOffset->setParent(grip);
         HandModelOffset->setLocalPose(handOffset.position / scale, handOffset.rotation);
@@ -195,12 +196,14 @@ bool HandPhysics::touchesSpecial() const {
 }
 
 static bool touchesLimb(const std::vector<Ref<Collider>>& collisions) {
-    return std::any_of(collisions.begin(), collisions.end(), [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
+    return std::any_of(collisions.begin(), collisions.end(),
+                       [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
 }
 
 static Grabbable* onJoint(const Grabber* hand) {
     Grabbable* held = hand ? hand->HeldGrabbable.get() : nullptr;
-    bool isJointed = held && (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
+    bool isJointed =
+        held && (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
     return isJointed && held->GetPrimaryGrabber() == hand ? held : nullptr;
 }
 // What hangs on a hand by a joint moves as a part of it; else a light hand would swing with a heavy thing for long.
@@ -219,8 +222,8 @@ Pose HandPhysics::trackingSpace() const {
     return space && AttachTo->isBelow(*space) ? space->pose() : Pose{};
 }
 void HandPhysics::noteTracked() { tracked = trackingSpace().inverse() * AttachTo->pose(); }
-// A step lies between two frames, and aims where the player's hand was at its time. Else the hand would come in jerks, as some
-// steps have more frames between them than others, and what it holds can't follow that.
+// A step lies between two frames, and aims where the player's hand was at its time. Else the hand would come in jerks,
+// as some steps have more frames between them than others, and what it holds can't follow that.
 Pose HandPhysics::aimInStep() {
     auto& clock = world().clock;
     if (std::exchange(aimedFrame, clock.frame) != clock.frame)
@@ -246,7 +249,8 @@ void HandPhysics::followByVelocity() {
     } else {
         Vector3 approach = way * (step * 1200);
         if (touchesSpecial()) approach *= 0.1f;
-        else if (!collisions.empty() || thingTouches) approach = way * (clamp(maxMoveThreshold / std::max(off, 1e-6f), 0.1f, 1) * step * 1500);
+        else if (!collisions.empty() || thingTouches)
+            approach = way * (clamp(maxMoveThreshold / std::max(off, 1e-6f), 0.1f, 1) * step * 1500);
         Vector3 wanted = clampLength(approach, smoothPositionSpeed);
         rigid->setVelocity(moveTowards(rigid->velocity(), wanted, 5));
     }
@@ -255,11 +259,14 @@ void HandPhysics::followByVelocity() {
     toAngleAxis(goal.rotation * inverse(object().rotation()), degrees, axis);
     if (degrees > 180) degrees -= 360;
     if (degrees != 0)
-        rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
+        rigid->setAngularVelocity(
+            moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     if (jointed) takeAlong(*rigid, *jointed, thingTouches ? 1 : unlimited);
-    else if (HoldingObject() && touchesLimb(collisions)) turnHeavily(*rigid, 0.1f); // or the tweezers in it would rock on him from edge to edge
+    else if (HoldingObject() && touchesLimb(collisions))
+        turnHeavily(*rigid, 0.1f); // or the tweezers in it would rock on him from edge to edge
     lastFixedTime = world().clock.time;
-    aimPace = lerp(aimPace, distance(goal.position, aimAtStep) / step, 0.3f); // frames and steps differ: it comes in jerks
+    aimPace =
+        lerp(aimPace, distance(goal.position, aimAtStep) / step, 0.3f); // frames and steps differ: it comes in jerks
     aimAtStep = goal.position;
 }
 void HandPhysics::followByForce() {
@@ -293,12 +300,14 @@ void HandPhysics::onAfterFrame() {
 void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
     Grabbable* jointed = onJoint(ThisGrabber);
-    // A contact is often lost for a single step; without this pause the visible hand would flip towards the controller and back.
+    // A contact is often lost for a single step; without this pause the visible hand would flip towards the controller
+    // and back.
     constexpr float apart = 0.1f; // seconds
     bool isTouching = !collisions.empty() || world().clock.time - lastTouch < apart;
     if (isTouching || (jointed && jointed->RecentlyCollided())) return;
     float step = world().clock.step, time = step * ratio;
-    Vector3 target = AttachTo->position() + up * riseOf(*this, AttachTo->pose()), speed = rigid->velocity(), way = target - body.position;
+    Vector3 target = AttachTo->position() + up * riseOf(*this, AttachTo->pose()), speed = rigid->velocity(),
+            way = target - body.position;
     float off = length(way);
 
     Vector3 acceleration{0};
@@ -328,7 +337,8 @@ void HandPhysics::predict(float ratio) {
     }
     // Not yet in what will stop it.
     Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
-    float most = grabbableColRoot ? 0.002f : 0.02f; // metres; below it the fingers hide it, but not what sticks out of them
+    float most =
+        grabbableColRoot ? 0.002f : 0.02f; // metres; below it the fingers hide it, but not what sticks out of them
     if (length(ahead) > most) ahead = sweptPlace(object(), seen + ahead) - seen;
     object().showAt(body.position + ahead, rotation);
 }

@@ -34,7 +34,8 @@ public:
     virtual void OnHitCollider(bool isRight) = 0;
 };
 
-// The player's hand as a body: it follows the tracked controller, pushes things, and is stopped by walls and the patient.
+// The player's hand as a body: it follows the tracked controller, pushes things, and is stopped by walls and the
+// patient.
 class HandPhysics : public HandBody {
 public:
     using Transform = engine::SceneObject;
@@ -123,19 +124,19 @@ private:
     engine::Routine whileInHand(engine::Ref<Grabbable> item);
 
     engine::Vector3 lastPosition{0}, aimAtStep{0};
-    float aimPace = 0; // metres a second, of the player's own hand
+    float aimPace = 0;       // metres a second, of the player's own hand
     engine::Pose handOffset; // of the model, local
     engine::Ref<Grabbable> _wasHoldingGrabbable, remoteIgnoredGrabbable;
     engine::Ref<Transform> grabbableColRoot, _priorParent;
     float hitPause = 0;
-    float awayFor = 0; // seconds that it hangs somewhere, empty
+    float awayFor = 0;                         // seconds that it hangs somewhere, empty
     double lastFixedTime = -1, lastTouch = -1; // game time
     bool _lockTransform = false, isParked = false, isTeleporting = false;
     engine::Pose locked;
     engine::Vector3 _priorLocalOffsetPosition{0};
     std::vector<engine::Ref<Grabbable>> passing; // small things that it may take, and does not push meanwhile
     std::vector<engine::Ref<engine::Collider>> switchedOff; // the held item's own, while copies stand for them
-    engine::Pose tracked; // in the last frame, within the tracking space
+    engine::Pose tracked;                                   // in the last frame, within the tracking space
     uint64_t aimedFrame = 0;
     float stepsToNow = 0; // from the present step
 };

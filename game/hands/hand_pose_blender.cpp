@@ -50,7 +50,9 @@ void HandPoseBlender::DoIdleBlendPose() {
     UpdateRing(RingValue);
     UpdatePinky(PinkyValue);
 }
-bool HandPoseBlender::FistBump() const { return std::min({ThumbValue, IndexValue, MiddleValue, RingValue, PinkyValue}) > 0.9f; }
+bool HandPoseBlender::FistBump() const {
+    return std::min({ThumbValue, IndexValue, MiddleValue, RingValue, PinkyValue}) > 0.9f;
+}
 bool HandPoseBlender::Clap(SceneObject* target) const {
     return std::max({ThumbValue, IndexValue, MiddleValue, RingValue, PinkyValue}) < 0.1f && IsFacingTarget(target);
 }

@@ -9,7 +9,7 @@ class FingerBlender : public engine::Component {
 public:
     engine::Keep<HandPose> Pose1, Pose2; // at 0 and at 1
     float ThumbValue = 0, IndexValue = 0, MiddleValue = 0, RingValue = 0, PinkyValue = 0;
-    float GripValue = 0; // middle, ring and little finger together
+    float GripValue = 0;        // middle, ring and little finger together
     bool IsUseHandPose = false; // for the scripts
 
     virtual void UpdatePoseFromInputs() { DoIdleBlendPose(); }

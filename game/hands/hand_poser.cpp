@@ -55,7 +55,8 @@ void HandPoser::UpdateHandPose(HandPose* pose, bool lerp) {
     if (pose) UpdateHandPose(pose->Joints, lerp);
 }
 void HandPoser::UpdateHandPose(const HandPoseDefinition& pose, bool lerp) {
-    if (!pose.WristJoint.isNone()) UpdateJoint(pose.WristJoint, WristJoint, lerp, UpdateWristPosition, UpdateJointRotations);
+    if (!pose.WristJoint.isNone())
+        UpdateJoint(pose.WristJoint, WristJoint, lerp, UpdateWristPosition, UpdateJointRotations);
     UpdateJoints(pose.ThumbJoints, ThumbJoints, lerp);
     UpdateJoints(pose.IndexJoints, IndexJoints, lerp);
     UpdateJoints(pose.MiddleJoints, MiddleJoints, lerp);
@@ -73,7 +74,8 @@ void HandPoser::UpdateJoints(const Joints& joints, const Bones& bones, float amo
         if (bones[i] && (byPlace || joints[i].TransformName == bones[i]->name()))
             UpdateJoint(joints[i], bones[i], amount, UpdateJointPositions, UpdateJointRotations);
 }
-void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, bool doLerp, bool updatePosition, bool updateRotation) {
+void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, bool doLerp, bool updatePosition,
+                            bool updateRotation) {
     UpdateJoint(joint, bone, doLerp ? world().clock.frameTime * AnimationSpeed : 1, updatePosition, updateRotation);
 }
 void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, float amount, bool updatePosition, bool) {
@@ -96,11 +98,13 @@ HandPoser::Joints HandPoser::GetJointsFromTransforms(const Bones& bones) {
     return joints;
 }
 HandPoseDefinition HandPoser::GetHandPoseDefinition() {
-    return {GetWristJoint(), GetThumbJoints(), GetIndexJoints(), GetMiddleJoints(), GetRingJoints(), GetPinkyJoints(), GetOtherJoints()};
+    return {GetWristJoint(), GetThumbJoints(), GetIndexJoints(), GetMiddleJoints(),
+            GetRingJoints(), GetPinkyJoints(), GetOtherJoints()};
 }
 int HandPoser::GetTotalJointsCount() const {
     size_t count = bool(WristJoint);
-    for (auto* bones : {&ThumbJoints, &IndexJoints, &MiddleJoints, &RingJoints, &PinkyJoints, &OtherJoints}) count += bones->size();
+    for (auto* bones : {&ThumbJoints, &IndexJoints, &MiddleJoints, &RingJoints, &PinkyJoints, &OtherJoints})
+        count += bones->size();
     return int(count);
 }
 Vector3 HandPoser::GetFingerTipPositionWithOffset(const Bones& bones, float tipRadius) {

@@ -32,8 +32,10 @@ public:
     // At once, or one frame's step of the way.
     virtual void UpdateHandPose(HandPose* pose, bool lerp);
     virtual void UpdateHandPose(const HandPoseDefinition& pose, bool lerp);
-    virtual void UpdateJoint(const FingerJoint& joint, Transform* bone, bool doLerp, bool updatePosition, bool updateRotation);
-    virtual void UpdateJoint(const FingerJoint& joint, Transform* bone, float lerpAmount, bool updatePosition, bool updateRotation);
+    virtual void UpdateJoint(const FingerJoint& joint, Transform* bone, bool doLerp, bool updatePosition,
+                             bool updateRotation);
+    virtual void UpdateJoint(const FingerJoint& joint, Transform* bone, float lerpAmount, bool updatePosition,
+                             bool updateRotation);
     virtual void UpdateJoints(const Joints& joints, const Bones& bones, bool doLerp);
     virtual void UpdateJoints(const Joints& joints, const Bones& bones, float lerpAmount);
 

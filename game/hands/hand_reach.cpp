@@ -15,7 +15,8 @@ void bringAlong(const Grabber* grabber, const Vector3& way) {
     Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
     bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable;
     if (isOurs && held->GrabPhysics == GrabPhysics::None) return; // else a patient would come with his hips
-    bool goesAlong = isOurs && (held->LinkType() == RopeLinkType::None ? held->CanBeMoved() : held->LinkType() == RopeLinkType::BeFollowed);
+    bool goesAlong = isOurs && (held->LinkType() == RopeLinkType::None ? held->CanBeMoved()
+                                                                       : held->LinkType() == RopeLinkType::BeFollowed);
     Body* thing = goesAlong ? held->object().inParents<Body>() : nullptr; // a handle brings its whole thing
     if (!thing) return;
     Vector3 place = thing->object().position() + held->grabTransform().position() + way - held->object().position();
@@ -33,7 +34,8 @@ void comeOutOfWall(HandPhysics& hand) {
     auto isBehindWall = [&](const Vector3& point) {
         Hit hits[16];
         Vector3 from(trunk.x, point.y, trunk.z);
-        size_t count = physics().rayAll(from, point - from, hits, distance(from, point), defaultLayers, Triggers::Ignore);
+        size_t count =
+            physics().rayAll(from, point - from, hits, distance(from, point), defaultLayers, Triggers::Ignore);
         return std::any_of(hits, hits + count, [](const Hit& hit) { return !hit.body(); });
     };
     if (!isBehindWall(place) && !isBehindWall(middle)) return;

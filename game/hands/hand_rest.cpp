@@ -12,13 +12,16 @@ namespace Hestan {
 static bool hasColliders(const HandPhysics& hand) {
     Grabber* grabber = hand.ThisGrabber;
     if (!grabber) return true;
-    if (Grabbable* held = grabber->HeldGrabbable) return !held->CanBeMoved() || held->GrabPhysics == GrabPhysics::None; // or needs none
+    if (Grabbable* held = grabber->HeldGrabbable)
+        return !held->CanBeMoved() || held->GrabPhysics == GrabPhysics::None; // or needs none
     double since = hand.world().clock.time - grabber->LastDropTime;
-    bool isBack = since > 0.6 && (since > 2 || !hand.collisions.empty()); // they have to touch the table before they bear the hand
+    bool isBack = since > 0.6 &&
+                  (since > 2 || !hand.collisions.empty()); // they have to touch the table before they bear the hand
     return grabber->LastDropTime <= 0 || isBack;
 }
 
-// How far a ball of the hand's form has to rise to lie on the furniture below it. What is above `top` is nothing to lie on.
+// How far a ball of the hand's form has to rise to lie on the furniture below it. What is above `top` is nothing to lie
+// on.
 static float riseOfBall(const Vector3& place, float radius, float top) {
     constexpr float margin = 0.05f, softness = 0.004f; // metres
     float start = top + margin + radius, way = start - place.y - softness, gone = 0;
@@ -52,7 +55,8 @@ static float riseOfHand(const HandPhysics& hand, const Pose& way) {
             Vector3 size = palm->size();
             float radius = std::min({size.x, size.y, size.z}) / 2;
             for (float x : {-1.0f, 1.0f})
-                for (float z : {-1.0f, 1.0f}) look(palm->center() + Vector3(x * (size.x / 2 - radius), 0, z * (size.z / 2 - radius)), radius);
+                for (float z : {-1.0f, 1.0f})
+                    look(palm->center() + Vector3(x * (size.x / 2 - radius), 0, z * (size.z / 2 - radius)), radius);
         }
     }
     return most;

@@ -51,7 +51,8 @@ float HandTrackingPoser::RemapAxis(const Vector3& axis, AxisMapping mapping) {
     int number = int(mapping);
     return number < 0 || number > 5 ? 0 : number < 3 ? axis[number] : -axis[number - 3];
 }
-void HandTrackingPoser::CalculateLocalTransformPose(const Pose& parentPose, const Pose& jointPose, Pose& jointLocalPose) {
+void HandTrackingPoser::CalculateLocalTransformPose(const Pose& parentPose, const Pose& jointPose,
+                                                    Pose& jointLocalPose) {
     jointLocalPose = parentPose.inverse() * jointPose;
 }
 

@@ -21,8 +21,9 @@ public:
     bool enableDebug = false; // mirrors the tracked fingers each frame
     HandPoser::Bones thumbJoints, indexJoints, middleJoints, ringJoints, pinkyJoints; // of the tracked skeleton
     HandPoser::Bones visualHandJoints;
-    std::vector<AxisChoice> AxisMappingChoices{{"X", AxisMapping::NormalX},   {"Y", AxisMapping::NormalY},   {"Z", AxisMapping::NormalZ},
-                                               {"-X", AxisMapping::InverseX}, {"-Y", AxisMapping::InverseY}, {"-Z", AxisMapping::InverseZ}};
+    std::vector<AxisChoice> AxisMappingChoices{{"X", AxisMapping::NormalX},   {"Y", AxisMapping::NormalY},
+                                               {"Z", AxisMapping::NormalZ},   {"-X", AxisMapping::InverseX},
+                                               {"-Y", AxisMapping::InverseY}, {"-Z", AxisMapping::InverseZ}};
 
     void updateHandTracking(bool isTracking) { onHandTrackingChange(isTracking); }
     void onHandTrackingChange(bool isTracking);
@@ -30,7 +31,8 @@ public:
     void DebugUpdateJoint(Transform* bone, const engine::Quaternion& rotation);
     engine::Quaternion RemapRotation(const engine::Quaternion& rotation) const;
     static float RemapAxis(const engine::Vector3& axis, AxisMapping mapping);
-    static void CalculateLocalTransformPose(const engine::Pose& parentPose, const engine::Pose& jointPose, engine::Pose& jointLocalPose);
+    static void CalculateLocalTransformPose(const engine::Pose& parentPose, const engine::Pose& jointPose,
+                                            engine::Pose& jointLocalPose);
     void UpdateJoints(Transform* root);
 
     void onCreate() override;

@@ -24,7 +24,8 @@ void SavePoseBinding::onFrame() {
 }
 void SavePoseBinding::onGui() {
     if (ShowKeybindingToolTip && SaveInput)
-        world().part<OnScreen>().box({20, 20, 480, 24}, format("Press '<b>{0}</b>' to save the current hand pose", SaveInput->path()));
+        world().part<OnScreen>().box({20, 20, 480, 24},
+                                     format("Press '<b>{0}</b>' to save the current hand pose", SaveInput->path()));
 }
 
 }

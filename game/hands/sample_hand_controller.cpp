@@ -32,10 +32,13 @@ InputDevice* SampleHandController::GetRightController() { return world().part<In
 void SampleHandController::UpdateXRDevices() {
     controller = ControllerSide == ControllerHandedness::Right ? GetRightController() : GetLeftController();
 }
-float SampleHandController::getFeatureUsage(const InputDevice* device, Control usage) { return device ? clamp01(device->value(usage)) : 0; }
+float SampleHandController::getFeatureUsage(const InputDevice* device, Control usage) {
+    return device ? clamp01(device->value(usage)) : 0;
+}
 float SampleHandController::correctValue(float inputValue) { return float(roundEven(inputValue * 1000) / 1000); }
 bool SampleHandController::GetThumbIsNear() const {
-    return getFeatureUsage(controller, Control::PrimaryTouched) > 0 || getFeatureUsage(controller, Control::SecondaryTouched) > 0 ||
+    return getFeatureUsage(controller, Control::PrimaryTouched) > 0 ||
+           getFeatureUsage(controller, Control::SecondaryTouched) > 0 ||
            getFeatureUsage(controller, Control::ThumbstickTouched) > 0;
 }
 bool SampleHandController::GetIndexIsNear() const { return getFeatureUsage(controller, Control::TriggerTouched) > 0; }
@@ -52,7 +55,9 @@ void SampleHandController::UpdateFingerInputs() {
 
 // --- what it holds
 
-void SampleHandController::SetCurrentlyHeldObject(SceneObject* obj) { HeldObject = obj ? obj->get<PoseableObject>() : nullptr; }
+void SampleHandController::SetCurrentlyHeldObject(SceneObject* obj) {
+    HeldObject = obj ? obj->get<PoseableObject>() : nullptr;
+}
 void SampleHandController::ClearCurrentlyHeldObject() {
     if (HeldObject) {
         HeldObject = nullptr;
@@ -76,7 +81,8 @@ void SampleHandController::DisableContinousAutoPose() {
 }
 void SampleHandController::DoHeldItemPose() { // once, as it is taken
     if (std::exchange(wasHoldingObject, true)) return;
-    bool automatic = HeldObject->poseType == PoseType::AutoPoseOnce || HeldObject->poseType == PoseType::AutoPoseContinuous;
+    bool automatic =
+        HeldObject->poseType == PoseType::AutoPoseOnce || HeldObject->poseType == PoseType::AutoPoseContinuous;
     if (HeldObject->poseType != PoseType::HandPose && !(automatic && autoPoser)) return;
     if (handAnimator) handAnimator->setEnabled(false);
     if (autoPoser) autoPoser->setEnabled(automatic);
@@ -84,7 +90,8 @@ void SampleHandController::DoHeldItemPose() { // once, as it is taken
     if (!automatic) return;
     autoPoser->UpdateContinuously = true;
     cancelCalls("DisableContinousAutoPose");
-    callAfter(HeldObject->AutoPoseDuration, [this] { DisableContinousAutoPose(); }, "DisableContinousAutoPose");
+    callAfter(
+        HeldObject->AutoPoseDuration, [this] { DisableContinousAutoPose(); }, "DisableContinousAutoPose");
 }
 
 }

@@ -43,8 +43,9 @@ public:
     virtual engine::InputDevice* GetRightController();
     virtual bool GetThumbIsNear() const;
     virtual bool GetIndexIsNear() const;
-    static float getFeatureUsage(const engine::InputDevice* device, engine::Control usage); // 0 to 1; 0 where it is missing
-    static float correctValue(float inputValue); // to three decimals
+    static float getFeatureUsage(const engine::InputDevice* device,
+                                 engine::Control usage); // 0 to 1; 0 where it is missing
+    static float correctValue(float inputValue);         // to three decimals
 
     void onStart() override;
     void onFrame() override { Update(); }

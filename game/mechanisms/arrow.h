@@ -14,8 +14,8 @@ public:
     bool Flying = false;
     float ZVel = 0; // metres a second ahead, in the last physics step
     engine::Ref<engine::Collider> ShaftCollider;
-    float flightTime = 0;   // seconds
-    float destroyTime = 10; // seconds after the shot; not where it sticks as a part of something
+    float flightTime = 0;                     // seconds
+    float destroyTime = 10;                   // seconds after the shot; not where it sticks as a part of something
     engine::Ref<Projectile> ProjectileObject; // knows the damage
     float arrowDamage = 0;
 
@@ -44,8 +44,8 @@ private:
     engine::Ref<Grabbable> grab;
     engine::Ref<engine::AudioSource> impactSound;
     engine::Keep<engine::RunningRoutine> queueDestroy;
-    engine::Pose before;           // at the beginning of this step
-    engine::Vector3 flight{0};     // its velocity then
+    engine::Pose before;       // at the beginning of this step
+    engine::Vector3 flight{0}; // its velocity then
     bool isStuck = false;
 };
 

@@ -56,7 +56,8 @@ float Bow::getGrabArrowInput() const { // of the hand that draws
     return inputOf(arrowGrabber->HandSide, button == GrabButton::Trigger);
 }
 bool Bow::canGrabArrowFromKnock() const {
-    if (!CanGrabArrowFromKnock || !CanGrabArrow || GrabbedArrow || !ClosestGrabber || ClosestGrabber->HoldingItem()) return false;
+    if (!CanGrabArrowFromKnock || !CanGrabArrow || GrabbedArrow || !ClosestGrabber || ClosestGrabber->HoldingItem())
+        return false;
     Grabber* holder = grab->GetPrimaryGrabber();
     bool isInLeft = holder && holder->HandSide == ControllerHand::Left;
     return inputOf(isInLeft ? ControllerHand::Right : ControllerHand::Left, true) > 0.75f;
@@ -123,7 +124,8 @@ void Bow::updateDrawDistance() {
     if (PercentageUI) PercentageUI->setText(format("{0}%", int(DrawPercent)));
 }
 void Bow::resetStringPosition() {
-    ArrowKnock->setLocalPosition(lerp(ArrowKnock->localPosition(), initialKnockPosition, world().clock.frameTime * 100));
+    ArrowKnock->setLocalPosition(
+        lerp(ArrowKnock->localPosition(), initialKnockPosition, world().clock.frameTime * 100));
 }
 void Bow::setKnockPosition() {
     if (!arrowGrabber) return;
@@ -157,7 +159,9 @@ void Bow::alignArrow() {
 
 void Bow::alignBow() {
     if (!AlignBowToArrow || !BowModel || !grab || !grab->BeingHeld) return;
-    if (!GrabbedArrow) return BowModel->setLocalRotation(slerp(BowModel->localRotation(), noRotation, world().clock.frameTime * AlignBowSpeed));
+    if (!GrabbedArrow)
+        return BowModel->setLocalRotation(
+            slerp(BowModel->localRotation(), noRotation, world().clock.frameTime * AlignBowSpeed));
     BowModel->setRotation(GrabbedArrow->object().rotation());
     Vector3 turned = BowModel->localEulerAngles();
     BowModel->setLocalEulerAngles({turned.x, turned.y, 0});
@@ -225,7 +229,8 @@ void BowArm::onStart() {
 void BowArm::onFrame() {
     if (!BowItem) return;
     float drawn = BowItem->DrawPercent, most = Speed * world().clock.frameTime;
-    if (drawn >= BowPercentStart) object().setLocalRotation(rotateTowards(object().localRotation(), _endRotation, most));
+    if (drawn >= BowPercentStart)
+        object().setLocalRotation(rotateTowards(object().localRotation(), _endRotation, most));
     else if (drawn > 5) object().setLocalRotation(rotateTowards(object().localRotation(), _startRotation, most));
     else object().setLocalRotation(_startRotation);
 }

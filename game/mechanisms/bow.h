@@ -21,7 +21,7 @@ public:
     bool AlignBowToArrow = true;
     engine::Ref<Transform> BowModel, ArrowRest;
     bool CanGrabArrowFromKnock = true;
-    std::string ArrowPrefabName = "Arrow2"; // among the resources
+    std::string ArrowPrefabName = "Arrow2";     // among the resources
     engine::Ref<Transform> ArrowRestLeftHanded; // for a bow in the right hand
     engine::Ref<Transform> ArrowKnock;          // on the string
     bool IgnoreXPosition = false, IgnoreYPosition = false, AllowNegativeZ = true;

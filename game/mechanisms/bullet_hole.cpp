@@ -20,7 +20,8 @@ void BulletHole::TryAttachTo(Collider* col) {
     if (!BulletHoleDecal || !col) return;
     SceneObject& hit = col->object();
     const Vector3& scale = hit.localScale();
-    bool isUniform = scale.x == scale.y && scale.x == scale.z; // in any other one the mark would shear as the thing turns
+    bool isUniform =
+        scale.x == scale.y && scale.x == scale.z; // in any other one the mark would shear as the thing turns
     if (isUniform) BulletHoleDecal->setParent(&hit);
     BulletHoleDecal->destroyAfter(isUniform || hit.isStatic ? DestroyTime : 0.1f);
 }

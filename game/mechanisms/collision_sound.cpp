@@ -22,11 +22,13 @@ void CollisionSound::onStart() {
     grab = object().get<Hestan::Grabbable>();
     startTime = world().clock.time;
     // Whoever asks for its length has it read: else the first thing to fall would wait for that.
-    if (AudioManager::Exists() && AudioManager::Instance().isBankLoaded(bank)) world().part<SoundEvents>().event(drop).length();
+    if (AudioManager::Exists() && AudioManager::Instance().isBankLoaded(bank))
+        world().part<SoundEvents>().event(drop).length();
 }
 void CollisionSound::onContactBegin(const Contact& contact) {
     bool isSettling = world().clock.time - startTime < 0.2;
-    if (isSettling || !col || !col->isEnabled() || !contact.object || contact.object->layer() != layers::surface) return;
+    if (isSettling || !col || !col->isEnabled() || !contact.object || contact.object->layer() != layers::surface)
+        return;
     // Towards the surface: a ball that rolls from one board to the next does not land there.
     float speed = contact.points.empty() ? length(contact.relativeVelocity)
                                          : std::abs(dot(contact.relativeVelocity, contact.points[0].normal));

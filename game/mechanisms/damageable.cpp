@@ -54,7 +54,8 @@ void Damageable::DestroyThis() {
     onDestroyed.raise();
     if (!self) return;
     if (DestroyOnDeath) object().destroyAfter(DestroyDelay);
-    else if (Respawn) callAfter(RespawnTime, [this] { comeBack(); }); // a routine would end where its death switches the prop off
+    else if (Respawn)
+        callAfter(RespawnTime, [this] { comeBack(); }); // a routine would end where its death switches the prop off
     auto* item = object().get<Grabbable>();
     if (DropOnDeath && item && item->BeingHeld) {
         item->DropItem(false, true, false);
@@ -97,7 +98,8 @@ void DamageCollider::onContactBegin(const Contact& contact) {
 }
 void DamageCollider::hurt(Damageable& victim, float amount, const Contact& collision) {
     const ContactPoint* first = collision.points.empty() ? nullptr : &collision.points[0];
-    victim.DealDamage(amount, first ? &first->position : nullptr, first ? &first->normal : nullptr, true, &object(), collision.object);
+    victim.DealDamage(amount, first ? &first->position : nullptr, first ? &first->normal : nullptr, true, &object(),
+                      collision.object);
 }
 void DamageCollider::OnCollisionEvent(const Contact& collision) {
     LastDamageForce = length(collision.impulse);

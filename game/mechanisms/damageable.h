@@ -46,7 +46,7 @@ class DamageCollider : public engine::Component {
 public:
     float Damage = 25;
     engine::Ref<engine::Body> ColliderRigidbody;
-    float MinForce = 0.1f; // newton seconds
+    float MinForce = 0.1f;                               // newton seconds
     float LastRelativeVelocity = 0, LastDamageForce = 0; // metres a second, newton seconds
     bool TakeCollisionDamage = false;
     std::string ColliderTag = "Untagged"; // of things that crush it

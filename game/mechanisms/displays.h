@@ -26,8 +26,8 @@ private:
 
 namespace Hestan {
 
-// A sign beside a thing, with a line to it. Its z axis points to the player, so text below it is turned round to be read; it
-// leaves him alone from afar.
+// A sign beside a thing, with a line to it. Its z axis points to the player, so text below it is turned round to be
+// read; it leaves him alone from afar.
 class Tooltip : public engine::Component {
 public:
     engine::Vector3 TipOffset{1.5f, 0.2f, 0}; // metres, in the thing's space

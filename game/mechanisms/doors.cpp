@@ -53,7 +53,8 @@ void DoorHelper::hold(bool shut) {
     CollisionMode mode = rigid->collisionMode();
     if (shut && (mode == CollisionMode::Continuous || mode == CollisionMode::ContinuousDynamic))
         rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
-    if (!shut && mode == CollisionMode::ContinuousSpeculative) rigid->setCollisionMode(CollisionMode::ContinuousDynamic);
+    if (!shut && mode == CollisionMode::ContinuousSpeculative)
+        rigid->setCollisionMode(CollisionMode::ContinuousDynamic);
     if (rigid->isKinematic() != shut) rigid->setKinematic(shut);
 }
 
@@ -65,8 +66,11 @@ void HandleGFXHelper::onFrame() {
     SceneObject* target = hand ? &hand->object() : LookAt.get();
     Vector3 way = target ? target->position() - object().position() : Vector3(0);
     Vector3 axis = object().parent() ? object().parent()->up() : up; // it turns about nothing else
-    if (!isZero(way)) object().setRotation(slerp(object().rotation(), lookRotation(way, axis), world().clock.frameTime * (hand ? 30 : Speed)));
-    object().setLocalEulerAngles({initialRot.x, clamp(object().localEulerAngles().y, LocalYMin, LocalYMax), initialRot.z});
+    if (!isZero(way))
+        object().setRotation(
+            slerp(object().rotation(), lookRotation(way, axis), world().clock.frameTime * (hand ? 30 : Speed)));
+    object().setLocalEulerAngles(
+        {initialRot.x, clamp(object().localEulerAngles().y, LocalYMin, LocalYMax), initialRot.z});
 }
 
 void HandleHelper::onStart() {

@@ -6,7 +6,8 @@
 
 namespace Hestan {
 
-// On a hinged door, which is shut at a local y angle of 180 degrees: its sounds, its bolt, and whether it lets itself be opened.
+// On a hinged door, which is shut at a local y angle of 180 degrees: its sounds, its bolt, and whether it lets itself
+// be opened.
 class DoorHelper : public engine::Component {
 public:
     engine::Keep<engine::AudioClip> DoorOpenSound, DoorCloseSound;
@@ -46,8 +47,8 @@ private:
     engine::Vector3 initialRot{0};
 };
 
-// On a handle with a body of its own, joined to the door or lid above it: it comes back to its place when it is let go. With
-// "GrabPhysics": "PhysicsJoint" it pulls the door along.
+// On a handle with a body of its own, joined to the door or lid above it: it comes back to its place when it is let go.
+// With "GrabPhysics": "PhysicsJoint" it pulls the door along.
 class HandleHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> ParentRigid;

@@ -47,13 +47,16 @@ void LookAtTransform::look() {
     if (!LookAt) return;
     if (!UseLerp) return object().lookAt(LookAt->position(), object().forward());
     Vector3 way = LookAt->position() - object().position();
-    if (lengthSquared(way) > 0) object().setRotation(slerp(object().rotation(), lookRotation(way), world().clock.frameTime * Speed));
+    if (lengthSquared(way) > 0)
+        object().setRotation(slerp(object().rotation(), lookRotation(way), world().clock.frameTime * Speed));
 }
 
 void RotateTowards::onFrame() {
     if (!TargetTransform) return;
     Vector3 way = TargetTransform->position() - object().position();
-    if (!isZero(way)) object().setRotation(rotateTowards(object().rotation(), lookRotation(way), world().clock.frameTime * toDegrees));
+    if (!isZero(way))
+        object().setRotation(
+            rotateTowards(object().rotation(), lookRotation(way), world().clock.frameTime * toDegrees));
 }
 
 void ScaleBetweenPoints::onFrame() {
@@ -132,7 +135,9 @@ void GrabbableBezierLine::OnNoLongerClosestRemoteGrabbable(Grabber*) {
 }
 void GrabbableBezierLine::onAfterFrame() {
     if (!LineToDraw) return;
-    Grabber* end = lineToGrabber ? lineToGrabber.get() : grab && grab->RemoteGrabbing() ? grab->FlyingToGrabber() : nullptr;
+    Grabber* end = lineToGrabber                    ? lineToGrabber.get()
+                   : grab && grab->RemoteGrabbing() ? grab->FlyingToGrabber()
+                                                    : nullptr;
     if (LineToDraw->isEnabled() != bool(end)) LineToDraw->setEnabled(end);
     if (end) draw(object().position(), end->object().position());
 }

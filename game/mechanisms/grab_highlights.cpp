@@ -61,7 +61,8 @@ void GrabbableHighlightHelper::onFrame() {
 }
 bool GrabbableHighlightHelper::isToBeShown() {
     bool isNear = grabbable->GetClosestGrabber() || (grabbableParent && grabbableParent->GetClosestGrabber());
-    if (!isNear || !bShowOutline || !grabbable->bGrabbable || (punctureController && !punctureController->IsShowOutline()))
+    if (!isNear || !bShowOutline || !grabbable->bGrabbable ||
+        (punctureController && !punctureController->IsShowOutline()))
         return false;
     if (!seesBothHands()) AssignGrabbers();
     if (!seesBothHands()) return false;

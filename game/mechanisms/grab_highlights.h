@@ -50,8 +50,8 @@ public:
     virtual bool IsShowOutline() const = 0;
 };
 
-// Sees for itself, in each frame, whether a hand could take its thing, also out of the socket in which it sits. Or shows
-// what the tweezers' ray points at.
+// Sees for itself, in each frame, whether a hand could take its thing, also out of the socket in which it sits. Or
+// shows what the tweezers' ray points at.
 class GrabbableHighlightHelper : public engine::Component, public SeesHands {
 public:
     bool controlledByClamp = false; // only the ray counts

@@ -67,7 +67,8 @@ void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
     guest->host = this;
     guest->hand = currentGrabber;
     model->setParent(&newPoint->object());
-    if (MoveInStyle == HandMovement::Instant) model->setLocalPose(currentGrabber->handsGraphicsGrabberOffset, noRotation);
+    if (MoveInStyle == HandMovement::Instant)
+        model->setLocalPose(currentGrabber->handsGraphicsGrabberOffset, noRotation);
 }
 void GrabPointTrigger::ReleaseGrabber() {
     Ref<Grabber> grabber = std::exchange(currentGrabber, nullptr);

@@ -15,8 +15,8 @@ public:
     void onDisable() override;
 };
 
-// Shows a free hand at the nearest grip of a thing as soon as it comes near; the grab button then takes the thing itself.
-// Meanwhile the hand holds a stand-in.
+// Shows a free hand at the nearest grip of a thing as soon as it comes near; the grab button then takes the thing
+// itself. Meanwhile the hand holds a stand-in.
 class GrabPointTrigger : public engine::Component {
 public:
     enum class HandMovement { Instant, Lerp, None };

@@ -30,7 +30,8 @@ void RingHelper::onFrame() {
     if (!text || !mainCam || !grabbable || !canvas) return;
     if (!seesBothHands()) AssignGrabbers();
     Grabbable& item = *grabbable;
-    if (item.BeingHeld || !item.isActive() || (item.OtherGrabbableMustBeGrabbed && !item.OtherGrabbableMustBeGrabbed->BeingHeld))
+    if (item.BeingHeld || !item.isActive() ||
+        (item.OtherGrabbableMustBeGrabbed && !item.OtherGrabbableMustBeGrabbed->BeingHeld))
         return canvas->setEnabled(false);
     handsFull = seesBothHands() && (areHandsFull() || isGripStale(item));
     float tooFar = distance(object().position(), mainCam->position()) - item.RemoteGrabDistance;
@@ -58,7 +59,8 @@ void RingHelper::fade() {
 }
 Color RingHelper::getSelectedColor() {
     closestGrabber = grabbable ? grabbable->GetClosestGrabber() : nullptr;
-    return closestGrabber && closestGrabber->HandSide == ControllerHand::Left ? RingSecondarySelectedColor : RingSelectedColor;
+    return closestGrabber && closestGrabber->HandSide == ControllerHand::Left ? RingSecondarySelectedColor
+                                                                              : RingSelectedColor;
 }
 
 void GrabbableRingHelper::onStart() {

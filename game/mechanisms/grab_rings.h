@@ -7,8 +7,8 @@
 
 namespace Hestan {
 
-// Floats on a thing that is near: a small ring, and a larger one while a hand could take it. The size is set through the
-// canvas's pixels per unit, so a larger number makes it smaller.
+// Floats on a thing that is near: a small ring, and a larger one while a hand could take it. The size is set through
+// the canvas's pixels per unit, so a larger number makes it smaller.
 class RingHelper : public engine::Component, public SeesHands {
 public:
     engine::Ref<Grabbable> grabbable; // none: the parent's

@@ -7,7 +7,8 @@ namespace Hestan {
 // The hand feels it: a pulse when a thing comes within reach, is taken, or hits something while it is held.
 class GrabbableHaptics : public GrabbableEvents {
 public:
-    bool HapticsOnValidPickup = true, HapticsOnValidRemotePickup = true, HapticsOnCollision = true, HapticsOnGrab = true;
+    bool HapticsOnValidPickup = true, HapticsOnValidRemotePickup = true, HapticsOnCollision = true,
+         HapticsOnGrab = true;
     float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f, VibrateDuration = 0.1f; // seconds
     float ContinuousVibrateFrequency = 0.3f, ContinuousVibrateAmplitude = 0.1f;
     engine::Ref<Grabber> currentGrabber; // while it is held

@@ -32,7 +32,8 @@ void GrappleShot::hideGrappleHelper() {
 }
 void GrappleShot::drawGrappleHelper() {
     if (!HitTargetPrefab || !MuzzleTransform) return;
-    Hit hit = physics().ray(MuzzleTransform->position(), MuzzleTransform->forward(), MaxRange, GrappleLayers, Triggers::Ignore);
+    Hit hit = physics().ray(MuzzleTransform->position(), MuzzleTransform->forward(), MaxRange, GrappleLayers,
+                            Triggers::Ignore);
     if (hit && !hit.object()->name().starts_with("Grapple")) return aimAt(hit);
     hideGrappleHelper();
     validTargetFound = isDynamic = false;
@@ -53,7 +54,8 @@ void GrappleShot::aimAt(const Hit& target) {
     validTargetFound = true;
 }
 void GrappleShot::followTarget() {
-    if (grappleTargetCollider && HitTargetPrefab) HitTargetPrefab->setPose(grappleTargetCollider->object().pose() * onTarget);
+    if (grappleTargetCollider && HitTargetPrefab)
+        HitTargetPrefab->setPose(grappleTargetCollider->object().pose() * onTarget);
 }
 
 // --- shooting
@@ -67,8 +69,9 @@ void GrappleShot::OnTrigger(float triggerValue) {
     if (!grappling && wasGrappling) onReleaseGrapple();
 }
 void GrappleShot::updateGrappleDistance() {
-    currentGrappleDistance =
-        grappling && MuzzleTransform && HitTargetPrefab ? distance(MuzzleTransform->position(), HitTargetPrefab->position()) : 0;
+    currentGrappleDistance = grappling && MuzzleTransform && HitTargetPrefab
+                                 ? distance(MuzzleTransform->position(), HitTargetPrefab->position())
+                                 : 0;
 }
 void GrappleShot::shootGrapple() {
     if (!validTargetFound) return;
@@ -81,7 +84,8 @@ void GrappleShot::shootGrapple() {
 }
 void GrappleShot::reelInGrapple(float triggerValue) {
     if (!validTargetFound) return;
-    if (!grappleTargetCollider || !grappleTargetCollider->isActive()) return onReleaseGrapple(); // nothing holds any more
+    if (!grappleTargetCollider || !grappleTargetCollider->isActive())
+        return onReleaseGrapple(); // nothing holds any more
     if (currentGrappleDistance <= MinReelDistance) return arrive();
     if (isDynamic) pullTarget();
     else if (!climbing) pullPlayer(triggerValue);
@@ -93,7 +97,8 @@ void GrappleShot::pullTarget() {
     loose.object().setParent(grappleTargetParent);
     loose.setUsesGravity(false);
     constexpr float haste = 7.2f; // metres a second that each metre of the way adds, a second
-    loose.addForce((MuzzleTransform->position() - loose.object().position()) * (haste * world().clock.frameTime), ForceMode::VelocityChange);
+    loose.addForce((MuzzleTransform->position() - loose.object().position()) * (haste * world().clock.frameTime),
+                   ForceMode::VelocityChange);
 }
 void GrappleShot::pullPlayer(float triggerValue) {
     if (!MuzzleTransform || !HitTargetPrefab) return;

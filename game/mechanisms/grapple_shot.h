@@ -53,7 +53,8 @@ private:
     engine::Ref<engine::Collider> grappleTargetCollider;
     engine::Ref<Transform> grappleTargetParent;
     engine::Pose onTarget; // where the marker is on it
-    bool grappling = false, wasGrappling = false, validTargetFound = false, isDynamic = false, requireRelease = false, climbing = false;
+    bool grappling = false, wasGrappling = false, validTargetFound = false, isDynamic = false, requireRelease = false,
+         climbing = false;
 };
 
 }

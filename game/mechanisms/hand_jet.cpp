@@ -48,7 +48,8 @@ void HandJet::doJet(float triggerValue) {
     if (input && thisGrabber) input->VibrateController(0.1f, 0.5f, 0.2f, thisGrabber->HandSide);
 }
 void HandJet::onStep() {
-    if (grab && grab->BeingHeld && !isZero(addRigidForce) && player.playerRigid) player.playerRigid->addForce(addRigidForce);
+    if (grab && grab->BeingHeld && !isZero(addRigidForce) && player.playerRigid)
+        player.playerRigid->addForce(addRigidForce);
 }
 void HandJet::stopJet() {
     if (audioSource && audioSource->isPlaying()) audioSource->stop();

@@ -20,7 +20,8 @@ void LaserSword::onFrame() {
     if (grabbable && grabbable->BeingHeld && input && input->BButtonDown) SaberSwitchOn = !SaberSwitchOn;
     if (BladeTransform) {
         Vector3 whole = BladeEnabled || SaberSwitchOn ? Vector3(1) : Vector3(1, 0, 1);
-        BladeTransform->setLocalScale(lerp(BladeTransform->localScale(), whole, world().clock.frameTime * LaserActivateSpeed));
+        BladeTransform->setLocalScale(
+            lerp(BladeTransform->localScale(), whole, world().clock.frameTime * LaserActivateSpeed));
         BladeTransform->setActive(BladeTransform->localScale().y >= 0.01f);
     }
     checkCollision();
@@ -31,7 +32,8 @@ void LaserSword::checkCollision() {
     if (!CollisionParticle) return;
     Hit hit;
     if ((BladeEnabled || SaberSwitchOn) && RaycastTransform && LaserLength > 0)
-        hit = physics().ray(RaycastTransform->position(), RaycastTransform->up(), LaserLength, LaserCollision, Triggers::Ignore);
+        hit = physics().ray(RaycastTransform->position(), RaycastTransform->up(), LaserLength, LaserCollision,
+                            Triggers::Ignore);
     if (!hit) {
         if (!CollisionParticle->isPaused()) CollisionParticle->pause();
         return;
@@ -42,7 +44,8 @@ void LaserSword::checkCollision() {
     }
     if (SceneObject* sparks = CollisionParticle->object().parent()) sparks->setPose(hit.point, fromTo(up, hit.normal));
     if (!CollisionParticle->isPlaying() || CollisionParticle->isPaused()) CollisionParticle->play();
-    if (input && grabbable) input->VibrateController(0.2f, 0.1f, 0.1f, grabbable->GetControllerHand(grabbable->GetPrimaryGrabber()));
+    if (input && grabbable)
+        input->VibrateController(0.2f, 0.1f, 0.1f, grabbable->GetControllerHand(grabbable->GetPrimaryGrabber()));
     Colliding = true;
 }
 

@@ -12,7 +12,8 @@ void HandOffset::onFrame() {
     if (!attachto) return;
     currentInputSource = inputBridge->InputSource;
     for (auto& offset : HandOffsets)
-        if (offset.inputSource == currentInputSource) return attachto->setLocalPose(offset.positionOffset, euler(offset.rotationOffset));
+        if (offset.inputSource == currentInputSource)
+            return attachto->setLocalPose(offset.positionOffset, euler(offset.rotationOffset));
 }
 
 void CorvaneGrabpointUpdater::ApplyGrabPointUpdate() {
@@ -22,7 +23,8 @@ void CorvaneGrabpointUpdater::ApplyGrabPointUpdate() {
         SceneObject& place = point->object();
         place.setLocalPose(place.localPosition() + (right ? PriorModelOffsetRightPosition - NewModelOffsetRightPosition
                                                           : PriorModelOffsetLeftPosition - NewModelOffsetLeftPosition),
-                           place.localRotation() * euler(right ? PriorModelOffsetRightRotation : PriorModelOffsetLeftRotation) *
+                           place.localRotation() *
+                               euler(right ? PriorModelOffsetRightRotation : PriorModelOffsetLeftRotation) *
                                inverse(euler(right ? NewModelOffsetRightRotation : NewModelOffsetLeftRotation)));
     }
 }

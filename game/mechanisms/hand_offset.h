@@ -28,7 +28,8 @@ public:
 class CorvaneGrabpointUpdater : public engine::Component {
 public:
     // From the controller; degrees.
-    engine::Vector3 PriorModelOffsetRightPosition{-0.024f, 0.051f, 0.001f}, NewModelOffsetRightPosition{-0.006f, 0, -0.04f};
+    engine::Vector3 PriorModelOffsetRightPosition{-0.024f, 0.051f, 0.001f},
+        NewModelOffsetRightPosition{-0.006f, 0, -0.04f};
     engine::Vector3 PriorModelOffsetRightRotation{-12.041f, 13, -90}, NewModelOffsetRightRotation{-6, 0.43f, -90};
     engine::Vector3 PriorModelOffsetLeftPosition{0.024f, 0.051f, 0.001f}, NewModelOffsetLeftPosition{0.006f, 0, -0.04f};
     engine::Vector3 PriorModelOffsetLeftRotation{-12.041f, -13, 90}, NewModelOffsetLeftRotation{-6, -0.43f, 90};

@@ -62,7 +62,8 @@ void JoystickVehicleControl::lean(SceneObject& hinge, const Grabber& hand, bool 
     Vector3 turned = hinge.localEulerAngles();
     float& angle = aboutX ? angleX : angleY;
     angle = signedDegrees(aboutX ? turned.x : turned.y);
-    Quaternion wanted = aboutX ? euler(clamp(angle, MinXAngle, MaxXAngle), 0, 0) : euler(0, clamp(angle, MinYAngle, MaxYAngle), 0);
+    Quaternion wanted =
+        aboutX ? euler(clamp(angle, MinXAngle, MaxXAngle), 0, 0) : euler(0, clamp(angle, MinYAngle, MaxYAngle), 0);
     hinge.setLocalRotation(UseSmoothLook ? slerp(before, wanted, world().clock.frameTime * SmoothLookSpeed) : wanted);
 }
 void JoystickVehicleControl::onFrame() {
@@ -72,7 +73,8 @@ void JoystickVehicleControl::onFrame() {
         if (!hinge) continue;
         if (hand) lean(*hinge, *hand, hinge == HingeXTransform);
         else if (!JoystickGrabbable->BeingHeld && ReturnToCenterSpeed > 0)
-            hinge->setLocalRotation(slerp(hinge->localRotation(), noRotation, world().clock.frameTime * ReturnToCenterSpeed));
+            hinge->setLocalRotation(
+                slerp(hinge->localRotation(), noRotation, world().clock.frameTime * ReturnToCenterSpeed));
     }
     CallJoystickEvents();
 }

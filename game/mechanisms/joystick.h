@@ -10,12 +10,12 @@ using Vector2Event = engine::Event<engine::Vector2>;
 // A stick along its z axis that leans towards the hand, to all sides.
 class JoystickControl : public engine::Component {
 public:
-    float DeadZone = 0.001f;                                // of `LeverVector`
+    float DeadZone = 0.001f; // of `LeverVector`
     float MinDegrees = -45, MaxDegrees = 45;
-    float LeverPercentageX = 0, LeverPercentageY = 0;       // sideways, ahead
-    engine::Vector2 LeverVector{0};                         // the same, -1 to 1
+    float LeverPercentageX = 0, LeverPercentageY = 0; // sideways, ahead
+    engine::Vector2 LeverVector{0};                   // the same, -1 to 1
     bool UseSmoothLook = true;
-    float SmoothLookSpeed = 15; // of the way, a second
+    float SmoothLookSpeed = 15;          // of the way, a second
     bool KinematicWhileInactive = false; // then it comes back to the middle, too
     FloatFloatEvent onJoystickChange;    // both each frame
     Vector2Event onJoystickVectorChange;

@@ -38,10 +38,13 @@ void Lever::follow(const Grabber& hand) {
         wanted = present;
         handAngle = SnapToGrabber ? present : pointed; // else it keeps the angle at which it was taken
     }
-    wanted += deltaAngle(std::exchange(handAngle, pointed), pointed); // a hand may go on past the end, and all the way round
+    wanted +=
+        deltaAngle(std::exchange(handAngle, pointed), pointed); // a hand may go on past the end, and all the way round
     bool hasStops = hinge && hinge->useLimits;
-    float goal = clamp(wanted, hasStops ? hinge->minLimit : MinimumXRotation, hasStops ? hinge->maxLimit : MaximumXRotation);
-    object().setLocalRotation(angleAxis(UseSmoothLook ? lerp(present, goal, world().clock.step * SmoothLookSpeed) : goal, right));
+    float goal =
+        clamp(wanted, hasStops ? hinge->minLimit : MinimumXRotation, hasStops ? hinge->maxLimit : MaximumXRotation);
+    object().setLocalRotation(
+        angleAxis(UseSmoothLook ? lerp(present, goal, world().clock.step * SmoothLookSpeed) : goal, right));
     if (!rigid || rigid->isKinematic()) return;
     rigid->setVelocity(Vector3(0)); // the hand bears it
     rigid->setAngularVelocity(Vector3(0));

@@ -6,21 +6,22 @@
 
 namespace Hestan {
 
-// A lever that turns about its own x axis. It follows the hand that holds it, and is on at one end and off at the other.
+// A lever that turns about its own x axis. It follows the hand that holds it, and is on at one end and off at the
+// other.
 class Lever : public engine::Component {
 public:
     float MinimumXRotation = -45, MaximumXRotation = 45, InitialXRotation = 0; // degrees
     engine::Keep<engine::AudioClip> SwitchOnSound, SwitchOffSound;
     float SwitchTolerance = 1.25f; // percent: so far from an end counts as there
     bool UseSmoothLook = true;
-    float SmoothLookSpeed = 15;    // of the way, a second
+    float SmoothLookSpeed = 15;     // of the way, a second
     bool AllowPhysicsForces = true; // it can be pushed, too; else it is kinematic
     bool ReturnToCenter = true;     // unless it can be pushed
     float ReturnLookSpeed = 5;
-    bool SnapToGrabber = false;     // else it keeps the angle at which it was taken
+    bool SnapToGrabber = false; // else it keeps the angle at which it was taken
     bool DropLeverOnActivation = false;
     float LeverPercentage = 0;
-    bool ShowEditorGizmos = true; // kept for content
+    bool ShowEditorGizmos = true;           // kept for content
     engine::Event<> onLeverDown, onLeverUp; // off, on
     FloatEvent onLeverChange;               // each frame
 

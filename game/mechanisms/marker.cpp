@@ -48,7 +48,8 @@ void Marker::InitDraw(const Vector3& position, const Quaternion& rotation, float
         lastDrawPoint = DrawPoint(lastDrawPoint, position, lineWidth, DrawColor, rotation);
     }
 }
-Vector3 Marker::DrawPoint(const Vector3& from, const Vector3& to, float lineWidth, const Color& lineColor, const Quaternion& rotation) {
+Vector3 Marker::DrawPoint(const Vector3& from, const Vector3& to, float lineWidth, const Color& lineColor,
+                          const Quaternion& rotation) {
     constexpr int mostContinuations = 98;
     if (std::abs(lastLineWidth - lineWidth) > ReuseTolerance || renderLifeTime >= mostContinuations) {
         LineRenderer = nullptr;
@@ -65,7 +66,8 @@ Vector3 Marker::DrawPoint(const Vector3& from, const Vector3& to, float lineWidt
     }
     return to;
 }
-void Marker::startPiece(const Vector3& from, const Vector3& to, float width, const Color& color, const Quaternion& rotation) {
+void Marker::startPiece(const Vector3& from, const Vector3& to, float width, const Color& color,
+                        const Quaternion& rotation) {
     if (!root) root = world().create("MarkerLineHolder");
     SceneObject& piece = world().create("DrawLine", root);
     piece.setPose(to, rotation);

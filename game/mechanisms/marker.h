@@ -20,7 +20,8 @@ public:
 
     void OnGrab(Grabber* grabber) override;
     void OnRelease() override;
-    void InitDraw(const engine::Vector3& position, const engine::Quaternion& rotation, float lineWidth, const engine::Color& lineColor);
+    void InitDraw(const engine::Vector3& position, const engine::Quaternion& rotation, float lineWidth,
+                  const engine::Color& lineColor);
     engine::Vector3 DrawPoint(const engine::Vector3& lastDrawPoint, const engine::Vector3& endPosition, float lineWidth,
                               const engine::Color& lineColor, const engine::Quaternion& rotation);
     void onDisable() override;

@@ -17,7 +17,9 @@ struct PlayerMover {
     engine::Ref<engine::Body> playerRigid;
 
     void find(engine::World& world);
-    bool isRigid() const { return smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody; }
+    bool isRigid() const {
+        return smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
+    }
     void move(const engine::Vector3& way); // as a capsule, metres
     void setGravity(bool on);
 

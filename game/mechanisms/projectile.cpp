@@ -60,7 +60,8 @@ SceneObject* ProjectileLauncher::ShootProjectile(float projectileForce) {
     if (!MuzzleTransform || !ProjectileObject) return nullptr;
     Pose muzzle = MuzzleTransform->pose();
     SceneObject& shot = ProjectileObject->instantiate(world(), nullptr, &muzzle);
-    if (auto* body = shot.inChildren<Body>()) body->addForce(MuzzleTransform->forward() * projectileForce, ForceMode::VelocityChange);
+    if (auto* body = shot.inChildren<Body>())
+        body->addForce(MuzzleTransform->forward() * projectileForce, ForceMode::VelocityChange);
     VRUtils::Instance().PlaySpatialClipAt(LaunchSound, shot.position(), 1);
     if (LaunchParticles) LaunchParticles->play();
     return &shot;

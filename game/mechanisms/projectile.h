@@ -12,7 +12,8 @@ class Damageable;
 // Who is hurt by a hit: what the collider is, or else the thing that it is a part of.
 Damageable* damageableOf(engine::Collider& hit);
 // A puff at a place, and a mark on what was hit there.
-void showHit(engine::Template* effect, const engine::Vector3& position, const engine::Quaternion& rotation, engine::Collider* hit);
+void showHit(engine::Template* effect, const engine::Vector3& position, const engine::Quaternion& rotation,
+             engine::Collider* hit);
 
 // Something that flies, and hurts, pushes and marks what it meets.
 class Projectile : public engine::Component {

@@ -97,7 +97,8 @@ void PunctureCollider::UpdatePunctureValue() {
 }
 void PunctureCollider::moveAnchor(float direction) {
     if (jointHelperJoint)
-        setAnchorHeight(clamp(jointHelperJoint->connectedAnchor().y + direction * world().clock.step, yPunctureMax, yPunctureMin));
+        setAnchorHeight(
+            clamp(jointHelperJoint->connectedAnchor().y + direction * world().clock.step, yPunctureMax, yPunctureMin));
 }
 void PunctureCollider::CheckBreakDistance() {
     if (BreakDistance != 0 && HasPunctured && PunctureValue > BreakDistance) ReleasePuncture();

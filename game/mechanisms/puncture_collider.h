@@ -5,13 +5,13 @@
 
 namespace Hestan {
 
-// Lets a sharp thing stick in what it strikes hard enough. The struck one then slides along the sharp one's up axis, deeper
-// or shallower as the hand pushes and pulls, until it is pulled off.
+// Lets a sharp thing stick in what it strikes hard enough. The struck one then slides along the sharp one's up axis,
+// deeper or shallower as the hand pushes and pulls, until it is pulled off.
 class PunctureCollider : public engine::Component {
 public:
-    float FRequiredPenetrationForce = 150;             // newtons
+    float FRequiredPenetrationForce = 150;               // newtons
     float MinPenetration = 0.01f, MaxPenetration = 0.2f; // metres
-    float BreakDistance = 0.2f;                        // metres; 0: it never comes off by itself
+    float BreakDistance = 0.2f;                          // metres; 0: it never comes off by itself
     bool HasPunctured = false;
     engine::Ref<engine::SceneObject> PuncturedObject;
     float PunctureValue = 0; // metres that the struck one lags behind its place

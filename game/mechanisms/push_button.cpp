@@ -34,7 +34,8 @@ void Button::onTriggerExit(Collider& collider) {
 bool Button::isPressed() {
     std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // those say no good-bye
     std::erase_if(uiTriggers, [](auto& t) { return !t || !t->isActive(); });
-    return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(), [this](auto& g) { return !g->HoldingItem() && isPushedBy(*g); });
+    return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(),
+                                              [this](auto& g) { return !g->HoldingItem() && isPushedBy(*g); });
 }
 // A grabber's own region is as wide as the hand reaches for things. The hand itself is there when its palm is.
 bool Button::isPushedBy(const Grabber& hand) const {

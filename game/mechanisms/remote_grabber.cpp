@@ -12,8 +12,9 @@ namespace Hestan {
 void RemoteGrabber::onStart() {
     if (PhysicsCheckType != RemoteGrabType::Trigger) return;
     if (!object().get<Collider>())
-        logWarning("RemoteGrabber is in 'Trigger' mode but its object has no trigger collider. You may need to add a collider, or switch "
-                   "to a different physics check type.");
+        logWarning(
+            "RemoteGrabber is in 'Trigger' mode but its object has no trigger collider. You may need to add a collider, or switch "
+            "to a different physics check type.");
     if (!TriggerRequiresRaycast || !ParentGrabber) return;
     ParentGrabber->remoteGrabber = this;
     ParentGrabber->RaycastRemoteGrabbables = true;
@@ -24,8 +25,9 @@ void RemoteGrabber::onStart() {
 void RemoteGrabber::onFrame() {
     if (PhysicsCheckType == RemoteGrabType::Trigger) return;
     Vector3 from = object().position(), ahead = object().forward();
-    Hit hit = PhysicsCheckType == RemoteGrabType::Raycast ? physics().ray(from, ahead, RaycastLength, RemoteGrabLayers)
-                                                          : physics().sphereCast(from, SphereCastRadius, ahead, SphereCastLength);
+    Hit hit = PhysicsCheckType == RemoteGrabType::Raycast
+                  ? physics().ray(from, ahead, RaycastLength, RemoteGrabLayers)
+                  : physics().sphereCast(from, SphereCastRadius, ahead, SphereCastLength);
     if (hit) ObjectHit(*hit.collider);
     else RemovePreviousHitObject();
 }
@@ -46,7 +48,8 @@ void RemoteGrabber::onDisable() { RemovePreviousHitObject(); }
 
 void RemoteGrabber::onTriggerEnter(Collider& collider) {
     constexpr int ignoreRaycast = 2; // a layer
-    if (!ParentGrabber || PhysicsCheckType != RemoteGrabType::Trigger || collider.object().layer() == ignoreRaycast) return;
+    if (!ParentGrabber || PhysicsCheckType != RemoteGrabType::Trigger || collider.object().layer() == ignoreRaycast)
+        return;
     if (Grabbable* item = grabbableOf(collider)) ParentGrabber->AddValidRemoteGrabbable(&collider, item);
 }
 void RemoteGrabber::onTriggerExit(Collider& collider) {

@@ -8,7 +8,8 @@ using namespace engine;
 namespace Hestan {
 
 void SceneLoader::LoadScene(std::string SceneName) {
-    if (!content().has("scenes/" + SceneName)) return logError("There is no scene \"{0}\" to load.", SceneName); // before it gets dark
+    if (!content().has("scenes/" + SceneName))
+        return logError("There is no scene \"{0}\" to load.", SceneName); // before it gets dark
     _loadSceneName = std::move(SceneName);
     if (UseSceenFader) start(FadeThenLoadScene());
     else load();
@@ -18,7 +19,7 @@ void SceneLoader::load() {
     if (scene.empty()) return; // the player chose twice while it got dark, and is there
     Ref<ScreenFader> cover = UseSceenFader ? sf : nullptr;
     bool isThere = AssetLoadExtension::LoadSceneSync("scenes/" + scene, int(loadSceneMode)); // may end this object
-    if (cover && (!isThere || !cover->FadeOnSceneLoaded)) cover->DoFadeOut(); // else it clears by itself
+    if (cover && (!isThere || !cover->FadeOnSceneLoaded)) cover->DoFadeOut();                // else it clears by itself
 }
 
 // Who is switched off or destroyed while it gets dark takes nobody anywhere: then the view comes back.

@@ -42,7 +42,9 @@ void SkinnedBoneSync::onStart() {
     originalLocalPositions.clear();
     if (!targetHumanBodyBonesReference) return;
     for (auto& bone : targetHumanBodyBonesReference->bones.list())
-        if (bone) originalLocalPositions.push_back({bone, {bone->localPosition(), bone->localRotation()}, bone->localScale()});
+        if (bone)
+            originalLocalPositions.push_back(
+                {bone, {bone->localPosition(), bone->localRotation()}, bone->localScale()});
 }
 const SkinnedBoneSync::Rest* SkinnedBoneSync::restOf(const Transform* bone) const {
     for (const Rest& rest : originalLocalPositions)
@@ -78,7 +80,8 @@ void SkinnedBoneSync::onAfterFrame() {
 
 // --- in the hand, by another bone
 
-void SkinnedBoneSync::SetupGrabPoint(const std::string& boneName, const Vector3& localPosition, const Quaternion& localRotation) {
+void SkinnedBoneSync::SetupGrabPoint(const std::string& boneName, const Vector3& localPosition,
+                                     const Quaternion& localRotation) {
     Transform* bone = targetHumanBodyBonesReference ? targetHumanBodyBonesReference->GetBone(boneName) : nullptr;
     if (!bone) return;
     _lockTarget = bone->child("LockTarget");
@@ -120,7 +123,8 @@ void SkinnedBoneSync::grip() {
     _lastLockTime = 0;
     object().setLocalScale(globalScale);
     ResetGrabPoint();
-    if (auto* physical = dynamic_cast<HandPhysics*>(hand->handPhysics.get())) physical->CombineGrabbableColliders(_grabbable);
+    if (auto* physical = dynamic_cast<HandPhysics*>(hand->handPhysics.get()))
+        physical->CombineGrabbableColliders(_grabbable);
     UpdateGrabPointComplete();
 }
 
@@ -138,10 +142,12 @@ void SkinnedBoneSync::settle() {
     if (_stayOnOrigin) {
         object().setLocalPose(goal.position, goal.rotation);
     } else {
-        object().setLocalPose(lerp(object().localPosition(), goal.position, passed * 10), slerp(object().localRotation(), goal.rotation, passed * 10));
+        object().setLocalPose(lerp(object().localPosition(), goal.position, passed * 10),
+                              slerp(object().localRotation(), goal.rotation, passed * 10));
         object().setLocalScale(lerp(object().localScale(), Vector3(1), passed / 0.2f));
     }
-    bool isThere = distance(object().localPosition(), goal.position) <= 0.001f && angle(object().localRotation(), goal.rotation) <= 0.01f;
+    bool isThere = distance(object().localPosition(), goal.position) <= 0.001f &&
+                   angle(object().localRotation(), goal.rotation) <= 0.01f;
     if (!isThere) return;
     object().setLocalScale(Vector3(1));
     _updateRoot = _stayOnOrigin = false;
@@ -180,9 +186,11 @@ void SkinnedBoneSync::syncPair(const BonePair& pair) {
     bool all = overrideSyncSettings;
     float passed = world().clock.frameTime;
     if (all ? globalSyncLocalPosition : pair.syncLocalPosition)
-        bone.setLocalPosition(lerp(bone.localPosition(), goal.position, passed * (all ? globalPositionSpeed : pair.positionSyncSpeed)));
+        bone.setLocalPosition(
+            lerp(bone.localPosition(), goal.position, passed * (all ? globalPositionSpeed : pair.positionSyncSpeed)));
     if (all ? globalSyncLocalRotation : pair.syncLocalRotation)
-        bone.setLocalRotation(slerp(bone.localRotation(), goal.rotation, passed * (all ? globalRotationSpeed : pair.rotationSyncSpeed)));
+        bone.setLocalRotation(
+            slerp(bone.localRotation(), goal.rotation, passed * (all ? globalRotationSpeed : pair.rotationSyncSpeed)));
     float time = all ? globalScaleSyncTime : pair.scaleSyncTime;
     if (all ? globalSyncLocalScale : pair.syncLocalScale)
         bone.setLocalScale(lerp(bone.localScale(), scale, time > 0 ? passed / time : 1));

@@ -51,7 +51,8 @@ public:
     void ClearAllBonePairs() { bonePairs.clear(); }
     void StartRevert(float revertTime);
     void SetupParent(Transform* parent, bool forceUpdate, bool stayOnOrigin);
-    void SetupGrabPoint(const std::string& boneName, const engine::Vector3& localPosition, const engine::Quaternion& localRotation);
+    void SetupGrabPoint(const std::string& boneName, const engine::Vector3& localPosition,
+                        const engine::Quaternion& localRotation);
     void ResetGrabPoint();
     Transform* FindChildRecursive(Transform* parent, const std::string& childName);
 
@@ -75,7 +76,7 @@ private:
 
     std::vector<Rest> originalLocalPositions;
     engine::Ref<Grabbable> _grabbable;
-    engine::Ref<Transform> _lockTarget; // on the bone that it is held by
+    engine::Ref<Transform> _lockTarget;    // on the bone that it is held by
     std::optional<GrabType> usualMechanic; // while a hand has it by that
     double startRevertTime = 0, _lastLockTime = 0;
     bool _updateGrabPoint = false, _updateRoot = false, _stayOnOrigin = false;

@@ -46,7 +46,8 @@ void SteeringWheel::UpdateAngleCalculations() {
     float turned = turnBy(primary, right), turnedByLeft = turnBy(secondary, left);
     if (AllowTwoHanded) turned += turnedByLeft;
     targetAngle += right && left ? turned / 2 : turned;
-    smoothedAngle = RotationSpeed == 0 ? targetAngle : lerp(smoothedAngle, targetAngle, world().clock.frameTime * RotationSpeed);
+    smoothedAngle =
+        RotationSpeed == 0 ? targetAngle : lerp(smoothedAngle, targetAngle, world().clock.frameTime * RotationSpeed);
     if (MinAngle == 0 || MaxAngle == 0) return;
     targetAngle = clamp(targetAngle, MinAngle, MaxAngle);
     smoothedAngle = clamp(smoothedAngle, MinAngle, MaxAngle);
@@ -60,7 +61,9 @@ void SteeringWheel::ReturnToCenterAngle() {
 void SteeringWheel::ApplyAngleToSteeringWheel(float angle) {
     if (RotatorObject) RotatorObject->setLocalEulerAngles({0, 0, angle});
 }
-float SteeringWheel::GetScaledValue(float value, float min, float max) { return min == max ? 0 : partOf(value, min, max) * 2 - 1; }
+float SteeringWheel::GetScaledValue(float value, float min, float max) {
+    return min == max ? 0 : partOf(value, min, max) * 2 - 1;
+}
 void SteeringWheel::CallEvents() {
     Ref<SteeringWheel> self(this);
     if (targetAngle != previousTargetAngle) onAngleChange.raise(targetAngle);

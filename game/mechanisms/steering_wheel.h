@@ -8,15 +8,15 @@ namespace Hestan {
 // Adds up how far one or two hands carry a wheel round its z axis, also by several turns.
 class SteeringWheel : public GrabbableEvents {
 public:
-    float MinAngle = -360, MaxAngle = 360; // degrees
+    float MinAngle = -360, MaxAngle = 360;          // degrees
     engine::Ref<engine::SceneObject> RotatorObject; // the part that is seen to turn
     float RotationSpeed = 0;                        // of the way, a second; 0: at once
     bool AllowTwoHanded = true;                     // else only the right hand turns it
     bool ReturnToCenter = false;
     float ReturnToCenterSpeed = 45; // degrees a second
     engine::Ref<engine::Label> DebugText;
-    FloatEvent onAngleChange; // in degrees, when it changes
-    FloatEvent onValueChange; // from -1 to 1, each frame
+    FloatEvent onAngleChange;     // in degrees, when it changes
+    FloatEvent onValueChange;     // from -1 to 1, each frame
     bool ShowEditorGizmos = true; // kept for content
 
     float Angle() const { return engine::clamp(smoothedAngle, MinAngle, MaxAngle); }

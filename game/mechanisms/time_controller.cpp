@@ -37,7 +37,8 @@ void TimeController::sound(AudioClip* clip) {
 }
 void TimeController::setPace(float scale) {
     constexpr float slowest = 1e-4f, fastest = 100;
-    scale = scale > slowest ? std::min(scale, fastest) : 0; // a frame would never end, or time would be no number any more
+    scale =
+        scale > slowest ? std::min(scale, fastest) : 0; // a frame would never end, or time would be no number any more
     world().part<TimeHolds>().setPace(scale);
     world().clock.step = scale > 0 ? originalFixedDelta * scale : originalFixedDelta; // none at all would never end
 }

@@ -11,7 +11,8 @@ inline float signedDegrees(float degrees) { return degrees > 180 ? degrees - 360
 
 // The turn about one axis, -180 to 180 degrees; what it turns about others is left out.
 inline float turnAbout(const engine::Quaternion& rotation, const engine::Vector3& axis) {
-    return engine::deltaAngle(0, 2 * std::atan2(engine::dot({rotation.x, rotation.y, rotation.z}, axis), rotation.w) * engine::toDegrees);
+    return engine::deltaAngle(0, 2 * std::atan2(engine::dot({rotation.x, rotation.y, rotation.z}, axis), rotation.w) *
+                                     engine::toDegrees);
 }
 
 // Where a value stands between two ends, 0 to 1 between them; without a range it is at the beginning.

@@ -62,7 +62,8 @@ void VehicleController::onDisable() {
     if (!object().isActive()) crankingEngine = false; // its routine is gone
 }
 void VehicleController::UpdateEngineAudio() {
-    if (EngineAudio && EngineOn) EngineAudio->pitch = clamp((MaxSpeed > 0 ? CurrentSpeed / MaxSpeed : 0) + 0.5f, -0.1f, 3);
+    if (EngineAudio && EngineOn)
+        EngineAudio->pitch = clamp((MaxSpeed > 0 ? CurrentSpeed / MaxSpeed : 0) + 0.5f, -0.1f, 3);
 }
 
 // --- wheels

@@ -6,10 +6,12 @@ using namespace engine;
 
 namespace Varnholt::Framework {
 
-// Networks that know IPv6 alone translate names themselves here; a device whose system does not would ask it at this point.
+// Networks that know IPv6 alone translate names themselves here; a device whose system does not would ask it at this
+// point.
 std::string AddressFamilyHelper::GetIPv6(const std::string& mHost, const std::string&) { return mHost + "&&ipv4"; }
 
-AddressFamilyHelper::Address AddressFamilyHelper::getIPType(const std::string& serverIp, const std::string& serverPort) {
+AddressFamilyHelper::Address AddressFamilyHelper::getIPType(const std::string& serverIp,
+                                                            const std::string& serverPort) {
     try {
         std::string told = GetIPv6(serverIp, serverPort);
         size_t mark = told.find("&&");

@@ -14,7 +14,8 @@ public:
     operator std::string_view() const { return engine::textOf(*this); }
     // Bytes from `start` to before `end`; throws where the array has none.
     engine::ByteView part(int64_t start, int64_t end) const {
-        if (start < 0 || end < start || end > int64_t(size())) throw engine::Error("there are no bytes {0} to {1} in {2}", start, end, size());
+        if (start < 0 || end < start || end > int64_t(size()))
+            throw engine::Error("there are no bytes {0} to {1} in {2}", start, end, size());
         return engine::ByteView(*this).subspan(size_t(start), size_t(end - start));
     }
     std::span<uint8_t> part(int64_t start, int64_t end) {
@@ -25,9 +26,13 @@ public:
 template <> struct engine::TypeOf<ByteArray> {
     static ByteArray from(const Value& v); // out of the pool
     static const Type& type() {
-        static const Type type{Type::Kind::Text, sizeof(ByteArray), &typeid(ByteArray), readAs<ByteArray>,
+        static const Type type{Type::Kind::Text,
+                               sizeof(ByteArray),
+                               &typeid(ByteArray),
+                               readAs<ByteArray>,
                                [](void* at, const Value& v) { *static_cast<ByteArray*>(at) = from(v); },
-                               [](const Value& v) { return v.kind() == Value::Kind::Text ? 2 : 0; }, makeOne<ByteArray>};
+                               [](const Value& v) { return v.kind() == Value::Kind::Text ? 2 : 0; },
+                               makeOne<ByteArray>};
         return type;
     }
 };

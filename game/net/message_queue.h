@@ -24,7 +24,7 @@ public:
     void MoveTo(std::vector<ByteArray>& destination) override;
     bool Empty() const override;
     bool isFlooded() const; // it still takes more, but whoever fills it should wait
-    void Dispose(); // what waits goes back to the pool; it may be used again, and disposed of again
+    void Dispose();         // what waits goes back to the pool; it may be used again, and disposed of again
 
 private:
     mutable std::mutex mMutex;

@@ -2,7 +2,8 @@
 
 #include "game/net/byte_array.h"
 
-// Makes and reads the messages of the game's servers. Both ends share two settings, the packet key and the packet start.
+// Makes and reads the messages of the game's servers. Both ends share two settings, the packet key and the packet
+// start.
 class PelmAES {
 public:
     static engine::Bytes savedKey(); // 16 bytes, for both ciphers
@@ -18,7 +19,8 @@ public:
     static std::optional<ByteArray> AESCFBDecryptBk(const ByteArray& cipherText);
 
     static ByteArray AESencode(const ByteArray& src); // 4 empty bytes, 4 of the start vector, the secret
-    static ByteArray decode(const ByteArray& src, int srcOffset); // the 4 of the start vector stand there, the secret behind them
+    static ByteArray decode(const ByteArray& src,
+                            int srcOffset); // the 4 of the start vector stand there, the secret behind them
 
     static double forluatime(); // s since the start
 };

@@ -17,7 +17,8 @@ void MemoryStream::setPosition(int64_t to) {
     position = size_t(to);
 }
 std::span<uint8_t> MemoryStream::next(size_t count) {
-    if (count > buffer.size() - position) throw Error("the stream ends {0} bytes on, not {1}", buffer.size() - position, count);
+    if (count > buffer.size() - position)
+        throw Error("the stream ends {0} bytes on, not {1}", buffer.size() - position, count);
     position += count;
     return std::span(buffer).subspan(position - count, count);
 }
@@ -33,7 +34,8 @@ static size_t sizeFor(int expected) {
     return size_t(expected);
 }
 
-StreamBuffer::StreamBuffer(int bufferSize, bool canWrite, bool canRead) : StreamBuffer(ByteArray(sizeFor(bufferSize)), canWrite, canRead) {}
+StreamBuffer::StreamBuffer(int bufferSize, bool canWrite, bool canRead)
+    : StreamBuffer(ByteArray(sizeFor(bufferSize)), canWrite, canRead) {}
 StreamBuffer::StreamBuffer(ByteArray buffer, bool canWrite, bool canRead) : mMemStream(make<MemoryStream>(0)) {
     mMemStream->buffer = std::move(buffer);
     SetOperate(canWrite, canRead);
@@ -222,7 +224,8 @@ void StreamBufferPool::RecycleBuffer(ByteArray buffer) {
     if (kind >= std::size(kinds)) return;
     if (pool().bufferCount > BUFFER_POOL_SIZE) {
         // What comes back is in use: it takes the place of one of those that lie here most.
-        auto& most = *std::max_element(std::begin(kinds), std::end(kinds), [](auto& a, auto& b) { return a.size() < b.size(); });
+        auto& most =
+            *std::max_element(std::begin(kinds), std::end(kinds), [](auto& a, auto& b) { return a.size() < b.size(); });
         if (&most == &kinds[kind]) return;
         gone = std::move(most.back());
         most.pop_back();

@@ -12,9 +12,9 @@ public:
     int64_t Position() const { return int64_t(position); }
     void setPosition(int64_t to);
 
-    int ReadByte(); // -1 at the end
-    ByteArray Read(int count); // fewer at the end
-    void Write(const ByteArray& bytes); // throws when there is no room for all
+    int ReadByte();                        // -1 at the end
+    ByteArray Read(int count);             // fewer at the end
+    void Write(const ByteArray& bytes);    // throws when there is no room for all
     std::span<uint8_t> next(size_t count); // goes on by so many; throws when there are not
 
     ByteArray buffer;
@@ -73,7 +73,7 @@ public:
     void SetPosition(int64_t pos);
     void ResetStream();
     void ClearBuffer();
-    void Dispose(); // it has no bytes from then on
+    void Dispose();      // it has no bytes from then on
     ByteArray release(); // its bytes go to another one
 
 private:

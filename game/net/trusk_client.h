@@ -17,7 +17,7 @@ public:
 
 protected:
     void connect(const char* announcement);
-    void findServer(); // before each connection
+    void findServer();                           // before each connection
     void end() { TruskSender::StopAllThread(); } // the destructor of each client: its threads use it
 
     // For the thread.

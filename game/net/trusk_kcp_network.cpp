@@ -30,10 +30,13 @@ void TruskKcpNetwork::DoConnect() {
     mKCP = nullptr;
     if (!bUDP) {
         key = PelmAES::savedKey();
-        mKCP = std::make_unique<Kcp>(uint32_t(chance().range(1, INT32_MAX)), [this](ByteView output) { RawSend(output); });
+        mKCP =
+            std::make_unique<Kcp>(uint32_t(chance().range(1, INT32_MAX)), [this](ByteView output) { RawSend(output); });
         mKCP->setNoDelay(true, 20, 2, true);
     }
-    auto connect = [host = mIp, port = mPort](std::stop_token) { return std::make_shared<UdpSocket>(UdpSocket::connect(host, port)); };
+    auto connect = [host = mIp, port = mPort](std::stop_token) {
+        return std::make_shared<UdpSocket>(UdpSocket::connect(host, port));
+    };
     const char* success = "TruskKcpNetwork connect to server success.";
     if (isAddress(mIp)) comeUp(connect({}), success);
     else connectInBackground(connect, success);

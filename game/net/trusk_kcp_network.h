@@ -5,13 +5,14 @@
 
 namespace Varnholt::Framework {
 
-// Datagrams to the game server, either as they are or with KCP, which sees to it that each message arrives once and in order.
+// Datagrams to the game server, either as they are or with KCP, which sees to it that each message arrives once and in
+// order.
 class TruskKcpNetwork : public TruskClient<TruskKcpNetwork> {
 public:
     TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay);
     ~TruskKcpNetwork() override { end(); }
 
-    bool bUDP = true; // without KCP; counts for the next connection
+    bool bUDP = true;                                 // without KCP; counts for the next connection
     bool dropPackage() const { return mDropPackage; } // the oldest message gives way when the window is full
     void setDropPackage(bool drop) { mDropPackage = drop; }
     const bool WriteDelay; // a message waits for the next round of sending while there is room

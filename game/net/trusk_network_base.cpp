@@ -12,7 +12,9 @@ TruskNetworkBase::TruskNetworkBase(int maxBytesOnceSent, int maxReceiveBuffer)
     : mMaxBytesOnceSent(maxBytesOnceSent), mMaxReceiveBuffer(maxReceiveBuffer) {
     mTempMsgList.reserve(MessageQueue::usualMost);
 }
-TruskNetworkBase::~TruskNetworkBase() { mGivenUp.request_stop(); } // the threads have ended with the class that they serve
+TruskNetworkBase::~TruskNetworkBase() {
+    mGivenUp.request_stop();
+} // the threads have ended with the class that they serve
 
 NetworkHandler TruskNetworkBase::read(const Handler& handler) const {
     std::lock_guard lock(mNetworkEvtLock);

@@ -21,11 +21,11 @@ struct TruskNetworkEvt {
     int result;
     std::string msg;
     std::shared_ptr<const NetworkHandler> evtHandle; // as it was when this happened
-    unsigned line; // how many there had been before the one that this is of
+    unsigned line;                                   // how many there had been before the one that this is of
 };
 
-// A line to a game server. Threads of its own send and receive; scripts hear of it only in `UpdateNetwork`, once a frame. What
-// is not said to be for the threads is for the main thread alone.
+// A line to a game server. Threads of its own send and receive; scripts hear of it only in `UpdateNetwork`, once a
+// frame. What is not said to be for the threads is for the main thread alone.
 class TruskNetworkBase : public engine::Counted {
 public:
     TruskNetworkBase(int maxBytesOnceSent, int maxReceiveBuffer);
@@ -48,7 +48,8 @@ public:
     virtual void StopAllThread();
     virtual void DoClose();
     virtual void Close();
-    virtual void DoReceive(CustomDataStruct::StreamBuffer& stream, int& length) = 0; // takes whole messages off its front
+    virtual void DoReceive(CustomDataStruct::StreamBuffer& stream,
+                           int& length) = 0; // takes whole messages off its front
     virtual void ReceiveThread();
     virtual void UpdateNetwork();
     virtual void SendMessage(ByteArray) {}
@@ -97,7 +98,7 @@ private:
     mutable std::mutex mNetworkEvtLock;
     std::vector<ByteArray> mTempMsgList;
     bool isPumping = false;
-    unsigned closedTimes = 0; // changes only while no thread runs
+    unsigned closedTimes = 0;        // changes only while no thread runs
     std::atomic<bool> isLost{false}; // one of the threads has said so
 
     std::future<SocketPointer> mConnecting;

@@ -6,7 +6,8 @@ using namespace engine;
 
 namespace Varnholt::Framework {
 
-TruskTcpNetwork::TruskTcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer) : TruskClient(maxBytesOnceSent, maxReceiveBuffer) {
+TruskTcpNetwork::TruskTcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer)
+    : TruskClient(maxBytesOnceSent, maxReceiveBuffer) {
     sendCodes.socketError = -7;
 }
 
@@ -19,9 +20,11 @@ void TruskTcpNetwork::DoConnect() {
     findServer();
     mStatus = SOCKSTAT::CONNECTING;
     constexpr float asLongAsTheSystemTries = 3600; // s
-    connectInBackground([host = mIp, port = mPort](std::stop_token stop) {
-        return std::make_shared<TcpSocket>(TcpSocket::connect(host, port, asLongAsTheSystemTries, stop));
-    }, "TruskTcpNetwork connect to server success.");
+    connectInBackground(
+        [host = mIp, port = mPort](std::stop_token stop) {
+            return std::make_shared<TcpSocket>(TcpSocket::connect(host, port, asLongAsTheSystemTries, stop));
+        },
+        "TruskTcpNetwork connect to server success.");
 }
 
 void TruskTcpNetwork::sendOne(const ByteArray& message) {

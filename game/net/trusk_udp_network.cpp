@@ -36,7 +36,8 @@ void TruskUdpNetwork::ReceiveThread() {
             size_t got = read(datagram);
             if (!got) continue; // or an empty one
             // After a wrong length all that follows would wait for a message that never ends.
-            if (got > size_t(stream->size() - length)) throw Error("Receive from sever no enough buff size:{0}", size_t(length) + got);
+            if (got > size_t(stream->size() - length))
+                throw Error("Receive from sever no enough buff size:{0}", size_t(length) + got);
             std::copy_n(datagram.begin(), got, stream->bytes().begin() + length);
             length += int(got);
             DoReceive(*stream, length);

@@ -30,7 +30,9 @@ void SitDownStateBehaviour::onEnter(Animator&, const StateInfo&, int) {
     isComplete = false;
     targetRotation = lookRotation(finalForward);
 }
-void SitDownStateBehaviour::onExit(Animator& animator, const StateInfo&, int) { animator.object().setRotation(targetRotation); }
+void SitDownStateBehaviour::onExit(Animator& animator, const StateInfo&, int) {
+    animator.object().setRotation(targetRotation);
+}
 
 DESCRIBE_ENUM(AniEventType, OnEnter, OnUpdate, OnExit);
 DESCRIBE(AnimationStateEvent, Record) {

@@ -38,8 +38,12 @@ public:
     float lastTime = 0;
 
     // The key takes a listener off again.
-    engine::ListenerKey RegisterOnEnter(std::function<void()> callback) { return OnEnterEvent.add(std::move(callback)); }
-    engine::ListenerKey RegisterOnUpdate(std::function<void(float)> callback) { return OnUpdateEvent.add(std::move(callback)); }
+    engine::ListenerKey RegisterOnEnter(std::function<void()> callback) {
+        return OnEnterEvent.add(std::move(callback));
+    }
+    engine::ListenerKey RegisterOnUpdate(std::function<void(float)> callback) {
+        return OnUpdateEvent.add(std::move(callback));
+    }
     engine::ListenerKey RegisterOnExit(std::function<void()> callback) { return OnExitEvent.add(std::move(callback)); }
     void UnregisterOnEnter(const engine::ListenerKey& key) { OnEnterEvent.removeKey(key); }
     void UnregisterOnUpdate(const engine::ListenerKey& key) { OnUpdateEvent.removeKey(key); }

@@ -48,7 +48,8 @@ void MeshVertexAlign::takeMesh() {
     for (int s = 0; s < mesh->submeshCount(); ++s) {
         std::vector<uint32_t> kept, all = mesh->triangles(s);
         for (size_t t = 0; t + 2 < all.size(); t += 3)
-            if (follows(all[t]) && follows(all[t + 1]) && follows(all[t + 2])) kept.insert(kept.end(), {all[t], all[t + 1], all[t + 2]});
+            if (follows(all[t]) && follows(all[t + 1]) && follows(all[t + 2]))
+                kept.insert(kept.end(), {all[t], all[t + 1], all[t + 2]});
         if (kept.size() != all.size()) mesh->setTriangles(kept, s);
     }
 }
@@ -71,7 +72,9 @@ void MeshVertexAlign::MyUpdate() {
     mesh->recalculateBounds();
 }
 
-SkinnedMeshRenderer* MeshVertexBaker::GetSkinnedMeshRenderer() { return body ? body->get<SkinnedMeshRenderer>() : nullptr; }
+SkinnedMeshRenderer* MeshVertexBaker::GetSkinnedMeshRenderer() {
+    return body ? body->get<SkinnedMeshRenderer>() : nullptr;
+}
 void MeshVertexBaker::onStart() {
     if (!skinnedMeshRenderer) skinnedMeshRenderer = GetSkinnedMeshRenderer();
     bakemesh = make<Mesh>();
@@ -84,7 +87,9 @@ void MeshVertexBaker::bakeBody() {
     skinnedMeshRenderer->bake(*bakemesh);
     vertices = bakemesh->vertices, normals = bakemesh->normals;
 }
-MeshVertexAlign* MeshVertexBaker::chosen() const { return index >= 0 && size_t(index) < aligns.size() ? aligns[size_t(index)].get() : nullptr; }
+MeshVertexAlign* MeshVertexBaker::chosen() const {
+    return index >= 0 && size_t(index) < aligns.size() ? aligns[size_t(index)].get() : nullptr;
+}
 
 int MeshVertexBaker::CreateIllness() {
     if (aligns.empty()) return -1;
@@ -118,7 +123,8 @@ void MeshColor::onCreate() {
         ColorList& own = colorlists.emplace_back(list);
         if (indexs.empty()) continue;
         own.colors.clear();
-        for (int from : indexs) own.colors.push_back(size_t(from) < list.colors.size() ? list.colors[size_t(from)] : Color{1, 1, 1, 1});
+        for (int from : indexs)
+            own.colors.push_back(size_t(from) < list.colors.size() ? list.colors[size_t(from)] : Color{1, 1, 1, 1});
     }
 }
 void MeshColor::findSlots() {
@@ -127,7 +133,9 @@ void MeshColor::findSlots() {
     auto slots = renderer->sharedMaterials();
     indexs.assign(slots.size(), 0);
     for (size_t i = 0; i < std::min(data->materials.size(), slots.size()); ++i) {
-        auto isIt = [&](const Keep<Material>& slot) { return slot && data->materials[i] && slot->name == data->materials[i]->name; };
+        auto isIt = [&](const Keep<Material>& slot) {
+            return slot && data->materials[i] && slot->name == data->materials[i]->name;
+        };
         if (std::any_of(slots.begin(), slots.end(), isIt)) indexs[i] = int(i);
     }
     if (!data->unionmaterial) return;
@@ -152,7 +160,8 @@ void MeshColor::UseColorList(const std::vector<Color>& colors) {
 void MeshColor::UseColorList(const std::vector<Color>& colors, Renderer* target) {
     if (!target) return;
     if (indexs.empty()) indexs.assign(target->sharedMaterials().size(), 0);
-    for (size_t i = 0; i < std::min(indexs.size(), colors.size()); ++i) target->writeBlock(int(i)).setColor("_BaseColor", colors[i]);
+    for (size_t i = 0; i < std::min(indexs.size(), colors.size()); ++i)
+        target->writeBlock(int(i)).setColor("_BaseColor", colors[i]);
 }
 
 DESCRIBE(MeshVertexAlign, Component) {

@@ -10,8 +10,8 @@ public:
     engine::Ref<MeshVertexBaker> baker;
     engine::Ref<engine::MeshFilter> meshFilter;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer; // the body's
-    std::vector<int> vertexIndexMap; // for each own vertex that of the body, or -1
-    engine::Keep<engine::Mesh> originMesh, mesh; // the body's, and its own
+    std::vector<int> vertexIndexMap;                              // for each own vertex that of the body, or -1
+    engine::Keep<engine::Mesh> originMesh, mesh;                  // the body's, and its own
     bool inited = false;
 
     void SetDictionary(const engine::Vector3& rotation, float distance); // while it is made
@@ -53,7 +53,7 @@ struct ColorList {
 };
 class MeshColorData : public engine::Asset {
 public:
-    engine::Keep<engine::Material> unionmaterial; // in place of all, where there is one
+    engine::Keep<engine::Material> unionmaterial;          // in place of all, where there is one
     std::vector<engine::Keep<engine::Material>> materials; // that the colours were made for
     std::vector<ColorList> colorlists;
 };

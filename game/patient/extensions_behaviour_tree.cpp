@@ -21,10 +21,12 @@ Value ExtensionsBehaviourTree::tellScript(Missing rule, std::string_view name, c
     Keep<Table> table = luaObject;
     if (!table && rule == Missing::Logged) return Logger::LogError("luaObject is null"), Value();
     Keep<Function> function(table ? table->get(name).function() : nullptr);
-    if (!function && rule != Missing::Skipped) Logger::LogError(format("{0} has no function {1} in its table", object().name(), name));
+    if (!function && rule != Missing::Skipped)
+        Logger::LogError(format("{0} has no function {1} in its table", object().name(), name));
     Value result;
     // A failing script must not stop the tool that reports.
-    if (function) guarded(format("{0} of {1}", name, object().name()), [&] { result = function->call(table, arguments...); });
+    if (function)
+        guarded(format("{0} of {1}", name, object().name()), [&] { result = function->call(table, arguments...); });
     return result;
 }
 
@@ -50,7 +52,9 @@ void ExtensionsBehaviourTree::OnDestroy() {
 }
 
 int ExtensionsBehaviourTree::GetUID() { return luaObject ? int(luaObject->get("uid").whole()) : 0; }
-Keep<Table> ExtensionsBehaviourTree::GetNpcLuaObject() { return Keep<Table>(tellScript(Missing::Skipped, "get_npc").table()); }
+Keep<Table> ExtensionsBehaviourTree::GetNpcLuaObject() {
+    return Keep<Table>(tellScript(Missing::Skipped, "get_npc").table());
+}
 
 // --- the blackboard
 
@@ -86,7 +90,8 @@ void ExtensionsBehaviourTree::AddBodyGuardVar() {
     if (!board) return;
     board->add("splineContainer", VariableKind::Spline);
     board->add("trun_speed", 360.0f);
-    for (auto* name : {"is_enter", "is_enter_finish", "is_exit", "is_initialized", "is_wander"}) board->add(name, false);
+    for (auto* name : {"is_enter", "is_enter_finish", "is_exit", "is_initialized", "is_wander"})
+        board->add(name, false);
     board->add("wander_target", VariableKind::Object);
     board->add("wander_speed", 0.2f);
     board->add("wander_stop_distance", 0.2f);
@@ -135,17 +140,29 @@ void ExtensionsBehaviourTree::NotifyMovementComplete() { tellScript(Missing::Log
 void ExtensionsBehaviourTree::CallLuaFunc(int param) { tellScript(Missing::Logged, "on_call_lua_func", param); }
 void ExtensionsBehaviourTree::NotifyTreatmentComplete() { tellScript(Missing::Logged, "notify_treatment_complete"); }
 void ExtensionsBehaviourTree::NotifyTreatmentStart() { tellScript(Missing::Logged, "notify_treatment_start"); }
-void ExtensionsBehaviourTree::SetNpcBaseValueByIntValue(int k, int v) { tellScript(Missing::Required, "set_npc_base_value", k, v); }
-void ExtensionsBehaviourTree::SetNpcBaseValueByFloatValue(int k, float v) { tellScript(Missing::Required, "set_npc_base_value", k, v); }
-void ExtensionsBehaviourTree::SetNpcColdVirusInside(int value) { tellScript(Missing::Skipped, "set_npc_base_value", 10013, value); }
-void ExtensionsBehaviourTree::PlayGrabbedEffect(Transform* t) { tellScript(Missing::Skipped, "play_grabbed_effect", t); }
-void ExtensionsBehaviourTree::PlayThunderEffect(Transform* t) { tellScript(Missing::Skipped, "play_thunder_effect", t); }
+void ExtensionsBehaviourTree::SetNpcBaseValueByIntValue(int k, int v) {
+    tellScript(Missing::Required, "set_npc_base_value", k, v);
+}
+void ExtensionsBehaviourTree::SetNpcBaseValueByFloatValue(int k, float v) {
+    tellScript(Missing::Required, "set_npc_base_value", k, v);
+}
+void ExtensionsBehaviourTree::SetNpcColdVirusInside(int value) {
+    tellScript(Missing::Skipped, "set_npc_base_value", 10013, value);
+}
+void ExtensionsBehaviourTree::PlayGrabbedEffect(Transform* t) {
+    tellScript(Missing::Skipped, "play_grabbed_effect", t);
+}
+void ExtensionsBehaviourTree::PlayThunderEffect(Transform* t) {
+    tellScript(Missing::Skipped, "play_thunder_effect", t);
+}
 void ExtensionsBehaviourTree::NpcStruckByLightning() { tellScript(Missing::Skipped, "struck_by_lightning"); }
 void ExtensionsBehaviourTree::NpcStruckByLightningOff() { tellScript(Missing::Skipped, "struck_by_lightning_off"); }
 void ExtensionsBehaviourTree::NotifyNpcFall() { tellScript(Missing::Skipped, "notify_npc_iceshell_fall"); }
 void ExtensionsBehaviourTree::NotifyNpcEnablePuppet() { tellScript(Missing::Skipped, "notify_npc_enable_puppet"); }
 void ExtensionsBehaviourTree::OnHitOtherProp() { tellScript(Missing::Skipped, "hit_other_prop"); }
-void ExtensionsBehaviourTree::PlayPullSound(Transform* t) { tellScript(Missing::Skipped, "play_pull_out_from_npc_sound", t); }
+void ExtensionsBehaviourTree::PlayPullSound(Transform* t) {
+    tellScript(Missing::Skipped, "play_pull_out_from_npc_sound", t);
+}
 void ExtensionsBehaviourTree::NpcForceDie() { tellScript(Missing::Skipped, "force_die"); }
 bool ExtensionsBehaviourTree::NpcIsFrozen() { return tellScript(Missing::Skipped, "is_frozen").flag(); }
 
@@ -164,9 +181,15 @@ void ExtensionsBehaviourTree::NpcTummyOnPrick(bool isPrickInto, Transform* knife
     tellScript(Missing::Skipped, "on_prick", isPrickInto, knifeGo);
 }
 
-void ExtensionsBehaviourTree::CallLuaFunction(Text name, Text, Text, Text, Text, Text, Text) { tellScript(Missing::Required, name); }
-void ExtensionsBehaviourTree::CallLuaFunction(Text name, Collider* collider) { tellScript(Missing::Required, name, collider); }
-void ExtensionsBehaviourTree::CallLuaFunctionWithFlag(Text name, bool flag) { tellScript(Missing::Required, name, flag); }
+void ExtensionsBehaviourTree::CallLuaFunction(Text name, Text, Text, Text, Text, Text, Text) {
+    tellScript(Missing::Required, name);
+}
+void ExtensionsBehaviourTree::CallLuaFunction(Text name, Collider* collider) {
+    tellScript(Missing::Required, name, collider);
+}
+void ExtensionsBehaviourTree::CallLuaFunctionWithFlag(Text name, bool flag) {
+    tellScript(Missing::Required, name, flag);
+}
 
 // --- what is in the patient
 
@@ -174,7 +197,9 @@ static int earDetail(bool isRight) { return isRight ? 100092 : 100091; }
 void ExtensionsBehaviourTree::OnPropEnterEar(PropType pt, bool isRight) {
     tellScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), int(pt));
 }
-void ExtensionsBehaviourTree::OnPropLeaveEar(bool isRight) { tellScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), 0); }
+void ExtensionsBehaviourTree::OnPropLeaveEar(bool isRight) {
+    tellScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), 0);
+}
 
 void ExtensionsBehaviourTree::SetNpcTemperature(float temperature) {
     tellScript(Missing::Skipped, "set_npc_value_by_treatment", 1000404, temperature);
@@ -185,14 +210,17 @@ struct Swallowed {
     int value, treatment;
 };
 static const Swallowed* swallowed(PropType prop) {
-    static constexpr Swallowed all[] = {
-        {PropType::Poop, 1, 1005101}, {PropType::Stone, 2, 1005301}, {PropType::ColdVirus, 3, 1005402}, {PropType::GlobeFish, 4, 1005502}};
+    static constexpr Swallowed all[] = {{PropType::Poop, 1, 1005101},
+                                        {PropType::Stone, 2, 1005301},
+                                        {PropType::ColdVirus, 3, 1005402},
+                                        {PropType::GlobeFish, 4, 1005502}};
     for (auto& one : all)
         if (one.prop == prop) return &one;
     return nullptr;
 }
 void ExtensionsBehaviourTree::SetNpcBodyInside(int value, PropType prop) {
-    if (auto* known = swallowed(prop)) tellScript(Missing::Skipped, "set_npc_value_by_treatment", known->treatment, value);
+    if (auto* known = swallowed(prop))
+        tellScript(Missing::Skipped, "set_npc_value_by_treatment", known->treatment, value);
 }
 void ExtensionsBehaviourTree::OnPropEnterBody(PropType prop) {
     if (prop == PropType::Virus) return SetNpcTemperature(float(chance().range(39, 50)));
@@ -285,7 +313,8 @@ DESCRIBE(ExtensionsBehaviourTree, ScriptedEntity) {
     method<&Self::NpcPlayAnimator>("NpcPlayAnimator");
     method<&Self::NpcForceDie>("NpcForceDie");
     method<&Self::SendCallbackEvent>("SendCallbackEvent");
-    method<Args<Text, Text, Text, Text, Text, Text, Text>::of<void, Self>(&Self::CallLuaFunction)>("CallLuaFunction").defaults("", "", "", "", "", "");
+    method<Args<Text, Text, Text, Text, Text, Text, Text>::of<void, Self>(&Self::CallLuaFunction)>("CallLuaFunction")
+        .defaults("", "", "", "", "", "");
     method<Args<Text, Collider*>::of<void, Self>(&Self::CallLuaFunction)>("CallLuaFunction");
     method<&Self::CallLuaFunctionWithFlag>("CallLuaFunction");
 }

@@ -7,8 +7,8 @@
 
 #include <concepts>
 
-// Joins an entity's behaviour graph and blackboard to its table in the scripts. Tools and props report here what happens
-// to the patient; each report calls a function of that table.
+// Joins an entity's behaviour graph and blackboard to its table in the scripts. Tools and props report here what
+// happens to the patient; each report calls a function of that table.
 class ExtensionsBehaviourTree : public ScriptedEntity {
 public:
     using Transform = engine::SceneObject;
@@ -86,10 +86,13 @@ public:
     void SendCallbackEvent(int eventID);
 
     // The texts are not passed on; scripts only choose the form by them.
-    void CallLuaFunction(Text func_name, Text p1 = {}, Text p2 = {}, Text p3 = {}, Text p4 = {}, Text p5 = {}, Text p6 = {});
+    void CallLuaFunction(Text func_name, Text p1 = {}, Text p2 = {}, Text p3 = {}, Text p4 = {}, Text p5 = {},
+                         Text p6 = {});
     void CallLuaFunction(Text func_name, engine::Collider* collider);
     void CallLuaFunctionWithFlag(Text func_name, bool flag);
-    template <std::same_as<bool> Flag> void CallLuaFunction(Text func_name, Flag flag) { CallLuaFunctionWithFlag(func_name, flag); }
+    template <std::same_as<bool> Flag> void CallLuaFunction(Text func_name, Flag flag) {
+        CallLuaFunctionWithFlag(func_name, flag);
+    }
 
     void onCreate() override { ManuallyResetComponent(); }
     void onEnable() override;
@@ -98,7 +101,8 @@ public:
 
 private:
     enum class Missing { Skipped, Logged, Required }; // what a table or function that is not there comes to
-    template <class... Arguments> engine::Value tellScript(Missing rule, std::string_view function, const Arguments&... arguments);
+    template <class... Arguments>
+    engine::Value tellScript(Missing rule, std::string_view function, const Arguments&... arguments);
 
     void tellFirstStart();
 

@@ -45,7 +45,8 @@ void FallDetector::fall() {
     if (rb) rb->setKinematic(true);
     if (!enc) return;
     Vector3 here = object().position();
-    GameUtility::ModifyKnotPosition(enc->GetBlackboardVariable<SplineContainer*>("splineContainer"), 0, {here.x, 0, here.z});
+    GameUtility::ModifyKnotPosition(enc->GetBlackboardVariable<SplineContainer*>("splineContainer"), 0,
+                                    {here.x, 0, here.z});
     enc->SetBlackboardVariable("fall", true);
 }
 
@@ -96,11 +97,13 @@ void ColliderController::onContactBegin(const Contact& contact) {
     rigidbody->setConstraints(Freeze::None);
     if (ragdoll) ragdoll->fall();
     coolTime = strikeInterval;
-    if (lastHitForce >= velocityThread) push(velocity, contact.points.empty() ? object().position() : contact.points[0].position);
+    if (lastHitForce >= velocityThread)
+        push(velocity, contact.points.empty() ? object().position() : contact.points[0].position);
 }
 void ColliderController::push(const Vector3& velocity, const Vector3& point) {
     float speed = length(velocity);
-    Vector3 force = speed > 1e-5f ? velocity / speed * (rigidbody->mass() * lastHitForce * StrikeSpeedScale) : Vector3(0);
+    Vector3 force =
+        speed > 1e-5f ? velocity / speed * (rigidbody->mass() * lastHitForce * StrikeSpeedScale) : Vector3(0);
     if (!isFinite(force)) return logError("force is NaN or Infinity, force is {0}, velocity is {1}", force, velocity);
     if (length(force) > maxForce) force *= maxForce / length(force);
     lastHitForce = length(force);

@@ -49,8 +49,8 @@ public:
     engine::Freeze originConstraints = engine::Freeze::None;
     engine::Ref<FallDetector> fallDetector;
     engine::Ref<Transform> footTransform, groundTransform;
-    float footTouchGroundDistance = 0.487f; // metres, while it stands
-    float maxForce = 2;                     // metres a second that a push adds at most
+    float footTouchGroundDistance = 0.487f;          // metres, while it stands
+    float maxForce = 2;                              // metres a second that a push adds at most
     float KnockdownThread = 20, velocityThread = 40; // kg m/s that free it, and that push it
     float forceScale = 0.5f, StrikeSpeedScale = 0.5f;
     float lastHitForce = 0;

@@ -22,7 +22,8 @@ float FollowController::GetViewAngle() {
     return angle(followTarget->forward(), Vector3(there.x, 0, there.z));
 }
 FollowController::Vector3 FollowController::GetCrossValue() {
-    return followTarget ? directionOf(cross(followTarget->forward(), object().position() - followTarget->position())) : Vector3(0);
+    return followTarget ? directionOf(cross(followTarget->forward(), object().position() - followTarget->position()))
+                        : Vector3(0);
 }
 
 void FollowController::onFrame() {
@@ -39,7 +40,7 @@ void FollowController::follow() {
     if (!following) return;
     moveDirection = directionOf(goal - here);
     if (!isZero(moveDirection)) object().setRotation(lookRotation(moveDirection));
-    if (GetViewAngle() > fov) { // it comes round to the front, on its own side
+    if (GetViewAngle() > fov) {                              // it comes round to the front, on its own side
         float side = GetCrossValue().y < 0 ? -10.0f : 10.0f; // degrees
         Vector3 ahead = angleAxis(side, followTarget->up()) * followTarget->forward();
         moveDirection = directionOf(followTarget->position() + ahead * endFollowDis - here);
@@ -67,7 +68,9 @@ float FollowController::AdjustMoveDirection(Vector3& direction, float distance) 
     if (!_capsule) return distance;
     Vector3 cap = up * (_capsule->height() / 2 - _capsule->radius());
     Vector3 top = object().toWorld(_capsule->center() + cap), bottom = object().toWorld(_capsule->center() - cap);
-    auto sweep = [&] { return physics().capsuleCast(top, bottom, _capsule->radius(), direction, distance, uint32_t(mask)); };
+    auto sweep = [&] {
+        return physics().capsuleCast(top, bottom, _capsule->radius(), direction, distance, uint32_t(mask));
+    };
     if (!isZero(direction))
         if (Hit wall = sweep())
             for (int i = 0; i < 3; ++i)

@@ -42,12 +42,16 @@ void HitCollisionReaction::onContactBegin(const Contact& contact) {
     float speed = length(relativeVelocity);
     if (speed < config->soundVelocityThread) return;
     if (!isFinite(relativeVelocity))
-        return logError("HitCollisionReaction OnCollisionEnter relativeVelocity contains NaN or Infinity. relativeVelocity:{0}", relativeVelocity);
+        return logError(
+            "HitCollisionReaction OnCollisionEnter relativeVelocity contains NaN or Infinity. relativeVelocity:{0}",
+            relativeVelocity);
     cooling = config->coolTime;
-    if (!contact.body) return logWarning("{0} hit {1}, which has no rigid body", object().name(), contact.object->name());
+    if (!contact.body)
+        return logWarning("{0} hit {1}, which has no rigid body", object().name(), contact.object->name());
     forceMagnitude = std::min(speed, config->maxVelocity) * body->mass() * forceScale;
     Vector3 point = contact.points.empty() ? object().position() : contact.points[0].position;
-    onHitReactionCallback.raise(forceMagnitude, contact.collider.get(), point, relativeVelocity / speed, speed >= 0.5f * config->velocityThread);
+    onHitReactionCallback.raise(forceMagnitude, contact.collider.get(), point, relativeVelocity / speed,
+                                speed >= 0.5f * config->velocityThread);
 }
 
 DESCRIBE(HitCollisionReactionConfig, Asset) {

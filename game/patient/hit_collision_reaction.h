@@ -25,7 +25,8 @@ public:
     engine::Ref<Hestan::VelocityTracker> velocityTracker; // for things that no hand holds
     float forceMagnitude = 0;                             // of the last blow
     Vector3 relativeVelocity{0};
-    engine::Event<float, Collider*, Vector3, Vector3, bool> onHitReactionCallback; // force, who, where, direction, a real hit
+    engine::Event<float, Collider*, Vector3, Vector3, bool>
+        onHitReactionCallback; // force, who, where, direction, a real hit
 
     bool BeingHeld() const { return grab && grab->BeingHeld; }
 
@@ -42,7 +43,7 @@ private:
 
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
-    Vector3 before{0}; // the body's velocity ahead of this step: a blow has slowed it when it is told
+    Vector3 before{0};      // the body's velocity ahead of this step: a blow has slowed it when it is told
     bool isPressed = false; // on the patient already: then it is he who pushes it, and no blow
     float cooling = 0;
 };

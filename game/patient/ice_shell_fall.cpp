@@ -58,7 +58,8 @@ float IceShellFall::TaskProgress() const {
 bool IceShellFall::turnTowards(const Vector3& direction) {
     constexpr float noticed = 0.1f; // degrees
     if (angle(agent().forward(), direction) <= noticed) return true;
-    agent().setRotation(rotateTowards(agent().rotation(), lookRotation(direction), rotationSpeed * agent().world().clock.frameTime));
+    agent().setRotation(
+        rotateTowards(agent().rotation(), lookRotation(direction), rotationSpeed * agent().world().clock.frameTime));
     return false;
 }
 void IceShellFall::onTaskUpdate() {

@@ -21,7 +21,8 @@ void ManualAnimatorController::onStart() {
     weighLayersFrom(1, 0);
     if (enablePerformanceTimer) StartPerformanceTimer();
 }
-void ManualAnimatorController::onEnable() { // the timer ended with the object, perhaps amid a pause that nobody else would end
+void ManualAnimatorController::onEnable() { // the timer ended with the object, perhaps amid a pause that nobody else
+                                            // would end
     if (IsPerformanceTimerRunning() && !performanceTimerRoutine->isRunning()) StartPerformanceTimer();
 }
 void ManualAnimatorController::onDestroy() {

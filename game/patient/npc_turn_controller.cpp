@@ -69,7 +69,8 @@ void NPCTurnController::letGo(Hestan::Grabbable* handle) {
     if (!hand) return;
     auto side = handside == 2 ? ControllerHand::Left : ControllerHand::Right;
     if (handside)
-        Hestan::InputBridge::Instance().VibrateController(Constant::GrabbableHapticsFrequency, Constant::GrabbableHapticsAmplitude,
+        Hestan::InputBridge::Instance().VibrateController(Constant::GrabbableHapticsFrequency,
+                                                          Constant::GrabbableHapticsAmplitude,
                                                           Constant::GrabbableHapticsDuration, side);
     handle->DropItem(hand);
 }

@@ -15,8 +15,8 @@ public:
     float turnSpeed = 90;          // degrees a second
     float turnCooldown = 2;        // seconds from the start of one turn to the next
     bool showDebugLines = true;
-    float initAngle = -90;         // where it faces at rest
-    float restoreDuration = 0.5f;  // seconds
+    float initAngle = -90;        // where it faces at rest
+    float restoreDuration = 0.5f; // seconds
 
     void SetTurnParameters(float threshold, float speed, float cooldown);
     void ForceTurn(bool turnLeft) { startTurn(turnLeft); }
@@ -43,7 +43,8 @@ private:
     bool hasFallen() const;
     engine::Routine restore();
 
-    Vector3 initialShoulderDirection{0, 0, 1}, currentShoulderDirection{0, 0, 1}; // level, from the root to the shoulder
+    Vector3 initialShoulderDirection{0, 0, 1},
+        currentShoulderDirection{0, 0, 1}; // level, from the root to the shoulder
     bool isGrabbed = false, isTurning = false, isLeftTurn = false, grabbedLeft = false, grabbedRight = false;
     double lastTurnTime = 0;
     float targetYRotation = 0;

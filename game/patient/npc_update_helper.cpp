@@ -16,7 +16,9 @@ void NpcUpdateHelper::onFrame() {
     const Clock& clock = world().clock;
     auto update = [&](auto list) { // a copy: a zone may leave meanwhile
         for (auto& one : list)
-            if (one) guarded("an update of " + one->object().name(), [&] { one->DoUpdate(clock.frameTime, clock.unscaledFrameTime); });
+            if (one)
+                guarded("an update of " + one->object().name(),
+                        [&] { one->DoUpdate(clock.frameTime, clock.unscaledFrameTime); });
     };
     update(zones);
     update(rings);

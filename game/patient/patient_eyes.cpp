@@ -71,7 +71,8 @@ void EyeGazeEyelidController::stopLooking() {
 }
 
 static float lookTime(const EyeGazeEyelidController::RandRange& range) {
-    return std::abs(range.maxValue - range.minValue) > 1e-6f ? chance().range(range.minValue, range.maxValue) : range.minValue;
+    return std::abs(range.maxValue - range.minValue) > 1e-6f ? chance().range(range.minValue, range.maxValue)
+                                                             : range.minValue;
 }
 Routine EyeGazeEyelidController::lookAtHand(Ref<Transform> hand) {
     while (eyes) {
@@ -108,7 +109,8 @@ void EyeGazeEyelidController::releaseItem(ControllerHand hand) {
 // --- lids
 
 void EyeGazeEyelidController::pinLid(size_t index) {
-    if (index < yanpis.size() && index < yanpipos.size()) eyes->boneOverrides.push_back({yanpis[index], yanpipos[index]});
+    if (index < yanpis.size() && index < yanpipos.size())
+        eyes->boneOverrides.push_back({yanpis[index], yanpipos[index]});
 }
 void EyeGazeEyelidController::onOpenCloseEye(bool open) {
     if (!eyes) return;
@@ -162,7 +164,8 @@ void EyelidController::onFrame() {
     }
 }
 void EyelidController::onAfterFrame() {
-    if (open != std::exchange(preOpen, open) && eyelidController) eyelidController->onOpenCloseEye(open == OpenStatue::Open);
+    if (open != std::exchange(preOpen, open) && eyelidController)
+        eyelidController->onOpenCloseEye(open == OpenStatue::Open);
 }
 
 // --- colours
@@ -219,7 +222,8 @@ Texture* EyeGazeController::texture(Eye& eye) {
 // --- pupils
 
 void Eyeball::onTriggerEnter(Collider& other) {
-    auto* pupil = other.object().name().find("pupil") == std::string::npos ? nullptr : other.object().get<PupilController>();
+    auto* pupil =
+        other.object().name().find("pupil") == std::string::npos ? nullptr : other.object().get<PupilController>();
     if (!pupil) return;
     Ref<PupilController> put = pupil;
     auto* grabbable = pupil->GrabbableComp.get();

@@ -15,8 +15,8 @@ public:
         float minValue = 3, maxValue = 4; // seconds
     };
 
-    std::vector<engine::Ref<Transform>> yanpis;  // lids: two of the left eye, two of the right one
-    std::vector<engine::Vector3> yanpipos;       // where each is when it is shut, below its parent
+    std::vector<engine::Ref<Transform>> yanpis; // lids: two of the left eye, two of the right one
+    std::vector<engine::Vector3> yanpipos;      // where each is when it is shut, below its parent
     RandRange GazePlayerSingle, GazeHandSingle, GazePlayerBoth, GazeHandBoth; // how long one look lasts
 
     void SetStatue(EYEStatue state);
@@ -49,7 +49,8 @@ private:
     engine::Ref<Transform> playerTr, playerLeftHand, playerRightHand, ForceTarget;
     engine::RoutineHandle currentRoutine;
     // What was asked before the eyes were there.
-    BoolValueBeforeInitHasSet headEnableSetBeforeInit{}, blinkEnableSetBeforeInit{}, allEnableSetBeforeInit{}, eyeEnableSetBeforeInit{};
+    BoolValueBeforeInitHasSet headEnableSetBeforeInit{}, blinkEnableSetBeforeInit{}, allEnableSetBeforeInit{},
+        eyeEnableSetBeforeInit{};
 };
 
 // Shuts the eyes while something is right in front of one of them.

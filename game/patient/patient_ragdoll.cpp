@@ -72,7 +72,8 @@ float MuscleCollisionBroadcaster::RandomForce() {
 void MuscleCollisionBroadcaster::onContactBegin(const Contact& contact) {
     MuscleRelay::onContactBegin(contact);
     PatientRagdoll* body = ragdoll();
-    bool isOwn = body && std::ranges::any_of(body->muscles, [&](auto& muscle) { return contact.body && muscle->body == contact.body; });
+    bool isOwn = body && std::ranges::any_of(
+                             body->muscles, [&](auto& muscle) { return contact.body && muscle->body == contact.body; });
     if (body && !isOwn) body->onTouched.raise(contact);
 }
 
@@ -81,7 +82,8 @@ void MuscleCollisionBroadcaster::tell(const Vector3& force, const Vector3& posit
     OnHitCallback.raise(force, position, isDead, isHit);
 }
 
-void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 position, bool noUnPin, bool isHit, bool forcedHit) {
+void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 position, bool noUnPin, bool isHit,
+                                     bool forcedHit) {
     PatientRagdoll* body = ragdoll();
     Muscle* struck = muscle();
     if (!isEnabled() || !body || !struck || body->mode() != RagdollController::Mode::Active) return;
@@ -117,12 +119,16 @@ void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 positio
 bool MuscleCollisionBroadcaster::decides(const Vector3& force, bool forcedHit) {
     _cumulativeMulti = RandomForce();
     if (debugCumulative)
-        logError("{0} Hit, force:{1}, deathThreshold:{2}_cumulativeTimes:{3}, _cumulativeForce:{4}, _cumulativeMulti:{5}",
-                 object().name(), length(force), deathThreshold, _cumulativeTimes, _cumulativeForce, _cumulativeMulti);
-    if (forcedHit || _cumulativeForce + _cumulativeMulti >= CumulativeRandomMax || _cumulativeTimes >= maxCumulativeTimes) return true;
+        logError(
+            "{0} Hit, force:{1}, deathThreshold:{2}_cumulativeTimes:{3}, _cumulativeForce:{4}, _cumulativeMulti:{5}",
+            object().name(), length(force), deathThreshold, _cumulativeTimes, _cumulativeForce, _cumulativeMulti);
+    if (forcedHit || _cumulativeForce + _cumulativeMulti >= CumulativeRandomMax ||
+        _cumulativeTimes >= maxCumulativeTimes)
+        return true;
     _cumulativeForce += _cumulativeMulti;
     ++_cumulativeTimes;
-    if (debugCumulative) logError("{0} Hit ------, force:{1}, _cumulativeForce:{2}", object().name(), length(force), _cumulativeForce);
+    if (debugCumulative)
+        logError("{0} Hit ------, force:{1}, _cumulativeForce:{2}", object().name(), length(force), _cumulativeForce);
     return false;
 }
 

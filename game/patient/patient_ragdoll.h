@@ -6,7 +6,8 @@
 class PatientRagdoll : public engine::RagdollController {
 public:
     double hit_time = 0; // real seconds since the start; for 30 s from then on no blow counts
-    engine::Event<engine::Vector3, engine::Vector3, bool, bool> OnHitEvent; // force, point, whether it killed, whether it counts
+    engine::Event<engine::Vector3, engine::Vector3, bool, bool>
+        OnHitEvent; // force, point, whether it killed, whether it counts
 
     engine::Event<engine::Contact> onTouched; // whatever comes against one of its parts, but itself
 
@@ -37,7 +38,8 @@ public:
     float _cumulativeMulti = 0.5f;
     bool debugCumulative = false;
 
-    void Hit(float unPin, engine::Vector3 force, engine::Vector3 position, bool noUnPin = false, bool isHit = true, bool forcedHit = false);
+    void Hit(float unPin, engine::Vector3 force, engine::Vector3 position, bool noUnPin = false, bool isHit = true,
+             bool forcedHit = false);
     float RandomForce();
 
     void onContactBegin(const engine::Contact& contact) override;

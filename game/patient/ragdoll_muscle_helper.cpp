@@ -11,7 +11,9 @@ void RagdollMuscleHelper::onStart() {
     body->muscleDamper = muscleDamper;
     body->recoverTime = recoverDelta;
     // It stays when a script puts its own function there.
-    auto relay = [this](Vector3 force, Vector3 point, bool isDead, bool isHit) { OnHitEvent.raise(force, point, isDead, isHit); };
+    auto relay = [this](Vector3 force, Vector3 point, bool isDead, bool isHit) {
+        OnHitEvent.raise(force, point, isDead, isHit);
+    };
     body->OnHitEvent.insert(life(), relay, {uintptr_t(this)}, true);
     body->onBeforeBones.add(*this, &RagdollMuscleHelper::showTargets);
     auto limbs = body->object().allInChildren<RigidGrab>(true);
@@ -86,7 +88,8 @@ void RagdollMuscleHelper::InitMuscleProps() {
 void RagdollMuscleHelper::ApplyMuscleProps(std::vector<MuscleCollisionSetting>& settings) {
     if (settings.empty() || !body) return;
     for (auto& muscle : body->muscles) {
-        if (muscle->body && size_t(muscle->index) < masses.size()) muscle->body->setMass(masses[size_t(muscle->index)] * massScale);
+        if (muscle->body && size_t(muscle->index) < masses.size())
+            muscle->body->setMass(masses[size_t(muscle->index)] * massScale);
         auto setting = std::find_if(settings.begin(), settings.end(), [&](auto& s) { return s.name == muscle->name; });
         if (setting == settings.end()) continue;
         give(*setting, *muscle);
@@ -209,8 +212,8 @@ bool RagdollMuscleHelper::isLimp() const {
     return body->state != RagdollController::State::Alive || body->balance() == RagdollController::Balance::Fallen;
 }
 
-// The bones are shown where the body is, so where the animation wants a limb stands in an object of its own. A limp body
-// wants it where it lies, or lay when a hand took it.
+// The bones are shown where the body is, so where the animation wants a limb stands in an object of its own. A limp
+// body wants it where it lies, or lay when a hand took it.
 void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
     if (!isLimp()) target.setPose(muscle.animatedPose());
     else if (!muscle.customTarget && muscle.isThere()) target.setPose(muscle.transform->pose());
@@ -227,13 +230,15 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     return target;
 }
 // Without a headset a limb goes further than the hand, which swings little. As he walks or turns it goes along: only
-// what the player's hand has moved beyond that pulls. A limp one goes where the hand goes, and who gets up comes up to it.
+// what the player's hand has moved beyond that pulls. A limp one goes where the hand goes, and who gets up comes up to
+// it.
 void RagdollMuscleHelper::lead(const Pose& way) {
     bool getsUp = !isLimp() && (comesUpToHand || body->balance() == RagdollController::Balance::Rising);
     for (auto& held : muscleStack) {
         auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
         if (!spring) continue;
-        if (isLimp() || getsUp || staysAtHand) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
+        if (isLimp() || getsUp || staysAtHand)
+            spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
         if (getsUp) spring->pullFrom(held->animatedPosition());
         else if (!isLimp()) spring->carry(way);
     }

@@ -39,9 +39,9 @@ public:
     engine::Ref<engine::SceneObject> Lhand, Rhand; // their capsules let a hand through that holds them
     std::vector<MuscleCollisionSetting> muscleProps, originMuscleProps; // while grabbed; as they were before
     std::vector<engine::Ref<RigidGrab>> rigidGrabs;
-    bool comesUpToHand = false; // that holds him, as he leaves his seat
-    bool staysAtHand = false;   // each limb that one holds
-    int hasCustomTarget = 0;                       // limbs that are held
+    bool comesUpToHand = false;                   // that holds him, as he leaves his seat
+    bool staysAtHand = false;                     // each limb that one holds
+    int hasCustomTarget = 0;                      // limbs that are held
     std::vector<engine::Ref<Muscle>> muscleStack; // in the order in which they were taken
     engine::Event<std::string> OnDragGrabEvent, OnDragReleaseEvent;
     engine::Event<engine::SceneObject*, engine::SceneObject*, Hestan::Grabber*> OnPulledOff; // limb, item, hand
@@ -88,7 +88,7 @@ private:
     void lead(const engine::Pose& way);
 
     engine::Ref<PatientRagdoll> body;
-    std::vector<float> masses; // before any scale
-    engine::Pose stood;        // in the last frame
+    std::vector<float> masses;                             // before any scale
+    engine::Pose stood;                                    // in the last frame
     std::vector<engine::Ref<engine::SceneObject>> targets; // one for each limb that was asked for
 };

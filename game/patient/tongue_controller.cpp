@@ -8,7 +8,8 @@ using namespace Hestan;
 void TongueController::onStart() {
     SceneObject* jaw = wholePatient(object()).child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head/xiaba02");
     if (!jaw) logError("未找到下巴对象 xiaba02，请检查病人的对象模板");
-    else if (!(headGrabbable = jaw->get<Grabbable>())) logError("下巴对象 xiaba02 上没有 Grabbable 组件，请检查病人的对象模板");
+    else if (!(headGrabbable = jaw->get<Grabbable>()))
+        logError("下巴对象 xiaba02 上没有 Grabbable 组件，请检查病人的对象模板");
     if (!shetouGrabbable) return;
     SceneObject& tongue = shetouGrabbable->object();
     restingParent = tongue.parent();
@@ -42,7 +43,8 @@ void TongueController::OnGrab(Grabber* grabber) {
     }
     if (headGrabbable && hasScripts()) {
         extensionsBehaviourTree->CallLuaFunction("set_tongue_out", true);
-        shetouGrabbable->AttachToGrabbable(headGrabbable, ControllerHand::None, std::numeric_limits<float>::max(), false, nullptr, PunctureType::Npc);
+        shetouGrabbable->AttachToGrabbable(headGrabbable, ControllerHand::None, std::numeric_limits<float>::max(),
+                                           false, nullptr, PunctureType::Npc);
     }
     IgnoreCollision(&grabber->object(), true);
 }
@@ -89,9 +91,11 @@ void TongueController::onStep() {
         return;
     }
     SceneObject& target = *handTarget();
-    if (hasRecordedOriginalState) target.setLocalPose(originalAttachTo.position, originalAttachTo.rotation); // where the player's hand is
+    if (hasRecordedOriginalState)
+        target.setLocalPose(originalAttachTo.position, originalAttachTo.rotation); // where the player's hand is
     physicsHandPosition = target.position() - restingParent->position();
-    Vector3 inside(std::clamp(physicsHandPosition.x, minX, std::max(minX, maxX)), std::clamp(physicsHandPosition.y, minY, std::max(minY, maxY)), physicsHandPosition.z);
+    Vector3 inside(std::clamp(physicsHandPosition.x, minX, std::max(minX, maxX)),
+                   std::clamp(physicsHandPosition.y, minY, std::max(minY, maxY)), physicsHandPosition.z);
     bool isOutside = isGrabbed && inside != physicsHandPosition;
     if (std::exchange(isConstraintActive, isOutside) != isOutside) {
         if (isOutside) holdHandPhysics->LockTransform();
@@ -117,7 +121,9 @@ void TongueController::CheckForNearbyGrabbers() {
     closestGrabberDistance = 100;
     closestGrabberName = "None";
     for (auto& grabber : cachedGrabbers) {
-        if (!grabber || grabber->object().name() != "Grabber" || grabber->HoldingItem() || grabber->RemoteGrabbingItem()) continue;
+        if (!grabber || grabber->object().name() != "Grabber" || grabber->HoldingItem() ||
+            grabber->RemoteGrabbingItem())
+            continue;
         float away = distance(grabber->object().position(), shetouGrabbable->object().position());
         if (away < closestGrabberDistance) closestGrabberDistance = away, closestGrabberName = grabber->object().name();
         if (away >= attachDistance || lastFrameAutoAttach) continue;

@@ -41,10 +41,13 @@ void AutoFitBackgroundSize::measure() {
 void AutoFitBackgroundSize::fit() {
     if (!rectTransform) return;
     Vector2 canvas = parentCanvas ? parentCanvas->rectangle().sizeDelta() : screenSize();
-    Vector2 size = fitToScreenHeight ? Vector2(canvas.y * aspectRatio, canvas.y) : Vector2(canvas.x, canvas.x / aspectRatio);
+    Vector2 size =
+        fitToScreenHeight ? Vector2(canvas.y * aspectRatio, canvas.y) : Vector2(canvas.x, canvas.x / aspectRatio);
     rectTransform->setSize(size);
     if (centerBackground) rectTransform->setAnchoredPosition({0, 0});
-    if (showDebugInfo) logInfo("Background fitted. Canvas size: {0}, Background size: {1}, Aspect ratio: {2}", canvas, size, aspectRatio);
+    if (showDebugInfo)
+        logInfo("Background fitted. Canvas size: {0}, Background size: {1}, Aspect ratio: {2}", canvas, size,
+                aspectRatio);
 }
 void AutoFitBackgroundSize::FitBackgroundToScreen() {
     measure();
@@ -64,7 +67,9 @@ void AutoFitBackgroundSize::SetCenterBackground(bool center) {
     centerBackground = center;
     if (center && rectTransform) rectTransform->setAnchoredPosition({0, 0});
 }
-Vector2 AutoFitBackgroundSize::GetCurrentBackgroundSize() const { return rectTransform ? rectTransform->sizeDelta() : Vector2(0); }
+Vector2 AutoFitBackgroundSize::GetCurrentBackgroundSize() const {
+    return rectTransform ? rectTransform->sizeDelta() : Vector2(0);
+}
 
 void AutoFitBackgroundSize::onStart() {
     lastScreen = screenSize();
@@ -77,7 +82,8 @@ void AutoFitBackgroundSize::onFrame() {
     lastScreen = screen;
     isInitialized = true;
     if (showDebugInfo)
-        logInfo("Screen changed detected. New size: {0}x{1}, Orientation: {2}", screen.x, screen.y, screen.x > screen.y ? "LandscapeLeft" : "Portrait");
+        logInfo("Screen changed detected. New size: {0}x{1}, Orientation: {2}", screen.x, screen.y,
+                screen.x > screen.y ? "LandscapeLeft" : "Portrait");
     fit();
 }
 

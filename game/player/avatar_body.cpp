@@ -47,7 +47,8 @@ void DummyController::UpdatePose() {
         SceneObject *from = _masterIK->bones[HumanBone(i)], *to = _slaveIK->bones[HumanBone(i)];
         if (!from || !to) continue;
         to->setLocalPosition(from->localPosition());
-        if (HumanBone(i) != HumanBone::LeftToes && HumanBone(i) != HumanBone::RightToes) to->setLocalRotation(from->localRotation());
+        if (HumanBone(i) != HumanBone::LeftToes && HumanBone(i) != HumanBone::RightToes)
+            to->setLocalRotation(from->localRotation());
     }
 }
 void DummyController::UpdateHandPose(HandPoser* master) {
@@ -58,7 +59,8 @@ void DummyController::UpdateHandPose(HandPoser* master) {
         if (from && to) to->setLocalRotation(from->localRotation());
     };
     copy(master->WristJoint, slave->WristJoint);
-    for (auto finger : {&HandPoser::ThumbJoints, &HandPoser::IndexJoints, &HandPoser::MiddleJoints, &HandPoser::RingJoints, &HandPoser::PinkyJoints}) {
+    for (auto finger : {&HandPoser::ThumbJoints, &HandPoser::IndexJoints, &HandPoser::MiddleJoints,
+                        &HandPoser::RingJoints, &HandPoser::PinkyJoints}) {
         auto &from = master->*finger, &to = slave->*finger;
         for (size_t i = 0; i < std::min(from.size(), to.size()); ++i) copy(from[i], to[i]);
     }
@@ -76,11 +78,14 @@ void PlayerSkinBindingHelper::StartBind() {
     body->headTarget = reference->GetIKTarget("IKEyeTarget");
     body->leftArmTarget = reference->GetIKTarget("IKLeftTarget");
     body->rightArmTarget = reference->GetIKTarget("IKRightTarget");
-    auto controllerAbove = [](const Ref<SceneObject>& target) { return target ? target->inParents<HandController>() : nullptr; };
+    auto controllerAbove = [](const Ref<SceneObject>& target) {
+        return target ? target->inParents<HandController>() : nullptr;
+    };
     lhandController = controllerAbove(body->leftArmTarget);
     rhandController = controllerAbove(body->rightArmTarget);
-    std::pair<const char*, Ref<SceneObject>*> trackers[] = {
-        {"TrackerLeftFoot", &body->leftLegTarget}, {"TrackerRightFoot", &body->rightLegTarget}, {"TrackerHip", &body->pelvisTarget}};
+    std::pair<const char*, Ref<SceneObject>*> trackers[] = {{"TrackerLeftFoot", &body->leftLegTarget},
+                                                            {"TrackerRightFoot", &body->rightLegTarget},
+                                                            {"TrackerHip", &body->pelvisTarget}};
     for (auto& [name, target] : trackers)
         if (SceneObject* tracker = reference->GetIKTarget(name)) *target = tracker;
     bindHand(lhandController, body->bones.leftHand, "LeftHandAnimationReference");
@@ -108,10 +113,12 @@ std::vector<HandPoser*> PlayerSkinBindingHelper::handPosers() const {
         if (controller && controller->handPoser) posers.push_back(controller->handPoser);
     return posers;
 }
-DummyController* PlayerSkinBindingHelper::CreateDummyAvatar(const Vector3& position, const Quaternion& rotation, SceneObject* parent) {
+DummyController* PlayerSkinBindingHelper::CreateDummyAvatar(const Vector3& position, const Quaternion& rotation,
+                                                            SceneObject* parent) {
     if (!dummyReference) return nullptr;
     Pose pose{position, rotation};
-    auto* dummy = dummyReference->instantiate(world(), parent ? parent : object().parent(), &pose).get<DummyController>();
+    auto* dummy =
+        dummyReference->instantiate(world(), parent ? parent : object().parent(), &pose).get<DummyController>();
     if (!dummy) return nullptr;
     dummy->StartInit(ik());
     for (HandPoser* poser : handPosers()) poser->AfterDoPsseUpdate.add(*dummy, &DummyController::UpdateHandPose);
@@ -154,7 +161,8 @@ void DressIKDummy::onAfterFrame() {
     object().lookAt(cam->position());
     object().setEulerAngles({0, object().eulerAngles().y, 0});
     if (lookatDummy) lookatDummy->setPose(cam->position(), object().rotation());
-    auto follow = [this](SceneObject* hand, SceneObject* onPlayer, SceneObject* dummy, Vector3& place, Quaternion& turn, const Vector3& more) {
+    auto follow = [this](SceneObject* hand, SceneObject* onPlayer, SceneObject* dummy, Vector3& place, Quaternion& turn,
+                         const Vector3& more) {
         if (!hand || !onPlayer || !dummy) return;
         onPlayer->setPose(hand->pose());
         place = onPlayer->localPosition();
@@ -170,7 +178,8 @@ void AttachNodeOffset::UpdatePositionAndRotation(const std::string& attachNodeNa
     size_t count = std::min({_attachNodeNames.size(), _offsetLocalPositions.size(), _offsetLocalRotations.size()});
     for (size_t i = 0; i < count; ++i)
         if (_attachNodeNames[i] == attachNodeName)
-            return (target ? *target : object()).setLocalPose(_offsetLocalPositions[i], euler(_offsetLocalRotations[i]));
+            return (target ? *target : object())
+                .setLocalPose(_offsetLocalPositions[i], euler(_offsetLocalRotations[i]));
 }
 
 }

@@ -42,7 +42,8 @@ public:
     std::vector<engine::Ref<DummyController>> dummyControllers;
 
     void StartBind();
-    DummyController* CreateDummyAvatar(const engine::Vector3& position, const engine::Quaternion& rotation, engine::SceneObject* parent);
+    DummyController* CreateDummyAvatar(const engine::Vector3& position, const engine::Quaternion& rotation,
+                                       engine::SceneObject* parent);
     void AddDummyAvatar(DummyController* dummy) { dummyControllers.push_back(dummy); }
     void RemoveDummyAvatar(DummyController* dummy);
     void OnPostUpdate();

@@ -43,7 +43,8 @@ void ArmSwingLocomotion::onFrame() {
 }
 void ArmSwingLocomotion::UpdateMovement() {
     if (characterController && ForwardDirection && VelocitySum() > MinInput)
-        characterController->move(ForwardDirection->forward() * (VelocitySum() * SpeedModifier * world().clock.frameTime));
+        characterController->move(ForwardDirection->forward() *
+                                  (VelocitySum() * SpeedModifier * world().clock.frameTime));
 }
 static bool isReady(bool mustGrip, float grip, bool mustPull, float trigger) {
     return !(mustGrip && grip < 0.1f) && !(mustPull && trigger < 0.1f);
@@ -72,7 +73,8 @@ void CalibratePlayerHeight::onEnable() { // it was away before the head was trac
 }
 Routine CalibratePlayerHeight::calibrateSoon() {
     co_await seconds(0.1);
-    co_await until([this] { return GetCurrentPlayerHeight() > 0.1f; }); // a head that is not tracked yet is on the floor
+    co_await until(
+        [this] { return GetCurrentPlayerHeight() > 0.1f; }); // a head that is not tracked yet is on the floor
     calibrating = nullptr;
     SetInitialOffset();
     CalibrateHeight();

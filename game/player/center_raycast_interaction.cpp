@@ -41,7 +41,8 @@ void CenterRaycastInteraction::onFrame() {
 
     AssistantHitObject.clear();
     for (size_t i = 0, n = cast(ray, assistantLayerMask); i < n; ++i)
-        if (SceneObject* hit = raycastHits[i].object()) AssistantHitObject[Ref<SceneObject>(hit)] = raycastHits[i].point;
+        if (SceneObject* hit = raycastHits[i].object())
+            AssistantHitObject[Ref<SceneObject>(hit)] = raycastHits[i].point;
     RagdollHitObject.clear();
     for (size_t i = 0, n = cast(ray, ragdollLayerMask); i < n; ++i)
         if (SceneObject* hit = raycastHits[i].object()) RagdollHitObject.push_back(hit);

@@ -7,8 +7,8 @@
 
 namespace Palmvane::Interaction {
 
-// Stands in for the pointing hand of a phone player: a ray through the middle of the screen. The scripts choose which of
-// its hits counts, and until one of them listens nothing is cast.
+// Stands in for the pointing hand of a phone player: a ray through the middle of the screen. The scripts choose which
+// of its hits counts, and until one of them listens nothing is cast.
 class CenterRaycastInteraction : public engine::Component {
 public:
     using Object = engine::SceneObject;
@@ -24,7 +24,8 @@ public:
     engine::Event<engine::OwnList<std::vector<engine::Hit>>> OnCheckRaycast; // who listens writes the next two
     engine::Hit LastHit;
     bool lastHasHit = false;
-    std::unordered_map<engine::Ref<Object>, engine::Vector3, engine::SameObject<Object>, engine::SameObject<Object>> AssistantHitObject;
+    std::unordered_map<engine::Ref<Object>, engine::Vector3, engine::SameObject<Object>, engine::SameObject<Object>>
+        AssistantHitObject;
     std::vector<engine::Ref<Object>> RagdollHitObject;
     engine::Ref<engine::Rectangle> referenceRectTransform; // the ray goes through it instead
 

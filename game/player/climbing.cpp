@@ -119,7 +119,8 @@ Vector3 PlayerClimbing::wayOf(const Grabber& hand) {
     bool right = hand.HandSide == ControllerHand::Right;
     SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform;
     if (!controller) return Vector3(0);
-    Vector3 controllerMoveAmount = (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
+    Vector3 controllerMoveAmount =
+        (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
 void PlayerClimbing::moveBody(const Vector3& way) {
@@ -130,8 +131,8 @@ void PlayerClimbing::moveBody(const Vector3& way) {
 
 // --- over the top
 
-// A climber is a short capsule around the hips. Where the legs would end in a floor that he was pulled over, he has to be
-// lifted onto it before he grows again. Rungs are no floor.
+// A climber is a short capsule around the hips. Where the legs would end in a floor that he was pulled over, he has to
+// be lifted onto it before he grows again. Rungs are no floor.
 float PlayerClimbing::wayUpToGround() {
     if (!characterController || IsRigidbodyPlayer()) return 0;
     SceneObject& body = characterController->object();
@@ -139,7 +140,8 @@ float PlayerClimbing::wayUpToGround() {
     float feet = body.position().y, edge = characterController->radius() * 0.7f, highest = feet;
     auto* rig = object().inParents<HestanPlayerController>();
     uint32_t layers = rig ? rig->GroundedLayers : 1;
-    for (Vector3 from : {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)}) {
+    for (Vector3 from :
+         {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)}) {
         Hit hits[16];
         size_t count = physics().rayAll(middle + from, -up, hits, middle.y - feet, layers, Triggers::Ignore);
         for (const Hit& hit : std::span(hits, count))

@@ -18,11 +18,13 @@ void DebugPanelInfo::onFrame() {
 }
 
 void CheckDebugBuild::onEnable() {
-    if (Material* material = checkRenderer ? checkRenderer->sharedMaterial() : nullptr) material->setColor("_BaseColor", {1, 0, 0, 1});
+    if (Material* material = checkRenderer ? checkRenderer->sharedMaterial() : nullptr)
+        material->setColor("_BaseColor", {1, 0, 0, 1});
 }
 
 bool MirrorManager::isAsked(Hestan::ControllerBinding button, Key key) {
-    bool isHeld = button != Hestan::ControllerBinding::None && InputBridge::Instance().GetControllerBindingValue(button);
+    bool isHeld =
+        button != Hestan::ControllerBinding::None && InputBridge::Instance().GetControllerBindingValue(button);
     return isHeld || world().part<Input>().keys.wentDown(key);
 }
 void MirrorManager::show(bool old, bool fresh) {

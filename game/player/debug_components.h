@@ -11,7 +11,8 @@
 // Where head and hands are, in letters.
 class DebugPanelInfo : public engine::Component {
 public:
-    engine::Ref<engine::Label> headPosition, headRotation, leftHandPosition, leftHandRotation, rightHandPosition, rightHandRotation;
+    engine::Ref<engine::Label> headPosition, headRotation, leftHandPosition, leftHandRotation, rightHandPosition,
+        rightHandRotation;
     engine::Ref<engine::SceneObject> root;
     void onFrame() override;
 };
@@ -28,7 +29,8 @@ class MirrorManager : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> oldMirror, newMirror;
     engine::Key keycode0 = engine::Key::Digit8, keycode1 = engine::Key::Digit4, keycode2 = engine::Key::Digit2;
-    Hestan::ControllerBinding ButtonInput0 = Hestan::ControllerBinding::AButton, ButtonInput1 = Hestan::ControllerBinding::BButton,
+    Hestan::ControllerBinding ButtonInput0 = Hestan::ControllerBinding::AButton,
+                              ButtonInput1 = Hestan::ControllerBinding::BButton,
                               ButtonInput2 = Hestan::ControllerBinding::YButton;
     void onFrame() override;
 

@@ -36,7 +36,8 @@ void HeadCollisionFade::onContactEnd(const Contact& contact) { cols -= int(std::
 
 void HeadCollisionFade::onAfterFrame() {
     bool counts = !CheckOnlyIfHMDActive || InputBridge::Instance().HMDActive;
-    bool touching = counts && std::any_of(collisions.begin(), collisions.end(), [](auto& c) { return c && c->isActive(); });
+    bool touching =
+        counts && std::any_of(collisions.begin(), collisions.end(), [](auto& c) { return c && c->isActive(); });
     FadeDistance = touching && DistanceTransform ? distance(object().position(), DistanceTransform->position()) : 0;
     if (!fader) return;
     float step = world().clock.frameTime * FadeSpeed;
@@ -68,7 +69,7 @@ void HeadCollisionMove::onContactStay(const Contact& contact) {
 void HeadCollisionMove::onStep() {
     if (!CollisionEnabled || !OnlyCollideAgainstWorld || !centerEyeAnchor) return;
     Vector3 ball = object().position(), way = centerEyeAnchor->position() - ball;
-    constexpr float near = 0.1f; // metres that the view needs before it
+    constexpr float near = 0.1f;                       // metres that the view needs before it
     if (length(way) < near || length(way) > 2) return; // the player was taken elsewhere
     Hit hits[16];
     size_t count = physics().rayAll(ball, way, hits, length(way) + near, allLayers, Triggers::Ignore);

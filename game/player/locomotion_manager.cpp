@@ -22,14 +22,16 @@ void LocomotionManager::onEnable() {
         LocomotionToggleAction->enable();
         LocomotionToggleAction->performed.add(*this, &LocomotionManager::OnLocomotionToggle);
     }
-    if (!locomotionToggleInput.empty()) InputBridge::OnInputsUpdated->add(*this, &LocomotionManager::CheckControllerToggleInput);
+    if (!locomotionToggleInput.empty())
+        InputBridge::OnInputsUpdated->add(*this, &LocomotionManager::CheckControllerToggleInput);
 }
 void LocomotionManager::onDisable() {
     if (LocomotionToggleAction) {
         LocomotionToggleAction->disable();
         LocomotionToggleAction->performed.remove(*this, &LocomotionManager::OnLocomotionToggle);
         world().each<LocomotionManager>([&](LocomotionManager& other) { // of a rig that has come in this one's place
-            if (&other != this && other.isActive() && other.LocomotionToggleAction == LocomotionToggleAction) LocomotionToggleAction->enable();
+            if (&other != this && other.isActive() && other.LocomotionToggleAction == LocomotionToggleAction)
+                LocomotionToggleAction->enable();
         });
     }
     InputBridge::OnInputsUpdated->remove(*this, &LocomotionManager::CheckControllerToggleInput);

@@ -10,7 +10,8 @@ enum class LocomotionType { Teleport, SmoothLocomotion, None };
 // How the player gets about: by teleport or by walking.
 class LocomotionManager : public engine::Component {
 public:
-    LocomotionType DefaultLocomotion = LocomotionType::SmoothLocomotion, selectedLocomotion = LocomotionType::SmoothLocomotion;
+    LocomotionType DefaultLocomotion = LocomotionType::SmoothLocomotion,
+                   selectedLocomotion = LocomotionType::SmoothLocomotion;
     bool LoadLocomotionFromPrefs = false; // and store what is toggled
     std::vector<ControllerBinding> locomotionToggleInput{ControllerBinding::None};
     engine::Keep<engine::InputAction> LocomotionToggleAction;
@@ -33,7 +34,8 @@ public:
 
 private:
     LocomotionType other() const {
-        return selectedLocomotion == LocomotionType::SmoothLocomotion ? LocomotionType::Teleport : LocomotionType::SmoothLocomotion;
+        return selectedLocomotion == LocomotionType::SmoothLocomotion ? LocomotionType::Teleport
+                                                                      : LocomotionType::SmoothLocomotion;
     }
 };
 

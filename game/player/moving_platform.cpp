@@ -42,7 +42,8 @@ void MovingPlatform::onFrame() {
     previous = present;
 }
 void MovingPlatform::onDisable() {
-    if (auto* rider = object().inChildren<Hestan::PlayerMovingPlatformSupport>(true)) rider->StepOff(); // else the player goes with it
+    if (auto* rider = object().inChildren<Hestan::PlayerMovingPlatformSupport>(true))
+        rider->StepOff(); // else the player goes with it
 }
 
 DESCRIBE_ENUM(MovingPlatformMethod, ParentToPlatform, PositionDifference);

@@ -102,7 +102,8 @@ void HestanPlayerController::UpdateCharacterHeight() {
     float lower = InputBridge::Instance().HMDActive ? MinimumCapsuleHeight : std::max(MinimumCapsuleHeight, 1.0f);
     auto limited = [&](float height) { return std::max(std::min(height, MaximumCapsuleHeight), lower); };
     if (characterController) {
-        characterController->setHeight(limited(CharacterControllerYOffset + CameraHeight - characterController->skinWidth));
+        characterController->setHeight(
+            limited(CharacterControllerYOffset + CameraHeight - characterController->skinWidth));
         if (isGripping() && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
         characterController->setCenter({0, std::max(CameraHeight, lower) * 0.5f, 0}); // its feet stay on the ground
     } else if (playerRigid && playerCapsule) {
@@ -140,7 +141,8 @@ void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePositi
     Vector3 here = object().position(), way = movePosition - here;
     Hit wall = physics().sphereCast(movePosition, 0.2f, object().up(), reach, GroundedLayers, Triggers::Ignore);
     if (!wall && !isZero(way)) // the one above does not see what it begins in
-        wall = physics().sphereCast(here + object().up() * reach, 0.09f, way, length(way), GroundedLayers, Triggers::Ignore);
+        wall = physics().sphereCast(here + object().up() * reach, 0.09f, way, length(way), GroundedLayers,
+                                    Triggers::Ignore);
     if (!wall) return object().setPosition(movePosition);
     hit = wall;
     logInfo("{0}", wall.object()->name());
@@ -159,7 +161,8 @@ void HestanPlayerController::CheckPlayerElevationRespawn() {
     HOTFIX(void, CheckPlayerElevationRespawn);
     if (MinElevation == 0 && MaxElevation == 0) return;
     bool isLost = false;
-    for (SceneObject* lost : {characterController ? &characterController->object() : nullptr, playerRigid ? &playerRigid->object() : nullptr})
+    for (SceneObject* lost : {characterController ? &characterController->object() : nullptr,
+                              playerRigid ? &playerRigid->object() : nullptr})
         if (lost && (lost->position().y < MinElevation || lost->position().y > MaxElevation)) {
             lost->setPosition(_initialPosition);
             jumped(*lost);
@@ -194,7 +197,8 @@ float HestanPlayerController::GetPlayerHeight() {
 float HestanPlayerController::GetPlayerHandLength() {
     HOTFIX(float, GetPlayerHandLength);
     InputBridge& input = InputBridge::Instance();
-    return distance(input.GetControllerLocalPosition(ControllerHand::Left), input.GetControllerLocalPosition(ControllerHand::Right));
+    return distance(input.GetControllerLocalPosition(ControllerHand::Left),
+                    input.GetControllerLocalPosition(ControllerHand::Right));
 }
 
 // --- height and scale
@@ -246,9 +250,11 @@ void HestanPlayerController::OnSetCameraRigPos() {
     start(placeCameraRig());
 }
 Routine HestanPlayerController::placeCameraRig() {
-    for (float wait = 5; wait > 0 && !InputBridge::Instance().HMDActive; co_await frameEnd()) wait -= world().clock.frameTime;
+    for (float wait = 5; wait > 0 && !InputBridge::Instance().HMDActive; co_await frameEnd())
+        wait -= world().clock.frameTime;
     OnSetCameraRigPosRecenter();
-    if (CameraRig) CameraRig->setLocalEulerAngles({rotationVertical, rotationHorizontal, CameraRig->localEulerAngles().z});
+    if (CameraRig)
+        CameraRig->setLocalEulerAngles({rotationVertical, rotationHorizontal, CameraRig->localEulerAngles().z});
 }
 void HestanPlayerController::OnSetCameraRigPosRecenter() {
     HOTFIX(void, OnSetCameraRigPosRecenter);

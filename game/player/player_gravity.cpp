@@ -49,7 +49,8 @@ void PlayerGravity::onAfterFrame() {
     Vector3 motion(0, std::min(_movementY * duration, -dropOfTheGround()), 0);
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(motion);
     else characterController->move(motion);
-    bool hasStood = std::exchange(isStanding, characterController->isGrounded()), jumps = smoothLocomotion && smoothLocomotion->IsJumping();
+    bool hasStood = std::exchange(isStanding, characterController->isGrounded()),
+         jumps = smoothLocomotion && smoothLocomotion->IsJumping();
     // A lift that sinks is gone from below his feet in each frame: who fell after it would hop all the way down.
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
     if (isStanding) StopFalling();
@@ -66,7 +67,9 @@ void PlayerGravity::onStep() {
 
 // --- riding along
 
-SceneObject& PlayerMovingPlatformSupport::body() { return characterController ? characterController->object() : object(); }
+SceneObject& PlayerMovingPlatformSupport::body() {
+    return characterController ? characterController->object() : object();
+}
 
 void PlayerMovingPlatformSupport::onStart() {
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
@@ -80,7 +83,8 @@ void PlayerMovingPlatformSupport::UpdateDistanceFromGround() {
     if (!groundHit) return;
     onGround = groundHit.object()->toLocal(groundHit.point);
     if (characterController)
-        way += characterController->center().y - (characterController->height() * 0.5f + characterController->skinWidth);
+        way +=
+            characterController->center().y - (characterController->height() * 0.5f + characterController->skinWidth);
     DistanceFromGround = float(roundEven(way, 3));
 }
 void PlayerMovingPlatformSupport::UpdateCurrentPlatform() {
@@ -97,7 +101,8 @@ bool PlayerMovingPlatformSupport::ride() {
         const Vector3& way = CurrentPlatform->PositionDelta;
         if (isZero(way)) return true;
         if (!smoothLocomotion && characterController) characterController->move(way);
-        else if (smoothLocomotion && smoothLocomotion->ControllerType != PlayerControllerType::Rigidbody) smoothLocomotion->MoveCharacter(way);
+        else if (smoothLocomotion && smoothLocomotion->ControllerType != PlayerControllerType::Rigidbody)
+            smoothLocomotion->MoveCharacter(way);
         return true;
     }
     bool isRigid = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
@@ -119,8 +124,8 @@ void PlayerMovingPlatformSupport::onStep() {
 }
 void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::asSeen = Pose{}; }
 
-// The platform has carried the player along already. Hands hear of it as of any other move, from where it began, and before
-// they are shown; and where a wall is in his way, it goes on below his feet.
+// The platform has carried the player along already. Hands hear of it as of any other move, from where it began, and
+// before they are shown; and where a wall is in his way, it goes on below his feet.
 void PlayerMovingPlatformSupport::goAlong() {
     MovingPlatform* platform = carrier();
     if (!platform) return;
@@ -151,11 +156,14 @@ void PlayerMovingPlatformSupport::CheckMovingPlatform() {
     }
     StepOff();
 }
-// Who falls onto it lands where physics has it, and it is shown up to a step behind: he would tremble. So he stands on the
-// spot of its floor that was below him, wherever that is shown.
+// Who falls onto it lands where physics has it, and it is shown up to a step behind: he would tremble. So he stands on
+// the spot of its floor that was below him, wherever that is shown.
 bool PlayerMovingPlatformSupport::StandStill() {
-    if (!wasOnPlatform || isHindered || !CurrentPlatform || !characterController || !groundHit.object() || groundHit.normal.y < 0.999f) return false;
-    float feet = characterController->center().y - characterController->height() * 0.5f - characterController->skinWidth;
+    if (!wasOnPlatform || isHindered || !CurrentPlatform || !characterController || !groundHit.object() ||
+        groundHit.normal.y < 0.999f)
+        return false;
+    float feet =
+        characterController->center().y - characterController->height() * 0.5f - characterController->skinWidth;
     Vector3 place = body().position();
     float y = groundHit.object()->toWorld(onGround).y - feet;
     if (std::abs(y - place.y) > 1e-5f) PlayerMovement::withHands([&] { body().setPosition({place.x, y, place.z}); });

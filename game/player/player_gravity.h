@@ -44,7 +44,7 @@ private:
     engine::Ref<engine::Body> playerRigidbody;
     engine::Ref<PlayerMovingPlatformSupport> platform;
     float dropOfTheGround(); // metres in this frame
-    float _movementY = 0; // metres a second
+    float _movementY = 0;    // metres a second
     bool isStanding = false;
     engine::Vector3 lastPlace{0};
     engine::Vector3 _initialGravityModifier{0};

@@ -8,7 +8,8 @@ using namespace engine;
 namespace Hestan {
 
 void PlayerRotation::onFrame() {
-    if (uirobotmanager && uirobotmanager->isActive() && distance(uirobotmanager->position(), object().position()) >= dirpos)
+    if (uirobotmanager && uirobotmanager->isActive() &&
+        distance(uirobotmanager->position(), object().position()) >= dirpos)
         uirobotmanager->setActive(false);
     if (!AllowInput) return;
     float xAxis = GetAxisInput();

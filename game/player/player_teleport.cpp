@@ -13,7 +13,8 @@ namespace Hestan {
 
 void TeleportPlayerOnEnter::onTriggerEnter(Collider& other) {
     if (!TeleportDestination || !other.object().get<CharacterCapsule>()) return;
-    if (auto* teleport = other.object().inParents<PlayerTeleport>()) teleport->TeleportPlayerToTransform(*TeleportDestination);
+    if (auto* teleport = other.object().inParents<PlayerTeleport>())
+        teleport->TeleportPlayerToTransform(*TeleportDestination);
 }
 
 // --- set-up
@@ -98,7 +99,8 @@ bool PlayerTeleport::KeyDownForTeleport() {
     InputBridge& input = InputBridge::Instance();
     switch (ControlType) {
     case TeleportControls::BButton: return input.BButton;
-    case TeleportControls::ThumbstickDown: return HandSide == ControllerHand::Left ? input.LeftThumbstick : input.RightThumbstick;
+    case TeleportControls::ThumbstickDown:
+        return HandSide == ControllerHand::Left ? input.LeftThumbstick : input.RightThumbstick;
     case TeleportControls::ThumbstickRotate: return holdsStick(handedThumbstickAxis());
     default: return false;
     }
@@ -108,7 +110,8 @@ bool PlayerTeleport::KeyUpFromTeleport() {
     InputBridge& input = InputBridge::Instance();
     switch (ControlType) {
     case TeleportControls::BButton: return !input.BButton;
-    case TeleportControls::ThumbstickDown: return HandSide == ControllerHand::Left ? !input.LeftThumbstick : !input.RightThumbstick;
+    case TeleportControls::ThumbstickDown:
+        return HandSide == ControllerHand::Left ? !input.LeftThumbstick : !input.RightThumbstick;
     case TeleportControls::ThumbstickRotate: {
         Vector2 axis = handedThumbstickAxis();
         return std::max(std::abs(axis.x), std::abs(axis.y)) <= 0.25f;
@@ -170,8 +173,8 @@ static bool isInHand(const Collider& collider) {
     auto* item = collider.object().inParents<Grabbable>();
     return item && item->BeingHeld;
 }
-// A wall stops the hand that is seen, though the real one may reach through. The arc begins before it, or the player would land
-// outside of the room.
+// A wall stops the hand that is seen, though the real one may reach through. The arc begins before it, or the player
+// would land outside of the room.
 Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
     SceneObject* eyes = playerController ? playerController->CenterEyeAnchor.get() : nullptr;
     if (!eyes) return hand.position();
@@ -181,7 +184,8 @@ Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
     std::array<Hit, 16> hits;
     size_t count = physics().rayAll(eyes->position(), way, hits, reach, CollisionLayers, Triggers::Ignore);
     for (const Hit& hit : std::span(hits).first(count))
-        if (!hit.collider->body() && !isInHand(*hit.collider)) reach = std::min(reach, std::max(0.0f, hit.distance - before));
+        if (!hit.collider->body() && !isInHand(*hit.collider))
+            reach = std::min(reach, std::max(0.0f, hit.distance - before));
     return eyes->position() + normalized(way) * reach;
 }
 void PlayerTeleport::calculateParabola() {
@@ -193,7 +197,8 @@ void PlayerTeleport::calculateParabola() {
     segments.resize(size_t(SegmentCount));
     segments[0] = arcStart(*start);
     const Clock& clock = world().clock;
-    bool isSlowed = clock.scale > 0 && clock.scale < 0.95f; // the step has shrunk with the time, the player's throw has not
+    bool isSlowed =
+        clock.scale > 0 && clock.scale < 0.95f; // the step has shrunk with the time, the player's throw has not
     Vector3 speed = start->forward() * (SimulationVelocity * (isSlowed ? clock.step / clock.scale : clock.step));
     Hestan::TeleportDestination* spot = nullptr;
     float slope = 0;
@@ -211,7 +216,8 @@ void PlayerTeleport::calculateParabola() {
         _hitObject = hit.collider;
         next = hit.point;
         slope = angle(object().up(), hit.normal);
-        TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) * TeleportMarker->rotation()); // keeps its facing
+        TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) *
+                                          TeleportMarker->rotation()); // keeps its facing
         spot = hit.collider->object().get<Hestan::TeleportDestination>();
         if (spot) TeleportMarker->setPose(spot->object().pose());
         break;
@@ -228,16 +234,22 @@ bool PlayerTeleport::wouldStandIn(const Vector3& place) {
     Vector3 up = object().up();
     float radius = controller->radius();
     std::array<Ref<Collider>, 32> around;
-    size_t count = physics().overlapCapsule(place + up * (controller->stepOffset + radius), place + up * (controller->height() - radius), radius,
-                                            around, CollisionLayers, Triggers::Ignore);
-    return std::any_of(around.begin(), around.begin() + ptrdiff_t(count), [&](auto& one) { return one && one != _hitObject && !isInHand(*one); });
+    size_t count = physics().overlapCapsule(place + up * (controller->stepOffset + radius),
+                                            place + up * (controller->height() - radius), radius, around,
+                                            CollisionLayers, Triggers::Ignore);
+    return std::any_of(around.begin(), around.begin() + ptrdiff_t(count),
+                       [&](auto& one) { return one && one != _hitObject && !isInHand(*one); });
 }
 bool PlayerTeleport::teleportClear() {
     HOTFIX(bool, teleportClear);
     if (!controller) controller = object().inChildren<CharacterCapsule>();
     if (controller && TeleportDestination && TeleportMarker) {
-        if (physics().checkSphere(TeleportDestination->position(), controller->radius(), CollisionLayers, Triggers::Ignore)) return false;
-        if (physics().ray(TeleportMarker->position(), TeleportMarker->up(), controller->height(), CollisionLayers, Triggers::Ignore)) return false;
+        if (physics().checkSphere(TeleportDestination->position(), controller->radius(), CollisionLayers,
+                                  Triggers::Ignore))
+            return false;
+        if (physics().ray(TeleportMarker->position(), TeleportMarker->up(), controller->height(), CollisionLayers,
+                          Triggers::Ignore))
+            return false;
         if (wouldStandIn(TeleportMarker->position())) return false;
     }
     return _hitObject && (ValidLayers & _hitObject->object().layerBit());
@@ -245,13 +257,15 @@ bool PlayerTeleport::teleportClear() {
 
 void PlayerTeleport::rotateMarker() {
     HOTFIX(void, rotateMarker);
-    if (DirectionIndicator && DirectionIndicator->isActiveSelf() != AllowTeleportRotation) DirectionIndicator->setActive(AllowTeleportRotation);
+    if (DirectionIndicator && DirectionIndicator->isActiveSelf() != AllowTeleportRotation)
+        DirectionIndicator->setActive(AllowTeleportRotation);
     if (!AllowTeleportRotation || !TeleportMarker) return;
     Vector2 axis = handedThumbstickAxis();
     if (axis == Vector2(0)) axis = {0, 1}; // aimed with a key: straight on
     SceneObject& body = controller ? controller->object() : object();
     Vector3 wanted = body.directionToWorld({axis.x, 0, axis.y});
-    float turn = signedAngle(TeleportMarker->forward(), projectOnPlane(wanted, TeleportMarker->up()), TeleportMarker->up());
+    float turn =
+        signedAngle(TeleportMarker->forward(), projectOnPlane(wanted, TeleportMarker->up()), TeleportMarker->up());
     TeleportMarker->turn({0, turn, 0});
     if (ForceStraightArrow) TeleportMarker->setRotation(object().rotation());
 }
@@ -268,7 +282,8 @@ void PlayerTeleport::setFades(bool covered) {
 }
 void PlayerTeleport::endFade() {
     if (!fader) return;
-    if (std::exchange(isCovered, false)) fader->object().isActive() ? fader->DoFadeOut() : fader->SetSceneAlpha(0, true);
+    if (std::exchange(isCovered, false))
+        fader->object().isActive() ? fader->DoFadeOut() : fader->SetSceneAlpha(0, true);
     if (usualFadeSpeed) fader->FadeInSpeed = *std::exchange(usualFadeSpeed, {});
 }
 void PlayerTeleport::BeforeTeleportFade() {
@@ -336,7 +351,9 @@ void PlayerTeleport::TeleportPlayerToTransform(SceneObject& destination) {
 
 // While the rig is moved neither capsule nor gravity act, however the move ends.
 struct PlayerTeleport::Grounding {
-    explicit Grounding(PlayerTeleport& teleport) : capsule(teleport.controller), gravity(teleport.playerGravity) { set(false); }
+    explicit Grounding(PlayerTeleport& teleport) : capsule(teleport.controller), gravity(teleport.playerGravity) {
+        set(false);
+    }
     Grounding(const Grounding&) = delete;
     ~Grounding() { set(true); }
     void set(bool acts) {

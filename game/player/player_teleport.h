@@ -37,7 +37,8 @@ public:
     engine::Ref<engine::LineRenderer> TeleportLine;
     engine::Color ValidTeleport{0, 1, 0, 1}, InvalidTeleport{1, 0, 0, 1};
     ControllerHand HandSide = ControllerHand::Left;
-    engine::Ref<Transform> TeleportBeginTransform, TeleportBeginTransformAlt; // where the arc starts: left hand, other hand
+    engine::Ref<Transform> TeleportBeginTransform,
+        TeleportBeginTransformAlt;              // where the arc starts: left hand, other hand
     engine::Ref<Transform> TeleportDestination; // below the marker: the landing point, which must be free
     engine::Ref<Hestan::TeleportDestination> DestinationObject;
     engine::Ref<Transform> TeleportMarker, DirectionIndicator;
@@ -102,7 +103,8 @@ private:
     void setFades(bool covered);
     void endFade();
     void tellArrival();
-    engine::Routine doTeleport(const engine::Vector3& position, const engine::Quaternion& rotation, bool turns, bool automatic);
+    engine::Routine doTeleport(const engine::Vector3& position, const engine::Quaternion& rotation, bool turns,
+                               bool automatic);
     engine::Routine moveRig(engine::Vector3 position, engine::Quaternion rotation, bool turns, bool automatic);
 
     engine::Ref<engine::CharacterCapsule> controller;

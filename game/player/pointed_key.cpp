@@ -7,7 +7,9 @@ using namespace engine;
 
 namespace Hestan {
 
-bool isOver(const Rectangle* area, const PointerEvent& data) { return area && engine::isOver(*area, data.position, data.enterEventCamera()); }
+bool isOver(const Rectangle* area, const PointerEvent& data) {
+    return area && engine::isOver(*area, data.position, data.enterEventCamera());
+}
 std::optional<Vector2> movedTo(Vector2 before, const Rectangle* panel, const PointerEvent* data) {
     auto point = panel && data ? pointOn(*panel, data->position, data->enterEventCamera()) : std::nullopt;
     return point && distance(*point, before) >= 1e-5f ? point : std::nullopt;

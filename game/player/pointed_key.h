@@ -30,6 +30,7 @@ template <class Key> Key* keyUnder(const std::vector<engine::Ref<Key>>& keys, co
     return nullptr;
 }
 // Where the pointer is on a panel; none while it rests.
-std::optional<engine::Vector2> movedTo(engine::Vector2 before, const engine::Rectangle* panel, const engine::PointerEvent* data);
+std::optional<engine::Vector2> movedTo(engine::Vector2 before, const engine::Rectangle* panel,
+                                       const engine::PointerEvent* data);
 
 }

@@ -21,7 +21,8 @@ void RichVRKeyboardKey::PlayClickSound() {
 }
 void RichVRKeyboardKey::ToggleShift() {
     UseCapsKey = !UseCapsKey;
-    if (thisButtonText && !KeycodeCaps.empty()) thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // others may show a sign
+    if (thisButtonText && !KeycodeCaps.empty())
+        thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // others may show a sign
 }
 void RichVRKeyboardKey::OnKeyHit() { OnKeyHit(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode); }
 void RichVRKeyboardKey::OnKeyHit(const std::string& key) {
@@ -40,7 +41,8 @@ RichVRKeyboardKey* RichVRKeyboardRow::GetKey(const PointerEvent& data) const { r
 void RichVRKeyboardRow::RemoveSpecialKey() {
     if (!vrKeyboard) return;
     auto& special = vrKeyboard->SpecialKeys;
-    std::erase_if(KeyboardKeys, [&](auto& key) { return std::find(special.begin(), special.end(), key) != special.end(); });
+    std::erase_if(KeyboardKeys,
+                  [&](auto& key) { return std::find(special.begin(), special.end(), key) != special.end(); });
 }
 
 // --- the keyboard
@@ -209,7 +211,8 @@ Routine RichVRKeyboard::placeCaret(int place) {
 Routine RichVRKeyboard::moveCaret(int64_t by) {
     co_await frameEnd();
     if (!AttachedInputField) co_return;
-    AttachedInputField->setCaretPosition(int(std::clamp<int64_t>(AttachedInputField->caretPosition() + by, 0, INT32_MAX)));
+    AttachedInputField->setCaretPosition(
+        int(std::clamp<int64_t>(AttachedInputField->caretPosition() + by, 0, INT32_MAX)));
     AttachedInputField->ForceLabelUpdate();
 }
 

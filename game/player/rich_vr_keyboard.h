@@ -48,7 +48,7 @@ public:
     engine::Ref<engine::InputField> CodeInputField; // its child "stylelist" has a box for each character of a code
     int num = 0;                                    // most characters; 0 and below: as many as one likes
     bool UseShift = false;
-    std::string KeyPressSound, KeyEnterSound; // event paths
+    std::string KeyPressSound, KeyEnterSound;                // event paths
     std::vector<engine::Ref<RichVRKeyboardKey>> SpecialKeys; // they lie above the rows
     std::vector<engine::Ref<RichVRKeyboardRow>> KeyboardRows;
     std::vector<engine::Ref<RichVRKeyboardKey>> KeyboardKeys;
@@ -57,12 +57,14 @@ public:
     engine::Ref<RichVRKeyboardKey> hoveredKey, pressedKey;
     engine::Vector2 RayLocalPoint{0};
     bool inHover = false, caretAtEnd = false, iscompleted = false;
-    int caretPosition = 0, textLength = 0, selectionStart = 0, selectionEnd = 0, selectedCharacterCount = 0; // at the last key
+    int caretPosition = 0, textLength = 0, selectionStart = 0, selectionEnd = 0,
+        selectedCharacterCount = 0; // at the last key
     RichInputFieldType inputFieldType{};
-    engine::Event<> OnInputEvent, OnInputEventTip2; // refused: it is full; it takes digits only
+    engine::Event<> OnInputEvent, OnInputEventTip2;                       // refused: it is full; it takes digits only
     static inline engine::PerWorld<engine::Ref<RichVRKeyboard>> instance; // the one that started last
     engine::Ref<engine::SceneObject> debugInfo;
-    engine::Ref<engine::Label> textLengthText, caretPositionText, selectionStartText, selectionEndText, textTypeText, inputKeyText;
+    engine::Ref<engine::Label> textLengthText, caretPositionText, selectionStartText, selectionEndText, textTypeText,
+        inputKeyText;
 
     void PressKey(const std::string& key);
     void UpdateInputField(const std::string& key);

@@ -84,7 +84,8 @@ void SitDownResponse::standUp() {
 void SitDownResponse::onFrame() { // who is carried away from the seat does not sit on it
     if (isStand || !box) return;
     auto inside = box->inside();
-    bool isThere = seated && std::any_of(inside.begin(), inside.end(), [&](auto& one) { return one && one->isBelow(*seated); });
+    bool isThere =
+        seated && std::any_of(inside.begin(), inside.end(), [&](auto& one) { return one && one->isBelow(*seated); });
     if (!isThere) standUp();
 }
 void SitDownResponse::onDisable() { standUp(); }

@@ -9,7 +9,8 @@ namespace Hestan {
 
 static bool isAny(const std::vector<ControllerBinding>& bindings) {
     InputBridge& input = InputBridge::Instance();
-    return std::any_of(bindings.begin(), bindings.end(), [&](ControllerBinding b) { return input.GetControllerBindingValue(b); });
+    return std::any_of(bindings.begin(), bindings.end(),
+                       [&](ControllerBinding b) { return input.GetControllerBindingValue(b); });
 }
 static bool isNothing(const Vector2& v) { return dot(Vector3(v, 0), Vector3(v, 0)) < 1e-10f; }
 
@@ -114,9 +115,10 @@ void SmoothLocomotion::FindVirtualJoystick() {
     if (found.empty()) return;
     VirtualJoystick = found[0];
     if (found.size() > 1)
-        logWarning("[SmoothLocomotion] Multiple Virtual Joysticks found in scene. Using the first one: {0}. Consider using tags to specify "
-                   "which joystick to use.",
-                   found[0]->object().name());
+        logWarning(
+            "[SmoothLocomotion] Multiple Virtual Joysticks found in scene. Using the first one: {0}. Consider using tags to specify "
+            "which joystick to use.",
+            found[0]->object().name());
 }
 void SmoothLocomotion::SetVirtualJoystick(Palmvane::UI::VirtualJoystick* joystick) {
     HOTFIX(void, SetVirtualJoystick, joystick);
@@ -202,11 +204,14 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     CheckControllerReferences();
     bool isTold = Magnitude > 0;
     if (isTold) PlayerMovement::beforeMove->raise();
-    if (ControllerType == PlayerControllerType::CharacterController && characterController && characterController->isEnabled()) {
+    if (ControllerType == PlayerControllerType::CharacterController && characterController &&
+        characterController->isEnabled()) {
         Vector3 here = object().position(), kept = keptStill ? keptStill->position() : here;
-        if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion)) motion = BoxBound->GetClosesPoint(here + motion) - here;
+        if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion))
+            motion = BoxBound->GetClosesPoint(here + motion) - here;
         if (characterController->move(motion) & CharacterCapsule::Above) _verticalSpeed = 0; // a ceiling ends the jump
-        if (keptStill) keptStill->setPosition({kept.x, kept.y + object().position().y - here.y, kept.z}); // up a step too
+        if (keptStill)
+            keptStill->setPosition({kept.x, kept.y + object().position().y - here.y, kept.z}); // up a step too
     }
     if (isTold) PlayerMovement::afterMove->raise();
 }

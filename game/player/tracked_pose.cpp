@@ -74,7 +74,8 @@ void TrackedDevice::UpdateDevice() {
 void TrackedDevice::UpdateDeviceRotation(const Quaternion& rotation) {
     Vector3 present = object().localEulerAngles(), change = eulerAngles(rotation) - present;
     if (isZero(change)) return;
-    currentLocalRotation = euler(present + ApplyDeadZones(change, RotationDeadzoneX, RotationDeadzoneY, RotationDeadzoneZ));
+    currentLocalRotation =
+        euler(present + ApplyDeadZones(change, RotationDeadzoneX, RotationDeadzoneY, RotationDeadzoneZ));
     object().setLocalRotation(currentLocalRotation);
 }
 Vector3 TrackedDevice::ApplyDeadZones(Vector3 euler, float deadZoneX, float deadZoneY, float deadZoneZ) {
@@ -86,8 +87,12 @@ Vector3 TrackedDevice::ApplyDeadZones(Vector3 euler, float deadZoneX, float dead
 
 // --- models
 
-void ControllerModelSelector::onEnable() { InputBridge::OnControllerFound->add(*this, &ControllerModelSelector::UpdateControllerModel); }
-void ControllerModelSelector::onDisable() { InputBridge::OnControllerFound->remove(*this, &ControllerModelSelector::UpdateControllerModel); }
+void ControllerModelSelector::onEnable() {
+    InputBridge::OnControllerFound->add(*this, &ControllerModelSelector::UpdateControllerModel);
+}
+void ControllerModelSelector::onDisable() {
+    InputBridge::OnControllerFound->remove(*this, &ControllerModelSelector::UpdateControllerModel);
+}
 
 void ControllerModelSelector::UpdateControllerModel() {
     std::string name = InputBridge::Instance().GetControllerName();

@@ -48,8 +48,8 @@ private:
     engine::InputDevice* controller(ControllerHandedness handSide) const;
 };
 
-// Follows what the input singleton says of a device, without the trembling of its rotation. It waits for a vendor's source
-// that hands it a device.
+// Follows what the input singleton says of a device, without the trembling of its rotation. It waits for a vendor's
+// source that hands it a device.
 class TrackedDevice : public TrackedPose {
 public:
     TrackableDevice Device = TrackableDevice::HMD;

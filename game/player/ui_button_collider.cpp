@@ -13,7 +13,8 @@ void UIButtonCollider::onCreate() {
 }
 
 void UIButtonCollider::onTriggerEnter(Collider& collider) {
-    if (!collider.object().get<UITrigger>() || std::find(fingers.begin(), fingers.end(), &collider) != fingers.end()) return;
+    if (!collider.object().get<UITrigger>() || std::find(fingers.begin(), fingers.end(), &collider) != fingers.end())
+        return;
     fingers.push_back(collider);
 }
 void UIButtonCollider::onTriggerExit(Collider& collider) {

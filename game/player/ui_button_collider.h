@@ -8,11 +8,13 @@ namespace Hestan {
 // On the collider of a fingertip that presses keys.
 class UITrigger : public engine::Component {};
 
-// The volume before a key: a finger in it pushes the key in and clicks the button above, again and again while it stays.
+// The volume before a key: a finger in it pushes the key in and clicks the button above, again and again while it
+// stays.
 class UIButtonCollider : public engine::Component {
 public:
     bool CanBeHeldDown = true;
-    float InitialHoldDownDelay = 0.5f, HoldDownDelay = 0.1f; // seconds before the second click, and between further ones
+    float InitialHoldDownDelay = 0.5f,
+          HoldDownDelay = 0.1f; // seconds before the second click, and between further ones
     bool AnimateKey = true;
     float PressedInZValue = 0.01f; // metres that the key, our parent, sinks in
     float PressInSpeed = 15;       // part of the way a second

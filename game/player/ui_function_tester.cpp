@@ -82,9 +82,10 @@ void UIFunctionTester::testHandler() {
     handler.SetLongPressThreshold(1);
     handler.SetDoubleTapWindow(0.4f);
     handler.SetVisualFeedback(true);
-    check(handler.dragThreshold == 40 && handler.longPressThreshold == 1 && handler.doubleTapWindow == 0.4f, "UIClickHandler配置方法工作正常",
-          "UIClickHandler配置方法工作正常");
-    check(!handler.IsPressed() && !handler.IsLongPressed() && !handler.IsDragging(), "UIClickHandler状态属性可访问", "UIClickHandler状态属性可访问");
+    check(handler.dragThreshold == 40 && handler.longPressThreshold == 1 && handler.doubleTapWindow == 0.4f,
+          "UIClickHandler配置方法工作正常", "UIClickHandler配置方法工作正常");
+    check(!handler.IsPressed() && !handler.IsLongPressed() && !handler.IsDragging(), "UIClickHandler状态属性可访问",
+          "UIClickHandler状态属性可访问");
     object.destroyNow();
 }
 void UIFunctionTester::testManager() {
@@ -93,7 +94,8 @@ void UIFunctionTester::testManager() {
     check(manager, "UIInteractionManager单例可访问", "UIInteractionManager单例不存在");
     if (!manager) return;
     check(!manager->GetStatisticsReport().empty(), "统计报告生成成功", "统计报告生成失败");
-    check(manager->GetInteractionHistory().size() <= size_t(std::max(manager->maxInteractionHistory, 0)), "交互历史记录可访问", "交互历史记录不可访问");
+    check(manager->GetInteractionHistory().size() <= size_t(std::max(manager->maxInteractionHistory, 0)),
+          "交互历史记录可访问", "交互历史记录不可访问");
     std::vector<std::string> names = manager->GetRegisteredElementNames();
     bool areKnown = std::all_of(names.begin(), names.end(), [&](auto& name) { return manager->IsRegistered(name); });
     check(areKnown, format("已注册元素列表可访问，当前注册数量: {0}", int(names.size())), "已注册元素列表不可访问");
@@ -102,8 +104,10 @@ void UIFunctionTester::testExtensions() {
     inform("测试UIExtensions...");
     SceneObject &first = testButton("ExtensionTestButton"), &second = testButton("ExtensionTestButton2");
     try {
-        check(UIExtensions::AddAdvancedClick(*first.get<Button>()), "AddAdvancedClick扩展方法工作正常", "AddAdvancedClick扩展方法失败");
-        check(UIExtensions::AddLongPress(*second.get<Button>(), {}, 0.8f), "AddLongPress扩展方法工作正常", "AddLongPress扩展方法失败");
+        check(UIExtensions::AddAdvancedClick(*first.get<Button>()), "AddAdvancedClick扩展方法工作正常",
+              "AddAdvancedClick扩展方法失败");
+        check(UIExtensions::AddLongPress(*second.get<Button>(), {}, 0.8f), "AddLongPress扩展方法工作正常",
+              "AddLongPress扩展方法失败");
     } catch (const std::exception& failure) {
         check(false, "", std::string("UIExtensions测试出现异常: ") + failure.what());
     }
@@ -112,8 +116,8 @@ void UIFunctionTester::testExtensions() {
 }
 void UIFunctionTester::report() {
     float share = counted.total ? 100 * float(counted.passed) / float(counted.total) : 0;
-    std::string text = format("\n📊 UI测试完成!\n总测试数: {0}\n通过: {1}\n失败: {2}\n成功率: {3:F1}%\n\n详细结果:\n{4}", counted.total, counted.passed,
-                              counted.failed, share, testResults);
+    std::string text = format("\n📊 UI测试完成!\n总测试数: {0}\n通过: {1}\n失败: {2}\n成功率: {3:F1}%\n\n详细结果:\n{4}",
+                              counted.total, counted.passed, counted.failed, share, testResults);
     if (resultDisplay) resultDisplay->setText(text);
     logInfo("{0}", text);
     if (counted.failed == 0) logInfo("🎉 所有测试通过! UI扩展功能正常工作。");

@@ -42,11 +42,13 @@ void VREmulator::findRig() {
     if (!playerTeleport) playerTeleport = player->object().inChildren<PlayerTeleport>(true);
     if (playerTeleport) priorStraightSetting = playerTeleport->ForceStraightArrow;
     if (!smoothLocomotion)
-        return logInfo("No Smooth Locomotion component found. Will not be able to use SmoothLocomotion without calling it manually.");
+        return logInfo(
+            "No Smooth Locomotion component found. Will not be able to use SmoothLocomotion without calling it manually.");
     if (!smoothLocomotion->isActive()) smoothLocomotion->CheckControllerReferences();
     if (!smoothLocomotion->MoveAction)
-        logInfo("Smooth Locomotion Move Action has not been assigned. Make sure to assign this in the inspector if you want to be able to "
-                "move around using the VR Emulator.");
+        logInfo(
+            "Smooth Locomotion Move Action has not been assigned. Make sure to assign this in the inspector if you want to be able to "
+            "move around using the VR Emulator.");
 }
 
 void VREmulator::onEnable() {
@@ -103,8 +105,8 @@ void VREmulator::onFrame() {
     UpdateControllerPositions();
 }
 
-// A device may wake late, and then takes back what stood in for it: for good, as a pose that is lost for a moment leaves
-// head and hands where they were seen last.
+// A device may wake late, and then takes back what stood in for it: for good, as a pose that is lost for a moment
+// leaves head and hands where they were seen last.
 void VREmulator::noticeDevices() {
     auto wakes = [&](uint32_t traits, bool& isReal) {
         InputDevice* device = isReal ? nullptr : world().part<Input>().device(traits);
@@ -113,7 +115,8 @@ void VREmulator::noticeDevices() {
     if (wakes(InputDevice::LeftHand, isLeftReal)) place(leftController, Vector3(0));
     if (wakes(InputDevice::RightHand, isRightReal)) place(rightController, Vector3(0));
     if (isHeadReal) {
-        const Input& input = world().part<Input>(); // who has unplugged the headset plays on from the first key or click on
+        const Input& input =
+            world().part<Input>(); // who has unplugged the headset plays on from the first key or click on
         if (input.keys.any() || input.mouse.any()) goToDesk();
         return;
     }
@@ -178,19 +181,23 @@ void VREmulator::controlPlayer() {
     if (player && AllowUpDownControls) {
         float up = isHeld(PlayerUpAction) ? 1.0f : isHeld(PlayerDownAction) ? -1.0f : 0.0f; // m/s
         float& height = player->ElevateCameraHeight;
-        bool isUnderCeiling = up > 0 && trackingSpace && physics().ray(trackingSpace->position(), engine::up, 0.15f, player->GroundedLayers, Triggers::Ignore);
-        if (up != 0 && !isUnderCeiling) height = clamp(height + up * world().clock.frameTime, MinPlayerHeight, MaxPlayerHeight);
+        bool isUnderCeiling =
+            up > 0 && trackingSpace &&
+            physics().ray(trackingSpace->position(), engine::up, 0.15f, player->GroundedLayers, Triggers::Ignore);
+        if (up != 0 && !isUnderCeiling)
+            height = clamp(height + up * world().clock.frameTime, MinPlayerHeight, MaxPlayerHeight);
     }
     if (ForceStraightTeleportRotation && playerTeleport) playerTeleport->ForceStraightArrow = true;
     if (!smoothLocomotion || smoothLocomotion->isEnabled()) return;
     smoothLocomotion->CheckControllerReferences();
     smoothLocomotion->UpdateInputs();
-    if (smoothLocomotion->ControllerType == PlayerControllerType::CharacterController) smoothLocomotion->MoveCharacter();
+    if (smoothLocomotion->ControllerType == PlayerControllerType::CharacterController)
+        smoothLocomotion->MoveCharacter();
     else smoothLocomotion->MoveRigidCharacter();
 }
 
-// The emulated head is the origin of the tracking space, so that pitch turns the view about the eyes. Real hands measure
-// from the floor, though: until their headset wakes too, the eyes rise alone.
+// The emulated head is the origin of the tracking space, so that pitch turns the view about the eyes. Real hands
+// measure from the floor, though: until their headset wakes too, the eyes rise alone.
 void VREmulator::placeHead() {
     if (isHeadReal || !player) return;
     player->ElevateCameraIfNoHMDPresent = true;
@@ -231,9 +238,11 @@ void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY
 
 std::vector<VREmulator::Emulated> VREmulator::emulatedInputs() {
     using B = InputBridge;
-    return {{&VREmulator::LeftTriggerAction, InputDevice::LeftHand, &B::LeftTrigger, &B::LeftTriggerDown, &B::LeftTriggerUp},
+    return {{&VREmulator::LeftTriggerAction, InputDevice::LeftHand, &B::LeftTrigger, &B::LeftTriggerDown,
+             &B::LeftTriggerUp},
             {&VREmulator::LeftGripAction, InputDevice::LeftHand, &B::LeftGrip, &B::LeftGripDown, &B::LeftGripUp},
-            {&VREmulator::RightTriggerAction, InputDevice::RightHand, &B::RightTrigger, &B::RightTriggerDown, &B::RightTriggerUp},
+            {&VREmulator::RightTriggerAction, InputDevice::RightHand, &B::RightTrigger, &B::RightTriggerDown,
+             &B::RightTriggerUp},
             {&VREmulator::RightGripAction, InputDevice::RightHand, &B::RightGrip, &B::RightGripDown, &B::RightGripUp}};
 }
 
@@ -265,7 +274,8 @@ void VREmulator::UpdateInputs() {
         input.*e.up = before >= pressed && e.before < pressed;
     }
     if (LeftThumbNearAction && !isHere(InputDevice::LeftHand)) input.LeftThumbNear = LeftThumbNearAction->value() == 1;
-    if (RightThumbNearAction && !isHere(InputDevice::RightHand)) input.RightThumbNear = RightThumbNearAction->value() == 1;
+    if (RightThumbNearAction && !isHere(InputDevice::RightHand))
+        input.RightThumbNear = RightThumbNearAction->value() == 1;
 }
 
 // Before the eyes, wherever these are by now.
@@ -290,7 +300,9 @@ void VREmulator::ResetAll() {
 
 // --- fingers
 
-bool VREmulator::IsPositionOverUI(Vector2 screenPosition) { return MobileInputManager::IsPointerOverUI(screenPosition); }
+bool VREmulator::IsPositionOverUI(Vector2 screenPosition) {
+    return MobileInputManager::IsPointerOverUI(screenPosition);
+}
 
 int VREmulator::fingerAt(Vector2 position) const {
     if (MobileInputManager* manager = *MobileInputManager::Instance)
@@ -302,7 +314,8 @@ int VREmulator::fingerAt(Vector2 position) const {
 void VREmulator::OnMobileDragStart(Vector2 startPosition, Vector2 currentPosition) {
     MobileInputManager* manager = *MobileInputManager::Instance;
     int finger = fingerAt(currentPosition);
-    bool isBusy = dragFinger >= 0 && dragFinger != finger && manager && manager->GetTouchInfo(dragFinger); // else it was forgotten
+    bool isBusy = dragFinger >= 0 && dragFinger != finger && manager &&
+                  manager->GetTouchInfo(dragFinger); // else it was forgotten
     if (isBusy || IsPositionOverUI(startPosition)) return;
     dragFinger = finger;
     world().part<Input>().showsCursor = false;
@@ -311,7 +324,8 @@ void VREmulator::OnMobileDrag(Vector2 currentPosition, Vector2 deltaPosition) {
     if (dragFinger < 0 || fingerAt(currentPosition) != dragFinger) return; // another one holds the joystick
     if (!player) findRig();
     if (!player) return logInfo("[VREmulator] Player not found. Cannot apply mobile camera rotation");
-    if (!EnableMobileSmoothing) look(deltaPosition.x, -deltaPosition.y, MobileCameraSensitivityX, MobileCameraSensitivityY);
+    if (!EnableMobileSmoothing)
+        look(deltaPosition.x, -deltaPosition.y, MobileCameraSensitivityX, MobileCameraSensitivityY);
 }
 void VREmulator::OnMobileDragEnd(Vector2 endPosition) {
     if (dragFinger < 0 || fingerAt(endPosition) != dragFinger) return;
@@ -323,7 +337,8 @@ void VREmulator::OnMobileDragEnd(Vector2 endPosition) {
 // How far the finger has moved in this frame. `OnDrag` is told less often than a fast screen shows frames.
 Vector2 VREmulator::dragged() const {
     for (const Touch& touch : world().part<Input>().touches())
-        if (touch.finger == dragFinger && fingerAt(touch.position) == dragFinger) return {touch.delta.x, -touch.delta.y};
+        if (touch.finger == dragFinger && fingerAt(touch.position) == dragFinger)
+            return {touch.delta.x, -touch.delta.y};
     return Vector2(0);
 }
 void VREmulator::smoothDrag() {
@@ -357,7 +372,8 @@ void RPCEmulator::onFrame() {
     if (!std::exchange(didFirstActivate, true)) UpdateControllerPositions();
 }
 
-void RPCEmulator::CheckUpdateDeviceTransform(TrackableDevice device, const Vector3& position, const Quaternion& rotation) {
+void RPCEmulator::CheckUpdateDeviceTransform(TrackableDevice device, const Vector3& position,
+                                             const Quaternion& rotation) {
     if (device == TrackableDevice::HMD) {
         logInfo("update head position:{0}", position);
         if (cameraRig) cameraRig->setLocalPose(position, rotation);

@@ -7,9 +7,9 @@
 
 namespace Hestan {
 
-// The game without a headset: on a desktop the mouse looks around and keys grip, on a phone a finger that is dragged over
-// the world turns the player. It sits above the camera rig and finds that rig's parts by their names. Head and hands that
-// have once been tracked for real are left alone.
+// The game without a headset: on a desktop the mouse looks around and keys grip, on a phone a finger that is dragged
+// over the world turns the player. It sits above the camera rig and finds that rig's parts by their names. Head and
+// hands that have once been tracked for real are left alone.
 class VREmulator : public engine::Component {
 public:
     using Action = engine::Keep<engine::InputAction>;
@@ -20,12 +20,13 @@ public:
     bool ForceStraightTeleportRotation = true;
     bool AllowUpDownControls = true;
     Action PlayerUpAction, PlayerDownAction;
-    float MinPlayerHeight = 0.2f, MaxPlayerHeight = 5; // metres
-    Action LockCameraAction;                           // the mouse looks around while it is held
-    Action CameraLookAction;                           // none: the mouse's way
+    float MinPlayerHeight = 0.2f, MaxPlayerHeight = 5;                  // metres
+    Action LockCameraAction;                                            // the mouse looks around while it is held
+    Action CameraLookAction;                                            // none: the mouse's way
     float CameraLookSensitivityX = 0.1f, CameraLookSensitivityY = 0.1f; // degrees for a pixel
     float MinimumCameraY = -90, MaximumCameraY = 90;                    // degrees
-    Action LeftGripAction, LeftTriggerAction, LeftThumbNearAction, RightGripAction, RightTriggerAction, RightThumbNearAction;
+    Action LeftGripAction, LeftTriggerAction, LeftThumbNearAction, RightGripAction, RightTriggerAction,
+        RightThumbNearAction;
     bool EnableMobileInput = true;
     float MobileCameraSensitivityX = 0.25f, MobileCameraSensitivityY = 0.25f; // degrees for a pixel
     bool EnableMobileSmoothing = true;
@@ -63,8 +64,8 @@ public:
 
 private:
     DESCRIBED;
-    // A grip or a trigger that a key stands for while there is no controller. It knows what it was last, by key or device:
-    // the input singleton has written its own meanwhile.
+    // A grip or a trigger that a key stands for while there is no controller. It knows what it was last, by key or
+    // device: the input singleton has written its own meanwhile.
     struct Emulated {
         Action VREmulator::*action;
         uint32_t hand;
@@ -93,11 +94,11 @@ private:
     engine::Keep<engine::RunningRoutine> listening;
     float mouseRotationY = 0;
     float usualView = 0, shownView = 0; // degrees, from the lower to the upper edge
-    float originalHeight = 1.8f; // of the camera, metres
+    float originalHeight = 1.8f;        // of the camera, metres
     bool priorStraightSetting = false, isHeadEmulated = false;
     bool isHeadReal = false, isLeftReal = false, isRightReal = false; // has been seen, if only once
     engine::Vector3 trackingSpaceRest{0};
-    int dragFinger = -1; // the one that turns the player
+    int dragFinger = -1;                      // the one that turns the player
     engine::Vector2 targetDelta{0}, speed{0}; // pixels in a frame
 };
 
@@ -107,7 +108,8 @@ public:
     enum class TrackableDevice { HMD, LeftController, RightController };
     engine::Vector3 LeftControllerPosition{-0.2f, -0.2f, 0.5f}, RightControllerPosition{0.2f, -0.2f, 0.5f};
 
-    void CheckUpdateDeviceTransform(TrackableDevice device, const engine::Vector3& position, const engine::Quaternion& rotation);
+    void CheckUpdateDeviceTransform(TrackableDevice device, const engine::Vector3& position,
+                                    const engine::Quaternion& rotation);
     void CheckUpdateTransofrm(const engine::Vector3& position, const engine::Quaternion& rotation);
     void UpdateControllerHeight(const engine::Vector3& position);
     virtual bool HasRequiredFocus() const { return world().isFocused; }

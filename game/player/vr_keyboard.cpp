@@ -60,7 +60,8 @@ void VRKeyboardKey::onCreate() {
 }
 void VRKeyboardKey::ToggleShift() {
     UseShiftKey = !UseShiftKey;
-    if (thisButtonText && !KeycodeShift.empty()) thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // others may show a sign
+    if (thisButtonText && !KeycodeShift.empty())
+        thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // others may show a sign
 }
 void VRKeyboardKey::OnKeyHit() { OnKeyHit(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode); }
 void VRKeyboardKey::OnKeyHit(const std::string& key) {

@@ -29,9 +29,7 @@ void AccessoryDetectPoint::makeRing(Loading& loaded) {
     made.setLocalPose(RingHelperOffset, euler(RingHelperRot));
     rh = made.get<NearRingHelper>();
 }
-void AccessoryDetectPoint::EnableRaycastHit(bool open) {
-    object().setLayer(open ? layers::grabbable : _originalLayer);
-}
+void AccessoryDetectPoint::EnableRaycastHit(bool open) { object().setLayer(open ? layers::grabbable : _originalLayer); }
 
 // --- the accessory
 

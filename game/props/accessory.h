@@ -43,7 +43,8 @@ private:
 // Hangs on the patient where a point takes it: an eye mask, a sticker.
 class AccessoryController : public engine::Component {
 public:
-    engine::Event<engine::Keep<engine::Table>, AccessoryDetectPoint*> OnAttachToNpc; // the patient's table, and the place
+    engine::Event<engine::Keep<engine::Table>, AccessoryDetectPoint*>
+        OnAttachToNpc; // the patient's table, and the place
 
     void OnPutOn(Hestan::SnapZone* snapZone);
     void OnGrab(Hestan::Grabber* grabber);

@@ -29,5 +29,6 @@ void BodySound::silence() {
 }
 void BodySound::stop() {
     _collider = nullptr;
-    if (std::string playing = std::exchange(_playingSound, ""); !playing.empty()) AudioManager::Instance().Stop(playing);
+    if (std::string playing = std::exchange(_playingSound, ""); !playing.empty())
+        AudioManager::Instance().Stop(playing);
 }

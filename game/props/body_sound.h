@@ -13,8 +13,8 @@ public:
     void touch(engine::Collider& part, const std::string& event);
     void leave(engine::Collider& part);
     void listen(engine::SceneObject& from); // each frame while somebody listens; it sounds there
-    void stop();    // it may go on when somebody listens again
-    void silence(); // until the head touches something anew
+    void stop();                            // it may go on when somebody listens again
+    void silence();                         // until the head touches something anew
     bool isPlaying() const { return !_playingSound.empty(); }
     engine::Collider* heard() const { return _collider; }
 

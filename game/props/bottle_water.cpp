@@ -50,7 +50,8 @@ void bottlewater::slosh(float passed) {
 
     Vector3 angles = object().eulerAngles();
     velocity = (lastPos - object().position()) / passed;
-    for (int axis = 0; axis < 3; ++axis) angularVelocity[axis] = deltaAngle(lastRot[axis], angles[axis]); // never once around
+    for (int axis = 0; axis < 3; ++axis)
+        angularVelocity[axis] = deltaAngle(lastRot[axis], angles[axis]); // never once around
     wobbleAmountToAddX += clamp((velocity.x + 0.2f * angularVelocity.z) * MaxWobble, -MaxWobble, MaxWobble);
     wobbleAmountToAddZ += clamp((velocity.z + 0.2f * angularVelocity.x) * MaxWobble, -MaxWobble, MaxWobble);
     lastPos = object().position();
@@ -119,7 +120,8 @@ void SkinnedMeshColliderHelper::onFrame() {
     const Mesh& mesh = *skinnedMeshRenderer->sharedMesh;
     std::vector<Matrix> bones;
     for (size_t i = 0; i < skinnedMeshRenderer->bones.size() && i < mesh.bindPoses.size(); ++i)
-        bones.push_back(skinnedMeshRenderer->bones[i] ? skinnedMeshRenderer->bones[i]->matrix() * mesh.bindPoses[i] : Matrix(1));
+        bones.push_back(skinnedMeshRenderer->bones[i] ? skinnedMeshRenderer->bones[i]->matrix() * mesh.bindPoses[i]
+                                                      : Matrix(1));
     std::vector<FourBones> weights = mesh.fourBones();
     for (size_t i = 0; i < weights.size(); ++i) {
         Vector3 place(0);

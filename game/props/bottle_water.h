@@ -10,8 +10,8 @@ public:
     engine::Quaternion rotate{1, 0, 0, 0};
     engine::Keep<engine::Material> material;
     bool isMoved = false;
-    float height = 0;             // metres of the mesh, as the bottle stands now
-    float full = 1, full2 = -1;   // how full it is, 0 to 1, and what is shown of that
+    float height = 0;           // metres of the mesh, as the bottle stands now
+    float full = 1, full2 = -1; // how full it is, 0 to 1, and what is shown of that
     float minheight = -1, maxheight = 0, originheight = 1, centerheight = 0; // in the shader's units
     float MaxWobble = 0.03f, WobbleSpeed = 1, Recovery = 1;
 
@@ -31,8 +31,8 @@ private:
 // Reveals a mirror by moving a mask away, and then switches itself off.
 class Scene_Mirror_VFX : public engine::Component {
 public:
-    float StartTime = 1, HoldTime = 1;  // seconds before it, and of it
-    float MirrorEnableTime = 0.5f;      // where in `HoldTime` the mirror appears
+    float StartTime = 1, HoldTime = 1; // seconds before it, and of it
+    float MirrorEnableTime = 0.5f;     // where in `HoldTime` the mirror appears
     bool isOn = false;
     engine::Ref<engine::Renderer> mirror, targetRenderer;
     engine::Keep<engine::Material> material;

@@ -18,9 +18,9 @@ void BpMonitorController::onCreate() {
     _attachNodeOffset = object().get<Hestan::AttachNodeOffset>();
     _cuffTransform = GameUtility::RecursiveSearchChildren(object(), "Dummy004");
     if (_pointer) pointerAtRest = _pointer->localRotation();
-    grips = {{"l_monitor_grab_point", false, false, {}},  {"r_monitor_grab_point", false, false, {}},
-             {"lh_la_cuff_grab_point", true, true, {}},   {"lh_ra_cuff_grab_point", true, false, {}},
-             {"rh_la_cuff_grab_point", true, true, {}},   {"rh_ra_cuff_grab_point", true, false, {}}};
+    grips = {{"l_monitor_grab_point", false, false, {}}, {"r_monitor_grab_point", false, false, {}},
+             {"lh_la_cuff_grab_point", true, true, {}},  {"lh_ra_cuff_grab_point", true, false, {}},
+             {"rh_la_cuff_grab_point", true, true, {}},  {"rh_ra_cuff_grab_point", true, false, {}}};
     if (!_grabbable) return;
     _grabbable->forbidSubscribeRigidGrab = true; // it pumps, and does not pull the arm
     for (auto& point : _grabbable->GrabPoints)
@@ -39,7 +39,8 @@ void BpMonitorController::onStart() {
 }
 
 void BpMonitorController::GPState(GrabPointState state) {
-    if (state != GrabPointState::Monitor && state != GrabPointState::MonitorAndCuffL && state != GrabPointState::MonitorAndCuffR)
+    if (state != GrabPointState::Monitor && state != GrabPointState::MonitorAndCuffL &&
+        state != GrabPointState::MonitorAndCuffR)
         return logError("Invalid GrabPointState!");
     _gpState = state;
     if (!_grabbable) return;
@@ -47,7 +48,8 @@ void BpMonitorController::GPState(GrabPointState state) {
     for (Grip& grip : grips) {
         if (!grip.point) continue;
         bool isThere = std::find(points.begin(), points.end(), grip.point) != points.end();
-        bool isWanted = !grip.onCuff || (state != GrabPointState::Monitor && grip.onLeftArm == (state == GrabPointState::MonitorAndCuffL));
+        bool isWanted = !grip.onCuff || (state != GrabPointState::Monitor &&
+                                         grip.onLeftArm == (state == GrabPointState::MonitorAndCuffL));
         if (isWanted && !isThere) points.push_back(grip.point);
         if (!isWanted) std::erase(points, grip.point);
     }
@@ -69,7 +71,8 @@ void BpMonitorController::OnPutOn(SnapZone* snapZone) {
 
     object().setParent(&arm);
     _isLeftArm = isLeft;
-    if (_attachNodeOffset) _attachNodeOffset->UpdatePositionAndRotation(isLeft ? "bpmonitor_node_l" : "bpmonitor_node_r", &object());
+    if (_attachNodeOffset)
+        _attachNodeOffset->UpdatePositionAndRotation(isLeft ? "bpmonitor_node_l" : "bpmonitor_node_r", &object());
     _grabbable->SwitchToDrag();
     body.putOn(*_grabbable, arm, bone);
     _grabbable->CanPulledOff = false; // the scripts take it off
@@ -140,23 +143,28 @@ void BpMonitorController::UpdateTriggerInMeasuring(float triggerValue) {
     TryPlaySound(triggerValue);
 }
 void BpMonitorController::squeeze(float triggerValue) {
-    if (_cuffTransform) _cuffTransform->setLocalScale(lerp(Vector3(1), _squeezedCuffScale, clamp(triggerValue, 0.0f, 1.0f)));
+    if (_cuffTransform)
+        _cuffTransform->setLocalScale(lerp(Vector3(1), _squeezedCuffScale, clamp(triggerValue, 0.0f, 1.0f)));
     if (triggerValue <= 0.1f) _isOnceSqueezed = false;
 }
 void BpMonitorController::TryPlaySound(float triggerValue) {
-    bool isPressed = triggerValue >= TriggerThreshold && _isSqueezing, isLet = triggerValue <= TriggerThreshold && !_isSqueezing;
+    bool isPressed = triggerValue >= TriggerThreshold && _isSqueezing,
+         isLet = triggerValue <= TriggerThreshold && !_isSqueezing;
     if (!isPressed && !isLet) return;
     SceneObject& at = _cuffTransform ? *_cuffTransform : object();
-    AudioManager::Instance().Play(isPressed ? "event:/gameplay/bp_deflat" : "event:/gameplay/bp_inflate", &at, AudioManager::PlayMode::Single);
+    AudioManager::Instance().Play(isPressed ? "event:/gameplay/bp_deflat" : "event:/gameplay/bp_inflate", &at,
+                                  AudioManager::PlayMode::Single);
     _isSqueezing = !isPressed;
 }
 void BpMonitorController::MovePointer(float newOffset) {
     _pointerOffset = newOffset;
     if (turning) turning->kill();
-    turning = tweens::value([this] { return shownOffset; }, [this](float offset) {
-        shownOffset = offset;
-        if (_pointer) _pointer->setLocalRotation(pointerAtRest * euler(0, 0, offset));
-    }, newOffset, 0.1f);
+    turning = tweens::value([this] { return shownOffset; },
+                            [this](float offset) {
+                                shownOffset = offset;
+                                if (_pointer) _pointer->setLocalRotation(pointerAtRest * euler(0, 0, offset));
+                            },
+                            newOffset, 0.1f);
     turning->target = this;
 }
 

@@ -71,7 +71,7 @@ private:
     bool isMissing = false; // the scripts have no reading, and the log knows
     Hestan::ControllerHand _handSide = Hestan::ControllerHand::Left;
     engine::Ref<Hestan::HandBody> _handPhysics;
-    Passing handAndPatient, handAndMonitor; // while it pumps
+    Passing handAndPatient, handAndMonitor;    // while it pumps
     float _pointerOffset = 0, shownOffset = 0; // degrees from the needle's rest: meant, and turned so far
     engine::Quaternion pointerAtRest{1, 0, 0, 0};
     engine::Keep<engine::Tween> turning;

@@ -32,8 +32,8 @@ Piece Breakable::cutAll() {
         if (Mesh* mesh = renderer->sharedMesh(); mesh && renderer->isActive()) solid.emplace_back(renderer, mesh);
     for (auto& [renderer, mesh] : solid) co_await prepare(renderer, mesh, std::max(pieces / int(solid.size()), 1));
 }
-// The hull of its outermost points, along its axes and towards its corners: pieces lie within each other at first, and have
-// many corners to compare.
+// The hull of its outermost points, along its axes and towards its corners: pieces lie within each other at first, and
+// have many corners to compare.
 static Keep<Surface> roughly(const Mesh& mesh) {
     std::vector<Vector3> outermost;
     for (int x : {-1, 0, 1})
@@ -42,7 +42,8 @@ static Keep<Surface> roughly(const Mesh& mesh) {
                 int parts = std::abs(x) + std::abs(y) + std::abs(z);
                 if (parts != 1 && parts != 3) continue;
                 Vector3 way(x, y, z);
-                auto farthest = std::ranges::max_element(mesh.vertices, {}, [&](const Vector3& v) { return dot(v, way); });
+                auto farthest =
+                    std::ranges::max_element(mesh.vertices, {}, [&](const Vector3& v) { return dot(v, way); });
                 if (std::ranges::find(outermost, *farthest) == outermost.end()) outermost.push_back(*farthest);
             }
     outermost.resize(std::max(outermost.size(), size_t(3)), outermost[0]); // a splinter
@@ -62,13 +63,16 @@ struct Cut {
     std::vector<Piece> pieces;
 };
 static PerWorld<std::deque<Cut>> cuts; // whoever is at one stays there while others come
-static PerWorld<uint64_t> latestCut; // the frame of it
+static PerWorld<uint64_t> latestCut;   // the frame of it
 static Cut& cutOf(Mesh& mesh, int count) {
-    auto isIt = [&](const Cut& cut) { return cut.whole == &mesh && cut.version == mesh.vertices.version && cut.count == count; };
+    auto isIt = [&](const Cut& cut) {
+        return cut.whole == &mesh && cut.version == mesh.vertices.version && cut.count == count;
+    };
     if (auto known = std::ranges::find_if(*cuts, isIt); known != cuts->end()) return *known;
     Cut cut{&mesh, mesh.vertices.version, count, {}};
     Random random;
-    for (const Keep<Mesh>& piece : fracture(mesh, count, random)) cut.pieces.push_back({piece, roughly(*piece), nullptr});
+    for (const Keep<Mesh>& piece : fracture(mesh, count, random))
+        cut.pieces.push_back({piece, roughly(*piece), nullptr});
     return cuts->emplace_back(std::move(cut));
 }
 
@@ -92,7 +96,8 @@ Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, 
         form.setConvex(true);
         form.setMesh(felt);
         hull = prepareHull(form);
-        // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that fall.
+        // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that
+        // fall.
         for (auto& other : forms)
             if (other) form.ignore(*other);
         forms.emplace_back(form);
@@ -147,7 +152,9 @@ void DamageHelper::onTriggerEnter(Collider& other) {
     shatter(struck, other.closestPoint(object().position()), true);
 }
 void DamageHelper::onContactBegin(const Contact& contact) {
-    if (contact.object) shatter(*contact.object, contact.points.empty() ? contact.object->position() : contact.points.back().position, false);
+    if (contact.object)
+        shatter(*contact.object, contact.points.empty() ? contact.object->position() : contact.points.back().position,
+                false);
 }
 void DamageHelper::tryShatterOther(SceneObject* other, bool callPropDetach) {
     if (!other) return;
@@ -158,7 +165,8 @@ void DamageHelper::shatter(SceneObject& other, const Vector3& point, bool callPr
     Ref<PropItem> prop = other.get<PropItem>();
     auto* breakable = other.get<Breakable>();
     if (!prop || !prop->CouldBeShattered || !breakable || breakable->IsBroken()) return;
-    bool isInBody = callPropDetach && other.parent() && GameUtility::FindGameObjectInParents(other.parent(), "zhongjizhu_virtual");
+    bool isInBody =
+        callPropDetach && other.parent() && GameUtility::FindGameObjectInParents(other.parent(), "zhongjizhu_virtual");
     if (!breakable->ApplyDamage(damageValue, point, damageRadius)) {
         if (!breakable->damageEnabled || breakable->currentDamage < breakable->maxDamage) return;
         breakable->Demolish(point);

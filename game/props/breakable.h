@@ -4,12 +4,13 @@
 #include "engine/graphics/renderer.h"
 #include "engine/physics/collider.h"
 
-// A thing that breaks when it has taken enough. It is cut in the first frames of its life, so that the blow itself costs little.
+// A thing that breaks when it has taken enough. It is cut in the first frames of its life, so that the blow itself
+// costs little.
 class Breakable : public engine::Component {
 public:
     int pieces = 8;
-    float pieceLifeTime = 5; // seconds
-    float spread = 0.6f;     // metres a second away from the blow
+    float pieceLifeTime = 5;   // seconds
+    float spread = 0.6f;       // metres a second away from the blow
     bool damageEnabled = true; // false: blows do nothing
     float maxDamage = 100, currentDamage = 0;
     engine::Event<> OnDemolished;
@@ -23,7 +24,8 @@ private:
     engine::Routine cutAhead(); // a piece in each frame
     void cut();                 // what is left
     engine::Piece cutAll();
-    engine::Piece prepare(const engine::Ref<engine::Renderer>& renderer, const engine::Keep<engine::Mesh>& mesh, int count);
+    engine::Piece prepare(const engine::Ref<engine::Renderer>& renderer, const engine::Keep<engine::Mesh>& mesh,
+                          int count);
     void letGo();
     std::vector<engine::Ref<engine::SceneObject>> shards; // hidden until then
     bool isBroken = false;

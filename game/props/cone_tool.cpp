@@ -74,7 +74,8 @@ void ConeTool::pull() {
 std::vector<Ref<Collider>> ConeTool::near() const {
     std::vector<Ref<Collider>> found(256);
     size_t count;
-    while ((count = physics().overlapSphere(vertex->position(), fovRange, found, layerValue)) == found.size()) found.resize(2 * count);
+    while ((count = physics().overlapSphere(vertex->position(), fovRange, found, layerValue)) == found.size())
+        found.resize(2 * count);
     found.resize(count);
     return found;
 }
@@ -87,7 +88,8 @@ std::vector<Vector3> ConeTool::GetCircularConePoints() const {
     std::vector<Vector3> points;
     float widest = fovRange * std::tan(fovAngle / 2 * toRadians);
     for (int i = 0; i <= resolution; ++i) {
-        float around = float(i) * 2 * pi / 1.618034f, out = resolution ? widest * std::sqrt(float(i) / float(resolution)) : 0;
+        float around = float(i) * 2 * pi / 1.618034f,
+              out = resolution ? widest * std::sqrt(float(i) / float(resolution)) : 0;
         Vector3 point(std::cos(around) * out, std::sin(around) * out, fovRange);
         points.push_back(vertex ? vertex->rotation() * point : point);
     }

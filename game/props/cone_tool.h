@@ -5,8 +5,8 @@
 #include "game/grab/prop_item.h"
 #include "game/props/tool_noise.h"
 
-// What a spray can and a flamethrower share: while a hand holds one, its trigger follows the finger, and everything in a
-// cone before its nozzle is found. The scripts say when it sprays; letting go ends it.
+// What a spray can and a flamethrower share: while a hand holds one, its trigger follows the finger, and everything in
+// a cone before its nozzle is found. The scripts say when it sprays; letting go ends it.
 class ConeTool : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -16,7 +16,7 @@ public:
     float fovAngle = 30;           // degrees from edge to edge
     float fovRange = 1;            // metres
     int resolution = 30;
-    std::vector<PropType> detectionTypes; // that the scripts hear of
+    std::vector<PropType> detectionTypes;     // that the scripts hear of
     std::vector<std::string> detectionLayers; // none: all
     engine::Ref<Transform> triggerTransform;
     float maxValue = 1; // of the hand's shaking, at a full pull
@@ -35,10 +35,10 @@ protected:
     std::vector<engine::Ref<engine::Collider>> near() const;
     void addWanted(PropItem& prop);
 
-    virtual void look() = 0;                // once a frame while it is held
-    virtual void reach() = 0;               // then, while it sprays
+    virtual void look() = 0;                   // once a frame while it is held
+    virtual void reach() = 0;                  // then, while it sprays
     virtual void moveTrigger(float value) = 0; // 0 to 1
-    Props detectionItems;                   // in the cone now
+    Props detectionItems;                      // in the cone now
 
 private:
     void take(Hestan::Grabber*) { grabing = true; }

@@ -11,7 +11,8 @@ using namespace engine;
 void DecalBase::onStart() {
     _projectDepthDict.clear();
     for (size_t i = 0; i < ProjectableWhiteList.size(); ++i)
-        _projectDepthDict[ProjectableWhiteList[i]] = i < WhitListProjectDepths.size() ? WhitListProjectDepths[i] : usualDepth;
+        _projectDepthDict[ProjectableWhiteList[i]] =
+            i < WhitListProjectDepths.size() ? WhitListProjectDepths[i] : usualDepth;
 }
 void DecalBase::onFrame() { _cooldown -= world().clock.frameTime; }
 
@@ -25,9 +26,11 @@ void DecalBase::onContactBegin(const Contact& contact) {
     OnHitCallBack();
 }
 
-SceneObject& DecalBase::CreateDecal(const Vector3& targetPoint, const Quaternion& rotation, SceneObject* parent, float angle) {
+SceneObject& DecalBase::CreateDecal(const Vector3& targetPoint, const Quaternion& rotation, SceneObject* parent,
+                                    float angle) {
     SectionHit where(targetPoint, rotation, parent, angle);
-    SceneObject& decal = marks::Stamp{*DecalObj, where, Anglez, NoDelay, IsSetLayer ? &LayerMaskIndex : nullptr, _projectDepth}.put();
+    SceneObject& decal =
+        marks::Stamp{*DecalObj, where, Anglez, NoDelay, IsSetLayer ? &LayerMaskIndex : nullptr, _projectDepth}.put();
     limitCount(decal);
     return decal;
 }
@@ -38,8 +41,7 @@ void DecalBase::limitCount(SceneObject& decal) {
     if (!UseGlobalMaxNum) return LocalCountLimit(&decal);
     try {
         if (LimitCountMethod limit = LimitGlobalCount()) return limit(&decal);
-    } catch (const std::exception&) {
-    }
+    } catch (const std::exception&) {}
     logError("UseGlobalMaxNum is enabled but LimitGlobalCount is not implemented in the derived class!");
     LocalCountLimit(&decal);
 }
@@ -55,31 +57,40 @@ static void keepAtMost(marks::List& list, int most, SceneObject* added) {
 void DecalBase::LocalCountLimit(SceneObject* decalObj) {
     if (MaxNum > 0) keepAtMost(_decals, MaxNum, decalObj);
 }
-void DecalSticker::DecalStickerCountLimitService::LimitCount(SceneObject* decalObj) { keepAtMost(*_globalDecals, *GlobalMaxNum, decalObj); }
+void DecalSticker::DecalStickerCountLimitService::LimitCount(SceneObject* decalObj) {
+    keepAtMost(*_globalDecals, *GlobalMaxNum, decalObj);
+}
 
 // --- a line through the prop
 
 void DecalBase::AddPointIfUnique(const Hit& hit, std::vector<Hit>& hits) {
-    if (std::none_of(hits.begin(), hits.end(), [&](const Hit& known) { return distance(known.point, hit.point) < 0.001f; })) hits.push_back(hit);
+    if (std::none_of(hits.begin(), hits.end(),
+                     [&](const Hit& known) { return distance(known.point, hit.point) < 0.001f; }))
+        hits.push_back(hit);
 }
 
 void DecalBase::CalculateCrossSection() {
     if (!isActive() || _cooldown > 0 || !DecalObj) return;
     _cooldown = Delay;
-    Vector3 origin = marks::middleOf(object(), HitCollider), axis = HitCollider ? HitCollider->object().forward() : object().forward();
+    Vector3 origin = marks::middleOf(object(), HitCollider),
+            axis = HitCollider ? HitCollider->object().forward() : object().forward();
     std::vector<Hit> found;
     auto isListed = [&](const Hit& hit) {
-        return std::find(ProjectableWhiteList.begin(), ProjectableWhiteList.end(), hit.object()->name()) != ProjectableWhiteList.end();
+        return std::find(ProjectableWhiteList.begin(), ProjectableWhiteList.end(), hit.object()->name()) !=
+               ProjectableWhiteList.end();
     };
     for (const Vector3& direction : {-axis, axis}) {
         auto hits = marks::hitsAlong(origin, direction, 1, Layers);
-        if (auto hit = std::find_if(hits.begin(), hits.end(), isListed); hit != hits.end()) AddPointIfUnique(*hit, found);
+        if (auto hit = std::find_if(hits.begin(), hits.end(), isListed); hit != hits.end())
+            AddPointIfUnique(*hit, found);
     }
     for (const Hit& hit : found) {
         if (!hit.collider) continue; // a script has ended it
         SceneObject& surface = *hit.object();
-        if (auto* limb = surface.get<RigidGrab>(); limb && IsSetLayer) LayerMaskIndex = limb->IsEquipGrabbablesEmpty() ? 3 : 4;
-        if (auto depth = _projectDepthDict.find(surface.name()); depth != _projectDepthDict.end()) _projectDepth = depth->second;
+        if (auto* limb = surface.get<RigidGrab>(); limb && IsSetLayer)
+            LayerMaskIndex = limb->IsEquipGrabbablesEmpty() ? 3 : 4;
+        if (auto depth = _projectDepthDict.find(surface.name()); depth != _projectDepthDict.end())
+            _projectDepth = depth->second;
         _sectionHit = SectionHit(hit.point, marks::into(hit.normal), &surface, object().eulerAngles().z);
         _hitObj = CreateCrossSection();
         OnHitCallBack();
@@ -96,7 +107,8 @@ void DecalBase::ShowHitObj() {
 
 // --- a cup's place
 
-bool CuppingRaycast::RaycastToColliderSurface(const Vector3& origin, Collider* other, float maxDistance, Vector3& hitPoint, Vector3& hitNormal) {
+bool CuppingRaycast::RaycastToColliderSurface(const Vector3& origin, Collider* other, float maxDistance,
+                                              Vector3& hitPoint, Vector3& hitNormal) {
     hitPoint = Vector3(0), hitNormal = up;
     if (!other) return false;
     Vector3 way = other->closestPoint(origin) - origin;

@@ -4,8 +4,8 @@
 
 #include <optional>
 
-// Stickers and plasters leave a mark where they touch something, or where a line through them meets a listed surface. The
-// oldest marks go when there are too many.
+// Stickers and plasters leave a mark where they touch something, or where a line through them meets a listed surface.
+// The oldest marks go when there are too many.
 class DecalBase : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;
@@ -17,7 +17,7 @@ public:
     bool TriggerOnCollision = false;
     engine::Ref<engine::Collider> HitCollider; // its middle and forward axis aim the line through the prop
     float Anglez = 0;                          // degrees
-    bool NoDelay = true; // false: a mark is hidden until `ShowHitObj`
+    bool NoDelay = true;                       // false: a mark is hidden until `ShowHitObj`
     bool DrawGizmos = false;
     bool IsSetLayer = false;
     uint32_t LayerMaskIndex = 0; // the marks' rendering layers
@@ -38,7 +38,8 @@ public:
 
 protected:
     DESCRIBED;
-    SceneObject& CreateDecal(const engine::Vector3& targetPoint, const engine::Quaternion& rotation, SceneObject* parent, float angle);
+    SceneObject& CreateDecal(const engine::Vector3& targetPoint, const engine::Quaternion& rotation,
+                             SceneObject* parent, float angle);
     virtual void LocalCountLimit(SceneObject* decalObj);
     static void AddPointIfUnique(const engine::Hit& hit, std::vector<engine::Hit>& hits);
 
@@ -75,8 +76,8 @@ public:
 // Finds where a cupping cup sits on a surface.
 class CuppingRaycast : public engine::Component {
 public:
-    bool RaycastToColliderSurface(const engine::Vector3& origin, engine::Collider* other, float maxDistance, engine::Vector3& hitPoint,
-                                  engine::Vector3& hitNormal);
+    bool RaycastToColliderSurface(const engine::Vector3& origin, engine::Collider* other, float maxDistance,
+                                  engine::Vector3& hitPoint, engine::Vector3& hitNormal);
 };
 
 // What scripts want to know of a penlight's spot.

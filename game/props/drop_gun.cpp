@@ -27,7 +27,8 @@ void WaterDrop::SetLinearVelocity(const Vector3& velocity) {
     if (rigidbody) rigidbody->setVelocity(velocity);
 }
 
-WaterDropPool::WaterDropPool(Keep<Template> drop, int initialCount, Ref<SceneObject> parent) : drop(drop), parent(parent) {
+WaterDropPool::WaterDropPool(Keep<Template> drop, int initialCount, Ref<SceneObject> parent)
+    : drop(drop), parent(parent) {
     for (int i = 0; i < initialCount; ++i) {
         WaterDrop& made = make();
         made.object().setActive(false);
@@ -67,7 +68,8 @@ void WaterDropPool::clear() {
 
 // --- the line
 
-WaterLinePool::WaterLinePool(Keep<Material> lineMaterial, Ref<SceneObject> parent) : lineMaterial(lineMaterial), parent(parent) {}
+WaterLinePool::WaterLinePool(Keep<Material> lineMaterial, Ref<SceneObject> parent)
+    : lineMaterial(lineMaterial), parent(parent) {}
 WaterLine* WaterLinePool::Get() {
     std::erase_if(resting, [](auto& known) { return !known; });
     if (!resting.empty()) {
@@ -137,7 +139,8 @@ void WaterLine::rebuild() {
     lineRenderer->widthCurve.keys.clear();
     for (size_t i = 0; i < points.size(); ++i) {
         lineRenderer->setPosition(int(i), points[i].first);
-        lineRenderer->widthCurve.keys.push_back({.time = float(i) / float(std::max<size_t>(points.size() - 1, 1)), .value = points[i].second});
+        lineRenderer->widthCurve.keys.push_back(
+            {.time = float(i) / float(std::max<size_t>(points.size() - 1, 1)), .value = points[i].second});
     }
     for (size_t i = 0; i < points.size(); ++i) lineRenderer->widthCurve.smoothTangents(int(i));
 }
@@ -205,7 +208,8 @@ void WaterGun::onFrame() {
 }
 void WaterGun::fire() {
     if (!waterDropPool || !firePoint) return;
-    WaterDrop* drop = waterDropPool->Get(firePoint->position(), firePoint->rotation(), chance().range(minWidth, maxWidth));
+    WaterDrop* drop =
+        waterDropPool->Get(firePoint->position(), firePoint->rotation(), chance().range(minWidth, maxWidth));
     GameUtility::IgnoreCollision(&drop->object(), &object(), true);
     drop->SetLinearVelocity(firePoint->forward() * fireForce);
     waterDropPool->Release(drop, maxDropLifeTime);

@@ -15,8 +15,8 @@ class WaterDrop : public engine::Component {
 public:
     engine::Ref<engine::Body> rigidbody;
     engine::Ref<engine::SphereCollider> sphereCollider;
-    float width = 0.1f;  // metres
-    float lifeTime = 0;  // seconds that are left
+    float width = 0.1f; // metres
+    float lifeTime = 0; // seconds that are left
     engine::Ref<WaterDropPool> pool;
     engine::Ref<WaterLine> waterLine;
 
@@ -87,9 +87,9 @@ class WaterGun : public Hestan::GrabbableEvents {
 public:
     engine::Keep<engine::Template> waterDropTemplate;
     engine::Ref<engine::SceneObject> firePoint;
-    float fireForce = 10;      // metres a second
-    float fireRate = 0.05f;    // seconds between two drops
-    float maxDropLifeTime = 1; // seconds
+    float fireForce = 10;                     // metres a second
+    float fireRate = 0.05f;                   // seconds between two drops
+    float maxDropLifeTime = 1;                // seconds
     float minWidth = 0.02f, maxWidth = 0.05f; // metres
     engine::Ref<engine::ParticleEffect> waterSplashParticle;
     engine::Keep<WaterDropPool> waterDropPool;

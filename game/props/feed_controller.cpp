@@ -23,7 +23,8 @@ void FeedController::onCreate() {
     propItem = object().get<PropItem>();
     if (propItem) propItem->OnFixJoint2GrabbableAction.add(*this, &FeedController::OnFixJoint2Grabbable);
 }
-void FeedController::InitCallBack(Callback<void()> onMouthOpened, Callback<void()> onMouthClosed, Callback<void(bool)> onChewingStarted) {
+void FeedController::InitCallBack(Callback<void()> onMouthOpened, Callback<void()> onMouthClosed,
+                                  Callback<void(bool)> onChewingStarted) {
     OnMouthOpened = std::move(onMouthOpened);
     OnMouthClosed = std::move(onMouthClosed);
     OnChewingStarted = std::move(onChewingStarted);
@@ -31,7 +32,9 @@ void FeedController::InitCallBack(Callback<void()> onMouthOpened, Callback<void(
 
 // --- in a hand, or on a skewer
 
-bool FeedController::BGrabing() const { return grabing || (bFixJoint && fixJointGrabbable && fixJointGrabbable->BeingHeld); }
+bool FeedController::BGrabing() const {
+    return grabing || (bFixJoint && fixJointGrabbable && fixJointGrabbable->BeingHeld);
+}
 
 void FeedController::BeforeGrab(Grabber* grabber) {
     if (grabber) object().setPosition(grabber->object().position());

@@ -6,23 +6,25 @@
 #include "game/grab/passing.h"
 #include "game/grab/prop_item.h"
 
-// On food: tells the scripts when the patient's mouth should open for it, close again, or chew. The food is in a hand, or
-// on a skewer that is.
+// On food: tells the scripts when the patient's mouth should open for it, close again, or chew. The food is in a hand,
+// or on a skewer that is.
 class FeedController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
     engine::Ref<Transform> npc, mouthCenter; // as the food last saw them
-    float openMouthDistance = 0.2f, closeMouthDistance = 0.3f, chewDistance = 0.06f; // metres; 0: nobody chews by distance
-    float trueDistance = 0; // for scripts
+    float openMouthDistance = 0.2f, closeMouthDistance = 0.3f,
+          chewDistance = 0.06f; // metres; 0: nobody chews by distance
+    float trueDistance = 0;     // for scripts
     engine::Callback<void()> OnMouthOpened, OnMouthClosed;
     engine::Callback<void(bool)> OnChewingStarted; // with `SetActiveChewing`
-    bool SetActiveChewing = false; // the food is still there while the patient chews
-    float flyDuration = 0.25f;     // seconds
+    bool SetActiveChewing = false;                 // the food is still there while the patient chews
+    float flyDuration = 0.25f;                     // seconds
     engine::Ease flyEaseType = engine::Ease::InOutQuad;
 
     bool BGrabing() const;
-    void InitCallBack(engine::Callback<void()> onMouthOpened, engine::Callback<void()> onMouthClosed, engine::Callback<void(bool)> onChewingStarted);
+    void InitCallBack(engine::Callback<void()> onMouthOpened, engine::Callback<void()> onMouthClosed,
+                      engine::Callback<void(bool)> onChewingStarted);
     void RemoveAllInityCallBack() { InitCallBack({}, {}, {}); }
     void FlyToMouthAndEat();
     void Recover();

@@ -14,7 +14,8 @@ public:
     engine::Callback<void(engine::OwnList<Colliders>)> onFlameIceShellAction;
 
     FlamethrowerDetector() : ConeTool("event:/gameplay/fire_spray") {}
-    void InitCallBack(engine::Callback<void()> onFireNpc, engine::Callback<void(engine::OwnList<Props>)> ondetectionItems,
+    void InitCallBack(engine::Callback<void()> onFireNpc,
+                      engine::Callback<void(engine::OwnList<Props>)> ondetectionItems,
                       engine::Callback<void(engine::OwnList<Colliders>)> onFlameIceShellAction);
     void RemoveCallBack() { InitCallBack({}, {}, {}); }
     void Fire(bool fire) { spray(fire); }

@@ -16,7 +16,8 @@ void ShatterHit::onStart() {
 // The hand that holds it has copies of its colliders, and those are no hit.
 void ShatterHit::AfterGrab(Hestan::Grabber* grabber) {
     auto* hand = grabber ? dynamic_cast<Hestan::HandPhysics*>(grabber->handPhysics.get()) : nullptr;
-    if (hand && hitTrigger && hand->GrabbableColRoot()) GameUtility::IgnoreCollision(hand->GrabbableColRoot(), hitTrigger, true, true);
+    if (hand && hitTrigger && hand->GrabbableColRoot())
+        GameUtility::IgnoreCollision(hand->GrabbableColRoot(), hitTrigger, true, true);
 }
 bool ShatterHit::isOfHolder(const SceneObject& part) const {
     if (!grabbale) return false;
@@ -28,7 +29,8 @@ bool ShatterHit::isOfHolder(const SceneObject& part) const {
 void ShatterHit::onTriggerEnter(Collider& other) {
     if (!IsEnableHit || isOfHolder(other.object())) return;
     const SceneObject& struck = other.object();
-    bool counts = (struck.layerBit() & hitLayerMask) || std::find(hitTags.begin(), hitTags.end(), struck.tag()) != hitTags.end();
+    bool counts =
+        (struck.layerBit() & hitLayerMask) || std::find(hitTags.begin(), hitTags.end(), struck.tag()) != hitTags.end();
     if (!counts || (speedThreshold > 0 && velocityTracker && velocityTracker->GetSpeedValue() < speedThreshold)) return;
     if (enc) enc->OnHitOtherProp();
 }
@@ -48,7 +50,8 @@ void ChoppedUpController::onTriggerEnter(Collider& other) {
     if (!(other.object().layerBit() & uint32_t(layerValue))) return;
     auto* item = other.object().get<PropItem>();
     if (!item) return;
-    for (auto count = std::count(detectionTypes.begin(), detectionTypes.end(), item->propType); count > 0; --count) onChoppedUpCallBack();
+    for (auto count = std::count(detectionTypes.begin(), detectionTypes.end(), item->propType); count > 0; --count)
+        onChoppedUpCallBack();
 }
 
 DESCRIBE(ShatterHit, Component) {

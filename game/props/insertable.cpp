@@ -127,7 +127,8 @@ void Insertable::startVibration() {
 }
 Routine Insertable::vibrate() {
     while (isInserting || isRemoving) {
-        Hestan::InputBridge::Instance().VibrateController(VibrationFrequency, VibrationAmplitude, 0.1f, _heldByHandSide);
+        Hestan::InputBridge::Instance().VibrateController(VibrationFrequency, VibrationAmplitude, 0.1f,
+                                                          _heldByHandSide);
         co_await seconds(0.1f);
     }
 }

@@ -6,8 +6,8 @@
 class ExtensionsBehaviourTree;
 class Insertor;
 
-// A prop that is put into a socket: brought near enough it leaves the hand and sits there, until a hand pulls it far enough
-// away. Let go half way, it goes back.
+// A prop that is put into a socket: brought near enough it leaves the hand and sits there, until a hand pulls it far
+// enough away. Let go half way, it goes back.
 class Insertable : public engine::Component {
 public:
     using Script = engine::Keep<engine::Function>;
@@ -15,7 +15,8 @@ public:
     float AttachThreshold = 0.05f, DetachThreshold = 0.15f; // metres from the socket's point
     float VibrationFrequency = 0.2f, VibrationAmplitude = 0.2f;
     engine::Keep<engine::Table> LuaObject;
-    Script LuaOnStartInsert, LuaOnInsertProgress, LuaOnAttachTarget, LuaOnStartRemoval, LuaOnRemovalProgress, LuaOnDetachTarget;
+    Script LuaOnStartInsert, LuaOnInsertProgress, LuaOnAttachTarget, LuaOnStartRemoval, LuaOnRemovalProgress,
+        LuaOnDetachTarget;
 
     bool IsAttached() const { return isAttached; }
     bool InInsertingProgress() const { return isInserting; }

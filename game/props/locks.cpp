@@ -24,12 +24,14 @@ void JointHelperButton::lockPosition() {
     }
     if (LockXScale || LockYScale || LockZScale) {
         currentScale = object().localScale();
-        Vector3 kept{LockXScale ? initialScale.x : currentScale.x, LockYScale ? initialScale.y : currentScale.y, LockZScale ? initialScale.z : currentScale.z};
+        Vector3 kept{LockXScale ? initialScale.x : currentScale.x, LockYScale ? initialScale.y : currentScale.y,
+                     LockZScale ? initialScale.z : currentScale.z};
         if (kept != currentScale) object().setLocalScale(kept);
     }
     if (LockXRotation || LockYRotation || LockZRotation) {
         currentRotation = object().localEulerAngles();
-        Vector3 kept{LockXRotation ? initialRotation.x : currentRotation.x, LockYRotation ? initialRotation.y : currentRotation.y,
+        Vector3 kept{LockXRotation ? initialRotation.x : currentRotation.x,
+                     LockYRotation ? initialRotation.y : currentRotation.y,
                      LockZRotation ? initialRotation.z : currentRotation.z};
         if (kept != currentRotation) object().setLocalEulerAngles(kept);
     }
@@ -39,7 +41,8 @@ void JointHelperSpine::lockPosition() {
     if (!LockXRotation && !LockYRotation && !LockZRotation) return;
     currentRotation = object().localEulerAngles();
     float roll = currentRotation.z > 180 ? currentRotation.z - 360 : currentRotation.z;
-    object().setLocalEulerAngles({LockXRotation ? initialRotation.x : currentRotation.x, LockYRotation ? initialRotation.y : currentRotation.y,
+    object().setLocalEulerAngles({LockXRotation ? initialRotation.x : currentRotation.x,
+                                  LockYRotation ? initialRotation.y : currentRotation.y,
                                   std::min(roll, initialRotation.z)});
 }
 

@@ -42,7 +42,8 @@ void MagnifierController::use(bool on) {
     if (magnifierMaterial) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", on);
 }
 void MagnifierController::count(bool counts) {
-    if (std::exchange(isCounted, counts) != counts) *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (counts ? 1 : -1), 0);
+    if (std::exchange(isCounted, counts) != counts)
+        *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (counts ? 1 : -1), 0);
 }
 
 // Each eye sees the lens elsewhere.
@@ -50,8 +51,10 @@ void MagnifierController::onBeforeRender() {
     if (!targetWorldPoint || !xrCamera || !magnifierMaterial) return;
     static const Property left("_CenterL"), right("_CenterR");
     auto tell = [&](const Property& property, Eye eye) {
-        Vector4 seen = xrCamera->eyeProjectionMatrix(eye) * xrCamera->eyeViewMatrix(eye) * Vector4(targetWorldPoint->position(), 1);
-        if (seen.w > 0) magnifierMaterial->setVector(property, {seen.x / seen.w / 2 + 0.5f, seen.y / seen.w / 2 + 0.5f, 0, 0});
+        Vector4 seen = xrCamera->eyeProjectionMatrix(eye) * xrCamera->eyeViewMatrix(eye) *
+                       Vector4(targetWorldPoint->position(), 1);
+        if (seen.w > 0)
+            magnifierMaterial->setVector(property, {seen.x / seen.w / 2 + 0.5f, seen.y / seen.w / 2 + 0.5f, 0, 0});
     };
     tell(left, Eye::Left);
     tell(right, Eye::Right);

@@ -12,7 +12,8 @@ struct SectionHit {
     float angle = 0;                            // degrees
 
     SectionHit() = default;
-    SectionHit(const engine::Vector3& point, const engine::Quaternion& rotation, engine::Ref<engine::SceneObject> transform, float angle)
+    SectionHit(const engine::Vector3& point, const engine::Quaternion& rotation,
+               engine::Ref<engine::SceneObject> transform, float angle)
         : point(point), rotation(rotation), transform(transform), angle(angle) {}
 };
 
@@ -21,9 +22,10 @@ namespace marks {
 
 using List = std::vector<engine::Ref<engine::SceneObject>>; // the oldest first
 
-bool canTake(const engine::SceneObject& surface); // the patient takes none while it is frozen, or not there
+bool canTake(const engine::SceneObject& surface);       // the patient takes none while it is frozen, or not there
 engine::Quaternion into(const engine::Vector3& normal); // looks into the surface that has it
-std::vector<engine::Hit> hitsAlong(const engine::Vector3& from, const engine::Vector3& direction, float length, uint32_t layers); // the nearest first
+std::vector<engine::Hit> hitsAlong(const engine::Vector3& from, const engine::Vector3& direction, float length,
+                                   uint32_t layers); // the nearest first
 engine::Vector3 middleOf(const engine::SceneObject& prop, const engine::Collider* collider);
 void dropGone(List& list);
 

@@ -42,7 +42,9 @@ void MjolnirHelper::onFrame() {
             _currentAmplitude = MinAmplitude;
         }
     }
-    if (IsElectric && (!collider_transform || distance(collider_transform->position(), object().position()) >= collider_dis)) endElectrification();
+    if (IsElectric &&
+        (!collider_transform || distance(collider_transform->position(), object().position()) >= collider_dis))
+        endElectrification();
 }
 void MjolnirHelper::charge() {
     _coolTime -= world().clock.frameTime;

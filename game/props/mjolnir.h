@@ -3,7 +3,8 @@
 #include "game/mechanisms/grabbable_haptics.h"
 #include "game/patient/extensions_behaviour_tree.h"
 
-// On the hammer: held above the head it charges, bursts into thunder, and for a while electrifies a patient that it touches.
+// On the hammer: held above the head it charges, bursts into thunder, and for a while electrifies a patient that it
+// touches.
 class MjolnirHelper : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -13,8 +14,8 @@ public:
     float MinAmplitude = 0.1f, AmplitudeStep = 0.01f; // the hand feels it charge, more with each frame
     float FinalAmplitude = 2, DurationAfterCharging = 0.5f;
     engine::Ref<Transform> PlayerHead;
-    float OverHeadHeight = 0.2f;                  // metres
-    float ChargingDuration = 3, PowerDuration = 10; // seconds
+    float OverHeadHeight = 0.2f;                                // metres
+    float ChargingDuration = 3, PowerDuration = 10;             // seconds
     engine::Ref<Transform> ThunderPoint, ThunderSurroundEffect; // while the second one is active it has its power
     bool IsElectric = false;
 
@@ -36,7 +37,7 @@ private:
     float _coolTime = 3, _powerRest = 10; // seconds left until the burst, and of the power
     bool _overHead = false;
     float _currentAmplitude = 0.1f;
-    engine::Ref<ExtensionsBehaviourTree> npc; // the electrified patient
+    engine::Ref<ExtensionsBehaviourTree> npc;  // the electrified patient
     engine::Ref<Transform> collider_transform; // the part of it that was touched
     float collider_dis = 0;                    // farther away it ends, metres
 };

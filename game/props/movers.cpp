@@ -4,7 +4,9 @@
 
 using namespace engine;
 
-void RigidMoveHelper::onCreate() { initPosition = object().localPosition(); } // scripts may recover it before its first frame
+void RigidMoveHelper::onCreate() {
+    initPosition = object().localPosition();
+} // scripts may recover it before its first frame
 void RigidMoveHelper::onStart() {
     rb = object().get<Body>();
     if (rb) rb->setKinematic(true);

@@ -8,8 +8,8 @@
 class RigidMoveHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> rb;
-    float target = 0;        // local height
-    float moveStep = 0.06f;  // metres a physics step
+    float target = 0;                             // local height
+    float moveStep = 0.06f;                       // metres a physics step
     bool initialState = true, finishMove = false; // at rest where it began; arrived
     engine::Vector3 initPosition{0};              // local
     engine::Event<> afterMove;                    // it has arrived

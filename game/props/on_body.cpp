@@ -42,9 +42,11 @@ void OnBody::end() {
     npc = bone = nullptr;
 }
 
-StuckIn::StuckIn(SceneObject& part) : part(part), body(wholePatient(part).inChildren<PatientRagdoll>(true)), wasDown(isDown()) {}
+StuckIn::StuckIn(SceneObject& part)
+    : part(part), body(wholePatient(part).inChildren<PatientRagdoll>(true)), wasDown(isDown()) {}
 bool StuckIn::isDown() const {
-    return body && (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
+    return body &&
+           (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
 }
 bool StuckIn::slipsOut(const Grabbable& tool) {
     bool falls = !std::exchange(wasDown, isDown()) && wasDown;

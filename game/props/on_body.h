@@ -5,9 +5,9 @@
 #include "game/grab/snap_zone.h"
 #include "game/patient/patient_ragdoll.h"
 
-// How a tool sits on the patient: a place on the body takes it and lets go at once, the tool pins itself to the bone below
-// the place, and passes through the whole patient until it has come off: a cuff first has to get past the arm that it is
-// around. All of it ends with this.
+// How a tool sits on the patient: a place on the body takes it and lets go at once, the tool pins itself to the bone
+// below the place, and passes through the whole patient until it has come off: a cuff first has to get past the arm
+// that it is around. All of it ends with this.
 struct OnBody {
     using SceneObject = engine::SceneObject;
 

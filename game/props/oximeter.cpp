@@ -29,7 +29,8 @@ void OximeterController::onEnable() {
 }
 void OximeterController::onDisable() {
     // Its routines end with the object's activity: nothing may stay half started.
-    if (_state != OximeterState::None && _state != OximeterState::Running && _state != OximeterState::Shutdown) ShutDown(true);
+    if (_state != OximeterState::None && _state != OximeterState::Running && _state != OximeterState::Shutdown)
+        ShutDown(true);
 }
 
 // --- onto a finger
@@ -46,7 +47,8 @@ void OximeterController::OnPutOn(SnapZone* snapZone) {
 
     SceneObject& finger = zone->object();
     bool isLeft = finger.name().find("pinch_l_virtual") != std::string::npos;
-    if (refused || !body.putOn(*_grabbable, finger, isLeft ? "Bip001 L Hand" : "Bip001 R Hand")) return object().setParent(nullptr);
+    if (refused || !body.putOn(*_grabbable, finger, isLeft ? "Bip001 L Hand" : "Bip001 R Hand"))
+        return object().setParent(nullptr);
     _isAttachFinger = true;
     vibrate(0.25f);
     Startup();
@@ -91,7 +93,8 @@ void OximeterController::OnPullOff() {
 // --- on and off
 
 void OximeterController::Startup() {
-    bool isOn = _state == OximeterState::Preparing || _state == OximeterState::Prepared || _state == OximeterState::Running;
+    bool isOn =
+        _state == OximeterState::Preparing || _state == OximeterState::Prepared || _state == OximeterState::Running;
     if (isOn || (startingUp && startingUp->isRunning())) return;
     startingUp = start(startUp());
 }
@@ -151,12 +154,15 @@ void OximeterController::PlayFillBarAnimation() {
     cells->loops = -1;
     cells->target = this;
     filling = cells;
-    filled = tweens::call(3, [this] {
-        if (!filling || !filling->isActive()) return;
-        filling->kill();
-        scaleCells(1);
-        _state = OximeterState::Prepared;
-    }, true);
+    filled = tweens::call(
+        3,
+        [this] {
+            if (!filling || !filling->isActive()) return;
+            filling->kill();
+            scaleCells(1);
+            _state = OximeterState::Prepared;
+        },
+        true);
     filled->target = this;
 }
 
@@ -195,7 +201,10 @@ void OximeterController::showRisk(const std::string& risk) {
         std::string_view name;
         Color color;
         int beep;
-    } const risks[] = {{"low", _lowRiskColor, 1}, {"mid", _midiumRiskColor, 2}, {"high", _highRiskColor, 3}, {"vampire", {1, 1, 1, 1}, 1}};
+    } const risks[] = {{"low", _lowRiskColor, 1},
+                       {"mid", _midiumRiskColor, 2},
+                       {"high", _highRiskColor, 3},
+                       {"vampire", {1, 1, 1, 1}, 1}};
     for (auto& known : risks)
         if (known.name == risk) {
             SetDisplayColor(known.color);
@@ -243,7 +252,9 @@ void OximeterController::show(Component* part, bool shown) {
 void OximeterController::play(const std::string& sound) {
     AudioManager::Instance().Play(sound, &object(), AudioManager::PlayMode::Single);
 }
-void OximeterController::vibrate(float length) { Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, length, _handSide); }
+void OximeterController::vibrate(float length) {
+    Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, length, _handSide);
+}
 
 void OximeterDetectPoint::onCreate() {
     _snapZone = object().inParents<SnapZone>();

@@ -73,7 +73,8 @@ private:
     engine::Ref<engine::Canvas> _screenCanvas;
     engine::Ref<engine::Label> _spoText, _maxSpoText; // the value, and what stands there from 100 on
     std::vector<engine::Ref<engine::Image>> _cellImages;
-    engine::Color _lowRiskColor{0, 1, 0, 1}, _midiumRiskColor{1, 235 / 255.0f, 4 / 255.0f, 1}, _highRiskColor{1, 0, 0, 1};
+    engine::Color _lowRiskColor{0, 1, 0, 1}, _midiumRiskColor{1, 235 / 255.0f, 4 / 255.0f, 1},
+        _highRiskColor{1, 0, 0, 1};
 
     OximeterState _state = OximeterState::None;
     bool _isAttachFinger = false;
@@ -82,13 +83,13 @@ private:
     engine::Ref<Hestan::GrabbableRelayEvents> _grabbableEvents;
     engine::Ref<engine::Renderer> _meshRenderer;
     float _updateDataTimer = 1; // seconds since the last reading
-    OnBody body; // the hand's bone, and whose it is
+    OnBody body;                // the hand's bone, and whose it is
     Hestan::ControllerHand _handSide = Hestan::ControllerHand::Left;
 
     // A pull-off ends whatever of these still runs.
     engine::RoutineHandle startingUp, shuttingDown;
     engine::Keep<engine::Tween> filling, filled;
-    std::string facePicture; // the one that was asked for last
+    std::string facePicture;                                    // the one that was asked for last
     std::map<std::string, engine::Keep<engine::Texture>> faces; // those shown so far, as each comes back
 };
 

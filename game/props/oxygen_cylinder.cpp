@@ -18,11 +18,13 @@ void OxygenCylinderController::onStart() {
     if (_grabbableEvents) _grabbableEvents->onSnapZoneGetIn.add(*this, &OxygenCylinderController::OnPutOn);
 }
 void OxygenCylinderController::onEnable() {
-    if (_state == OxygenCylinderState::Using) AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
+    if (_state == OxygenCylinderState::Using)
+        AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
 }
 void OxygenCylinderController::onFrame() {
     body.update();
-    if (_state == OxygenCylinderState::Using) AudioManager::Instance().Set3DAttributes(breath, object()); // heard where the mask is
+    if (_state == OxygenCylinderState::Using)
+        AudioManager::Instance().Set3DAttributes(breath, object()); // heard where the mask is
 }
 void OxygenCylinderController::onDisable() {
     if (_state == OxygenCylinderState::Using) silence(); // it may end with its patient
@@ -35,7 +37,8 @@ void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
     zone->ReleaseAll();
     if (!self || !zone) return;
     SceneObject& mouth = zone->object();
-    if (isMouthTaken(wholePatient(mouth)) || !body.putOn(*_grabbable, mouth, "Bip001 Head")) return object().setParent(nullptr);
+    if (isMouthTaken(wholePatient(mouth)) || !body.putOn(*_grabbable, mouth, "Bip001 Head"))
+        return object().setParent(nullptr);
     _isAttached = true;
     StartUsing();
 }
@@ -46,7 +49,8 @@ bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
     if (!zone) return false;
     auto& allowed = zone->OnlyAllowNames;
     return std::any_of(mouth->children().begin(), mouth->children().end(), [&](SceneObject* inside) {
-        return inside->name() != object().name() && std::find(allowed.begin(), allowed.end(), inside->name()) != allowed.end();
+        return inside->name() != object().name() &&
+               std::find(allowed.begin(), allowed.end(), inside->name()) != allowed.end();
     });
 }
 

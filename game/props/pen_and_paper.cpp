@@ -9,7 +9,8 @@ using namespace engine;
 
 void TipPainter::onFrame() {
     constexpr float usualLength = 0.01f; // metres
-    Vector3 start = from ? from->position() : object().position(), end = to ? to->position() : start + object().forward() * usualLength;
+    Vector3 start = from ? from->position() : object().position(),
+            end = to ? to->position() : start + object().forward() * usualLength;
     Hit hit = physics().line(start, end, layers, Triggers::Ignore);
     if (!hit) {
         painted = nullptr;

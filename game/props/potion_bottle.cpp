@@ -35,7 +35,8 @@ void FluidFillController::onFrame() {
     if (!liquidRenderer || nearlyEqual(liquidRenderer->level, finalLevel)) return;
     float level = liquidRenderer->level;
     direction = level > finalLevel ? -1 : 1;
-    float next = std::abs(finalLevel - level) <= speed ? finalLevel : level + direction * speed; // never past it, to and fro
+    float next =
+        std::abs(finalLevel - level) <= speed ? finalLevel : level + direction * speed; // never past it, to and fro
     liquidRenderer->level = clamp(next, minRange, maxRange);
     if (nearlyEqual(liquidRenderer->level, finalLevel) && !std::exchange(_finished, true)) OnFinishEvent.raise();
 }
@@ -55,8 +56,12 @@ DESCRIBE(PotionBottle, Component) {
     method<&Self::EnableGrabbable>("EnableGrabbable");
     method<&Self::EnableAllCollider>("EnableAllCollider");
 }
-static void registerOnClear(FluidFillController& liquid, Keep<Function> callback) { join(liquid._onClearLiquidEvent, callback); }
-static void unregisterOnClear(FluidFillController& liquid, Keep<Function> callback) { leave(liquid._onClearLiquidEvent, callback); }
+static void registerOnClear(FluidFillController& liquid, Keep<Function> callback) {
+    join(liquid._onClearLiquidEvent, callback);
+}
+static void unregisterOnClear(FluidFillController& liquid, Keep<Function> callback) {
+    leave(liquid._onClearLiquidEvent, callback);
+}
 DESCRIBE(FluidFillController, Component) {
     field<&Self::liquidRenderer>("liquidRenderer");
     field<&Self::speed>("speed");

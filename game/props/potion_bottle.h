@@ -41,7 +41,9 @@ public:
     void SetLiquidLevel(float level);
     void ClearLiquid() { SetLiquidLevel(0); }
     void RecoverLiquid(bool immediately);
-    engine::ListenerKey RegisterOnClearEvent(std::function<void()> callback) { return _onClearLiquidEvent.add(std::move(callback)); }
+    engine::ListenerKey RegisterOnClearEvent(std::function<void()> callback) {
+        return _onClearLiquidEvent.add(std::move(callback));
+    }
     void UnregisterOnClearEvent(const engine::ListenerKey& callback) { _onClearLiquidEvent.removeKey(callback); }
 
     void onCreate() override;

@@ -21,10 +21,14 @@ struct Remover {
     void remove(DecalProjector& projector) const {
         if (!byScripts) projector.object().destroy();
         else if (function) ask(function, table, &projector.object());
-        else logError("Trying to destroy projector {0} in <{1}> but LuaDestroyProjector() is not set!", projector.object().name(), who);
+        else
+            logError("Trying to destroy projector {0} in <{1}> but LuaDestroyProjector() is not set!",
+                     projector.object().name(), who);
     }
 };
-bool isThere(const Ref<DecalProjector>& projector) { return projector && !projector->isEnding() && !projector->object().isEnding(); }
+bool isThere(const Ref<DecalProjector>& projector) {
+    return projector && !projector->isEnding() && !projector->object().isEnding();
+}
 }
 
 struct ProjectorQueue {
@@ -33,21 +37,27 @@ struct ProjectorQueue {
             PlacedProjector oldest = queue.front();
             queue.erase(queue.begin());
             if (isThere(oldest.projector)) remover.remove(*oldest.projector);
-            if (oldest.owner) std::erase_if(oldest.owner->_generatedProjectors, [&](auto& p) { return !p || p == oldest.projector; });
+            if (oldest.owner)
+                std::erase_if(oldest.owner->_generatedProjectors, [&](auto& p) { return !p || p == oldest.projector; });
         }
     }
 };
 
-void ProjectorSharedCountLimitService::AddProjectorWithCountLimit(ProjectionDecalBase* owner, DecalProjector* projector) {
+void ProjectorSharedCountLimitService::AddProjectorWithCountLimit(ProjectionDecalBase* owner,
+                                                                  DecalProjector* projector) {
     if (!owner || !projector) return;
     owner->_generatedProjectors.emplace_back(projector);
     queue.push_back({owner, projector});
-    ProjectorQueue::shorten(queue, MaxCount, {IsDestroyByLua, LuaObject, LuaDestroyProjector, "ProjectorSharedCountLimitService"});
+    ProjectorQueue::shorten(queue, MaxCount,
+                            {IsDestroyByLua, LuaObject, LuaDestroyProjector, "ProjectorSharedCountLimitService"});
 }
-void ProjectionDecalBase::GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(ProjectionDecalBase* owner, DecalProjector* projector) {
+void ProjectionDecalBase::GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(ProjectionDecalBase* owner,
+                                                                                        DecalProjector* projector) {
     if (*MaxCount <= 0) return;
     queue->push_back({owner, projector});
-    ProjectorQueue::shorten(*queue, *MaxCount, {*IsDestroyByLua, *LuaObject, *LuaDestroyProjector, "GlobalProjectorSharedCountLimitService"});
+    ProjectorQueue::shorten(
+        *queue, *MaxCount,
+        {*IsDestroyByLua, *LuaObject, *LuaDestroyProjector, "GlobalProjectorSharedCountLimitService"});
 }
 void ProjectionDecalBase::limitOwn(DecalProjector& projector) {
     std::erase_if(_generatedProjectors, [](auto& known) { return !isThere(known); });
@@ -68,9 +78,11 @@ void ProjectionDecalBase::ClearProjectors() {
 void ProjectionDecalBase::onStart() {
     if (_enableUpdateOnStart) EnableProjection();
     if (auto* service = SharedCountLimitService())
-        service->IsDestroyByLua = _isDestroyByLua, service->LuaObject = LuaObject, service->LuaDestroyProjector = LuaDestroyProjector;
+        service->IsDestroyByLua = _isDestroyByLua, service->LuaObject = LuaObject,
+        service->LuaDestroyProjector = LuaDestroyProjector;
     using Global = GlobalProjectorSharedCountLimitService;
-    Global::IsDestroyByLua = _isDestroyByLua, Global::LuaObject = LuaObject, Global::LuaDestroyProjector = LuaDestroyProjector;
+    Global::IsDestroyByLua = _isDestroyByLua, Global::LuaObject = LuaObject,
+    Global::LuaDestroyProjector = LuaDestroyProjector;
 }
 void ProjectionDecalBase::onEnable() { // it looked about before it was switched off
     if (_updateRoutine) EnableProjection();
@@ -91,7 +103,8 @@ void ProjectionDecalBase::DoProjectionOnDirection(const Vector3& worldPosition) 
 Routine ProjectionDecalBase::keepProjecting() {
     for (;;) {
         if (hasMoved()) {
-            Keep<RunningRoutine> pass = start(place(chosenDirections())); // it ends by itself, also when this one is stopped
+            Keep<RunningRoutine> pass =
+                start(place(chosenDirections())); // it ends by itself, also when this one is stopped
             while (pass->isRunning()) co_await nextFrame();
         }
         co_await seconds(_updateInterval);
@@ -119,7 +132,8 @@ void ProjectionDecalBase::rebuildDirections() {
     _rayDirections = {o.forward(), -o.forward(), o.up(), -o.up(), -o.right(), o.right()};
 }
 std::vector<Vector3> ProjectionDecalBase::chosenDirections() const {
-    static constexpr std::string_view axes[] = {"0", "1", "2", "3", "4", "5", "01", "23", "45", "0123", "0145", "2345", "012345"};
+    static constexpr std::string_view axes[] = {"0",  "1",  "2",    "3",    "4",    "5",     "01",
+                                                "23", "45", "0123", "0145", "2345", "012345"};
     std::vector<Vector3> directions;
     if (size_t(_rayDirection) < std::size(axes))
         for (char axis : axes[size_t(_rayDirection)]) directions.push_back(_rayDirections[size_t(axis - '0')]);
@@ -130,8 +144,8 @@ std::vector<Vector3> ProjectionDecalBase::chosenDirections() const {
 
 bool ProjectionDecalBase::accepts(const Hit& hit) const {
     if (!hit || hit.object() == &object()) return false;
-    return _projectableNodeNames.empty() ||
-           std::find(_projectableNodeNames.begin(), _projectableNodeNames.end(), hit.object()->name()) != _projectableNodeNames.end();
+    return _projectableNodeNames.empty() || std::find(_projectableNodeNames.begin(), _projectableNodeNames.end(),
+                                                      hit.object()->name()) != _projectableNodeNames.end();
 }
 std::optional<Hit> ProjectionDecalBase::CanProjectOnObject(const Vector3& worldPoint) {
     Vector3 from = object().position();
@@ -211,7 +225,8 @@ DESCRIBE(ProjectionDecalBase::GlobalProjectorSharedCountLimitService, Record) {
     property<&Self::CurrentCount>("CurrentCount");
     method<&Self::CheckGlobalCountLimit>("CheckGlobalCountLimit");
 }
-DESCRIBE_ENUM(ProjectionDecalBase::RayDirection, Forward, Backward, Up, Down, Left, Right, FB, UD, LR, FBUD, FBLR, UDLR, All);
+DESCRIBE_ENUM(ProjectionDecalBase::RayDirection, Forward, Backward, Up, Down, Left, Right, FB, UD, LR, FBUD, FBLR, UDLR,
+              All);
 DESCRIBE(ProjectionDecalBase, Component) {
     field<&Self::_rayDirection>("_rayDirection");
     field<&Self::_rayDistance>("_rayDistance");

@@ -7,14 +7,15 @@
 
 class ProjectionDecalBase;
 
-// How many projected marks there may be, of one kind of props or of all. Old ones go first: the scripts remove them, or they
-// are destroyed.
+// How many projected marks there may be, of one kind of props or of all. Old ones go first: the scripts remove them, or
+// they are destroyed.
 class ProjectorSharedCountLimitServiceBase : public engine::Object {
 public:
     bool IsDestroyByLua = false;
     engine::Keep<engine::Table> LuaObject;
     engine::Keep<engine::Function> LuaDestroyProjector;
-    virtual void AddProjectorWithCountLimit(ProjectionDecalBase* projectionDecalBase, engine::DecalProjector* projector) = 0;
+    virtual void AddProjectorWithCountLimit(ProjectionDecalBase* projectionDecalBase,
+                                            engine::DecalProjector* projector) = 0;
 };
 
 struct PlacedProjector {
@@ -25,7 +26,8 @@ struct PlacedProjector {
 class ProjectorSharedCountLimitService : public ProjectorSharedCountLimitServiceBase {
 public:
     int MaxCount = 10; // below 0: any number
-    void AddProjectorWithCountLimit(ProjectionDecalBase* projectionDecalBase, engine::DecalProjector* projector) override;
+    void AddProjectorWithCountLimit(ProjectionDecalBase* projectionDecalBase,
+                                    engine::DecalProjector* projector) override;
 
 private:
     std::vector<PlacedProjector> queue; // the oldest first
@@ -108,7 +110,7 @@ private:
     engine::Vector3 _lastPosition{0};
     engine::Quaternion _lastRotation{0, 0, 0, 0};
     engine::RoutineHandle _updateRoutine;
-    std::array<engine::Vector3, 6> _rayDirections{}; // forward, back, up, down, left, right
+    std::array<engine::Vector3, 6> _rayDirections{};                       // forward, back, up, down, left, right
     std::vector<engine::Ref<engine::DecalProjector>> _generatedProjectors; // the oldest first
     uint32_t renderingLayers = 1;
 };

@@ -40,7 +40,8 @@ void PropDecal::add(marks::List& list, int most, SceneObject& decal) {
 void PropDecal::CalculateCrossSection() {
     if (!useExtend || !isActive() || cooldown > 0 || !decalObj) return;
     cooldown = delay;
-    Vector3 origin = marks::middleOf(object(), hitCollider), axis = hitCollider ? hitCollider->object().forward() : object().forward();
+    Vector3 origin = marks::middleOf(object(), hitCollider),
+            axis = hitCollider ? hitCollider->object().forward() : object().forward();
     Hit hit = physics().ray(origin, -axis, 1, layers);
     if (!hit) hit = physics().ray(origin, axis, 1, layers);
     if (!hit) return;

@@ -12,12 +12,12 @@ public:
 
     engine::Keep<engine::Template> decalObj;
     uint32_t layers = engine::allLayers;
-    float delay = 0.5f;     // seconds between two marks
-    int maxNum = 0;         // of this prop; 0: any number
-    bool useExtend = false; // marks by `CalculateCrossSection`, not by touch
+    float delay = 0.5f;                        // seconds between two marks
+    int maxNum = 0;                            // of this prop; 0: any number
+    bool useExtend = false;                    // marks by `CalculateCrossSection`, not by touch
     engine::Ref<engine::Collider> hitCollider; // its middle and forward axis aim the line through the prop
     float anglez = 0;                          // degrees
-    bool noDelay = true; // false: a mark is hidden until `ShowHitObj`
+    bool noDelay = true;                       // false: a mark is hidden until `ShowHitObj`
     bool drawGizmos = false;
     bool useGlobalMaxNum = false;
     Told OnHitCallBack, OnDestroyCallBack;

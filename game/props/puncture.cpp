@@ -114,14 +114,20 @@ void PunctureController::followHolder() {
     if (flesh.slipsOut(*_thisgrabbable) || isFar || isDrawn) _punctureJoint->BreakJoint();
 }
 void PunctureController::onDestroy() {
-    if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting()) tellPrick(_puncturedRb->object(), false);
+    if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting())
+        tellPrick(_puncturedRb->object(), false);
 }
 
-bool PunctureController::bNearPullOffPuncture() const { return int64_t(world().clock.unscaledTime * 1000) - _puncturePullOffTime < 200; }
-bool PunctureController::IsShowOutline() const {
-    return !_isPunctured || punctureType == PunctureType::Item || (_thisPropItem && _thisPropItem->propType == PropType::Arrow);
+bool PunctureController::bNearPullOffPuncture() const {
+    return int64_t(world().clock.unscaledTime * 1000) - _puncturePullOffTime < 200;
 }
-SceneObject* PunctureController::GetPointer() { return puncturableCollider ? &puncturableCollider->object() : &object(); }
+bool PunctureController::IsShowOutline() const {
+    return !_isPunctured || punctureType == PunctureType::Item ||
+           (_thisPropItem && _thisPropItem->propType == PropType::Arrow);
+}
+SceneObject* PunctureController::GetPointer() {
+    return puncturableCollider ? &puncturableCollider->object() : &object();
+}
 SceneObject* PunctureController::GetPotionParticlePointer() {
     return puncturableSpringCollider ? &puncturableSpringCollider->object() : &object();
 }
@@ -131,7 +137,8 @@ void PunctureController::tellPrick(SceneObject& part, bool into) {
 }
 void PunctureController::ApplyHapticFeedback(float intensity) {
     Grabber* hand = _thisgrabbable ? _thisgrabbable->GetPrimaryGrabber() : nullptr;
-    if (hand && hand->HandsGraphics) Hestan::InputBridge::Instance().VibrateController(0.1f, intensity, 0.05f, hand->HandSide);
+    if (hand && hand->HandsGraphics)
+        Hestan::InputBridge::Instance().VibrateController(0.1f, intensity, 0.05f, hand->HandSide);
 }
 
 // --- in
@@ -141,7 +148,8 @@ PunctureType PunctureController::kindOf(SceneObject& other, bool isTiny) const {
     return isTiny ? PunctureType::TinyItem : item && item->Spiked ? PunctureType::Item : PunctureType::Npc;
 }
 void PunctureController::InitializePunctureCollider(Collider* collider, bool bTinyItem, bool forcePuncture) {
-    if (SceneObject* thing = collider ? thingOf(*collider) : nullptr) InitializePuncture(thing, bTinyItem, forcePuncture);
+    if (SceneObject* thing = collider ? thingOf(*collider) : nullptr)
+        InitializePuncture(thing, bTinyItem, forcePuncture);
 }
 void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, bool forcePuncture) {
     if (!_thisgrabbable || _isPunctured || !other) return;
@@ -170,16 +178,19 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
     }
     if (!_isPunctured || !_punctureJoint) return; // a listener has ended it
     _punctureJoint->onTinyItemPullPush.clear();
-    if (punctureType == PunctureType::TinyItem) _punctureJoint->onTinyItemPullPush.add(*this, &PunctureController::LockOnSpringTriggerStayAction);
+    if (punctureType == PunctureType::TinyItem)
+        _punctureJoint->onTinyItemPullPush.add(*this, &PunctureController::LockOnSpringTriggerStayAction);
     _puncturePullOffTime = int64_t(world().clock.unscaledTime * 1000);
     SceneObject* parent = _puncturedGrabble ? _puncturedGrabble->object().parent() : nullptr;
     static const char* const kinds[] = {"None", "TinyItem", "Item", "Npc", "Swab"};
     logInfo("InitializePuncture OK, WhoAmI:{0}, other:{1}, otherParent:{2}, punctureType:{3}", object().name(),
-            _puncturedGrabble ? _puncturedGrabble->object().name() : "", parent ? parent->name() : "", kinds[int(punctureType)]);
+            _puncturedGrabble ? _puncturedGrabble->object().name() : "", parent ? parent->name() : "",
+            kinds[int(punctureType)]);
 }
 // Nothing came of it: all is as it was.
 void PunctureController::refuse() {
-    if (_puncturedPropItem && punctureType == PunctureType::TinyItem) _puncturedPropItem->onKillSelfBeauseExtrusion.clear();
+    if (_puncturedPropItem && punctureType == PunctureType::TinyItem)
+        _puncturedPropItem->onKillSelfBeauseExtrusion.clear();
     passing.end();
     _puncturedRb = nullptr;
     _puncturedGrabble = nullptr;
@@ -210,7 +221,8 @@ bool PunctureController::skewer() {
     Ref<Grabbable> item = _puncturedGrabble;
     if (Grabber* hand = item->GetPrimaryGrabber()) item->DropItem(hand);
     if (!self || !item) return false;
-    FixJoint* joint = item->AttachToGrabbable(_thisgrabbable, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+    FixJoint* joint =
+        item->AttachToGrabbable(_thisgrabbable, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
     if (!joint) return false;
     wasRemoteGrabbable = std::exchange(item->RemoteGrabbable, false);
     listenTo(item, true);
@@ -225,7 +237,8 @@ bool PunctureController::skewer() {
 bool PunctureController::enter() {
     Ref<PunctureController> self(this);
     Ref<Grabbable> tool = _thisgrabbable, into = _puncturedGrabble;
-    if (punctureType == PunctureType::Npc && _punctureJoint && tool->BAttachToGrabbable()) tool->DetachFromGrabbable(true);
+    if (punctureType == PunctureType::Npc && _punctureJoint && tool->BAttachToGrabbable())
+        tool->DetachFromGrabbable(true);
     if (!self || !tool || !into) return false;
     Ref<Grabber> hand = tool->GetPrimaryGrabber();
     FixJoint* made = nullptr;
@@ -246,7 +259,8 @@ bool PunctureController::enter() {
     return self && _isPunctured;
 }
 FixJoint* PunctureController::PushIntoGrabbableBySelf(Grabbable* into) {
-    FixJoint* joint = _thisgrabbable->AttachToGrabbable(into, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+    FixJoint* joint =
+        _thisgrabbable->AttachToGrabbable(into, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
     _thisgrabbable->SwitchToDrag();
     if (!SpringTransform) SpringTransform = world().create("PunctureSpring");
     if (joint) joint->springController = SpringTransform;
@@ -264,10 +278,12 @@ void PunctureController::RefreshJointConfig(bool registerBreakEvent) {
     joint.bDistanceBreak = true;
     joint.SetContraint(lockPositionX, lockPositionY, lockPositionZ);
     joint.SetSingleDirection(bSingleDirection);
-    if (_puncturedGrabble) _puncturedGrabble->pullOffForce = _puncturedGrabble->pullOffVelocity = std::numeric_limits<float>::infinity();
+    if (_puncturedGrabble)
+        _puncturedGrabble->pullOffForce = _puncturedGrabble->pullOffVelocity = std::numeric_limits<float>::infinity();
 }
 
-void PunctureController::PushInGrabble(Grabber* grabber, Grabbable* intoGrabbable, Grabbable* grabbable, FixJoint* joint) {
+void PunctureController::PushInGrabble(Grabber* grabber, Grabbable* intoGrabbable, Grabbable* grabbable,
+                                       FixJoint* joint) {
     if (!grabber || !grabbable || std::exchange(_isInitialized, true)) return;
     Ref<PunctureController> self(this);
     Ref<Grabber> hand(grabber);
@@ -321,14 +337,16 @@ void PunctureController::OnSpringTriggerStayAction(PropItem* item, float ratio) 
     if (self && ratio > 0.99f && _puncturedGrabble && _punctureJoint) _punctureJoint->BreakJoint();
 }
 void PunctureController::LockOnSpringTriggerStayAction(float length) {
-    if (_puncturedPropItem) OnSpringTriggerStayAction(_puncturedPropItem, clamp01(length / _puncturedPropItem->TinyItemMaxDepth));
+    if (_puncturedPropItem)
+        OnSpringTriggerStayAction(_puncturedPropItem, clamp01(length / _puncturedPropItem->TinyItemMaxDepth));
 }
 
 // --- hands, while it is in
 
 void PunctureController::listenTo(Grabbable* item, bool listens) {
     if (!item) return;
-    auto release = punctureType == PunctureType::Item ? &PunctureController::OnItemGrabReleaseEvent : &PunctureController::OnTinyItemNpcGrabReleaseEvent;
+    auto release = punctureType == PunctureType::Item ? &PunctureController::OnItemGrabReleaseEvent
+                                                      : &PunctureController::OnTinyItemNpcGrabReleaseEvent;
     item->OnGrabEvent.remove(*this, &PunctureController::onGrabEvent);
     item->OnGrabReleaseEvent.remove(*this, release);
     if (!listens) return;
@@ -386,7 +404,8 @@ void PunctureController::ReleasePuncture() {
     if (self && item) {
         if (isSkewered) item->RemoteGrabbable = wasRemoteGrabbable;
         item->DetachFromGrabbable(true);
-        if (self && item && !item->BAttachToGrabbable()) backToHand(*item); // else this is a listener of that very detaching
+        if (self && item && !item->BAttachToGrabbable())
+            backToHand(*item); // else this is a listener of that very detaching
     }
     if (self && left && !isSkewered) tellPrick(*left, false);
     if (!self) return;

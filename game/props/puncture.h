@@ -39,8 +39,8 @@ private:
     std::vector<Pushed> pushed;
 };
 
-// What makes a tool sharp: its tip goes into the patient and stays there, takes things onto itself, or squeezes pimples,
-// until it is pulled out again.
+// What makes a tool sharp: its tip goes into the patient and stays there, takes things onto itself, or squeezes
+// pimples, until it is pulled out again.
 class PunctureController : public Hestan::OutlineVeto {
 public:
     using Transform = engine::SceneObject;
@@ -56,8 +56,8 @@ public:
     PunctureType punctureType = PunctureType::None;
     engine::Ref<engine::Body> _puncturedRb;
     engine::Event<Transform*> OnBreakEvent, OnJointEvent; // what it leaves, and what it enters
-    bool force_joint = true;                               // false: it only tells
-    engine::Ref<Transform> SpringTransform;                // what pulls at it while no hand does
+    bool force_joint = true;                              // false: it only tells
+    engine::Ref<Transform> SpringTransform;               // what pulls at it while no hand does
 
     FixJoint* PunctureJoint() const { return _punctureJoint; }
     bool IsPunctured() const { return _isPunctured; }
@@ -68,7 +68,8 @@ public:
     void InitializePuncture(Transform* other, bool bTinyItem, bool forcePuncture);
     void InitializePunctureCollider(engine::Collider* collider, bool bTinyItem, bool forcePuncture);
     // A puncture whose joint the scripts have made.
-    void PushInGrabble(Hestan::Grabber* grabber, Hestan::Grabbable* intoGrabbable, Hestan::Grabbable* grabbable, FixJoint* joint);
+    void PushInGrabble(Hestan::Grabber* grabber, Hestan::Grabbable* intoGrabbable, Hestan::Grabbable* grabbable,
+                       FixJoint* joint);
     void SetPunctureJoint(FixJoint* joint);
     void SetPuncturedGrabble(Hestan::Grabbable* grabbable);
     void SetPunctureType() { punctureType = PunctureType::Npc; }
@@ -113,8 +114,8 @@ private:
     engine::Ref<Hestan::Grabbable> _thisgrabbable, _puncturedGrabble;
     engine::Ref<FixJoint> _punctureJoint;
     bool _isPunctured = false, _isInitialized = false;
-    bool wasRemoteGrabbable = false; // what it has skewered
+    bool wasRemoteGrabbable = false;      // what it has skewered
     int64_t _puncturePullOffTime = -1000; // milliseconds, unscaled, at the latest puncture
     StuckIn flesh;
-    Passing passing, leaving;             // the tool and what it sticks in, until it is clear of it
+    Passing passing, leaving; // the tool and what it sticks in, until it is clear of it
 };

@@ -18,7 +18,8 @@ void ShapeChangeController::ChangeShape(float to, ShapeChangeProxy* whoChangedMe
     if (alreadyDestroyed) return;
     if (std::isnan(to)) return logError("ShapeChangeController ChangeShape, end is NaN");
     if (!animator) return logError("ShapeChangeController ChangeShape, animator is null or in setting");
-    if (!animator->hasState(stateName)) return logError("ShapeChangeController ChangeShape, Animator state not found: {0}", stateName);
+    if (!animator->hasState(stateName))
+        return logError("ShapeChangeController ChangeShape, Animator state not found: {0}", stateName);
     int64_t now = int64_t(world().clock.unscaledTime * 1000);
     bool isLetGo = nearlyEqual(to, 0);
     if (!isLetGo && now - lastShapeChangeTime < shapeChangeInterval) return;

@@ -42,7 +42,9 @@ public:
     engine::Ref<TweezersController> controller;
     engine::Ref<ShapeChangeController> closestClampable;
 
-    void SetClosestClampable(engine::SceneObject* clamped) { closestClampable = clamped ? clamped->get<ShapeChangeController>() : nullptr; }
+    void SetClosestClampable(engine::SceneObject* clamped) {
+        closestClampable = clamped ? clamped->get<ShapeChangeController>() : nullptr;
+    }
     void RemoveClosestClampable() { closestClampable = nullptr; }
     void ShapeChange(float normalizedTime);
     void closestClampableOnDestroy();

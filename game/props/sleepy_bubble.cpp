@@ -8,9 +8,11 @@ using namespace engine;
 void SleepyBubble::onTriggerEnter(Collider& other) {
     Ref<Collider> touching(other);
     Ref<SleepyBubble> self(this);
-    if (auto* prop = other.object().inParents<PropItem>(); prop && prop->BrokenAble) prop->RunLuaHitSleepyBubble(&object());
+    if (auto* prop = other.object().inParents<PropItem>(); prop && prop->BrokenAble)
+        prop->RunLuaHitSleepyBubble(&object());
     if (!touching || !self) return; // a script has popped it
-    if (auto* finger = touching->object().inParents<Hestan::InteractionFinger>()) finger->RunLuaOnHitSleepyBubble(&object());
+    if (auto* finger = touching->object().inParents<Hestan::InteractionFinger>())
+        finger->RunLuaOnHitSleepyBubble(&object());
 }
 
 void SleepyBubbleBroken::onStart() { forceStartTime = world().clock.time; }
@@ -22,7 +24,8 @@ void SleepyBubbleBroken::onStep() {
         return;
     }
     double quarter = double(pi) / 2;
-    float share = float(passed < riseTime ? std::sin(quarter * passed / riseTime) : std::cos(quarter * (passed - riseTime) / fallTime));
+    float share = float(passed < riseTime ? std::sin(quarter * passed / riseTime)
+                                          : std::cos(quarter * (passed - riseTime) / fallTime));
     float force = std::min(share * breakForce * forceMultiplier, maxForcePerFrame);
     headRigid->addForceAt(dir * (0.4f * force), pos);
     for (const Rigid& body : {leftShoulderRigid, rightShoulderRigid, torsoRigid})
@@ -53,7 +56,8 @@ void SnivelControll::onFrame() {
     }
     if (!IsAttach) return;
     if (!isHold) switchBones(false);
-    if (!StartTransform || !EndTransform || distance(StartTransform->position(), EndTransform->position()) <= MaxLength) return;
+    if (!StartTransform || !EndTransform || distance(StartTransform->position(), EndTransform->position()) <= MaxLength)
+        return;
     IsAttach = false;
     if (enc) enc->tell("on_pull_down");
 }

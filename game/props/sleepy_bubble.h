@@ -18,7 +18,7 @@ public:
     using Rigid = engine::Ref<engine::Body>;
     float breakForce = 30000; // newtons, before it is scaled
     Rigid headRigid;
-    engine::Vector3 pos{0}, dir{0}; // where the head is pushed, and which way
+    engine::Vector3 pos{0}, dir{0};          // where the head is pushed, and which way
     double riseTime = 0.25, fallTime = 0.25; // seconds
     float forceMultiplier = 0.3f, maxForcePerFrame = 5000;
     Rigid leftShoulderRigid, rightShoulderRigid, torsoRigid;

@@ -4,7 +4,8 @@ using namespace engine;
 
 void AutoCar::onFrame() {
     if (points.empty()) return;
-    if (!std::exchange(isOnItsWay, true)) targetPoint = points[size_t(currentPointIndex) % points.size()]; // a script may bring them late
+    if (!std::exchange(isOnItsWay, true))
+        targetPoint = points[size_t(currentPointIndex) % points.size()]; // a script may bring them late
     Vector3 way = targetPoint - object().position();
     float step = speed * world().clock.frameTime, left = length(way);
     object().setPosition(left <= step ? targetPoint : object().position() + way * (step / left));
@@ -16,7 +17,8 @@ void AutoCar::onFrame() {
 }
 
 void ParticleStopped::onStart() {
-    if (auto* effect = object().get<ParticleEffect>()) effect->onStopped.add(*this, &ParticleStopped::OnParticleSystemStopped);
+    if (auto* effect = object().get<ParticleEffect>())
+        effect->onStopped.add(*this, &ParticleStopped::OnParticleSystemStopped);
 }
 
 void RecordGrabbablepos::OnReset() {

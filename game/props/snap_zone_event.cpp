@@ -57,7 +57,8 @@ void SnapZoneEvent::PlayPullSound() {
 }
 void SnapZoneEvent::CallLuaAttachFunction(bool attach) {
     auto* bridge = bridgeOfProp();
-    if (bridge && bridge->luaObject) bridge->luaObject->call(attach ? "on_enter_npc_body" : "on_leave_npc_body", enc ? enc->luaObject : nullptr);
+    if (bridge && bridge->luaObject)
+        bridge->luaObject->call(attach ? "on_enter_npc_body" : "on_leave_npc_body", enc ? enc->luaObject : nullptr);
 }
 void SnapZoneEvent::CancelKinematic() {
     if (auto* body = prop ? prop->object().get<Body>() : nullptr) body->setKinematic(false);

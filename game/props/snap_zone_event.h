@@ -8,7 +8,7 @@ class SnapZoneEvent : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc; // the patient's; else the one on this object
     engine::Ref<PropItem> prop;               // the one in the zone
-    bool issendstart = true;                  // false: the next thing that comes was there from the start, and isn't reported
+    bool issendstart = true; // false: the next thing that comes was there from the start, and isn't reported
 
     void PlayerWearXRayGlasses();
     void PlayerTakeOffXRayGlasses();

@@ -42,7 +42,8 @@ void SprayDetector::reach() {
 void SprayDetector::moveTrigger(float value) {
     if (!triggerTransform) return;
     if (triggerTransformType == TriggerTransformType::Rotation)
-        return triggerTransform->setLocalRotation(value > 0 ? slerp(atRest.rotation, euler(maxAngle), value) : atRest.rotation);
+        return triggerTransform->setLocalRotation(value > 0 ? slerp(atRest.rotation, euler(maxAngle), value)
+                                                            : atRest.rotation);
     Vector3 place = atRest.position;
     place[int(triggerTransformType) - 1] += maxMoveRange * std::max(value, 0.0f);
     triggerTransform->setLocalPosition(place);

@@ -53,7 +53,9 @@ void StethoscopeController::onCreate() {
     auto* end = ropeEnd ? ropeEnd->get<Grabbable>() : nullptr;
     if (start) start->LinkToRope(ropeEndRigidBody, ropeLength);
     if (end) end->LinkToRope(ropeStartRigidBody, ropeLength);
-    auto rest = [](const Ref<Grabbable>& of) { return of ? Pose{of->object().localPosition(), of->object().localRotation()} : Pose{}; };
+    auto rest = [](const Ref<Grabbable>& of) {
+        return of ? Pose{of->object().localPosition(), of->object().localRotation()} : Pose{};
+    };
     ropeStartAtRest = rest(ropeStartGrabbable);
     ropeEndAtRest = rest(ropeEndGrabbable);
     for (auto& ground : {LeftTriggerMap, RightTriggerMap})
@@ -102,7 +104,8 @@ static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* t
     if (far < 0.001f) return first;
     size_t count = physics().rayAll(from, (to - from) / far, hits, far, defaultLayers, Triggers::Ignore);
     for (const Hit& hit : std::span(hits, count))
-        if (!hit.body() && !(tube && tube->ignores(*hit.collider)) && (!first || hit.distance < first.distance)) first = hit;
+        if (!hit.body() && !(tube && tube->ignores(*hit.collider)) && (!first || hit.distance < first.distance))
+            first = hit;
     return first;
 }
 // The same way, or as long a one beside what stands in it.
@@ -120,11 +123,13 @@ static Vector3 wayBeside(const Vector3& from, Vector3 way, const Collider* tube)
 
 // The one end that is held, if the other one is free.
 Body* StethoscopeController::onlyHeldEnd() const {
-    if (!ropeStartRigidBody || !ropeEndRigidBody || ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic()) return nullptr;
+    if (!ropeStartRigidBody || !ropeEndRigidBody ||
+        ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic())
+        return nullptr;
     return ropeStartRigidBody->isKinematic() ? ropeStartRigidBody : ropeEndRigidBody;
 }
-// Where one end is held, all the rest comes after it, piece by piece and turned as before, but through nothing that stands
-// still: all of it `anew`, or from where it goes through something by now. Says whether any of it had to.
+// Where one end is held, all the rest comes after it, piece by piece and turned as before, but through nothing that
+// stands still: all of it `anew`, or from where it goes through something by now. Says whether any of it had to.
 bool StethoscopeController::layTube(bool anew) {
     Body* held = onlyHeldEnd();
     if (!held) return false;
@@ -152,7 +157,8 @@ bool StethoscopeController::layTube(bool anew) {
     }
     return anew;
 }
-// A fast hand, or one that went through a board, may have pulled the tube into something: for a moment all of it is looked at.
+// A fast hand, or one that went through a board, may have pulled the tube into something: for a moment all of it is
+// looked at.
 bool StethoscopeController::mayBeThreaded() {
     Body* held = onlyHeldEnd();
     if (!held) return false;
@@ -161,7 +167,8 @@ bool StethoscopeController::mayBeThreaded() {
     bool isFast = distance(hand, handBefore) > fast * world().clock.frameTime;
     handBefore = hand;
     if (isFast || distance(hand, handSeen) > far) {
-        if (isFast || inDoubtFor > 0 || wallBetween(handSeen, hand, nullptr)) inDoubtFor = 1; // as long as it pulls, and a little more
+        if (isFast || inDoubtFor > 0 || wallBetween(handSeen, hand, nullptr))
+            inDoubtFor = 1; // as long as it pulls, and a little more
         handSeen = hand;
     }
     inDoubtFor -= world().clock.frameTime;
@@ -176,18 +183,21 @@ void StethoscopeController::onAfterFrame() {
     float most = 0; // metres between two pieces
     for (auto& tie : ties) {
         if (!tie || !tie->connectedBody()) return;
-        Vector3 before = tie->connectedBody()->object().toWorld(tie->connectedAnchor()), own = tie->object().toWorld(tie->anchor());
+        Vector3 before = tie->connectedBody()->object().toWorld(tie->connectedAnchor()),
+                own = tie->object().toWorld(tie->anchor());
         most = std::max(most, distance(before, own));
         bends.push_back(tie == ties.front() ? before : own);
     }
     if (mayBeThreaded() && layTube(false)) return;
     if (most < 0.0005f) return;
-    // A player who turns at a stroke or is elsewhere takes it along. Else it came after like a whip, or caught in the furniture.
+    // A player who turns at a stroke or is elsewhere takes it along. Else it came after like a whip, or caught in the
+    // furniture.
     bool isElsewhere = most > 0.15f;
     float piece = distance(ties[0]->anchor(), ties[1]->connectedAnchor()), whole = piece * float(piecesAtRest.size());
     if (isElsewhere && layTube(true)) return;
     if (isElsewhere) {
-        float far = std::min(distance(bends.front(), bends.back()), whole), sag = std::sqrt(whole * whole - far * far) / 2;
+        float far = std::min(distance(bends.front(), bends.back()), whole),
+              sag = std::sqrt(whole * whole - far * far) / 2;
         for (size_t i = 1; i + 1 < bends.size(); ++i) {
             float t = float(i) / float(bends.size() - 1);
             bends[i] = lerp(bends.front(), bends.back(), t) - up * (4 * t * (1 - t) * sag);
@@ -280,7 +290,8 @@ Routine StethoscopeController::resetEnds() {
         Ref<Body> body;
         bool wasKinematic;
     } start(ropeStartRigidBody), end(ropeEndRigidBody);
-    if (ropeStartGrabbable) ropeStartGrabbable->object().setLocalPose(ropeStartAtRest.position, ropeStartAtRest.rotation);
+    if (ropeStartGrabbable)
+        ropeStartGrabbable->object().setLocalPose(ropeStartAtRest.position, ropeStartAtRest.rotation);
     if (ropeEndGrabbable) ropeEndGrabbable->object().setLocalPose(ropeEndAtRest.position, ropeEndAtRest.rotation);
     for (size_t i = 0; i < piecesAtRest.size(); ++i)
         if (ties[i]) ties[i]->object().setLocalPose(piecesAtRest[i].position, piecesAtRest[i].rotation);
@@ -292,7 +303,9 @@ void RopePoint::onStart() {
     ropeWarningLength = 0.9f * ropeLength;
 }
 void RopePoint::onStep() {
-    if (!OtherPoint || !rb || rb->isKinematic() || distance(object().position(), OtherPoint->object().position()) <= ropeWarningLength) return;
+    if (!OtherPoint || !rb || rb->isKinematic() ||
+        distance(object().position(), OtherPoint->object().position()) <= ropeWarningLength)
+        return;
     rb->setVelocity(Vector3(0));
     rb->setAngularVelocity(Vector3(0));
 }

@@ -79,10 +79,12 @@ private:
     engine::Ref<Hestan::HandPhysics> _leftHand, _rightHand;
     engine::Ref<Transform> _playerController;
     engine::Pose ropeStartAtRest, ropeEndAtRest; // local
-    std::vector<engine::Ref<engine::Joint>> ties; // of each piece of the tube to the one before, and of the end to the last
-    std::vector<engine::Pose> piecesAtRest;       // local
-    engine::Vector3 handBefore{0}, handSeen{0}; // where it was a frame ago, and when a wall was last looked for on its way
-    float inDoubtFor = 0;                       // seconds in which the tube may be threaded through something
+    std::vector<engine::Ref<engine::Joint>>
+        ties;                               // of each piece of the tube to the one before, and of the end to the last
+    std::vector<engine::Pose> piecesAtRest; // local
+    engine::Vector3 handBefore{0},
+        handSeen{0};      // where it was a frame ago, and when a wall was last looked for on its way
+    float inDoubtFor = 0; // seconds in which the tube may be threaded through something
     Passing ropeAndPlayer;
     std::vector<Passing> startAndHand, endAndHand; // the held end's part of the tube
     engine::RoutineHandle resetting;

@@ -66,7 +66,8 @@ void SyringeControll::inject() {
     }
     Hit hit;
     if (MuzzlePointTransform)
-        hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers, Triggers::Ignore);
+        hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers,
+                            Triggers::Ignore);
     if (hit) ask(luaFunctionOnRaycastHit, luaObject, toValue(hit));
     else ask(luaOnShootNoPlug, luaObject);
 }
@@ -174,7 +175,8 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
 }
 void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
     SceneObject& syringe = syringGrab->object();
-    if (_bPluginNpc && limb && syringe.parent() == &limb->object()) syringe.setParent(nullptr); // or it would leave with the patient
+    if (_bPluginNpc && limb && syringe.parent() == &limb->object())
+        syringe.setParent(nullptr); // or it would leave with the patient
     setFree(true);
 }
 

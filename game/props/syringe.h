@@ -6,8 +6,8 @@
 #include "game/props/puncture.h"
 #include "game/weapons/raycast_weapon.h"
 
-// A syringe works like the toy pistols: a potion's bottle is its magazine, the trigger injects. What an injection does to
-// whom, the scripts decide; the needle itself is a `PunctureController`.
+// A syringe works like the toy pistols: a potion's bottle is its magazine, the trigger injects. What an injection does
+// to whom, the scripts decide; the needle itself is a `PunctureController`.
 class SyringeControll : public Hestan::RaycastWeapon {
 public:
     using Script = engine::Keep<engine::Function>;
@@ -42,9 +42,12 @@ public:
     void onNpcGone();
     void OnPunctureBreak(Transform* part); // the needle came out of that part, and leaves a bruise
     // Marks the skin of a part; the sculpting, which stands above the props, answers.
-    using Bruise = void(Transform& part, const engine::Vector3& point, const engine::Vector3& normal, float radius, float intensity);
+    using Bruise = void(Transform& part, const engine::Vector3& point, const engine::Vector3& normal, float radius,
+                        float intensity);
     static inline Bruise* bruise = nullptr;
-    Transform* GetPotionParticlePointer() { return punctureController ? punctureController->GetPotionParticlePointer() : nullptr; }
+    Transform* GetPotionParticlePointer() {
+        return punctureController ? punctureController->GetPotionParticlePointer() : nullptr;
+    }
 
     void onCreate() override;
     void onStart() override;

@@ -100,7 +100,8 @@ bool ThermometerController::measurePatient(SceneObject& hit) {
     SetHitId(bridge->GetUID());
     Value answer = bridge->luaObject ? bridge->luaObject->call("get_npc_base_value", bodyTemperature) : Value();
     if (answer.isNone()) {
-        if (!std::exchange(isMissing, true)) logError("TemperatureMeasurement, npc's temperature is null"); // not each frame
+        if (!std::exchange(isMissing, true))
+            logError("TemperatureMeasurement, npc's temperature is null"); // not each frame
         return false;
     }
     isMissing = false;
@@ -110,7 +111,8 @@ bool ThermometerController::measurePatient(SceneObject& hit) {
 }
 
 void ThermometerController::walkDisplay() {
-    float frames = std::max(std::round(world().clock.frameTime * 72), 1.0f); // a slow one does the steps of those that it stands for
+    float frames = std::max(std::round(world().clock.frameTime * 72),
+                            1.0f); // a slow one does the steps of those that it stands for
     float step = temperatureStep * frames;
     if (std::abs(trueTemperature - currentTemperature) > step) {
         currentTemperature += trueTemperature > currentTemperature ? step : -step;
@@ -120,7 +122,8 @@ void ThermometerController::walkDisplay() {
     bool isStable = hitPatient && hitId == lastHitId && (int(trueTemperature) == stableTemperature || stableAlarm);
     stableDuration = isStable ? stableDuration + world().clock.frameTime : 0;
     if (stableDuration >= stableThreshold && !stableAlarm) {
-        bool isSerious = thermometryState == 10001 || thermometryState == 10004, isFever = thermometryState == 10002 || thermometryState == 10003;
+        bool isSerious = thermometryState == 10001 || thermometryState == 10004,
+             isFever = thermometryState == 10002 || thermometryState == 10003;
         PlayWarningSound(isSerious ? WarningLevel::SeriousFever : isFever ? WarningLevel::Fever : WarningLevel::Normal);
         stableAlarm = true;
     }
@@ -146,7 +149,8 @@ void ThermometerController::SetHitId(int id) {
 }
 void ThermometerController::ShowTemperature() {
     int whole = int(currentTemperature), tenths = std::abs(int(currentTemperature * 10)) % 10;
-    if (screenIntegerText) screenIntegerText->setText((currentTemperature < 0 && whole == 0 ? "-" : "") + std::to_string(whole));
+    if (screenIntegerText)
+        screenIntegerText->setText((currentTemperature < 0 && whole == 0 ? "-" : "") + std::to_string(whole));
     if (screenDecimalText) screenDecimalText->setText("." + std::to_string(tenths));
 }
 void ThermometerController::ChangeTextColor(Color color) {
@@ -158,7 +162,8 @@ void ThermometerController::UpdateTextColor() {
     else if (hitPatient) ChangeTextColor(red);
 }
 void ThermometerController::PlayWarningSound(WarningLevel level) {
-    const char* sounds[] = {"event:/gameplay/thermometer_one", "event:/gameplay/thermometer_two", "event:/gameplay/thermometer_three"};
+    const char* sounds[] = {"event:/gameplay/thermometer_one", "event:/gameplay/thermometer_two",
+                            "event:/gameplay/thermometer_three"};
     AudioManager::Instance().Play(sounds[int(level)], &object(), AudioManager::PlayMode::Single);
 }
 

@@ -13,7 +13,7 @@ public:
     enum class WarningLevel { Normal, Fever, SeriousFever };
 
     engine::Ref<engine::Label> screenIntegerText, screenDecimalText, screenUnitText;
-    bool isActive = false; // measures
+    bool isActive = false;         // measures
     float defaultTemperature = 20; // while it is held at nothing
     float temperatureStep = 0.3f;  // the most that the display changes in a frame, of which a headset has 72 a second
     float maxThermometryDistance = 2, maxExactDistance = 0.5f; // metres; beyond the second one the reading weakens
@@ -25,7 +25,7 @@ public:
     float lineFadePercentage = 0.5f;
     uint32_t validLayers = engine::defaultLayers; // that the laser ends at
     engine::Ref<Transform> triggerTransform;
-    float minAngle = 0, maxAngle = -26.873f; // degrees of the trigger
+    float minAngle = 0, maxAngle = -26.873f;           // degrees of the trigger
     float currentTemperature = 0, trueTemperature = 0; // shown, and where that walks to
     int thermometryState = 0; // the scripts' answer: 10002 and 10003 are fever, 10001 and 10004 serious
 

@@ -19,7 +19,8 @@ void TweezerPullableController::onStart() {
 }
 Routine TweezerPullableController::findHands() {
     co_await nextFrame();
-    auto* player = Hestan::HestanPlayerController::GetPlayerController(*Hestan::HestanPlayerController::PlayerCount - 1);
+    auto* player =
+        Hestan::HestanPlayerController::GetPlayerController(*Hestan::HestanPlayerController::PlayerCount - 1);
     if (!player) co_return;
     auto take = [](auto& hand, Ref<SceneObject>& body, Ref<SceneObject>& model) {
         if (!hand) return;
@@ -81,7 +82,8 @@ void TweezerPullableController::onAfterFrame() {
 
 void TweezerPullableController::lock() {
     SceneObject& tool = _tweezersController->object();
-    Pose clamp = _tweezersController->ClampGrabber() ? _tweezersController->ClampGrabber()->object().pose() : tool.pose();
+    Pose clamp =
+        _tweezersController->ClampGrabber() ? _tweezersController->ClampGrabber()->object().pose() : tool.pose();
     Vector3 offset = object().position() - clamp.position;
     Pose item = object().pose().inverse();
     lockedTweezers = item * Pose{tool.position() + offset, tool.rotation()};
@@ -160,7 +162,8 @@ void Clampable::pull() {
     // As stiff as the step allows without trembling, and no stronger than a hand.
     constexpr float strongest = 100; // newtons
     float step = world().clock.step, stiffness = std::min(ForceMultiplier * step, 0.25f * rb->mass() / (step * step));
-    Vector3 force = (JudgeRef->position() - OtherPoint->position()) * stiffness - rb->velocity() * (2 * std::sqrt(stiffness * rb->mass()));
+    Vector3 force = (JudgeRef->position() - OtherPoint->position()) * stiffness -
+                    rb->velocity() * (2 * std::sqrt(stiffness * rb->mass()));
     if (float size = length(force); size > strongest) force *= strongest / size;
     rb->addForce(force);
 }

@@ -6,8 +6,8 @@
 
 class TweezersController;
 
-// Something that is stuck in the patient until tweezers pull it out: they hold on to it, and the hand has to go a little
-// way before it gives.
+// Something that is stuck in the patient until tweezers pull it out: they hold on to it, and the hand has to go a
+// little way before it gives.
 class TweezerPullableController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -59,10 +59,10 @@ public:
 
     engine::Ref<TweezersController> ClampedBy;
     engine::Ref<Hestan::Grabbable> ClampedByGrabbable;
-    engine::Ref<Transform> JudgeRef, MoveRef;        // where the hand wants it; where the tweezers hold it
-    float ForceMultiplier = 5000000;                 // of the pull, times the step's seconds: newtons a metre
-    engine::Ref<Transform> OtherPoint;               // where it hangs on the patient
-    float MaxDistance = 0.5f, BreakDistance = 0.5f;  // metres: beyond both together nothing pulls
+    engine::Ref<Transform> JudgeRef, MoveRef;       // where the hand wants it; where the tweezers hold it
+    float ForceMultiplier = 5000000;                // of the pull, times the step's seconds: newtons a metre
+    engine::Ref<Transform> OtherPoint;              // where it hangs on the patient
+    float MaxDistance = 0.5f, BreakDistance = 0.5f; // metres: beyond both together nothing pulls
     engine::Ref<RigidGrab> headRigidGrab;
     float hitUnPin = 10;
     engine::Event<> AfterClamp, AfterRelease;

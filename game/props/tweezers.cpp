@@ -33,7 +33,8 @@ void TweezersController::onStart() {
     _rightHand = hand("rightphysichand");
     auto said = [](bool isThere) { return isThere ? "found" : "null"; };
     if (!_leftHand || !_rightHand)
-        logError("leftHand or rightHand is null, leftHand:{0}, rightHand:{1}", said(bool(_leftHand)), said(bool(_rightHand)));
+        logError("leftHand or rightHand is null, leftHand:{0}, rightHand:{1}", said(bool(_leftHand)),
+                 said(bool(_rightHand)));
 }
 void TweezersController::onEnable() { listenToClamp(true); }
 void TweezersController::onDisable() {
@@ -56,7 +57,8 @@ void TweezersController::OnGrab() {
     Grabber* hand = selfGrabbable ? selfGrabbable->GetPrimaryGrabber() : nullptr;
     if (!hand) return;
     if (clampGrabber) clampGrabber->HandSide = hand->HandSide;
-    _handController = hand->handPhysics ? hand->handPhysics->object().inChildren<Hestan::HandController>(true) : nullptr;
+    _handController =
+        hand->handPhysics ? hand->handPhysics->object().inChildren<Hestan::HandController>(true) : nullptr;
 }
 void TweezersController::OnRelease() {
     if (isRegripping) return; // the hand only takes them anew
@@ -113,7 +115,9 @@ void TweezersController::onFrame() {
 void TweezersController::OnClampEvent(Grabbable* item) {
     if (!item || item->IsSnapZoneProxy) return;
     ControllerHand side = clampGrabber->HandSide;
-    Hestan::HandPhysics* hand = side == ControllerHand::Right ? _rightHand : side == ControllerHand::Left ? _leftHand : nullptr;
+    Hestan::HandPhysics* hand = side == ControllerHand::Right  ? _rightHand
+                                : side == ControllerHand::Left ? _leftHand
+                                                               : nullptr;
     handAndItem = hand ? Passing(hand->object(), item->object()) : Passing();
     if (shapeChangeProxy) shapeChangeProxy->SetClosestClampable(&item->object());
     setExactClampValue(inClampingValue);
@@ -143,7 +147,8 @@ void TweezersController::TryReleaseByGrabber() {
         if (!self) return;
     }
     if (shapeChangeProxy) shapeChangeProxy->ShapeChange(0);
-    bool holds = self && clampGrabber && (clampGrabber->HeldGrabbable || _clampingObjectIsPimple); // or it went with the patient
+    bool holds =
+        self && clampGrabber && (clampGrabber->HeldGrabbable || _clampingObjectIsPimple); // or it went with the patient
     if (holds) {
         clampGrabber->TryRelease();
         if (!self) return;
@@ -195,8 +200,12 @@ bool TweezersController::prepareLift(Grabbable& item, PropType kind) {
     case PropType::Snivel:
         _droppingPuncture = thing.get<PunctureController>();
         return _droppingPuncture && _droppingPuncture->IsPunctured() && _droppingPuncture->PunctureJoint();
-    case PropType::NoseHair: _droppingSnapZone = thing.parent() ? thing.parent()->inParents<SnapZone>() : nullptr; return bool(_droppingSnapZone);
-    case PropType::ToothDecay: _droppingPullable = thing.get<TweezerPullableController>(); return bool(_droppingPullable);
+    case PropType::NoseHair:
+        _droppingSnapZone = thing.parent() ? thing.parent()->inParents<SnapZone>() : nullptr;
+        return bool(_droppingSnapZone);
+    case PropType::ToothDecay:
+        _droppingPullable = thing.get<TweezerPullableController>();
+        return bool(_droppingPullable);
     default: return false;
     }
 }
@@ -209,11 +218,13 @@ bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
     _droppingGrabbable = item;
     _isDropping = true;
     // Closed at 1, and open again on the way to 2.
-    lifting = tweens::value([this] { return inClampingValue; }, [this](float value) {
-        Ref<TweezersController> self(this);
-        UpdateClampingValue(value);
-        if (self && _isDropping && value >= clampWait) lift();
-    }, 2, clampAnimationLast);
+    lifting = tweens::value([this] { return inClampingValue; },
+                            [this](float value) {
+                                Ref<TweezersController> self(this);
+                                UpdateClampingValue(value);
+                                if (self && _isDropping && value >= clampWait) lift();
+                            },
+                            2, clampAnimationLast);
     lifting->target = Ref<Object>(this);
     return true;
 }
@@ -270,7 +281,8 @@ void TweezersController::takePoopWhole(Grabbable& given, float scale) {
 // --- the ray
 
 void ClampRaycaster::onFrame() {
-    if (!_isEnabled || isGrabbing || !_tweezersController || !_tweezersController->IsMouthOpen) return void(HoveredGrabbable = nullptr);
+    if (!_isEnabled || isGrabbing || !_tweezersController || !_tweezersController->IsMouthOpen)
+        return void(HoveredGrabbable = nullptr);
     Hit hit = physics().ray(object().position(), object().forward(), _grabDistance, _grabbableLayers);
     if (!hit) return; // it keeps what it had
     SceneObject& thing = *hit.object();
@@ -299,7 +311,8 @@ void ClampRaycaster::TryGrab() {
 void ClampRaycaster::TryClamp() { begin(true); }
 void ClampRaycaster::TryPullOut() {
     if (!begin(false)) return;
-    if (auto* pullable = _heldGrabbable->object().get<TweezerPullableController>()) pullable->PullItem(_tweezersController);
+    if (auto* pullable = _heldGrabbable->object().get<TweezerPullableController>())
+        pullable->PullItem(_tweezersController);
 }
 void ClampRaycaster::TryReleasePull() {
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;

@@ -48,7 +48,7 @@ class TweezersController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     enum class ActionType { None, Clamp, Release };
-    static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f; // the most that they take whole
+    static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f;                       // the most that they take whole
     static constexpr float POOP_SMALL_SCALE_FACTOR = 0.585f, POOP_MIN_SCALE = 0.2f; // for scripts
 
     engine::Ref<ExtensionsBehaviourTree> enc;
@@ -61,8 +61,8 @@ public:
     float leftMinAngle = -1.2f, rightMinAngle = 0.6f; // degrees about z when closed
     float leftMaxAngle = 0, rightMaxAngle = 0;        // and open, as the template has them
     engine::Ref<Transform> clampPoint;
-    std::vector<std::string> allowGrabbableNames{"virus", "poop_eaten(Clone)", "stone_broken(Clone)", "virus_cold",
-                                                 "globefish", "small_poop", "earwax_2(Clone)"};
+    std::vector<std::string> allowGrabbableNames{"virus",     "poop_eaten(Clone)", "stone_broken(Clone)", "virus_cold",
+                                                 "globefish", "small_poop",        "earwax_2(Clone)"};
     bool _generatingNoseHair = false;
     engine::Ref<ShapeChangeProxy> shapeChangeProxy;
     float inClampingValue = 0; // 0 open, 1 closed

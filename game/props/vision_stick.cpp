@@ -9,7 +9,8 @@ void VisionStickController::onCreate() {
     paint({1, 1, 1, 1});
 }
 void VisionStickController::paint(const Color& color) {
-    if (Material* material = _meshRenderer ? _meshRenderer->sharedMaterial() : nullptr) material->setColor("_BaseColor", color);
+    if (Material* material = _meshRenderer ? _meshRenderer->sharedMaterial() : nullptr)
+        material->setColor("_BaseColor", color);
 }
 void VisionStickController::OnGrab(Hestan::Grabber*) {
     IsStartCheck = true;
@@ -30,8 +31,12 @@ void VisionStickController::onFrame() {
     for (const std::string& name : names) OnCheckSuccess.raise(name);
 }
 
-static void registerEvent(VisionStickController& stick, Keep<Function> callback) { join(stick.OnCheckSuccess, callback); }
-static void unregisterEvent(VisionStickController& stick, Keep<Function> callback) { leave(stick.OnCheckSuccess, callback); }
+static void registerEvent(VisionStickController& stick, Keep<Function> callback) {
+    join(stick.OnCheckSuccess, callback);
+}
+static void unregisterEvent(VisionStickController& stick, Keep<Function> callback) {
+    leave(stick.OnCheckSuccess, callback);
+}
 DESCRIBE(VisionStickController, Component) {
     field<&Self::BoxBounds>("BoxBounds");
     field<&Self::IsStartCheck>("IsStartCheck");

@@ -16,7 +16,8 @@ using Hestan::ControllerHand;
 
 static constexpr int looksAreEvery = 2; // frames
 static constexpr float reach = 10;      // metres
-static constexpr float barrel = 0.05f;  // metres that the water has come when it leaves the nozzle, which may be pressed into a wall
+static constexpr float barrel =
+    0.05f; // metres that the water has come when it leaves the nozzle, which may be pressed into a wall
 
 void WaterGunV2::onStart() {
     if (triggerTransform) initialTriggerPosition = triggerTransform->localPosition();
@@ -106,7 +107,8 @@ static SceneObject* handOf(SceneObject& part) {
 WaterGunV2::Found WaterGunV2::wet() {
     Found found;
     Vector3 ahead = waterPointTransform->forward();
-    for (const Hit& hit : marks::hitsAlong(waterPointTransform->position() - ahead * barrel, ahead, reach + barrel, waterDetectLayer)) {
+    for (const Hit& hit :
+         marks::hitsAlong(waterPointTransform->position() - ahead * barrel, ahead, reach + barrel, waterDetectLayer)) {
         if (!hit.collider || hit.object()->isBelow(object())) continue;
         SceneObject& struck = *hit.object();
         found.hand |= handOf(struck) != nullptr;
@@ -128,7 +130,8 @@ WaterGunV2::Found WaterGunV2::wet() {
 }
 
 void WatergunCollider::onStart() {
-    if (auto* jet = object().get<ParticleEffect>()) jet->onHit.add(*this, [this](Ref<SceneObject> other) { OnParticleCollision(other); });
+    if (auto* jet = object().get<ParticleEffect>())
+        jet->onHit.add(*this, [this](Ref<SceneObject> other) { OnParticleCollision(other); });
 }
 void WatergunCollider::OnParticleCollision(SceneObject* other) {
     if (!other) return;

@@ -6,8 +6,8 @@
 #include "game/grab/prop_item.h"
 #include "game/props/tool_noise.h"
 
-// Shoots a jet of water while its trigger is pulled: it washes marks off, wets props and the patient, and makes puddles.
-// The template wires `PullTrigger` to the trigger.
+// Shoots a jet of water while its trigger is pulled: it washes marks off, wets props and the patient, and makes
+// puddles. The template wires `PullTrigger` to the trigger.
 class WaterGunV2 : public Hestan::GrabbableEvents {
 public:
     enum class TriggerMoveType { X, Y, Z };
@@ -38,9 +38,9 @@ private:
     engine::Ref<engine::ParticleEffect> waterShotParticle; // the jet
     engine::Ref<engine::SceneObject> triggerTransform;
     TriggerMoveType triggerMoveType = TriggerMoveType::X;
-    float triggerSensitivity = 0.05f;  // metres of a full pull
-    float triggerValueThreshold = 0.3f; // it fires above
-    std::vector<PropType> detectionTypes; // that are told that they get wet
+    float triggerSensitivity = 0.05f;                     // metres of a full pull
+    float triggerValueThreshold = 0.3f;                   // it fires above
+    std::vector<PropType> detectionTypes;                 // that are told that they get wet
     engine::Ref<engine::SceneObject> waterPointTransform; // the nozzle
     uint32_t waterDetectLayer = engine::allLayers;
 

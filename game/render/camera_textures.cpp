@@ -50,7 +50,9 @@ int GraphSetting::GetCameraDepthTextureMode() {
 
 static std::string modeText(uint32_t mode) {
     std::string text;
-    for (auto [bit, name] : {std::pair(GraphSetting::Depth, "Depth"), {GraphSetting::DepthNormals, "DepthNormals"}, {GraphSetting::MotionVectors, "MotionVectors"}})
+    for (auto [bit, name] : {std::pair(GraphSetting::Depth, "Depth"),
+                             {GraphSetting::DepthNormals, "DepthNormals"},
+                             {GraphSetting::MotionVectors, "MotionVectors"}})
         if (mode & uint32_t(bit)) text += (text.empty() ? "" : ", ") + std::string(name);
     return text.empty() ? "None" : text;
 }
@@ -163,7 +165,8 @@ void GraphSetting::CheckDepthTextureStatus() {
     HOTFIX(void, CheckDepthTextureStatus);
     PipelineAsset* pipeline = Quality::current().defaultPipeline;
     if (!pipeline) return Logger::LogError("[GraphSetting] No Render Pipeline Asset found!");
-    Logger::Log("[GraphSetting] Current Depth Texture Status - Script Setting: {0}, Pipeline Asset Setting: {1}", _enableDepth, pipeline->depthTexture);
+    Logger::Log("[GraphSetting] Current Depth Texture Status - Script Setting: {0}, Pipeline Asset Setting: {1}",
+                _enableDepth, pipeline->depthTexture);
 }
 GraphSetting::TextureStatus GraphSetting::GetCameraTextureStatus() {
     HOTFIX(TextureStatus, GetCameraTextureStatus);
@@ -246,9 +249,11 @@ template <class T> static int countActive(World& world) {
 void GraphSetting::SmartAutoConfigureCameraTextures() {
     HOTFIX(void, SmartAutoConfigureCameraTextures);
     Platform& device = world().part<Platform>();
-    int renderers = countActive<Renderer>(world()), lights = countActive<Light>(world()), particles = countActive<ParticleEffect>(world());
+    int renderers = countActive<Renderer>(world()), lights = countActive<Light>(world()),
+        particles = countActive<ParticleEffect>(world());
     float complexity = float(renderers) * 0.5f + float(lights) * 2 + float(particles) * 1.5f;
-    Logger::Log("[GraphSetting] Scene analysis - Renderers: {0}, Lights: {1}, Particles: {2}, Complexity: {3:F1}", renderers, lights, particles, complexity);
+    Logger::Log("[GraphSetting] Scene analysis - Renderers: {0}, Lights: {1}, Particles: {2}, Complexity: {3:F1}",
+                renderers, lights, particles, complexity);
 
     bool isSmall = isHandheld(device) || device.graphicsMemory < muchMemory;
     bool isSimple = complexity < (isHandheld(device) ? 100 : isSmall ? 200 : 500);
@@ -261,10 +266,12 @@ void GraphSetting::SmartAutoConfigureCameraTextures() {
         SetCameraDepthTexture(true);
         EnableOpaqueTexture(!isSmall);
     }
-    const char* chosen = isHandheld(device) ? (isSimple ? "Mobile simple scene - Basic depth texture enabled" : "Mobile complex scene - All textures disabled")
-                         : isSmall          ? (isSimple ? "Mid-range device - Depth texture only" : "Mid-range complex scene - Performance mode")
-                         : isSimple         ? "High-end device - All features enabled"
-                                            : "High-end complex scene - Essential features only";
+    const char* chosen =
+        isHandheld(device) ? (isSimple ? "Mobile simple scene - Basic depth texture enabled"
+                                       : "Mobile complex scene - All textures disabled")
+        : isSmall  ? (isSimple ? "Mid-range device - Depth texture only" : "Mid-range complex scene - Performance mode")
+        : isSimple ? "High-end device - All features enabled"
+                   : "High-end complex scene - Essential features only";
     Logger::Log("[GraphSetting] {0}", chosen);
 }
 

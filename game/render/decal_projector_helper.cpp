@@ -50,10 +50,12 @@ void DecalProjectorHelper::RemoveFirstDecal() {
     first->object().destroy();
 }
 
-void DecalProjectorHelper::ProjectDecal(const Vector3& position, const Vector3& forward, const Vector3& up, const Vector2& size, float depth) {
+void DecalProjectorHelper::ProjectDecal(const Vector3& position, const Vector3& forward, const Vector3& up,
+                                        const Vector2& size, float depth) {
     ProjectDecal(position, lookRotation(forward, up), size, depth);
 }
-void DecalProjectorHelper::ProjectDecal(const Vector3& position, const Quaternion& rotation, const Vector2& size, float depth) {
+void DecalProjectorHelper::ProjectDecal(const Vector3& position, const Quaternion& rotation, const Vector2& size,
+                                        float depth) {
     ProjectDecalDefault(position, rotation);
     if (!projector) projector = object().get<DecalProjector>(); // it may not have started yet
     if (projector) projector->size = {size, depth};
@@ -61,7 +63,9 @@ void DecalProjectorHelper::ProjectDecal(const Vector3& position, const Quaternio
 void DecalProjectorHelper::ProjectDecalDefault(const Vector3& position, const Vector3& forward, const Vector3& up) {
     ProjectDecalDefault(position, lookRotation(forward, up));
 }
-void DecalProjectorHelper::ProjectDecalDefault(const Vector3& position, const Quaternion& rotation) { object().setPose(position, rotation); }
+void DecalProjectorHelper::ProjectDecalDefault(const Vector3& position, const Quaternion& rotation) {
+    object().setPose(position, rotation);
+}
 
 void DecalProjectorHelper::StartFadeout() { accumulatedTime = 0, isFading = true; }
 
@@ -108,7 +112,8 @@ DESCRIBE(DecalProjectorHelper, Component) {
     property<Args<>::of(&Self::Priority), Args<int>::of(&Self::Priority)>("Priority");
     property<&Self::AllDecalCount>("AllDecalCount");
     method<&Self::RemoveFirstDecal>("RemoveFirstDecal");
-    method<Args<const Vector3&, const Vector3&, const Vector3&, const Vector2&, float>::of(&Self::ProjectDecal)>("ProjectDecal");
+    method<Args<const Vector3&, const Vector3&, const Vector3&, const Vector2&, float>::of(&Self::ProjectDecal)>(
+        "ProjectDecal");
     method<Args<const Vector3&, const Quaternion&, const Vector2&, float>::of(&Self::ProjectDecal)>("ProjectDecal");
     method<Args<const Vector3&, const Vector3&, const Vector3&>::of(&Self::ProjectDecalDefault)>("ProjectDecalDefault");
     method<Args<const Vector3&, const Quaternion&>::of(&Self::ProjectDecalDefault)>("ProjectDecalDefault");

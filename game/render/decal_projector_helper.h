@@ -23,9 +23,12 @@ public:
     static int AllDecalCount() { return int(_allDecals->size()); }
     static void RemoveFirstDecal();
 
-    void ProjectDecal(const engine::Vector3& position, const engine::Vector3& forward, const engine::Vector3& up, const engine::Vector2& size, float depth);
-    void ProjectDecal(const engine::Vector3& position, const engine::Quaternion& rotation, const engine::Vector2& size, float depth);
-    void ProjectDecalDefault(const engine::Vector3& position, const engine::Vector3& forward, const engine::Vector3& up);
+    void ProjectDecal(const engine::Vector3& position, const engine::Vector3& forward, const engine::Vector3& up,
+                      const engine::Vector2& size, float depth);
+    void ProjectDecal(const engine::Vector3& position, const engine::Quaternion& rotation, const engine::Vector2& size,
+                      float depth);
+    void ProjectDecalDefault(const engine::Vector3& position, const engine::Vector3& forward,
+                             const engine::Vector3& up);
     void ProjectDecalDefault(const engine::Vector3& position, const engine::Quaternion& rotation);
 
     void StartFadeout();

@@ -65,7 +65,8 @@ void DynamicResolution::onFrame() {
             ScaleRaiseCounter += ScaleRaiseCounterSmallIncrement;
         if (ScaleRaiseCounter < ScaleRaiseCounterLimit) return;
         ScaleRaiseCounter = 0;
-        float t = clamp01((float(headroom / budget) - ScaleHeadroomClampMin) / (ScaleHeadroomClampMax - ScaleHeadroomClampMin));
+        float t = clamp01((float(headroom / budget) - ScaleHeadroomClampMin) /
+                          (ScaleHeadroomClampMax - ScaleHeadroomClampMin));
         factor += ScaleIncreaseBasis * lerp(ScaleIncreaseSmallFactor, ScaleIncreaseBigFactor, t);
     }
     factor = clamp01(factor);
@@ -101,7 +102,8 @@ void AdaptiveFFRManager::onFrame() {
 Routine AdaptiveFFRManager::monitor() {
     for (;;) {
         co_await seconds(frameRateCheckInterval);
-        float average = std::accumulate(frameRateHistory.begin(), frameRateHistory.end(), 0.0f) / float(frameRateHistory.size());
+        float average =
+            std::accumulate(frameRateHistory.begin(), frameRateHistory.end(), 0.0f) / float(frameRateHistory.size());
         if (!enableDynamicResolution) continue;
         float scale = currentResolutionScale;
         if (average < lowFrameRateThreshold) scale = std::max(minResolutionScale, scale - resolutionAdjustAmount);
@@ -116,7 +118,8 @@ void AdaptiveFFRManager::SetResolutionScale(float scale) {
 }
 void AdaptiveFFRManager::ManualSetResolutionScale(float scale) {
     if (scale < minResolutionScale || scale > maxResolutionScale)
-        logWarning("Resolution scale {0} is out of bounds. Clamping to [{1}, {2}]", scale, minResolutionScale, maxResolutionScale);
+        logWarning("Resolution scale {0} is out of bounds. Clamping to [{1}, {2}]", scale, minResolutionScale,
+                   maxResolutionScale);
     SetResolutionScale(scale);
 }
 void AdaptiveFFRManager::SetPefreshRate(int rate) { Quality::current().targetFrameRate = rate; }

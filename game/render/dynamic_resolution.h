@@ -12,7 +12,8 @@ struct ResolutionState {
 // Keeps a scale for the buffers that may shrink, from what the last frames cost. Dormant until `Enable`.
 class DynamicResolution : public engine::Component {
 public:
-    static constexpr unsigned ScaleRaiseCounterLimit = 360, ScaleRaiseCounterSmallIncrement = 3, ScaleRaiseCounterBigIncrement = 10;
+    static constexpr unsigned ScaleRaiseCounterLimit = 360, ScaleRaiseCounterSmallIncrement = 3,
+                              ScaleRaiseCounterBigIncrement = 10;
     // Shares of a frame's time.
     static constexpr double HeadroomThreshold = 0.06, DeltaThreshold = 0.035;
     static constexpr float ScaleIncreaseBasis = 0.035f, ScaleIncreaseSmallFactor = 0.25f, ScaleIncreaseBigFactor = 1,

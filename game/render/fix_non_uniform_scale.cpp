@@ -26,7 +26,8 @@ void FixNonUniformScale::MakeUniform() {
         shown.setLocalScale(scale);
         SceneObject::destroyNow(*renderer);
     }
-    if (auto* box = object().get<BoxCollider>()) box->setCenter(box->center() * scale), box->setSize(box->size() * scale);
+    if (auto* box = object().get<BoxCollider>())
+        box->setCenter(box->center() * scale), box->setSize(box->size() * scale);
 }
 
 DESCRIBE(FixNonUniformScale, Component) {

@@ -5,9 +5,10 @@
 
 using namespace engine;
 
-static const Property useDissolve("_UseDissolve"), reverse("_DissolveReverce"), kind("_DissolveType"), noise("_DissolveTexture"),
-    noiseTiling("_DissolveTexture_ST"), edgeColor("_DissolveColor"), height("_DissolveHeight"), edgeWidth("_DissolveLerpDistance"),
-    increment("_DissolveVertexColorIncrement"), power("_DissolveVertexPower");
+static const Property useDissolve("_UseDissolve"), reverse("_DissolveReverce"), kind("_DissolveType"),
+    noise("_DissolveTexture"), noiseTiling("_DissolveTexture_ST"), edgeColor("_DissolveColor"),
+    height("_DissolveHeight"), edgeWidth("_DissolveLerpDistance"), increment("_DissolveVertexColorIncrement"),
+    power("_DissolveVertexPower");
 
 static void setSwitches(Material& material, bool on) {
     material.setFloat(useDissolve, on);
@@ -92,10 +93,12 @@ void GameObjectDissolveController::onDisable() {
         if (material && material->has(useDissolve)) setSwitches(*material, false);
 }
 
-// --- the end: a copy that differs in nothing but the dissolve, and that nobody else knows of, gives way to its original
+// --- the end: a copy that differs in nothing but the dissolve, and that nobody else knows of, gives way to its
+// original
 
 static bool belongsToDissolve(const std::string& name) {
-    return name.find("DISSOLVE") != std::string::npos || name.find("Dissolve") != std::string::npos || name == "REQUIRES_WORLD_SPACE_POS_INTERPOLATOR";
+    return name.find("DISSOLVE") != std::string::npos || name.find("Dissolve") != std::string::npos ||
+           name == "REQUIRES_WORLD_SPACE_POS_INTERPOLATOR";
 }
 static bool looksLike(const Material& copy, const Material& original) {
     auto rest = [](const std::set<std::string>& all) {
@@ -104,21 +107,28 @@ static bool looksLike(const Material& copy, const Material& original) {
             if (!belongsToDissolve(keyword)) some.insert(keyword);
         return some;
     };
-    if (copy.shader() != original.shader() || copy.renderQueue() != original.renderQueue() || rest(copy.keywords()) != rest(original.keywords())) return false;
+    if (copy.shader() != original.shader() || copy.renderQueue() != original.renderQueue() ||
+        rest(copy.keywords()) != rest(original.keywords()))
+        return false;
     auto has = [](const PropertyBlock& values, const PropertyBlock::Entry& entry) {
         auto found = values.find(entry.property);
         return belongsToDissolve(entry.property.name()) ||
-               (found && found->kind == entry.kind && found->value == entry.value && found->asset == entry.asset && found->values == entry.values);
+               (found && found->kind == entry.kind && found->value == entry.value && found->asset == entry.asset &&
+                found->values == entry.values);
     };
-    return std::all_of(copy.values.all().begin(), copy.values.all().end(), [&](auto& entry) { return has(original.values, entry); }) &&
-           std::all_of(original.values.all().begin(), original.values.all().end(), [&](auto& entry) { return has(copy.values, entry); });
+    return std::all_of(copy.values.all().begin(), copy.values.all().end(),
+                       [&](auto& entry) { return has(original.values, entry); }) &&
+           std::all_of(original.values.all().begin(), original.values.all().end(),
+                       [&](auto& entry) { return has(copy.values, entry); });
 }
 void GameObjectDissolveController::onDestroy() {
     materials.clear();
     for (Slot& slot : slots) {
-        if (!slot.renderer || !slot.copy || !slot.original || slot.renderer->sharedMaterial(slot.index) != slot.copy) continue;
+        if (!slot.renderer || !slot.copy || !slot.original || slot.renderer->sharedMaterial(slot.index) != slot.copy)
+            continue;
         const Life& life = *slot.copy->life(); // the renderer and we keep it, the renderer refers to it
-        if (life.keepers <= 2 && life.references <= 2 && looksLike(*slot.copy, *slot.original)) slot.renderer->setSharedMaterial(slot.original, slot.index);
+        if (life.keepers <= 2 && life.references <= 2 && looksLike(*slot.copy, *slot.original))
+            slot.renderer->setSharedMaterial(slot.original, slot.index);
     }
     slots.clear();
 }
@@ -149,7 +159,8 @@ void GameObjectDissolveController::ShowSelfNow(float value) {
 void GameObjectDissolveController::ShowVFXEffect(float value, float time, std::function<void()> action) {
     if (!visualEffect) return;
     if (vfxTween) vfxTween->kill();
-    vfxTween = tweens::value([this] { return currrentVFXParticleEdge; }, [this](float now) { currrentVFXParticleEdge = now; }, value, time);
+    vfxTween = tweens::value([this] { return currrentVFXParticleEdge; },
+                             [this](float now) { currrentVFXParticleEdge = now; }, value, time);
     vfxTween->target = this;
     if (action) vfxTween->onComplete.add(*this, std::move(action));
 }

@@ -28,7 +28,8 @@ public:
     static inline engine::PerWorld<std::map<int, engine::Ref<GameObjectDissolveController>>> allControllers;
     static inline engine::PerWorld<int> currentDissolveIndex;
 
-    void ShowSelf(float value, float time, std::function<void()> action = {}); // a height goes by `value`, a colour to it
+    void ShowSelf(float value, float time,
+                  std::function<void()> action = {}); // a height goes by `value`, a colour to it
     void ShowSelfNow(float value);
     void ShowVFXEffect(float value, float time, std::function<void()> action = {});
     void SendVFXEvent(const std::string& eventName);

@@ -29,7 +29,9 @@ void GraphSetting::Startup() {
     HOTFIX(void, Startup);
     initState = InitState::Inited;
     Log& log = theLog();
-    auto set = [](auto& setting, auto to) { std::atomic_ref{setting}.store(to); }; // other threads write into the log meanwhile
+    auto set = [](auto& setting, auto to) {
+        std::atomic_ref{setting}.store(to);
+    }; // other threads write into the log meanwhile
     set(log.enabled, !_closeLog);
     if (!_closeLog) set(log.filter, LogLevel::Error);
     for (LogLevel level : {LogLevel::Info, LogLevel::Warning}) set(log.traces[int(level)], false);
@@ -116,7 +118,8 @@ void GraphSetting::SetQualityLevel(int level) {
     HOTFIX(void, SetQualityLevel, level);
     Logger::Log("===graphic SetQualityLevel: {0}", level);
     Quality& quality = Quality::current();
-    quality.setLevel(std::min(level < 2 ? 1 : 2, int(quality.levels.size()) - 1), false); // content may have fewer of them
+    quality.setLevel(std::min(level < 2 ? 1 : 2, int(quality.levels.size()) - 1),
+                     false); // content may have fewer of them
     SaveQualityLevel(level);
     SynchroAA();
 }
@@ -171,14 +174,15 @@ DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     property<&Self::CameraData>("CameraData");
     property<&Self::IsInitialized>("IsInitialized");
-    property<static_cast<bool (Self::*)()>(&Self::EnableDepthTexture), static_cast<void (Self::*)(bool)>(&Self::EnableDepthTexture)>(
-        "EnableDepthTexture");
-    property<static_cast<bool (Self::*)()>(&Self::EnableOpaqueTexture), static_cast<void (Self::*)(bool)>(&Self::EnableOpaqueTexture)>(
-        "EnableOpaqueTexture");
+    property<static_cast<bool (Self::*)()>(&Self::EnableDepthTexture),
+             static_cast<void (Self::*)(bool)>(&Self::EnableDepthTexture)>("EnableDepthTexture");
+    property<static_cast<bool (Self::*)()>(&Self::EnableOpaqueTexture),
+             static_cast<void (Self::*)(bool)>(&Self::EnableOpaqueTexture)>("EnableOpaqueTexture");
     property<static_cast<bool (Self::*)()>(&Self::EnableScriptableRenderPipelineBatching),
-             static_cast<void (Self::*)(bool)>(&Self::EnableScriptableRenderPipelineBatching)>("EnableScriptableRenderPipelineBatching");
-    property<static_cast<bool (Self::*)()>(&Self::EnableDynamicBatching), static_cast<void (Self::*)(bool)>(&Self::EnableDynamicBatching)>(
-        "EnableDynamicBatching");
+             static_cast<void (Self::*)(bool)>(&Self::EnableScriptableRenderPipelineBatching)>(
+        "EnableScriptableRenderPipelineBatching");
+    property<static_cast<bool (Self::*)()>(&Self::EnableDynamicBatching),
+             static_cast<void (Self::*)(bool)>(&Self::EnableDynamicBatching)>("EnableDynamicBatching");
     property<&Self::qualityLevel>("qualityLevel");
     method<&Self::Startup>("Startup");
     method<&Self::GetQualityLevel>("GetQualityLevel");

@@ -11,7 +11,8 @@ namespace Varnholt::Framework {
 class GraphSetting : public MonoSingleton<GraphSetting>, public IInitializable {
 public:
     engine::Ref<engine::Camera> mainCamera;
-    engine::Keep<engine::PipelineAsset> hignRenderPipelineAsset, midRenderPipelineAsset, lowRenderPipelineAsset; // for scripts
+    engine::Keep<engine::PipelineAsset> hignRenderPipelineAsset, midRenderPipelineAsset,
+        lowRenderPipelineAsset; // for scripts
     engine::Ref<DynamicResolution> dynamicResolution;
     std::string qualityLevelKey = "Quillmare_QualityLevel";
 

@@ -8,11 +8,11 @@
 using namespace engine;
 
 namespace {
-struct Corner { // all vertices of one place
-    Vector3 sum{0};       // of the faces around it, by the angle they take
+struct Corner {     // all vertices of one place
+    Vector3 sum{0}; // of the faces around it, by the angle they take
     Vector3 neighbours{0};
     int count = 0;
-    float least = 1;      // how far it leans away from one of its faces
+    float least = 1; // how far it leans away from one of its faces
 };
 struct PlaceHash {
     size_t operator()(const Vector3& p) const {
@@ -28,7 +28,8 @@ struct Edge {
 };
 }
 
-static std::vector<Vector4> growDirections(const std::vector<Vector3>& vertices, const std::vector<uint32_t>& indices, const Vector3& extents, const Vector3& scale) {
+static std::vector<Vector4> growDirections(const std::vector<Vector3>& vertices, const std::vector<uint32_t>& indices,
+                                           const Vector3& extents, const Vector3& scale) {
     std::unordered_map<Vector3, uint32_t, PlaceHash> places;
     std::vector<uint32_t> placeOf(vertices.size());
     std::vector<Vector3> at;
@@ -87,13 +88,17 @@ static std::vector<Vector4> growDirections(const std::vector<Vector3>& vertices,
         corner.sum = isSharp ? (at[size_t(&corner - corners.data())] - middle) * 1000.0f : corner.sum;
         corner.sum = normalized(corner.sum);
     }
-    for (const Plane& plane : planes) corners[plane.corner].least = std::min(corners[plane.corner].least, dot(corners[plane.corner].sum, plane.normal));
+    for (const Plane& plane : planes)
+        corners[plane.corner].least =
+            std::min(corners[plane.corner].least, dot(corners[plane.corner].sum, plane.normal));
 
     std::vector<Vector4> tangents(placeOf.size());
-    Vector3 back = 1.0f / glm::max(glm::abs(scale), Vector3(1e-6f)) * glm::sign(scale + Vector3(1e-20f)); // it is drawn with the scale again
+    Vector3 back = 1.0f / glm::max(glm::abs(scale), Vector3(1e-6f)) *
+                   glm::sign(scale + Vector3(1e-20f)); // it is drawn with the scale again
     for (size_t i = 0; i < tangents.size(); ++i) {
         const Corner& corner = corners[placeOf[i]];
-        tangents[i] = Vector4(glm::normalize(corner.sum * back + Vector3(0, 1e-12f, 0)), 1 / clamp(corner.least, 0.7f, 1));
+        tangents[i] =
+            Vector4(glm::normalize(corner.sum * back + Vector3(0, 1e-12f, 0)), 1 / clamp(corner.least, 0.7f, 1));
     }
     return tangents;
 }
@@ -140,7 +145,8 @@ static Grown& growthOf(const Mesh& source, const Vector3& scale) {
     auto& known = (*grown)[&source];
     std::erase_if(known, [&](const Grown& one) { return one.source != &source || one.version != source.version(); });
     auto found = std::ranges::find_if(known, [&](const Grown& one) { return same(one.scale, scale); });
-    Grown& one = found != known.end() ? *found : known.emplace_back(Grown{&source, source.version(), scale, nullptr, nullptr});
+    Grown& one =
+        found != known.end() ? *found : known.emplace_back(Grown{&source, source.version(), scale, nullptr, nullptr});
     if (one.copy || one.growth) return one;
     one.growth = std::make_shared<Growth>();
     one.growth->vertices = source.vertices;
@@ -167,7 +173,9 @@ struct GrowingSoon {
     std::vector<std::pair<Ref<const Mesh>, Vector3>> wanted;
 };
 }
-void growAhead(const Mesh& source, const Vector3& scale) { World::current().part<GrowingSoon>().wanted.emplace_back(&source, scale); }
+void growAhead(const Mesh& source, const Vector3& scale) {
+    World::current().part<GrowingSoon>().wanted.emplace_back(&source, scale);
+}
 
 Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
     if (!source.fault().empty()) return source.copy(); // whoever draws it says so

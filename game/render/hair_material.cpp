@@ -2,12 +2,15 @@
 
 using namespace engine;
 
-const Property HairMaterial::Threshold("_Cutoff"), HairMaterial::ReceiveLights("_ReceiveLights"), HairMaterial::LightIntensity("_LightIntensity"),
-    HairMaterial::BaseMap("_BaseMap"), HairMaterial::BaseColor("_BaseColor"), HairMaterial::BumpScale("_BumpScale"), HairMaterial::BumpMap("_BumpMap"),
-    HairMaterial::MaskMap("_MaskMap"), HairMaterial::SpecularColor("_SpecularColor"), HairMaterial::SpecularMultiplier("_SpecularMultiplier"),
-    HairMaterial::PrimaryShift("_PrimaryShift"), HairMaterial::SpecularColor2("_SpecularColor2"), HairMaterial::SpecularMultiplier2("_SpecularMultiplier2"),
-    HairMaterial::SecondaryShift("_SecondaryShift"), HairMaterial::SecondaryAmount("_SecondaryAmount"), HairMaterial::SpecularAmount("_SpecularAmount"),
-    HairMaterial::SpecularMode("_SpecularMode"), HairMaterial::VertexColorMode("_VertexColorMode");
+const Property HairMaterial::Threshold("_Cutoff"), HairMaterial::ReceiveLights("_ReceiveLights"),
+    HairMaterial::LightIntensity("_LightIntensity"), HairMaterial::BaseMap("_BaseMap"),
+    HairMaterial::BaseColor("_BaseColor"), HairMaterial::BumpScale("_BumpScale"), HairMaterial::BumpMap("_BumpMap"),
+    HairMaterial::MaskMap("_MaskMap"), HairMaterial::SpecularColor("_SpecularColor"),
+    HairMaterial::SpecularMultiplier("_SpecularMultiplier"), HairMaterial::PrimaryShift("_PrimaryShift"),
+    HairMaterial::SpecularColor2("_SpecularColor2"), HairMaterial::SpecularMultiplier2("_SpecularMultiplier2"),
+    HairMaterial::SecondaryShift("_SecondaryShift"), HairMaterial::SecondaryAmount("_SecondaryAmount"),
+    HairMaterial::SpecularAmount("_SpecularAmount"), HairMaterial::SpecularMode("_SpecularMode"),
+    HairMaterial::VertexColorMode("_VertexColorMode");
 
 using Hair = HairMaterial;
 
@@ -17,8 +20,10 @@ void HairMaterialPropertiesForRevert::Store(Material* from) {
     threshold = from->has(Hair::Threshold) ? from->getFloat(Hair::Threshold) : 0;
     receiveLights = from->getFloat(Hair::ReceiveLights), lightIntensity = from->getFloat(Hair::LightIntensity);
     baseMap = from->getTexture(Hair::BaseMap), baseColor = from->getColor(Hair::BaseColor);
-    bumpScale = from->getFloat(Hair::BumpScale), bumpMap = from->getTexture(Hair::BumpMap), maskMap = from->getTexture(Hair::MaskMap);
-    specColor = from->getColor(Hair::SpecularColor), specPower = from->getFloat(Hair::SpecularMultiplier), specShift = from->getFloat(Hair::PrimaryShift);
+    bumpScale = from->getFloat(Hair::BumpScale), bumpMap = from->getTexture(Hair::BumpMap),
+    maskMap = from->getTexture(Hair::MaskMap);
+    specColor = from->getColor(Hair::SpecularColor), specPower = from->getFloat(Hair::SpecularMultiplier),
+    specShift = from->getFloat(Hair::PrimaryShift);
     spec2Color = from->getColor(Hair::SpecularColor2), spec2Power = from->getFloat(Hair::SpecularMultiplier2);
     spec2Shift = from->getFloat(Hair::SecondaryShift), spec2Amount = from->getFloat(Hair::SecondaryAmount);
     amount = from->getFloat(Hair::SpecularAmount);
@@ -32,8 +37,10 @@ void HairMaterialPropertiesForRevert::Revert() const {
     to.setKeyword(Hair::Keyword_ReceiveLights, receiveLights <= 0);
     to.setFloat(Hair::ReceiveLights, receiveLights), to.setFloat(Hair::LightIntensity, lightIntensity);
     to.setTexture(Hair::BaseMap, baseMap), to.setColor(Hair::BaseColor, baseColor);
-    to.setTexture(Hair::BumpMap, bumpMap), to.setFloat(Hair::BumpScale, bumpScale), to.setTexture(Hair::MaskMap, maskMap);
-    to.setColor(Hair::SpecularColor, specColor), to.setFloat(Hair::SpecularMultiplier, specPower), to.setFloat(Hair::PrimaryShift, specShift);
+    to.setTexture(Hair::BumpMap, bumpMap), to.setFloat(Hair::BumpScale, bumpScale),
+        to.setTexture(Hair::MaskMap, maskMap);
+    to.setColor(Hair::SpecularColor, specColor), to.setFloat(Hair::SpecularMultiplier, specPower),
+        to.setFloat(Hair::PrimaryShift, specShift);
     to.setColor(Hair::SpecularColor2, spec2Color), to.setFloat(Hair::SpecularMultiplier2, spec2Power);
     to.setFloat(Hair::SecondaryShift, spec2Shift), to.setFloat(Hair::SecondaryAmount, spec2Amount);
     to.setFloat(Hair::SpecularAmount, amount);

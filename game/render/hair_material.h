@@ -25,12 +25,15 @@ struct HairMaterialPropertiesForRevert {
 // All hair of an object, changed as one and given back as it was.
 class HairMaterial : public engine::Asset {
 public:
-    static const engine::Property Threshold, ReceiveLights, LightIntensity, BaseMap, BaseColor, BumpScale, BumpMap, MaskMap, SpecularColor,
-        SpecularMultiplier, PrimaryShift, SpecularColor2, SpecularMultiplier2, SecondaryShift, SecondaryAmount, SpecularAmount, SpecularMode,
-        VertexColorMode;
-    static constexpr const char *Keyword_ReceiveLights = "_RECEIVE_LIGHT_OFF", *Keyword_SpecularMode_MUL = "_SPECULAR_MUL",
-                                *Keyword_SpecularMode_OFF = "_SPECULAR_OFF", *Keyword_SpecularMode_DEBUG = "_SPECULAR_DEBUG",
-                                *Keyword_VertexColorOff = "_VERTEX_COLOR_OFF", *Keyword_VertexColorDebug = "_VERTEX_COLOR_DEBUG";
+    static const engine::Property Threshold, ReceiveLights, LightIntensity, BaseMap, BaseColor, BumpScale, BumpMap,
+        MaskMap, SpecularColor, SpecularMultiplier, PrimaryShift, SpecularColor2, SpecularMultiplier2, SecondaryShift,
+        SecondaryAmount, SpecularAmount, SpecularMode, VertexColorMode;
+    static constexpr const char *Keyword_ReceiveLights = "_RECEIVE_LIGHT_OFF",
+                                *Keyword_SpecularMode_MUL = "_SPECULAR_MUL",
+                                *Keyword_SpecularMode_OFF = "_SPECULAR_OFF",
+                                *Keyword_SpecularMode_DEBUG = "_SPECULAR_DEBUG",
+                                *Keyword_VertexColorOff = "_VERTEX_COLOR_OFF",
+                                *Keyword_VertexColorDebug = "_VERTEX_COLOR_DEBUG";
 
     std::vector<engine::Keep<engine::Material>> hairMaterials; // as often as renderers have them
     std::vector<HairMaterialPropertiesForRevert> materialOriProperties;

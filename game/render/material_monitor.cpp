@@ -18,7 +18,9 @@ MaterialUsageData::MaterialUsageData(Material* material) : material(material) {
 static bool hasPicture(const Material& material, std::initializer_list<const char*> names) {
     return std::any_of(names.begin(), names.end(), [&](const char* name) { return material.getTexture(name); });
 }
-static bool hasAny(const Material& material, const char* first, const char* second) { return material.has(first) || material.has(second); }
+static bool hasAny(const Material& material, const char* first, const char* second) {
+    return material.has(first) || material.has(second);
+}
 
 void MaterialUsageData::analyze() {
     if (!material) return AnalyzeIssues();
@@ -31,10 +33,12 @@ void MaterialUsageData::analyze() {
     take("_Cull", cullMode);
     take("_ZWrite", zWrite);
     Color glow = m.getColor("_EmissionColor");
-    hasEmission = m.isKeywordOn("_EMISSION") || (m.has("_EmissionColor") && std::max({glow.r, glow.g, glow.b}) > 0.01f) || m.getTexture("_EmissionMap");
+    hasEmission = m.isKeywordOn("_EMISSION") ||
+                  (m.has("_EmissionColor") && std::max({glow.r, glow.g, glow.b}) > 0.01f) ||
+                  m.getTexture("_EmissionMap");
     hasNormalMap = hasPicture(m, {"_BumpMap", "_NormalMap", "_DetailNormalMap"}) || m.isKeywordOn("_NORMALMAP");
     hasAlphaClip = m.isKeywordOn("_ALPHATEST_ON");
-    workflowMode = m.has("_WorkflowMode")                         ? int(m.getFloat("_WorkflowMode"))
+    workflowMode = m.has("_WorkflowMode")                        ? int(m.getFloat("_WorkflowMode"))
                    : hasAny(m, "_Metallic", "_MetallicGlossMap") ? 0
                    : hasAny(m, "_SpecColor", "_SpecGlossMap")    ? 1
                                                                  : -1;
@@ -44,7 +48,8 @@ void MaterialUsageData::analyze() {
     hasTransparency = renderQueue >= 3000 || (m.has("_Mode") && m.getFloat("_Mode") > 0);
     countTextures();
     isInstanced = m.instancing;
-    logInfo("Material:{0}, Queue: {1}, Surface: {2}, Cull: {3}, ZWrite: {4}", materialName, renderQueue, GetSurfaceTypeText(), GetCullModeText(), GetZWriteText());
+    logInfo("Material:{0}, Queue: {1}, Surface: {2}, Cull: {3}, ZWrite: {4}", materialName, renderQueue,
+            GetSurfaceTypeText(), GetCullModeText(), GetZWriteText());
     AnalyzeIssues();
 }
 
@@ -82,13 +87,18 @@ void MaterialUsageData::AnalyzeIssues() {
     find(!material->shader(), MaterialIssueType::Critical, "Shader is missing");
     if (!material->shader()) return;
     constexpr int64_t muchMemory = 16 << 20;
-    find(estimatedMemoryUsage > muchMemory, MaterialIssueType::Warning, "High memory usage: " + FormatBytes(estimatedMemoryUsage));
+    find(estimatedMemoryUsage > muchMemory, MaterialIssueType::Warning,
+         "High memory usage: " + FormatBytes(estimatedMemoryUsage));
     find(textureCount > 8, MaterialIssueType::Warning, format("Too many textures: {0}", textureCount));
-    find(hasTransparency && usageCount > 100, MaterialIssueType::Performance, "High usage transparent material may cause overdraw");
-    find(!isInstanced && usageCount > 50, MaterialIssueType::Optimization, "Consider enabling GPU Instancing for high usage materials");
+    find(hasTransparency && usageCount > 100, MaterialIssueType::Performance,
+         "High usage transparent material may cause overdraw");
+    find(!isInstanced && usageCount > 50, MaterialIssueType::Optimization,
+         "Consider enabling GPU Instancing for high usage materials");
 }
 
-std::string MaterialUsageData::GetSurfaceTypeText() const { return surfaceType < 0 ? "Unknown" : surfaceType == 0 ? "Opaque" : "Transparent"; }
+std::string MaterialUsageData::GetSurfaceTypeText() const {
+    return surfaceType < 0 ? "Unknown" : surfaceType == 0 ? "Opaque" : "Transparent";
+}
 std::string MaterialUsageData::GetCullModeText() const {
     if (!(cullMode >= 0)) return "Unknown"; // nor what is no number
     static constexpr const char* names[] = {"Off", "Front", "Back"};
@@ -96,10 +106,16 @@ std::string MaterialUsageData::GetCullModeText() const {
 }
 std::string MaterialUsageData::GetZWriteText() const { return zWrite < 0 ? "Unknown" : zWrite > 0 ? "On" : "Off"; }
 std::string MaterialUsageData::GetRenderQueueText() const {
-    const char* name = renderQueue < 2000 ? "Background" : renderQueue < 2500 ? "Geometry" : renderQueue < 3000 ? "AlphaTest" : renderQueue < 4000 ? "Transparent" : "Overlay";
+    const char* name = renderQueue < 2000   ? "Background"
+                       : renderQueue < 2500 ? "Geometry"
+                       : renderQueue < 3000 ? "AlphaTest"
+                       : renderQueue < 4000 ? "Transparent"
+                                            : "Overlay";
     return format("{0}({1})", name, renderQueue);
 }
-std::string MaterialUsageData::GetSmoothnessText() const { return smoothness == -2 ? "Map" : smoothness < 0 ? "--" : format("{0:F2}", smoothness); }
+std::string MaterialUsageData::GetSmoothnessText() const {
+    return smoothness == -2 ? "Map" : smoothness < 0 ? "--" : format("{0:F2}", smoothness);
+}
 std::string MaterialUsageData::FormatBytes(int64_t bytes) {
     if (bytes < 1024) return format("{0} B", bytes);
     double size = double(bytes) / 1024;
@@ -120,11 +136,13 @@ void MaterialMonitorReport::CalculateStatistics() {
         statistics.totalTextureCount += usage->textureCount;
         statistics.transparentMaterials += usage->hasTransparency;
         statistics.instancedMaterials += usage->isInstanced;
-        int* kinds[] = {nullptr, &statistics.optimizationSuggestions, &statistics.performanceIssues, &statistics.warnings, &statistics.criticalIssues};
+        int* kinds[] = {nullptr, &statistics.optimizationSuggestions, &statistics.performanceIssues,
+                        &statistics.warnings, &statistics.criticalIssues};
         if (int* kind = kinds[int(usage->issueType)]) ++*kind;
     }
     totalMemoryUsage = statistics.totalMemoryUsage;
-    issueCount = statistics.criticalIssues + statistics.warnings + statistics.performanceIssues + statistics.optimizationSuggestions;
+    issueCount = statistics.criticalIssues + statistics.warnings + statistics.performanceIssues +
+                 statistics.optimizationSuggestions;
 }
 
 std::vector<Renderer*> renderersOfScene(const std::string& scene) {
@@ -161,8 +179,10 @@ Keep<MaterialMonitorReport> SceneMaterialMonitor::ScanScene(const std::string& s
     report->materialUsages = materialUsageMap;
     report->totalMaterials = int(materialUsageMap.size()), report->totalRenderers = int(sceneRenderers.size());
     report->CalculateStatistics();
-    std::stable_sort(report->materialUsages.begin(), report->materialUsages.end(), [](auto& a, auto& b) { return a->usageCount > b->usageCount; });
-    logInfo("[MaterialMonitor] Scan completed: {0} materials, {1} renderers, {2} issues found", report->totalMaterials, report->totalRenderers, report->issueCount);
+    std::stable_sort(report->materialUsages.begin(), report->materialUsages.end(),
+                     [](auto& a, auto& b) { return a->usageCount > b->usageCount; });
+    logInfo("[MaterialMonitor] Scan completed: {0} materials, {1} renderers, {2} issues found", report->totalMaterials,
+            report->totalRenderers, report->issueCount);
     return report;
 }
 void SceneMaterialMonitor::add(Material& material, Renderer& renderer) {
@@ -174,7 +194,8 @@ void SceneMaterialMonitor::add(Material& material, Renderer& renderer) {
 }
 
 Keep<MaterialUsageData> SceneMaterialMonitor::GetMaterialUsage(Material* material) const {
-    auto found = std::find_if(materialUsageMap.begin(), materialUsageMap.end(), [&](auto& usage) { return usage->material == material; });
+    auto found = std::find_if(materialUsageMap.begin(), materialUsageMap.end(),
+                              [&](auto& usage) { return usage->material == material; });
     return found == materialUsageMap.end() ? nullptr : *found;
 }
 template <class Condition> static Usages those(const Usages& all, const Condition& condition) {
@@ -194,7 +215,9 @@ Usages SceneMaterialMonitor::GetTransparentMaterials() const {
 Usages SceneMaterialMonitor::GetNonInstancedHighUsageMaterials(int threshold) const {
     return those(materialUsageMap, [=](auto& usage) { return !usage.isInstanced && usage.usageCount >= threshold; });
 }
-std::unique_ptr<UniqueMaterialManager> SceneMaterialMonitor::GetMaterialOptimizer() const { return std::make_unique<UniqueMaterialManager>(); }
+std::unique_ptr<UniqueMaterialManager> SceneMaterialMonitor::GetMaterialOptimizer() const {
+    return std::make_unique<UniqueMaterialManager>();
+}
 
 // --- the one that keeps them
 

@@ -28,8 +28,8 @@ public:
     int renderQueue = 0;
     float surfaceType = -1, cullMode = -1, zWrite = -1; // -1: it has none
     bool hasEmission = false, hasNormalMap = false, hasAlphaClip = false;
-    int workflowMode = -1;  // 0 metallic, 1 specular
-    float smoothness = -1;  // -2: from a picture
+    int workflowMode = -1; // 0 metallic, 1 specular
+    float smoothness = -1; // -2: from a picture
 
     void AnalyzeIssues(); // once its uses are counted
     std::string GetSurfaceTypeText() const;
@@ -40,7 +40,9 @@ public:
     std::string GetEmissionText() const { return hasEmission ? "On" : "Off"; }
     std::string GetNormalMapText() const { return hasNormalMap ? "✓" : "✗"; }
     std::string GetAlphaClipText() const { return hasAlphaClip ? "✓" : "✗"; }
-    std::string GetWorkflowModeText() const { return workflowMode == 0 ? "Metallic" : workflowMode == 1 ? "Specular" : "Unknown"; }
+    std::string GetWorkflowModeText() const {
+        return workflowMode == 0 ? "Metallic" : workflowMode == 1 ? "Specular" : "Unknown";
+    }
     std::string GetSmoothnessText() const;
     static std::string FormatBytes(int64_t bytes);
 
@@ -84,7 +86,8 @@ public:
     Usages GetHighUsageMaterials(int threshold) const;
     Usages GetTransparentMaterials() const;
     Usages GetNonInstancedHighUsageMaterials(int threshold) const;
-    std::unique_ptr<UniqueMaterialManager> GetMaterialOptimizer() const; // of no scene object: it only does what it is told
+    std::unique_ptr<UniqueMaterialManager>
+    GetMaterialOptimizer() const; // of no scene object: it only does what it is told
     void Clear() { materialUsageMap.clear(), sceneRenderers.clear(); }
 
 private:
@@ -97,7 +100,7 @@ private:
 class MaterialMonitorManager : public engine::Component {
 public:
     bool enableAutoMonitoring = false;
-    float monitoringInterval = 30; // seconds
+    float monitoringInterval = 30;                            // seconds
     std::vector<engine::Keep<MaterialMonitorReport>> reports; // the oldest first
     engine::Keep<SceneMaterialMonitor> monitor;
     double lastScanTime = 0;
@@ -108,7 +111,9 @@ public:
     engine::Keep<MaterialMonitorReport> GetLatestReport() const { return reports.empty() ? nullptr : reports.back(); }
     std::vector<engine::Keep<MaterialMonitorReport>> GetAllReports() const { return reports; }
     void ClearReports() { reports.clear(); }
-    void SetAutoMonitoring(bool enabled, float interval) { enableAutoMonitoring = enabled, monitoringInterval = interval; }
+    void SetAutoMonitoring(bool enabled, float interval) {
+        enableAutoMonitoring = enabled, monitoringInterval = interval;
+    }
 
     void onCreate() override;
     void onFrame() override;

@@ -67,7 +67,9 @@ public:
         auto& screen = world().part<OnScreen>();
         float left = screenSize().x - 240;
         screen.box({left - 10, 10, 240, 120}, "材质监控");
-        auto say = [&](float y, std::string text, const Color& color = {1, 1, 1, 1}) { screen.show({{left, y, 220, 20}, std::move(text), color}); };
+        auto say = [&](float y, std::string text, const Color& color = {1, 1, 1, 1}) {
+            screen.show({{left, y, 220, 20}, std::move(text), color});
+        };
         say(35, format("材质: {0}", lastReport->totalMaterials));
         say(55, format("渲染器: {0}", lastReport->totalRenderers));
         say(75, "内存: " + MaterialUsageData::FormatBytes(lastReport->totalMemoryUsage));

@@ -32,10 +32,13 @@ public:
         attempt("optimization", [&] {
             if (!materialOptimizer) materialOptimizer = UniqueMaterialManager::GetOrCreateInstance();
             currentReport = materialOptimizer->AnalyzeCurrentScene();
-            if (showOptimizationReport) logInfo("[MaterialOptimization] Analysis Report:\n{0}", currentReport->GetSummary());
-            if (currentReport->savedMaterialCount <= 0) return logInfo("[MaterialOptimization] No optimization opportunities found.");
+            if (showOptimizationReport)
+                logInfo("[MaterialOptimization] Analysis Report:\n{0}", currentReport->GetSummary());
+            if (currentReport->savedMaterialCount <= 0)
+                return logInfo("[MaterialOptimization] No optimization opportunities found.");
             materialOptimizer->ApplyOptimization();
-            logInfo("[MaterialOptimization] Applied! Saved {0} materials ({1:P1} reduction)", currentReport->savedMaterialCount, currentReport->optimizationRatio);
+            logInfo("[MaterialOptimization] Applied! Saved {0} materials ({1:P1} reduction)",
+                    currentReport->savedMaterialCount, currentReport->optimizationRatio);
         });
     }
     void RestoreMaterials() {
@@ -45,7 +48,9 @@ public:
             logInfo("[MaterialOptimization] Original materials restored.");
         });
     }
-    std::string GetOptimizationInfo() const { return currentReport ? currentReport->GetSummary() : "No optimization report available."; }
+    std::string GetOptimizationInfo() const {
+        return currentReport ? currentReport->GetSummary() : "No optimization report available.";
+    }
     bool IsOptimized() const { return materialOptimizer && materialOptimizer->IsOptimized(); }
 
     void onGui() override {
@@ -53,12 +58,18 @@ public:
         auto& screen = world().part<OnScreen>();
         screen.box({10, 10, 400, 200});
         auto keyName = [](Key key) { return std::string(1, char(std::toupper(int(key)))); };
-        screen.show({{15, 15, 390, 190},
-                     format("Material Optimization Report:\nScene: {0}\nOriginal Materials: {1}\nUnique Materials: {2}\nSaved: {3} ({4:P1})\nStatus: {5}\n\nControls:\n"
-                            "Press {6} to Optimize\nPress {7} to Restore",
-                            currentReport->sceneName, currentReport->originalMaterialCount, currentReport->uniqueMaterialCount, currentReport->savedMaterialCount,
-                            currentReport->optimizationRatio, IsOptimized() ? "Optimized" : "Not Optimized", keyName(optimizeKey), keyName(restoreKey)),
-                     {1, 1, 1, 1}, {0, 0, 0, 0}, 12, Alignment::UpperLeft});
+        screen.show(
+            {{15, 15, 390, 190},
+             format(
+                 "Material Optimization Report:\nScene: {0}\nOriginal Materials: {1}\nUnique Materials: {2}\nSaved: {3} ({4:P1})\nStatus: {5}\n\nControls:\n"
+                 "Press {6} to Optimize\nPress {7} to Restore",
+                 currentReport->sceneName, currentReport->originalMaterialCount, currentReport->uniqueMaterialCount,
+                 currentReport->savedMaterialCount, currentReport->optimizationRatio,
+                 IsOptimized() ? "Optimized" : "Not Optimized", keyName(optimizeKey), keyName(restoreKey)),
+             {1, 1, 1, 1},
+             {0, 0, 0, 0},
+             12,
+             Alignment::UpperLeft});
     }
 
 private:
@@ -112,7 +123,8 @@ private:
             co_return;
         }
         std::string info = materialManager->GetPersistenceInfo();
-        if (usePersistedData && info.find("No persisted data") == info.npos && info.find("Persistence disabled") == info.npos) {
+        if (usePersistedData && info.find("No persisted data") == info.npos &&
+            info.find("Persistence disabled") == info.npos) {
             logInfo("[RuntimeMaterialOptimization] Using persisted optimization data.");
             applyPersisted();
             co_return;
@@ -130,7 +142,8 @@ private:
         }
         materialManager->ApplyOptimization();
         logPerformance(0);
-        if (enablePerformanceLogging) logInfo("[RuntimeMaterialOptimization] Applied persisted optimization with {0} groups.", groups);
+        if (enablePerformanceLogging)
+            logInfo("[RuntimeMaterialOptimization] Applied persisted optimization with {0} groups.", groups);
     }
     Routine analyzeAndApply() {
         double before = world().realTime();

@@ -31,8 +31,10 @@ void Outline::onCreate() {
 }
 
 template <class Call> void Outline::eachMesh(const Call& call) {
-    for (MeshFilter* filter : object().allInChildren<MeshFilter>(true)) call(filter->object(), filter->object().get<MeshRenderer>(), filter->sharedMesh);
-    for (SkinnedMeshRenderer* skin : object().allInChildren<SkinnedMeshRenderer>(true)) call(skin->object(), skin, skin->sharedMesh);
+    for (MeshFilter* filter : object().allInChildren<MeshFilter>(true))
+        call(filter->object(), filter->object().get<MeshRenderer>(), filter->sharedMesh);
+    for (SkinnedMeshRenderer* skin : object().allInChildren<SkinnedMeshRenderer>(true))
+        call(skin->object(), skin, skin->sharedMesh);
 }
 void Outline::onEnable() {
     CreateOrUpdateOutlineRenderers();
@@ -63,13 +65,14 @@ static void takeBones(SkinnedMeshRenderer& skin, const SkinnedMeshRenderer& from
     skin.skinnedMotionVectors = from.skinnedMotionVectors, skin.localBounds = from.localBounds;
 }
 
-// What it surrounds may have got another mesh. One that was only edited is looked at when the outline is switched on: who
-// sculpts does so in every frame.
+// What it surrounds may have got another mesh. One that was only edited is looked at when the outline is switched on:
+// who sculpts does so in every frame.
 void Outline::followShape(Twin& companion, bool edited) {
     if (!companion.source || !companion.renderer) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(companion.source.get());
     Mesh* present = from ? from->sharedMesh.get() : static_cast<MeshRenderer&>(*companion.source).sharedMesh();
-    bool isSame = present && companion.sourceMesh == present && (!edited || companion.sourceVersion == present->version());
+    bool isSame =
+        present && companion.sourceMesh == present && (!edited || companion.sourceVersion == present->version());
     if (isSame || (!present && !companion.mesh)) return;
     companion.sourceMesh = Ref<Mesh>(present);
     companion.sourceVersion = present ? present->version() : 0;
@@ -91,7 +94,8 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     made.setPose(shown.pose());
     made.setLocalScale(shown.worldScale() / glm::max(glm::abs(object().worldScale()), Vector3(1e-6f)));
     made.setLayer(shown.layer());
-    Twin companion{made, source, nullptr, mesh, mesh->version(), from ? Vector3(1) : shown.worldScale(), nullptr, source != nullptr};
+    Twin companion{made,    source,           nullptr, mesh, mesh->version(), from ? Vector3(1) : shown.worldScale(),
+                   nullptr, source != nullptr};
     companion.mesh = growingCopy(*mesh, companion.scale);
     if (from) {
         auto& skin = made.add<CompanionSkin>();
@@ -149,7 +153,8 @@ void Outline::onBeforeRender() {
         if (!skin || !companion.mesh) continue;
         auto& from = static_cast<SkinnedMeshRenderer&>(*companion.source);
         for (int i = 0; i < companion.mesh->blendShapeCount(); ++i)
-            if (from.blendShapeWeight(i) != skin->blendShapeWeight(i)) skin->setBlendShapeWeight(i, from.blendShapeWeight(i));
+            if (from.blendShapeWeight(i) != skin->blendShapeWeight(i))
+                skin->setBlendShapeWeight(i, from.blendShapeWeight(i));
     }
 }
 
@@ -159,7 +164,8 @@ void Outline::UpdateRenderQueue() {
 }
 void Outline::UpdateMaterialProperties() {
     enum Test { LessEqual = 4, Greater = 5, Always = 8 };
-    static constexpr Test mask[] = {Always, Always, Always, LessEqual, LessEqual}, fill[] = {Always, LessEqual, Greater, Always, Greater};
+    static constexpr Test mask[] = {Always, Always, Always, LessEqual, LessEqual},
+                          fill[] = {Always, LessEqual, Greater, Always, Greater};
     size_t mode = std::min<size_t>(size_t(outlineMode), 4);
     if (outlineMaskMaterial) outlineMaskMaterial->setFloat("_ZTest", mask[mode]);
     if (outlineFillMaterial) outlineFillMaterial->setFloat("_ZTest", fill[mode]);
@@ -178,11 +184,13 @@ void Outline::SetOutlineProperties(Renderer* renderer) {
 void Outline::logStack(const char* what) {
     std::string text = object().name() + what;
     int index = 0;
-    for (std::string line : split(callStack(), '\n')) { // "  at Hestan::Grabber::GrabGrabbable(…)"; files and lines are not in the program
+    for (std::string line :
+         split(callStack(), '\n')) { // "  at Hestan::Grabber::GrabGrabbable(…)"; files and lines are not in the program
         line = line.substr(std::min<size_t>(line.find("at ") + 3, line.size()));
         line = line.substr(0, line.find('('));
         size_t end = line.rfind("::");
-        std::string owner = end == line.npos ? "" : line.substr(0, end), operation = end == line.npos ? line : line.substr(end + 2);
+        std::string owner = end == line.npos ? "" : line.substr(0, end),
+                    operation = end == line.npos ? line : line.substr(end + 2);
         text += format("Frame {0}: {1}.{2}() at {3}:{4} \n", index++, owner, operation, "", 0);
     }
     logInfo("{0}", text);

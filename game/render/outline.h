@@ -67,4 +67,5 @@ private:
 // A copy of a mesh with one submesh, whose tangents say where each corner goes when it grows: the same way for all
 // vertices of a place, so that hard edges do not tear. `scale` is the one it is shown with. All who ask alike share it.
 engine::Keep<engine::Mesh> growingCopy(const engine::Mesh& source, const engine::Vector3& scale);
-void growAhead(const engine::Mesh& source, const engine::Vector3& scale); // it takes milliseconds, and a hand may come soon
+void growAhead(const engine::Mesh& source,
+               const engine::Vector3& scale); // it takes milliseconds, and a hand may come soon

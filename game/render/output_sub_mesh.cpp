@@ -21,7 +21,8 @@ void OutputSubMesh::SeparateMesh(MeshFilter* filter) {
     if (!renderer || !filter->sharedMesh) return;
     Keep<Mesh> mesh = filter->sharedMesh;
     for (int i = 0; i < mesh->submeshCount(); ++i) {
-        SceneObject& part = world().create(filter->object().name() + " subMesh_" + std::to_string(i), &filter->object());
+        SceneObject& part =
+            world().create(filter->object().name() + " subMesh_" + std::to_string(i), &filter->object());
         part.setLocalPose(Vector3(0), noRotation);
         part.setLocalScale(Vector3(1));
         part.add<MeshFilter>().sharedMesh = GetSubMeshVerex(mesh->submesh(i), *mesh, i);
@@ -32,11 +33,13 @@ Keep<Mesh> OutputSubMesh::GetSubMeshVerex(const Submesh& part, const Mesh& mesh,
     auto made = make<Mesh>();
     made->name = mesh.name + "_subMesh" + std::to_string(index);
     auto range = [&](const auto& list) {
-        size_t from = std::min<size_t>(part.firstVertex, list.size()), to = std::min<size_t>(from + part.vertexCount, list.size());
+        size_t from = std::min<size_t>(part.firstVertex, list.size()),
+               to = std::min<size_t>(from + part.vertexCount, list.size());
         return std::vector(list.begin() + ptrdiff_t(from), list.begin() + ptrdiff_t(to));
     };
     made->vertices = range(mesh.vertices), made->normals = range(mesh.normals), made->uv[0] = range(mesh.uv[0]);
-    std::vector<uint32_t> triangles(mesh.indices().begin() + part.firstIndex, mesh.indices().begin() + part.firstIndex + part.indexCount);
+    std::vector<uint32_t> triangles(mesh.indices().begin() + part.firstIndex,
+                                    mesh.indices().begin() + part.firstIndex + part.indexCount);
     for (uint32_t& vertex : triangles) vertex -= part.firstVertex;
     made->setTriangles(triangles);
     made->recalculateNormals();
@@ -66,18 +69,21 @@ Keep<Texture> OutputSubMesh::tinted(const Material* material, const std::string&
 static void widen(Texture& atlas, const Rect& region) {
     constexpr int by = 4;
     int x = int(region.x * float(atlas.width())), y = int(region.y * float(atlas.height()));
-    int width = std::max(int(std::lround(region.width * float(atlas.width()))), 1), height = std::max(int(std::lround(region.height * float(atlas.height()))), 1);
+    int width = std::max(int(std::lround(region.width * float(atlas.width()))), 1),
+        height = std::max(int(std::lround(region.height * float(atlas.height()))), 1);
     for (int row = std::max(y - by, 0); row < std::min(y + height + by, atlas.height()); ++row)
         for (int column = std::max(x - by, 0); column < std::min(x + width + by, atlas.width()); ++column)
             if (row < y || row >= y + height || column < x || column >= x + width)
-                atlas.setPixel(column, row, atlas.pixel(std::clamp(column, x, x + width - 1), std::clamp(row, y, y + height - 1)));
+                atlas.setPixel(column, row,
+                               atlas.pixel(std::clamp(column, x, x + width - 1), std::clamp(row, y, y + height - 1)));
 }
 
 // The same atlas once more, with what glows in the same regions.
 Keep<Texture> OutputSubMesh::packGlow(const Texture& atlas, const std::vector<Part>& parts, float most) const {
     Keep<Texture> glowing = atlas.copy();
     for (const Part& part : parts) {
-        Color tint = most > 0 ? Color{part.glow.r / most, part.glow.g / most, part.glow.b / most, 1} : Color{0, 0, 0, 1};
+        Color tint =
+            most > 0 ? Color{part.glow.r / most, part.glow.g / most, part.glow.b / most, 1} : Color{0, 0, 0, 1};
         Keep<Texture> own = tinted(part.material, emissionMapName, tint);
         int x = int(part.region.x * float(atlas.width())), y = int(part.region.y * float(atlas.height()));
         int width = std::max(int(std::lround(part.region.width * float(atlas.width()))), 1);
@@ -86,7 +92,8 @@ Keep<Texture> OutputSubMesh::packGlow(const Texture& atlas, const std::vector<Pa
         std::vector<Color> pixels;
         for (int row = 0; row < height; ++row)
             for (int column = 0; column < width; ++column)
-                pixels.push_back(own->sample({(float(column) + 0.5f) / float(width), (float(row) + 0.5f) / float(height)}));
+                pixels.push_back(
+                    own->sample({(float(column) + 0.5f) / float(width), (float(row) + 0.5f) / float(height)}));
         glowing->setPixels(x, y, width, height, pixels);
         widen(*glowing, part.region);
     }
@@ -99,11 +106,16 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     for (MeshRenderer* renderer : target->allInChildren<MeshRenderer>())
         if (auto* filter = renderer->object().get<MeshFilter>(); filter && !isCompanion(*renderer)) {
             Keep<Mesh> mesh = filter->sharedMesh;
-            int materials = mesh && &filter->object() != target ? std::min(mesh->submeshCount(), int(renderer->sharedMaterials().size())) : 0;
+            int materials = mesh && &filter->object() != target
+                                ? std::min(mesh->submeshCount(), int(renderer->sharedMaterials().size()))
+                                : 0;
             for (int i = 0; i < std::max(materials, 1); ++i) {
                 Material* material = renderer->sharedMaterial(i);
-                parts.push_back({filter, materials > 1 ? GetSubMeshVerex(mesh->submesh(i), *mesh, i) : mesh, material,
-                                 material ? material->getColor(emissionColorName) : Color{0, 0, 0, 0}, {}});
+                parts.push_back({filter,
+                                 materials > 1 ? GetSubMeshVerex(mesh->submesh(i), *mesh, i) : mesh,
+                                 material,
+                                 material ? material->getColor(emissionColorName) : Color{0, 0, 0, 0},
+                                 {}});
             }
         }
     if (parts.empty()) return;
@@ -113,7 +125,8 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     std::vector<Keep<Texture>> pictures;
     float most = 0;
     for (const Part& part : parts) {
-        pictures.push_back(tinted(part.material, albedoMapName, part.material ? part.material->getColor(colorName) : Color{1, 1, 1, 1}));
+        pictures.push_back(tinted(part.material, albedoMapName,
+                                  part.material ? part.material->getColor(colorName) : Color{1, 1, 1, 1}));
         most = std::max({most, part.glow.r, part.glow.g, part.glow.b});
     }
     int side = std::max(packTextureSize, 1);
@@ -135,8 +148,10 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
         const Mesh& from = *part.mesh;
         auto mesh = make<Mesh>();
         mesh->vertices = from.vertices, mesh->normals = from.normals;
-        std::vector<Vector2> places = from.uv[0].empty() ? std::vector<Vector2>(from.vertices.size(), Vector2(0.5f)) : from.uv[0].list();
-        for (Vector2& place : places) place = Vector2(part.region.x, part.region.y) + Vector2(part.region.width, part.region.height) * place;
+        std::vector<Vector2> places =
+            from.uv[0].empty() ? std::vector<Vector2>(from.vertices.size(), Vector2(0.5f)) : from.uv[0].list();
+        for (Vector2& place : places)
+            place = Vector2(part.region.x, part.region.y) + Vector2(part.region.width, part.region.height) * place;
         mesh->uv[0] = std::move(places);
         mesh->takeIndices(from);
         mesh->recalculateNormals();

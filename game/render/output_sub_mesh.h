@@ -6,8 +6,8 @@
 class OutputSubMesh : public engine::Component {
 public:
     engine::Ref<engine::MeshFilter> meshFilter;
-    std::string albedoMapName = "_BaseMap", colorName = "_BaseColor", emissionMapName = "_EmissionMap", emissionColorName = "_EmissionColor",
-                emissionIntensity = "_EmissionIntensity";
+    std::string albedoMapName = "_BaseMap", colorName = "_BaseColor", emissionMapName = "_EmissionMap",
+                emissionColorName = "_EmissionColor", emissionIntensity = "_EmissionIntensity";
     bool supportHDR = false;   // kept for content
     int packTextureSize = 512; // of the atlas, pixels a side
 
@@ -26,6 +26,8 @@ private:
         engine::Color glow{0, 0, 0, 0};
         engine::Rect region;
     };
-    engine::Keep<engine::Texture> tinted(const engine::Material* material, const std::string& map, const engine::Color& tint) const;
-    engine::Keep<engine::Texture> packGlow(const engine::Texture& atlas, const std::vector<Part>& parts, float most) const;
+    engine::Keep<engine::Texture> tinted(const engine::Material* material, const std::string& map,
+                                         const engine::Color& tint) const;
+    engine::Keep<engine::Texture> packGlow(const engine::Texture& atlas, const std::vector<Part>& parts,
+                                           float most) const;
 };

@@ -2,7 +2,8 @@
 
 using namespace engine;
 
-OverDrawRenderPass::OverDrawRenderPass(int queueFrom, int queueTo, bool backToFront, Material* material) : material(material) {
+OverDrawRenderPass::OverDrawRenderPass(int queueFrom, int queueTo, bool backToFront, Material* material)
+    : material(material) {
     filter.queueFrom = queueFrom, filter.queueTo = queueTo;
     filter.backToFront = backToFront;
 }
@@ -12,7 +13,8 @@ void OverDrawRenderPass::draw(PassContext& context) {
 }
 
 OverDrawRenderer::OverDrawRenderer(Material* overDrawQuad, Material* overDrawTransparent)
-    : opaque(make<OverDrawRenderPass>(0, 2500, false, overDrawQuad)), transparent(make<OverDrawRenderPass>(2501, 5000, true, overDrawTransparent)) {}
+    : opaque(make<OverDrawRenderPass>(0, 2500, false, overDrawQuad)),
+      transparent(make<OverDrawRenderPass>(2501, 5000, true, overDrawTransparent)) {}
 void OverDrawRenderer::Setup(PassList& passes) {
     passes.add(*opaque);
     passes.add(*transparent);

@@ -26,7 +26,9 @@ class OverDrawRendererData : public engine::CameraRenderer {
 public:
     OverDrawRendererData() { drawsScene = false; }
     engine::Keep<engine::Material> overDrawQuad, overDrawTransparent;
-    engine::Keep<OverDrawRenderer> Create() { return engine::make<OverDrawRenderer>(overDrawQuad.get(), overDrawTransparent.get()); }
+    engine::Keep<OverDrawRenderer> Create() {
+        return engine::make<OverDrawRenderer>(overDrawQuad.get(), overDrawTransparent.get());
+    }
     void addPasses(engine::PassList& passes, engine::Camera& camera) override;
 
 private:

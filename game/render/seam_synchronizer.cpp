@@ -26,7 +26,8 @@ void SeamSynchronizer::onFrame() {
 
 void SeamSynchronizer::InitModelVertices() {
     if (!_sourceRenderer) _sourceRenderer = object().get<SkinnedMeshRenderer>();
-    if (!_sourceRenderer || !_sourceRenderer->sharedMesh) return logError("Source SkinnedMeshRenderer does not have a mesh.");
+    if (!_sourceRenderer || !_sourceRenderer->sharedMesh)
+        return logError("Source SkinnedMeshRenderer does not have a mesh.");
     _modelVertices = _sourceRenderer->sharedMesh->vertices;
 }
 void SeamSynchronizer::RegisterSeams() {
@@ -43,7 +44,9 @@ void SeamSynchronizer::TryCloseSeams() {
     if (_seams.empty()) return logWarning("No seams registered to close.");
     int closed = 0;
     for (const SeamInfo& seam : _seams) {
-        if (std::max(seam.Vertex0(), seam.Vertex1()) >= int(_modelVertices.size()) || std::min(seam.Vertex0(), seam.Vertex1()) < 0) continue;
+        if (std::max(seam.Vertex0(), seam.Vertex1()) >= int(_modelVertices.size()) ||
+            std::min(seam.Vertex0(), seam.Vertex1()) < 0)
+            continue;
         Vector3 &a = _modelVertices[size_t(seam.Vertex0())], &b = _modelVertices[size_t(seam.Vertex1())];
         if (distance(a, b) >= _seamClosingDistance) continue;
         a = b = (a + b) * 0.5f;

@@ -19,12 +19,15 @@ struct SeamInfo {
     SeamInfo operator*(const SeamInfo& other) const { return {_vertex0 * other._vertex0, _vertex1 * other._vertex1}; }
     SeamInfo operator*(int factor) const { return *this * SeamInfo(factor, factor); }
     friend SeamInfo operator*(int factor, const SeamInfo& seam) { return seam * factor; }
-    SeamInfo operator/(int divisor) const { return divisor ? SeamInfo(_vertex0 / divisor, _vertex1 / divisor) : SeamInfo(); }
+    SeamInfo operator/(int divisor) const {
+        return divisor ? SeamInfo(_vertex0 / divisor, _vertex1 / divisor) : SeamInfo();
+    }
     bool operator==(const SeamInfo&) const = default;
     int GetHashCode() const { return _vertex0 ^ int(uint32_t(_vertex1) << 2); }
 };
 
-// Keeps a sculpted skin closed: once a second, vertices of a seam that have drifted a little apart meet in their middle.
+// Keeps a sculpted skin closed: once a second, vertices of a seam that have drifted a little apart meet in their
+// middle.
 class SeamSynchronizer : public engine::Component {
 public:
     void InitModelVertices();

@@ -9,8 +9,8 @@ using namespace engine;
 namespace MaterialMonitor {
 
 SerializableRendererMaterialInfo::SerializableRendererMaterialInfo(const RendererMaterialInfo& info)
-    : rendererPath(info.renderer ? info.renderer->object().path() : ""), materialIndex(info.materialIndex), baseColor(info.baseColor),
-      emissionColor(info.emissionColor), mainColor(info.mainColor) {}
+    : rendererPath(info.renderer ? info.renderer->object().path() : ""), materialIndex(info.materialIndex),
+      baseColor(info.baseColor), emissionColor(info.emissionColor), mainColor(info.mainColor) {}
 SerializableUniqueMaterialGroup::SerializableUniqueMaterialGroup(const UniqueMaterialGroup& group)
     : signature(group.signature), originalMaterialCount(group.originalMaterialCount) {
     for (const RendererMaterialInfo& info : group.rendererInfos) rendererInfos.emplace_back(info);
@@ -38,17 +38,19 @@ std::string UniqueMaterialManager::GetPersistenceInfo() const {
     if (!enablePersistence) return "Persistence disabled";
     if (serializedGroups.empty()) return "No persisted data";
     double hours = double(unixTime() - lastAnalysisTime) / 3600;
-    return format("Scene: {0}\nGroups: {1}\nLast Analysis: {2:yyyy-MM-dd HH:mm:ss}\nData Age: {3:F1} hours", lastSceneName, serializedGroups.size(),
-                  Word::time(lastAnalysisTime), hours);
+    return format("Scene: {0}\nGroups: {1}\nLast Analysis: {2:yyyy-MM-dd HH:mm:ss}\nData Age: {3:F1} hours",
+                  lastSceneName, serializedGroups.size(), Word::time(lastAnalysisTime), hours);
 }
 
 void UniqueMaterialManager::LoadPersistedData() {
     if (!uniqueGroups.empty()) return; // an analysis of this run knows better, and may be applied
     const std::string& scene = World::current().activeScene;
-    if (lastSceneName != scene || serializedGroups.empty()) return debug("[UniqueMaterialManager] No valid persisted data found for scene '{0}'.", scene);
+    if (lastSceneName != scene || serializedGroups.empty())
+        return debug("[UniqueMaterialManager] No valid persisted data found for scene '{0}'.", scene);
     rebuildGroups();
     removeInvalidGroups();
-    debug("[UniqueMaterialManager] Loaded persisted data from {0} for scene '{1}'.", Word::time(lastAnalysisTime), scene);
+    debug("[UniqueMaterialManager] Loaded persisted data from {0} for scene '{1}'.", Word::time(lastAnalysisTime),
+          scene);
 }
 
 // Things may share a name, and so a path: each slot is taken once, and only while it holds what its group is made of.
@@ -63,7 +65,9 @@ void UniqueMaterialManager::rebuildGroups() {
             auto [from, to] = byPath.equal_range(info.rendererPath);
             for (; from != to; ++from) {
                 Material* material = from->second->sharedMaterial(info.materialIndex);
-                if (!material || !(MaterialSignature(*material) == stored.signature) || !taken.emplace(from->second, info.materialIndex).second) continue;
+                if (!material || !(MaterialSignature(*material) == stored.signature) ||
+                    !taken.emplace(from->second, info.materialIndex).second)
+                    continue;
                 group->AddRenderer(from->second, info.materialIndex, material);
                 if (!group->uniqueMaterial) group->takeReference(*material);
                 break;
@@ -88,8 +92,10 @@ void UniqueMaterialManager::reportLoaded() {
     lastReport = make<UniqueMaterialOptimizationReport>(World::current().activeScene);
     lastReport->count(uniqueGroups, records);
     savedMaterials = lastReport->savedMaterialCount;
-    debug("[UniqueMaterialManager] Generated report from loaded data: {0} materials optimized to {1} unique materials. Saved: {2} ({3:P1})",
-          lastReport->originalMaterialCount, lastReport->uniqueMaterialCount, lastReport->savedMaterialCount, lastReport->optimizationRatio);
+    debug(
+        "[UniqueMaterialManager] Generated report from loaded data: {0} materials optimized to {1} unique materials. Saved: {2} ({3:P1})",
+        lastReport->originalMaterialCount, lastReport->uniqueMaterialCount, lastReport->savedMaterialCount,
+        lastReport->optimizationRatio);
 }
 void UniqueMaterialManager::removeInvalidGroups() {
     size_t before = uniqueGroups.size();

@@ -11,22 +11,25 @@ namespace MaterialMonitor {
 // --- what is the same
 
 MaterialSignature::MaterialSignature(const Material& material)
-    : shaderName(material.shader() ? material.shader()->name : ""), renderQueue(material.renderQueue()), hasEmission(material.isKeywordOn("_EMISSION")) {
+    : shaderName(material.shader() ? material.shader()->name : ""), renderQueue(material.renderQueue()),
+      hasEmission(material.isKeywordOn("_EMISSION")) {
     auto value = [&](const char* name) { return material.has(name) ? material.getFloat(name) : -1; };
     surface = value("_Surface"), cull = value("_Cull"), zWrite = value("_ZWrite");
 }
 bool MaterialSignature::operator==(const MaterialSignature& other) const {
-    return shaderName == other.shaderName && renderQueue == other.renderQueue && nearlyEqual(surface, other.surface) && nearlyEqual(cull, other.cull) &&
-           nearlyEqual(zWrite, other.zWrite) && hasEmission == other.hasEmission;
+    return shaderName == other.shaderName && renderQueue == other.renderQueue && nearlyEqual(surface, other.surface) &&
+           nearlyEqual(cull, other.cull) && nearlyEqual(zWrite, other.zWrite) && hasEmission == other.hasEmission;
 }
 int MaterialSignature::GetHashCode() const {
     uint32_t hash = shaderName.empty() ? 0 : uint32_t(std::hash<std::string>()(shaderName));
-    for (size_t value : {size_t(renderQueue), std::hash<float>()(surface), std::hash<float>()(cull), std::hash<float>()(zWrite), size_t(hasEmission)})
+    for (size_t value : {size_t(renderQueue), std::hash<float>()(surface), std::hash<float>()(cull),
+                         std::hash<float>()(zWrite), size_t(hasEmission)})
         hash = hash * 397 ^ uint32_t(value);
     return int(hash);
 }
 std::string MaterialSignature::ToString() const {
-    return format("Shader:{0}, Queue:{1}, Surface:{2}, Cull:{3}, ZWrite:{4}, Emission:{5}", shaderName, renderQueue, surface, cull, zWrite, hasEmission);
+    return format("Shader:{0}, Queue:{1}, Surface:{2}, Cull:{3}, ZWrite:{4}, Emission:{5}", shaderName, renderQueue,
+                  surface, cull, zWrite, hasEmission);
 }
 
 // --- what goes with each object
@@ -45,9 +48,12 @@ RendererMaterialInfo::RendererMaterialInfo(Renderer* renderer, int materialIndex
     if (m.has("_Color")) mainColor = m.getColor("_Color");
 }
 
-template <class To> static void writeValues(const RendererMaterialInfo& info, To& to, const Renderer* shownBy = nullptr) {
+template <class To>
+static void writeValues(const RendererMaterialInfo& info, To& to, const Renderer* shownBy = nullptr) {
     // What a renderer has of its own is shown instead of the material's.
-    auto isFree = [&](const char* name) { return !shownBy || !(shownBy->block().has(name) || shownBy->block(info.materialIndex).has(name)); };
+    auto isFree = [&](const char* name) {
+        return !shownBy || !(shownBy->block().has(name) || shownBy->block(info.materialIndex).has(name));
+    };
     auto color = [&](const Color& value, std::initializer_list<const char*> names, const char* what) {
         if (value.r * value.r + value.g * value.g + value.b * value.b + value.a * value.a < 1e-10f) return;
         for (const char* name : names)
@@ -72,7 +78,8 @@ void RendererMaterialInfo::ApplyProperttiesToMaterial(Material& material) const 
 
 // --- a family of materials
 
-UniqueMaterialGroup::UniqueMaterialGroup(MaterialSignature signature, const Material* reference) : signature(std::move(signature)) {
+UniqueMaterialGroup::UniqueMaterialGroup(MaterialSignature signature, const Material* reference)
+    : signature(std::move(signature)) {
     if (reference) takeReference(*reference);
 }
 void UniqueMaterialGroup::takeReference(const Material& reference) {
@@ -89,7 +96,8 @@ void UniqueMaterialGroup::takeReference(const Material& reference) {
 }
 void UniqueMaterialGroup::AddRenderer(Renderer* renderer, int materialIndex, Material* material) {
     rendererInfos.emplace_back(renderer, materialIndex, material);
-    if (!material || std::find(originalMaterials.begin(), originalMaterials.end(), material) != originalMaterials.end()) return;
+    if (!material || std::find(originalMaterials.begin(), originalMaterials.end(), material) != originalMaterials.end())
+        return;
     originalMaterials.push_back(material);
     ++originalMaterialCount;
 }
@@ -97,7 +105,8 @@ void UniqueMaterialGroup::AddRenderer(Renderer* renderer, int materialIndex, Mat
 void UniqueMaterialGroup::ApplyToRenderers() {
     for (RendererMaterialInfo& info : rendererInfos) {
         if (!info.renderer) continue;
-        if (info.materialIndex < int(info.renderer->sharedMaterials().size())) info.renderer->setSharedMaterial(uniqueMaterial, info.materialIndex);
+        if (info.materialIndex < int(info.renderer->sharedMaterials().size()))
+            info.renderer->setSharedMaterial(uniqueMaterial, info.materialIndex);
         info.formerBlock = info.propertyBlock = info.renderer->block(info.materialIndex);
         writeValues(info, info.propertyBlock, info.renderer.get());
         info.renderer->setBlock(info.propertyBlock, info.materialIndex);
@@ -108,14 +117,16 @@ void UniqueMaterialGroup::RestoreOriginalMaterials() {
     for (RendererMaterialInfo& info : rendererInfos) {
         if (!info.renderer || info.renderer->sharedMaterial(info.materialIndex) != uniqueMaterial) continue;
         info.renderer->setSharedMaterial(info.originalMaterial, info.materialIndex);
-        if (info.renderer->block(info.materialIndex).version == info.propertyBlock.version) info.renderer->setBlock(info.formerBlock, info.materialIndex);
+        if (info.renderer->block(info.materialIndex).version == info.propertyBlock.version)
+            info.renderer->setBlock(info.formerBlock, info.materialIndex);
     }
 }
 
 std::string UniqueMaterialGroup::GetRendererStatistics() const {
-    auto alive = std::count_if(rendererInfos.begin(), rendererInfos.end(), [](auto& info) { return bool(info.renderer); });
-    return format("Active Renderers: {0}\nNull Renderers: {1}\nUnique Objects: {2}\nOriginal Materials: {3}", alive, int64_t(rendererInfos.size()) - alive,
-                  GetUsingObjects().size(), originalMaterialCount);
+    auto alive =
+        std::count_if(rendererInfos.begin(), rendererInfos.end(), [](auto& info) { return bool(info.renderer); });
+    return format("Active Renderers: {0}\nNull Renderers: {1}\nUnique Objects: {2}\nOriginal Materials: {3}", alive,
+                  int64_t(rendererInfos.size()) - alive, GetUsingObjects().size(), originalMaterialCount);
 }
 std::vector<Ref<SceneObject>> UniqueMaterialGroup::GetUsingObjects() const {
     std::vector<Ref<SceneObject>> objects;
@@ -127,8 +138,7 @@ std::map<std::string, int> UniqueMaterialGroup::GetPropertyVariations() const {
     std::map<std::string, int> variations;
     auto count = [&](const char* label, auto member) {
         std::vector<std::remove_cvref_t<decltype(rendererInfos[0].*member)>> seen;
-        for (const RendererMaterialInfo& info : rendererInfos)
-            addOnce(seen, info.*member);
+        for (const RendererMaterialInfo& info : rendererInfos) addOnce(seen, info.*member);
         if (seen.size() > 1) variations[label] = int(seen.size());
     };
     count("BaseColor", &RendererMaterialInfo::baseColor);
@@ -151,8 +161,9 @@ void UniqueMaterialOptimizationReport::count(const MaterialGroups& groups, int r
     optimizationRatio = originalMaterialCount > 0 ? float(savedMaterialCount) / float(originalMaterialCount) : 0;
 }
 std::string UniqueMaterialOptimizationReport::GetSummary() const {
-    return format("Scene: {0}\nRenderers: {1}\nOriginal Materials: {2}\nUnique Materials: {3}\nSaved Materials: {4}\nOptimization: {5:P1}", sceneName, totalRenderers,
-                  originalMaterialCount, uniqueMaterialCount, savedMaterialCount, optimizationRatio);
+    return format(
+        "Scene: {0}\nRenderers: {1}\nOriginal Materials: {2}\nUnique Materials: {3}\nSaved Materials: {4}\nOptimization: {5:P1}",
+        sceneName, totalRenderers, originalMaterialCount, uniqueMaterialCount, savedMaterialCount, optimizationRatio);
 }
 
 // --- the merger; it may belong to no object, so the world is the present one
@@ -173,22 +184,27 @@ void UniqueMaterialManager::onStart() {
     else if (enablePersistence) LoadPersistedData();
 }
 
-UniqueMaterialManager::Report UniqueMaterialManager::AnalyzeCurrentScene() { return AnalyzeScene(World::current().activeScene); }
+UniqueMaterialManager::Report UniqueMaterialManager::AnalyzeCurrentScene() {
+    return AnalyzeScene(World::current().activeScene);
+}
 UniqueMaterialManager::Report UniqueMaterialManager::AnalyzeScene(const std::string& scene) {
     Clear();
     auto report = make<UniqueMaterialOptimizationReport>(scene);
     for (Renderer* renderer : renderersOfScene(scene)) {
         if (isCompanion(*renderer)) continue; // outlines share their materials anyway
         for (int i = 0; i < int(renderer->sharedMaterials().size()); ++i)
-            if (Material* material = renderer->sharedMaterial(i)) groupFor(*material).AddRenderer(renderer, i, material);
+            if (Material* material = renderer->sharedMaterial(i))
+                groupFor(*material).AddRenderer(renderer, i, material);
         processedRenderers.push_back(renderer);
     }
     report->count(uniqueGroups, int(processedRenderers.size()));
     lastReport = report;
     totalGroups = int(uniqueGroups.size()), savedMaterials = report->savedMaterialCount;
     if (enablePersistence) SaveData();
-    debug("[UniqueMaterialManager] Analysis completed: {0} materials reduced to {1} unique materials. Saved: {2} ({3:P1})", report->originalMaterialCount,
-          report->uniqueMaterialCount, report->savedMaterialCount, report->optimizationRatio);
+    debug(
+        "[UniqueMaterialManager] Analysis completed: {0} materials reduced to {1} unique materials. Saved: {2} ({3:P1})",
+        report->originalMaterialCount, report->uniqueMaterialCount, report->savedMaterialCount,
+        report->optimizationRatio);
     return report;
 }
 UniqueMaterialGroup& UniqueMaterialManager::groupFor(const Material& material) {
@@ -198,7 +214,9 @@ UniqueMaterialGroup& UniqueMaterialManager::groupFor(const Material& material) {
     return *uniqueGroups.emplace_back(make<UniqueMaterialGroup>(signature, &material));
 }
 void UniqueMaterialManager::RefreshAnalysis() {
-    if (isOptimized) return logWarning("[UniqueMaterialManager] Materials are currently optimized. Please restore first before refreshing.");
+    if (isOptimized)
+        return logWarning(
+            "[UniqueMaterialManager] Materials are currently optimized. Please restore first before refreshing.");
     Clear();
     AnalyzeCurrentScene();
 }
@@ -228,7 +246,8 @@ void UniqueMaterialManager::Clear() {
 }
 std::string UniqueMaterialManager::GetStatusSummary() const {
     if (!lastReport) return "No analysis available";
-    return format("Groups: {0}, Saved: {1} materials, Status: {2}", totalGroups, savedMaterials, isOptimized ? "Optimized" : "Not Optimized");
+    return format("Groups: {0}, Saved: {1} materials, Status: {2}", totalGroups, savedMaterials,
+                  isOptimized ? "Optimized" : "Not Optimized");
 }
 
 }

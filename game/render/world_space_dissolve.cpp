@@ -12,16 +12,19 @@ void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera& camera
     passes.add(*pass);
 }
 
-WorldSpaceDissolveRenderPass::WorldSpaceDissolveRenderPass(WorldSpaceDissolveRenderFeature& feature) : feature(feature) {
+WorldSpaceDissolveRenderPass::WorldSpaceDissolveRenderPass(WorldSpaceDissolveRenderFeature& feature)
+    : feature(feature) {
     instance = Ref<WorldSpaceDissolveRenderPass>(this);
     readsDepth = true;
 }
 void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
     if (!feature || !feature->settings.enable || !feature->settings.worldDissolveShader) return;
     const auto& from = feature->settings;
-    if (!material || material->shader() != from.worldDissolveShader) material = make<Material>(from.worldDissolveShader.get());
-    static const Property center("_DissolveCenter"), distance("_DissolveDistance"), lerp("_DissolveLerp"), background("_BackgroundColor"),
-        color("_DissolveColor"), noise("_NoiseTex"), tiling("_NoiseTilling"), intensity("_NoiseIntensity"), toWorld("_ScreenToWorld"), toScreen("_WorldToScreen");
+    if (!material || material->shader() != from.worldDissolveShader)
+        material = make<Material>(from.worldDissolveShader.get());
+    static const Property center("_DissolveCenter"), distance("_DissolveDistance"), lerp("_DissolveLerp"),
+        background("_BackgroundColor"), color("_DissolveColor"), noise("_NoiseTex"), tiling("_NoiseTilling"),
+        intensity("_NoiseIntensity"), toWorld("_ScreenToWorld"), toScreen("_WorldToScreen");
     material->setVector(center, Vector4(from.dissolveCenter, 0));
     material->setFloat(distance, from.dissolveDistance);
     material->setFloat(lerp, from.dissolveLerp);
@@ -35,7 +38,8 @@ void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
     RenderTexture& copy = context.temporary("_TempRT");
     context.copyColorTo(copy);
     context.drawing->blit(&copy, context.colorTarget, material);
-    if (int wall = material->shader()->pass("Wall"); wall >= 0) context.drawing->blit(nullptr, context.colorTarget, material, wall);
+    if (int wall = material->shader()->pass("Wall"); wall >= 0)
+        context.drawing->blit(nullptr, context.colorTarget, material, wall);
 }
 
 static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
@@ -43,7 +47,8 @@ static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
     return pass ? pass->settings() : nullptr;
 }
 void WorldSpaceDissolveController::onEnable() {
-    if (PipelineAsset* pipeline = Quality::current().defaultPipeline) originDepthEnable = std::exchange(pipeline->depthTexture, true);
+    if (PipelineAsset* pipeline = Quality::current().defaultPipeline)
+        originDepthEnable = std::exchange(pipeline->depthTexture, true);
     isOn = false;
     steer();
 }

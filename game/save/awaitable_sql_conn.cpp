@@ -18,7 +18,8 @@ Task<OperationAnswer> AwaitableSqlConn::issue(const Operation& operation) {
 Task<OperationAnswer> AwaitableSqlConn::issue(OperationType type, std::string query, std::vector<SqlValue> args) {
     return issue(describe(type, std::move(query), std::move(args)));
 }
-Task<OperationAnswer> AwaitableSqlConn::issueRecord(OperationType type, const Class& recordClass, std::shared_ptr<void> record) {
+Task<OperationAnswer> AwaitableSqlConn::issueRecord(OperationType type, const Class& recordClass,
+                                                    std::shared_ptr<void> record) {
     Operation operation = describe(type, {}, {});
     operation->Records.push_back({&recordClass, std::move(record)});
     return issue(operation);

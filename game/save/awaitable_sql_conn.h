@@ -19,11 +19,14 @@ public:
     template <class T> engine::Task<T> ExecuteScalarAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
         auto answer = co_await issue(OperationType::ExecuteScalar, std::move(query), std::move(args));
         if (auto* whole = std::get_if<int64_t>(&answer.value)) co_return engine::TypeOf<T>::from(engine::Value(*whole));
-        if (auto* number = std::get_if<double>(&answer.value)) co_return engine::TypeOf<T>::from(engine::Value(*number));
-        if (auto* text = std::get_if<std::string>(&answer.value)) co_return engine::TypeOf<T>::from(engine::Value(*text));
+        if (auto* number = std::get_if<double>(&answer.value))
+            co_return engine::TypeOf<T>::from(engine::Value(*number));
+        if (auto* text = std::get_if<std::string>(&answer.value))
+            co_return engine::TypeOf<T>::from(engine::Value(*text));
         co_return T{};
     }
-    template <class T> engine::Task<std::vector<T>> QueryAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
+    template <class T>
+    engine::Task<std::vector<T>> QueryAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
         Operation operation = describe(OperationType::Query, std::move(query), std::move(args));
         operation->ResultType = &engine::classOf<T>();
         operation->NewList = [] {
@@ -43,16 +46,19 @@ public:
     }
     template <class T> engine::Task<int> InsertAllAsync(std::vector<T> records) {
         Operation operation = describe(OperationType::InsertAll, {}, {});
-        for (T& one : records) operation->Records.push_back({&engine::classOf<T>(), std::make_shared<T>(std::move(one))});
+        for (T& one : records)
+            operation->Records.push_back({&engine::classOf<T>(), std::make_shared<T>(std::move(one))});
         auto answer = co_await issue(operation);
         co_return answer.count;
     }
     template <class T> engine::Task<int> UpdateAsync(T record) {
-        auto answer = co_await issueRecord(OperationType::Update, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
+        auto answer =
+            co_await issueRecord(OperationType::Update, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
         co_return answer.count;
     }
     template <class T> engine::Task<int> DeleteAsync(T record) {
-        auto answer = co_await issueRecord(OperationType::Delete, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
+        auto answer =
+            co_await issueRecord(OperationType::Delete, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
         co_return answer.count;
     }
     template <class T> engine::Task<CreateTableResult> CreateTableAsync() {
@@ -81,7 +87,8 @@ private:
     static Operation describe(OperationType type, std::string query, std::vector<engine::SqlValue> args);
     engine::Task<OperationAnswer> issue(const Operation& operation);
     engine::Task<OperationAnswer> issue(OperationType type, std::string query, std::vector<engine::SqlValue> args);
-    engine::Task<OperationAnswer> issueRecord(OperationType type, const engine::Class& recordClass, std::shared_ptr<void> record);
+    engine::Task<OperationAnswer> issueRecord(OperationType type, const engine::Class& recordClass,
+                                              std::shared_ptr<void> record);
 
     DatabaseThread _databaseThread;
 };
@@ -94,7 +101,8 @@ public:
     AwaitableSqlConn& GetAsyncSqlConn(); // at once, whatever the file's disk or another program does
     void Dispose();
 
-    // Lives as long as somebody waits for the database, to store the answer or to log its failure: the game's end waits too.
+    // Lives as long as somebody waits for the database, to store the answer or to log its failure: the game's end waits
+    // too.
     class Waiting {
     public:
         Waiting() { ++*count; }

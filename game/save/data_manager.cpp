@@ -16,7 +16,8 @@ static Done logged(Done task) {
     task.then([](const Done& done) { done.failureText(); });
     return task;
 }
-template <class Result> static void tell(const std::function<void(Result)>& callback, Result result, const std::string& what) {
+template <class Result>
+static void tell(const std::function<void(Result)>& callback, Result result, const std::string& what) {
     try {
         if (!callback) throw Error("there is no callback for {0}", what);
         callback(std::move(result));
@@ -27,7 +28,8 @@ template <class Result> static void tell(const std::function<void(Result)>& call
 }
 
 // One statement; a failure becomes a log line.
-static Done run(std::string errorPrefix, std::string infoLine, std::string statement, std::vector<SqlValue> values = {}) {
+static Done run(std::string errorPrefix, std::string infoLine, std::string statement,
+                std::vector<SqlValue> values = {}) {
     Waiting untilLogged;
     try {
         auto task = connection().ExecuteAsync(std::move(statement), std::move(values));
@@ -113,8 +115,9 @@ static Done readPlayer(std::function<void(MainPlayer)> d) {
     }
     const MainPlayer& player = found.player;
     if (found.isNew) logInfo("{0}", newPlayerLine);
-    logInfo("[DataManager] 获取玩家数据成功, ID: {0}, Coin: {1}, Reputation: {2}, LastLoginAt: {3:yyyy-MM-dd HH:mm:ss}, IsVip: {4}",
-            player.Id, player.Coin, player.Reputation, Word::time(player.LastLoginAt), player.IsVip);
+    logInfo(
+        "[DataManager] 获取玩家数据成功, ID: {0}, Coin: {1}, Reputation: {2}, LastLoginAt: {3:yyyy-MM-dd HH:mm:ss}, IsVip: {4}",
+        player.Id, player.Coin, player.Reputation, Word::time(player.LastLoginAt), player.IsVip);
     tell(d, player, "the player");
 }
 Done DataManager::GetMainPlayerInfoAsync(std::function<void(MainPlayer)> d) { return logged(readPlayer(std::move(d))); }
@@ -140,15 +143,23 @@ Done DataManager::AddReputationData() {
 
 // --- progress
 
-Done DataManager::GetTaskStatisticDataAsync(Rows<TaskStatistic> action) { return read("task_statistic", std::move(action)); }
+Done DataManager::GetTaskStatisticDataAsync(Rows<TaskStatistic> action) {
+    return read("task_statistic", std::move(action));
+}
 Done DataManager::GetSignEventDataAsync(Rows<SignEvent> action) { return read("sign_event", std::move(action)); }
 Done DataManager::GetUnlockItemDataAsync(Rows<UnlockItem> action) { return read("unlock_item", std::move(action)); }
 Done DataManager::GetGridDayLimitDataAsync(Rows<CabinetGridDayLimit> action) {
     return read("cabinet_grid_day_limit", std::move(action));
 }
-Done DataManager::GetAchievementTypeAsync(Rows<AchievementType> action) { return read("achievement_type", std::move(action)); }
-Done DataManager::GetAchievementListAsync(Rows<AchievementList> action) { return read("achievement_list", std::move(action)); }
-Done DataManager::GetNpcAttachItemDataAsync(Rows<NpcAttachItem> action) { return read("npc_attach_item", std::move(action)); }
+Done DataManager::GetAchievementTypeAsync(Rows<AchievementType> action) {
+    return read("achievement_type", std::move(action));
+}
+Done DataManager::GetAchievementListAsync(Rows<AchievementList> action) {
+    return read("achievement_list", std::move(action));
+}
+Done DataManager::GetNpcAttachItemDataAsync(Rows<NpcAttachItem> action) {
+    return read("npc_attach_item", std::move(action));
+}
 
 Done DataManager::SaveTaskStatisticDataAsync(std::optional<TaskStatistic> taskStatistic) {
     return store("SaveTaskStatisticDataAsync: ", taskStatistic);
@@ -216,7 +227,8 @@ Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAtt
                 }
                 added = database.execute(R"(
                     insert into npc_attach_item (item_id)
-                    values (?);)", {item});
+                    values (?);)",
+                                         {item});
             });
             return added;
         };
@@ -234,7 +246,8 @@ Done DataManager::RemoveNpcAttachItemDataAsync(int item_id) {
             select rowid from npc_attach_item
             where item_id = ?
             limit 1
-        );)", {int64_t(item_id), int64_t(item_id)});
+        );)",
+               {int64_t(item_id), int64_t(item_id)});
 }
 Done DataManager::RemoveEarliestItem() { return run("RemoveEarliestItem: ", {}, dropOldest); }
 

@@ -6,7 +6,8 @@
 
 using namespace engine;
 
-DESCRIBE_ENUM(OperationType, Execute, ExecuteScalar, Query, Insert, InsertOrReplace, InsertAll, Update, Delete, CreateTable, Work);
+DESCRIBE_ENUM(OperationType, Execute, ExecuteScalar, Query, Insert, InsertOrReplace, InsertAll, Update, Delete,
+              CreateTable, Work);
 DESCRIBE_ENUM(DatabaseThreadState, NotStarted, Starting, Running, Stopping, Stopped, Aborted, Error);
 
 static std::string newGuid() {
@@ -14,7 +15,8 @@ static std::string newGuid() {
     static const uint64_t session = std::chrono::steady_clock::now().time_since_epoch().count();
     Random random(session ^ (++last * 0x9e3779b97f4a7c15ull));
     return format("{0:x8}-{1:x4}-{2:x4}-{3:x4}-{4:x8}{5:x4}", random.bits(), random.bits() & 0xffff,
-                  0x4000 | (random.bits() & 0xfff), 0x8000 | (random.bits() & 0x3fff), random.bits(), random.bits() & 0xffff);
+                  0x4000 | (random.bits() & 0xfff), 0x8000 | (random.bits() & 0x3fff), random.bits(),
+                  random.bits() & 0xffff);
 }
 DatabaseOperation::DatabaseOperation() : Id(newGuid()) {}
 
@@ -25,7 +27,8 @@ DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const cha
 std::unique_ptr<Database> DatabaseThread::open(const std::string& path) {
     static constexpr std::chrono::seconds patience(60);
     std::error_code none;
-    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), none); // there was no room for it before
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(),
+                                        none); // there was no room for it before
     auto database = std::make_unique<Database>(path, openFlags, fileSystem);
     database->waitsWhile([this] { return Clock::now() < std::min(begun + patience, latest.load()); });
     return database;
@@ -42,12 +45,16 @@ static void salvage(Database& fresh, const std::string& damaged) {
     fresh.execute("attach database ? as damaged", {damaged});
     fresh.execute("pragma main.synchronous = off"); // or each row would wait for the disk
     for (int64_t i = 0;; ++i) {
-        SqlValue found = fresh.scalar("select name from damaged.sqlite_master where type = 'table' and name not like 'sqlite_%' limit 1 offset ?", {i});
+        SqlValue found = fresh.scalar(
+            "select name from damaged.sqlite_master where type = 'table' and name not like 'sqlite_%' limit 1 offset ?",
+            {i});
         auto* name = std::get_if<std::string>(&found);
         if (!name) break;
         try {
-            std::string table = "\"" + replaceAll(*name, "\"", "\"\"") + "\"", from = " from damaged." + table + " where rowid ";
-            fresh.execute(std::get<std::string>(fresh.scalar("select sql from damaged.sqlite_master where name = ?", {*name})));
+            std::string table = "\"" + replaceAll(*name, "\"", "\"\"") + "\"",
+                        from = " from damaged." + table + " where rowid ";
+            fresh.execute(
+                std::get<std::string>(fresh.scalar("select sql from damaged.sqlite_master where name = ?", {*name})));
             for (SqlValue row = INT64_MIN;;) {
                 row = fresh.scalar("select min(rowid)" + from + "> ?", {row});
                 if (std::holds_alternative<std::nullptr_t>(row)) break;
@@ -62,12 +69,15 @@ static void salvage(Database& fresh, const std::string& damaged) {
     fresh.execute("pragma main.user_version = 0"); // a write, after which all of the file is on the disk
 }
 
-// After a game that was played as root the file may be one that this player's game can look at, at best: nothing would be saved.
+// After a game that was played as root the file may be one that this player's game can look at, at best: nothing would
+// be saved.
 static bool isForeign(const std::string& path) {
-    return euidaccess(path.c_str(), R_OK | W_OK) != 0 && errno == EACCES && euidaccess(std::filesystem::path(path).parent_path().c_str(), W_OK) == 0;
+    return euidaccess(path.c_str(), R_OK | W_OK) != 0 && errno == EACCES &&
+           euidaccess(std::filesystem::path(path).parent_path().c_str(), W_OK) == 0;
 }
 
-// What is damaged or another user's is put aside, never replaced in silence, and only once there is room for what can be read of it.
+// What is damaged or another user's is put aside, never replaced in silence, and only once there is room for what can
+// be read of it.
 std::unique_ptr<Database> DatabaseThread::openSound() {
     bool foreign = isForeign(DatabasePath);
     std::string trouble = "belongs to another user";
@@ -113,7 +123,8 @@ Database& DatabaseThread::connection() {
         try {
             prepare(*_connection);
         } catch (const std::exception& failure) { // what is there already can be used all the same
-            logError("{0} could not be made ready: {1}", std::filesystem::path(DatabasePath).filename().string(), failure.what());
+            logError("{0} could not be made ready: {1}", std::filesystem::path(DatabasePath).filename().string(),
+                     failure.what());
             return *_connection;
         }
     }
@@ -228,7 +239,9 @@ void DatabaseThread::ProcessOperations() {
         Operation next;
         {
             std::unique_lock lock(_stateLock);
-            _signal.wait(lock, [this] { return !_operationQueue.empty() || stopAsked || _state == DatabaseThreadState::Aborted; });
+            _signal.wait(lock, [this] {
+                return !_operationQueue.empty() || stopAsked || _state == DatabaseThreadState::Aborted;
+            });
             if (_state == DatabaseThreadState::Aborted || _operationQueue.empty()) break;
             next = std::move(_operationQueue.front());
             _operationQueue.pop_front();
@@ -268,8 +281,7 @@ void DatabaseThread::ProcessOperation(const Operation& operation) {
         operation->TaskCompletionSource.fail(failure);
         report(failure, operation);
     }
-    if (OperationCompleted)
-        OperationCompleted(*this, {operation, !failure, failure, Clock::now() - begun});
+    if (OperationCompleted) OperationCompleted(*this, {operation, !failure, failure, Clock::now() - begun});
 }
 
 OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {
@@ -289,7 +301,9 @@ OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {
         break;
     }
     case OperationType::Insert: answer.count = database.insert(*record().type, record().record.get()); break;
-    case OperationType::InsertOrReplace: answer.count = database.insert(*record().type, record().record.get(), true); break;
+    case OperationType::InsertOrReplace:
+        answer.count = database.insert(*record().type, record().record.get(), true);
+        break;
     case OperationType::InsertAll:
         database.together([&] {
             for (auto& one : o.Records) answer.count += database.insert(*one.type, one.record.get());

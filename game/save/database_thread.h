@@ -6,7 +6,18 @@
 
 #include <deque>
 
-enum class OperationType { Execute, ExecuteScalar, Query, Insert, InsertOrReplace, InsertAll, Update, Delete, CreateTable, Work };
+enum class OperationType {
+    Execute,
+    ExecuteScalar,
+    Query,
+    Insert,
+    InsertOrReplace,
+    InsertAll,
+    Update,
+    Delete,
+    CreateTable,
+    Work
+};
 enum class DatabaseThreadState { NotStarted, Starting, Running, Stopping, Stopped, Aborted, Error };
 
 // A record on its way to the worker: its own copy, with the class that describes it.
@@ -31,7 +42,7 @@ struct DatabaseOperation {
     const engine::Class* ResultType = nullptr; // of the records that a query gives
     // Makes the list for the rows, and the function that adds one to it.
     std::function<std::pair<std::shared_ptr<void>, std::function<void*()>>()> NewList;
-    const engine::Class* TemplateParame1Type = nullptr; // whose table is created
+    const engine::Class* TemplateParame1Type = nullptr;            // whose table is created
     std::function<std::shared_ptr<void>(engine::Database&)> Steps; // several statements that belong together
     engine::Task<OperationAnswer>::Source TaskCompletionSource;
 
@@ -59,12 +70,13 @@ struct DatabaseOperationCompletedEventArgs {
 
 // Owns one database and the one thread that touches it. Operations run one at a time, in the order in which they came.
 //
-// A file that cannot be opened or made ready, or a connection that has gone bad, costs the present operation: the next one
-// tries anew.
+// A file that cannot be opened or made ready, or a connection that has gone bad, costs the present operation: the next
+// one tries anew.
 class DatabaseThread {
 public:
     using Prepare = std::function<void(engine::Database&)>; // runs ahead of all operations, until it has succeeded
-    explicit DatabaseThread(const std::string& path, int openFlags, const char* fileSystem = nullptr, Prepare prepare = {});
+    explicit DatabaseThread(const std::string& path, int openFlags, const char* fileSystem = nullptr,
+                            Prepare prepare = {});
     ~DatabaseThread() { Dispose(); }
 
     void Start(); // once
@@ -76,7 +88,9 @@ public:
     void Hurry(); // the game ends: from now on nobody waits long for another program that holds the file
 
     bool IsRunning() const { return State() == DatabaseThreadState::Running; }
-    bool IsStopped() const { return State() == DatabaseThreadState::Stopped || State() == DatabaseThreadState::Aborted; }
+    bool IsStopped() const {
+        return State() == DatabaseThreadState::Stopped || State() == DatabaseThreadState::Aborted;
+    }
     bool IsOpen() const { return isOpen && IsRunning(); }
     int PendingOperationsCount() const;
     DatabaseThreadState State() const;

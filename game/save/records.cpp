@@ -5,8 +5,9 @@ using namespace engine;
 namespace dao {
 
 void makeTables(Database& database) {
-    for (auto* type : {&classOf<MainPlayer>(), &classOf<TaskStatistic>(), &classOf<SignEvent>(), &classOf<UnlockItem>(), &classOf<CabinetGridDayLimit>(),
-                       &classOf<NpcAttachItem>(), &classOf<AchievementType>(), &classOf<AchievementList>()})
+    for (auto* type : {&classOf<MainPlayer>(), &classOf<TaskStatistic>(), &classOf<SignEvent>(), &classOf<UnlockItem>(),
+                       &classOf<CabinetGridDayLimit>(), &classOf<NpcAttachItem>(), &classOf<AchievementType>(),
+                       &classOf<AchievementList>()})
         database.createTable(*type);
 }
 

@@ -9,7 +9,8 @@ struct Player {
 };
 }
 
-// Tries the awaited connection end to end, on the player's own file: each time a scene has it, that gains a row in a table apart.
+// Tries the awaited connection end to end, on the player's own file: each time a scene has it, that gains a row in a
+// table apart.
 class TestMB : public Component {
 public:
     void onStart() override { TestAwaitableSqlComponent(); }

@@ -25,22 +25,44 @@ static Handle beginNamed(const std::string& address, std::string_view name) {
     const Class* type = Class::find(name);
     return content().begin(address, type ? *type : classOf<Asset>());
 }
-Handle AssetLoadExtension::LoadAOCAssetAsync(const std::string& address) { return content().begin<OverrideController>(address); }
+Handle AssetLoadExtension::LoadAOCAssetAsync(const std::string& address) {
+    return content().begin<OverrideController>(address);
+}
 Handle AssetLoadExtension::LoadAssetAsync(const std::string& address) { return content().begin<Asset>(address); }
 Handle AssetLoadExtension::LoadAnimationClipAsync(const std::string& address) { return content().begin<Clip>(address); }
 Handle AssetLoadExtension::LoadSpriteAsync(const std::string& address) { return content().begin<Sprite>(address); }
-Handle AssetLoadExtension::LoadSpriteAtlasAsync(const std::string& address) { return content().begin<SpriteAtlas>(address); }
+Handle AssetLoadExtension::LoadSpriteAtlasAsync(const std::string& address) {
+    return content().begin<SpriteAtlas>(address);
+}
 Handle AssetLoadExtension::LoadTexture2DAsync(const std::string& address) { return content().begin<Texture>(address); }
-Handle AssetLoadExtension::LoadGameObjectAsync(const std::string& address) { return content().begin<Template>(address); }
+Handle AssetLoadExtension::LoadGameObjectAsync(const std::string& address) {
+    return content().begin<Template>(address);
+}
 Handle AssetLoadExtension::LoadMaterialAsync(const std::string& address) { return content().begin<Material>(address); }
-Handle AssetLoadExtension::LoadDressSlotDataAssetAsync(const std::string& address) { return beginNamed(address, "DressSlotDataAsset"); }
-Handle AssetLoadExtension::LoadHandPoseDataAssetAsync(const std::string& address) { return beginNamed(address, "Hestan.HandPose"); }
-Handle AssetLoadExtension::LoadOverlayDataAssetAsync(const std::string& address) { return beginNamed(address, "OverlayDataAsset"); }
-Handle AssetLoadExtension::LoadBakeVerticesAsync(const std::string& address) { return beginNamed(address, "Plastrel_BakeVertices"); }
-Handle AssetLoadExtension::LoadPlastrelTextureDataAsync(const std::string& address) { return beginNamed(address, "Plastrel_TextureData"); }
-Handle AssetLoadExtension::LoadBehaviourTreeAsync(const std::string& address) { return content().begin<BehaviourGraph>(address); }
-Handle AssetLoadExtension::LoadBlackboardAsync(const std::string& address) { return content().begin<BlackboardAsset>(address); }
-Handle AssetLoadExtension::LoadAnimatorControllerAsync(const std::string& address) { return content().begin<AnimatorController>(address); }
+Handle AssetLoadExtension::LoadDressSlotDataAssetAsync(const std::string& address) {
+    return beginNamed(address, "DressSlotDataAsset");
+}
+Handle AssetLoadExtension::LoadHandPoseDataAssetAsync(const std::string& address) {
+    return beginNamed(address, "Hestan.HandPose");
+}
+Handle AssetLoadExtension::LoadOverlayDataAssetAsync(const std::string& address) {
+    return beginNamed(address, "OverlayDataAsset");
+}
+Handle AssetLoadExtension::LoadBakeVerticesAsync(const std::string& address) {
+    return beginNamed(address, "Plastrel_BakeVertices");
+}
+Handle AssetLoadExtension::LoadPlastrelTextureDataAsync(const std::string& address) {
+    return beginNamed(address, "Plastrel_TextureData");
+}
+Handle AssetLoadExtension::LoadBehaviourTreeAsync(const std::string& address) {
+    return content().begin<BehaviourGraph>(address);
+}
+Handle AssetLoadExtension::LoadBlackboardAsync(const std::string& address) {
+    return content().begin<BlackboardAsset>(address);
+}
+Handle AssetLoadExtension::LoadAnimatorControllerAsync(const std::string& address) {
+    return content().begin<AnimatorController>(address);
+}
 Handle AssetLoadExtension::LoadRichFontAssetAsync(const std::string& address) { return content().begin<Font>(address); }
 
 Handle AssetLoadExtension::LoadAsset(const std::string& address, Loaded callback) {
@@ -84,7 +106,8 @@ std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, i
     try {
         auto& wanted = static_cast<Template&>(*scene.result());
         World& world = World::current();
-        if (!wanted.isScene() && mode != 0) world.onSceneLoaded.raise(wanted.instantiate(world)); // a room beside the present one
+        if (!wanted.isScene() && mode != 0)
+            world.onSceneLoaded.raise(wanted.instantiate(world)); // a room beside the present one
         else if (wanted.isScene() || !enterRoom(scene.address)) wanted.load(world, name, mode == 0);
         return {};
     } catch (const std::exception& failure) {
@@ -105,12 +128,14 @@ bool AssetLoadExtension::LoadSceneSync(const std::string& address, int mode) {
 }
 
 void AssetLoadExtension::LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB) {
-    Varnholt::LuaManager::Instance().start(FadeThenLoadScene(address, mode, std::move(action), throughAB)); // outlives the scene
+    Varnholt::LuaManager::Instance().start(
+        FadeThenLoadScene(address, mode, std::move(action), throughAB)); // outlives the scene
 }
 
 Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB) {
     if (!*sf) sf = Ref<Hestan::ScreenFader>(World::current().first<Hestan::ScreenFader>());
-    std::string name = sceneNameIn(address), mark = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
+    std::string name = sceneNameIn(address),
+                mark = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
     if (*UseSceenFader) {
         if (auto& fader = *sf) fader->DoFadeIn();
         prepare(throughAB ? address : "scenes/" + name);
@@ -150,7 +175,8 @@ Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneM
 Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {
     Handle handle = AssetLoadExtension::LoadGameObjectAsync("scenes/" + sceneName);
     co_await handle->task();
-    std::string failure = AssetLoadExtension::enter(*handle, sceneName, loadSceneMode); // may end this component's object
+    std::string failure =
+        AssetLoadExtension::enter(*handle, sceneName, loadSceneMode); // may end this component's object
     if (failure.empty()) onLoaded();
     else Logger::LogError("The scene " + sceneName + " could not be loaded: " + failure);
 }

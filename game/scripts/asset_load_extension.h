@@ -13,21 +13,24 @@ public:
     using Loaded = engine::Callback<void(engine::Object*)>; // with none when it failed
     using Action = engine::Callback<void()>;
 
-    static Load LoadAOCAssetAsync, LoadAssetAsync, LoadAnimationClipAsync, LoadSpriteAsync, LoadTexture2DAsync, LoadGameObjectAsync,
-        LoadMaterialAsync, LoadDressSlotDataAssetAsync, LoadHandPoseDataAssetAsync, LoadOverlayDataAssetAsync, LoadBakeVerticesAsync,
-        LoadPlastrelTextureDataAsync, LoadBehaviourTreeAsync, LoadBlackboardAsync, LoadAnimatorControllerAsync, LoadRichFontAssetAsync;
+    static Load LoadAOCAssetAsync, LoadAssetAsync, LoadAnimationClipAsync, LoadSpriteAsync, LoadTexture2DAsync,
+        LoadGameObjectAsync, LoadMaterialAsync, LoadDressSlotDataAssetAsync, LoadHandPoseDataAssetAsync,
+        LoadOverlayDataAssetAsync, LoadBakeVerticesAsync, LoadPlastrelTextureDataAsync, LoadBehaviourTreeAsync,
+        LoadBlackboardAsync, LoadAnimatorControllerAsync, LoadRichFontAssetAsync;
     static Load LoadSpriteAtlasAsync; // the result lists its sprites
     static Handle LoadAsset(const std::string& address, Loaded callback);
-    static engine::Keep<engine::Asset> LoadByResource(const std::string& path); // a font that came with the program, or none
+    static engine::Keep<engine::Asset>
+    LoadByResource(const std::string& path);                  // a font that came with the program, or none
     static void Release(engine::Ref<engine::Loading> handle); // nothing when that was done before
 
     // Scenes; mode 0 takes the place of those that are loaded, 1 comes beside them.
     static bool LoadSceneSync(const std::string& address, int mode);
     static void LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB);
-    // Covers the view first. Not through bundles: the scene of that name among those of the build, always in place of others.
+    // Covers the view first. Not through bundles: the scene of that name among those of the build, always in place of
+    // others.
     static engine::Routine FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB);
 
-    static inline engine::PerWorld<bool> UseSceenFader; // the cover fades in; else it is there at once
+    static inline engine::PerWorld<bool> UseSceenFader;                  // the cover fades in; else it is there at once
     static inline engine::PerWorld<engine::Ref<Hestan::ScreenFader>> sf; // the first one found
     static inline engine::PerWorld<float> ScreenFadeTime{0.5f}; // seconds between the fade's start and the load's
 

@@ -16,7 +16,8 @@ Value GameEventArg::GetArg(int index) const {
 static double numberOf(const Value& value, double least, double most) {
     double number = 0;
     if (value.isNone()) return 0;
-    if (!parseNumber(TypeOf<std::string>::from(value), number) || number < least || number > most) wants("a number", value);
+    if (!parseNumber(TypeOf<std::string>::from(value), number) || number < least || number > most)
+        wants("a number", value);
     return number;
 }
 static int64_t wholeOf(const Value& value, double least, double most) {

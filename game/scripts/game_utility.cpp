@@ -166,7 +166,8 @@ void GameUtility::RemoveComponentsImmediateIfExists(Ref<SceneObject> obj, const 
     HOTFIX_HERE(void, RemoveComponentsImmediateIfExists, obj, type);
     while (Component* found = obj ? obj->get(type) : nullptr) SceneObject::destroyNow(*found);
 }
-void GameUtility::OnRangeSliderValueChangeCallBack(Ref<RangeSlider> slider, std::function<void(float, float, int)> callback) {
+void GameUtility::OnRangeSliderValueChangeCallBack(Ref<RangeSlider> slider,
+                                                   std::function<void(float, float, int)> callback) {
     HOTFIX_HERE(void, OnRangeSliderValueChangeCallBack, slider, callback);
     if (slider && callback) slider->onValueChanged.add(std::move(callback));
 }
@@ -174,7 +175,8 @@ void GameUtility::OnRangeSliderValueChangeCallBack(Ref<RangeSlider> slider, std:
 // --- physics
 
 // A script in place of a ray's operation gives what it hit as further results.
-static bool rayByScript(HotfixSlot& slot, std::initializer_list<Value> arguments, std::initializer_list<Value*> results) {
+static bool rayByScript(HotfixSlot& slot, std::initializer_list<Value> arguments,
+                        std::initializer_list<Value*> results) {
     if (!hotfixApplies(slot)) return false;
     Value given[3];
     Keep<Function> function = slot.function;
@@ -212,20 +214,23 @@ bool GameUtility::Raycast(const Vector3& start, const Vector3& end, int64_t laye
 static std::vector<Collider*> collidersOf(const Ref<SceneObject>& object) {
     return object ? object->allInChildren<Collider>(true) : std::vector<Collider*>();
 }
-void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore, bool IncludingTrigger) {
+void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
+                                  bool IncludingTrigger) {
     HOTFIX_HERE(void, IgnoreCollision, gameObject1, gameObject2, ignore, IncludingTrigger);
     auto others = collidersOf(gameObject2);
     for (Collider* one : collidersOf(gameObject1))
         for (Collider* other : others)
             if (IncludingTrigger || !(one->isTrigger() || other->isTrigger())) one->ignore(*other, ignore);
 }
-void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject, Ref<Collider> collider, bool ignore, bool IncludingTrigger) {
+void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject, Ref<Collider> collider, bool ignore,
+                                  bool IncludingTrigger) {
     HOTFIX_HERE(void, IgnoreCollision, gameObject, collider, ignore, IncludingTrigger);
     if (!collider) return;
     for (Collider* one : collidersOf(gameObject))
         if (IncludingTrigger || !one->isTrigger()) one->ignore(*collider, ignore);
 }
-void GameUtility::IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore, bool IncludingTrigger) {
+void GameUtility::IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
+                                   bool IncludingTrigger) {
     HOTFIX_HERE(void, IgnoreCollision2, gameObject1, gameObject2, ignore, IncludingTrigger);
     if (!gameObject1 || !gameObject2) return;
     for (Collider* one : gameObject1->all<Collider>())
@@ -292,7 +297,8 @@ std::optional<PropertyBlock> GameUtility::GetMaterialPropertyBlock(Ref<Renderer>
     if (!renderer) return {};
     return renderer->block(index);
 }
-void GameUtility::SetMaterialPropertyBlock(Ref<Renderer> renderer, const std::optional<PropertyBlock>& propertyBlock, int index) {
+void GameUtility::SetMaterialPropertyBlock(Ref<Renderer> renderer, const std::optional<PropertyBlock>& propertyBlock,
+                                           int index) {
     HOTFIX_HERE(void, SetMaterialPropertyBlock, renderer, propertyBlock, index);
     if (renderer && propertyBlock) renderer->setBlock(*propertyBlock, index);
 }
@@ -348,7 +354,8 @@ DESCRIBE(GameUtility, Record) {
     method<&Self::DeleteDirectory>("DeleteDirectory");
     method<&Self::CheckFileAndCreateDirWhenNeeded>("CheckFileAndCreateDirWhenNeeded");
     method<&Self::CheckDirAndCreateWhenNeeded>("CheckDirAndCreateWhenNeeded");
-    method<Args<const std::string&, const MaybeTexts&, bool>::of(&Self::GetSpecifyFilesInFolder)>("GetSpecifyFilesInFolder")
+    method<Args<const std::string&, const MaybeTexts&, bool>::of(&Self::GetSpecifyFilesInFolder)>(
+        "GetSpecifyFilesInFolder")
         .defaults(nullptr, false);
     method<Args<const std::string&, const std::string&>::of(&Self::GetSpecifyFilesInFolder)>("GetSpecifyFilesInFolder");
     method<&Self::GetAllFilesInFolder>("GetAllFilesInFolder");
@@ -389,13 +396,17 @@ DESCRIBE(GameUtility, Record) {
     method<&Self::RestoreLayers>("RestoreLayers");
     method<&Self::RemoveComponentIfExits>("RemoveComponentIfExits");
     method<&Self::RemoveComponentsIfExits>("RemoveComponentsIfExits");
-    method<Args<Ref<SceneObject>, const Class&>::of(&Self::RemoveComponentImmediateIfExists)>("RemoveComponentImmediateIfExists");
-    method<Args<Ref<SceneObject>, const Class&>::of(&Self::RemoveComponentsImmediateIfExists)>("RemoveComponentsImmediateIfExists");
+    method<Args<Ref<SceneObject>, const Class&>::of(&Self::RemoveComponentImmediateIfExists)>(
+        "RemoveComponentImmediateIfExists");
+    method<Args<Ref<SceneObject>, const Class&>::of(&Self::RemoveComponentsImmediateIfExists)>(
+        "RemoveComponentsImmediateIfExists");
     method<&Self::OnRangeSliderValueChangeCallBack>("OnRangeSliderValueChangeCallBack");
     method<&Self::RayCastUtil>("RayCastUtil").defaults(0);
     method<&Self::Raycast>("Raycast");
-    method<Args<Ref<SceneObject>, Ref<SceneObject>, bool, bool>::of(&Self::IgnoreCollision)>("IgnoreCollision").defaults(false);
-    method<Args<Ref<SceneObject>, Ref<Collider>, bool, bool>::of(&Self::IgnoreCollision)>("IgnoreCollision").defaults(false);
+    method<Args<Ref<SceneObject>, Ref<SceneObject>, bool, bool>::of(&Self::IgnoreCollision)>("IgnoreCollision")
+        .defaults(false);
+    method<Args<Ref<SceneObject>, Ref<Collider>, bool, bool>::of(&Self::IgnoreCollision)>("IgnoreCollision")
+        .defaults(false);
     method<&Self::IgnoreCollision2>("IgnoreCollision2").defaults(true);
     method<&Self::IgnoreSelfCollision>("IgnoreSelfCollision").defaults(false);
     method<&Self::IgnoreLayerCollision>("IgnoreLayerCollision");

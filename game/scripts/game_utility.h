@@ -38,8 +38,9 @@ public:
     static void CheckDirAndCreateWhenNeeded(const std::string& folderPath);
     // Below the folder, at any depth; endings in lower case: ".lua".
     static Maybe<Texts> GetSpecifyFilesInFolder(const std::string& path, const Maybe<Texts>& extensions = {},
-                                                            bool exclude = false);
-    static Maybe<Texts> GetSpecifyFilesInFolder(const std::string& path, const std::string& pattern); // "*.png", "page?.txt"
+                                                bool exclude = false);
+    static Maybe<Texts> GetSpecifyFilesInFolder(const std::string& path,
+                                                const std::string& pattern); // "*.png", "page?.txt"
     static Maybe<Texts> GetAllFilesInFolder(const std::string& path);
     static Texts GetAllDirsInFolder(const std::string& path);
     static std::string GetFileExtension(const std::string& path);
@@ -101,9 +102,8 @@ public:
                                                  std::function<void(float, float, int)> callback);
 
     // --- physics; masks of layers, with or without a sign
-    static bool RayCastUtil(const Vector3& origin, const Vector3& direction, engine::Hit& hitInfo,
-                            float maxDistance, int64_t layerMask,
-                            engine::Triggers queryTriggerInteraction = engine::Triggers::Default);
+    static bool RayCastUtil(const Vector3& origin, const Vector3& direction, engine::Hit& hitInfo, float maxDistance,
+                            int64_t layerMask, engine::Triggers queryTriggerInteraction = engine::Triggers::Default);
     static bool Raycast(const Vector3& start, const Vector3& end, int64_t layerMask, Vector3& hitPoint,
                         Ref<SceneObject>& hitObject);
     // All colliders of both trees, inactive ones too; pairs with a trigger only when asked for.
@@ -128,13 +128,13 @@ public:
     static Maybe<std::vector<Keep<engine::Material>>> CloneMaterials(Ref<engine::Renderer> renderer);
     static Keep<engine::Material> CloneMaterial(Ref<engine::Material> material);
     static Maybe<engine::PropertyBlock> GetMaterialPropertyBlock(Ref<engine::Renderer> renderer, int index = 0);
-    static void SetMaterialPropertyBlock(Ref<engine::Renderer> renderer, const Maybe<engine::PropertyBlock>& propertyBlock,
-                                         int index = 0);
+    static void SetMaterialPropertyBlock(Ref<engine::Renderer> renderer,
+                                         const Maybe<engine::PropertyBlock>& propertyBlock, int index = 0);
 
     // --- comparing and converting; any thread
     static bool IsColorApproximatelyEqual(const engine::Color& a, const engine::Color& b); // whatever their alpha
     static bool IsVectorsApproximatelyEqual(const Vector3& a, const Vector3& b); // less than a millimetre apart
-    static engine::Color HexToColor(const std::string& hex); // white when it is no colour
+    static engine::Color HexToColor(const std::string& hex);                     // white when it is no colour
     static void ModifyKnotPosition(Ref<engine::SplineContainer> spline, int knotIndex, const Vector3& pos);
 };
 

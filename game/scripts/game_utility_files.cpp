@@ -19,14 +19,16 @@ static std::string own(const std::string& path, bool onlyReads = false) {
     World& world = World::current();
     fs::path whole = fs::weakly_canonical(fs::absolute(world.dataFolder) / path);
     for (auto& folder : {world.dataFolder, onlyReads ? world.packagedFolder : world.dataFolder}) {
-        fs::path below = folder.empty() ? fs::path() : whole.lexically_relative(fs::weakly_canonical(fs::absolute(folder)));
+        fs::path below =
+            folder.empty() ? fs::path() : whole.lexically_relative(fs::weakly_canonical(fs::absolute(folder)));
         if (!below.empty() && *below.begin() != "..") return (fs::absolute(world.dataFolder) / path).string();
     }
     throw Error("{0} lies outside the game's folders", path);
 }
 
 // `{0}` of the message is the path, the last word why it went wrong.
-template <class Work, class... Paths> static auto safely(std::string_view failure, const Work& work, const Paths&... paths) {
+template <class Work, class... Paths>
+static auto safely(std::string_view failure, const Work& work, const Paths&... paths) {
     try {
         return work();
     } catch (const std::exception& error) {
@@ -46,20 +48,26 @@ static bool isFile(const std::string& path) {
 
 static bool writeFile(std::string_view failure, const std::string& path, const MaybeText& content) {
     if (path.empty()) return false;
-    return safely(failure, [&] {
-        if (!content) throw Error("there is nothing to write"); // not the same as an empty text: the file stays
-        files::write(own(path), *content);
-        return true;
-    }, path);
+    return safely(
+        failure,
+        [&] {
+            if (!content) throw Error("there is nothing to write"); // not the same as an empty text: the file stays
+            files::write(own(path), *content);
+            return true;
+        },
+        path);
 }
 static MaybeText readFile(std::string_view failure, const std::string& path) {
     if (path.empty()) return {};
-    return safely(failure, [&] {
-        std::string file = own(path, true);
-        if (!isFile(file)) return MaybeText();
-        clearAttributes(file);
-        return MaybeText(files::readText(file));
-    }, path);
+    return safely(
+        failure,
+        [&] {
+            std::string file = own(path, true);
+            if (!isFile(file)) return MaybeText();
+            clearAttributes(file);
+            return MaybeText(files::readText(file));
+        },
+        path);
 }
 static MaybeText withoutMark(MaybeText text) {
     if (text && text->starts_with("\xEF\xBB\xBF")) text->erase(0, 3);
@@ -101,50 +109,65 @@ MaybeText GameUtility::SafeReadAllText(const std::string& inFile) {
 bool GameUtility::SafeClearDir(const std::string& folderPath) {
     HOTFIX_HERE(bool, SafeClearDir, folderPath);
     if (folderPath.empty()) return true;
-    return safely("SafeClearDir failed! path = {0} with err = {1}", [&] {
-        if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
-        fs::create_directories(own(folderPath));
-        return true;
-    }, folderPath);
+    return safely(
+        "SafeClearDir failed! path = {0} with err = {1}",
+        [&] {
+            if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
+            fs::create_directories(own(folderPath));
+            return true;
+        },
+        folderPath);
 }
 bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
     HOTFIX_HERE(bool, SafeDeleteDir, folderPath);
-    return safely("SafeDeleteDir failed! path = {0} with err: {1}", [&] {
-        if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
-        return true;
-    }, folderPath);
+    return safely(
+        "SafeDeleteDir failed! path = {0} with err: {1}",
+        [&] {
+            if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
+            return true;
+        },
+        folderPath);
 }
 bool GameUtility::SafeDeleteFile(const std::string& filePath) {
     HOTFIX_HERE(bool, SafeDeleteFile, filePath);
-    return safely("SafeDeleteFile failed! path = {0} with err: {1}", [&] {
-        if (isFile(own(filePath))) fs::remove(own(filePath));
-        return true;
-    }, filePath);
+    return safely(
+        "SafeDeleteFile failed! path = {0} with err: {1}",
+        [&] {
+            if (isFile(own(filePath))) fs::remove(own(filePath));
+            return true;
+        },
+        filePath);
 }
 bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::string& destFileName) {
     HOTFIX_HERE(bool, SafeRenameFile, sourceFileName, destFileName);
     if (sourceFileName.empty()) return false;
-    return safely("SafeRenameFile failed! path = {0} with err: {1}", [&] {
-        std::string from = own(sourceFileName), to = own(destFileName);
-        if (!isFile(from)) return true;
-        clearAttributes(from);
-        std::error_code failure;
-        fs::rename(from, to, failure); // replaces what is there
-        if (!failure) return true;
-        if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", from, to, failure);
-        files::write(to, files::readBytes(from));
-        return fs::remove(from);
-    }, sourceFileName);
+    return safely(
+        "SafeRenameFile failed! path = {0} with err: {1}",
+        [&] {
+            std::string from = own(sourceFileName), to = own(destFileName);
+            if (!isFile(from)) return true;
+            clearAttributes(from);
+            std::error_code failure;
+            fs::rename(from, to, failure); // replaces what is there
+            if (!failure) return true;
+            if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", from, to, failure);
+            files::write(to, files::readBytes(from));
+            return fs::remove(from);
+        },
+        sourceFileName);
 }
 bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& toFile) {
     HOTFIX_HERE(bool, SafeCopyFile, fromFile, toFile);
     if (fromFile.empty()) return false;
-    return safely("SafeCopyFile failed! formFile = {0}, toFile = {1}, with err = {2}", [&] {
-        std::string from = own(fromFile, true);
-        if (!isFile(from)) return false;
-        files::write(own(toFile), files::readText(from));
-        return true;
-    }, fromFile, toFile);
+    return safely(
+        "SafeCopyFile failed! formFile = {0}, toFile = {1}, with err = {2}",
+        [&] {
+            std::string from = own(fromFile, true);
+            if (!isFile(from)) return false;
+            files::write(own(toFile), files::readText(from));
+            return true;
+        },
+        fromFile, toFile);
 }
 
 void GameUtility::DeleteDirectory(const std::string& dirPath) {
@@ -176,7 +199,8 @@ MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const M
     return below(path, [&](const fs::directory_entry& entry) {
         if (entry.is_directory()) return false;
         if (!extensions) return true;
-        bool isListed = std::find(extensions->begin(), extensions->end(), GetFileExtension(entry.path().string())) != extensions->end();
+        bool isListed = std::find(extensions->begin(), extensions->end(), GetFileExtension(entry.path().string())) !=
+                        extensions->end();
         return isListed != exclude;
     });
 }

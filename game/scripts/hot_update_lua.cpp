@@ -26,8 +26,7 @@ Routine HotUpdateLua::preload() {
 Routine HotUpdateLua::UpdateLua(std::string label) {
     auto locations = content().locations({label});
     std::vector<std::string> names;
-    for (auto& location : locations)
-        addOnce(names, location->key);
+    for (auto& location : locations) addOnce(names, location->key);
     if (names.empty()) co_return;
     Keep<Loading> loading = content().beginAll(names, classOf<TextAsset>());
     co_await loading->task();

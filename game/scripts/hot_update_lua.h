@@ -8,7 +8,7 @@ namespace Varnholt {
 class HotUpdateLua : public Framework::MonoSingleton<HotUpdateLua>, public Framework::IInitializable {
 public:
     static std::shared_ptr<LuaManager::Texts>& frameTextContents(); // shared with the host
-    std::vector<std::string> _updateKeys;     // for the scripts' hot-fix layer, like the next
+    std::vector<std::string> _updateKeys;                           // for the scripts' hot-fix layer, like the next
     engine::Callback<void()> DownloadComplete;
 
     HotUpdateLua() { isRequired = true; }

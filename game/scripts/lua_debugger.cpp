@@ -189,7 +189,8 @@ void LuaDebugger::Tick() {
 
 bool LuaDebugger::receive(size_t length) {
     auto got = m_Client.receive(std::span(m_RecvBuffer).subspan(m_NReadBytes, length - m_NReadBytes));
-    if (got.state == Socket::State::Ended) throw Error("{0}", got.why.empty() ? "the debugger's client has gone" : got.why);
+    if (got.state == Socket::State::Ended)
+        throw Error("{0}", got.why.empty() ? "the debugger's client has gone" : got.why);
     if (got.state == Socket::State::Got) m_NReadBytes += got.count;
     if (m_NReadBytes < length) return false;
     m_NReadBytes = 0;
@@ -210,8 +211,9 @@ std::optional<std::string> LuaDebugger::RecvCmd() {
 
 // --- commands; after one has asked the scripts, this debugger may be gone
 
-static constexpr const char *watch = "watch", *showBreakPointList = "showBreakPointList", *clearBreakPoint = "clearBreakPoint",
-                            *bt = "bt", *goOn = "continue", *stepIn = "stepIn", *stepOver = "stepOver";
+static constexpr const char *watch = "watch", *showBreakPointList = "showBreakPointList",
+                            *clearBreakPoint = "clearBreakPoint", *bt = "bt", *goOn = "continue", *stepIn = "stepIn",
+                            *stepOver = "stepOver";
 const LuaDebugger::Command LuaDebugger::commands[] = {
     {"p", &LuaDebugger::cmdp},
     {"watch", &LuaDebugger::tell<watch>},
@@ -251,7 +253,8 @@ std::array<Value, 3> LuaDebugger::ask(const char* operation, std::initializer_li
     Keep<Function> function = find(operation);
     if (!function) throw Error("the scripts have no debugger that knows \"{0}\"", operation);
     std::array<Value, 4> results; // behind whether it still runs
-    // A stopped function stands in a hook, where nothing could end an endless loop: there it runs on a thread of its own.
+    // A stopped function stands in a hook, where nothing could end an endless loop: there it runs on a thread of its
+    // own.
     if (m_LuaEnv.isRunning()) function->coroutine()->invoke(arguments.begin(), arguments.size(), results.data(), 4);
     else function->invoke(arguments.begin(), arguments.size(), &results[1], 3);
     return {results[1], results[2], results[3]};
@@ -271,7 +274,8 @@ static std::vector<std::string> partsOf(const std::string& place) {
 }
 static int numberIn(const std::vector<std::string>& parts, size_t index) {
     double number = 0;
-    if (index >= parts.size() || !parseNumber(parts[index], number) || std::abs(number) > 1e9) throw Error("a line's number is missing");
+    if (index >= parts.size() || !parseNumber(parts[index], number) || std::abs(number) > 1e9)
+        throw Error("a line's number is missing");
     return int(number);
 }
 bool LuaDebugger::cmdb(const std::string& place) {
@@ -300,7 +304,8 @@ bool LuaDebugger::cmddel(const std::string& number) {
 bool LuaDebugger::cmdfs(const std::string& place) {
     auto parts = partsOf(place);
     if (parts.empty()) return false;
-    fetchLuaSource(trimmed(parts[0]), parts.size() > 1 ? numberIn(parts, 1) : -1, parts.size() > 2 ? numberIn(parts, 2) : m_DefaultRange);
+    fetchLuaSource(trimmed(parts[0]), parts.size() > 1 ? numberIn(parts, 1) : -1,
+                   parts.size() > 2 ? numberIn(parts, 2) : m_DefaultRange);
     return true;
 }
 bool LuaDebugger::cmdhelp(const std::string&) {
@@ -316,10 +321,12 @@ void LuaDebugger::fetchLuaSource(const std::string& file, int index, int range) 
     Logger::Log("fetchLuaS:" + file);
     guarded("a look at a script's source", [&] {
         std::string module = replaceAll(file, ".", "/");
-        auto text = m_LuaEnv.loader ? m_LuaEnv.loader(module) : std::nullopt; // what runs, also where a plain file counts
+        auto text =
+            m_LuaEnv.loader ? m_LuaEnv.loader(module) : std::nullopt; // what runs, also where a plain file counts
         if (!text) throw Error("there is no script {0}", file);
         auto lines = split(*text, '\n');
-        int first = index < 0 ? 0 : std::max(0, index - range), end = index < 0 ? int(lines.size()) : std::min(int(lines.size()), index + range);
+        int first = index < 0 ? 0 : std::max(0, index - range),
+            end = index < 0 ? int(lines.size()) : std::min(int(lines.size()), index + range);
         std::string shown;
         for (int i = first; i < end; ++i)
             shown += std::to_string(i + 1) + (i == index ? ">" : "") + "\t" + lines[size_t(i)] + "\n";

@@ -10,8 +10,8 @@ namespace Varnholt::Framework {
 // time and hands them to the module "base.utils.ldb", which knows of breakpoints and steps. Whoever owns the scripts'
 // machine owns this too, calls `Tick` once a frame, and closes it ahead of the machine.
 //
-// Each message, both ways, is a length (4 bytes, the lowest first) and as many bytes of UTF-8. The first one that a client
-// sends is the word that stands in "debugger.txt" of the data folder.
+// Each message, both ways, is a length (4 bytes, the lowest first) and as many bytes of UTF-8. The first one that a
+// client sends is the word that stands in "debugger.txt" of the data folder.
 class LuaDebugger : public engine::Object {
 public:
     explicit LuaDebugger(engine::Vm& L);

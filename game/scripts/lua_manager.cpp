@@ -167,7 +167,8 @@ void LuaManager::StartApp() {
     if (!AppInit) throw Error("the table \"app\" has no function \"init_app\"");
     AppInit->call(App);
     cancelCalls("OnTimerTick"); // never more than one
-    callEvery(0, 0.1f, [this] { OnTimerTick(); }, "OnTimerTick");
+    callEvery(
+        0, 0.1f, [this] { OnTimerTick(); }, "OnTimerTick");
 }
 void LuaManager::OnTimerTick() {
     HOTFIX(void, OnTimerTick);
@@ -246,7 +247,9 @@ static Value texts() { // the table itself, no copy
     if (!shared) shared = std::make_shared<LuaManager::Texts>();
     return Value(make<Place>(typeOf<LuaManager::Texts>(), std::shared_ptr<void>(shared)));
 }
-static void setTexts(const LuaManager::Texts& texts) { LuaManager::frameTextContents = std::make_shared<LuaManager::Texts>(texts); }
+static void setTexts(const LuaManager::Texts& texts) {
+    LuaManager::frameTextContents = std::make_shared<LuaManager::Texts>(texts);
+}
 static void setTextsOf(LuaManager&, const LuaManager::Texts& texts) { setTexts(texts); }
 static std::string loadText(std::string path) { return LuaManager::CustomLoader(path).value_or(""); }
 

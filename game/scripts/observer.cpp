@@ -34,7 +34,8 @@ Value Observer::AddListener(int64_t eventId, std::function<void(bool)> listener)
 void Observer::RemoveListener(const Value& listenerId) {
     HOTFIX(void, RemoveListener, listenerId);
     // Who subscribed before the scripts were there has no handle.
-    if (luaRemoveListener && !listenerId.isNone()) luaRemoveListener->call(luaObserver, TypeOf<int32_t>::from(listenerId));
+    if (luaRemoveListener && !listenerId.isNone())
+        luaRemoveListener->call(luaObserver, TypeOf<int32_t>::from(listenerId));
 }
 void Observer::Dispatch(int64_t eventId, const std::vector<Value>& values) {
     HOTFIX(void, Dispatch, eventId, values);

@@ -9,7 +9,7 @@ public:
     engine::Keep<engine::Table> luaObserver;
     engine::Keep<engine::Function> luaAddListener, luaRemoveListener, luaDispatch;
 
-    void OnInit(); // again after a restart, for the new machine
+    void OnInit();  // again after a restart, for the new machine
     bool IsValid(); // the scripts are there
 
     // The handle takes the listener off again; none before the scripts are there.

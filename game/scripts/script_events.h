@@ -8,7 +8,7 @@ class ScriptEvents {
 public:
     void on(engine::Component& owner, int64_t eventId, std::function<void()> heard);
     void on(engine::Component& owner, int64_t eventId, std::function<void(bool)> heard); // one that says whether
-    void listen(); // in each frame
+    void listen();                                                                       // in each frame
     void stop();
 
 private:

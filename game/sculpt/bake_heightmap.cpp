@@ -33,7 +33,9 @@ Material* Plastrel_BakeHeightmap::BlitMaterial() {
 void Plastrel_BakeHeightmap::CopyMesh() {
     if (!meshFilter) meshFilter = object().get<MeshFilter>();
     if (!skinnedMeshRenderer) skinnedMeshRenderer = object().get<SkinnedMeshRenderer>();
-    Mesh* source = meshFilter ? meshFilter->sharedMesh.get() : skinnedMeshRenderer ? skinnedMeshRenderer->sharedMesh.get() : nullptr;
+    Mesh* source = meshFilter            ? meshFilter->sharedMesh.get()
+                   : skinnedMeshRenderer ? skinnedMeshRenderer->sharedMesh.get()
+                                         : nullptr;
     copyMesh = source ? source->copy() : nullptr;
 }
 

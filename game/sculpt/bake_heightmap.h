@@ -8,7 +8,7 @@ public:
     engine::Ref<engine::MeshFilter> meshFilter;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer;
     engine::Ref<engine::Renderer> renderer;
-    engine::Keep<engine::Asset> computeShader; // has to be there, no more
+    engine::Keep<engine::Asset> computeShader;      // has to be there, no more
     engine::Keep<engine::Texture> heightmapTexture; // what the map shows at first
     int textureSize = 512;
     float maxDeformation = 0.1f; // the longest offset

@@ -3,7 +3,8 @@
 #include "game/sculpt/plastrel_thread.h"
 #include "game/sculpt/texture_data.h"
 
-// Shapes that were prepared ahead: pictures become offsets from the shape at rest, and lie on it below what strokes did.
+// Shapes that were prepared ahead: pictures become offsets from the shape at rest, and lie on it below what strokes
+// did.
 using namespace engine;
 
 static constexpr float leastHeight = 0.001f, mostUnderMask = 0.01f;
@@ -28,9 +29,11 @@ static Plastrel_Model::Lift liftBy(HeightAt heights, float scale) {
     };
 }
 // Below the mask hardly anything is lifted.
-static Plastrel_Model::Lift liftBelowMask(const Keep<Plastrel_TextureData>& data, const Keep<Plastrel_TextureData>& mask, float scale,
+static Plastrel_Model::Lift liftBelowMask(const Keep<Plastrel_TextureData>& data,
+                                          const Keep<Plastrel_TextureData>& mask, float scale,
                                           std::vector<float>& powers) {
-    Plastrel_Model::Lift lift = data->IsDataValid() ? liftBy(heightsOf(data), scale) : [](const Vector2&) { return std::optional<float>(); };
+    Plastrel_Model::Lift lift =
+        data->IsDataValid() ? liftBy(heightsOf(data), scale) : [](const Vector2&) { return std::optional<float>(); };
     HeightAt covered = mask && mask->IsDataValid() ? heightsOf(mask) : [](const Vector2&) { return 0.0f; };
     return [lift, covered, &powers](const Vector2& uv) {
         std::optional<float> power = lift(uv);
@@ -84,7 +87,8 @@ Routine Plastrel_Model::liftAside(Lift lift, BakedCallback completeCallback) {
     }
     if (completeCallback) completeCallback(lifted.baked());
 }
-Routine Plastrel_Model::ExchangeHightMap2BakeVerticesRoutine(Keep<Texture> texture, float scale, BakedCallback completeCallback) {
+Routine Plastrel_Model::ExchangeHightMap2BakeVerticesRoutine(Keep<Texture> texture, float scale,
+                                                             BakedCallback completeCallback) {
     if (!isLiftable(texture)) co_return;
     auto lifting = start(liftAside(liftBy(heightsOf(*texture), scale), completeCallback));
     co_await lifting;
@@ -92,13 +96,14 @@ Routine Plastrel_Model::ExchangeHightMap2BakeVerticesRoutine(Keep<Texture> textu
 void Plastrel_Model::ExchangeHightMap2BakeVerticesAsync(Texture* texture, float scale, BakedCallback completeCallback) {
     start(ExchangeHightMap2BakeVerticesRoutine(texture, scale, std::move(completeCallback)));
 }
-Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, float scale, BakedCallback completeCallback) {
+Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, float scale,
+                                                                BakedCallback completeCallback) {
     if (!isLiftable(textureData)) co_return;
     auto lifting = start(liftAside(liftBy(heightsOf(textureData), scale), completeCallback));
     co_await lifting;
 }
-Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, TextureData maskTextureData, float scale,
-                                                                BakedCallback completeCallback) {
+Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, TextureData maskTextureData,
+                                                                float scale, BakedCallback completeCallback) {
     if (!isLiftable(textureData)) co_return;
     std::vector<float> powers;
     auto lifting = start(liftAside(liftBelowMask(textureData, maskTextureData, scale, powers), completeCallback));
@@ -109,7 +114,8 @@ Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData text
 
 // --- several pictures, one after another
 
-Routine Plastrel_Model::ExchangeHightMaps2BakeVerticesListRoutine(std::vector<Keep<Texture>> textures, float scale, AllBakedCallback completeCallback) {
+Routine Plastrel_Model::ExchangeHightMaps2BakeVerticesListRoutine(std::vector<Keep<Texture>> textures, float scale,
+                                                                  AllBakedCallback completeCallback) {
     BakedList all;
     BakedCallback take = [&all](Baked one) { all.push_back(one); };
     for (auto& texture : textures) {
@@ -119,7 +125,8 @@ Routine Plastrel_Model::ExchangeHightMaps2BakeVerticesListRoutine(std::vector<Ke
     }
     if (completeCallback) completeCallback(all);
 }
-void Plastrel_Model::ExchangeHightMaps2BakeVerticesListAsync(std::vector<Keep<Texture>> textures, float scale, AllBakedCallback completeCallback) {
+void Plastrel_Model::ExchangeHightMaps2BakeVerticesListAsync(std::vector<Keep<Texture>> textures, float scale,
+                                                             AllBakedCallback completeCallback) {
     start(ExchangeHightMaps2BakeVerticesListRoutine(std::move(textures), scale, std::move(completeCallback)));
 }
 static bool hasScales(const std::vector<Plastrel_Model::TextureData>& textures, const std::vector<float>& scales) {
@@ -127,7 +134,8 @@ static bool hasScales(const std::vector<Plastrel_Model::TextureData>& textures, 
     logError("{0} texture data have only {1} scales", textures.size(), scales.size());
     return false;
 }
-Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures, std::vector<float> scales,
+Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures,
+                                                                 std::vector<float> scales,
                                                                  AllBakedCallback completeCallback) {
     if (!hasScales(textures, scales)) co_return;
     BakedList all;
@@ -139,8 +147,9 @@ Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<Tex
     }
     if (completeCallback) completeCallback(all);
 }
-Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures, TextureData maskTextureData,
-                                                                 std::vector<float> scales, AllBakedCallback completeCallback) {
+Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures,
+                                                                 TextureData maskTextureData, std::vector<float> scales,
+                                                                 AllBakedCallback completeCallback) {
     std::string list;
     for (float scale : scales) list += (list.empty() ? "" : ", ") + format("{0}", scale);
     logInfo("Scales Values: {0}", list);
@@ -154,13 +163,18 @@ Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<Tex
     }
     if (completeCallback) completeCallback(all);
 }
-void Plastrel_Model::ExchangeTextureData2BakeVerticesListAsync(std::vector<TextureData> textureDatas, std::vector<float> scales,
+void Plastrel_Model::ExchangeTextureData2BakeVerticesListAsync(std::vector<TextureData> textureDatas,
+                                                               std::vector<float> scales,
                                                                AllBakedCallback completeCallback) {
-    start(ExchangeTextures2BakeVerticesListRoutine(std::move(textureDatas), std::move(scales), std::move(completeCallback)));
+    start(ExchangeTextures2BakeVerticesListRoutine(std::move(textureDatas), std::move(scales),
+                                                   std::move(completeCallback)));
 }
-void Plastrel_Model::ExchangeTextureData2BakeVerticesListWithMaskAsync(std::vector<TextureData> textureDatas, TextureData maskTextureData,
-                                                                       std::vector<float> scales, AllBakedCallback completeCallback) {
-    start(ExchangeTextures2BakeVerticesListRoutine(std::move(textureDatas), maskTextureData, std::move(scales), std::move(completeCallback)));
+void Plastrel_Model::ExchangeTextureData2BakeVerticesListWithMaskAsync(std::vector<TextureData> textureDatas,
+                                                                       TextureData maskTextureData,
+                                                                       std::vector<float> scales,
+                                                                       AllBakedCallback completeCallback) {
+    start(ExchangeTextures2BakeVerticesListRoutine(std::move(textureDatas), maskTextureData, std::move(scales),
+                                                   std::move(completeCallback)));
 }
 void Plastrel_Model::TestApplyHighMapAsync() {
     BakedCallback load = [self = Ref(this)](Baked baked) {
@@ -180,8 +194,9 @@ void Plastrel_Model::LoadBakeVertices(Plastrel_BakeVertices* bakeData) {
     size_t count = workingModelData->m_vertices.size();
     for (const VertexData& record : bakeData->m_vertices)
         if (size_t(record.vertexIndex) >= count)
-            return logError("Bake vertices data is not available or the length is not equal to the current mesh vertices length., index: {0}, vertexs length: {1}",
-                            record.vertexIndex, bakeData->m_vertices.size());
+            return logError(
+                "Bake vertices data is not available or the length is not equal to the current mesh vertices length., index: {0}, vertexs length: {1}",
+                record.vertexIndex, bakeData->m_vertices.size());
     SculptingPause pause(world());
     ValidateAndInitializeDataArrays();
     takeDeformation();
@@ -195,9 +210,13 @@ void Plastrel_Model::LoadBakeVertices(Plastrel_BakeVertices* bakeData) {
     ApplyDeformationAndHair();
     showOffsets();
 }
-void Plastrel_Model::LoadBakeVerticesList(const BakedList& bakeVerticesData) { LoadBakeVertices(Plastrel_BakeVertices::Merge(bakeVerticesData)); }
+void Plastrel_Model::LoadBakeVerticesList(const BakedList& bakeVerticesData) {
+    LoadBakeVertices(Plastrel_BakeVertices::Merge(bakeVerticesData));
+}
 
-void Plastrel_Model::ApplyHigMapAsync(float scale, std::function<void()> completeCallback) { start(_ApplyHighMapAsync(scale, std::move(completeCallback))); }
+void Plastrel_Model::ApplyHigMapAsync(float scale, std::function<void()> completeCallback) {
+    start(_ApplyHighMapAsync(scale, std::move(completeCallback)));
+}
 Routine Plastrel_Model::_ApplyHighMapAsync(float scale, std::function<void()> completeCallback) {
     highMapScale = scale;
     if (!isLiftable(highMap)) co_return;
@@ -208,7 +227,8 @@ Routine Plastrel_Model::_ApplyHighMapAsync(float scale, std::function<void()> co
         finals[i] += rest->m_normals[i] * (heights(rest->m_uvs[i]) * scale);
         if (i % verticesPerFrame == 0) co_await nextFrame();
     }
-    if (!workingModelData || workingModelData->m_vertices.size() != finals.size()) co_return; // it has become another mesh
+    if (!workingModelData || workingModelData->m_vertices.size() != finals.size())
+        co_return; // it has become another mesh
     {
         SculptingPause pause(world());
         workingModelData->m_vertices = std::move(finals);
@@ -225,7 +245,8 @@ Vertices Plastrel_Model::ApplyHighMapJop(float scale) {
     const ModelData& rest = *initialModelData;
     std::vector<Color> pixels = highMap->pixels();
     Vertices finals = rest.m_vertices;
-    ApplyHighMapJob job{rest.m_vertices, rest.m_uvs, rest.m_normals, pixels, highMap->width(), highMap->height(), scale, finals};
+    ApplyHighMapJob job{rest.m_vertices,  rest.m_uvs,        rest.m_normals, pixels,
+                        highMap->width(), highMap->height(), scale,          finals};
     parallelFor(std::min(finals.size(), rest.m_uvs.size()), 64, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i) job.Execute(int(i));
     });

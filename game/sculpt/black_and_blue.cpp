@@ -23,8 +23,10 @@ bool BlackAndBlue::GenHurt(int idx) {
     if (!brush || !pair.target || !pair.target->modelObject || !pair.RayTarget) return false;
     model = pair.target->modelObject->get<Plastrel_Model>();
     if (!model) return false;
-    float radius = chance().range(HitRadioMinMax.x, HitRadioMinMax.y), intensity = chance().range(HitIndentityMinMax.x, HitIndentityMinMax.y);
-    return brush->Kdt_OnCustomHitSculpting(model, pair.RayTarget->position(), pair.RayTarget->forward(), true, radius, intensity, false);
+    float radius = chance().range(HitRadioMinMax.x, HitRadioMinMax.y),
+          intensity = chance().range(HitIndentityMinMax.x, HitIndentityMinMax.y);
+    return brush->Kdt_OnCustomHitSculpting(model, pair.RayTarget->position(), pair.RayTarget->forward(), true, radius,
+                                           intensity, false);
 }
 
 DESCRIBE(BlackAndBlue::HurtPair, Record) {

@@ -9,21 +9,26 @@ static constexpr float fade = 0.05f; // how much of a brush's strength one pass 
 
 // --- one vertex
 
-Vector3 Plastrel_Thread::Kd_ProcessSculptingType(const SculptingInputData& sid, const Vector3& v, int vertexIdx, bool isMirror) {
+Vector3 Plastrel_Thread::Kd_ProcessSculptingType(const SculptingInputData& sid, const Vector3& v, int vertexIdx,
+                                                 bool isMirror) {
     const AdditionalParams& brush = *sid.addParams;
     Plastrel_Model& model = *sid.modelInput;
     switch (brush.sculptType) {
     case SculptType::VertexNormal: {
         const Vertices* normals = &model.workingModelData->m_normals;
         if (brush.vertexNormalType == VertextNormalType::VertexOrigin) normals = &model.atRest().m_normals;
-        if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData) normals = &model.bakeModelNormalData->m_normals;
-        return size_t(vertexIdx) < normals->size() ? sid.modelTransformData.rot * (*normals)[size_t(vertexIdx)] : Vector3(0);
+        if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData)
+            normals = &model.bakeModelNormalData->m_normals;
+        return size_t(vertexIdx) < normals->size() ? sid.modelTransformData.rot * (*normals)[size_t(vertexIdx)]
+                                                   : Vector3(0);
     }
     case SculptType::VertexDirection: return Transformations::TransformDirection(sid.modelTransformData, normalized(v));
     case SculptType::SurfaceNormal: return isMirror ? sid.mirrorNormalVector : sid.normalVector;
-    case SculptType::CustomDirection: return isMirror ? Transformations::MirrorVector(brush.customDir, sid.surfaceNormal) : brush.customDir;
+    case SculptType::CustomDirection:
+        return isMirror ? Transformations::MirrorVector(brush.customDir, sid.surfaceNormal) : brush.customDir;
     case SculptType::CustomObjectForwardDirection:
-        return isMirror ? Transformations::MirrorVector(brush.customDirObjVec, sid.surfaceNormal) : brush.customDirObjVec;
+        return isMirror ? Transformations::MirrorVector(brush.customDirObjVec, sid.surfaceNormal)
+                        : brush.customDirObjVec;
     }
     return Vector3(0);
 }
@@ -52,7 +57,8 @@ struct NearestOther {
     void look(const Vector3& other, uint32_t its) {
         Vector3 apart = other - from;
         float square = dot(apart, apart);
-        if (square >= 9.99999944e-11f && (square < least || (square == least && its < number))) least = square, place = other, number = its;
+        if (square >= 9.99999944e-11f && (square < least || (square == least && its < number)))
+            least = square, place = other, number = its;
     }
 };
 static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
@@ -60,14 +66,16 @@ static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
     for (uint32_t i = 0; i < vertices.size(); ++i) nearest.look(vertices[i], i);
     return nearest.place;
 }
-// The same for each vertex below a brush while these move. All around it lie in the order of the axis along which they are
-// spread most, so that only a few of them are looked at.
+// The same for each vertex below a brush while these move. All around it lie in the order of the axis along which they
+// are spread most, so that only a few of them are looked at.
 class Surroundings {
 public:
-    Surroundings(const Vertices& vertices, const Vector3& centre, float reach) : vertices(vertices), centre(centre), reach(reach) {
+    Surroundings(const Vertices& vertices, const Vector3& centre, float reach)
+        : vertices(vertices), centre(centre), reach(reach) {
         Vector3 low(std::numeric_limits<float>::infinity()), high = -low;
         for (uint32_t i = 0; i < vertices.size(); ++i)
-            if (distance(vertices[i], centre) <= reach) order.push_back({0, i}), low = glm::min(low, vertices[i]), high = glm::max(high, vertices[i]);
+            if (distance(vertices[i], centre) <= reach)
+                order.push_back({0, i}), low = glm::min(low, vertices[i]), high = glm::max(high, vertices[i]);
         Vector3 size = high - low;
         axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
         for (auto& [at, i] : order) at = vertices[i][axis];
@@ -84,7 +92,8 @@ public:
         };
         for (auto up = middle; up != order.end() && look(*up);) ++up;
         for (auto down = middle; down != order.begin() && look(*std::prev(down));) --down;
-        bool isSure = distance(v, centre) + std::sqrt(nearest.least) + furthest <= reach; // none beyond the rim is nearer
+        bool isSure =
+            distance(v, centre) + std::sqrt(nearest.least) + furthest <= reach; // none beyond the rim is nearer
         return isSure ? nearest.place : nearestOther(vertices, v);
     }
     void hasMoved(const Vector3& way) { furthest = std::max(furthest, length(way)); }
@@ -97,39 +106,48 @@ private:
     std::vector<std::pair<float, uint32_t>> order;
 };
 
-template <class Nearest>
-static Vector3 stepOf(const SculptingInputData& sid, const Vector3& v, const Vector3& o, const Vector3& n, int vertexIdx, bool isMirror,
-                      const Nearest& nearestTo) {
+template <class Nearest> static Vector3 stepOf(const SculptingInputData& sid, const Vector3& v, const Vector3& o,
+                                               const Vector3& n, int vertexIdx, bool isMirror,
+                                               const Nearest& nearestTo) {
     const AdditionalParams& brush = *sid.addParams;
     const TransformModelData& place = sid.modelTransformData;
     const Vector3 world = Transformations::TransformPoint(place, v);
     const float force = sid.intensity, part = clamp(force, 0, 1);
-    auto falloff = [&](const Vector3& from) { return brush.radiusType == RadiusType::Linear ? fade : (sid.radius - distance(world, from)) * fade; };
+    auto falloff = [&](const Vector3& from) {
+        return brush.radiusType == RadiusType::Linear ? fade : (sid.radius - distance(world, from)) * fade;
+    };
     Vector3 moved = world;
     switch (brush.brushState) {
     case BrushState::Raise:
     case BrushState::Lower: {
         float step = force * falloff(isMirror ? sid.mirrorWorldPoint : sid.worldPoint);
-        moved += Plastrel_Thread::Kd_ProcessSculptingType(sid, v, vertexIdx, isMirror) * (brush.brushState == BrushState::Lower ? -step : step);
+        moved += Plastrel_Thread::Kd_ProcessSculptingType(sid, v, vertexIdx, isMirror) *
+                 (brush.brushState == BrushState::Lower ? -step : step);
         break;
     }
     case BrushState::Revert:
-        if (distance(world, sid.worldPoint) < sid.radius) moved += (Transformations::TransformPoint(place, o) - world) * part;
+        if (distance(world, sid.worldPoint) < sid.radius)
+            moved += (Transformations::TransformPoint(place, o) - world) * part;
         break;
     case BrushState::Grab: moved += brush.grabDirection * (force * falloff(sid.worldPoint) / 64.42f); break;
     case BrushState::Noise: moved += noiseBy(brush.noiseDirections, place.rot * n, world, place.pos) * force; break;
-    case BrushState::Stylize: moved = Transformations::TransformPoint(place, Math3D::CustomLerp(v, nearestTo(v), part)); break;
+    case BrushState::Stylize:
+        moved = Transformations::TransformPoint(place, Math3D::CustomLerp(v, nearestTo(v), part));
+        break;
     case BrushState::SetHeight: moved.y += (place.pos.y + brush.targetHeight - moved.y) * part; break;
     default: return Vector3(0);
     }
-    if (brush.distanceLimit && distance(moved, Transformations::TransformPoint(place, o)) > std::abs(brush.distanceLimitUnits)) return Vector3(0);
+    if (brush.distanceLimit &&
+        distance(moved, Transformations::TransformPoint(place, o)) > std::abs(brush.distanceLimitUnits))
+        return Vector3(0);
     Vector3 step = Transformations::TransformPointInverse(place, moved) - v;
     return isFinite(step) ? step : Vector3(0); // a model may be flat
 }
-Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const Vector3& v, const Vector3& o, const Vector3& n, int vertexIdx,
-                                          bool isMirror) {
-    return stepOf(sid, v, o, n, vertexIdx, isMirror,
-                  [&](const Vector3& from) { return nearestOther(sid.modelInput->workingModelData->m_vertices, from); });
+Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const Vector3& v, const Vector3& o,
+                                          const Vector3& n, int vertexIdx, bool isMirror) {
+    return stepOf(sid, v, o, n, vertexIdx, isMirror, [&](const Vector3& from) {
+        return nearestOther(sid.modelInput->workingModelData->m_vertices, from);
+    });
 }
 
 // --- one pass
@@ -139,7 +157,8 @@ using Four = float __attribute__((vector_size(16)));
 using FourFlags = int __attribute__((vector_size(16)));
 struct Pass {
     explicit Pass(SculptingInputData& sid)
-        : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(model.atRest()), count(working.m_vertices.size()),
+        : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(model.atRest()),
+          count(working.m_vertices.size()),
           seen(model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices : working.m_vertices) {
         // The rim is looked for in the model's own space: one matrix less a vertex. It holds for even scales only.
         const Vector3& s = sid.modelTransformData.sca;
@@ -178,7 +197,8 @@ struct Pass {
         FourFlags found{};
         for (size_t k = 0; k < block; k += 4) {
             Four a, b, d;
-            std::memcpy(&a, &v[k].x, sizeof a), std::memcpy(&b, &v[k + 1].y, sizeof b), std::memcpy(&d, &v[k + 2].z, sizeof d);
+            std::memcpy(&a, &v[k].x, sizeof a), std::memcpy(&b, &v[k + 1].y, sizeof b),
+                std::memcpy(&d, &v[k + 2].z, sizeof d);
             a -= middle[0], b -= middle[1], d -= middle[2];
             a *= a, b *= b, d *= d;
             Four x = __builtin_shuffle(__builtin_shuffle(a, b, FourFlags{0, 3, 6, 0}), d, FourFlags{0, 1, 2, 5});
@@ -190,7 +210,8 @@ struct Pass {
     }
     // How far the brush is from a vertex, in the world.
     float away(size_t i) const {
-        return isEven ? distance(seen[i], centre) * scale : distance(Transformations::TransformPoint(sid.modelTransformData, seen[i]), sid.worldPoint);
+        return isEven ? distance(seen[i], centre) * scale
+                      : distance(Transformations::TransformPoint(sid.modelTransformData, seen[i]), sid.worldPoint);
     }
     bool stays(size_t i) const { return i < model.verticesMask.size() && model.verticesMask[i]; }
     void brush();
@@ -230,7 +251,8 @@ void Pass::brush() {
     auto move = [&](size_t i, bool mirrored) {
         if (stays(i) || (!out.empty() && out[i])) return;
         Vector3& v = working.m_vertices[i];
-        Vector3 step = stepOf(sid, v, initial.m_vertices[i], working.m_normals[i], int(i), mirrored, [&](const Vector3& from) { return around->nearestTo(from); });
+        Vector3 step = stepOf(sid, v, initial.m_vertices[i], working.m_normals[i], int(i), mirrored,
+                              [&](const Vector3& from) { return around->nearestTo(from); });
         v += step;
         if (around) around->hasMoved(step);
     };
@@ -241,7 +263,9 @@ void Pass::brush() {
     if (!sid.enableMirror) return;
     begin(sid.mirrorWorldPoint);
     for (size_t i = 0; i < whole; ++i)
-        if (distance(Transformations::TransformPoint(sid.modelTransformData, before[i]), sid.mirrorWorldPoint) <= sid.radius) move(i, true);
+        if (distance(Transformations::TransformPoint(sid.modelTransformData, before[i]), sid.mirrorWorldPoint) <=
+            sid.radius)
+            move(i, true);
 }
 
 void Pass::bruise() {
@@ -253,7 +277,8 @@ void Pass::bruise() {
     const bool hasColors = !model.deformationGradient.keys.empty();
     Vertices& stored = model.storedModelData->m_vertices;
     const std::vector<float>& room = model.room();
-    size_t whole = std::min({count, model.sculptingWeights.size(), initial.m_vertices.size(), initial.m_normals.size(), working.m_vertColIncreases.size()});
+    size_t whole = std::min({count, model.sculptingWeights.size(), initial.m_vertices.size(), initial.m_normals.size(),
+                             working.m_vertColIncreases.size()});
     for (uint32_t i : reached(whole)) {
         sculptingProgress = float(i) / float(count);
         float far = away(i), weight = model.sculptingWeights[i];
@@ -285,15 +310,18 @@ static bool stamp(const SculptingInputData& sid, ModelData& working) {
     auto& brush = sid.addParams->heightmapBrush;
     if (!brush || brush->pixelData.empty()) return false;
     HeightmapAttributes ha;
-    ha.transPos = sid.modelTransformData.pos, ha.transRot = sid.modelTransformData.rot, ha.transSca = sid.modelTransformData.sca;
+    ha.transPos = sid.modelTransformData.pos, ha.transRot = sid.modelTransformData.rot,
+    ha.transSca = sid.modelTransformData.sca;
     ha.vertices = working.m_vertices;
     ha.brushPos = sid.worldPoint, ha.brushDir = sid.normalVector, ha.brushWorldEulerAngles = sid.brushWorldEuler;
     ha.brushSize = sid.radius, ha.brushIntens = -sid.intensity;
-    if (auto result = GeometryModification::StampHeightmap(&ha, &brush->pixelData, sid.modelInput)) take(working.m_vertices, std::move(*result));
+    if (auto result = GeometryModification::StampHeightmap(&ha, &brush->pixelData, sid.modelInput))
+        take(working.m_vertices, std::move(*result));
     return true;
 }
 static void smooth(const SculptingInputData& sid, Plastrel_Model& model) {
-    SculptingAttributes atr{.worldPoint = sid.worldPoint, .radius = sid.radius, .transformModelData = sid.modelTransformData};
+    SculptingAttributes atr{
+        .worldPoint = sid.worldPoint, .radius = sid.radius, .transformModelData = sid.modelTransformData};
     Vertices& vertices = model.workingModelData->m_vertices;
     if (sid.addParams->smoothingType == SmoothingType::LaplacianFilter)
         take(vertices, LaplacianFilterSmoothing::LaplacianFilter(vertices, model.neighbours(), sid.intensity, atr));
@@ -330,19 +358,25 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
         Kd_CalculateVerticesLimit(*sid, model->atRest().m_vertices, working.m_vertices);
     }
     Kd_CloseSeams(*sid);
-    if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= Plastrel_Model::mostNormalsInPass)
-        take(working.m_normals, AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle));
+    if (model->recalculateNormals && model->alternativeNormalsRecalculation &&
+        working.m_normals.size() <= Plastrel_Model::mostNormalsInPass)
+        take(working.m_normals,
+             AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle));
     if (sid->isCustomHit)
-        sid->timeThreadProcessing = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count();
+        sid->timeThreadProcessing =
+            std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count();
     return true;
 }
 void Plastrel_Thread::Kd_CloseSeams(const SculptingInputData& sid) {
-    if (!sid.autoCloseSeams || !sid.modelInput || !sid.modelInput->workingModelData || !sid.modelInput->workingModelData->m_seams) return;
+    if (!sid.autoCloseSeams || !sid.modelInput || !sid.modelInput->workingModelData ||
+        !sid.modelInput->workingModelData->m_seams)
+        return;
     Vertices& vertices = sid.modelInput->workingModelData->m_vertices;
     const auto& stay = sid.modelInput->verticesMask;
     for (auto [a, b] : *sid.modelInput->workingModelData->m_seams) {
         if (size_t(std::max(a, b)) >= vertices.size()) continue;
-        if (size_t(b) < stay.size() && stay[size_t(b)]) vertices[size_t(a)] = vertices[size_t(b)]; // one that is protected is followed
+        if (size_t(b) < stay.size() && stay[size_t(b)])
+            vertices[size_t(a)] = vertices[size_t(b)]; // one that is protected is followed
         else vertices[size_t(b)] = vertices[size_t(a)];
     }
 }

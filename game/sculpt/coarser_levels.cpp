@@ -12,7 +12,8 @@ static Indices skinOf(const SkinnedMeshRenderer& coarse, const Renderer& finest)
     Indices vertices;
     for (int i = 0; i < coarse.sharedMesh->submeshCount(); ++i) {
         Material* material = coarse.sharedMaterial(i);
-        bool isSkin = material && std::ranges::any_of(finest.sharedMaterials(), [&](auto& own) { return own && own->name == material->name; });
+        bool isSkin = material && std::ranges::any_of(finest.sharedMaterials(),
+                                                      [&](auto& own) { return own && own->name == material->name; });
         if (!isSkin) continue;
         for (uint32_t corner : coarse.sharedMesh->triangles(i)) vertices.push_back(int(corner));
     }

@@ -3,8 +3,8 @@
 #include "engine/graphics/renderer.h"
 #include "game/sculpt/model_data.h"
 
-// From afar a body is shown with coarser meshes. They take the colours of the finest one, which is sculpted: each vertex has
-// the one of its nearest.
+// From afar a body is shown with coarser meshes. They take the colours of the finest one, which is sculpted: each
+// vertex has the one of its nearest.
 class CoarserLevels : public engine::Counted {
 public:
     explicit CoarserLevels(engine::SkinnedMeshRenderer& finest);

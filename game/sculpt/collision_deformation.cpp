@@ -7,13 +7,18 @@ using namespace engine;
 void Plastrel_CollisionDeformation::onStart() {
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance;
     auto reactions = object().all<HitCollisionReaction>();
-    hitCollisionReaction = reactions.empty() ? nullptr : reactions.back(); // a hand has one for all touches, and then one for blows
-    if (hitCollisionReaction) hitCollisionReaction->onHitReactionCallback.add(*this, &Plastrel_CollisionDeformation::OnHitReactionCallback);
-    if (!config) config = content().resource<PlastrelCollisionDeformationConfig>("Config/PlastrelCollisionDeformationConfig");
-    if (!config) logError("未能加载默认的碰撞变形配置，请确保目录下有 Config/PlastrelCollisionDeformationConfig 文件。");
+    hitCollisionReaction =
+        reactions.empty() ? nullptr : reactions.back(); // a hand has one for all touches, and then one for blows
+    if (hitCollisionReaction)
+        hitCollisionReaction->onHitReactionCallback.add(*this, &Plastrel_CollisionDeformation::OnHitReactionCallback);
+    if (!config)
+        config = content().resource<PlastrelCollisionDeformationConfig>("Config/PlastrelCollisionDeformationConfig");
+    if (!config)
+        logError("未能加载默认的碰撞变形配置，请确保目录下有 Config/PlastrelCollisionDeformationConfig 文件。");
 }
 
-void Plastrel_CollisionDeformation::OnHitReactionCallback(float force, Collider* struck, Vector3 start, Vector3 dir, bool isHit) {
+void Plastrel_CollisionDeformation::OnHitReactionCallback(float force, Collider* struck, Vector3 start, Vector3 dir,
+                                                          bool isHit) {
     col = struck;
     rayStart = start, rayDir = dir;
     hitForce = force;
@@ -42,7 +47,9 @@ void Plastrel_CollisionDeformation::bruise(Plastrel_ModelBindingHelper& binding,
     plastrel_Realtime->Kdt_OnCustomHitSculpting(model, hitPos, hitNormal, config->raiseBrush, radius, indentity, false);
 }
 void Plastrel_CollisionDeformation::loosen(MuscleCollisionBroadcaster& muscle, bool forcedHit) {
-    if (config) muscle.Hit(std::clamp(hitForce * config->unPinScale, 0.0f, config->maxUnpin), rayDir * hitForce, rayStart, false, true, forcedHit);
+    if (config)
+        muscle.Hit(std::clamp(hitForce * config->unPinScale, 0.0f, config->maxUnpin), rayDir * hitForce, rayStart,
+                   false, true, forcedHit);
 }
 
 void Plastrel_CollisionDeformation::Hit() {

@@ -26,7 +26,7 @@ public:
     engine::Ref<Plastrel_Realtime> plastrel_Realtime;
     engine::Ref<HitCollisionReaction> hitCollisionReaction;
     engine::Keep<PlastrelCollisionDeformationConfig> config;
-    float radius = 0, indentity = 0;  // of the last stroke, as the rest
+    float radius = 0, indentity = 0; // of the last stroke, as the rest
     Vector3 hitPos{0}, hitNormal{0};
     engine::Ref<Collider> col;
     bool onHit = false; // one waits to be applied
@@ -34,7 +34,8 @@ public:
     Vector3 rayStart{0}, rayDir{0};
 
     void OnHitReactionCallback(float force, Collider* col, Vector3 start, Vector3 dir, bool isHit);
-    void ApplyForceToModel(float force, Vector3 start, Vector3 direction, engine::SceneObject* obj); // whatever the ragdoll does
+    void ApplyForceToModel(float force, Vector3 start, Vector3 direction,
+                           engine::SceneObject* obj); // whatever the ragdoll does
     void Hit();
     void onStart() override;
 

@@ -29,8 +29,9 @@ public:
         if (!hit) return;
         sampleBrush->setPosition(hit.point + Vector3(0, 0.05f, 0));
         if (input(*this).mouse.wentDown(MouseButton::Left))
-            realtimeSculpting->Kdt_OnCustomSculpting(targetModel, hit.point, hit.normal, sampleBrush->eulerAngles(), heightmapBrushObject,
-                                                     customHeightmapRotation, customRadius, customIntensity, true);
+            realtimeSculpting->Kdt_OnCustomSculpting(targetModel, hit.point, hit.normal, sampleBrush->eulerAngles(),
+                                                     heightmapBrushObject, customHeightmapRotation, customRadius,
+                                                     customIntensity, true);
     }
 };
 
@@ -47,11 +48,13 @@ public:
     void onFrame() override {
         if (!sampleObject || !realtimeSculpting) return;
         double t = world().clock.time;
-        sampleObject->setPosition({float(std::sin(1.5 * t)) * 0.8f, sampleObjectHeight, float(std::cos(1.2 * t)) * 0.8f + 1.5f});
+        sampleObject->setPosition(
+            {float(std::sin(1.5 * t)) * 0.8f, sampleObjectHeight, float(std::cos(1.2 * t)) * 0.8f + 1.5f});
         Hit hit = physics().ray(sampleObject->position(), -sampleObject->up(), 1);
         if (hit) {
-            realtimeSculpting->Kdt_OnCustomSculpting(targetModel, hit.point, hit.normal, !lowerBrush, customRadius, customIntensity, true,
-                                                     SculptType::VertexNormal, VertextNormalType::VertexOrigin);
+            realtimeSculpting->Kdt_OnCustomSculpting(targetModel, hit.point, hit.normal, !lowerBrush, customRadius,
+                                                     customIntensity, true, SculptType::VertexNormal,
+                                                     VertextNormalType::VertexOrigin);
             doingSculpting = true;
         } else if (std::exchange(doingSculpting, false)) {
             realtimeSculpting->Kdt_OnStopSculpting();
@@ -82,7 +85,8 @@ private:
 class KdExampleOrbitalCamera : public Component {
 public:
     Ref<SceneObject> mainCamera, orbitalTarget;
-    float distance = 5, xSpeed = 40, ySpeed = 110, yMinLimit = -35, yMaxLimit = 80, distanceMin = 1.5f, distanceMax = 15, smoothSpeed = 8;
+    float distance = 5, xSpeed = 40, ySpeed = 110, yMinLimit = -35, yMaxLimit = 80, distanceMin = 1.5f,
+          distanceMax = 15, smoothSpeed = 8;
     bool useInputToMove = true;
     MouseButton MoveInput = MouseButton::Right;
 
@@ -99,7 +103,8 @@ public:
         Quaternion orbit = euler(Vector3(y, x, 0));
         float part = clamp(smoothSpeed * world().clock.frameTime, 0, 1);
         mainCamera->setRotation(slerp(mainCamera->rotation(), orbit, part));
-        mainCamera->setPosition(lerp(mainCamera->position(), orbit * Vector3(0, 0, -distance) + orbitalTarget->position(), part));
+        mainCamera->setPosition(
+            lerp(mainCamera->position(), orbit * Vector3(0, 0, -distance) + orbitalTarget->position(), part));
     }
 
 private:
@@ -118,7 +123,8 @@ public:
         if (radiusTxt) radiusTxt->setText(format("{0:F1}", realtimeTarget->sid->radius));
         if (intensityTxt) intensityTxt->setText(format("{0:F1}", realtimeTarget->sid->intensity));
         auto turn = [&](Key key, Ref<Slider>& slider, float by) {
-            if (slider && input(*this).keys.isHeld(key)) slider->setValue(slider->value() + input(*this).axis("Mouse ScrollWheel") * by);
+            if (slider && input(*this).keys.isHeld(key))
+                slider->setValue(slider->value() + input(*this).axis("Mouse ScrollWheel") * by);
         };
         turn(Key::LeftCtrl, radius, 0.5f);
         turn(Key::LeftAlt, intensity, 0.5f);
@@ -129,8 +135,9 @@ public:
         Plastrel_Model* model = realtimeTarget->lockedModelTarget;
         if (meshInfoTxt && model && model->workingModelData) {
             const ModelData& d = *model->workingModelData;
-            meshInfoTxt->setText(format("Vertices: {0}\nSeams: {1}\nTriangles: {2}\nNormals: {3}\nUVs: {4}", d.m_vertices.size(),
-                                        d.m_seams ? d.m_seams->size() : 0, d.m_triangles.size(), d.m_normals.size(), d.m_uvs.size()));
+            meshInfoTxt->setText(format("Vertices: {0}\nSeams: {1}\nTriangles: {2}\nNormals: {3}\nUVs: {4}",
+                                        d.m_vertices.size(), d.m_seams ? d.m_seams->size() : 0, d.m_triangles.size(),
+                                        d.m_normals.size(), d.m_uvs.size()));
         }
         for (size_t i = 0; i < tools.size(); ++i)
             if (tools[i]) tools[i]->setInteractable(int(realtimeTarget->sid->addParams->brushState) != int(i) + 1);

@@ -6,21 +6,23 @@ static constexpr size_t slow = 20000; // vertices from which on progress is told
 static const SculptingAttributes everywhere{.includeWholeMesh = true};
 
 static bool isSelected(const Vector3& vertex, const SculptingAttributes& atr) {
-    return atr.includeWholeMesh || distance(Transformations::TransformPoint(atr.transformModelData, vertex), atr.worldPoint) <= atr.radius;
+    return atr.includeWholeMesh ||
+           distance(Transformations::TransformPoint(atr.transformModelData, vertex), atr.worldPoint) <= atr.radius;
 }
 static void tell(size_t done, size_t count) {
     if (count >= slow) sculptingProgress = float(done) / float(count);
 }
 
-Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity) {
+Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& vertices, const Indices& triangles,
+                                                   float intensity) {
     return LaplacianFilter(vertices, triangles, intensity, everywhere);
 }
 Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity,
                                                    const SculptingAttributes& atr) {
     return LaplacianFilter(vertices, Neighbours(vertices, triangles), intensity, atr);
 }
-Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& origin, const Neighbours& neighbours, float intensity,
-                                                   const SculptingAttributes& atr) {
+Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& origin, const Neighbours& neighbours,
+                                                   float intensity, const SculptingAttributes& atr) {
     Vertices result = origin;
     float part = clamp(intensity, 0, 1) * 0.15f;
     for (size_t k = 0; k < origin.size(); ++k) {
@@ -38,12 +40,15 @@ Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& origin, const
 Vertices HCFilterSmoothing::HCFilter(const Vertices& inVerts, const Indices& inTris, float intensity) {
     return HCFilter(inVerts, inTris, everywhere, intensity);
 }
-Vertices HCFilterSmoothing::HCFilter(const Vertices& inVerts, const Indices& inTris, const SculptingAttributes& atr, float intensity) {
+Vertices HCFilterSmoothing::HCFilter(const Vertices& inVerts, const Indices& inTris, const SculptingAttributes& atr,
+                                     float intensity) {
     return HCFilter(inVerts, Neighbours(inVerts, inTris), atr, intensity);
 }
-Vertices HCFilterSmoothing::HCFilter(const Vertices& origin, const Neighbours& neighbours, const SculptingAttributes& atr, float intensity) {
+Vertices HCFilterSmoothing::HCFilter(const Vertices& origin, const Neighbours& neighbours,
+                                     const SculptingAttributes& atr, float intensity) {
     size_t groups = neighbours.groupCount();
-    Vertices was(groups), moved(groups), gone(groups, Vector3(0)); // a place each; `gone`: how far the mean has moved it
+    Vertices was(groups), moved(groups),
+        gone(groups, Vector3(0)); // a place each; `gone`: how far the mean has moved it
     for (size_t i = origin.size(); i-- > 0;) was[size_t(neighbours.groupOf(i))] = origin[i];
     std::vector<char> selected(groups);
     for (size_t g = 0; g < groups; ++g) {

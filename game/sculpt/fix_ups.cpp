@@ -10,7 +10,9 @@ Indices GeometryModification::FlipMesh(const Indices& tris) { return {tris.rbegi
 
 Vertices GeometryModification::TryCloseSeams(const Vertices& vertices, float lookingDistance, bool viaThread) {
     if (vertices.size() > 7500 && !viaThread) {
-        tell("The input vertice count is higher than maximum recommended (7k). The 'TryCloseSeams' method will be terminated", DebugType::Information);
+        tell(
+            "The input vertice count is higher than maximum recommended (7k). The 'TryCloseSeams' method will be terminated",
+            DebugType::Information);
         return vertices;
     }
     Vertices result = vertices;
@@ -36,7 +38,8 @@ bool GeometryModification::CombineChildren(Object* component, Plastrel_Model* mo
     Matrix toOwn = glm::inverse(object.matrix());
     std::vector<Mesh::Part> parts; // all are looked at before any goes
     for (MeshFilter* filter : filters) {
-        if (!filter->sharedMesh) return fail("One of the children has 'null' mesh in mesh component. Attach method has been terminated");
+        if (!filter->sharedMesh)
+            return fail("One of the children has 'null' mesh in mesh component. Attach method has been terminated");
         parts.push_back({filter->sharedMesh, -1, toOwn * filter->object().matrix()});
     }
     auto merged = make<Mesh>();

@@ -13,8 +13,10 @@ class Plastrel_HeightmapBrushSrc;
 class Neighbours {
 public:
     Neighbours(const Vertices& vertices, const Indices& triangles);
-    std::span<const int> ofVertex(size_t vertex) const { return part(byVertex, vertexEnds, vertex); } // along edges, by index
-    std::span<const int> ofGroup(size_t group) const { return part(byGroup, groupEnds, group); }      // other groups
+    std::span<const int> ofVertex(size_t vertex) const {
+        return part(byVertex, vertexEnds, vertex);
+    } // along edges, by index
+    std::span<const int> ofGroup(size_t group) const { return part(byGroup, groupEnds, group); } // other groups
     int groupOf(size_t vertex) const { return groups[vertex]; }
     size_t groupCount() const { return groupEnds.size() - 1; }
 
@@ -26,21 +28,26 @@ private:
 };
 // A number for each place: vertices that lie there have the same one.
 std::vector<int> placesOf(const Vertices& vertices);
-// How far each vertex can go along its normal before faces fold there, as lips and eyelids soon do. It changes gently from
-// vertex to vertex.
-std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles, const Neighbours& neighbours);
+// How far each vertex can go along its normal before faces fold there, as lips and eyelids soon do. It changes gently
+// from vertex to vertex.
+std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
+                          const Neighbours& neighbours);
 
 // Each vertex goes a little towards the mean of its neighbours.
 struct LaplacianFilterSmoothing {
     static Vertices LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity);
-    static Vertices LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity, const SculptingAttributes& atr);
-    static Vertices LaplacianFilter(const Vertices& vertices, const Neighbours& neighbours, float intensity, const SculptingAttributes& atr);
+    static Vertices LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity,
+                                    const SculptingAttributes& atr);
+    static Vertices LaplacianFilter(const Vertices& vertices, const Neighbours& neighbours, float intensity,
+                                    const SculptingAttributes& atr);
 };
 // The same for places instead of vertices, and then back against the shrinking; `intensity` is how far back.
 struct HCFilterSmoothing {
     static Vertices HCFilter(const Vertices& inVerts, const Indices& inTris, float intensity);
-    static Vertices HCFilter(const Vertices& inVerts, const Indices& inTris, const SculptingAttributes& atr, float intensity);
-    static Vertices HCFilter(const Vertices& inVerts, const Neighbours& neighbours, const SculptingAttributes& atr, float intensity);
+    static Vertices HCFilter(const Vertices& inVerts, const Indices& inTris, const SculptingAttributes& atr,
+                             float intensity);
+    static Vertices HCFilter(const Vertices& inVerts, const Neighbours& neighbours, const SculptingAttributes& atr,
+                             float intensity);
 };
 
 // Four triangles out of each.
@@ -84,12 +91,16 @@ struct TexPixelData {
 struct GeometryModification {
     static Indices FlipMesh(const Indices& tris); // inside out
     static Vertices TryCloseSeams(const Vertices& vertices, float lookingDistance, bool viaThread = false);
-    static bool CombineChildren(engine::Object* entry, Plastrel_Model* model); // the children's meshes become part of its own
+    static bool CombineChildren(engine::Object* entry,
+                                Plastrel_Model* model); // the children's meshes become part of its own
 
-    static std::optional<std::vector<HeightmapPixelData>> CalculateHeightmapPixelData(const engine::Texture* heightmapTexture, bool inverseHeightmap);
-    static std::optional<std::vector<std::vector<TexPixelData>>> CalculateTexPixelData(const engine::Texture* tex); // column by column
+    static std::optional<std::vector<HeightmapPixelData>>
+    CalculateHeightmapPixelData(const engine::Texture* heightmapTexture, bool inverseHeightmap);
+    static std::optional<std::vector<std::vector<TexPixelData>>>
+    CalculateTexPixelData(const engine::Texture* tex); // column by column
     // Presses a picture's relief into the model.
-    static std::optional<Vertices> StampHeightmap(const HeightmapAttributes* ha, const std::vector<HeightmapPixelData>* hpd,
+    static std::optional<Vertices> StampHeightmap(const HeightmapAttributes* ha,
+                                                  const std::vector<HeightmapPixelData>* hpd,
                                                   const Plastrel_Model* inputModel);
 };
 
@@ -106,6 +117,6 @@ struct ApplyHighMapJob {
 };
 
 std::vector<uint32_t> unsignedOf(const Indices& triangles);
-Indices trianglesOf(const engine::Mesh& mesh); // of all submeshes, one after another
+Indices trianglesOf(const engine::Mesh& mesh);                     // of all submeshes, one after another
 void setTrianglesOf(engine::Mesh& mesh, const Indices& triangles); // each submesh keeps its share
-inline std::atomic<float> sculptingProgress{0}; // of the running pass; a display reads it
+inline std::atomic<float> sculptingProgress{0};                    // of the running pass; a display reads it

@@ -9,7 +9,8 @@ static void fail(const std::string& why) { Plastrel_Debug::Debug(nullptr, why, P
 static bool isUsable(const Texture* tex, const std::string& who, const std::string& what, const char* hint) {
     if (!tex) fail(who + " - the 2D " + what + " is null");
     else if (!tex->isReadable)
-        fail(who + " - the 2D " + what + " '" + tex->name + "' is not set to read/write. Select the texture and enable the read/write field");
+        fail(who + " - the 2D " + what + " '" + tex->name +
+             "' is not set to read/write. Select the texture and enable the read/write field");
     else if (tex->width() != tex->height())
         fail(who + " - the 2D " + what + " '" + tex->name + "' is not in the 1:1 ratio. Please provide a " + hint);
     else return true;
@@ -20,8 +21,10 @@ static Vector3 middleOf(int x, int y, int side) {
     float half = 0.5f / float(side);
     return {half + 2 * half * float(x) - 0.5f, 0, half + 2 * half * float(y) - 0.5f};
 }
-std::optional<std::vector<HeightmapPixelData>> GeometryModification::CalculateHeightmapPixelData(const Texture* tex, bool inverse) {
-    if (!isUsable(tex, "Plastrel heightmap pixel data", "heightmap texture", "heightmap texture with equal dimensions (128x128 recommended)"))
+std::optional<std::vector<HeightmapPixelData>> GeometryModification::CalculateHeightmapPixelData(const Texture* tex,
+                                                                                                 bool inverse) {
+    if (!isUsable(tex, "Plastrel heightmap pixel data", "heightmap texture",
+                  "heightmap texture with equal dimensions (128x128 recommended)"))
         return std::nullopt;
     int side = tex->height();
     std::vector<Color> colors = tex->pixels();
@@ -47,7 +50,8 @@ std::optional<std::vector<std::vector<TexPixelData>>> GeometryModification::Calc
 }
 
 // The pixel that lies nearest to a point of the brush's own square. Whole pictures are a grid: no search is needed.
-static const HeightmapPixelData& nearestPixel(const std::vector<HeightmapPixelData>& pixels, int side, const Vector3& point) {
+static const HeightmapPixelData& nearestPixel(const std::vector<HeightmapPixelData>& pixels, int side,
+                                              const Vector3& point) {
     if (side) {
         auto row = [&](float v) { return std::clamp(int(std::ceil((v + 0.5f) * float(side))) - 1, 0, side - 1); };
         return pixels[size_t(row(point.x) * side + row(point.z))];
@@ -66,14 +70,16 @@ static int sideOf(const std::vector<HeightmapPixelData>& pixels) { // 0 where it
     return isGrid ? side : 0;
 }
 
-std::optional<Vertices> GeometryModification::StampHeightmap(const HeightmapAttributes* ha, const std::vector<HeightmapPixelData>* hpd,
+std::optional<Vertices> GeometryModification::StampHeightmap(const HeightmapAttributes* ha,
+                                                             const std::vector<HeightmapPixelData>* hpd,
                                                              const Plastrel_Model* model) {
     if (!ha) {
         fail("Plastrel stamp heightmap - the heightmap attributes are null");
         return std::nullopt;
     }
     if (!hpd || hpd->empty()) {
-        fail(hpd ? "Plastrel stamp heightmap - the heightmap pixel data list is empty" : "Plastrel stamp heightmap - the heightmap pixel data list is null");
+        fail(hpd ? "Plastrel stamp heightmap - the heightmap pixel data list is empty"
+                 : "Plastrel stamp heightmap - the heightmap pixel data list is null");
         return ha->vertices;
     }
     Vertices result = ha->vertices;
@@ -106,5 +112,7 @@ std::optional<Vertices> GeometryModification::StampHeightmap(const HeightmapAttr
 void ApplyHighMapJob::Execute(int index) const {
     size_t i = size_t(index);
     if (index < 0 || i >= initialVertices.size() || i >= uvs.size() || i >= normals.size()) return;
-    finalVertices[i] = initialVertices[i] + normals[i] * (lightnessOf(BilinearSampler(highMapData, uvs[i], highMapWidth, highMapHeight)) * scale);
+    finalVertices[i] =
+        initialVertices[i] +
+        normals[i] * (lightnessOf(BilinearSampler(highMapData, uvs[i], highMapWidth, highMapHeight)) * scale);
 }

@@ -10,12 +10,16 @@ void Plastrel_InputSample::onCreate() {
 }
 void Plastrel_InputSample::onStart() {
     if (controller) return;
-    Plastrel_Debug::Debug(this, "Plastrel_Realtime doesn't not exist on the object. Simple input [Plastrel_InputSample] handler is going off...", DebugType::Error);
+    Plastrel_Debug::Debug(
+        this,
+        "Plastrel_Realtime doesn't not exist on the object. Simple input [Plastrel_InputSample] handler is going off...",
+        DebugType::Error);
     setEnabled(false);
 }
 void Plastrel_InputSample::setPcMainInput(const Value& input) {
     bool isText = input.kind() == Value::Kind::Text;
-    bool isButton = isText ? enumerationOf(typeid(MouseButton))->find(input.text()) != nullptr : input.isNumber() && input.number() < int(Key::Backspace); // the first key
+    bool isButton = isText ? enumerationOf(typeid(MouseButton))->find(input.text()) != nullptr
+                           : input.isNumber() && input.number() < int(Key::Backspace); // the first key
     mainKey = isButton ? Key::None : TypeOf<Key>::from(input);
     if (isButton) mainButton = TypeOf<MouseButton>::from(input);
 }
@@ -48,7 +52,9 @@ void Plastrel_InputVR_CorvaneR::onStart() {
 }
 bool Plastrel_InputVR_CorvaneR::InputVR_GetInputState() {
     if (!isEnabled()) return false;
-    if (inputButton != Hestan::ControllerBinding::None && Hestan::InputBridge::Instance().GetControllerBindingValue(inputButton)) return true;
+    if (inputButton != Hestan::ControllerBinding::None &&
+        Hestan::InputBridge::Instance().GetControllerBindingValue(inputButton))
+        return true;
     return UIInputAction && UIInputAction->wasPerformed();
 }
 void Plastrel_InputVR_CorvaneR::InputVR_SendInput() {

@@ -21,7 +21,9 @@ public:
     bool sendInputEvents = true;
     std::vector<PCKeyEvents> pcInputKeyEvents;
 
-    engine::Value pcMainInput() const { return engine::Value(mainKey == engine::Key::None ? int64_t(mainButton) : int64_t(mainKey)); }
+    engine::Value pcMainInput() const {
+        return engine::Value(mainKey == engine::Key::None ? int64_t(mainButton) : int64_t(mainKey));
+    }
     void setPcMainInput(const engine::Value& input); // a mouse button, at first the left one, or a key
     void onCreate() override;
     void onStart() override;

@@ -58,7 +58,8 @@ Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
     hand();
     while (model && !model->isInitialized) co_await frameEnd();
     if (!model) {
-        logWarning("{0} gets no skin: {1} has none to sculpt", object().name(), modelObject ? modelObject->name() : "what is gone");
+        logWarning("{0} gets no skin: {1} has none to sculpt", object().name(),
+                   modelObject ? modelObject->name() : "what is gone");
         co_return;
     }
     isRunInitFinish = true;
@@ -68,7 +69,9 @@ void Plastrel_ModelBindingHelper::findModel() {
     if (model) return;
     model = modelObject->add<Plastrel_Model>();
     for (auto& follower : vertexObjects)
-        if (follower) model->UpdateVertices.add(*follower, [follower](const Vertices& vertices) { follower->UpdateVertices(vertices); });
+        if (follower)
+            model->UpdateVertices.add(*follower,
+                                      [follower](const Vertices& vertices) { follower->UpdateVertices(vertices); });
 }
 void Plastrel_ModelBindingHelper::hand() {
     {
@@ -83,7 +86,8 @@ void Plastrel_ModelBindingHelper::hand() {
         if (!subMeshList.empty()) model->subMeshList = subMeshList;
         if (sculptingWeights) model->sculptingWeights = sculptingWeights->weights;
     }
-    if (auto* ragdoll = object().inParents<Hestan::RagdollHelper>()) model->RegisterRagdollHelper(&ragdoll->object(), true);
+    if (auto* ragdoll = object().inParents<Hestan::RagdollHelper>())
+        model->RegisterRagdollHelper(&ragdoll->object(), true);
 }
 
 DESCRIBE(SculptingModelHelper, Component) {

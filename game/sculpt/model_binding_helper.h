@@ -13,7 +13,9 @@ public:
     std::vector<engine::Ref<Plastrel_ModelBindingHelper>> modelBindingHelpers;
     engine::Event<> OnAllModelBindingHelpersInitialized;
 
-    void AddModelBindingHelper(Plastrel_ModelBindingHelper* modelBindingHelper) { modelBindingHelpers.push_back(modelBindingHelper); }
+    void AddModelBindingHelper(Plastrel_ModelBindingHelper* modelBindingHelper) {
+        modelBindingHelpers.push_back(modelBindingHelper);
+    }
     engine::Routine StartCoroutineInit();
     engine::Routine StartCoroutineInitEx(); // meanwhile nobody sees the models
     void onStart() override { start(StartCoroutineInit()); }

@@ -14,8 +14,8 @@ struct SeamPair {
     bool operator==(const SeamPair&) const = default;
 };
 
-// Everything that a sculptable model knows of its vertices. It keeps three such sets: the one that strokes change, a copy
-// from its registration, and its shape at rest.
+// Everything that a sculptable model knows of its vertices. It keeps three such sets: the one that strokes change, a
+// copy from its registration, and its shape at rest.
 class ModelData : public engine::Counted {
 public:
     bool m_set = false; // filled by a registration
@@ -65,9 +65,12 @@ struct HeightmapAttributes {
 // Between a model's space and the world.
 struct Transformations {
     using Vector3 = engine::Vector3;
-    static Vector3 TransformPoint(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale, const Vector3& point);
-    static Vector3 TransformPoint(const TransformModelData& m, const Vector3& point); // without a scale the point itself
-    static Vector3 TransformPointInverse(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale, const Vector3& point);
+    static Vector3 TransformPoint(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
+                                  const Vector3& point);
+    static Vector3 TransformPoint(const TransformModelData& m,
+                                  const Vector3& point); // without a scale the point itself
+    static Vector3 TransformPointInverse(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
+                                         const Vector3& point);
     static Vector3 TransformPointInverse(const TransformModelData& m, const Vector3& point);
     static Vector3 TransformDirection(const TransformModelData& m, const Vector3& direction); // with the scale
     static Vector3 TransformDirectionInverse(const TransformModelData& m, const Vector3& direction);
@@ -77,17 +80,21 @@ struct Transformations {
 
 struct Math3D {
     static double GetRandomNumber(double minimum, double maximum);
-    static engine::Vector3 CustomLerp(const engine::Vector3& a, const engine::Vector3& b, float t) { return b * t + a * (1 - t); }
+    static engine::Vector3 CustomLerp(const engine::Vector3& a, const engine::Vector3& b, float t) {
+        return b * t + a * (1 - t);
+    }
 };
 
 // A mesh that a model may bend without bending it for others.
 struct MeshReference {
-    static engine::Keep<engine::Mesh> CreateNewMeshReference(engine::Mesh& entryMesh, bool recalculateBounds, bool recalculateNormals,
-                                                             bool recalculateTangents);
-    static void CreateNewMeshReference(engine::Object* component, bool recalculateBounds, bool recalculateNormals, bool recalculateTangents);
+    static engine::Keep<engine::Mesh> CreateNewMeshReference(engine::Mesh& entryMesh, bool recalculateBounds,
+                                                             bool recalculateNormals, bool recalculateTangents);
+    static void CreateNewMeshReference(engine::Object* component, bool recalculateBounds, bool recalculateNormals,
+                                       bool recalculateTangents);
 };
 
 // A picture's colour between its pixels; outside it ends as at the edge.
-engine::Color BilinearSampler(const std::vector<engine::Color>& rawPixels, const engine::Vector2& uv, int textureWidth, int textureHeight);
+engine::Color BilinearSampler(const std::vector<engine::Color>& rawPixels, const engine::Vector2& uv, int textureWidth,
+                              int textureHeight);
 engine::Color BilinearSampler(const engine::Texture& tex, const engine::Vector2& uv);
 inline float lightnessOf(const engine::Color& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }

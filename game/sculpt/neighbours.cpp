@@ -19,7 +19,8 @@ std::vector<int> placesOf(const Vertices& vertices) {
             const Vector3& q = vertices[order[j]];
             if (!nearlyEqual(p.x, q.x)) break;
             if (nearlyEqual(p.y, q.y) && nearlyEqual(p.z, q.z)) places[order[i]] = places[order[j]];
-            else if (p.x == q.x && p.y - q.y > 1e-5f * std::max(1.0f, std::abs(p.y))) break; // sorted by y where x is the same
+            else if (p.x == q.x && p.y - q.y > 1e-5f * std::max(1.0f, std::abs(p.y)))
+                break; // sorted by y where x is the same
         }
         if (places[order[i]] < 0) places[order[i]] = count++;
     }
@@ -27,7 +28,8 @@ std::vector<int> placesOf(const Vertices& vertices) {
 }
 
 // Lists of neighbours, one after another, each without repetitions and in the order in which the triangles name them.
-static void connect(const Indices& triangles, size_t count, const std::vector<int>* as, std::vector<int>& list, std::vector<int>& ends) {
+static void connect(const Indices& triangles, size_t count, const std::vector<int>* as, std::vector<int>& list,
+                    std::vector<int>& ends) {
     auto id = [&](int vertex) { return as ? (*as)[size_t(vertex)] : vertex; };
     ends.assign(count + 1, 0);
     for (int v : triangles) ends[size_t(id(v)) + 1] += 2;
@@ -36,7 +38,8 @@ static void connect(const Indices& triangles, size_t count, const std::vector<in
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
         int corners[3] = {id(triangles[t]), id(triangles[t + 1]), id(triangles[t + 2])};
         for (int c = 0; c < 3; ++c)
-            for (int other = 1; other < 3; ++other) all[size_t(filled[size_t(corners[c])]++)] = corners[(c + other) % 3];
+            for (int other = 1; other < 3; ++other)
+                all[size_t(filled[size_t(corners[c])]++)] = corners[(c + other) % 3];
     }
     list.clear();
     list.reserve(all.size() / 2);
@@ -45,7 +48,8 @@ static void connect(const Indices& triangles, size_t count, const std::vector<in
         int end = ends[v + 1], first = int(list.size());
         for (int i = begin; i < end; ++i) {
             int other = all[size_t(i)];
-            if (other != int(v) && std::find(list.begin() + first, list.end(), other) == list.end()) list.push_back(other);
+            if (other != int(v) && std::find(list.begin() + first, list.end(), other) == list.end())
+                list.push_back(other);
         }
         begin = end;
         ends[v + 1] = int(list.size());
@@ -61,15 +65,18 @@ Neighbours::Neighbours(const Vertices& vertices, const Indices& triangles) : gro
 // A face may become this much smaller. Its size is a parabola of the way that its corners have gone.
 static float roomOf(const Vector3 (&corner)[3], const Vector3 (&normal)[3]) {
     constexpr float least = 0.3f;
-    Vector3 b = corner[1] - corner[0], c = corner[2] - corner[0], towardsB = normal[1] - normal[0], towardsC = normal[2] - normal[0];
+    Vector3 b = corner[1] - corner[0], c = corner[2] - corner[0], towardsB = normal[1] - normal[0],
+            towardsC = normal[2] - normal[0];
     Vector3 face = cross(b, c);
-    double size = dot(face, face), slope = dot(cross(b, towardsC) + cross(towardsB, c), face), bend = dot(cross(towardsB, towardsC), face);
+    double size = dot(face, face), slope = dot(cross(b, towardsC) + cross(towardsB, c), face),
+           bend = dot(cross(towardsB, towardsC), face);
     double under = slope * slope - 4 * bend * size * (1 - least);
     if (under < 0 || size <= 0) return std::numeric_limits<float>::infinity();
     double way = 2 * size * (1 - least) / (std::sqrt(under) - slope);
     return way > 0 ? float(way) : std::numeric_limits<float>::infinity();
 }
-std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles, const Neighbours& neighbours) {
+std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
+                          const Neighbours& neighbours) {
     constexpr float steepest = 0.5f;
     std::vector<float> rooms(neighbours.groupCount(), std::numeric_limits<float>::infinity()), room(vertices.size());
     Vertices places(rooms.size());

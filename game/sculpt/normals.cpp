@@ -13,7 +13,8 @@ static GridPlace placeOf(const Vector3& p) {
     return {std::llrint(p.x * 100000.0f), std::llrint(p.y * 100000.0f), std::llrint(p.z * 100000.0f)};
 }
 static uint64_t hashOf(const GridPlace& p) {
-    uint64_t h = uint64_t(p.x) * 0x9E3779B97F4A7C15u ^ uint64_t(p.y) * 0xC2B2AE3D27D4EB4Fu ^ uint64_t(p.z) * 0x165667B19E3779F9u;
+    uint64_t h =
+        uint64_t(p.x) * 0x9E3779B97F4A7C15u ^ uint64_t(p.y) * 0xC2B2AE3D27D4EB4Fu ^ uint64_t(p.z) * 0x165667B19E3779F9u;
     return h ^ (h >> 29);
 }
 
@@ -78,7 +79,8 @@ void AlternativeNormals::RecalculateNormals(Mesh& mesh, float angle) {
     mesh.normals = RecalculateNormals({mesh.vertices.list(), trianglesOf(mesh)}, angle);
 }
 
-Shading::Shading(const Vertices& rest, const Vertices& normals, const Indices& list) : triangles(list), places(placesOf(rest)), apart(rest.size(), Vector3(0)) {
+Shading::Shading(const Vertices& rest, const Vertices& normals, const Indices& list)
+    : triangles(list), places(placesOf(rest)), apart(rest.size(), Vector3(0)) {
     placeCount = places.empty() ? 0 : size_t(*std::max_element(places.begin(), places.end())) + 1;
     if (normals.size() != rest.size()) return;
     Vertices even = smooth(rest);
@@ -117,7 +119,8 @@ void setTrianglesOf(Mesh& mesh, const Indices& triangles) {
     std::vector<uint32_t> counts;
     uint32_t sum = 0;
     for (int i = 0; i < mesh.submeshCount(); ++i)
-        if (mesh.submesh(i).topology == Topology::Triangles) counts.push_back(mesh.submesh(i).indexCount), sum += counts.back();
+        if (mesh.submesh(i).topology == Topology::Triangles)
+            counts.push_back(mesh.submesh(i).indexCount), sum += counts.back();
     if (counts.size() != size_t(mesh.submeshCount()) || counts.size() < 2 || sum == 0 || triangles.size() % sum) {
         mesh.setSubmeshCount(1);
         return mesh.setTriangles(unsignedOf(triangles));

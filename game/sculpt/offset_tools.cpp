@@ -11,7 +11,8 @@ void Plastrel_Model::takeDeformation() {
     size_t count = workingModelData->m_vertices.size();
     if (deformationData.size() != count) deformationData.assign(count, Vector3(0));
     for (size_t i = 0; i < count; ++i)
-        deformationData[i] = workingModelData->m_vertices[i] - initialModelData->m_vertices[i] - (i < hairModelData.size() ? hairModelData[i] : Vector3(0));
+        deformationData[i] = workingModelData->m_vertices[i] - initialModelData->m_vertices[i] -
+                             (i < hairModelData.size() ? hairModelData[i] : Vector3(0));
 }
 void Plastrel_Model::showOffsets() {
     RefreshVertices();
@@ -21,14 +22,16 @@ void Plastrel_Model::showOffsets() {
 }
 
 void Plastrel_Model::FreshFiredHairLength(float hairLength) {
-    if (!ValidateAndInitializeDataArrays()) return logError("FreshFiredHairLength: Failed to validate and initialize data arrays");
+    if (!ValidateAndInitializeDataArrays())
+        return logError("FreshFiredHairLength: Failed to validate and initialize data arrays");
     SculptingPause pause(world());
     takeDeformation();
     for (Vector3& hair : hairModelData) hair = hair.y > leastHair ? Vector3(0, hairLength, 0) : Vector3(0);
     ApplyDeformationAndHair();
     try {
         showOffsets();
-        logInfo("FreshFiredHairLength: Successfully applied hair length {0} to {1} vertices", hairLength, hairModelData.size());
+        logInfo("FreshFiredHairLength: Successfully applied hair length {0} to {1} vertices", hairLength,
+                hairModelData.size());
     } catch (const std::exception& failure) {
         logError("FreshFiredHairLength: Error occurred - {0}\nStack trace: {1}", failure.what(), thrownFrom());
         try {
@@ -41,7 +44,8 @@ void Plastrel_Model::FreshFiredHairLength(float hairLength) {
     }
 }
 void Plastrel_Model::ClearHairKeepDeformation() {
-    if (!workingModelData || !initialModelData) return logError("ClearHairKeepDeformation: Missing required model data");
+    if (!workingModelData || !initialModelData)
+        return logError("ClearHairKeepDeformation: Missing required model data");
     if (!fits("ClearHairKeepDeformation")) return;
     SculptingPause pause(world());
     takeDeformation();
@@ -81,6 +85,7 @@ bool Plastrel_Model::IsSubMeshHasDeformation(int subMeshIndex) {
         else bruise = 0;
     }
     if (found)
-        logInfo("Submesh {0} has {1}/{2} vertices exceeding deformation threshold (0.15). Values=[{3}]", subMeshIndex, found, part.size(), values);
+        logInfo("Submesh {0} has {1}/{2} vertices exceeding deformation threshold (0.15). Values=[{3}]", subMeshIndex,
+                found, part.size(), values);
     return found >= verticesOfBruise;
 }

@@ -10,11 +10,15 @@ using namespace engine;
 using DebugType = Plastrel_Debug::DebugType;
 
 Mesh* Plastrel_Model::mesh() const {
-    return meshFilter ? meshFilter->sharedMesh.get() : skinnedMeshRenderer ? skinnedMeshRenderer->sharedMesh.get() : nullptr;
+    return meshFilter            ? meshFilter->sharedMesh.get()
+           : skinnedMeshRenderer ? skinnedMeshRenderer->sharedMesh.get()
+                                 : nullptr;
 }
 
 // Scripts wait for the worker, wherever they reach into its list.
-static Value ownVertices(ModelData* data) { return data ? Value(make<Place>(workedList<Vertices>(), &data->m_vertices, data)) : Value(); }
+static Value ownVertices(ModelData* data) {
+    return data ? Value(make<Place>(workedList<Vertices>(), &data->m_vertices, data)) : Value();
+}
 
 void Plastrel_Model::RefreshVertices() {
     if (!workingModelData) return;
@@ -33,7 +37,8 @@ void Plastrel_Model::RecalculateNormals(bool force) {
     if (!shown || !(force || recalculateNormals)) return;
     if (alternativeNormalsRecalculation) return AlternativeNormals::RecalculateNormals(*shown, normalsAngle);
     SculptingPause pause(world());
-    if (workingModelData && shading()->vertexCount() == shown->vertices.size()) shown->normals = shading()->normalsOf(shown->vertices);
+    if (workingModelData && shading()->vertexCount() == shown->vertices.size())
+        shown->normals = shading()->normalsOf(shown->vertices);
     else shown->recalculateNormals();
 }
 
@@ -55,13 +60,16 @@ void SculptedLook::shade() {
 }
 SculptedLook SculptedLook::since(const SculptedLook& former) const {
     size_t count = vertices.size();
-    bool isLikeIt = former.number == number && former.vertices.size() == count && former.normals.size() == normals.size() &&
-                    (normals.empty() || normals.size() == count) && former.colors.size() == count && colors.size() == count;
+    bool isLikeIt = former.number == number && former.vertices.size() == count &&
+                    former.normals.size() == normals.size() && (normals.empty() || normals.size() == count) &&
+                    former.colors.size() == count && colors.size() == count;
     if (!isLikeIt) return *this;
     SculptedLook news{model, number, {}, {}, {}, bounds};
     news.changed.emplace();
     for (size_t i = 0; i < count; ++i) {
-        if (vertices[i] == former.vertices[i] && colors[i] == former.colors[i] && (normals.empty() || normals[i] == former.normals[i])) continue;
+        if (vertices[i] == former.vertices[i] && colors[i] == former.colors[i] &&
+            (normals.empty() || normals[i] == former.normals[i]))
+            continue;
         news.changed->push_back(uint32_t(i));
         news.vertices.push_back(vertices[i]);
         news.colors.push_back(colors[i]);
@@ -80,11 +88,13 @@ void SculptedLook::add(SculptedLook later) {
     }
     bounds = later.bounds;
     if (!changed) {
-        put(*later.changed, later.vertices, vertices), put(*later.changed, later.normals, normals), put(*later.changed, later.colors, colors);
+        put(*later.changed, later.vertices, vertices), put(*later.changed, later.normals, normals),
+            put(*later.changed, later.colors, colors);
         return;
     }
     auto append = [](auto& list, const auto& more) { list.insert(list.end(), more.begin(), more.end()); };
-    append(*changed, *later.changed), append(vertices, later.vertices), append(normals, later.normals), append(colors, later.colors);
+    append(*changed, *later.changed), append(vertices, later.vertices), append(normals, later.normals),
+        append(colors, later.colors);
 }
 void Plastrel_Model::take(SculptedLook look) {
     Keep<Mesh> shown = mesh(); // a listener may give the model another one
@@ -107,7 +117,8 @@ void Plastrel_Model::take(SculptedLook look) {
     coarserLevels->paint();
 }
 void Plastrel_Model::bendFor(SculptingInputData& stroke) {
-    if (stroke.pose && !std::exchange(stroke.isPosed, true)) bakeVertices = stroke.pose->bend(workingModelData->m_vertices);
+    if (stroke.pose && !std::exchange(stroke.isPosed, true))
+        bakeVertices = stroke.pose->bend(workingModelData->m_vertices);
 }
 void Plastrel_Model::RecalculateBounds() {
     if (Mesh* shown = mesh()) shown->recalculateBounds();
@@ -127,7 +138,8 @@ void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     RefreshMeshCollider();
     RecalculateBounds();
     RecalculateNormals(false);
-    if (!shown->tangents.empty() && shown->tangents.size() != count) shown->recalculateTangents(); // it was finer or coarser
+    if (!shown->tangents.empty() && shown->tangents.size() != count)
+        shown->recalculateTangents(); // it was finer or coarser
 }
 void Plastrel_Model::RefreshMeshCollider() {
     if (meshCollider) renewMesh(*meshCollider, mesh());
@@ -139,7 +151,8 @@ void Plastrel_Model::UpdateBakeVertices() {
     skinnedMeshRenderer->bake(*posed, true); // a stroke's placement has the scale
     bakeVertices.assign(workingModelData->m_vertices.size(), Vector3(0));
     bakeNormals.assign(workingModelData->m_normals.size(), Vector3(0));
-    for (size_t i = 0; i < std::min(bakeVertices.size(), posed->vertices.size()); ++i) bakeVertices[i] = posed->vertices[i];
+    for (size_t i = 0; i < std::min(bakeVertices.size(), posed->vertices.size()); ++i)
+        bakeVertices[i] = posed->vertices[i];
     for (size_t i = 0; i < std::min(bakeNormals.size(), posed->normals.size()); ++i) bakeNormals[i] = posed->normals[i];
 }
 
@@ -185,7 +198,8 @@ void Plastrel_Model::ApplyDeformationAndHair() {
     if (!fits("ApplyDeformationAndHair")) return;
     auto at = [](const Vertices& offsets, size_t i) { return i < offsets.size() ? offsets[i] : Vector3(0); };
     for (size_t i = 0; i < workingModelData->m_vertices.size(); ++i)
-        workingModelData->m_vertices[i] = initialModelData->m_vertices[i] + at(deformationData, i) + at(hairModelData, i);
+        workingModelData->m_vertices[i] =
+            initialModelData->m_vertices[i] + at(deformationData, i) + at(hairModelData, i);
 }
 bool Plastrel_Model::ValidateAndInitializeDataArrays() {
     if (!fits("ValidateAndInitializeDataArrays")) return false;
@@ -210,11 +224,13 @@ ModelData& Plastrel_Model::atRest() {
     return *finerRest;
 }
 const Neighbours& Plastrel_Model::neighbours() {
-    if (!theNeighbours) theNeighbours = std::make_shared<Neighbours>(atRest().m_vertices, workingModelData->m_triangles);
+    if (!theNeighbours)
+        theNeighbours = std::make_shared<Neighbours>(atRest().m_vertices, workingModelData->m_triangles);
     return *theNeighbours;
 }
 const std::shared_ptr<const Shading>& Plastrel_Model::shading() {
-    if (!theShading) theShading = std::make_shared<Shading>(atRest().m_vertices, atRest().m_normals, workingModelData->m_triangles);
+    if (!theShading)
+        theShading = std::make_shared<Shading>(atRest().m_vertices, atRest().m_normals, workingModelData->m_triangles);
     return theShading;
 }
 const std::vector<float>& Plastrel_Model::room() {
@@ -231,15 +247,18 @@ void Plastrel_Model::forgetTriangles() {
 }
 
 DESCRIBE(Plastrel_Model::SubMesh, Record) {
-    Field& list = field<&Self::vertexIndices>("vertexIndices"); // content writes it as a plain list; none is no empty one
+    Field& list =
+        field<&Self::vertexIndices>("vertexIndices"); // content writes it as a plain list; none is no empty one
     list.type = &typeOf<Indices>();
     list.isProperty = true;
     list.get = [](void* self) { return toValue(static_cast<SubMesh*>(self)->vertexIndices); };
-    list.set = [](void* self, const Value& value) { static_cast<SubMesh*>(self)->vertexIndices = TypeOf<std::optional<Indices>>::from(value); };
+    list.set = [](void* self, const Value& value) {
+        static_cast<SubMesh*>(self)->vertexIndices = TypeOf<std::optional<Indices>>::from(value);
+    };
     method<&Self::IsContains>("IsContains");
 }
-DESCRIBE_ENUM(Plastrel_Model::MaskChannel, All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR, OneMinusChannelG, OneMinusChannelB,
-              OneMinusChannelA);
+DESCRIBE_ENUM(Plastrel_Model::MaskChannel, All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR,
+              OneMinusChannelG, OneMinusChannelB, OneMinusChannelA);
 DESCRIBE_ENUM(Plastrel_Model::MaskArea, All, Positive, Negative);
 DESCRIBE(Plastrel_Model::SeamThread, Object) {
     property<&Self::isRunning>("isActive");
@@ -257,7 +276,8 @@ template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& fiel
     field.type = &workedList<Vertices>();
     field.get = [](void* self) {
         auto& model = *static_cast<Plastrel_Model*>(self);
-        return (model.*offsets).empty() ? Value() : Value(make<Place>(workedList<Vertices>(), &(model.*offsets), &model));
+        return (model.*offsets).empty() ? Value()
+                                        : Value(make<Place>(workedList<Vertices>(), &(model.*offsets), &model));
     };
 }
 DESCRIBE(Plastrel_Model, Component) {
@@ -323,8 +343,11 @@ DESCRIBE(Plastrel_Model, Component) {
     method<&Self::ExchangeHightMap2BakeVertices>("ExchangeHightMap2BakeVertices");
     method<&Self::ExchangeHightMap2BakeVerticesAsync>("ExchangeHightMap2BakeVerticesAsync").defaults(nullptr);
     method<&Self::ExchangeHightMaps2BakeVerticesListAsync>("ExchangeHightMaps2BakeVerticesListAsync").defaults(nullptr);
-    method<&Self::ExchangeTextureData2BakeVerticesListAsync>("ExchangeTextureData2BakeVerticesListAsync").defaults(nullptr);
-    method<&Self::ExchangeTextureData2BakeVerticesListWithMaskAsync>("ExchangeTextureData2BakeVerticesListWithMaskAsync").defaults(nullptr);
+    method<&Self::ExchangeTextureData2BakeVerticesListAsync>("ExchangeTextureData2BakeVerticesListAsync")
+        .defaults(nullptr);
+    method<&Self::ExchangeTextureData2BakeVerticesListWithMaskAsync>(
+        "ExchangeTextureData2BakeVerticesListWithMaskAsync")
+        .defaults(nullptr);
     method<&Self::TestApplyHighMapAsync>("TestApplyHighMapAsync");
     method<&Self::LoadBakeVertices>("LoadBakeVertices");
     method<&Self::LoadBakeVerticesList>("LoadBakeVerticesList");

@@ -19,11 +19,11 @@ class Plastrel_Model;
 // What a pass made of a model, ready to be seen.
 struct SculptedLook {
     engine::Ref<Plastrel_Model> model;
-    uint32_t number = 0; // older ones than what is shown are of no use
+    uint32_t number = 0;        // older ones than what is shown are of no use
     Vertices vertices, normals; // without normals, those stay as they are
     std::vector<engine::Color> colors;
     engine::Bounds bounds;
-    std::shared_ptr<const Shading> shading; // none: the normals stand already
+    std::shared_ptr<const Shading> shading;       // none: the normals stand already
     std::optional<std::vector<uint32_t>> changed; // which vertices these are; none: all of them
     bool isHit = false;
 
@@ -33,8 +33,8 @@ struct SculptedLook {
     void add(SculptedLook later);
 };
 
-// Makes the mesh of its object sculptable. Its shape is the shape at rest, plus what strokes did, plus what was laid on:
-// working = initial + deformation + hair, vertex by vertex.
+// Makes the mesh of its object sculptable. Its shape is the shape at rest, plus what strokes did, plus what was laid
+// on: working = initial + deformation + hair, vertex by vertex.
 class Plastrel_Model : public engine::Component {
 public:
     // As scripts call them: Plastrel_Model.MaskArea.Positive
@@ -56,7 +56,8 @@ public:
     using BakedList = std::vector<Baked>;
     using BakedCallback = std::function<void(Baked)>;
     using AllBakedCallback = std::function<void(BakedList)>;
-    using Lift = std::function<std::optional<float>(const engine::Vector2& uv)>; // how far out a vertex goes, if it does
+    using Lift =
+        std::function<std::optional<float>(const engine::Vector2& uv)>; // how far out a vertex goes, if it does
     struct HistoryRecord {
         Vertices vertices;
         std::optional<Indices> triangles; // only a deep one has these three
@@ -84,8 +85,8 @@ public:
     std::vector<float> sculptingWeights;
     std::vector<engine::Keep<Plastrel_SubMesh>> subMeshList;
     int subMeshMask = 0;
-    std::vector<bool> verticesMask;    // set: stays where it is
-    bool limitLower = false;           // nothing sinks below the shape at rest
+    std::vector<bool> verticesMask; // set: stays where it is
+    bool limitLower = false;        // nothing sinks below the shape at rest
     engine::Ref<Transform> pivot;
     std::vector<HistoryRecord> historyRecords; // the oldest first
     engine::Ref<engine::MeshFilter> meshFilter;
@@ -101,7 +102,7 @@ public:
     engine::Gradient deformationGradient; // bruises, by how bad they are
     float hitDeformationLimit = 0.1f;     // how far the worst one swells
     bool storedDeformationLimit = false, createCollider = true;
-    float colliderIntensity = 1; // of blows
+    float colliderIntensity = 1;  // of blows
     bool useBakeVertices = false; // the brush finds the skin where it is, not where it was modelled
     bool isInitialized = false;
     engine::Event<Plastrel_Model*> OnModelInitialized;
@@ -111,7 +112,8 @@ public:
     bool isBakingDeformation = false;
     // For each texture data that was laid on below a mask: how far it lifted each vertex.
     std::unordered_map<engine::Ref<Plastrel_TextureData>, std::vector<float>, engine::SameObject<Plastrel_TextureData>,
-                       engine::SameObject<Plastrel_TextureData>> TextureDataToPower;
+                       engine::SameObject<Plastrel_TextureData>>
+        TextureDataToPower;
 
     // --- what is seen
     engine::Mesh* mesh() const;
@@ -131,8 +133,10 @@ public:
     void RegisterModel(bool includeInitialData = false);
     engine::Routine RegisterModelAsync(bool includeInitialData = false);
     engine::Routine DivideMeshByMaskAsync();
-    std::optional<std::vector<SubMesh>> DivideMeshesByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All) const; // inside, outside
-    SubMesh DivideMeshByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All, MaskArea maskArea = MaskArea::Positive) const;
+    std::optional<std::vector<SubMesh>>
+    DivideMeshesByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All) const; // inside, outside
+    SubMesh DivideMeshByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All,
+                             MaskArea maskArea = MaskArea::Positive) const;
     std::optional<std::vector<float>> SampleSculptingWeights(engine::Texture* tex, bool revert) const;
     void SetSubmeshMask(int mask);
     void RegisterSeams(bool includeInitialData = false);
@@ -149,22 +153,28 @@ public:
 
     // --- shapes that were prepared ahead
     Baked ExchangeHightMap2BakeVertices(engine::Texture* texture, float scale);
-    engine::Routine ExchangeHightMap2BakeVerticesRoutine(engine::Keep<engine::Texture> texture, float scale, BakedCallback completeCallback);
-    engine::Routine ExchangeHightMaps2BakeVerticesListRoutine(std::vector<engine::Keep<engine::Texture>> textures, float scale,
-                                                              AllBakedCallback completeCallback = {});
-    engine::Routine ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, float scale, BakedCallback completeCallback = {});
-    engine::Routine ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, TextureData maskTextureData, float scale,
-                                                            BakedCallback completeCallback);
-    engine::Routine ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures, std::vector<float> scales,
+    engine::Routine ExchangeHightMap2BakeVerticesRoutine(engine::Keep<engine::Texture> texture, float scale,
+                                                         BakedCallback completeCallback);
+    engine::Routine ExchangeHightMaps2BakeVerticesListRoutine(std::vector<engine::Keep<engine::Texture>> textures,
+                                                              float scale, AllBakedCallback completeCallback = {});
+    engine::Routine ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, float scale,
+                                                            BakedCallback completeCallback = {});
+    engine::Routine ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, TextureData maskTextureData,
+                                                            float scale, BakedCallback completeCallback);
+    engine::Routine ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures,
+                                                             std::vector<float> scales,
                                                              AllBakedCallback completeCallback = {});
-    engine::Routine ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures, TextureData maskTextureData, std::vector<float> scales,
+    engine::Routine ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures,
+                                                             TextureData maskTextureData, std::vector<float> scales,
                                                              AllBakedCallback completeCallback);
     void ExchangeHightMap2BakeVerticesAsync(engine::Texture* texture, float scale, BakedCallback completeCallback = {});
-    void ExchangeHightMaps2BakeVerticesListAsync(std::vector<engine::Keep<engine::Texture>> textures, float scale, AllBakedCallback completeCallback = {});
+    void ExchangeHightMaps2BakeVerticesListAsync(std::vector<engine::Keep<engine::Texture>> textures, float scale,
+                                                 AllBakedCallback completeCallback = {});
     void ExchangeTextureData2BakeVerticesListAsync(std::vector<TextureData> textureDatas, std::vector<float> scales,
                                                    AllBakedCallback completeCallback = {});
-    void ExchangeTextureData2BakeVerticesListWithMaskAsync(std::vector<TextureData> textureDatas, TextureData maskTextureData,
-                                                           std::vector<float> scales, AllBakedCallback completeCallback = {});
+    void ExchangeTextureData2BakeVerticesListWithMaskAsync(std::vector<TextureData> textureDatas,
+                                                           TextureData maskTextureData, std::vector<float> scales,
+                                                           AllBakedCallback completeCallback = {});
     void TestApplyHighMapAsync();
     void LoadBakeVertices(Plastrel_BakeVertices* bakeData);
     void LoadBakeVerticesList(const BakedList& bakeVerticesData);
@@ -182,14 +192,16 @@ public:
 
     // The shape at rest of the mesh as it is now: a finer one has more vertices than the initial set.
     ModelData& atRest();
-    const Neighbours& neighbours(); // of the working vertices; found once for a mesh
+    const Neighbours& neighbours();                  // of the working vertices; found once for a mesh
     const std::shared_ptr<const Shading>& shading(); // the same
-    const std::vector<float>& room(); // how far each vertex can swell; the same
-    void forgetTriangles(); // they are others now
-    void bendFor(SculptingInputData& stroke); // the posed vertices are those of its pose
+    const std::vector<float>& room();                // how far each vertex can swell; the same
+    void forgetTriangles();                          // they are others now
+    void bendFor(SculptingInputData& stroke);        // the posed vertices are those of its pose
     SculptedLook look();
     void take(SculptedLook look);
-    void log(const std::string& message, Plastrel_Debug::DebugType type) const { Plastrel_Debug::Debug(this, message, type); }
+    void log(const std::string& message, Plastrel_Debug::DebugType type) const {
+        Plastrel_Debug::Debug(this, message, type);
+    }
 
     void onStart() override;
     void onEnable() override;

@@ -19,7 +19,7 @@ Routine Plastrel_Model::startUp() {
         alternativeNormalsRecalculation = !Plastrel_Preferences::pref_RecalculateNormalsOptimized;
         auto registering = start(RegisterModelAsync(true));
         co_await registering;
-        if (!workingModelData) co_return; // there is nothing to sculpt
+        if (!workingModelData) co_return;               // there is nothing to sculpt
         auto dividing = start(DivideMeshByMaskAsync()); // it looks at what was registered
         co_await dividing;
         SculptingPause pause(world()); // a blow may have come already
@@ -53,13 +53,15 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     meshFilter = object().get<MeshFilter>();
     skinnedMeshRenderer = object().get<SkinnedMeshRenderer>();
     if (!meshFilter && !skinnedMeshRenderer) {
-        log("Object doesn't contain a mesh filter and a skinned mesh renderer. Plastrel_Model will be destroyed", DebugType::Error);
+        log("Object doesn't contain a mesh filter and a skinned mesh renderer. Plastrel_Model will be destroyed",
+            DebugType::Error);
         SceneObject::destroy(*this);
         co_return;
     }
     Keep<Mesh>& shared = meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh;
     if (!shared) shared = make<Mesh>();
-    MeshReading reading{shared, createNewReference, bool(meshFilter), meshFilter && recalculateNormals, includeInitialData};
+    MeshReading reading{shared, createNewReference, bool(meshFilter), meshFilter && recalculateNormals,
+                        includeInitialData};
     constexpr size_t mostAtOnce = 5000; // vertices: a patient who arrives holds nobody's view up
     if (!isInitialized && createNewReference && shared->vertices.size() > mostAtOnce) {
         auto aside = inPool([reading] {
@@ -118,7 +120,8 @@ void Plastrel_Model::takeReading(MeshReading& reading) {
     hairModelData = std::move(reading.hair);
     forgetTriangles();
     size_t count = workingModelData->m_vertices.size();
-    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
+    if (isInitialized && sculptingWeights.size() < count)
+        sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
     SetSubmeshMask(subMeshMask);
 }
 void Plastrel_Model::takeCollider() {
@@ -144,11 +147,13 @@ float maskValueOf(const Color& c, MaskChannel channel) {
     }
     return 0;
 }
-static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& mask, MaskChannel channel) { // inside, outside
+static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& mask,
+                                          MaskChannel channel) { // inside, outside
     std::vector<Color> pixels = mask.pixels();
     std::pair<Indices, Indices> parts;
     for (size_t i = 0; i < data.m_uvs.size(); ++i) {
-        bool isInside = maskValueOf(BilinearSampler(pixels, data.m_uvs[i], mask.width(), mask.height()), channel) > 0.5f;
+        bool isInside =
+            maskValueOf(BilinearSampler(pixels, data.m_uvs[i], mask.width(), mask.height()), channel) > 0.5f;
         (isInside ? parts.first : parts.second).push_back(int(i));
     }
     return parts;
@@ -194,7 +199,8 @@ void Plastrel_Model::SetSubmeshMask(int mask) {
             if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = true;
     }
 }
-// Without a list of its own, part 1 or 2 is what the second texture coordinate marks with its x or y: skin under clothes.
+// Without a list of its own, part 1 or 2 is what the second texture coordinate marks with its x or y: skin under
+// clothes.
 Indices Plastrel_Model::verticesOf(const Plastrel_SubMesh& part) const {
     if (part.subMesh.vertexIndices) return *part.subMesh.vertexIndices;
     Indices vertices;
@@ -213,14 +219,16 @@ struct PlaceHash {
         return bits(p.x) * 73856093u ^ bits(p.y) * 19349663u ^ bits(p.z) * 83492791u;
     }
 };
-static std::vector<SeamPair> seamsOf(const Vertices& vertices, bool byDistance, std::stop_token stop, std::atomic<float>& progress) {
+static std::vector<SeamPair> seamsOf(const Vertices& vertices, bool byDistance, std::stop_token stop,
+                                     std::atomic<float>& progress) {
     std::vector<SeamPair> seams;
     std::unordered_map<Vector3, Indices, PlaceHash> places;
     for (size_t i = 0; i < vertices.size() && !stop.stop_requested(); ++i) {
         progress = float(i) / float(vertices.size()) * 100;
         if (byDistance) {
             for (size_t j = 0; j < vertices.size(); ++j)
-                if (Vector3 apart = vertices[i] - vertices[j]; j != i && dot(apart, apart) < 1e-10f) seams.push_back({int(i), int(j)});
+                if (Vector3 apart = vertices[i] - vertices[j]; j != i && dot(apart, apart) < 1e-10f)
+                    seams.push_back({int(i), int(j)});
         } else {
             Indices& here = places[vertices[i]];
             for (int earlier : here) seams.push_back({int(i), earlier});
@@ -232,7 +240,8 @@ static std::vector<SeamPair> seamsOf(const Vertices& vertices, bool byDistance, 
 
 void Plastrel_Model::RegisterSeams(bool) {
     if (findsSeams())
-        return log(format("You can't register vertex seams. The process is already running. Progress report: {0:F1}%", seamThreadWorker->progress.load()),
+        return log(format("You can't register vertex seams. The process is already running. Progress report: {0:F1}%",
+                          seamThreadWorker->progress.load()),
                    DebugType::Information);
     SculptingPause pause(world());
     std::vector<Keep<ModelData>> sets{workingModelData, storedModelData, initialModelData};
@@ -244,19 +253,21 @@ void Plastrel_Model::RegisterSeams(bool) {
             DebugType::Information);
     seamThreadWorker = make<SeamThread>();
     seamThreadWorker->isActive = true;
-    // It gets a copy: strokes may move the vertices meanwhile. Its answer counts only while it is still the present one.
-    seamThreadWorker->threadSrc = std::jthread([self = Ref(this), search = Ref(seamThreadWorker.get()), progress = &seamThreadWorker->progress,
-                                                vertices = workingModelData->m_vertices, deep = deepSeamsHandler](std::stop_token stop) {
-        auto found = std::make_shared<std::vector<SeamPair>>(seamsOf(vertices, deep, stop, *progress));
-        if (stop.stop_requested()) return;
-        mainThread().post([self, search, found, count = vertices.size()] {
-            if (!self || !search || self->seamThreadWorker != search.get()) return;
-            SculptingPause pause(self->world());
-            for (auto& set : {self->workingModelData, self->storedModelData, self->initialModelData})
-                if (set && set->m_vertices.size() == count) set->m_seams = *found;
-            search->isActive = false;
+    // It gets a copy: strokes may move the vertices meanwhile. Its answer counts only while it is still the present
+    // one.
+    seamThreadWorker->threadSrc =
+        std::jthread([self = Ref(this), search = Ref(seamThreadWorker.get()), progress = &seamThreadWorker->progress,
+                      vertices = workingModelData->m_vertices, deep = deepSeamsHandler](std::stop_token stop) {
+            auto found = std::make_shared<std::vector<SeamPair>>(seamsOf(vertices, deep, stop, *progress));
+            if (stop.stop_requested()) return;
+            mainThread().post([self, search, found, count = vertices.size()] {
+                if (!self || !search || self->seamThreadWorker != search.get()) return;
+                SculptingPause pause(self->world());
+                for (auto& set : {self->workingModelData, self->storedModelData, self->initialModelData})
+                    if (set && set->m_vertices.size() == count) set->m_seams = *found;
+                search->isActive = false;
+            });
         });
-    });
 }
 void Plastrel_Model::cancelSeams() {
     if (!seamThreadWorker) return;
@@ -287,16 +298,20 @@ void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
     if (!workingModelData) return;
     SculptingPause pause(world());
     HistoryRecord record{workingModelData->m_vertices, {}, {}, {}, false};
-    if (deepHistory) record = {record.vertices, workingModelData->m_triangles, workingModelData->m_normals, workingModelData->m_uvs, restore};
+    if (deepHistory)
+        record = {record.vertices, workingModelData->m_triangles, workingModelData->m_normals, workingModelData->m_uvs,
+                  restore};
     historyRecords.push_back(std::move(record));
-    if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords) historyRecords.erase(historyRecords.begin());
+    if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords)
+        historyRecords.erase(historyRecords.begin());
 }
 void Plastrel_Model::UndoHistory() {
     if (!takesAction()) return;
     SculptingPause pause(world());
     Plastrel_Thread::takeBack(*this);
     size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
-    while (!historyRecords.empty() && !historyRecords.back().triangles && historyRecords.back().vertices.size() != count)
+    while (!historyRecords.empty() && !historyRecords.back().triangles &&
+           historyRecords.back().vertices.size() != count)
         historyRecords.pop_back(); // from before the mesh had other vertices: it fits no more
     if (historyRecords.empty()) return;
     HistoryRecord record = std::move(historyRecords.back());
@@ -309,7 +324,9 @@ void Plastrel_Model::UndoHistory() {
     workingModelData->m_uvs = std::move(record.uvs);
     bool isSame = count == workingModelData->m_vertices.size();
     if (!isSame)
-        if (Mesh* shown = mesh()) shown->setSubmeshCount(shown->submeshCount()), workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
+        if (Mesh* shown = mesh())
+            shown->setSubmeshCount(shown->submeshCount()),
+                workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
     RefreshEntireMesh(isSame || !record.restore);
     if (!isSame) RegisterModel(false);
 }

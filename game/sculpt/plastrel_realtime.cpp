@@ -40,10 +40,13 @@ void Plastrel_Realtime::SetupSculpting() {
         targetHeightmapBrush->setLocalPose(Vector3(0), noRotation);
         targetHeightmapBrush->setLocalScale(Vector3(0.5f));
     }
-    if (targetPlatform == TargetPlatform::VR && !mainController) return fail("Target controller object is missing. Please assign target controller field");
-    if (targetPlatform != TargetPlatform::VR && !mainCamera) return fail("Main camera object is missing. Please assign main camera field");
+    if (targetPlatform == TargetPlatform::VR && !mainController)
+        return fail("Target controller object is missing. Please assign target controller field");
+    if (targetPlatform != TargetPlatform::VR && !mainCamera)
+        return fail("Main camera object is missing. Please assign main camera field");
     if (lockedSculpting && !lockedModelTarget)
-        return fail("Model target object is missing. Please assign model target field to work with 'locked sculpting' feature");
+        return fail(
+            "Model target object is missing. Please assign model target field to work with 'locked sculpting' feature");
     start(InitialThreadCheck());
 }
 void Plastrel_Realtime::Kdt_CheckThread(bool destroy) {
@@ -77,10 +80,13 @@ void Plastrel_Realtime::onFrame() {
     threadOperationInProgress = isBusy;
     if (threadOperationProgress) {
         threadOperationProgress->setEnabled(isBusy);
-        if (isBusy) threadOperationProgress->setText(threadOperationProgressMessage + format("{0:F1}%", sculptingProgress * 100));
+        if (isBusy)
+            threadOperationProgress->setText(threadOperationProgressMessage +
+                                             format("{0:F1}%", sculptingProgress * 100));
     }
     threadWasInOperation |= isBusy;
-    if (!_inCustomSculpting || Plastrel_Thread::threadProcessTimes > 0) return; // a held brush is one stroke, however slow its passes are
+    if (!_inCustomSculpting || Plastrel_Thread::threadProcessTimes > 0)
+        return; // a held brush is one stroke, however slow its passes are
     _inCustomSculpting = false;
     start(FinishOperation());
 }
@@ -100,10 +106,14 @@ const Touch* Plastrel_Realtime::finger() const { // the first one on a phone's s
     const auto& touches = world().part<Input>().allTouches();
     return targetPlatform == TargetPlatform::Mobile && !touches.empty() ? &touches[0] : nullptr;
 }
-Vector2 Plastrel_Realtime::cursor() const { return finger() ? finger()->position : world().part<Input>().mousePosition; }
+Vector2 Plastrel_Realtime::cursor() const {
+    return finger() ? finger()->position : world().part<Input>().mousePosition;
+}
 
 std::optional<Ray> Plastrel_Realtime::ray() const {
-    if (targetPlatform == TargetPlatform::VR) return mainController ? std::optional(Ray{mainController->position(), mainController->forward()}) : std::nullopt;
+    if (targetPlatform == TargetPlatform::VR)
+        return mainController ? std::optional(Ray{mainController->position(), mainController->forward()})
+                              : std::nullopt;
     if (!mainCamera) return std::nullopt;
     if (raycastFromCursor) return mainCamera->screenPointToRay(Vector3(cursor(), 0));
     return Ray{mainCamera->object().position(), mainCamera->object().forward()};
@@ -124,16 +134,21 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     if (!aim || !targetBrush) return;
     targetBrush->setLocalScale(Vector3(2 * sid->radius));
     if (!ignoreUI && isOverUi()) return Kdt_RefreshBrushData(false);
-    Hit hit = physics().ray(aim->origin, aim->direction, targetPlatform == TargetPlatform::VR ? rayDistance : unlimited, allowedLayers);
+    Hit hit = physics().ray(aim->origin, aim->direction, targetPlatform == TargetPlatform::VR ? rayDistance : unlimited,
+                            allowedLayers);
     SceneObject* struck = hit.object();
     auto* model = struck ? struck->get<Plastrel_Model>() : nullptr;
-    if (!model || (!allowedTag.empty() && struck->tag() != allowedTag) || (lockedSculpting && model != lockedModelTarget)) return Kdt_RefreshBrushData(false);
-    if (sid->keepRefreshing && model != sid->modelInput) Kdt_RefreshBrushData(false); // what it did to the former one was a stroke of its own
+    if (!model || (!allowedTag.empty() && struck->tag() != allowedTag) ||
+        (lockedSculpting && model != lockedModelTarget))
+        return Kdt_RefreshBrushData(false);
+    if (sid->keepRefreshing && model != sid->modelInput)
+        Kdt_RefreshBrushData(false); // what it did to the former one was a stroke of its own
     Kdt_RefreshBrushData(true);
     place(hit.point, hit.normal);
     AdditionalParams& brush = *sid->addParams;
     sid->modelInput = model;
-    if (brush.sculptType == SculptType::CustomObjectForwardDirection && brush.customDirObj) brush.customDirObjVec = brush.customDirObj->forward();
+    if (brush.sculptType == SculptType::CustomObjectForwardDirection && brush.customDirObj)
+        brush.customDirObjVec = brush.customDirObj->forward();
     sid->worldPoint = hit.point;
     sid->normalVector = hit.normal;
     if (targetHeightmapBrush) sid->brushWorldEuler = targetHeightmapBrush->eulerAngles();
@@ -154,7 +169,8 @@ void Plastrel_Realtime::grab() {
         brush.grabDirection = (mainController->position() + mainController->forward() - brush.grabOrigin) * 400.0f;
     } else if (mainCamera) {
         Vector2 now = cursor();
-        brush.grabDirection = mainCamera->object().directionToWorld({now.x - brush.grabOrigin.x, now.y - brush.grabOrigin.y, 0});
+        brush.grabDirection =
+            mainCamera->object().directionToWorld({now.x - brush.grabOrigin.x, now.y - brush.grabOrigin.y, 0});
     }
     Kdt_PassDataIntern();
 }
@@ -186,7 +202,8 @@ void Plastrel_Realtime::Kdt_PassDataIntern() {
     if (!sid->modelInput || !sid->keepRefreshing) return;
     sid->isLimited = Plastrel_Thread::Kd_EnableLimit(*sid);
     SculptingPause pause(world());
-    for (inlineOwed += world().clock.frameTime; inlineOwed > 0; inlineOwed -= Plastrel_Thread::passTime) Plastrel_Thread::Kd_ProcessVertices(sid);
+    for (inlineOwed += world().clock.frameTime; inlineOwed > 0; inlineOwed -= Plastrel_Thread::passTime)
+        Plastrel_Thread::Kd_ProcessVertices(sid);
     Plastrel_Thread::show(*sid->modelInput, sid->isCustomHit);
 }
 
@@ -198,8 +215,9 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     if (!Plastrel_Thread::Instance()) return log("Plastrel_Thread is missing!", DebugType::Error);
     if (!historyRecorded) {
         record(*sid->modelInput);
-        sid->addParams->grabOrigin = targetPlatform == TargetPlatform::VR && mainController ? mainController->position() + mainController->forward()
-                                                                                             : Vector3(cursor(), 0);
+        sid->addParams->grabOrigin = targetPlatform == TargetPlatform::VR && mainController
+                                         ? mainController->position() + mainController->forward()
+                                         : Vector3(cursor(), 0);
     }
     sid->keepRefreshing = true;
     sid->autoCloseSeams = tryAutoCloseSeams;
@@ -216,7 +234,8 @@ bool Plastrel_Realtime::hasWorker() {
     log("Plastrel_Thread doesn't exist in the current scene!", DebugType::Error);
     return false;
 }
-Keep<SculptingInputData> Plastrel_Realtime::newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal) const {
+Keep<SculptingInputData> Plastrel_Realtime::newStroke(Plastrel_Model& model, const Vector3& worldPoint,
+                                                      const Vector3& worldNormal) const {
     auto stroke = make<SculptingInputData>();
     stroke->modelInput = model;
     stroke->worldPoint = worldPoint;
@@ -234,8 +253,8 @@ void Plastrel_Realtime::begin(SculptingInputData& stroke, bool recordToHistory) 
     sid->keepRefreshing = true;
 }
 
-bool Plastrel_Realtime::Kdt_OnCustomHitSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius,
-                                                 float intensity, bool recordToHistory) {
+bool Plastrel_Realtime::Kdt_OnCustomHitSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal,
+                                                 bool raiseBrush, float radius, float intensity, bool recordToHistory) {
     if (!model) return false;
     double begun = world().realTime();
     auto stroke = newStroke(*model, worldPoint, worldNormal);
@@ -250,8 +269,9 @@ bool Plastrel_Realtime::Kdt_OnCustomHitSculpting(Plastrel_Model* model, Vector3 
     stroke->timeToKdtOnCustomHitSculpting = int64_t((world().realTime() - begun) * 1000);
     return Kdt_OnCustomSculpting(stroke, recordToHistory);
 }
-bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transform* goBrush, ShapeBoundBase* shapeBound, Vector3 worldPoint,
-                                                   Vector3 worldNormal, bool raiseBrush, float intensity, bool recordToHistory) {
+bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transform* goBrush,
+                                                   ShapeBoundBase* shapeBound, Vector3 worldPoint, Vector3 worldNormal,
+                                                   bool raiseBrush, float intensity, bool recordToHistory) {
     if (!model) return false;
     auto stroke = newStroke(*model, worldPoint, worldNormal);
     stroke->takePose();
@@ -264,8 +284,9 @@ bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transf
     stroke->intensity = model->colliderIntensity * intensity;
     return Kdt_OnCustomSculpting(stroke, recordToHistory);
 }
-void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius,
-                                              float intensity, bool recordToHistory, SculptType sculptType, VertextNormalType vertexNormalType) {
+void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal,
+                                              bool raiseBrush, float radius, float intensity, bool recordToHistory,
+                                              SculptType sculptType, VertextNormalType vertexNormalType) {
     if (!hasWorker() || !model) return;
     auto stroke = newStroke(*model, worldPoint, worldNormal);
     stroke->addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
@@ -276,8 +297,9 @@ void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 wor
     begin(*stroke, recordToHistory);
     Kdt_PassDataIntern();
 }
-void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, Vector3 worldEuler,
-                                              Plastrel_HeightmapBrushSrc* hbs, float yRotation, float radius, float intensity, bool recordToHistory) {
+void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal,
+                                              Vector3 worldEuler, Plastrel_HeightmapBrushSrc* hbs, float yRotation,
+                                              float radius, float intensity, bool recordToHistory) {
     if (!hasWorker() || !model) return;
     auto stroke = newStroke(*model, worldPoint, worldNormal);
     stroke->addParams->brushState = BrushState::Heightmap;
@@ -293,7 +315,8 @@ void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 wor
 bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool recordToHistory) {
     Plastrel_Thread* worker = Plastrel_Thread::Instance();
     if (!worker) {
-        logWarning("Plastrel_Thread doesn't exist in the current scene! Please ensure Plastrel_Thread is present in the scene.");
+        logWarning(
+            "Plastrel_Thread doesn't exist in the current scene! Please ensure Plastrel_Thread is present in the scene.");
         return false;
     }
     if (!stroke || !stroke->modelInput || !stroke->modelInput->workingModelData) return false;
@@ -376,8 +399,9 @@ void Plastrel_Realtime::Kdt_SmoothTarget() {
     SculptingPause pause(world());
     sid->modelInput = model;
     ModelData& data = *model->workingModelData;
-    data.m_vertices = data.m_vertices.size() > 2000 ? LaplacianFilterSmoothing::LaplacianFilter(data.m_vertices, data.m_triangles, 1.5f)
-                                                    : HCFilterSmoothing::HCFilter(data.m_vertices, data.m_triangles, 0.5f);
+    data.m_vertices = data.m_vertices.size() > 2000
+                          ? LaplacianFilterSmoothing::LaplacianFilter(data.m_vertices, data.m_triangles, 1.5f)
+                          : HCFilterSmoothing::HCFilter(data.m_vertices, data.m_triangles, 0.5f);
     if (Plastrel_Thread::Instance()) Plastrel_Thread::Kd_CloseSeams(*sid);
     model->RefreshEntireMesh(true);
 }
@@ -391,7 +415,8 @@ void Plastrel_Realtime::Kdt_FlipTarget() {
     model->RefreshEntireMesh(true);
 }
 void Plastrel_Realtime::Kdt_TryCloseSeamsTarget(float v) {
-    Plastrel_Model* model = lockedFor("Locked model target is missing. TryCloseSeams function will be terminated", false);
+    Plastrel_Model* model =
+        lockedFor("Locked model target is missing. TryCloseSeams function will be terminated", false);
     if (!model || !model->mesh()) return;
     model->RecordHistory(true);
     SculptingPause pause(world());
@@ -399,9 +424,11 @@ void Plastrel_Realtime::Kdt_TryCloseSeamsTarget(float v) {
     model->RefreshEntireMesh(true);
 }
 
-DESCRIBE_ENUM(Plastrel_Thread::BrushState, None, Raise, Lower, Revert, Grab, Noise, Smooth, Stylize, SetHeight, Heightmap, Collider);
+DESCRIBE_ENUM(Plastrel_Thread::BrushState, None, Raise, Lower, Revert, Grab, Noise, Smooth, Stylize, SetHeight,
+              Heightmap, Collider);
 DESCRIBE_ENUM(Plastrel_Thread::BoundShape, Sphere, Box, Capsule);
-DESCRIBE_ENUM(Plastrel_Thread::SculptType, VertexNormal, VertexDirection, SurfaceNormal, CustomDirection, CustomObjectForwardDirection);
+DESCRIBE_ENUM(Plastrel_Thread::SculptType, VertexNormal, VertexDirection, SurfaceNormal, CustomDirection,
+              CustomObjectForwardDirection);
 DESCRIBE_ENUM(Plastrel_Thread::VertextNormalType, VertexNormal, VertexOrigin, VertexBake);
 DESCRIBE_ENUM(Plastrel_Thread::RadiusType, Expontential, Linear);
 DESCRIBE_ENUM(Plastrel_Thread::SmoothingType, LaplacianFilter, HCFilter);
@@ -464,10 +491,12 @@ DESCRIBE(Plastrel_Realtime, Component) {
     method<&Self::Kdt_OnStopSculpting>("Kdt_OnStopSculpting");
     method<&Self::Kdt_OnCustomHitSculpting>("Kdt_OnCustomHitSculpting").defaults(true);
     method<&Self::Ktd_OnCustomShapeSculpting>("Ktd_OnCustomShapeSculpting").defaults(true);
-    method<Args<Plastrel_Model*, Vector3, Vector3, bool, float, float, bool, SculptType, VertextNormalType>::of(&Self::Kdt_OnCustomSculpting)>(
-        "Kdt_OnCustomSculpting").defaults(true, SculptType::VertexNormal, VertextNormalType::VertexOrigin);
-    method<Args<Plastrel_Model*, Vector3, Vector3, Vector3, Plastrel_HeightmapBrushSrc*, float, float, float, bool>::of(&Self::Kdt_OnCustomSculpting)>(
-        "Kdt_OnCustomSculpting").defaults(true);
+    method<Args<Plastrel_Model*, Vector3, Vector3, bool, float, float, bool, SculptType, VertextNormalType>::of(
+        &Self::Kdt_OnCustomSculpting)>("Kdt_OnCustomSculpting")
+        .defaults(true, SculptType::VertexNormal, VertextNormalType::VertexOrigin);
+    method<Args<Plastrel_Model*, Vector3, Vector3, Vector3, Plastrel_HeightmapBrushSrc*, float, float, float, bool>::of(
+        &Self::Kdt_OnCustomSculpting)>("Kdt_OnCustomSculpting")
+        .defaults(true);
     method<Args<SculptingInputData*, bool>::of(&Self::Kdt_OnCustomSculpting)>("Kdt_OnCustomSculpting").defaults(true);
     method<&Self::Kdt_RestoreShapeSculpting>("Kdt_RestoreShapeSculpting");
     method<&Self::Kdt_OnEnableDisableSculpting>("Kdt_OnEnableDisableSculpting");

@@ -30,24 +30,30 @@ public:
     engine::Ref<Plastrel_Model> lockedModelTarget;
     bool tryAutoCloseSeams = true, casting = false, historyRecorded = false, alreadyGrabbing = false;
 
-    void Kdt_Setup(engine::Camera* mainCamera, Transform* targetBrush, bool useMultithreading = true, bool customSculpting = false);
+    void Kdt_Setup(engine::Camera* mainCamera, Transform* targetBrush, bool useMultithreading = true,
+                   bool customSculpting = false);
     void Kdt_CheckThread(bool destroy);
 
     // --- a held brush
     void Kdt_OnProcessSculpting();
     void Kdt_OnStopSculpting();
     // --- strokes without a ray
-    bool Kdt_OnCustomHitSculpting(Plastrel_Model* targetModel, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius,
-                                  float intensity, bool recordToHistory = true);
-    bool Ktd_OnCustomShapeSculpting(Plastrel_Model* targetModel, Transform* goBrush, ShapeBoundBase* shapeBound, Vector3 worldPoint,
-                                    Vector3 worldNormal, bool raiseBrush, float intensity, bool recordToHistory = true);
-    void Kdt_OnCustomSculpting(Plastrel_Model* targetModel, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius, float intensity,
-                               bool recordToHistory = true, SculptType sculptType = SculptType::VertexNormal,
+    bool Kdt_OnCustomHitSculpting(Plastrel_Model* targetModel, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush,
+                                  float radius, float intensity, bool recordToHistory = true);
+    bool Ktd_OnCustomShapeSculpting(Plastrel_Model* targetModel, Transform* goBrush, ShapeBoundBase* shapeBound,
+                                    Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float intensity,
+                                    bool recordToHistory = true);
+    void Kdt_OnCustomSculpting(Plastrel_Model* targetModel, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush,
+                               float radius, float intensity, bool recordToHistory = true,
+                               SculptType sculptType = SculptType::VertexNormal,
                                VertextNormalType vertexNormalType = VertextNormalType::VertexOrigin);
-    void Kdt_OnCustomSculpting(Plastrel_Model* targetModel, Vector3 worldPoint, Vector3 worldNormal, Vector3 worldEuler, Plastrel_HeightmapBrushSrc* hbs,
-                               float yRotation, float radius, float intensity, bool recordToHistory = true);
+    void Kdt_OnCustomSculpting(Plastrel_Model* targetModel, Vector3 worldPoint, Vector3 worldNormal, Vector3 worldEuler,
+                               Plastrel_HeightmapBrushSrc* hbs, float yRotation, float radius, float intensity,
+                               bool recordToHistory = true);
     bool Kdt_OnCustomSculpting(SculptingInputData* sidData, bool recordToHistory = true);
-    void Kdt_RestoreShapeSculpting(Plastrel_Model* targetModel) { Plastrel_Thread::Kd_ResetAllVerticestoOriginal(targetModel); }
+    void Kdt_RestoreShapeSculpting(Plastrel_Model* targetModel) {
+        Plastrel_Thread::Kd_ResetAllVerticestoOriginal(targetModel);
+    }
 
     // --- settings
     void Kdt_OnEnableDisableSculpting(bool v);
@@ -95,7 +101,8 @@ private:
     bool isOverUi() const;
     std::optional<engine::Ray> ray() const;
     void place(const Vector3& point, const Vector3& normal);
-    engine::Keep<SculptingInputData> newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal) const;
+    engine::Keep<SculptingInputData> newStroke(Plastrel_Model& model, const Vector3& worldPoint,
+                                               const Vector3& worldNormal) const;
     void begin(SculptingInputData& stroke, bool recordToHistory);
     void record(Plastrel_Model& model);
     void remember(Plastrel_Model& model);
@@ -104,5 +111,5 @@ private:
     Plastrel_Model* lockedFor(const char* otherwise, bool withSeams = true);
 
     engine::Ref<Plastrel_Model> recordedModel; // whose shape before this stroke is kept
-    double inlineOwed = 0; // seconds of a held brush that no pass has used yet
+    double inlineOwed = 0;                     // seconds of a held brush that no pass has used yet
 };

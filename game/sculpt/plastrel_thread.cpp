@@ -17,10 +17,12 @@ SculptingInputData& SculptingInputData::operator=(const SculptingInputData& othe
     keepRefreshing = other.keepRefreshing, autoCloseSeams = other.autoCloseSeams;
     radius = other.radius, intensity = other.intensity;
     worldPoint = other.worldPoint, normalVector = other.normalVector, brushWorldEuler = other.brushWorldEuler;
-    mirrorWorldPoint = other.mirrorWorldPoint, mirrorNormalVector = other.mirrorNormalVector, mirrorBrushWorldEuler = other.mirrorBrushWorldEuler;
+    mirrorWorldPoint = other.mirrorWorldPoint, mirrorNormalVector = other.mirrorNormalVector,
+    mirrorBrushWorldEuler = other.mirrorBrushWorldEuler;
     modelInput = other.modelInput, modelTransformData = other.modelTransformData;
     addParams = make<AdditionalParams>(*other.addParams);
-    shapeBrushEnabled = other.shapeBrushEnabled, shapeBrush = other.shapeBrush, shapeBound = other.shapeBound, boundShape = other.boundShape;
+    shapeBrushEnabled = other.shapeBrushEnabled, shapeBrush = other.shapeBrush, shapeBound = other.shapeBound,
+    boundShape = other.boundShape;
     enableMirror = other.enableMirror, surfaceNormal = other.surfaceNormal, surfaceOffset = other.surfaceOffset;
     isCustomHit = other.isCustomHit, storedDeformationLimit = other.storedDeformationLimit;
     totalStopwatch = other.totalStopwatch;
@@ -31,7 +33,8 @@ SculptingInputData& SculptingInputData::operator=(const SculptingInputData& othe
     return *this;
 }
 void SculptingInputData::takePose() {
-    if (modelInput && modelInput->useBakeVertices && modelInput->skinnedMeshRenderer && modelInput->skinnedMeshRenderer->sharedMesh)
+    if (modelInput && modelInput->useBakeVertices && modelInput->skinnedMeshRenderer &&
+        modelInput->skinnedMeshRenderer->sharedMesh)
         pose = std::make_shared<engine::SkinPose>(engine::poseNow(*modelInput->skinnedMeshRenderer));
 }
 
@@ -39,7 +42,8 @@ void SculptingInputData::takePose() {
 
 void Plastrel_Thread::onCreate() {
     if (*instance && *instance != this) {
-        Plastrel_Debug::Debug(this, "Object has been destroyed due to multiple singleton classes", DebugType::Information);
+        Plastrel_Debug::Debug(this, "Object has been destroyed due to multiple singleton classes",
+                              DebugType::Information);
         return object().destroy();
     }
     instance = this;
@@ -95,7 +99,8 @@ bool Plastrel_Thread::isWanted(std::stop_token stop) {
 // Blows go first, then the hand that waits for most.
 Plastrel_Thread::Work* Plastrel_Thread::next() {
     if (!owed.empty()) return &owed.front();
-    auto most = std::max_element(held.begin(), held.end(), [](const Work& a, const Work& b) { return a.passes < b.passes; });
+    auto most =
+        std::max_element(held.begin(), held.end(), [](const Work& a, const Work& b) { return a.passes < b.passes; });
     return most != held.end() && most->passes > 0 ? &*most : nullptr;
 }
 // It chooses its stroke only when nobody else is at the models: one that is forgotten meanwhile is not begun.
@@ -124,7 +129,8 @@ void Plastrel_Thread::makePass() {
         showSoon(std::move(news));
     }
     std::lock_guard guard(lock);
-    if (isOwed && !owed.empty() && owed.front().stroke.get() == stroke.get()) { // else its model went, and this is another blow
+    if (isOwed && !owed.empty() &&
+        owed.front().stroke.get() == stroke.get()) { // else its model went, and this is another blow
         --threadProcessTimes;
         if (--owed.front().passes <= 0) {
             tellEnd(std::move(owed.front()));
@@ -137,7 +143,8 @@ void Plastrel_Thread::makePass() {
 // A bruise changes some hundred vertices of many thousand: the others need not travel.
 SculptedLook Plastrel_Thread::takeNews(SculptedLook look) {
     constexpr size_t most = 4; // models
-    auto former = std::ranges::find_if(known, [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
+    auto former =
+        std::ranges::find_if(known, [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
     SculptedLook news = former == known.end() ? look : look.since(*former);
     if (former != known.end()) known.erase(former);
     if (known.size() >= most) known.erase(known.begin());
@@ -147,7 +154,8 @@ SculptedLook Plastrel_Thread::takeNews(SculptedLook look) {
 // The main thread only takes over what the worker has prepared: the latest look of each model.
 void Plastrel_Thread::showSoon(SculptedLook look) {
     std::lock_guard guard(lock);
-    auto former = std::find_if(looks.begin(), looks.end(), [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
+    auto former = std::find_if(looks.begin(), looks.end(),
+                               [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
     if (former != looks.end()) {
         former->add(std::move(look));
         return;
@@ -176,7 +184,8 @@ void Plastrel_Thread::tellEnd(Work work) {
         }
         Plastrel_Model* model = work.stroke->modelInput;
         if (!model || !model->workingModelData) return;
-        bool isLate = model->alternativeNormalsRecalculation && model->workingModelData->m_normals.size() > Plastrel_Model::mostNormalsInPass;
+        bool isLate = model->alternativeNormalsRecalculation &&
+                      model->workingModelData->m_normals.size() > Plastrel_Model::mostNormalsInPass;
         if (isLate) model->RecalculateNormals(true);
         model->RefreshMeshCollider();
     });
@@ -200,7 +209,8 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
     {
         std::lock_guard guard(lock);
         auto work = heldBy(*sid);
-        if (work == held.end()) work = held.insert(work, Work{nullptr, sid, 0, passTime}); // so short a touch leaves its mark too
+        if (work == held.end())
+            work = held.insert(work, Work{nullptr, sid, 0, passTime}); // so short a touch leaves its mark too
         work->time += sid->modelInput->world().clock.frameTime;
         int due = int(work->time / passTime);
         work->time -= due * passTime;
@@ -248,12 +258,14 @@ void Plastrel_Thread::heal(SculptingInputData& sid) {
 }
 bool Plastrel_Thread::owes(const Plastrel_Model& model) {
     std::lock_guard guard(lock);
-    return std::ranges::any_of(owed, [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
+    return std::ranges::any_of(owed,
+                               [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
 }
 void Plastrel_Thread::forget(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Instance()) {
         std::lock_guard guard(worker->lock);
-        std::erase_if(worker->held, [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
+        std::erase_if(worker->held,
+                      [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
         worker->drop(model, true);
     }
     SculptingPause pause(model.world()); // the running pass comes to its end
@@ -279,7 +291,8 @@ void Plastrel_Thread::drop(const Plastrel_Model& model, bool withBlows) {
 
 void Plastrel_Thread::Kd_RecordGlobalHistory(Plastrel_Model* model) {
     historyRecords.push_back(model);
-    if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords) historyRecords.erase(historyRecords.begin());
+    if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords)
+        historyRecords.erase(historyRecords.begin());
 }
 void Plastrel_Thread::Kd_UndoGlobalHistory() {
     if (historyRecords.empty()) return;
@@ -295,7 +308,8 @@ void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
     working.m_vertices = initial.m_vertices;
     std::fill(working.m_vertColIncreases.begin(), working.m_vertColIncreases.end(), 0.0f);
     working.m_colors = initial.m_colors;
-    if (model->storedModelData && !model->storedModelData->m_vertices.empty()) model->storedModelData->m_vertices = initial.m_vertices;
+    if (model->storedModelData && !model->storedModelData->m_vertices.empty())
+        model->storedModelData->m_vertices = initial.m_vertices;
     if (!model->hairModelData.empty() && model->backupHairModelData.size() == working.m_vertices.size()) {
         model->hairModelData = model->backupHairModelData; // it lies on the shape at rest
         for (size_t i = 0; i < working.m_vertices.size(); ++i) working.m_vertices[i] += model->hairModelData[i];

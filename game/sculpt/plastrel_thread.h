@@ -8,8 +8,8 @@
 #include <deque>
 
 // The sculpting worker: one thread that applies the present stroke again and again while the brush is held, so that the
-// main thread only shows what came of it. Passes are counted in game time: the clay gives way alike on each machine. Blows
-// wait in a line, each for its two passes, and none is lost.
+// main thread only shows what came of it. Passes are counted in game time: the clay gives way alike on each machine.
+// Blows wait in a line, each for its two passes, and none is lost.
 class Plastrel_Thread : public engine::Component {
 public:
     // As scripts call them: Plastrel_Thread.BoundShape.Sphere
@@ -24,7 +24,7 @@ public:
     static inline engine::PerWorld<engine::Ref<Plastrel_Thread>> instance;
     static Plastrel_Thread* Instance() { return instance->get(); }
 
-    engine::Keep<SculptingInputData> sculptingInputData; // as its owner knows it
+    engine::Keep<SculptingInputData> sculptingInputData;     // as its owner knows it
     std::vector<engine::Ref<Plastrel_Model>> historyRecords; // sculpted last, the oldest first
     bool useMultithreading = true;
     std::vector<std::function<void()>> actionList;
@@ -32,8 +32,8 @@ public:
 
     static constexpr double passTime = 0.02; // seconds of a held brush for each pass
     static constexpr int passesOfBlow = 2;
-    static inline std::atomic<bool> threadDone{true};      // no pass is running
-    static inline std::atomic<int> threadProcessTimes{0};  // passes that are owed to blows
+    static inline std::atomic<bool> threadDone{true};     // no pass is running
+    static inline std::atomic<int> threadProcessTimes{0}; // passes that are owed to blows
 
     // --- main thread
     void Kd_CheckThread(bool createSculptThread = true, float delay = 0.1f, bool immediately = false);
@@ -41,32 +41,36 @@ public:
     engine::Routine Kd_ThreadCheckingRltm(bool createSculptThread, float delay);
     void Kd_KillThread();
     void Kd_AddAction(std::function<void()> action) { actionList.push_back(std::move(action)); }
-    void Kd_PassData(SculptingInputData* sid); // hands a held stroke over; each pass shows by itself what it did
+    void Kd_PassData(SculptingInputData* sid);     // hands a held stroke over; each pass shows by itself what it did
     void owe(SculptingInputData& sid, int passes); // a stroke that ends by itself
     bool owes(const Plastrel_Model& model);
-    static void heal(SculptingInputData& sid); // once
+    static void heal(SculptingInputData& sid);                              // once
     void follow(const SculptingInputData& former, SculptingInputData& sid); // the same hand goes on with another record
     void Kd_RecordGlobalHistory(Plastrel_Model* model);
     void Kd_UndoGlobalHistory();
     static void Kd_ResetAllVerticestoOriginal(Plastrel_Model* model);
     static bool Kd_FullRestoreVertices(SculptingInputData* sid); // heals a little
-    static void forget(Plastrel_Model& model); // it goes: nobody works on it any more
+    static void forget(Plastrel_Model& model);                   // it goes: nobody works on it any more
     static void takeBack(const Plastrel_Model& model); // its last stroke is undone: what that still owes is dropped
     static void show(Plastrel_Model& model, bool isHit);
 
     // --- either thread
     static bool Kd_ProcessVertices(SculptingInputData* sid);
     static void Kd_CloseSeams(const SculptingInputData& sid);
-    static engine::Vector3 Kd_ProcessVertex(const SculptingInputData& sid, const engine::Vector3& v, const engine::Vector3& o,
-                                            const engine::Vector3& n, int vertexIdx, bool isMirror);
-    static engine::Vector3 Kd_ProcessSculptingType(const SculptingInputData& sid, const engine::Vector3& v, int vertexIdx, bool isMirror);
+    static engine::Vector3 Kd_ProcessVertex(const SculptingInputData& sid, const engine::Vector3& v,
+                                            const engine::Vector3& o, const engine::Vector3& n, int vertexIdx,
+                                            bool isMirror);
+    static engine::Vector3 Kd_ProcessSculptingType(const SculptingInputData& sid, const engine::Vector3& v,
+                                                   int vertexIdx, bool isMirror);
     static bool Kd_EnableLimit(const SculptingInputData& sid);
     static void Kd_CalculateVerticesLimit(const SculptingInputData& sid, const Vertices& preVerts, Vertices& postVerts);
     static std::optional<Vertices> Kd_ProcessShape(const SculptingInputData& sid);
     static Indices Kd_CalBoundVertices(const SculptingInputData& sid);
     using Rays = std::vector<engine::RayQuery>;
-    static std::optional<Rays> Kd_CalculateRays(const SculptingInputData& sid, const Indices& verticesIdx, bool isOrigin);
-    static std::optional<Rays> Kd_CalculateRays(const SculptingInputData& sid, const Vertices& starts, const Vertices& ends, bool isLocal);
+    static std::optional<Rays> Kd_CalculateRays(const SculptingInputData& sid, const Indices& verticesIdx,
+                                                bool isOrigin);
+    static std::optional<Rays> Kd_CalculateRays(const SculptingInputData& sid, const Vertices& starts,
+                                                const Vertices& ends, bool isLocal);
 
     void onCreate() override;
     void onEnable() override;
@@ -98,7 +102,8 @@ private:
 
     std::mutex lock; // of these
     std::condition_variable_any changed;
-    std::vector<Work> held; // one for each hand: it owes a pass for each 20 ms of game time, as long as its brush is down
+    std::vector<Work>
+        held; // one for each hand: it owes a pass for each 20 ms of game time, as long as its brush is down
     std::deque<Work> owed;
     std::vector<SculptedLook> looks; // that the main thread has not taken yet
     std::vector<SculptedLook> known; // how models looked last; the worker's own

@@ -28,7 +28,8 @@ struct Shape {
 int within(int value, int least, int otherwise) { return value > 200 ? 200 : value < least ? otherwise : value; }
 }
 
-Keep<Mesh> PlastrelGeometry_Plane::GetPrimitive(int resolution, float length, float width, const std::string& meshName) {
+Keep<Mesh> PlastrelGeometry_Plane::GetPrimitive(int resolution, float length, float width,
+                                                const std::string& meshName) {
     uint32_t r = uint32_t(within(resolution, 3, 2));
     Shape shape;
     for (uint32_t i = 0; i < r; ++i)
@@ -44,7 +45,8 @@ Keep<Mesh> PlastrelGeometry_Plane::GetPrimitive(int resolution, float length, fl
     return shape.finished(meshName);
 }
 
-Keep<Mesh> PlastrelGeometry_Cube::GetPrimitive(int resolution, float length, float width, float height, const std::string& meshName) {
+Keep<Mesh> PlastrelGeometry_Cube::GetPrimitive(int resolution, float length, float width, float height,
+                                               const std::string& meshName) {
     uint32_t r = uint32_t(within(resolution, 3, 2));
     Shape shape;
     for (uint32_t side = 0; side < 6; ++side) {
@@ -69,14 +71,18 @@ Keep<Mesh> PlastrelGeometry_Cube::GetPrimitive(int resolution, float length, flo
     return shape.finished(meshName);
 }
 
-Keep<Mesh> PlastrelGeometry_Sphere::GetPrimitive(int segments, int stack, float radius, int slicesMax, int verticalMax, const std::string& meshName) {
+Keep<Mesh> PlastrelGeometry_Sphere::GetPrimitive(int segments, int stack, float radius, int slicesMax, int verticalMax,
+                                                 const std::string& meshName) {
     uint32_t s = uint32_t(within(segments, 4, 3)), t = uint32_t(within(stack, 4, 3));
     float vertical = float(verticalMax) * pi / 180, around = float(slicesMax) * pi / 180;
     Shape shape;
     for (uint32_t a = 0; a <= t; ++a)
         for (uint32_t i = 0; i <= s; ++i) {
-            float down = float(a) / float(t), along = float(i) / float(s), phi = down * vertical, theta = along * around;
-            shape.add({std::sin(phi) * radius * std::cos(theta), std::cos(phi) * radius, std::sin(phi) * radius * std::sin(theta)}, {along, 1 - down});
+            float down = float(a) / float(t), along = float(i) / float(s), phi = down * vertical,
+                  theta = along * around;
+            shape.add({std::sin(phi) * radius * std::cos(theta), std::cos(phi) * radius,
+                       std::sin(phi) * radius * std::sin(theta)},
+                      {along, 1 - down});
         }
     for (uint32_t d = 0; d < t; ++d)
         for (uint32_t i = 0; i < s; ++i) {
@@ -87,14 +93,16 @@ Keep<Mesh> PlastrelGeometry_Sphere::GetPrimitive(int segments, int stack, float 
     return shape.finished(meshName);
 }
 
-Keep<Mesh> PlastrelGeometry_Torus::GetPrimitive(int segments, int stack, float radius, float thickness, const std::string& meshName) {
+Keep<Mesh> PlastrelGeometry_Torus::GetPrimitive(int segments, int stack, float radius, float thickness,
+                                                const std::string& meshName) {
     uint32_t s = uint32_t(within(segments, 4, 3)), t = uint32_t(within(stack, 4, 3));
     Shape shape;
     for (uint32_t j = 0; j <= s; ++j)
         for (uint32_t k = 0; k <= t; ++k) {
             float alpha = float(j % s) / float(s) * 2 * pi, psi = float(k % t) / float(t) * 2 * pi;
             float out = radius + thickness * std::sin(psi);
-            shape.add({out * std::cos(alpha), thickness * std::cos(psi), out * std::sin(alpha)}, {float(j) / float(s), float(k) / float(t)});
+            shape.add({out * std::cos(alpha), thickness * std::cos(psi), out * std::sin(alpha)},
+                      {float(j) / float(s), float(k) / float(t)});
         }
     for (uint32_t j = 0; j <= s; ++j)
         for (uint32_t k = 0; k < t; ++k) {
@@ -105,12 +113,17 @@ Keep<Mesh> PlastrelGeometry_Torus::GetPrimitive(int segments, int stack, float r
     return shape.finished(meshName);
 }
 
-Keep<Mesh> PlastrelGeometry_Cone::GetPrimitive(int resolution, float height, float topRadius, float botRadius, const std::string& meshName) {
+Keep<Mesh> PlastrelGeometry_Cone::GetPrimitive(int resolution, float height, float topRadius, float botRadius,
+                                               const std::string& meshName) {
     uint32_t n = uint32_t(within(resolution, 4, 3));
     float half = height / 2;
     auto angle = [&](uint32_t step) { return 2 * pi * float(step) / float(n); };
-    auto ring = [&](uint32_t step, float radius, float y) { return Vector3(std::cos(angle(step)) * radius, y, std::sin(angle(step)) * radius); };
-    auto onPicture = [&](uint32_t step) { return Vector2(0.5f + 0.5f * std::cos(angle(step)), 0.5f + 0.5f * std::sin(angle(step))); };
+    auto ring = [&](uint32_t step, float radius, float y) {
+        return Vector3(std::cos(angle(step)) * radius, y, std::sin(angle(step)) * radius);
+    };
+    auto onPicture = [&](uint32_t step) {
+        return Vector2(0.5f + 0.5f * std::cos(angle(step)), 0.5f + 0.5f * std::sin(angle(step)));
+    };
     Shape shape;
     shape.add({0, -half, 0}, {0.5f, 0.5f});
     for (uint32_t k = 1; k <= n; ++k) shape.add(ring(k, botRadius, -half), onPicture(k));
@@ -139,10 +152,27 @@ void Plastrel_ProceduralPrimitives::onCreate() {
     if (!model) model = object().get<Plastrel_Model>();
 }
 std::array<float, 21> Plastrel_ProceduralPrimitives::values() const {
-    return {float(primitiveType), priv_planeLength, priv_planeWidth, float(priv_planeRes), priv_cubeLength, priv_cubeWidth, priv_cubeHeight,
-            float(priv_cubeRes), priv_sphereRadius, float(priv_sphereSegments), float(priv_sphereStack),
-            float(priv_sphereHorizSlice), float(priv_sphereVertSlice), priv_torusThickness, priv_torusRadius,
-            float(priv_torusSegments), float(priv_torusStack), priv_coneHeight, priv_coneTopRadius, priv_coneBotRadius, float(priv_coneResolution)};
+    return {float(primitiveType),
+            priv_planeLength,
+            priv_planeWidth,
+            float(priv_planeRes),
+            priv_cubeLength,
+            priv_cubeWidth,
+            priv_cubeHeight,
+            float(priv_cubeRes),
+            priv_sphereRadius,
+            float(priv_sphereSegments),
+            float(priv_sphereStack),
+            float(priv_sphereHorizSlice),
+            float(priv_sphereVertSlice),
+            priv_torusThickness,
+            priv_torusRadius,
+            float(priv_torusSegments),
+            float(priv_torusStack),
+            priv_coneHeight,
+            priv_coneTopRadius,
+            priv_coneBotRadius,
+            float(priv_coneResolution)};
 }
 void Plastrel_ProceduralPrimitives::onFrame() {
     if (updateEveryFrame && !model && shown != values()) ProceduralPrimitives_Generate(primitiveType);
@@ -155,13 +185,25 @@ void Plastrel_ProceduralPrimitives::ProceduralPrimitives_Generate(PrimitiveType 
     if (!meshComponent) return;
     Keep<Mesh> mesh;
     switch (shape) {
-    case PrimitiveType::Plane: mesh = PlastrelGeometry_Plane::GetPrimitive(priv_planeRes, priv_planeWidth, priv_planeLength, "Plane"); break;
-    case PrimitiveType::Cube: mesh = PlastrelGeometry_Cube::GetPrimitive(priv_cubeRes, priv_cubeLength, priv_cubeWidth, priv_cubeHeight, "Cube"); break;
-    case PrimitiveType::Sphere:
-        mesh = PlastrelGeometry_Sphere::GetPrimitive(priv_sphereSegments, priv_sphereStack, priv_sphereRadius, priv_sphereHorizSlice, priv_sphereVertSlice, "Sphere");
+    case PrimitiveType::Plane:
+        mesh = PlastrelGeometry_Plane::GetPrimitive(priv_planeRes, priv_planeWidth, priv_planeLength, "Plane");
         break;
-    case PrimitiveType::Torus: mesh = PlastrelGeometry_Torus::GetPrimitive(priv_torusSegments, priv_torusStack, priv_torusRadius, priv_torusThickness, "Torus"); break;
-    case PrimitiveType::Cone: mesh = PlastrelGeometry_Cone::GetPrimitive(priv_coneResolution, priv_coneHeight, priv_coneTopRadius, priv_coneBotRadius, "Cone"); break;
+    case PrimitiveType::Cube:
+        mesh =
+            PlastrelGeometry_Cube::GetPrimitive(priv_cubeRes, priv_cubeLength, priv_cubeWidth, priv_cubeHeight, "Cube");
+        break;
+    case PrimitiveType::Sphere:
+        mesh = PlastrelGeometry_Sphere::GetPrimitive(priv_sphereSegments, priv_sphereStack, priv_sphereRadius,
+                                                     priv_sphereHorizSlice, priv_sphereVertSlice, "Sphere");
+        break;
+    case PrimitiveType::Torus:
+        mesh = PlastrelGeometry_Torus::GetPrimitive(priv_torusSegments, priv_torusStack, priv_torusRadius,
+                                                    priv_torusThickness, "Torus");
+        break;
+    case PrimitiveType::Cone:
+        mesh = PlastrelGeometry_Cone::GetPrimitive(priv_coneResolution, priv_coneHeight, priv_coneTopRadius,
+                                                   priv_coneBotRadius, "Cone");
+        break;
     }
     meshComponent->setMesh(mesh);
     if (!model) return;

@@ -4,19 +4,24 @@
 
 // Shapes to begin with, around the origin. What is asked for beyond their limits is cut.
 struct PlastrelGeometry_Plane {
-    static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width, const std::string& meshName);
+    static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width,
+                                                   const std::string& meshName);
 };
 struct PlastrelGeometry_Cube {
-    static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width, float height, const std::string& meshName);
+    static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width, float height,
+                                                   const std::string& meshName);
 };
 struct PlastrelGeometry_Sphere { // the last two angles in degrees: a part of the sphere
-    static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, int slicesMax, int verticalMax, const std::string& meshName);
+    static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, int slicesMax,
+                                                   int verticalMax, const std::string& meshName);
 };
 struct PlastrelGeometry_Torus {
-    static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, float thickness, const std::string& meshName);
+    static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, float thickness,
+                                                   const std::string& meshName);
 };
 struct PlastrelGeometry_Cone {
-    static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float height, float topRadius, float botRadius, const std::string& meshName);
+    static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float height, float topRadius, float botRadius,
+                                                   const std::string& meshName);
 };
 
 // Gives its object one of them, and makes it anew when a value changes, until somebody sculpts it.

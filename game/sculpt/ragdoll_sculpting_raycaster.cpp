@@ -47,7 +47,8 @@ Keep<SculptingInputData> RagdollSculptingRaycaster::GetSculptingInputFromRay(Ray
     stroke->worldPoint = hit.point;
     stroke->normalVector = hit.normal;
     if (model.skinnedMeshRenderer) // the skin lies around the limb's colliders
-        if (SkinPlace place = nearestPlace(*model.skinnedMeshRenderer, *hit.object(), hit.object()->toLocal(hit.point)); place.triangle >= 0)
+        if (SkinPlace place = nearestPlace(*model.skinnedMeshRenderer, *hit.object(), hit.object()->toLocal(hit.point));
+            place.triangle >= 0)
             stroke->worldPoint = place.point;
     stroke->modelInput = model;
     stroke->radius = defaultRadius;

@@ -8,7 +8,8 @@ using namespace engine;
 
 void Plastrel_Debug::Debug(const Component* Sender, const std::string& Message, DebugType DType) {
     std::string unknown = "(Unknown sender)";
-    std::string line = (Sender ? std::string(classOf(*Sender).shortName()) : unknown) + " [" + (Sender ? Sender->object().name() : unknown) + "]: " + Message;
+    std::string line = (Sender ? std::string(classOf(*Sender).shortName()) : unknown) + " [" +
+                       (Sender ? Sender->object().name() : unknown) + "]: " + Message;
     if (DType == DebugType::Error) logError("{0}", line);
     else if (DType == DebugType::Warning) logWarning("{0}", line);
     else logInfo("{0}", line);
@@ -31,11 +32,14 @@ void Plastrel_BakeVertices::SetVerticesData(Plastrel_Model* model) {
     if (!model || !model->workingModelData || !model->initialModelData) throw Error("Model or its data is null.");
     const ModelData &working = *model->workingModelData, &initial = *model->initialModelData;
     m_vertices.clear();
-    for (size_t j = 0; j < std::min({working.m_vertices.size(), initial.m_vertices.size(), working.m_normals.size()}); ++j)
-        if (distance(initial.m_vertices[j], working.m_vertices[j]) > 1e-4f) m_vertices.push_back({int(j), working.m_vertices[j], working.m_normals[j]});
+    for (size_t j = 0; j < std::min({working.m_vertices.size(), initial.m_vertices.size(), working.m_normals.size()});
+         ++j)
+        if (distance(initial.m_vertices[j], working.m_vertices[j]) > 1e-4f)
+            m_vertices.push_back({int(j), working.m_vertices[j], working.m_normals[j]});
 }
 void Plastrel_BakeVertices::SetVerticesData(const Indices& idxs, const Vertices& positions, const Vertices& normals) {
-    if (idxs.size() != positions.size() || idxs.size() != normals.size()) throw Error("Input lists must be non-null and of the same length.");
+    if (idxs.size() != positions.size() || idxs.size() != normals.size())
+        throw Error("Input lists must be non-null and of the same length.");
     m_vertices.clear();
     for (size_t k = 0; k < idxs.size(); ++k) m_vertices.push_back({idxs[k], positions[k], normals[k]});
 }
@@ -63,7 +67,8 @@ Keep<Plastrel_BakeVertices> Plastrel_BakeVertices::Merge(const std::vector<Keep<
 }
 
 void Plastrel_HeightmapBrushSrc::HeightmapBrushSrc_CalculateHeightmapPixelData() {
-    pixelData = GeometryModification::CalculateHeightmapPixelData(heightmapTexture, inverseHeightmap).value_or(std::vector<HeightmapPixelData>());
+    pixelData = GeometryModification::CalculateHeightmapPixelData(heightmapTexture, inverseHeightmap)
+                    .value_or(std::vector<HeightmapPixelData>());
     registeredHeightmap = heightmapTexture;
     registeredInverseHeightmap = inverseHeightmap;
 }

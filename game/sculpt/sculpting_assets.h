@@ -15,7 +15,15 @@ struct Plastrel_Preferences {
 };
 
 enum class MaskChannel {
-    All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR, OneMinusChannelG, OneMinusChannelB, OneMinusChannelA
+    All,
+    ChannelR,
+    ChannelG,
+    ChannelB,
+    ChannelA,
+    OneMinusChannelR,
+    OneMinusChannelG,
+    OneMinusChannelB,
+    OneMinusChannelA
 };
 enum class MaskArea { All, Positive, Negative };
 float maskValueOf(const engine::Color& color, MaskChannel channel);
@@ -23,7 +31,9 @@ float maskValueOf(const engine::Color& color, MaskChannel channel);
 // Some of a model's vertices.
 struct SubMesh {
     std::optional<Indices> vertexIndices;
-    bool IsContains(int idx) const { return vertexIndices && std::find(vertexIndices->begin(), vertexIndices->end(), idx) != vertexIndices->end(); }
+    bool IsContains(int idx) const {
+        return vertexIndices && std::find(vertexIndices->begin(), vertexIndices->end(), idx) != vertexIndices->end();
+    }
 };
 
 // How much blows bruise each vertex.
@@ -58,7 +68,8 @@ public:
     std::vector<VertexData> m_vertices;
     void SetVerticesData(Plastrel_Model* model); // what was sculpted so far
     void SetVerticesData(const Indices& idxs, const Vertices& positions, const Vertices& normals);
-    static engine::Keep<Plastrel_BakeVertices> Merge(const std::vector<engine::Keep<Plastrel_BakeVertices>>& bakeVerticesList);
+    static engine::Keep<Plastrel_BakeVertices>
+    Merge(const std::vector<engine::Keep<Plastrel_BakeVertices>>& bakeVerticesList);
 };
 
 class Plastrel_BakeModelNormals : public engine::StoredAsset {

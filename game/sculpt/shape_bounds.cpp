@@ -35,32 +35,45 @@ Vector3 CapsuleBound::GetClosesPoint(const Vector3& point) const {
     float aside = std::hypot(from.x, from.z), up = std::abs(from.y), half = height * 0.5f;
     if (aside <= radius && up <= half) return point;
     if (aside <= radius && up <= half + radius) from.y = clamp(from.y, -half - radius, half + radius);
-    else if (up <= half && aside <= half + radius) from = {clamp(from.x, -radius, radius), from.y, clamp(from.z, -radius, radius)};
+    else if (up <= half && aside <= half + radius)
+        from = {clamp(from.x, -radius, radius), from.y, clamp(from.z, -radius, radius)};
     else from = normalized(from) * radius;
     return center + from;
 }
 
-template <class Bound> static bool isInside(Component& place, const Keep<Bound>& bound, const Vector3& worldPoint, const char* name) {
+template <class Bound>
+static bool isInside(Component& place, const Keep<Bound>& bound, const Vector3& worldPoint, const char* name) {
     if (bound) return bound->IsInside(place.object().toLocal(worldPoint));
     logError("{0} is not assigned.", name);
     return false;
 }
-template <class Bound> static Vector3 closest(Component& place, const Keep<Bound>& bound, const Vector3& worldPoint, const char* name) {
+template <class Bound>
+static Vector3 closest(Component& place, const Keep<Bound>& bound, const Vector3& worldPoint, const char* name) {
     if (bound) return place.object().toWorld(bound->GetClosesPoint(place.object().toLocal(worldPoint)));
     logError("{0} is not assigned.", name);
     return Vector3(0);
 }
-bool Plastrel_MonoSphereBound::IsInside(const Vector3& point) { return isInside(*this, SphereBound, point, "SphereBound"); }
-Vector3 Plastrel_MonoSphereBound::GetClosesPoint(const Vector3& point) { return closest(*this, SphereBound, point, "SphereBound"); }
+bool Plastrel_MonoSphereBound::IsInside(const Vector3& point) {
+    return isInside(*this, SphereBound, point, "SphereBound");
+}
+Vector3 Plastrel_MonoSphereBound::GetClosesPoint(const Vector3& point) {
+    return closest(*this, SphereBound, point, "SphereBound");
+}
 bool Plastrel_MonoBoxBound::IsInside(const Vector3& point) { return isInside(*this, BoxBound, point, "BoxBound"); }
-Vector3 Plastrel_MonoBoxBound::GetClosesPoint(const Vector3& point) { return closest(*this, BoxBound, point, "BoxBound"); }
+Vector3 Plastrel_MonoBoxBound::GetClosesPoint(const Vector3& point) {
+    return closest(*this, BoxBound, point, "BoxBound");
+}
 Vector3 Plastrel_MonoBoxBound::GetClosestPointOnPlane(const Vector3& point, ::BoxBound::BoxBoundPlane plane) {
     if (BoxBound) return object().toWorld(BoxBound->GetClosestPointOnPlane(object().toLocal(point), plane));
     logError("BoxBound is not assigned.");
     return Vector3(0);
 }
-bool Plastrel_MonoCapsuleBound::IsInside(const Vector3& point) { return isInside(*this, CapsuleBound, point, "CapsuleBound"); }
-Vector3 Plastrel_MonoCapsuleBound::GetClosesPoint(const Vector3& point) { return closest(*this, CapsuleBound, point, "CapsuleBound"); }
+bool Plastrel_MonoCapsuleBound::IsInside(const Vector3& point) {
+    return isInside(*this, CapsuleBound, point, "CapsuleBound");
+}
+Vector3 Plastrel_MonoCapsuleBound::GetClosesPoint(const Vector3& point) {
+    return closest(*this, CapsuleBound, point, "CapsuleBound");
+}
 
 DESCRIBE(ShapeBoundBase, Object) {
     method<&Self::IsInside>("IsInside");

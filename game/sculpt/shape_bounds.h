@@ -31,7 +31,8 @@ public:
 class CapsuleBound : public ShapeBoundBase {
 public:
     CapsuleBound() = default;
-    CapsuleBound(const engine::Vector3& center, float radius, float height) : center(center), radius(radius), height(height) {}
+    CapsuleBound(const engine::Vector3& center, float radius, float height)
+        : center(center), radius(radius), height(height) {}
     engine::Vector3 center{0};
     float radius = 0, height = 0;
     bool IsInside(const engine::Vector3& point) const override;

@@ -21,7 +21,8 @@ ShapeBoundBase* Plastrel_ShapeDeformation::shapeBound() {
 }
 void Plastrel_ShapeDeformation::stroke(ShapeBoundBase& bound, const Vector3& normal, bool isRaise, float intensity) {
     if (plastrel_Realtime)
-        plastrel_Realtime->Ktd_OnCustomShapeSculpting(plastrel_Model, &object(), &bound, object().position(), normal, isRaise, intensity, false);
+        plastrel_Realtime->Ktd_OnCustomShapeSculpting(plastrel_Model, &object(), &bound, object().position(), normal,
+                                                      isRaise, intensity, false);
 }
 void Plastrel_ShapeDeformation::DeformHairLength(float lengthOffset, bool isRaise) {
     ShapeBoundBase* bound = plastrel_Model ? shapeBound() : nullptr;
@@ -52,7 +53,8 @@ void Plastrel_ShapeDeformation::onFrame() {
         if (away <= triggerDistance && _coolingTime <= 0) {
             _coolingTime = std::max(0.0f, _coolingTime - time * (2 * std::min(away / triggerDistance, 1.0f) + 1));
             Plastrel_Thread* worker = Plastrel_Thread::Instance();
-            if (!plastrel_Realtime || !autoTrigger || (worker && worker->owes(*plastrel_Model))) return; // one after another
+            if (!plastrel_Realtime || !autoTrigger || (worker && worker->owes(*plastrel_Model)))
+                return; // one after another
             if (ShapeBoundBase* bound = shapeBound()) stroke(*bound, -object().forward(), false, 1);
             return;
         }

@@ -8,7 +8,7 @@ public:
     engine::Ref<Plastrel_Realtime> plastrel_Realtime;
     engine::Ref<Plastrel_Model> plastrel_Model;
     bool autoTrigger = true;
-    float triggerDistance = 0.5f; // metres to the model's pivot
+    float triggerDistance = 0.5f;               // metres to the model's pivot
     float coolingTime = 0.6f, _coolingTime = 0; // seconds; the first one is kept for content
     BoundShape boundShape = BoundShape::Box;
     bool is_sculpting = false;

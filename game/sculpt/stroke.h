@@ -68,5 +68,5 @@ public:
     bool hasMoved = false;  // a shape, something
     std::shared_ptr<const engine::SkinPose> pose; // the skin as it was bent when the stroke fell
     bool isPosed = false;                         // the model's posed vertices are those of this pose
-    void takePose(); // main thread
+    void takePose();                              // main thread
 };

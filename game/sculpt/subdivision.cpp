@@ -22,7 +22,9 @@ struct Growing {
         uint64_t hash = (uint64_t(std::min(a, b)) << 32 | uint64_t(std::max(a, b))) * 0x9E3779B97F4A7C15u;
         hash = (hash ^ hash >> 29) * 0xC2B2AE3D27D4EB4Fu;
         size_t slot = (hash >> 32) & (table.size() - 1);
-        auto isSame = [&](const std::pair<int, int>& edge) { return edge == std::pair(a, b) || edge == std::pair(b, a); };
+        auto isSame = [&](const std::pair<int, int>& edge) {
+            return edge == std::pair(a, b) || edge == std::pair(b, a);
+        };
         while (table[slot] >= 0 && !isSame(ends[size_t(table[slot])])) slot = (slot + 1) & (table.size() - 1);
         if (table[slot] < 0) {
             table[slot] = int(ends.size());
@@ -67,7 +69,8 @@ void Growing::growBones() const {
         for (int end : {a, b})
             for (size_t i = starts[size_t(end)]; i < starts[size_t(end) + 1]; ++i) {
                 BoneWeight half{weights[i].bone, weights[i].weight * 0.5f};
-                auto same = std::find_if(weights.begin() + ptrdiff_t(first), weights.end(), [&](auto& w) { return w.bone == half.bone; });
+                auto same = std::find_if(weights.begin() + ptrdiff_t(first), weights.end(),
+                                         [&](auto& w) { return w.bone == half.bone; });
                 if (same != weights.end()) same->weight += half.weight;
                 else weights.push_back(half);
             }
@@ -82,8 +85,12 @@ void VertexSubdivision::Subdivide(Mesh& mesh, bool isSkinnedMesh) {
     Growing finer(mesh);
     size_t total = finer.count + finer.ends.size();
     if (total > 90000)
-        return Plastrel_Debug::Debug(nullptr, format("The Subdivision couldn't be proceeded due to engine mesh limitations. The mesh [{0}] would have more than 90k vertices", total),
-                                     Plastrel_Debug::DebugType::Information);
+        return Plastrel_Debug::Debug(
+            nullptr,
+            format(
+                "The Subdivision couldn't be proceeded due to engine mesh limitations. The mesh [{0}] would have more than 90k vertices",
+                total),
+            Plastrel_Debug::DebugType::Information);
     finer.grow(mesh.colors);
     for (auto& channel : mesh.uv) finer.grow(channel);
     if (isSkinnedMesh) finer.growBones();

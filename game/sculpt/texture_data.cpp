@@ -27,7 +27,8 @@ void Plastrel_TextureData::SetTextureData(Texture* texture) {
     try {
         if (!texture->isReadable) throw Error("{0} is not readable", texture->name);
         pixels = texture->pixels();
-        if (pixels.size() != size_t(texture->width()) * size_t(texture->height())) throw Error("{0} has no pixels here", texture->name);
+        if (pixels.size() != size_t(texture->width()) * size_t(texture->height()))
+            throw Error("{0} has no pixels here", texture->name);
     } catch (const std::exception& failure) {
         return logError("Failed to get pixel data from texture: {0}", failure.what());
     }
@@ -37,8 +38,9 @@ void Plastrel_TextureData::SetTextureData(Texture* texture) {
     creationTime = timeText(unixTime());
     originalPixelCount = int(pixels.size());
     compress(pixels);
-    logInfo("Texture data compressed successfully: {0}x{1}, Original: {2} pixels, Unique colors: {3}, Compression ratio: {4:F2}%", width, height,
-            originalPixelCount, uniqueColorCount, compressionRatio);
+    logInfo(
+        "Texture data compressed successfully: {0}x{1}, Original: {2} pixels, Unique colors: {3}, Compression ratio: {4:F2}%",
+        width, height, originalPixelCount, uniqueColorCount, compressionRatio);
 }
 void Plastrel_TextureData::compress(const std::vector<Color>& pixels) {
     std::unordered_map<Color, int, ColorHash> known;
@@ -62,7 +64,8 @@ void Plastrel_TextureData::ClearData() {
     format = former;
 }
 bool Plastrel_TextureData::IsDataValid() const {
-    return !uniqueColors.empty() && !pixelIndices.empty() && width > 0 && height > 0 && pixelIndices.size() == size_t(width) * size_t(height);
+    return !uniqueColors.empty() && !pixelIndices.empty() && width > 0 && height > 0 &&
+           pixelIndices.size() == size_t(width) * size_t(height);
 }
 
 // --- looked at
@@ -71,7 +74,8 @@ std::vector<Color> Plastrel_TextureData::PixelData() const {
     std::vector<Color> pixels;
     if (uniqueColors.empty()) return pixels;
     pixels.reserve(pixelIndices.size());
-    for (int index : pixelIndices) pixels.push_back(size_t(index) < uniqueColors.size() ? uniqueColors[size_t(index)] : nothing);
+    for (int index : pixelIndices)
+        pixels.push_back(size_t(index) < uniqueColors.size() ? uniqueColors[size_t(index)] : nothing);
     return pixels;
 }
 Color Plastrel_TextureData::GetPixel(int x, int y) const {
@@ -80,16 +84,21 @@ Color Plastrel_TextureData::GetPixel(int x, int y) const {
     if (place >= pixelIndices.size() || size_t(pixelIndices[place]) >= uniqueColors.size()) return nothing;
     return uniqueColors[size_t(pixelIndices[place])];
 }
-Color Plastrel_TextureData::GetPixelUV(float u, float v) const { return GetPixel(int(std::floor(float(width) * u)), int(std::floor(float(height) * v))); }
+Color Plastrel_TextureData::GetPixelUV(float u, float v) const {
+    return GetPixel(int(std::floor(float(width) * u)), int(std::floor(float(height) * v)));
+}
 Color Plastrel_TextureData::BilinearSample(float u, float v) const {
     float x = float(width - 1) * u, y = float(height - 1) * v;
-    if (uniqueColors.empty() || pixelIndices.empty() || !isFinite(x) || !isFinite(y) || std::abs(x) > 1e6f || std::abs(y) > 1e6f) return nothing;
+    if (uniqueColors.empty() || pixelIndices.empty() || !isFinite(x) || !isFinite(y) || std::abs(x) > 1e6f ||
+        std::abs(y) > 1e6f)
+        return nothing;
     int x0 = int(std::floor(x)), x1 = int(std::ceil(x)), y0 = int(std::floor(y)), y1 = int(std::ceil(y));
     auto between = [](const Color& a, const Color& b, float t) {
         return Color{a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, a.a + (b.a - a.a) * t};
     };
     float fx = clamp01(x - float(x0)), fy = clamp01(y - float(y0));
-    return between(between(GetPixel(x0, y0), GetPixel(x1, y0), fx), between(GetPixel(x0, y1), GetPixel(x1, y1), fx), fy);
+    return between(between(GetPixel(x0, y0), GetPixel(x1, y0), fx), between(GetPixel(x0, y1), GetPixel(x1, y1), fx),
+                   fy);
 }
 
 // --- out
@@ -118,21 +127,24 @@ Keep<Texture> Plastrel_TextureData::CreatePaletteTexture(int paletteWidth, int p
 
 static float kilobytes(size_t bytes) { return float(bytes) / 1024; }
 std::string Plastrel_TextureData::GetInfo() const {
-    return engine::format("Texture: {0}\nSize: {1}x{2}\nFormat: {3}\nOriginal Pixels: {4}\nUnique Colors: {5}\nCompression: {6:F1}%\nCreated: {7}",
-                          originalTextureName, width, height, nameOf(format), originalPixelCount, uniqueColorCount, compressionRatio, creationTime);
+    return engine::format(
+        "Texture: {0}\nSize: {1}x{2}\nFormat: {3}\nOriginal Pixels: {4}\nUnique Colors: {5}\nCompression: {6:F1}%\nCreated: {7}",
+        originalTextureName, width, height, nameOf(format), originalPixelCount, uniqueColorCount, compressionRatio,
+        creationTime);
 }
 std::string Plastrel_TextureData::GetMemoryInfo() const {
     if (!IsDataValid()) return "Invalid data";
     float before = kilobytes(size_t(originalPixelCount) * 16), after = kilobytes(bytes());
-    return engine::format("Original: {0:F1} KB\nCompressed: {1:F1} KB\nSaved: {2:F1} KB ({3:F1}%)", before, after, before - after, compressionRatio);
+    return engine::format("Original: {0:F1} KB\nCompressed: {1:F1} KB\nSaved: {2:F1} KB ({3:F1}%)", before, after,
+                          before - after, compressionRatio);
 }
 CompressionStats Plastrel_TextureData::GetCompressionStats() const {
     if (!IsDataValid()) return {};
     return {originalPixelCount, uniqueColorCount, compressionRatio, originalPixelCount * 16 - int(bytes())};
 }
 std::string CompressionStats::ToString() const {
-    return format("Original: {0} pixels, Unique: {1} colors, Ratio: {2:F1}%, Saved: {3:F1} KB", originalPixelCount, uniqueColorCount, compressionRatio,
-                  float(memoryReduction) / 1024);
+    return format("Original: {0} pixels, Unique: {1} colors, Ratio: {2:F1}%, Saved: {3:F1} KB", originalPixelCount,
+                  uniqueColorCount, compressionRatio, float(memoryReduction) / 1024);
 }
 std::vector<FrequentColor> Plastrel_TextureData::GetMostFrequentColors(int topCount) const {
     if (!IsDataValid()) return {};
@@ -162,22 +174,30 @@ Utility::Data Utility::CreateTextureData(Texture* texture, const std::string&) {
     data->SetTextureData(texture);
     return data;
 }
-Utility::Data Utility::LoadTextureData(const std::string& resourcePath) { return content().resource<Plastrel_TextureData>(resourcePath); }
-std::vector<Utility::Data> Utility::CreateTextureDataBatch(const std::vector<Keep<Texture>>& textures, const std::string&) {
+Utility::Data Utility::LoadTextureData(const std::string& resourcePath) {
+    return content().resource<Plastrel_TextureData>(resourcePath);
+}
+std::vector<Utility::Data> Utility::CreateTextureDataBatch(const std::vector<Keep<Texture>>& textures,
+                                                           const std::string&) {
     std::vector<Data> made;
     if (textures.empty()) logError("No textures provided!");
     for (auto& texture : textures)
         if (texture) made.push_back(CreateTextureData(texture));
     return made;
 }
-std::vector<Color> Utility::ResizePixels(const std::vector<Color>& source, int sourceWidth, int sourceHeight, int targetWidth, int targetHeight) {
+std::vector<Color> Utility::ResizePixels(const std::vector<Color>& source, int sourceWidth, int sourceHeight,
+                                         int targetWidth, int targetHeight) {
     std::vector<Color> result;
-    if (sourceWidth <= 0 || sourceHeight <= 0 || targetWidth <= 0 || targetHeight <= 0 || source.size() < size_t(sourceWidth) * size_t(sourceHeight))
+    if (sourceWidth <= 0 || sourceHeight <= 0 || targetWidth <= 0 || targetHeight <= 0 ||
+        source.size() < size_t(sourceWidth) * size_t(sourceHeight))
         return result;
-    auto nearest = [](int i, int from, int to) { return size_t(std::clamp(int(std::floor(float(from) / float(to) * float(i))), 0, from - 1)); };
+    auto nearest = [](int i, int from, int to) {
+        return size_t(std::clamp(int(std::floor(float(from) / float(to) * float(i))), 0, from - 1));
+    };
     for (int i = 0; i < targetHeight; ++i)
         for (int j = 0; j < targetWidth; ++j)
-            result.push_back(source[nearest(i, sourceHeight, targetHeight) * size_t(sourceWidth) + nearest(j, sourceWidth, targetWidth)]);
+            result.push_back(source[nearest(i, sourceHeight, targetHeight) * size_t(sourceWidth) +
+                                    nearest(j, sourceWidth, targetWidth)]);
     return result;
 }
 Utility::Data Utility::MergeTextureData(const std::vector<Data>& parts, int targetWidth, int targetHeight) {
@@ -192,13 +212,15 @@ Utility::Data Utility::MergeTextureData(const std::vector<Data>& parts, int targ
         const Data& part = parts[size_t(i)];
         if (!part || !part->IsDataValid()) continue;
         auto tile = ResizePixels(part->PixelData(), part->width, part->height, tileWidth, tileHeight);
-        if (!tile.empty()) target->setPixels(i % columns * tileWidth, i / columns * tileHeight, tileWidth, tileHeight, tile);
+        if (!tile.empty())
+            target->setPixels(i % columns * tileWidth, i / columns * tileHeight, tileWidth, tileHeight, tile);
     }
     Data merged = CreateTextureData(target);
     merged->originalTextureName = "MergedTexture";
     return merged;
 }
-static Utility::Data changed(const Plastrel_TextureData& source, const std::string& ending, const std::function<Color(const Color&)>& change) {
+static Utility::Data changed(const Plastrel_TextureData& source, const std::string& ending,
+                             const std::function<Color(const Color&)>& change) {
     std::vector<Color> pixels = source.PixelData();
     for (Color& pixel : pixels) pixel = change(pixel);
     Utility::Data result = Utility::CreateTextureData(pictureOf({}, source.width, source.height, pixels));
@@ -207,7 +229,9 @@ static Utility::Data changed(const Plastrel_TextureData& source, const std::stri
 }
 Utility::Data Utility::ExtractFromHeightMap(Plastrel_TextureData* heightMapData, float threshold) {
     if (heightMapData && heightMapData->IsDataValid())
-        return changed(*heightMapData, "_Filtered", [&](const Color& c) { return threshold < lightnessOf(c) ? c : Color{0, 0, 0, 1}; });
+        return changed(*heightMapData, "_Filtered", [&](const Color& c) {
+            return threshold < lightnessOf(c) ? c : Color{0, 0, 0, 1};
+        });
     logError("Invalid height map data!");
     return nullptr;
 }

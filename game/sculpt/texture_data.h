@@ -24,8 +24,8 @@ public:
     std::string originalTextureName;
     int width = 0, height = 0;
     engine::PixelFormat format = engine::PixelFormat::RGBA8; // of the source
-    std::vector<Color> uniqueColors; // as they first appear
-    Indices pixelIndices;            // row by row, from the bottom
+    std::vector<Color> uniqueColors;                         // as they first appear
+    Indices pixelIndices;                                    // row by row, from the bottom
     int originalPixelCount = 0, uniqueColorCount = 0;
     float compressionRatio = 0; // percent
     std::string creationTime, sourceFilePath;
@@ -60,10 +60,12 @@ struct Plastrel_TextureDataUtility {
     using Texture = engine::Texture;
     static Data CreateTextureData(Texture* texture, const std::string& assetPath = {});
     static Data LoadTextureData(const std::string& resourcePath);
-    static std::vector<Data> CreateTextureDataBatch(const std::vector<engine::Keep<Texture>>& textures, const std::string& basePath = {});
-    static Data MergeTextureData(const std::vector<Data>& textureDataArray, int targetWidth, int targetHeight); // side by side
-    static std::vector<engine::Color> ResizePixels(const std::vector<engine::Color>& sourcePixels, int sourceWidth, int sourceHeight, int targetWidth,
-                                                   int targetHeight);
+    static std::vector<Data> CreateTextureDataBatch(const std::vector<engine::Keep<Texture>>& textures,
+                                                    const std::string& basePath = {});
+    static Data MergeTextureData(const std::vector<Data>& textureDataArray, int targetWidth,
+                                 int targetHeight); // side by side
+    static std::vector<engine::Color> ResizePixels(const std::vector<engine::Color>& sourcePixels, int sourceWidth,
+                                                   int sourceHeight, int targetWidth, int targetHeight);
     static Data ExtractFromHeightMap(Plastrel_TextureData* heightMapData, float threshold = 0.5f); // what is lighter
     static Data ConvertToChannelMask(Plastrel_TextureData* textureData, MaskChannel channelMask);
     static std::vector<Data> FindAllTextureDataAssets();

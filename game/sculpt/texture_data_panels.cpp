@@ -22,7 +22,9 @@ public:
     void GenerateTestResults();
     bool TestImageQuality();
     static bool ColorsEqual(const Color& a, const Color& b, float tolerance = 0.001f);
-    static std::string ColorToString(const Color& c) { return format("RGBA({0:F2}, {1:F2}, {2:F2}, {3:F2})", c.r, c.g, c.b, c.a); }
+    static std::string ColorToString(const Color& c) {
+        return format("RGBA({0:F2}, {1:F2}, {2:F2}, {3:F2})", c.r, c.g, c.b, c.a);
+    }
     void CreatePaletteTexture();
     void onStart() override {
         if (runTestOnStart && testTexture) RunCompressionTest();
@@ -31,7 +33,9 @@ public:
 };
 
 void Plastrel_TextureDataCompressionTest::RunCompressionTest() {
-    testResults = !testTexture ? "No test texture assigned!" : !testTexture->isReadable ? "Test texture must be readable! Make its pixels readable." : "";
+    testResults = !testTexture               ? "No test texture assigned!"
+                  : !testTexture->isReadable ? "Test texture must be readable! Make its pixels readable."
+                                             : "";
     if (!testResults.empty()) return logError("{0}", testResults);
     compressedData = Plastrel_TextureDataUtility::CreateTextureData(testTexture);
     GenerateTestResults();
@@ -40,13 +44,15 @@ void Plastrel_TextureDataCompressionTest::RunCompressionTest() {
 void Plastrel_TextureDataCompressionTest::GenerateTestResults() {
     testResults = "Invalid compressed data!";
     if (!isUsable(compressedData)) return;
-    testResults = "=== Texture Compression Test Results ===\n\nBasic Info:\n" + compressedData->GetInfo() + "\n\nMemory Usage:\n" +
-                  compressedData->GetMemoryInfo() + "\n\nCompression Stats:\n" + compressedData->GetCompressionStats().ToString() +
-                  "\n\nMost Frequent Colors:\n";
+    testResults = "=== Texture Compression Test Results ===\n\nBasic Info:\n" + compressedData->GetInfo() +
+                  "\n\nMemory Usage:\n" + compressedData->GetMemoryInfo() + "\n\nCompression Stats:\n" +
+                  compressedData->GetCompressionStats().ToString() + "\n\nMost Frequent Colors:\n";
     int rank = 0;
     for (const FrequentColor& one : compressedData->GetMostFrequentColors(3))
-        testResults += format("{0}. {1} - {2} pixels ({3:F1}%)\n", ++rank, ColorToString(one.color), one.count, one.percentage);
-    testResults += std::string("\nQuality Test:\n") + (TestImageQuality() ? "✓ Image quality preserved" : "✗ Image quality degraded");
+        testResults +=
+            format("{0}. {1} - {2} pixels ({3:F1}%)\n", ++rank, ColorToString(one.color), one.count, one.percentage);
+    testResults += std::string("\nQuality Test:\n") +
+                   (TestImageQuality() ? "✓ Image quality preserved" : "✗ Image quality degraded");
 }
 bool Plastrel_TextureDataCompressionTest::ColorsEqual(const Color& a, const Color& b, float tolerance) {
     auto near = [&](float x, float y) { return std::abs(x - y) < tolerance; };
@@ -123,7 +129,8 @@ private:
 
 void Plastrel_TextureDataExample::CreateTextureDataFromSource() {
     if (!sourceTexture) return logError("Source texture is not assigned!");
-    if (!sourceTexture->isReadable) return logError("Source texture must be readable! Please make its pixels readable.");
+    if (!sourceTexture->isReadable)
+        return logError("Source texture must be readable! Please make its pixels readable.");
     runtimeTextureData = Plastrel_TextureDataUtility::CreateTextureData(sourceTexture);
     logInfo("Created texture data: {0}", runtimeTextureData->GetInfo());
 }
@@ -149,7 +156,8 @@ void Plastrel_TextureDataExample::CreateHeightMask(float threshold) {
     auto mask = data ? Plastrel_TextureDataUtility::ExtractFromHeightMap(data, threshold) : nullptr;
     if (!mask) return;
     logInfo("Created height mask with threshold {0}: {1}", threshold, mask->GetInfo());
-    if (Material* material = targetRenderer ? targetRenderer->material() : nullptr) material->setMainTexture(mask->CreateTexture());
+    if (Material* material = targetRenderer ? targetRenderer->material() : nullptr)
+        material->setMainTexture(mask->CreateTexture());
 }
 void Plastrel_TextureDataExample::BatchProcessExample() {
     if (!sourceTexture) return logError("Source texture is not assigned!");

@@ -14,20 +14,24 @@ std::vector<Hit> RaycastJobSystem::PerformRaycasts(const Plastrel_Thread::Rays& 
 
 // --- rays through the vertices
 
-std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const SculptingInputData& sid, const Vertices& starts, const Vertices& ends,
+std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const SculptingInputData& sid,
+                                                                       const Vertices& starts, const Vertices& ends,
                                                                        bool isLocal) {
     if (starts.size() != ends.size()) return std::nullopt;
     Rays rays;
     rays.reserve(starts.size());
     bool isRaise = sid.addParams->brushState == BrushState::Raise; // what is raised comes back from outside
-    auto placed = [&](const Vector3& v) { return isLocal ? Transformations::TransformPoint(sid.modelTransformData, v) : v; };
+    auto placed = [&](const Vector3& v) {
+        return isLocal ? Transformations::TransformPoint(sid.modelTransformData, v) : v;
+    };
     for (size_t k = 0; k < starts.size(); ++k) {
         Vector3 from = placed(isRaise ? ends[k] : starts[k]), to = placed(isRaise ? starts[k] : ends[k]);
         rays.push_back({from, normalized(to - from), distance(from, to)});
     }
     return rays;
 }
-std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const SculptingInputData& sid, const Indices& verticesIdx, bool isOrigin) {
+std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const SculptingInputData& sid,
+                                                                       const Indices& verticesIdx, bool isOrigin) {
     Plastrel_Model& model = *sid.modelInput;
     const AdditionalParams& brush = *sid.addParams;
     bool isRaise = brush.brushState == BrushState::Raise;
@@ -35,11 +39,12 @@ std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const Scu
     size_t count = model.workingModelData->m_vertices.size();
     const Vertices& positions = model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices
                                 : isOrigin                                                  ? model.atRest().m_vertices
-                                                                                            : model.workingModelData->m_vertices;
+                                           : model.workingModelData->m_vertices;
     const Vertices* normals = &model.workingModelData->m_normals;
     if (brush.sculptType == SculptType::VertexNormal) {
         if (brush.vertexNormalType == VertextNormalType::VertexOrigin) normals = &model.atRest().m_normals;
-        if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData && model.bakeModelNormalData->m_normals.size() >= count)
+        if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData &&
+            model.bakeModelNormalData->m_normals.size() >= count)
             normals = &model.bakeModelNormalData->m_normals;
     }
     Rays rays;
@@ -47,7 +52,8 @@ std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const Scu
     for (int k : verticesIdx) {
         Vector3 at = Transformations::TransformPoint(sid.modelTransformData, positions[size_t(k)]);
         Vector3 outwards = Transformations::TransformDirection(sid.modelTransformData, (*normals)[size_t(k)]);
-        rays.push_back(isRaise ? RayQuery{at + outwards * 10.0f, -normalized(outwards)} : RayQuery{at - outwards * 10.0f, normalized(outwards)});
+        rays.push_back(isRaise ? RayQuery{at + outwards * 10.0f, -normalized(outwards)}
+                               : RayQuery{at - outwards * 10.0f, normalized(outwards)});
     }
     return rays;
 }
@@ -57,24 +63,29 @@ std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const Scu
 static Collider* limitOf(const SculptingInputData& sid) {
     const Plastrel_Model* model = sid.modelInput;
     if (!model) return nullptr;
-    if (sid.addParams->brushState == BrushState::Raise) return model->enableRaiseLimit ? model->raiseLimitCollider.get() : nullptr;
-    if (sid.addParams->brushState == BrushState::Lower) return model->enableLowerLimit ? model->lowerLimitCollider.get() : nullptr;
+    if (sid.addParams->brushState == BrushState::Raise)
+        return model->enableRaiseLimit ? model->raiseLimitCollider.get() : nullptr;
+    if (sid.addParams->brushState == BrushState::Lower)
+        return model->enableLowerLimit ? model->lowerLimitCollider.get() : nullptr;
     return nullptr;
 }
 bool Plastrel_Thread::Kd_EnableLimit(const SculptingInputData& sid) { return limitOf(sid) != nullptr; }
 
 // Vertices stop at the limit's surface. Only strokes with a limit wait for the main thread.
-void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, const Vertices& preVerts, Vertices& postVerts) {
+void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, const Vertices& preVerts,
+                                                Vertices& postVerts) {
     if (sid.isLimited) {
         auto rays = Kd_CalculateRays(sid, preVerts, postVerts, true);
         std::vector<std::optional<Vector3>> stops(postVerts.size());
         uint32_t layer = sid.addParams->brushState == BrushState::Lower ? lowerLimitLayer : raiseLimitLayer;
-        bool isKnown = rays && Plastrel_MainThreadDispatcher::ask([&] {
-            Collider* limit = limitOf(sid);
-            auto hits = RaycastJobSystem::PerformRaycasts(*rays, layer);
-            for (size_t k = 0; k < hits.size(); ++k)
-                if (limit && hits[k].collider == limit) stops[k] = hits[k].point;
-        }, stopping);
+        bool isKnown = rays && Plastrel_MainThreadDispatcher::ask(
+                                   [&] {
+                                       Collider* limit = limitOf(sid);
+                                       auto hits = RaycastJobSystem::PerformRaycasts(*rays, layer);
+                                       for (size_t k = 0; k < hits.size(); ++k)
+                                           if (limit && hits[k].collider == limit) stops[k] = hits[k].point;
+                                   },
+                                   stopping);
         for (size_t k = 0; isKnown && k < stops.size(); ++k)
             if (stops[k]) postVerts[k] = Transformations::TransformPointInverse(sid.modelTransformData, *stops[k]);
     }
@@ -89,7 +100,8 @@ void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, c
 Indices Plastrel_Thread::Kd_CalBoundVertices(const SculptingInputData& sid) {
     const Plastrel_Model& model = *sid.modelInput;
     const Vertices& vertices = model.workingModelData->m_vertices;
-    const Vertices& seen = model.useBakeVertices && model.bakeVertices.size() >= vertices.size() ? model.bakeVertices : vertices;
+    const Vertices& seen =
+        model.useBakeVertices && model.bakeVertices.size() >= vertices.size() ? model.bakeVertices : vertices;
     std::vector<uint8_t> listed;
     if (model.hasMaskTex && model.maskArea != MaskArea::All) {
         listed.assign(vertices.size(), 0);
@@ -113,12 +125,14 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
     Indices bound;
     std::optional<Rays> rays;
     std::vector<Hit> hits;
-    bool isKnown = Plastrel_MainThreadDispatcher::ask([&] {
-        if (!sid.addParams->goBrush) return;
-        bound = Kd_CalBoundVertices(sid);
-        rays = Kd_CalculateRays(sid, bound, false);
-        if (rays) hits = RaycastJobSystem::PerformRaycasts(*rays, 1u << sid.addParams->goBrush->layer());
-    }, stopping);
+    bool isKnown = Plastrel_MainThreadDispatcher::ask(
+        [&] {
+            if (!sid.addParams->goBrush) return;
+            bound = Kd_CalBoundVertices(sid);
+            rays = Kd_CalculateRays(sid, bound, false);
+            if (rays) hits = RaycastJobSystem::PerformRaycasts(*rays, 1u << sid.addParams->goBrush->layer());
+        },
+        stopping);
     if (!isKnown) return std::nullopt;
     Vertices result = before;
     bool hasMoved = false;
@@ -142,7 +156,9 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
 // --- healing
 
 // Values this small are 0; all others keep 70 %.
-static float healed(float value) { return GameUtility::IsVectorsApproximatelyEqual(Vector3(value, 0, 0), Vector3(0)) ? 0 : value * 0.7f; }
+static float healed(float value) {
+    return GameUtility::IsVectorsApproximatelyEqual(Vector3(value, 0, 0), Vector3(0)) ? 0 : value * 0.7f;
+}
 
 bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
     if (!sid) {
@@ -154,7 +170,9 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
     SculptingPause pause(model->world());
     model->bendFor(*sid);
     ModelData &working = *model->workingModelData, &initial = model->atRest();
-    const Vertices& seen = model->useBakeVertices && model->bakeVertices.size() >= working.m_vertices.size() ? model->bakeVertices : working.m_vertices;
+    const Vertices& seen = model->useBakeVertices && model->bakeVertices.size() >= working.m_vertices.size()
+                               ? model->bakeVertices
+                               : working.m_vertices;
     auto isColored = [&](size_t k) { return k < working.m_colors.size() && k < initial.m_colors.size(); };
     size_t count = std::min(working.m_vertices.size(), initial.m_vertices.size());
     bool hasStages = !model->deformationGradient.keys.empty() && working.m_vertColIncreases.size() >= count;
@@ -163,12 +181,16 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
         Vector3 &v = working.m_vertices[k], rest = initial.m_vertices[k];
         if (distance(at, sid->worldPoint) <= sid->radius) {
             v = distance(v, rest) < 0.001f ? rest : v + (rest - v) * 0.3f;
-            if (k < working.m_vertColIncreases.size()) working.m_vertColIncreases[k] = healed(working.m_vertColIncreases[k]);
+            if (k < working.m_vertColIncreases.size())
+                working.m_vertColIncreases[k] = healed(working.m_vertColIncreases[k]);
             if (hasStages && isColored(k)) // a bruise heals through the colours that it has had
-                working.m_colors[k] = working.m_vertColIncreases[k] > 0 ? model->deformationGradient.evaluate(working.m_vertColIncreases[k]) : initial.m_colors[k];
+                working.m_colors[k] = working.m_vertColIncreases[k] > 0
+                                          ? model->deformationGradient.evaluate(working.m_vertColIncreases[k])
+                                          : initial.m_colors[k];
             else if (isColored(k))
                 working.m_colors[k] = GameUtility::IsColorApproximatelyEqual(working.m_colors[k], initial.m_colors[k])
-                                          ? initial.m_colors[k] : lerp(working.m_colors[k], initial.m_colors[k], 0.3f);
+                                          ? initial.m_colors[k]
+                                          : lerp(working.m_colors[k], initial.m_colors[k], 0.3f);
         }
         if (sid->enableMirror && distance(at, sid->mirrorWorldPoint) <= sid->radius) { // the other side heals at once
             v = rest;
@@ -178,6 +200,7 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
     }
     Kd_CloseSeams(*sid);
     if (model->recalculateNormals)
-        working.m_normals = AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle);
+        working.m_normals =
+            AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle);
     return true;
 }

@@ -13,7 +13,8 @@ void VertexObject::SetDictionary() {
     const Vertices &own = skinnedRenderer->sharedMesh->vertices, &origin = originMesh->vertices;
     vertexIndexMap.assign(own.size(), -1);
     for (size_t i = 0; i < own.size(); ++i) {
-        auto match = std::find_if(origin.begin(), origin.end(), [&](const Vector3& v) { return distance(v, own[i]) < 0.001f; });
+        auto match =
+            std::find_if(origin.begin(), origin.end(), [&](const Vector3& v) { return distance(v, own[i]) < 0.001f; });
         if (match != origin.end()) vertexIndexMap[i] = int(match - origin.begin());
     }
 }

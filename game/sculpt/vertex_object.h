@@ -22,8 +22,8 @@ public:
 
     void SetDictionary();
     std::optional<std::vector<engine::Ref<Transform>>> CreatObjects(); // none without a face, and once all are gone
-    void CureIndexObj(int index); // it is no longer ours
-    void UpdateVertices(const Vertices& vertices); // of the sculpted model
+    void CureIndexObj(int index);                                      // it is no longer ours
+    void UpdateVertices(const Vertices& vertices);                     // of the sculpted model
     void LateUpdate();
     void onAfterFrame() override { LateUpdate(); }
 

@@ -2,7 +2,8 @@
 
 #include "game/sculpt/plastrel_thread.h"
 
-// A list that the sculpting worker writes: whoever reaches into it by its name, such as a script, waits for the pass that runs.
+// A list that the sculpting worker writes: whoever reaches into it by its name, such as a script, waits for the pass
+// that runs.
 template <class List> const engine::Type& workedList() {
     using engine::Type, engine::Value;
     static const Type& plain = engine::typeOf<List>();

@@ -146,10 +146,11 @@ void AudioManager::LoadTimingMapAndBack(const std::string& bankName, const std::
         if (--*missing == 0) callback(*map);
     };
     if (timingMap.empty()) ready();
-    else later([=](AudioManager&) {
-        *map = content().load<MusicTrack>(timingMap);
-        ready();
-    });
+    else
+        later([=](AudioManager&) {
+            *map = content().load<MusicTrack>(timingMap);
+            ready();
+        });
     LoadBank(bankName, ready);
 }
 
@@ -160,7 +161,8 @@ void AudioManager::Play(const std::string& eventName, SceneObject* source, PlayM
     SetTimelinePositionAndPlay(eventName, 0, source, playMode);
 }
 
-void AudioManager::SetTimelinePositionAndPlay(const std::string& eventName, int position, SceneObject* source, PlayMode playMode) {
+void AudioManager::SetTimelinePositionAndPlay(const std::string& eventName, int position, SceneObject* source,
+                                              PlayMode playMode) {
     EventInstanceCache* known = find(eventName);
     if (known && known->isProgrammerSound) {
         SoundChannel& channel = *known->soundInfo.channel;
@@ -196,7 +198,8 @@ void AudioManager::PlayAtPosition(const std::string& eventName, const Vector3& p
     Set3DAttributes(eventName, position);
 }
 
-void AudioManager::PlayAudioClip(AudioClip* audioClip, const std::string& eventName, SceneObject* source, PlayMode playMode) {
+void AudioManager::PlayAudioClip(AudioClip* audioClip, const std::string& eventName, SceneObject* source,
+                                 PlayMode playMode) {
     if (!audioClip) return;
     Logger::Log("eventName name:{0}, mode:{1}", eventName, nameOf(playMode));
     if (EventInstanceCache* known = find(eventName)) {
@@ -219,7 +222,9 @@ void AudioManager::PlayAudioClip(AudioClip* audioClip, const std::string& eventN
     _eventInstances[eventName] = {true, nullptr, {audioClip, channel, _musicChannelGroup}, playMode};
 }
 
-float AudioManager::GetMusicLength(const std::string& eventName) { return float(events().event(eventName).length()) / 1000; }
+float AudioManager::GetMusicLength(const std::string& eventName) {
+    return float(events().event(eventName).length()) / 1000;
+}
 
 // --- what plays
 
@@ -291,8 +296,12 @@ void AudioManager::place(const std::string& eventName, const SoundPlace& place) 
         entry->instance->place = place;
     }
 }
-void AudioManager::Set3DAttributes(const std::string& eventName, SceneObject& source) { place(eventName, SoundPlace::of(source)); }
-void AudioManager::Set3DAttributes(const std::string& eventName, const Vector3& position) { place(eventName, {position}); }
+void AudioManager::Set3DAttributes(const std::string& eventName, SceneObject& source) {
+    place(eventName, SoundPlace::of(source));
+}
+void AudioManager::Set3DAttributes(const std::string& eventName, const Vector3& position) {
+    place(eventName, {position});
+}
 void AudioManager::Set3DAttributes(const std::string& eventName, SceneObject& source, const Vector3& velocity) {
     EventInstanceCache* entry = find(eventName);
     if (!entry || !entry->instance) return;

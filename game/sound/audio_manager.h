@@ -34,7 +34,8 @@ struct DialogInfo : engine::Counted {
 };
 
 // The game's sounds by event path: one voice a path, from the banks that content brings.
-class AudioManager : public Varnholt::Framework::MonoSingleton<AudioManager>, public Varnholt::Framework::IInitializable {
+class AudioManager : public Varnholt::Framework::MonoSingleton<AudioManager>,
+                     public Varnholt::Framework::IInitializable {
 public:
     using PlayMode = AudioPlayMode;
     using Done = engine::Callback<void()>;
@@ -70,9 +71,10 @@ public:
     void Play(const std::string& eventName, engine::SceneObject* source = nullptr, PlayMode playMode = PlayMode::Loop);
     void SetTimelinePositionAndPlay(const std::string& eventName, int position, engine::SceneObject* source = nullptr,
                                     PlayMode playMode = PlayMode::Loop);
-    void PlayAtPosition(const std::string& eventName, const engine::Vector3& position, PlayMode playMode = PlayMode::Loop);
-    void PlayAudioClip(engine::AudioClip* audioClip, const std::string& eventName, engine::SceneObject* source = nullptr,
-                       PlayMode playMode = PlayMode::Loop);
+    void PlayAtPosition(const std::string& eventName, const engine::Vector3& position,
+                        PlayMode playMode = PlayMode::Loop);
+    void PlayAudioClip(engine::AudioClip* audioClip, const std::string& eventName,
+                       engine::SceneObject* source = nullptr, PlayMode playMode = PlayMode::Loop);
     float GetMusicLength(const std::string& eventName); // seconds
 
     // --- what plays; without effect for a name that does not

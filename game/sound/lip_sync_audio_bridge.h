@@ -10,7 +10,8 @@ public:
     int multiple = 15;     // from the highest peak of the spectrum to the loudness of a voice
     float SpectrumNum = 0; // the last loudness that was handed on
 
-    void PlayAudio(const std::string& bankName = "bank:/voice/npc/1", const std::string& eventName = "event:/voice/npc/1/1");
+    void PlayAudio(const std::string& bankName = "bank:/voice/npc/1",
+                   const std::string& eventName = "event:/voice/npc/1/1");
     float ExternalAnalysis();
 
     void onCreate() override;

@@ -16,8 +16,8 @@ struct AudienceBehavior {
 class AudienceBehaviorController : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<AudienceBehaviorController>> Instance; // the last one made
-    static constexpr int idle = 6; // what it falls back to
-    static constexpr int cheer = 5; // grows louder each time
+    static constexpr int idle = 6;                                                    // what it falls back to
+    static constexpr int cheer = 5;                                                   // grows louder each time
 
     bool debug = false;
     std::vector<int> animationRate; // of the present behaviour

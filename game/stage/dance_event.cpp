@@ -45,7 +45,8 @@ void MapChange::onFrame() {
     timer += world().clock.frameTime;
     if (timer < 10) return;
     bool showsScore = currentIndex++ % 2 == 0;
-    if (auto* screen = object().get<Renderer>()) screen->setSharedMaterial((showsScore ? newmaterials : materials).at(0));
+    if (auto* screen = object().get<Renderer>())
+        screen->setSharedMaterial((showsScore ? newmaterials : materials).at(0));
     silderpanel->setActive(showsScore);
     timer = 0;
 }

@@ -9,8 +9,8 @@ public:
     static inline engine::PerWorld<bool> isover; // some dance has ended; for the scripts
     engine::Ref<engine::Animator> anim;
     float timer = 0;
-    bool isreturnscene = false; // set by the rules: 15 s later the scene is left
-    bool isruntime = false;     // the end was told
+    bool isreturnscene = false;                              // set by the rules: 15 s later the scene is left
+    bool isruntime = false;                                  // the end was told
     engine::Event<engine::Object*, engine::Value> showscore; // sender, nothing
 
     void ShowActionEvent(); // from the dance's clips

@@ -58,7 +58,8 @@ Clip* AnimationPlayController::next() const {
         return animationSets[0].clip;
     }
     for (size_t i = 0; i < animationSets.size(); ++i)
-        if (clip && animationSets[i].clip && animationSets[i].clip->name == clip->name) return animationSets[(i + 1) % animationSets.size()].clip;
+        if (clip && animationSets[i].clip && animationSets[i].clip->name == clip->name)
+            return animationSets[(i + 1) % animationSets.size()].clip;
     return nullptr;
 }
 void AnimationPlayController::onStep() {

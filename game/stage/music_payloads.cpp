@@ -26,7 +26,9 @@ bool CameraEvents::HasCameraSwitchPayload(Event* event) { return has(event, &Cam
 bool CameraEvents::HasCameraMovePayload(Event* event) { return has(event, &CameraPayload::hasMove); }
 bool CameraEvents::HasCameraRotatePayload(Event* event) { return has(event, &CameraPayload::hasRotate); }
 Keep<CameraMoveData> CameraEvents::GetCameraMoveValue(Event* event) { return recordOf(event, &CameraPayload::mMove); }
-Keep<CameraRotateData> CameraEvents::GetCameraRotateValue(Event* event) { return recordOf(event, &CameraPayload::mRotate); }
+Keep<CameraRotateData> CameraEvents::GetCameraRotateValue(Event* event) {
+    return recordOf(event, &CameraPayload::mRotate);
+}
 CameraSwitchData CameraEvents::GetCameraSwitchValue(Event* event) {
     auto* payload = payloadOf<CameraPayload>(event);
     return payload ? payload->mSwitch : CameraSwitchData();
@@ -49,7 +51,9 @@ bool LightEvents::HasLightFollowPayload(Event* event) { return has(event, &Light
 bool LightEvents::HasLightBeamPayload(Event* event) { return has(event, &LightPayload::hasBeam); }
 Keep<Flash> LightEvents::GetLightFlashValue(Event* event) { return recordOf(event, &LightPayload::mFlash); }
 Keep<S_Color> LightEvents::GetLightColorValue(Event* event) { return recordOf(event, &LightPayload::mColor); }
-Keep<Transformation> LightEvents::GetLightTransformValue(Event* event) { return recordOf(event, &LightPayload::mTransform); }
+Keep<Transformation> LightEvents::GetLightTransformValue(Event* event) {
+    return recordOf(event, &LightPayload::mTransform);
+}
 Keep<Laser> LightEvents::GetLightLaserValue(Event* event) { return recordOf(event, &LightPayload::mLaser); }
 Keep<Follow> LightEvents::GetLightFollowValue(Event* event) { return recordOf(event, &LightPayload::mFollow); }
 Keep<Beam> LightEvents::GetLightBeamValue(Event* event) { return recordOf(event, &LightPayload::mBeam); }

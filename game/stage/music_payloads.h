@@ -51,7 +51,8 @@ struct S_Color : engine::Counted {
     std::vector<engine::Color> colorlist{{1, 1, 1, 1}, {1, 1, 1, 1}};
     bool random = false;
     ColorMode colorMode = ColorMode::Switch;
-    float colorHold = 0, colorBetween = 0, pulseGap = 0, pulseSpeed = 0, pulseTime = 0, pulseInTime = 0, pulseOutTime = 0;
+    float colorHold = 0, colorBetween = 0, pulseGap = 0, pulseSpeed = 0, pulseTime = 0, pulseInTime = 0,
+          pulseOutTime = 0;
     engine::Curve pulseInCurve = Curves::fadeIn(), pulseOutCurve = Curves::fadeOut();
     bool goback = false;
     engine::Color color{0, 0, 0, 0}, emission{0, 0, 0, 0};
@@ -108,7 +109,8 @@ public:
     engine::Keep<Transformation> mTransform = engine::make<Transformation>();
     engine::Keep<Follow> mFollow = engine::make<Follow>();
     engine::Keep<Beam> mBeam = engine::make<Beam>();
-    bool hasFlash = false, hasColor = false, hasLaser = false, hasTransform = false, hasFollow = false, hasBeam = false, notBeat = false;
+    bool hasFlash = false, hasColor = false, hasLaser = false, hasTransform = false, hasFollow = false, hasBeam = false,
+         notBeat = false;
     std::string presetName = "custom";
     engine::Keep<engine::MusicPayload> copy() const override { return engine::make<LightPayload>(*this); }
     std::string displayName() const override { return "Light"; }

@@ -96,15 +96,17 @@ void CameraState::CreateRenderTypeProperty() {
 }
 void CameraState::CreateProjectionTypeProperty() {
     if (!camera) return;
-    mainProperties.push_back({.type = MainPropertyType::ProjectionType,
-                              .subType = int(isOrthographic ? ProjectionType::OrthographicSize : ProjectionType::FieldOfView),
-                              .floatValue = isOrthographic ? camera->orthographicSize : camera->fieldOfView});
+    mainProperties.push_back(
+        {.type = MainPropertyType::ProjectionType,
+         .subType = int(isOrthographic ? ProjectionType::OrthographicSize : ProjectionType::FieldOfView),
+         .floatValue = isOrthographic ? camera->orthographicSize : camera->fieldOfView});
 }
 
 }
 
 using namespace Varnholt::ObjectStateManager;
-DESCRIBE_ENUM(Varnholt::ObjectStateManager::MainPropertyType, RenderType, ProjectionType, Rendering, Stack, Environment, Output);
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::MainPropertyType, RenderType, ProjectionType, Rendering, Stack, Environment,
+              Output);
 DESCRIBE(Varnholt::ObjectStateManager::MainProperty, Record) {
     field<&Self::type>("type");
     field<&Self::subType>("subType");

@@ -9,11 +9,28 @@ enum class MainPropertyType { RenderType, ProjectionType, Rendering, Stack, Envi
 // The sub-types of four of them:
 enum class ProjectionType { FieldOfViewAxis, FieldOfView, OrthographicSize, NearClipPlane, FarClipPlane };
 enum class RenderingType {
-    Renderer, PostProcessing, AntiAliasing, StopNaNs, Dithering, RenderShadows, Priority, OpaqueTexture, DepthTexture,
-    CullingMask, OcclussionCulling
+    Renderer,
+    PostProcessing,
+    AntiAliasing,
+    StopNaNs,
+    Dithering,
+    RenderShadows,
+    Priority,
+    OpaqueTexture,
+    DepthTexture,
+    CullingMask,
+    OcclussionCulling
 };
 enum class EnvironmentType { BackgroundType, BackgroundColor, UpdateMode, VolumeMask, VolumeTrigger };
-enum class OutputType { TargetTexture, TargetDisplay, TargetEye, ViewportRect, HDRRendering, MASS, AllowDynamicResolution };
+enum class OutputType {
+    TargetTexture,
+    TargetDisplay,
+    TargetEye,
+    ViewportRect,
+    HDRRendering,
+    MASS,
+    AllowDynamicResolution
+};
 
 struct MainProperty {
     MainPropertyType type = MainPropertyType::RenderType;
@@ -32,7 +49,8 @@ class CameraState : public BaseObjectState {
 public:
     engine::Ref<engine::Camera> camera;
     bool enable = true;
-    MainPropertyType mainPropertyType = MainPropertyType::RenderType; // what `CreateCameraProperty` takes from the camera
+    MainPropertyType mainPropertyType =
+        MainPropertyType::RenderType; // what `CreateCameraProperty` takes from the camera
     std::vector<MainProperty> mainProperties;
     bool isOrthographic = false;
     engine::CameraData* cameraData() const { return camera ? &camera->data : nullptr; }

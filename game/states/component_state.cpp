@@ -55,7 +55,8 @@ template <class Property, class Call> static void withValue(Property& p, const C
     case FieldKind::Animator: return call(p.animatorValue);
     case FieldKind::MonoBehaviour: return call(p.monoBehavorValue);
     case FieldKind::AnimationClip: return call(p.animationClipValue);
-    case FieldKind::None: case FieldKind::Other: return;
+    case FieldKind::None:
+    case FieldKind::Other: return;
     }
 }
 
@@ -88,7 +89,8 @@ void MonoBehaviorState::GetMonoBehaviourProperties() {
     for (const Field* field : classOf(*monoBehaviour).allFields()) {
         if (field->isStatic || !field->isStored || !field->canWrite) continue;
         seen.insert(field->name);
-        if (std::any_of(properties.begin(), properties.end(), [&](auto& p) { return p.propertyName == field->name; })) continue;
+        if (std::any_of(properties.begin(), properties.end(), [&](auto& p) { return p.propertyName == field->name; }))
+            continue;
         properties.push_back({field->name, kindOf(*field->type), field->read(monoBehaviour, monoBehaviour)});
     }
     std::erase_if(properties, [&](auto& p) { return !seen.contains(p.propertyName) || !p.IsValid(); });
@@ -103,9 +105,9 @@ DESCRIBE(Varnholt::ObjectStateManager::Color32, Record) {
     field<&Self::b>("b");
     field<&Self::a>("a");
 }
-DESCRIBE_ENUM(Varnholt::ObjectStateManager::FieldKind, None, Int, Float, String, Bool, Vector3, Quaternion, Color, Color32,
-              GameObject, Transform, Material, Mesh, Texture, Texture2D, AudioClip, Sprite, ScriptableObject, Animator,
-              MonoBehaviour, AnimationClip, Other);
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::FieldKind, None, Int, Float, String, Bool, Vector3, Quaternion, Color,
+              Color32, GameObject, Transform, Material, Mesh, Texture, Texture2D, AudioClip, Sprite, ScriptableObject,
+              Animator, MonoBehaviour, AnimationClip, Other);
 DESCRIBE(Varnholt::ObjectStateManager::MonoBehaviourProperty, Record) {
     field<&Self::propertyName>("propertyName");
     field<&Self::propertyType>("propertyType");

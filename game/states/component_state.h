@@ -16,8 +16,28 @@ struct Color32 {
 
 // What a field is declared as. `Other` ones are listed, but no state writes them.
 enum class FieldKind {
-    None, Int, Float, String, Bool, Vector3, Quaternion, Color, Color32, GameObject, Transform, Material, Mesh, Texture,
-    Texture2D, AudioClip, Sprite, ScriptableObject, Animator, MonoBehaviour, AnimationClip, Other
+    None,
+    Int,
+    Float,
+    String,
+    Bool,
+    Vector3,
+    Quaternion,
+    Color,
+    Color32,
+    GameObject,
+    Transform,
+    Material,
+    Mesh,
+    Texture,
+    Texture2D,
+    AudioClip,
+    Sprite,
+    ScriptableObject,
+    Animator,
+    MonoBehaviour,
+    AnimationClip,
+    Other
 };
 FieldKind kindOf(const engine::Type& type);
 

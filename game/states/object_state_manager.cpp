@@ -13,7 +13,8 @@ void StateGroup::EnterState() {
         if (i >= objectStateDefaultNames.size())
             logError("StateGroup {0} names no state for {1}", name, nested->object().name());
         else if (nested->entering)
-            logError("StateGroup {0} leads back to {1}, which is entering a state already", name, nested->object().name());
+            logError("StateGroup {0} leads back to {1}, which is entering a state already", name,
+                     nested->object().name());
         else nested->EnterState(objectStateDefaultNames[i]);
     }
 }

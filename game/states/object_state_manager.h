@@ -40,11 +40,14 @@ public:
     std::string name = "Default"; // an object may have several
 
     // All living ones, by their object and name.
-    using Registry = std::unordered_map<engine::Ref<engine::SceneObject>, std::map<std::string, engine::Ref<ObjectStateManager>>,
-                                        engine::SameObject<engine::SceneObject>, engine::SameObject<engine::SceneObject>>;
+    using Registry =
+        std::unordered_map<engine::Ref<engine::SceneObject>, std::map<std::string, engine::Ref<ObjectStateManager>>,
+                           engine::SameObject<engine::SceneObject>, engine::SameObject<engine::SceneObject>>;
     static inline engine::PerWorld<Registry> objectStateManagerDic;
-    static ObjectStateManager* GetObjectStateManager(engine::Ref<engine::SceneObject> gameObject, const std::string& name);
-    static std::vector<engine::Ref<ObjectStateManager>> GetObjectStateManagers(engine::Ref<engine::SceneObject> gameObject);
+    static ObjectStateManager* GetObjectStateManager(engine::Ref<engine::SceneObject> gameObject,
+                                                     const std::string& name);
+    static std::vector<engine::Ref<ObjectStateManager>>
+    GetObjectStateManagers(engine::Ref<engine::SceneObject> gameObject);
 
     void InitGroups();
     void EnterState(const std::string& stateGroupName);
@@ -58,7 +61,7 @@ private:
     friend class StateGroup;
     void fillDict();
     std::map<std::string, engine::Keep<StateGroup>> stateGroupDict; // of equal names the last one
-    std::string key;   // in the registry
+    std::string key;                                                // in the registry
     int entering = 0;
 };
 

@@ -42,18 +42,19 @@ MateiralPropertyValue::MateiralPropertyValue(std::string name, PropType type, co
     switch (type) {
     case PropType::Color: colorValue = TypeOf<Color>::from(value); break;
     case PropType::Vector: vectorValue = TypeOf<Vector4>::from(value); break;
-    case PropType::Float: case PropType::Range: floatValue = TypeOf<float>::from(value); break;
+    case PropType::Float:
+    case PropType::Range: floatValue = TypeOf<float>::from(value); break;
     case PropType::Texture: textureValue = TypeOf<Keep<Texture>>::from(value); break;
     case PropType::Int: intValue = TypeOf<int>::from(value); break;
     }
 }
 void MaterialState::EnterState() {
     if (!material) return;
-    for (auto& p : properties)
-        switch (p.propertyType) {
+    for (auto& p : properties) switch (p.propertyType) {
         case PropType::Color: p.SetColor(*material, p.colorValue); break;
         case PropType::Vector: p.SetVector(*material, p.vectorValue); break;
-        case PropType::Float: case PropType::Range: p.SetFloat(*material, p.floatValue); break;
+        case PropType::Float:
+        case PropType::Range: p.SetFloat(*material, p.floatValue); break;
         case PropType::Texture: p.SetTexture(*material, p.textureValue); break;
         case PropType::Int: p.SetInt(*material, p.intValue); break;
         }
@@ -61,8 +62,7 @@ void MaterialState::EnterState() {
 
 void AnimatorState::EnterState() {
     if (!animator) return;
-    for (auto& value : stateValues)
-        switch (value.type) {
+    for (auto& value : stateValues) switch (value.type) {
         case AnimatorStateType::Bool: animator->setBool(value.name, value.boolValue); break;
         case AnimatorStateType::Trigger: animator->setTrigger(value.name); break;
         case AnimatorStateType::Int: animator->setInteger(value.name, value.intValue); break;
@@ -89,7 +89,8 @@ DESCRIBE(Varnholt::ObjectStateManager::TransformObjectState, BaseObjectState) {
     field<&Self::localScale>("localScale");
 }
 
-DESCRIBE_ENUM(Varnholt::ObjectStateManager::RectTransformObjectState::ValueType, AnchoredPosition, Width, Height, Pivot, Size);
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::RectTransformObjectState::ValueType, AnchoredPosition, Width, Height, Pivot,
+              Size);
 DESCRIBE(Varnholt::ObjectStateManager::RectTransformObjectState, BaseObjectState) {
     constructor<>();
     field<&Self::rectTransform>("rectTransform");

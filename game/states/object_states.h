@@ -58,10 +58,16 @@ struct MateiralPropertyValue {
     int intValue = 0;
 
     bool IsValid() const { return !propertyName.empty(); }
-    void SetColor(engine::Material& material, const engine::Color& value) const { material.setColor(propertyName, value); }
-    void SetVector(engine::Material& material, const engine::Vector4& value) const { material.setVector(propertyName, value); }
+    void SetColor(engine::Material& material, const engine::Color& value) const {
+        material.setColor(propertyName, value);
+    }
+    void SetVector(engine::Material& material, const engine::Vector4& value) const {
+        material.setVector(propertyName, value);
+    }
     void SetFloat(engine::Material& material, float value) const { material.setFloat(propertyName, value); }
-    void SetTexture(engine::Material& material, engine::Texture* value) const { material.setTexture(propertyName, value); }
+    void SetTexture(engine::Material& material, engine::Texture* value) const {
+        material.setTexture(propertyName, value);
+    }
     void SetInt(engine::Material& material, int value) const { material.setInt(propertyName, value); }
 };
 

@@ -13,7 +13,8 @@ public:
     static inline engine::PerWorld<engine::Event<float>> OnRotationGesture; // degrees, counter-clockwise
     static inline engine::PerWorld<engine::Event<engine::Vector2>> OnSwipeGesture; // its direction
     static inline engine::PerWorld<engine::Event<engine::Vector2>> OnDoubleTap;
-    static inline engine::PerWorld<engine::Event<engine::Vector2, engine::Vector2>> OnTwoFingerPan; // the middle, its way
+    static inline engine::PerWorld<engine::Event<engine::Vector2, engine::Vector2>>
+        OnTwoFingerPan; // the middle, its way
 
     void ConfigurePinchSensitivity(float sensitivity) { pinchSensitivity = sensitivity; }
     void ConfigureRotationSensitivity(float sensitivity) { rotationSensitivity = sensitivity; }

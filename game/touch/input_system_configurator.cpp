@@ -36,7 +36,8 @@ void InputSystemConfigurator::ApplyConfiguration() {
 void InputSystemConfigurator::tuneManager() {
     MobileInputManager* manager = *MobileInputManager::Instance;
     if (!manager) {
-        logWarning("[InputSystemConfigurator] MobileInputManager instance not found. Please ensure it is added to the scene.");
+        logWarning(
+            "[InputSystemConfigurator] MobileInputManager instance not found. Please ensure it is added to the scene.");
         return;
     }
     manager->SetTouchVisualization(enableTouchVisualization);

@@ -44,7 +44,8 @@ void MobileInputManager::onFrame() {
         switch (touches[i].phase) {
         case TouchPhase::Began: touchBegan(touches[i]); break;
         case TouchPhase::Moved: touchMoved(touches[i]); break;
-        case TouchPhase::Ended: case TouchPhase::Canceled: touchEnded(touches[i]); break;
+        case TouchPhase::Ended:
+        case TouchPhase::Canceled: touchEnded(touches[i]); break;
         case TouchPhase::Stationary: checkLongPress(touches[i].finger); break;
         case TouchPhase::None: break;
         }
@@ -70,7 +71,9 @@ bool MobileInputManager::mayRepeat(Repeating kind, int finger) {
     Rate& rate = rates[{kind, finger}];
     double time = world().clock.unscaledTime;
     bool isTooSoon = time - rate.lastTime < eventCooldown - 1e-6;
-    if (enableEventLimiting && (isTooSoon || rate.thisSecond >= maxEventsPerSecond || repeatedThisFrame >= maxEventsPerFrame)) return false;
+    if (enableEventLimiting &&
+        (isTooSoon || rate.thisSecond >= maxEventsPerSecond || repeatedThisFrame >= maxEventsPerFrame))
+        return false;
     rate.lastTime = time;
     ++rate.thisSecond;
     ++repeatedThisFrame;
@@ -90,7 +93,8 @@ void MobileInputManager::touchBegan(const Touch& touch) {
     count();
     OnTouchBegan->raise(info);
     (overUI ? OnUITouch : OnWorldTouch)->raise(touch.position);
-    debug(overUI ? "[Palmvane] UI Touch: Finger {0} at {1}" : "[Palmvane] World Touch: Finger {0} at {1}", touch.finger, touch.position);
+    debug(overUI ? "[Palmvane] UI Touch: Finger {0} at {1}" : "[Palmvane] World Touch: Finger {0} at {1}", touch.finger,
+          touch.position);
     debug("[Palmvane] Touch began: Finger {0} at {1} (UI: {2})", touch.finger, touch.position, overUI);
 }
 
@@ -122,7 +126,8 @@ void MobileInputManager::touchMoved(const Touch& touch) {
     checkLongPress(touch.finger);
     auto data = touchDataMap.find(touch.finger);
     if (data == touchDataMap.end()) return;
-    if (Vector2 start = data->second.startPosition; !data->second.isDragging && distance(start, touch.position) > dragThreshold) {
+    if (Vector2 start = data->second.startPosition;
+        !data->second.isDragging && distance(start, touch.position) > dragThreshold) {
         data->second.isDragging = true;
         count();
         OnDragStart->raise(start, touch.position);
@@ -132,7 +137,8 @@ void MobileInputManager::touchMoved(const Touch& touch) {
     }
     if (data->second.isDragging && IsValidData(touch.position) && IsValidData(touch.delta)) {
         data->second.unsaidDelta += touch.delta;
-        if (mayRepeat(Repeating::Drag, touch.finger)) OnDrag->raise(touch.position, std::exchange(data->second.unsaidDelta, Vector2(0)));
+        if (mayRepeat(Repeating::Drag, touch.finger))
+            OnDrag->raise(touch.position, std::exchange(data->second.unsaidDelta, Vector2(0)));
     }
     if (mayRepeat(Repeating::Moved, touch.finger)) OnTouchMoved->raise(told);
 }
@@ -208,7 +214,9 @@ std::vector<TouchInfo> MobileInputManager::GetAllTouchInfo() const {
 float MobileInputManager::GetPinchScale() const {
     return pinchData.isActive && pinchData.startDistance > 0 ? pinchData.currentDistance / pinchData.startDistance : 1;
 }
-bool MobileInputManager::IsValidData(Vector2 vector) const { return std::isfinite(vector.x) && std::isfinite(vector.y); }
+bool MobileInputManager::IsValidData(Vector2 vector) const {
+    return std::isfinite(vector.x) && std::isfinite(vector.y);
+}
 void MobileInputManager::GetEventStats(int& thisFrame, int& thisSecond, float& lastTime) const {
     thisFrame = eventsTriggeredThisFrame;
     thisSecond = eventsTriggeredThisSecond;
@@ -216,7 +224,8 @@ void MobileInputManager::GetEventStats(int& thisFrame, int& thisSecond, float& l
 }
 std::vector<TouchHistoryEntry> MobileInputManager::GetTouchHistory(int fingerId) const {
     std::vector<TouchHistoryEntry> own;
-    std::copy_if(touchHistory.begin(), touchHistory.end(), std::back_inserter(own), [&](auto& entry) { return entry.fingerId == fingerId; });
+    std::copy_if(touchHistory.begin(), touchHistory.end(), std::back_inserter(own),
+                 [&](auto& entry) { return entry.fingerId == fingerId; });
     return own;
 }
 
@@ -242,7 +251,9 @@ std::vector<Ref<SceneObject>> MobileInputManager::GetUIElementsUnderPointer(Vect
     for (auto& hit : hits) elements.push_back(hit.gameObject);
     return elements;
 }
-bool MobileInputManager::IsPointerOverUI(Vector2 screenPosition) { return !GetUIElementsUnderPointer(screenPosition).empty(); }
+bool MobileInputManager::IsPointerOverUI(Vector2 screenPosition) {
+    return !GetUIElementsUnderPointer(screenPosition).empty();
+}
 bool MobileInputManager::IsFingerOverUI(int fingerId) {
     auto info = *Instance ? (*Instance)->GetTouchInfo(fingerId) : std::nullopt;
     return info && IsPointerOverUI(info->position);
@@ -255,7 +266,12 @@ void MobileInputManager::onGui() {
     OnScreen& screen = world().part<OnScreen>();
     float height = screenSize().y;
     auto marker = [&](Vector2 at, float size, const Color& color, const std::string& text) {
-        screen.show({{at.x - size / 2, height - at.y - size / 2, size, size}, text, {1, 1, 1, 1}, color, 10, Alignment::MiddleCenter});
+        screen.show({{at.x - size / 2, height - at.y - size / 2, size, size},
+                     text,
+                     {1, 1, 1, 1},
+                     color,
+                     10,
+                     Alignment::MiddleCenter});
     };
     for (auto& [finger, info] : activeTouches)
         marker(info.position, 50, info.isOverUI ? Color{1, 235 / 255.0f, 4 / 255.0f} : Color{1, 0, 0},

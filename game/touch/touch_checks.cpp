@@ -28,7 +28,8 @@ void PalmvaneValidator::ValidateFramework() {
     logInfo("Input System: {0}", state(inputSystemValid));
     logInfo("核心组件: {0}", state(coreComponentsValid));
     if (testInputEvents) logInfo("事件系统: {0}", state(eventsWorking));
-    if (inputSystemValid && coreComponentsValid && (eventsWorking || !testInputEvents)) logInfo("🎉 Palmvane框架验证通过！");
+    if (inputSystemValid && coreComponentsValid && (eventsWorking || !testInputEvents))
+        logInfo("🎉 Palmvane框架验证通过！");
     else logWarning("⚠️ Palmvane框架存在问题，请检查上述错误。");
 }
 void PalmvaneValidator::CheckInputSystemOnly() {
@@ -74,23 +75,28 @@ void InputSystemValidator::onStart() {
 }
 void InputSystemValidator::ValidateInputSystem() {
     logInfo("[InputSystemValidator] ✅ Engine Input System assembly found");
-    logInfo("[InputSystemValidator] Extended Touch Support Status: {0}", world().part<Input>().readsTouches ? "✅ Enabled" : "⚠️ Disabled");
+    logInfo("[InputSystemValidator] Extended Touch Support Status: {0}",
+            world().part<Input>().readsTouches ? "✅ Enabled" : "⚠️ Disabled");
     logInfo("[InputSystemValidator] ✅ INPUT_SYSTEM_ON define symbol is set");
     logInfo("[InputSystemValidator] 🎉 Input System validation completed successfully!");
 }
 void InputSystemValidator::onFrame() {
     if (!enableValidation || !showDebugInfo) return;
     for (const Touch& touch : world().part<Input>().touches())
-        logInfo("[InputSystemValidator] Touch detected: Finger {0}, Position {1}, Phase {2}", touch.finger, touch.position, nameOf(touch.phase));
+        logInfo("[InputSystemValidator] Touch detected: Finger {0}, Position {1}, Phase {2}", touch.finger,
+                touch.position, nameOf(touch.phase));
 }
 
 // --- what fingers do
 
-template <class Event, class Call> static std::function<void()> listen(const Component& owner, Event& event, Call call) {
+template <class Event, class Call>
+static std::function<void()> listen(const Component& owner, Event& event, Call call) {
     ListenerKey key = event.add(owner, call);
     return [&event, key] { event.removeKey(key); };
 }
-template <class Event, class Call> void InputTester::hear(Event& event, Call call) { attached.push_back(listen(*this, event, call)); }
+template <class Event, class Call> void InputTester::hear(Event& event, Call call) {
+    attached.push_back(listen(*this, event, call));
+}
 
 void InputTester::say(std::string& where, std::string text, bool isLogged) {
     where = std::move(text);
@@ -113,7 +119,9 @@ void InputTester::attach() {
             say(lastTouchInfo, format("Touch Began: Finger {0} at {1}", info.fingerId, info.position));
         });
         hear(*Manager::OnTouchMoved, [this](const TouchInfo& info) {
-            say(lastTouchInfo, format("Touch Moved: Finger {0} to {1}, Delta: {2}", info.fingerId, info.position, info.deltaPosition), false);
+            say(lastTouchInfo,
+                format("Touch Moved: Finger {0} to {1}, Delta: {2}", info.fingerId, info.position, info.deltaPosition),
+                false);
         });
         hear(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
             currentTouchCount = std::max(currentTouchCount - 1, 0);
@@ -290,7 +298,9 @@ void TestObjectController::SetResponseToTouch(bool respond) {
 void TestObjectController::detach() {
     for (auto& takeOff : std::exchange(attached, {})) takeOff();
 }
-template <class Event, class Call> void TestObjectController::hear(Event& event, Call call) { attached.push_back(listen(*this, event, call)); }
+template <class Event, class Call> void TestObjectController::hear(Event& event, Call call) {
+    attached.push_back(listen(*this, event, call));
+}
 
 void TestObjectController::attach() {
     detach();
@@ -331,7 +341,8 @@ void TestObjectController::attach() {
         hear(*Manager::OnDrag, [this](Vector2 to, Vector2) {
             if (!isTouched) return;
             Vector3 place = worldPoint(to);
-            object().setPosition(object().position() + (place - lastTouchWorldPos) * (moveSpeed * world().clock.frameTime));
+            object().setPosition(object().position() +
+                                 (place - lastTouchWorldPos) * (moveSpeed * world().clock.frameTime));
             lastTouchWorldPos = place;
         });
         hear(*Manager::OnDragEnd, [this](Vector2 at) { debug("[TestObject] Drag ended at {0}", at); });

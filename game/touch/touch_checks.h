@@ -115,7 +115,8 @@ private:
 
     std::vector<std::function<void()>> attached;
     engine::Keep<engine::Material> objectMaterial;
-    engine::Vector3 originalScale{1}, originalPosition{0}, lastTouchWorldPos{0}, ground{0}; // the last: where a jump began
+    engine::Vector3 originalScale{1}, originalPosition{0}, lastTouchWorldPos{0},
+        ground{0}; // the last: where a jump began
     engine::Quaternion originalRotation{1, 0, 0, 0};
     engine::Color resting{0, 1, 1, 1}; // what a flash gives back
     bool isTouched = false, isGestureActive = false;

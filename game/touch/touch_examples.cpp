@@ -30,13 +30,15 @@ static const char* chineseSwitch(bool on) { return on ? "开启" : "关闭"; }
 
 void MobileInputAdvancedExample::onStart() {
     inputManager = MobileInputManager::Instance.look(); // a former room's may have ended only after this one was made
-    if (!inputManager) return logError("[MobileInputAdvancedExample] MobileInputManager not found! Please add it to the scene.");
+    if (!inputManager)
+        return logError("[MobileInputAdvancedExample] MobileInputManager not found! Please add it to the scene.");
     inputConfigurator = InputSystemConfigurator::Instance.look();
     if (enableConfiguratorDemo && !inputConfigurator)
         return logError("[MobileInputAdvancedExample] InputSystemConfigurator not found! Please add it to the scene.");
     if (enableEventLimitingDemo) {
         limit(true);
-        logInfo("[AdvancedExample] Event limiting configured: {0}/frame, {1}/second, cooldown: {2}s", maxEventsPerFrame, maxEventsPerSecond, eventCooldown);
+        logInfo("[AdvancedExample] Event limiting configured: {0}/frame, {1}/second, cooldown: {2}s", maxEventsPerFrame,
+                maxEventsPerSecond, eventCooldown);
     }
     if (enableTouchHistoryDemo) {
         inputManager->SetTouchHistory(true, 50);
@@ -48,12 +50,19 @@ void MobileInputAdvancedExample::onStart() {
     }
     MobileInputManager::OnSingleTap->add(*this, [this](Vector2 at) {
         logInfo("[AdvancedExample] Single tap at {0}", at);
-        if (enableTouchHistoryDemo && inputManager) logInfo("[AdvancedExample] Touch history has {0} entries", int(inputManager->GetTouchHistory().size()));
+        if (enableTouchHistoryDemo && inputManager)
+            logInfo("[AdvancedExample] Touch history has {0} entries", int(inputManager->GetTouchHistory().size()));
     });
-    MobileInputManager::OnDragStart->add(*this, [](Vector2 from, Vector2 to) { logInfo("[AdvancedExample] Drag started from {0} to {1}", from, to); });
-    MobileInputManager::OnDrag->add(*this, [](Vector2 at, Vector2 delta) { logInfo("[AdvancedExample] Dragging at {0}, delta: {1}", at, delta); });
-    MobileInputManager::OnPinchStart->add(*this, [](float scale, Vector2 center) { logInfo("[AdvancedExample] Pinch started at {0} with scale {1}", center, scale); });
-    MobileInputManager::OnPinch->add(*this, [](float scale, Vector2 center) { logInfo("[AdvancedExample] Pinching with scale {0} at {1}", scale, center); });
+    MobileInputManager::OnDragStart->add(
+        *this, [](Vector2 from, Vector2 to) { logInfo("[AdvancedExample] Drag started from {0} to {1}", from, to); });
+    MobileInputManager::OnDrag->add(
+        *this, [](Vector2 at, Vector2 delta) { logInfo("[AdvancedExample] Dragging at {0}, delta: {1}", at, delta); });
+    MobileInputManager::OnPinchStart->add(*this, [](float scale, Vector2 center) {
+        logInfo("[AdvancedExample] Pinch started at {0} with scale {1}", center, scale);
+    });
+    MobileInputManager::OnPinch->add(*this, [](float scale, Vector2 center) {
+        logInfo("[AdvancedExample] Pinching with scale {0} at {1}", scale, center);
+    });
 }
 void MobileInputAdvancedExample::limit(bool enabled) {
     if (inputManager) inputManager->SetEventLimiting(enabled, maxEventsPerFrame, maxEventsPerSecond, eventCooldown);
@@ -69,7 +78,8 @@ std::string MobileInputAdvancedExample::GetTouchSummary() const {
     int frame = 0, second = 0;
     float last = 0;
     inputManager->GetEventStats(frame, second, last);
-    return format("Active: {0}, History: {1}, Events: {2}/{3}", inputManager->GetActiveTouchCount(), int(inputManager->GetTouchHistory().size()), frame, second);
+    return format("Active: {0}, History: {1}, Events: {2}/{3}", inputManager->GetActiveTouchCount(),
+                  int(inputManager->GetTouchHistory().size()), frame, second);
 }
 void MobileInputAdvancedExample::onGui() {
     if (!showDebugInfo || !inputManager) return;
@@ -88,7 +98,8 @@ void MobileInputAdvancedExample::onGui() {
         auto history = inputManager->GetTouchHistory();
         column.label(format("触摸历史: {0} 条记录", int(history.size())));
         if (!history.empty())
-            column.label(format("  最新: 手指{0} at {1} ({2})", history.back().fingerId, history.back().position, nameOf(history.back().phase)));
+            column.label(format("  最新: 手指{0} at {1} ({2})", history.back().fingerId, history.back().position,
+                                nameOf(history.back().phase)));
     }
     if (enableConfiguratorDemo && inputConfigurator) {
         column.label("配置器状态:");
@@ -149,15 +160,18 @@ void UIExampleController::wireButtons() {
         handler->OnLongPressEnd.add(*this, tells("长按结束"));
     }
     if (doubleClickButton)
-        UIExtensions::AddDoubleClick(*doubleClickButton, tells("双击按钮被双击！"), 0.3f)->OnClick.add(*this, tells("双击按钮被单击"));
+        UIExtensions::AddDoubleClick(*doubleClickButton, tells("双击按钮被双击！"), 0.3f)
+            ->OnClick.add(*this, tells("双击按钮被单击"));
     if (dragButton) {
         auto follow = [self = Ref<UIExampleController>(this)](Vector2 at) {
-            if (self && self->dragTarget && Camera::main()) self->dragTarget->setPosition(Camera::main()->screenToWorldPoint({at, 10}));
+            if (self && self->dragTarget && Camera::main())
+                self->dragTarget->setPosition(Camera::main()->screenToWorldPoint({at, 10}));
         };
         UIExtensions::AddDrag(*dragButton, tellsPlace("开始拖拽：{0}"), follow, tellsPlace("拖拽结束：{0}"), 30);
     }
     if (fullInteractionButton)
-        UIExtensions::AddFullInteraction(*fullInteractionButton, tells("完整交互按钮 - 单击"), tells("完整交互按钮 - 双击"), tells("完整交互按钮 - 长按"),
+        UIExtensions::AddFullInteraction(*fullInteractionButton, tells("完整交互按钮 - 单击"),
+                                         tells("完整交互按钮 - 双击"), tells("完整交互按钮 - 长按"),
                                          tellsPlace("完整交互按钮 - 拖拽开始：{0}"));
 }
 void UIExampleController::wireGlobalEvents() {
@@ -165,7 +179,8 @@ void UIExampleController::wireGlobalEvents() {
     manager.OnAnyUIClick.add(*this, [](std::string name) { logInfo("全局UI点击事件：{0}", name); });
     manager.OnAnyUILongPress.add(*this, [](std::string name) { logInfo("全局UI长按事件：{0}", name); });
     manager.OnAnyUIDoubleClick.add(*this, [](std::string name) { logInfo("全局UI双击事件：{0}", name); });
-    manager.OnAnyUIDrag.add(*this, [](std::string name, Vector2 at) { logInfo("全局UI拖拽事件：{0} at {1}", name, at); });
+    manager.OnAnyUIDrag.add(*this,
+                            [](std::string name, Vector2 at) { logInfo("全局UI拖拽事件：{0} at {1}", name, at); });
 }
 void UIExampleController::say(const std::string& message) {
     show(feedbackText, message);
@@ -184,7 +199,8 @@ void UIExampleController::TriggerButtonClick(const std::string& buttonName) {
     if (UIInteractionManager* manager = *UIInteractionManager::Instance) manager->SimulateClick(buttonName);
 }
 void UIExampleController::ShowStatistics() {
-    if (UIInteractionManager* manager = *UIInteractionManager::Instance) say("统计报告：\n" + manager->GetStatisticsReport());
+    if (UIInteractionManager* manager = *UIInteractionManager::Instance)
+        say("统计报告：\n" + manager->GetStatisticsReport());
 }
 void UIExampleController::onGui() {
     OnScreen::Column column(world().part<OnScreen>(), {10, screenSize().y - 150, 200, 140});
@@ -238,7 +254,9 @@ void UIDetectionExample::tapped(Vector2 at) {
     say(hit ? "点击物体: " + hit.object()->name() : "点击空白区域");
 }
 void UIDetectionExample::began(const TouchInfo& touch) {
-    if (showTouchInfo) logInfo("[UI检测] 触摸开始 - 手指: {0}, 位置: {1}, UI: {2}", touch.fingerId, touch.position, truth(touch.isOverUI));
+    if (showTouchInfo)
+        logInfo("[UI检测] 触摸开始 - 手指: {0}, 位置: {1}, UI: {2}", touch.fingerId, touch.position,
+                truth(touch.isOverUI));
 }
 void UIDetectionExample::ToggleUIDetection() {
     MobileInputManager* manager = *MobileInputManager::Instance;
@@ -286,7 +304,8 @@ void VirtualJoystickExampleController::onStart() {
     virtualJoystick = world().first<VirtualJoystick>();
     if (virtualJoystick) {
         virtualJoystick->OnValueChanged.add(*this, [this](Vector2 value) { currentInput = value; });
-        virtualJoystick->OnJoystickPressed.add(*this, [] { logInfo("[VirtualJoystickExampleController] Joystick pressed!"); });
+        virtualJoystick->OnJoystickPressed.add(*this,
+                                               [] { logInfo("[VirtualJoystickExampleController] Joystick pressed!"); });
         virtualJoystick->OnJoystickReleased.add(*this, [this] {
             logInfo("[VirtualJoystickExampleController] Joystick released!");
             currentInput = Vector2(0);
@@ -298,7 +317,8 @@ void VirtualJoystickExampleController::onStart() {
     createTestEnvironment();
 }
 void VirtualJoystickExampleController::createTestEnvironment() {
-    if (!targetObject && createTestCube) targetObject = testThing(world(), "Test Cube (Joystick Controlled)", Mesh::box(), {0, 0.5f, 0}, {0, 1, 1, 1});
+    if (!targetObject && createTestCube)
+        targetObject = testThing(world(), "Test Cube (Joystick Controlled)", Mesh::box(), {0, 0.5f, 0}, {0, 1, 1, 1});
     if (targetObject) initialPosition = targetObject->position();
     if (!Camera::main()) {
         SceneObject& eye = world().create("Main Camera");
@@ -341,11 +361,14 @@ void VirtualJoystickExampleController::moveTarget() {
 }
 void VirtualJoystickExampleController::showState() {
     if (!showDebugInfo || !debugText || !virtualJoystick) return;
-    std::string text = format("虚拟摇杆调试信息:\n输入值: ({0:F2}, {1:F2})\n输入强度: {2:F2}\n是否拖拽: {3}\n是否可见: {4}", currentInput.x, currentInput.y,
-                              length(currentInput), truth(virtualJoystick->IsDragging()), truth(virtualJoystick->IsVisible()));
+    std::string text =
+        format("虚拟摇杆调试信息:\n输入值: ({0:F2}, {1:F2})\n输入强度: {2:F2}\n是否拖拽: {3}\n是否可见: {4}",
+               currentInput.x, currentInput.y, length(currentInput), truth(virtualJoystick->IsDragging()),
+               truth(virtualJoystick->IsVisible()));
     if (targetObject) {
         Vector3 at = targetObject->position();
-        text += format("\n对象位置: ({0:F1}, {1:F1}, {2:F1})\n移动距离: {3:F1}", at.x, at.y, at.z, distance(at, initialPosition));
+        text += format("\n对象位置: ({0:F1}, {1:F1}, {2:F1})\n移动距离: {3:F1}", at.x, at.y, at.z,
+                       distance(at, initialPosition));
     }
     debugText->setText(text);
 }
@@ -382,27 +405,31 @@ void VirtualJoystickMultiTouchTest::onStart() {
             if (showDebugInfo) logInfo("[MultiTouchTest] {0} joystick: {1}", name, value);
         });
         side.joystick->OnJoystickPressed.add(*this, [name] { logInfo("[MultiTouchTest] {0} joystick pressed", name); });
-        side.joystick->OnJoystickReleased.add(*this, [name] { logInfo("[MultiTouchTest] {0} joystick released", name); });
+        side.joystick->OnJoystickReleased.add(*this,
+                                              [name] { logInfo("[MultiTouchTest] {0} joystick released", name); });
     }
 }
 std::string VirtualJoystickMultiTouchTest::state() const {
     std::string text = "VirtualJoystick 多指触摸测试\n\n";
     for (const Side& side : sides())
-        text += format("{0}\n  值: {1}\n  拖拽中: {2}\n  可见: {3}\n  指针锁定: {4}\n  控制指针ID: {5}\n\n", side.heading, side.joystick->Value(),
-                       truth(side.joystick->IsDragging()), truth(side.joystick->IsVisible()), truth(side.joystick->IsPointerLocked()),
-                       side.joystick->ControllingPointerId());
+        text +=
+            format("{0}\n  值: {1}\n  拖拽中: {2}\n  可见: {3}\n  指针锁定: {4}\n  控制指针ID: {5}\n\n", side.heading,
+                   side.joystick->Value(), truth(side.joystick->IsDragging()), truth(side.joystick->IsVisible()),
+                   truth(side.joystick->IsPointerLocked()), side.joystick->ControllingPointerId());
     auto& touches = world().part<Input>().touches();
     text += format("活动触摸数: {0}\n冲突模拟: {1}", int(touches.size()), chineseSwitch(simulateConflicts));
     if (!touches.empty()) text += "\n\n触摸详情:";
     for (size_t i = 0; i < std::min<size_t>(touches.size(), 3); ++i)
-        text += format("\n  触摸{0}: ID={1}, 位置={2}, 阶段={3}", int(i), touches[i].finger, touches[i].position, nameOf(touches[i].phase));
+        text += format("\n  触摸{0}: ID={1}, 位置={2}, 阶段={3}", int(i), touches[i].finger, touches[i].position,
+                       nameOf(touches[i].phase));
     return text;
 }
 void VirtualJoystickMultiTouchTest::onFrame() {
     if (debugText) debugText->setText(state());
     if (!simulateConflicts || world().clock.time - _lastConflictTest <= conflictTestInterval) return;
     for (Side& side : sides())
-        if (side.joystick->IsPointerLocked()) logInfo("[MultiTouchTest] Simulating pointer conflict on {0} joystick", lowered(side.name));
+        if (side.joystick->IsPointerLocked())
+            logInfo("[MultiTouchTest] Simulating pointer conflict on {0} joystick", lowered(side.name));
     _lastConflictTest = world().clock.time;
 }
 void VirtualJoystickMultiTouchTest::TestForceReleasePointer() {

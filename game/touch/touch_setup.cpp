@@ -9,7 +9,8 @@ using namespace engine;
 
 namespace Palmvane {
 
-SceneObject& testThing(World& world, const char* name, Keep<Mesh> mesh, Vector3 place, Color color, SceneObject* parent) {
+SceneObject& testThing(World& world, const char* name, Keep<Mesh> mesh, Vector3 place, Color color,
+                       SceneObject* parent) {
     if (SceneObject* present = world.find(name)) return *present;
     SceneObject& made = world.create(name, parent);
     made.setPosition(place);
@@ -78,10 +79,12 @@ void MobileInputSetup::SetupMobileInputSystem() {
         return logError("[MobileInputSetup] Setup failed: {0}", failure.what());
     }
     if (!setupCompleted) return;
-    say({"[MobileInputSetup] Mobile input system setup completed successfully!", "=== Mobile Input System Setup Complete ===",
-         "✓ MobileInputManager: Handles touch input and events", "✓ GestureRecognizer: Recognizes pinch, rotation, swipe gestures",
+    say({"[MobileInputSetup] Mobile input system setup completed successfully!",
+         "=== Mobile Input System Setup Complete ===", "✓ MobileInputManager: Handles touch input and events",
+         "✓ GestureRecognizer: Recognizes pinch, rotation, swipe gestures",
          "✓ InputSystemConfigurator: Manages runtime configuration", "✓ Test objects created for validation",
-         "==========================================", "Quick Start:", "1. Subscribe to MobileInputManager events for touch input",
+         "==========================================", "Quick Start:",
+         "1. Subscribe to MobileInputManager events for touch input",
          "2. Subscribe to GestureRecognizer events for gestures", "3. Use InputSystemConfigurator to adjust settings",
          "4. Test with the TouchTestCube in the scene"});
 }
@@ -139,13 +142,15 @@ void QuickSetup::PerformQuickSetup() {
     }
     if (!isSetupComplete) return;
     auto word = [](bool on) { return on ? "True" : "False"; };
-    say({"[QuickSetup] ✓ Quick setup completed successfully!", "=== Mobile Input Quick Setup Complete ===", format("✓ Preset: {0}", nameOf(preset)),
-         format("✓ Test Scene: {0}", word(createTestScene)), format("✓ Debug UI: {0}", word(enableDebugUI)),
-         "==========================================", "Ready to use! Test with touch input on mobile device or simulator."});
+    say({"[QuickSetup] ✓ Quick setup completed successfully!", "=== Mobile Input Quick Setup Complete ===",
+         format("✓ Preset: {0}", nameOf(preset)), format("✓ Test Scene: {0}", word(createTestScene)),
+         format("✓ Debug UI: {0}", word(enableDebugUI)), "==========================================",
+         "Ready to use! Test with touch input on mobile device or simulator."});
 }
 void QuickSetup::applyPreset() {
     InputSystemConfigurator* configurator = *InputSystemConfigurator::Instance;
-    if (!configurator) return logWarning("[QuickSetup] InputSystemConfigurator not found, skipping preset configuration");
+    if (!configurator)
+        return logWarning("[QuickSetup] InputSystemConfigurator not found, skipping preset configuration");
     switch (preset) {
     case SetupPreset::LowLatency: configurator->ApplyLowLatencyPreset(); break;
     case SetupPreset::HighPrecision: configurator->ApplyHighPrecisionPreset(); break;
@@ -175,7 +180,8 @@ void QuickSetup::createScene() {
     SceneObject& cube = testThing(world(), "TouchTestCube", Mesh::box(), {0, 0, 0}, {0, 1, 1, 1});
     cube.setPosition(Vector3(0)); // the parts' own set-up has put it farther away
     cube.getOrAdd<SimpleRotator>();
-    SceneObject& ball = testThing(world(), "GestureTestSphere", Mesh::sphere(), {3, 0, 0}, {1, 235 / 255.0f, 4 / 255.0f, 1});
+    SceneObject& ball =
+        testThing(world(), "GestureTestSphere", Mesh::sphere(), {3, 0, 0}, {1, 235 / 255.0f, 4 / 255.0f, 1});
     SceneObject& plane = testThing(world(), "MultiTouchPlane", Mesh::plane(), {-3, 0, 0}, {0, 1, 0, 1});
     plane.setLocalScale({0.5f, 1, 0.5f});
     auto* shown = plane.get<Renderer>();
@@ -184,9 +190,10 @@ void QuickSetup::createScene() {
         paint->setFloat("_Smoothness", 0.8f);
     }
     for (SceneObject* thing : {&cube, &ball, &plane}) thing->getOrAdd<TestObjectController>();
-    say({"=== Quick Setup Instructions ===", "• Touch the cyan cube to test single touch", "• Use two fingers on any object for pinch/rotate",
-         "• Swipe to move objects", "• Double-tap for special effects", "• Long press to reset objects", "================================",
-         "[QuickSetup] Test scene created"});
+    say({"=== Quick Setup Instructions ===", "• Touch the cyan cube to test single touch",
+         "• Use two fingers on any object for pinch/rotate", "• Swipe to move objects",
+         "• Double-tap for special effects", "• Long press to reset objects",
+         "================================", "[QuickSetup] Test scene created"});
 }
 void QuickSetup::showDebugUi() {
     auto* tester = world().first<InputTester>();

@@ -64,7 +64,7 @@ public:
 };
 
 // A cube, ball or plane of a colour, with a collider.
-engine::SceneObject& testThing(engine::World& world, const char* name, engine::Keep<engine::Mesh> mesh, engine::Vector3 place,
-                               engine::Color color, engine::SceneObject* parent = nullptr);
+engine::SceneObject& testThing(engine::World& world, const char* name, engine::Keep<engine::Mesh> mesh,
+                               engine::Vector3 place, engine::Color color, engine::SceneObject* parent = nullptr);
 
 }

@@ -55,7 +55,8 @@ private:
     void animate(bool pressed);
     engine::Routine waitForLongPress();
     engine::Routine waitForClick();
-    engine::Routine blend(engine::Vector3 fromScale, engine::Color fromColor, engine::Vector3 scale, engine::Color color);
+    engine::Routine blend(engine::Vector3 fromScale, engine::Color fromColor, engine::Vector3 scale,
+                          engine::Color color);
 
     engine::Ref<engine::Button> button;
     engine::Ref<engine::Image> buttonImage;

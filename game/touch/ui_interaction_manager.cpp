@@ -45,7 +45,9 @@ void UIInteractionManager::listen(UIClickHandler& handler, const std::string& ke
     count(handler.OnClick, totalClicks, "Click", "Click", OnAnyUIClick);
     count(handler.OnDoubleClick, totalDoubleClicks, "DoubleClick", "Double Click", OnAnyUIDoubleClick);
     count(handler.OnLongPress, totalLongPresses, "LongPress", "Long Press", OnAnyUILongPress);
-    auto follow = [&](Event<Vector2>& event, std::function<void(Vector2)> call) { one.placed.emplace_back(&event, event.add(*this, std::move(call))); };
+    auto follow = [&](Event<Vector2>& event, std::function<void(Vector2)> call) {
+        one.placed.emplace_back(&event, event.add(*this, std::move(call)));
+    };
     follow(handler.OnDragStart, [this, key](Vector2 at) {
         record(key, "DragStart", at);
         OnAnyUIDrag.raise(key, at);
@@ -72,7 +74,8 @@ void UIInteractionManager::UnregisterHandler(UIClickHandler* handler) {
     forget(handler);
     const std::string& key = handler->object().name();
     auto known = registeredHandlers.find(key);
-    if (known == registeredHandlers.end() || (known->second && known->second != handler)) return; // another one of its name
+    if (known == registeredHandlers.end() || (known->second && known->second != handler))
+        return; // another one of its name
     registeredHandlers.erase(known);
     debug("Unregistered UI handler: {0}", key);
 }
@@ -96,8 +99,8 @@ std::vector<InteractionRecord> UIInteractionManager::GetElementHistory(const std
     return found;
 }
 std::string UIInteractionManager::GetStatisticsReport() const {
-    return format("UI交互统计:\n总点击: {0}\n总双击: {1}\n总长按: {2}\n总拖拽: {3}\n历史记录: {4}", totalClicks, totalDoubleClicks, totalLongPresses,
-                  totalDrags, int(interactionHistory.size()));
+    return format("UI交互统计:\n总点击: {0}\n总双击: {1}\n总长按: {2}\n总拖拽: {3}\n历史记录: {4}", totalClicks,
+                  totalDoubleClicks, totalLongPresses, totalDrags, int(interactionHistory.size()));
 }
 UIClickHandler* UIInteractionManager::GetHandler(const std::string& elementName) const {
     auto found = registeredHandlers.find(elementName);
@@ -142,7 +145,8 @@ void UIInteractionManager::onGui() {
     if (column.button("重置统计")) ResetStatistics();
 }
 
-Keep<UIInteractionConfig> UIInteractionConfig::of(float longPress, float doubleTap, float drag, float scale, float feedback) {
+Keep<UIInteractionConfig> UIInteractionConfig::of(float longPress, float doubleTap, float drag, float scale,
+                                                  float feedback) {
     auto made = make<UIInteractionConfig>();
     made->longPressThreshold = longPress;
     made->doubleTapWindow = doubleTap;
@@ -182,7 +186,8 @@ UIClickHandler* UIExtensions::AddDoubleClick(Button& button, Listener onDoubleCl
     join(handler->OnDoubleClick, onDoubleClick);
     return handler;
 }
-UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, PlaceListener onUpdate, PlaceListener onEnd, float threshold) {
+UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, PlaceListener onUpdate,
+                                      PlaceListener onEnd, float threshold) {
     UIClickHandler* handler = AddAdvancedClick(button);
     handler->dragThreshold = threshold;
     join(handler->OnDragStart, onStart);
@@ -190,8 +195,8 @@ UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, Pla
     join(handler->OnDragEnd, onEnd);
     return handler;
 }
-UIClickHandler* UIExtensions::AddFullInteraction(Button& button, Listener onClick, Listener onDoubleClick, Listener onLongPress,
-                                                 PlaceListener onDragStart) {
+UIClickHandler* UIExtensions::AddFullInteraction(Button& button, Listener onClick, Listener onDoubleClick,
+                                                 Listener onLongPress, PlaceListener onDragStart) {
     UIClickHandler* handler = AddAdvancedClick(button);
     join(handler->OnClick, onClick);
     join(handler->OnDoubleClick, onDoubleClick);

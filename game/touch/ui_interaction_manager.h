@@ -26,7 +26,9 @@ public:
     void RegisterHandler(UIClickHandler* handler); // by its object's present name
     void UnregisterHandler(UIClickHandler* handler);
     void RegisterAllHandlers();
-    std::vector<InteractionRecord> GetInteractionHistory() const { return {interactionHistory.begin(), interactionHistory.end()}; }
+    std::vector<InteractionRecord> GetInteractionHistory() const {
+        return {interactionHistory.begin(), interactionHistory.end()};
+    }
     std::vector<InteractionRecord> GetElementHistory(const std::string& elementName) const;
     void ClearHistory() { interactionHistory.clear(); }
     void ResetStatistics() { totalClicks = totalLongPresses = totalDoubleClicks = totalDrags = 0; }
@@ -80,7 +82,8 @@ struct UIInteractionConfig : engine::Counted {
     static engine::Keep<UIInteractionConfig> Relaxed() { return of(1.2f, 0.4f, 50, 0.9f, 0.15f); }
 
 private:
-    static engine::Keep<UIInteractionConfig> of(float longPress, float doubleTap, float drag, float scale, float feedback);
+    static engine::Keep<UIInteractionConfig> of(float longPress, float doubleTap, float drag, float scale,
+                                                float feedback);
 };
 
 // What scripts find as methods of each button.
@@ -90,9 +93,10 @@ struct UIExtensions {
     static UIClickHandler* AddAdvancedClick(engine::Button& button);
     static UIClickHandler* AddLongPress(engine::Button& button, Listener onLongPress, float threshold);
     static UIClickHandler* AddDoubleClick(engine::Button& button, Listener onDoubleClick, float window);
-    static UIClickHandler* AddDrag(engine::Button& button, PlaceListener onStart, PlaceListener onUpdate, PlaceListener onEnd, float threshold);
-    static UIClickHandler* AddFullInteraction(engine::Button& button, Listener onClick, Listener onDoubleClick, Listener onLongPress,
-                                              PlaceListener onDragStart);
+    static UIClickHandler* AddDrag(engine::Button& button, PlaceListener onStart, PlaceListener onUpdate,
+                                   PlaceListener onEnd, float threshold);
+    static UIClickHandler* AddFullInteraction(engine::Button& button, Listener onClick, Listener onDoubleClick,
+                                              Listener onLongPress, PlaceListener onDragStart);
 };
 
 }

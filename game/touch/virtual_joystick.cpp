@@ -27,7 +27,8 @@ void VirtualJoystick::validate() {
         logWarning("[{0}] Movement range should be greater than 0!", name);
         movementRange = 80;
     }
-    if (!canvas) return logWarning("[{0}] No parent Canvas found! VirtualJoystick should be placed under a Canvas.", name);
+    if (!canvas)
+        return logWarning("[{0}] No parent Canvas found! VirtualJoystick should be placed under a Canvas.", name);
     static constexpr const char* modes[] = {"ScreenSpaceOverlay", "ScreenSpaceCamera", "WorldSpace"};
     const char* mode = modes[int(canvas->mode())];
     logInfo("[{0}] Canvas render mode: {1}", name, mode);
@@ -64,7 +65,8 @@ bool VirtualJoystick::isPointerGone() const {
     const Input& input = world().part<Input>();
     if (controllingPointerId < 0) return !input.mouse.isHeld(MouseButton::Left);
     auto& touches = input.allTouches();
-    return std::none_of(touches.begin(), touches.end(), [&](const Touch& t) { return t.finger == controllingPointerId && !t.isOver(); });
+    return std::none_of(touches.begin(), touches.end(),
+                        [&](const Touch& t) { return t.finger == controllingPointerId && !t.isOver(); });
 }
 
 // --- the finger
@@ -139,13 +141,16 @@ void VirtualJoystick::Hide() {
 
 void VirtualJoystick::SetJoystickPosition(Vector2 screenPosition) {
     if (useFixedPosition || !background || !canvas || !triggerAreaRect) return;
-    if (auto point = pointOn(*triggerAreaRect, screenPosition, camera())) background->object().setLocalPosition(Vector3(*point, 0));
+    if (auto point = pointOn(*triggerAreaRect, screenPosition, camera()))
+        background->object().setLocalPosition(Vector3(*point, 0));
 }
 void VirtualJoystick::SetTriggerArea(Rectangle* rect) {
     triggerAreaRect = rect;
     useCustomTriggerArea = rect;
 }
-Rectangle* VirtualJoystick::GetTriggerArea() const { return triggerAreaRect ? triggerAreaRect.get() : object().get<Rectangle>(); }
+Rectangle* VirtualJoystick::GetTriggerArea() const {
+    return triggerAreaRect ? triggerAreaRect.get() : object().get<Rectangle>();
+}
 
 bool VirtualJoystick::isInTriggerArea(Vector2 screenPosition) const {
     Rectangle* area = useCustomTriggerArea ? GetTriggerArea() : nullptr;

@@ -19,7 +19,7 @@ public:
     bool useCustomTriggerArea = false; // only presses in `triggerAreaRect` count
     engine::Ref<engine::Rectangle> triggerAreaRect;
     bool enableMultiTouchProtection = true;
-    float pointerTimeoutDuration = 5; // seconds after which a press whose finger is gone counts as over
+    float pointerTimeoutDuration = 5;      // seconds after which a press whose finger is gone counts as over
     float fadeSpeed = 5, returnSpeed = 10; // shares of the way in a second
 
     engine::Callback<void(engine::Vector2)> OnValueChanged;

@@ -22,8 +22,8 @@ Sprite* AchievementItem::iconOf(int typeId, Sprite* own) const {
     default: return own; // the row may have shown another one before
     }
 }
-void AchievementItem::SetData(const std::string& text, int count, const std::string& title, bool isRed, int order, int typeId,
-                              const std::string& displayTime) {
+void AchievementItem::SetData(const std::string& text, int count, const std::string& title, bool isRed, int order,
+                              int typeId, const std::string& displayTime) {
     std::string number = (isRed ? "<color=#00FF00>#" : "<color=#FF0000>#") + std::to_string(count) + "</size></color>";
     bool isFirst = order % 2 != 0;
     if (firstitem) firstitem->setActive(isFirst);
@@ -100,8 +100,9 @@ void AchievementController::setNew(bool isNew) {
 void AchievementController::SetNewtag() {
     if (!isCurrentlyViewingAchievements) setNew(true);
 }
-void AchievementController::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed,
-                                          int typeId, const std::string& displayTime) {
+void AchievementController::UpdateIllness(int id, const std::string& text, int count, int64_t time,
+                                          const std::string& title, bool isRed, int typeId,
+                                          const std::string& displayTime) {
     if (!book->add({id, text, count, time, title, isRed, 0, typeId, displayTime})) return;
     if (!hasShownFirstTime) unlock();
     refresh();
@@ -136,10 +137,12 @@ void AchievementController::OnStopViewingAchievements() {
 // --- the plain list
 
 void AchievementPanel::onCreate() {
-    if (achievementListView) achievementListView->Init(int(book.list.size()), [this](ListView* view, int index) { return book.row(*view, index); });
+    if (achievementListView)
+        achievementListView->Init(int(book.list.size()),
+                                  [this](ListView* view, int index) { return book.row(*view, index); });
 }
-void AchievementPanel::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed, int typeId,
-                                     const std::string& displayTime) {
+void AchievementPanel::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title,
+                                     bool isRed, int typeId, const std::string& displayTime) {
     if (book.add({id, text, count, time, title, isRed, 0, typeId, displayTime}) && achievementListView)
         achievementListView->SetCount(int(book.list.size()));
 }

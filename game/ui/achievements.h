@@ -8,8 +8,8 @@
 struct AchievementInfo {
     int id = 0;
     std::string text;
-    int count = 0;      // in the title, at its "{1}"
-    int64_t time = 0;   // the larger, the newer
+    int count = 0;    // in the title, at its "{1}"
+    int64_t time = 0; // the larger, the newer
     std::string title;
     bool isRed = false; // the count's colour, see `SetData`
     int order = 0;      // from 1 on, the newest first
@@ -23,9 +23,11 @@ public:
     engine::Ref<engine::SceneObject> firstitem, seconditem;
     engine::Ref<engine::Image> f_icon, s_icon;
     engine::Ref<engine::Label> f_tagtext, f_infotext, f_daytext, s_tagtext, s_infotext, s_daytext;
-    engine::Keep<engine::Sprite> completehealingcount_sprite, completedhealingcount_sprite, notcompletillnesscount_sprite, dyingcount_sprite;
+    engine::Keep<engine::Sprite> completehealingcount_sprite, completedhealingcount_sprite,
+        notcompletillnesscount_sprite, dyingcount_sprite;
 
-    void SetData(const std::string& text, int count, const std::string& title, bool isRed, int order, int typeId, const std::string& displayTime);
+    void SetData(const std::string& text, int count, const std::string& title, bool isRed, int order, int typeId,
+                 const std::string& displayTime);
     void SetRed(bool isRed);
     void onCreate() override;
 
@@ -42,16 +44,16 @@ public:
     engine::SceneObject* row(engine::ListView& view, int index) const;
 };
 
-// The page of the clinic's board that lists what the player has achieved. It is there from the first achievement on, and
-// carries a mark until the player has looked at a new one.
+// The page of the clinic's board that lists what the player has achieved. It is there from the first achievement on,
+// and carries a mark until the player has looked at a new one.
 class AchievementController : public engine::Component {
 public:
-    engine::Ref<engine::ListView> IllnessListView; // with a row template "ItemAchievement"
-    engine::Ref<engine::Collider> collider_scroll; // for the finger that turns the page
+    engine::Ref<engine::ListView> IllnessListView;                       // with a row template "ItemAchievement"
+    engine::Ref<engine::Collider> collider_scroll;                       // for the finger that turns the page
     engine::Ref<engine::SceneObject> Left_imgar, Right_imgar, New_image; // the pages' tabs, and the mark
 
-    void UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed, int typeId,
-                       const std::string& displayTime);
+    void UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed,
+                       int typeId, const std::string& displayTime);
     void SetNewtag();
     void OnStartViewingAchievements();
     void OnStopViewingAchievements();
@@ -77,8 +79,8 @@ private:
 class AchievementPanel : public engine::Component {
 public:
     engine::Ref<engine::ListView> achievementListView;
-    void UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed, int typeId,
-                       const std::string& displayTime);
+    void UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed,
+                       int typeId, const std::string& displayTime);
     void onCreate() override;
 
 private:

@@ -12,7 +12,8 @@ void InputFieldAdapter::onStart() { target()->onValueChanged.add(*this, &InputFi
 void DropdownOptionsAdapter::setValue(const Keep<Table>& texts) {
     std::map<int64_t, std::string> options;
     if (texts)
-        for (auto& [key, text] : texts->pairs()) options[wholeWithin(key, INT64_MIN, INT64_MAX)] = TypeOf<std::string>::from(text);
+        for (auto& [key, text] : texts->pairs())
+            options[wholeWithin(key, INT64_MIN, INT64_MAX)] = TypeOf<std::string>::from(text);
     std::vector<std::string> inOrder;
     for (auto& [key, text] : options) inOrder.push_back(text);
     target()->ClearOptions();

@@ -39,8 +39,8 @@ void CabinetGrid::onCreate() {
     }
     freeBodies();
 }
-// Its bodies move to and fro only, along the button's own axis. Constraints know the world's axes alone: where none of them is
-// it, the button's joint holds the others.
+// Its bodies move to and fro only, along the button's own axis. Constraints know the world's axes alone: where none of
+// them is it, the button's joint holds the others.
 void CabinetGrid::freeBodies() {
     freeWay = button ? button->object().up() : object().forward();
     int frozen = int(Freeze::Rotation);
@@ -96,7 +96,8 @@ void Cabinet::onCreate() {
     haptics = object().get<Hestan::GrabbableHaptics>();
 }
 void Cabinet::setUp(PressableButton& button, int index, float travel) {
-    button.ResetButton(index, buttonMass, travel, connectedRb, {travel, pressBounciness, 0}, {pressSpring, pressDamper, jointMaxForce});
+    button.ResetButton(index, buttonMass, travel, connectedRb, {travel, pressBounciness, 0},
+                       {pressSpring, pressDamper, jointMaxForce});
     if (haptics) button.haptics = haptics;
     if (cabinetCollider && button.pressCollider) cabinetCollider->ignore(*button.pressCollider);
 }
@@ -129,7 +130,8 @@ PressableButtonState Cabinet::judge(int index) const {
 void Cabinet::setReputation(int value) {
     _reputation = value;
     _finalProcess = StarStages{bothEndsGap, middleGap, starsLimit}.filled(value);
-    if (_pressedButton && _pressedButton->state() != PressableButtonState::Normal && _pressedButton->state() != judge(_pressedButton->index))
+    if (_pressedButton && _pressedButton->state() != PressableButtonState::Normal &&
+        _pressedButton->state() != judge(_pressedButton->index))
         _pressedButton->SetButtonState(judge(_pressedButton->index));
 }
 void Cabinet::OnReputationButtonPressed(int index, int) {
@@ -142,12 +144,15 @@ void Cabinet::OnReputationButtonPressed(int index, int) {
     if (enc) enc->demand("create_item_in_grid", index);
 }
 void Cabinet::ReputationButtonSimulatePress(int index) {
-    if (index >= 0 && size_t(index) < propLevelButtons.size() && propLevelButtons[size_t(index)]) propLevelButtons[size_t(index)]->SimulatePress();
+    if (index >= 0 && size_t(index) < propLevelButtons.size() && propLevelButtons[size_t(index)])
+        propLevelButtons[size_t(index)]->SimulatePress();
 }
 
 // --- cells
 
-CabinetGrid* Cabinet::grid(int index) const { return index >= 0 && size_t(index) < cabinetGrids.size() ? cabinetGrids[size_t(index)].get() : nullptr; }
+CabinetGrid* Cabinet::grid(int index) const {
+    return index >= 0 && size_t(index) < cabinetGrids.size() ? cabinetGrids[size_t(index)].get() : nullptr;
+}
 void Cabinet::OnGridButtonPressed(int index, int) {
     if (grid(index)) AfterGridButtonPressed(index + 1);
 }

@@ -48,8 +48,8 @@ private:
     bool isGlassBroken = false;
 };
 
-// A cabinet of things behind glass. A cell's button asks the scripts for what is in it, a level's button for a better one,
-// which wants a reputation.
+// A cabinet of things behind glass. A cell's button asks the scripts for what is in it, a level's button for a better
+// one, which wants a reputation.
 class Cabinet : public engine::Component {
 public:
     std::vector<engine::Ref<CabinetGrid>> cabinetGrids;
@@ -58,10 +58,10 @@ public:
     engine::Ref<engine::Body> connectedRb;
     float gridPressLimit = 0.004f, reputationPressLimit = 0.004f; // metres that a button goes in
     float pressBounciness = 0.1f, pressSpring = 40, pressDamper = 8, jointMaxForce = 100;
-    float buttonMass = 0.1f; // kg
+    float buttonMass = 0.1f;                                 // kg
     std::vector<engine::Ref<engine::Image>> ReputationIcons; // bars, all the same
     float bothEndsGap = 0.02f, middleGap = 0.06f;
-    std::vector<int> starsLimit{0, 500, 2000, 5000}; // also what each level's button wants
+    std::vector<int> starsLimit{0, 500, 2000, 5000};           // also what each level's button wants
     engine::Callback<void(int number)> AfterGridButtonPressed; // from 1 on
 
     int Reputation() const { return _reputation; }

@@ -6,8 +6,8 @@
 using namespace engine;
 using Varnholt::Logger;
 
-void IllnessItem::SetData(const std::string& illName, Sprite* illIcon, int coin, int reputation, bool bestCure, Sprite* stateIcon,
-                          Sprite* background) {
+void IllnessItem::SetData(const std::string& illName, Sprite* illIcon, int coin, int reputation, bool bestCure,
+                          Sprite* stateIcon, Sprite* background) {
     auto write = [](const Ref<Label>& label, const std::string& text) {
         if (label) label->setText(text);
     };
@@ -28,11 +28,13 @@ void IllnessItem::SetData(const std::string& illName, Sprite* illIcon, int coin,
 void ClincInfoManager::onCreate() {
     using enum IllnessState;
     _illStateIconDict = {{Init, illStateInit}, {New, illStateNew}, {Cure, illStateCure}, {Best, illStateBest}};
-    _illItemBackDict = {{Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
+    _illItemBackDict = {
+        {Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
     if (infoRect) _originRectHeight = _maxRectHeight = infoRect->size().y;
     if (itemRect) _maxRectHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
     // Scripts may have filled it before it is shown for the first time.
-    if (illnessListView) illnessListView->Init(int(_patientIllness.size()), [this](ListView*, int index) { return row(index); });
+    if (illnessListView)
+        illnessListView->Init(int(_patientIllness.size()), [this](ListView*, int index) { return row(index); });
 
     events.on(*this, 94005, [this] { // a new achievement
         if (achievementNewTag && !_viewAchievement) achievementNewTag->setActive(true);
@@ -107,8 +109,8 @@ SceneObject* ClincInfoManager::row(int index) {
         return nullptr;
     }
     const IllnessInfo& info = *std::next(_patientIllness.begin(), index);
-    item->SetData(GetIllnessName(info.Id), GetIllnessIcon(info.Id), info.Coin, info.Reputation, info.State == IllnessState::Best,
-                  _illStateIconDict[info.State], _illItemBackDict[info.State]);
+    item->SetData(GetIllnessName(info.Id), GetIllnessIcon(info.Id), info.Coin, info.Reputation,
+                  info.State == IllnessState::Best, _illStateIconDict[info.State], _illItemBackDict[info.State]);
     return object;
 }
 

@@ -16,7 +16,9 @@ struct IllnessInfo {
     bool isUntreated() const { return State == IllnessState::Init || State == IllnessState::New; }
 };
 struct IllnessInfoComparer { // what is left to treat comes first
-    bool operator()(const IllnessInfo& a, const IllnessInfo& b) const { return std::pair(a.State, a.Id) < std::pair(b.State, b.Id); }
+    bool operator()(const IllnessInfo& a, const IllnessInfo& b) const {
+        return std::pair(a.State, a.Id) < std::pair(b.State, b.Id);
+    }
 };
 
 // A row of the clinic's board.
@@ -24,8 +26,8 @@ class IllnessItem : public engine::Component {
 public:
     engine::Ref<engine::Image> Background, IllIcon, StateIcon;
     engine::Ref<engine::Label> NameText, BestCureTipText, CoinText, ReputationText;
-    void SetData(const std::string& illName, engine::Sprite* illIcon, int coin, int reputation, bool bestCure, engine::Sprite* stateIcon,
-                 engine::Sprite* background);
+    void SetData(const std::string& illName, engine::Sprite* illIcon, int coin, int reputation, bool bestCure,
+                 engine::Sprite* stateIcon, engine::Sprite* background);
 };
 
 // The clinic's board: the patient's illnesses with their rewards, the totals, and how near death is. Scripts fill it.

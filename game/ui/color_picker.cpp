@@ -34,7 +34,9 @@ std::vector<Color> ColorHue::CalcArrayColor() const {
     for (int y = 0; y < height; ++y) all.insert(all.end(), row.begin(), row.end());
     return all;
 }
-Color ColorHue::GetColorBySliderValue(float value) { return strip().pixel(int(clamp(value, 0.001f, 0.999f) * (width - 1)), 0); }
+Color ColorHue::GetColorBySliderValue(float value) {
+    return strip().pixel(int(clamp(value, 0.001f, 0.999f) * (width - 1)), 0);
+}
 float ColorHue::GetSliderValueByColor(const Color& targetColor) {
     int found = 0;
     float least = std::numeric_limits<float>::max();
@@ -85,10 +87,12 @@ void ColorBoard::turnHue(float value) {
     tell();
 }
 
-// The mark stands there before anybody hears of it, and the board has the pure hue: so the colour under the mark is this one.
+// The mark stands there before anybody hears of it, and the board has the pure hue: so the colour under the mark is
+// this one.
 void ColorBoard::SetPanelHSV(const Color& color) {
     begin();
-    float most = std::max({color.r, color.g, color.b}), least = std::min({color.r, color.g, color.b}), range = most - least;
+    float most = std::max({color.r, color.g, color.b}), least = std::min({color.r, color.g, color.b}),
+          range = most - least;
     float hue = 0;
     if (range > 0) {
         if (most == color.r) hue = (color.g - color.b) / range;
@@ -99,8 +103,11 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     auto part = [&](float channel) { return range > 0 ? (channel - least) / range : 0; };
     Color pure = range > 0 ? Color{part(color.r), part(color.g), part(color.b), 1} : Color{1, 0, 0, 1};
     float saturation = most > 0 ? range / most : 0;
-    if (circleRect) circleRect->setAnchoredPosition(GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
-    bool wasTelling = std::exchange(isTelling, true); // the slider's listeners hear of the hue, ours of the colour alone
+    if (circleRect)
+        circleRect->setAnchoredPosition(
+            GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
+    bool wasTelling =
+        std::exchange(isTelling, true); // the slider's listeners hear of the hue, ours of the colour alone
     if (sliderCRGB) sliderCRGB->setValue(hue);
     isTelling = wasTelling;
     SetColorPanel(pure);

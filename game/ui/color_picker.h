@@ -21,7 +21,8 @@ private:
     engine::Keep<engine::Texture> tex2d;
 };
 
-// From white to the hue, and down to black: a press or a drag moves the mark "Point", and what lies under it is the colour.
+// From white to the hue, and down to black: a press or a drag moves the mark "Point", and what lies under it is the
+// colour.
 class ColorBoard : public engine::Component,
                    public engine::PointerClickHandler,
                    public engine::DragHandler,

@@ -19,8 +19,8 @@ public:
         world.at(Stage::End, [this] { look(); });
     }
     std::vector<Ref<Context>> all;
-    std::vector<Keep<Context>> shown;         // with a view, which keeps them
-    std::vector<std::unique_ptr<Vm>> ending;  // one of their own scripts has asked for it, and has yet to return
+    std::vector<Keep<Context>> shown;        // with a view, which keeps them
+    std::vector<std::unique_ptr<Vm>> ending; // one of their own scripts has asked for it, and has yet to return
 
 private:
     void look() {
@@ -82,7 +82,9 @@ void Context::initLua(const Env& env) {
         ownEnv->loader = Varnholt::LuaManager::CustomLoader;
         luaEnv = ScriptMachine::of(*ownEnv);
     }
-    auto result = [this](const char* text, const char* name) { return Keep<Function>(vm().run(text, name).function()); };
+    auto result = [this](const char* text, const char* name) {
+        return Keep<Function>(vm().run(text, name).function());
+    };
     creator = result(orvaneInit, "orvane_init.lua");
     commandSetter = result(commandSetterText, "command_setter.lua");
     exportSetter = result(exportSetterText, "export_setter.lua");
@@ -102,7 +104,8 @@ Keep<Function> Context::Compile(const std::string& script) { return vm().compile
 // --- views
 
 std::vector<Context::Attached>::iterator Context::find(const SceneObject& view) {
-    return std::find_if(detachs.begin(), detachs.end(), [&](Attached& one) { return one.view == const_cast<SceneObject*>(&view); });
+    return std::find_if(detachs.begin(), detachs.end(),
+                        [&](Attached& one) { return one.view == const_cast<SceneObject*>(&view); });
 }
 void Context::Attach(SceneObject& view, bool throwIfFound) {
     vm();

@@ -16,7 +16,8 @@ struct OperationAttribute {
     OperationAttribute* next;
 };
 struct CommandAttribute : OperationAttribute { // for controls
-    CommandAttribute(const std::type_info& owner, const char* operation) : OperationAttribute(owner, operation, false) {}
+    CommandAttribute(const std::type_info& owner, const char* operation)
+        : OperationAttribute(owner, operation, false) {}
 };
 struct ExportAttribute : OperationAttribute { // for the scripts of the view-model
     ExportAttribute(const std::type_info& owner, const char* operation) : OperationAttribute(owner, operation, true) {}
@@ -28,8 +29,8 @@ class Context : public engine::Counted {
 public:
     using Env = engine::Keep<engine::ScriptMachine>; // that of the game, say; none: a machine of its own
     explicit Context(Env env);
-    explicit Context(const std::string& script, Env env = {});                 // which returns the options
-    explicit Context(engine::Keep<engine::Function> compiled, Env env = {});   // the same
+    explicit Context(const std::string& script, Env env = {});               // which returns the options
+    explicit Context(engine::Keep<engine::Function> compiled, Env env = {}); // the same
     ~Context() override { Dispose(); }
 
     engine::Keep<engine::Function> Compile(const std::string& script);

@@ -6,7 +6,8 @@
 using namespace engine;
 
 void CountdownTimer::onStart() { // over what is seen through near it
-    if (Canvas* canvas = countdownText ? Canvas::above(countdownText->object()) : nullptr) canvas->sortingOrder = std::max(canvas->sortingOrder, 1);
+    if (Canvas* canvas = countdownText ? Canvas::above(countdownText->object()) : nullptr)
+        canvas->sortingOrder = std::max(canvas->sortingOrder, 1);
 }
 void CountdownTimer::SetTotalSecond(float value, bool bRunAuto) {
     _secondTimer = 0;

@@ -9,8 +9,8 @@ public:
     bool bRun = false;
     engine::Keep<engine::Table> luaTable;            // the first argument of the next one
     engine::Keep<engine::Function> LuaFunctionOnCmp; // once the time is up
-    bool broadcast = true;               // the warning is still to come
-    float broadcastcountdowntime = 15;   // seconds that are left then
+    bool broadcast = true;                           // the warning is still to come
+    float broadcastcountdowntime = 15;               // seconds that are left then
 
     void SetTotalSecond(float value, bool bRunAuto);
     void SetTextColor(const engine::Color& color);

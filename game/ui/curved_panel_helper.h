@@ -14,7 +14,8 @@ namespace ShaderPropertyUtil {
 
 // Of shaders whose leaves and cloths move in the wind.
 struct Name {
-    static inline const std::string Wind = "_Wind", WindEdgeFlutter = "_WindEdgeFlutter", WindEdgeFlutterFreqScale = "_WindEdgeFlutterFreqScale";
+    static inline const std::string Wind = "_Wind", WindEdgeFlutter = "_WindEdgeFlutter",
+                                    WindEdgeFlutterFreqScale = "_WindEdgeFlutterFreqScale";
 };
 
 }

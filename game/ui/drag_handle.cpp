@@ -4,7 +4,9 @@
 
 using namespace engine;
 
-float pitchOf(const Vector3& direction) { return std::atan2(direction.y, length(Vector2(direction.x, direction.z))) * toDegrees; }
+float pitchOf(const Vector3& direction) {
+    return std::atan2(direction.y, length(Vector2(direction.x, direction.z))) * toDegrees;
+}
 
 void DragHandle::onStart() {
     if (showbg && !childImage) childImage = showbg->get<Image>();

@@ -28,7 +28,7 @@ protected:
     DESCRIBED;
     static constexpr float idle = 0, hovered = 0.5f, held = 1;
     void fade(float from, float to);
-    engine::Vector3 eye(); // where the player looks from
+    engine::Vector3 eye();                                  // where the player looks from
     engine::Ray rayOf(const engine::PointerEvent& pointer); // the hand's, or through the mouse or a finger
     float duration;
 

@@ -6,7 +6,8 @@ using namespace engine;
 
 void dynamictext::onFrame() {
     if (!label) {
-        if (!std::exchange(hasComplained, true)) Varnholt::Logger::LogError("dynamictext: " + object().name() + " has no label assigned");
+        if (!std::exchange(hasComplained, true))
+            Varnholt::Logger::LogError("dynamictext: " + object().name() + " has no label assigned");
         return;
     }
     int count = label->characterCount();

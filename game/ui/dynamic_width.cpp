@@ -37,7 +37,9 @@ void DynamicWidth::UpdateWidth() {
     rectTransform->setSize(0, span[0] + padding);
 }
 void DynamicWidth::UpdateHeight() {
-    auto span = fit([](Rectangle& child, DynamicWidth* nested) { nested ? nested->UpdateHeight() : child.setSize(1, wanted(child, 1)); });
+    auto span = fit([](Rectangle& child, DynamicWidth* nested) {
+        nested ? nested->UpdateHeight() : child.setSize(1, wanted(child, 1));
+    });
     rectTransform->setSize(1, span[1] + padding);
 }
 void DynamicWidth::UpdateSize() {

@@ -4,17 +4,17 @@
 #include "engine/ui/button.h"
 #include "game/grab/grabbable_events.h"
 
-// Each turns one kind of event on its object into a call of a view-model. They count real time: menus work while the game
-// stands still.
+// Each turns one kind of event on its object into a call of a view-model. They count real time: menus work while the
+// game stands still.
 namespace Orvane::EventTrigger {
 
 using engine::PointerEvent;
 
 class RawEventTrigger : public engine::Component {
 public:
-    std::string eventName;  // the sound of a click
-    float codeTime = 0.5f;  // seconds after an event in which another one is refused
-    double lastTime = 0;    // of the latest event that was not
+    std::string eventName; // the sound of a click
+    float codeTime = 0.5f; // seconds after an event in which another one is refused
+    double lastTime = 0;   // of the latest event that was not
     engine::Callback<void(PointerEvent*)> OnAction;
     engine::Callback<void(Hestan::Grabber*)> OnGrab;
 
@@ -51,7 +51,9 @@ private:
     void click(PointerEvent* data);
 };
 
-class PointerDoubleClickEvent : public ButtonTrigger, public engine::PointerClickHandler, public engine::PointerEnterHandler {
+class PointerDoubleClickEvent : public ButtonTrigger,
+                                public engine::PointerClickHandler,
+                                public engine::PointerEnterHandler {
 public:
     std::string hovereventName; // a whole path
     std::string eventPath;      // ahead of the name of a click's sound
@@ -86,7 +88,10 @@ private:
 
 // --- these also take the events without which theirs would not come
 
-class PointerUpEvent : public RawEventTrigger, public engine::PointerUpHandler, public engine::PointerDownHandler, public engine::PointerClickHandler {
+class PointerUpEvent : public RawEventTrigger,
+                       public engine::PointerUpHandler,
+                       public engine::PointerDownHandler,
+                       public engine::PointerClickHandler {
 public:
     void OnPointerUp(PointerEvent& data) override;
     void OnPointerDown(PointerEvent&) override {}
@@ -119,7 +124,7 @@ public:
 class ButtonVibrateEvent : public RawEventTrigger, public engine::PointerEnterHandler {
 public:
     float frequency = 0.05f, amplitude = 0.2f, duration = 0.075f; // seconds
-    bool reset = true; // in place of a vibration that still runs
+    bool reset = true;                                            // in place of a vibration that still runs
     void OnPointerEnter(PointerEvent& data) override;
 };
 

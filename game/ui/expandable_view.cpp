@@ -39,7 +39,8 @@ void ExpandableView::Init(FillGroup func, FillGroup click) {
     m_ExpandButtonY = shape.anchoredPosition().y;
     m_ExpandButtonWidth = shape.size().x;
     m_ExpandButtonHeight = shape.size().y;
-    if (SceneObject* background = m_ExpandButton->child("background")) m_BackgroundOriginSize = background->getOrAdd<Rectangle>().sizeDelta();
+    if (SceneObject* background = m_ExpandButton->child("background"))
+        m_BackgroundOriginSize = background->getOrAdd<Rectangle>().sizeDelta();
     headerModel = Template::of(*m_ExpandButton);
     SetPoolsButtonObj(m_ExpandButton);
 }
@@ -47,14 +48,17 @@ void ExpandableView::Init(FillGroup func, FillGroup click) {
 // --- where things lie: after `linesBefore` lines of cells in the open groups before
 
 Vector3 ExpandableView::headerPlace(int group, int linesBefore) const {
-    float along = headerLength() * float(group) + squareSpacing * float(group + 1) + (squareSpacing + cellLength()) * float(linesBefore);
+    float along = headerLength() * float(group) + squareSpacing * float(group + 1) +
+                  (squareSpacing + cellLength()) * float(linesBefore);
     return isVertical() ? Vector3(m_ExpandButtonX, -along, 0) : Vector3(along, m_ExpandButtonY, 0);
 }
 Vector3 ExpandableView::cellPlace(int group, int item, int linesBefore) const {
     float line = float(item / side()), beside = float(item % side());
-    float along = cellLength() * line + squareSpacing * (line + 1) + (headerLength() + squareSpacing) * float(group + 1) +
+    float along = cellLength() * line + squareSpacing * (line + 1) +
+                  (headerLength() + squareSpacing) * float(group + 1) +
                   (squareSpacing + cellLength()) * float(linesBefore);
-    return isVertical() ? Vector3((cellW + squareSpacing) * beside, -along, 0) : Vector3(along, -(cellH + squareSpacing) * beside, 0);
+    return isVertical() ? Vector3((cellW + squareSpacing) * beside, -along, 0)
+                        : Vector3(along, -(cellH + squareSpacing) * beside, 0);
 }
 
 // All from this group on, and the length of the whole. Scripts hear of a group's cells, then of its header.
@@ -64,11 +68,13 @@ void ExpandableView::layOut(int from, bool tellsHeaders) {
         ExpandInfo& info = m_ExpandInfos[size_t(d)];
         if (d >= from) {
             if (info.button) place(*info.button, headerPlace(d, before));
-            for (int j = 0; info.isExpand && j < info.cellCount; ++j) info.cellInfos[size_t(j)].pos = cellPlace(d, j, before);
+            for (int j = 0; info.isExpand && j < info.cellCount; ++j)
+                info.cellInfos[size_t(j)].pos = cellPlace(d, j, before);
         }
         if (info.isExpand) before += linesOf(info.cellCount);
     }
-    setLength((squareSpacing + headerLength()) * float(m_ExpandInfos.size()) + (squareSpacing + cellLength()) * float(before));
+    setLength((squareSpacing + headerLength()) * float(m_ExpandInfos.size()) +
+              (squareSpacing + cellLength()) * float(before));
     for (int d = from; d < int(m_ExpandInfos.size()) && change == changes; ++d) {
         for (CellInfo& info : m_ExpandInfos[size_t(d)].cellInfos)
             if (info.obj) place(*info.obj, info.pos);
@@ -118,8 +124,10 @@ void ExpandableView::ShowList(const std::string& counts) {
     double all = 0;
     for (auto& part : split(counts, '|')) {
         double count = 0;
-        if (!parseNumber(part, count) || !(count >= 0)) throw Error("\"{0}\" is no number of cells, in \"{1}\"", part, counts);
-        if ((all += count) > mostItems) throw Error("the list {0} takes at most {1} items, not \"{2}\"", object().name(), mostItems, counts);
+        if (!parseNumber(part, count) || !(count >= 0))
+            throw Error("\"{0}\" is no number of cells, in \"{1}\"", part, counts);
+        if ((all += count) > mostItems)
+            throw Error("the list {0} takes at most {1} items, not \"{2}\"", object().name(), mostItems, counts);
         sizes.push_back(int(count));
     }
     ClearCell();
@@ -155,7 +163,8 @@ void ExpandableView::tell(int group, SceneObject* item, const FillGroup& to) {
 
 template <class Call> void ExpandableView::listenOnce(SceneObject& thing, Call call) {
     auto* button = thing.get<Button>();
-    if (!button || std::find(m_IsAddedListener.begin(), m_IsAddedListener.end(), &thing) != m_IsAddedListener.end()) return;
+    if (!button || std::find(m_IsAddedListener.begin(), m_IsAddedListener.end(), &thing) != m_IsAddedListener.end())
+        return;
     std::erase_if(m_IsAddedListener, [](auto& known) { return !known; });
     m_IsAddedListener.push_back(thing);
     button->onClick.add(*this, [call, clicked = Ref<SceneObject>(thing)] {
@@ -170,7 +179,8 @@ void ExpandableView::OnClickCell(SceneObject* clicked) {
 }
 
 void ExpandableView::OnClickExpand(int group) {
-    if (group < 1 || size_t(group) > m_ExpandInfos.size()) throw Error("there is no group {0} among {1}", group, m_ExpandInfos.size());
+    if (group < 1 || size_t(group) > m_ExpandInfos.size())
+        throw Error("there is no group {0} among {1}", group, m_ExpandInfos.size());
     ExpandInfo& info = m_ExpandInfos[size_t(group - 1)];
     info.isExpand = !info.isExpand;
     ExpandBackground(info);
@@ -178,7 +188,9 @@ void ExpandableView::OnClickExpand(int group) {
     tell(group - 1, nullptr, m_FuncCallBackFunc);
 }
 void ExpandableView::toggle(int group, const std::function<void()>& tellScripts) {
-    auto isOpen = [this](int n) { return n >= 1 && size_t(n) <= m_ExpandInfos.size() && m_ExpandInfos[size_t(n - 1)].isExpand; };
+    auto isOpen = [this](int n) {
+        return n >= 1 && size_t(n) <= m_ExpandInfos.size() && m_ExpandInfos[size_t(n - 1)].isExpand;
+    };
     OnClickExpand(group);
     int former = std::exchange(last_num, isOpen(group) ? group : -1);
     tellScripts();
@@ -189,7 +201,8 @@ void ExpandableView::OnClickExpand(SceneObject* header) {
     int group = numbersOf(*header).first + 1;
     toggle(group, [this, group, header = Ref<SceneObject>(header)] {
         bool isThere = size_t(group) <= m_ExpandInfos.size(); // the scripts may have shown another list meanwhile
-        if (FuncOnButtonClickCallBack) FuncOnButtonClickCallBack(group, isThere && m_ExpandInfos[size_t(group - 1)].isExpand, header);
+        if (FuncOnButtonClickCallBack)
+            FuncOnButtonClickCallBack(group, isThere && m_ExpandInfos[size_t(group - 1)].isExpand, header);
     });
 }
 void ExpandableView::OnClickExpandSelectButton(int group) {

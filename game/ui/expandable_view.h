@@ -16,7 +16,8 @@ public:
         int cellCount = 0;
         Range shown;
     };
-    using FillGroup = engine::Callback<void(engine::SceneObject* header, engine::SceneObject* cell, int group, int item)>;
+    using FillGroup =
+        engine::Callback<void(engine::SceneObject* header, engine::SceneObject* cell, int group, int item)>;
 
     engine::Ref<engine::SceneObject> m_ExpandButton; // the headers' template; else the content's child "Button"
     float m_BackgroundMargin = 0;                    // of an open header's child "background"

@@ -12,8 +12,9 @@ void FadeController::onCreate() {
     InitializeCanvas();
     SetAlpha(0);
 }
-void FadeController::onEnable() { // a fade ended with the object, and nobody else would clear the view or tell who waits for it
-    auto again = unfinished; // which gets another one
+void FadeController::onEnable() { // a fade ended with the object, and nobody else would clear the view or tell who
+                                  // waits for it
+    auto again = unfinished;      // which gets another one
     if (again && !currentFadeRoutine->isRunning()) again();
 }
 void FadeController::onFrame() {
@@ -66,9 +67,8 @@ Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
 
 void FadeController::TransitionToScene(const std::string& sceneName) {
     StartFade(true, [this, sceneName] {
-        guarded("the scene " + sceneName, [&] {
-            content().load<Template>("scenes/" + sceneName)->load(world(), sceneName, true);
-        });
+        guarded("the scene " + sceneName,
+                [&] { content().load<Template>("scenes/" + sceneName)->load(world(), sceneName, true); });
         if (isAlive()) StartFade(false);
     });
 }

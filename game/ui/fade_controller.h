@@ -6,9 +6,9 @@
 // A picture right before the eyes that darkens the whole view, for a change of scene above all.
 class FadeController : public engine::Component {
 public:
-    float fadeDuration = 1.5f;   // seconds
-    float fadIngDuration = 1.5f; // seconds that a fade still counts as running once the view is clear
-    float canvasDistance = 1;    // metres
+    float fadeDuration = 1.5f;      // seconds
+    float fadIngDuration = 1.5f;    // seconds that a fade still counts as running once the view is clear
+    float canvasDistance = 1;       // metres
     bool followHeadRotation = true; // else it stays where it was made, turned like the head then was
     engine::Ref<engine::Image> fadeImage;
     engine::Ref<engine::Canvas> canvas;

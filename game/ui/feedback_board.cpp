@@ -5,7 +5,9 @@
 
 using namespace engine;
 
-static bool isHand(const Contact& contact) { return contact.object && contact.object->inParents<Hestan::HandPhysics>(); }
+static bool isHand(const Contact& contact) {
+    return contact.object && contact.object->inParents<Hestan::HandPhysics>();
+}
 
 void FeedbackFaceClick::onContactBegin(const Contact& contact) {
     if (isActive() && !_beSelected && feedbackManager && isHand(contact)) feedbackManager->OnSmileFaceClick(this);
@@ -33,7 +35,9 @@ void FeedbackManager::choose(FeedbackFaceClick* face) {
     for (auto& one : feedbackFaces)
         if (one) one == face ? one->OnSelect() : one->CancelSelect();
 }
-void FeedbackManager::sound(const char* event) { AudioManager::Instance().Play(event, &object(), AudioManager::PlayMode::Single); }
+void FeedbackManager::sound(const char* event) {
+    AudioManager::Instance().Play(event, &object(), AudioManager::PlayMode::Single);
+}
 
 // A hand touches with several fingers, and trembles.
 bool FeedbackManager::accepts() {

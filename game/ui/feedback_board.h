@@ -45,8 +45,8 @@ public:
     std::vector<engine::Ref<FeedbackFaceClick>> feedbackFaces;
     engine::Ref<engine::ParticleEffect> shakeEffect, tipEffect;
     engine::Ref<engine::Animator> shakeAnimator, tipAnimator;
-    bool feedbackOk = false;     // it has been given: nothing asks for it any more
-    float pressInterval = 0.6f;  // seconds between two touches that count
+    bool feedbackOk = false;    // it has been given: nothing asks for it any more
+    float pressInterval = 0.6f; // seconds between two touches that count
     engine::Vector3 tipPosInJoinPage{-0.1287f, 0.0722f, 0.3612f};
 
     void SetActive();
@@ -70,6 +70,6 @@ private:
     FeedbackState _state = FeedbackState::Inactive;
     FeedbackPlatform _platform = FeedbackPlatform::Community;
     FeedbackSmileFaceLv _lv = FeedbackSmileFaceLv::None;
-    double _lastPressAt = -1e9; // unscaled: a menu may hold the game
+    double _lastPressAt = -1e9;                   // unscaled: a menu may hold the game
     std::optional<engine::Vector3> _originTipPos; // where content has put it
 };

@@ -39,7 +39,8 @@ void FingerScroll::touch(Collider& other) {
 void FingerScroll::onTriggerStay(Collider& other) {
     if (!_interactionFinger) return touch(other);
     double now = world().clock.time;
-    if (&other.object() != &_interactionFinger->object() || !isActive() || now - lastUpdateTime < scrollInterval) return;
+    if (&other.object() != &_interactionFinger->object() || !isActive() || now - lastUpdateTime < scrollInterval)
+        return;
     lastUpdateTime = now;
     follow(_interactionFinger->object().position());
 }
@@ -48,7 +49,8 @@ void FingerScroll::follow(Vector3 point) {
     lastPenPosition = point;
     if (std::abs(moved) < minScrollThreshold) return;
     moved *= sign * scrollSensitivity;
-    if (float passed = world().clock.frameTime; passed > 0) scrollVelocity[axis] = clamp(moved / passed, -maxScrollSpeed, maxScrollSpeed);
+    if (float passed = world().clock.frameTime; passed > 0)
+        scrollVelocity[axis] = clamp(moved / passed, -maxScrollSpeed, maxScrollSpeed);
     contentStartPosition[axis] = clamped(contentStartPosition[axis] + moved);
     _targetScrollPosition = contentStartPosition;
 }
@@ -68,7 +70,8 @@ void FingerScroll::onFrame() {
         return;
     }
     Vector2 place = ScrollContent->anchoredPosition();
-    if (std::exchange(raySmoothing, false) || distance(place, leftAt) > 0.01f) { // a stick, a pointer or a script has scrolled it
+    if (std::exchange(raySmoothing, false) ||
+        distance(place, leftAt) > 0.01f) { // a stick, a pointer or a script has scrolled it
         _targetScrollPosition = contentStartPosition = place;
         _targetScrollPosition[axis] = clamped(place[axis]);
         scrollVelocity = Vector2(0);

@@ -9,17 +9,19 @@
 class FingerScroll : public engine::Component {
 public:
     engine::Ref<engine::Rectangle> ScrollContent, ScrollViewport;
-    float scrollSensitivity = 0.1f;     // 1: what the finger touches stays under it
-    float minScrollThreshold = 5e-4f;   // units of the panel, between two samples
+    float scrollSensitivity = 0.1f;   // 1: what the finger touches stays under it
+    float minScrollThreshold = 5e-4f; // units of the panel, between two samples
     bool useSmoothing = true;
-    float smoothingFactor = 0.2f;       // part of the way to its place that the content goes in each frame
-    float velocityDecay = 0.95f;        // what is left of the speed after each frame
-    float maxScrollSpeed = 1000;        // units a second
-    float scrollInterval = 0.016f;      // seconds between two samples
+    float smoothingFactor = 0.2f;  // part of the way to its place that the content goes in each frame
+    float velocityDecay = 0.95f;   // what is left of the speed after each frame
+    float maxScrollSpeed = 1000;   // units a second
+    float scrollInterval = 0.016f; // seconds between two samples
 
     engine::Vector2 targetScrollPosition() const { return _targetScrollPosition; }
     void setTargetScrollPosition(engine::Vector2 position) { _targetScrollPosition = position, isAsked = true; }
-    bool IsHandSideTouching(bool isRightHand) const { return _interactionFinger && _interactionFinger->IsRightHand == isRightHand; }
+    bool IsHandSideTouching(bool isRightHand) const {
+        return _interactionFinger && _interactionFinger->IsRightHand == isRightHand;
+    }
 
     void onStart() override;
     void onFrame() override;
@@ -33,7 +35,7 @@ protected:
     virtual void begin() {}
     virtual void end() {}
     virtual bool eases() const { return useSmoothing; }
-    float clamped(float position) const; // to where the content may be
+    float clamped(float position) const;  // to where the content may be
     void putAt(engine::Vector2 position); // at once, and there it stays
 
 private:
@@ -56,7 +58,8 @@ public:
     ScrollHelper() : FingerScroll(1, 1) {}
 };
 
-// Turns between the two pages of the achievements' board. A tab that is a button turns to its page, too: a mouse has no finger.
+// Turns between the two pages of the achievements' board. A tab that is a button turns to its page, too: a mouse has no
+// finger.
 class HorizontalScrollHelper : public FingerScroll {
 public:
     HorizontalScrollHelper() : FingerScroll(0, -1) {} // its trigger's x points to the player's left

@@ -71,7 +71,8 @@ void GraphicInteractExtend::darken() {
             image->setColor(own->color);
         }
         if (selectobj) selectobj->setLocalScale(Vector3(1));
-        if (highlightedMode == HighlightedMode::Color || highlightedMode == HighlightedMode::Brightness) graphic->setColor(normalColor);
+        if (highlightedMode == HighlightedMode::Color || highlightedMode == HighlightedMode::Brightness)
+            graphic->setColor(normalColor);
         if (highlightedMode == HighlightedMode::Material) graphic->setMaterial(normalMaterial);
     }
     if (enterGameobj) enterGameobj->setActive(false);

@@ -4,7 +4,9 @@
 #include "engine/ui/selectable.h"
 
 // What a graphic looks like while a pointer is over it, and a picture beside it whose colour comes and goes.
-class GraphicInteractExtend : public engine::Component, public engine::PointerEnterHandler, public engine::PointerExitHandler {
+class GraphicInteractExtend : public engine::Component,
+                              public engine::PointerEnterHandler,
+                              public engine::PointerExitHandler {
 public:
     enum class HighlightedMode { Color, Brightness, Animator, Material };
 

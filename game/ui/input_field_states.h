@@ -16,8 +16,11 @@ public:
     void onStart() override;
 };
 
-// The colour of a field's text: at rest, under a pointer, and while somebody types into it, also on a keyboard in the world.
-class InputFieldSateControl : public engine::Component, public engine::PointerEnterHandler, public engine::PointerExitHandler {
+// The colour of a field's text: at rest, under a pointer, and while somebody types into it, also on a keyboard in the
+// world.
+class InputFieldSateControl : public engine::Component,
+                              public engine::PointerEnterHandler,
+                              public engine::PointerExitHandler {
 public:
     std::string keyboardname = "Keyboard";
     engine::Ref<engine::InputField> inputField;

@@ -32,7 +32,9 @@ static void eachRichLabel(World& world, const std::function<void(Label&)>& call)
 void LanguageFontSetting::SetRichText() {
     eachRichLabel(world(), [this](Label& label) { label.setFont(bold); });
 }
-void LanguageFontSetting::RefrashRichText() { eachRichLabel(world(), [](Label& label) { label.ForceMeshUpdate(); }); }
+void LanguageFontSetting::RefrashRichText() {
+    eachRichLabel(world(), [](Label& label) { label.ForceMeshUpdate(); });
+}
 
 DESCRIBE(LanguageFontSetting, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");

@@ -4,7 +4,8 @@
 #include "game/base/mono_singleton.h"
 
 // The two fonts of all panels, and what stands in for letters that they lack.
-class LanguageFontSetting : public Varnholt::Framework::MonoSingleton<LanguageFontSetting>, public Varnholt::Framework::IInitializable {
+class LanguageFontSetting : public Varnholt::Framework::MonoSingleton<LanguageFontSetting>,
+                            public Varnholt::Framework::IInitializable {
 public:
     engine::Keep<engine::Font> regular, bold;
     std::string regularFont, blodFont; // addresses of their stand-ins

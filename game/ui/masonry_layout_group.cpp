@@ -18,7 +18,8 @@ static int cellsFor(float length, float cell, int most) {
 void MasonryLayoutGroup::SetLayout() {
     if (TargetCellsWide <= 0) TargetCellsWide = 1;
     int columns = TargetCellsWide;
-    float width = (object().getOrAdd<Rectangle>().size().x - padding.along(0) - Spacing * float(columns - 1)) / float(columns);
+    float width =
+        (object().getOrAdd<Rectangle>().size().x - padding.along(0) - Spacing * float(columns - 1)) / float(columns);
     float height = width * TargetCellAspect;
     std::vector<bool> inUse; // row by row; what lies beyond is free
     auto isFree = [&](int column, int row, int wide, int high) {

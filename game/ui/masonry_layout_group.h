@@ -5,8 +5,8 @@
 // Packs children of different sizes into columns of the same width: each takes whole cells, and the first free place.
 class MasonryLayoutGroup : public engine::LayoutGroup {
 public:
-    int TargetCellsWide = 5;                  // columns
-    float TargetCellAspect = 1.7777778f;      // a cell's height for its width
+    int TargetCellsWide = 5;             // columns
+    float TargetCellAspect = 1.7777778f; // a cell's height for its width
     float Spacing = 8;
 
     void SetLayout();

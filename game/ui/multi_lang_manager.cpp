@@ -31,7 +31,9 @@ MultiLangData MultiLangData::read(const std::string& text, const std::string& na
     if (!rows.is_array()) throw Error("the string table {0} is no list", name);
     MultiLangData table;
     for (const Json& row : rows) {
-        auto part = [&](const char* key) { return row.contains(key) && row[key].is_string() ? row[key].get<std::string>() : std::string(); };
+        auto part = [&](const char* key) {
+            return row.contains(key) && row[key].is_string() ? row[key].get<std::string>() : std::string();
+        };
         table.multiLangItems.push_back({part("id"), part("type"), part("value")});
     }
     table.Init();
@@ -69,7 +71,8 @@ std::string MultiLangData::translated(const std::string& text) const {
 
 // The tables wait until the first label wants them: the first panel says "One moment".
 void MultiLangManager::Startup() {
-    Label::translate([self = Ref<MultiLangManager>(this)](const std::string& text) { return self ? self->translate(text) : text; });
+    Label::translate(
+        [self = Ref<MultiLangManager>(this)](const std::string& text) { return self ? self->translate(text) : text; });
     initState = Varnholt::Framework::InitState::Inited;
 }
 void MultiLangManager::LoadMultiLang() {
@@ -100,10 +103,12 @@ void MultiLangManager::begin() {
         });
     size_t last = placeOf(world().settings->text(setting));
     auto isSystems = [&](const Language& language) {
-        auto own = language.texts.multiLangItemDict.find("English"); // its name for itself; the type is the system's name for it
+        auto own = language.texts.multiLangItemDict.find(
+            "English"); // its name for itself; the type is the system's name for it
         return own != language.texts.multiLangItemDict.end() && own->second.type == world().part<Platform>().language;
     };
-    if (last == known.size()) last = size_t(std::ranges::find_if(known, isSystems) - known.begin()); // none yet, or its table is gone
+    if (last == known.size())
+        last = size_t(std::ranges::find_if(known, isSystems) - known.begin()); // none yet, or its table is gone
     speak(last == known.size() ? 0 : last);
 }
 size_t MultiLangManager::placeOf(const std::string& language) {
@@ -139,7 +144,8 @@ std::string MultiLangManager::translate(const std::string& text) {
     return spoken == 0 ? text : known[spoken].texts.translated(text);
 }
 
-DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japanese, ChineseSimplified, ChineseTraditional);
+DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japanese, ChineseSimplified,
+              ChineseTraditional);
 DESCRIBE(MultiLangManager, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     field<&Self::multiLangJsonFileNames>("multiLangJsonFileNames");

@@ -28,7 +28,8 @@ void NameplateController::onFrame() {
     count(coins);
 }
 void NameplateController::count(Count& number) {
-    float step = MaxUpdateDuration > 0 ? world().clock.frameTime * float(number.way) / MaxUpdateDuration : float(number.way);
+    float step =
+        MaxUpdateDuration > 0 ? world().clock.frameTime * float(number.way) / MaxUpdateDuration : float(number.way);
     step = std::max(step, float(MinUpdateStep));
     int left = number.goal - number.shown;
     show(number, step > float(std::abs(left)) ? number.goal : number.shown + (left > 0 ? int(step) : -int(step)));

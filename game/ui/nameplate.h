@@ -11,7 +11,8 @@
 class NameplateController : public engine::Component {
 public:
     engine::Ref<engine::Image> ReputationIcon; // the bar
-    engine::Ref<engine::Label> ReputationText1, ReputationText2, GoldCoinText1, GoldCoinText2; // the second ones move while they count
+    engine::Ref<engine::Label> ReputationText1, ReputationText2, GoldCoinText1,
+        GoldCoinText2; // the second ones move while they count
     engine::Ref<engine::Animator> ReputationAnimator, GoldCoinAnimator;
     float BothEndsGap = 0.02f, MiddleGap = 0.06f, SmileFaceGap = 0; // parts of the bar; the last: of a stage
     std::vector<int> StarsLimit{0, 500, 2000, 5000};
@@ -46,8 +47,10 @@ private:
     void show(Count& number, int value);
     void tell(const char* function, int value);
 
-    Count reputation{&NameplateController::ReputationText1, &NameplateController::ReputationText2, &NameplateController::ReputationAnimator};
-    Count coins{&NameplateController::GoldCoinText1, &NameplateController::GoldCoinText2, &NameplateController::GoldCoinAnimator};
+    Count reputation{&NameplateController::ReputationText1, &NameplateController::ReputationText2,
+                     &NameplateController::ReputationAnimator};
+    Count coins{&NameplateController::GoldCoinText1, &NameplateController::GoldCoinText2,
+                &NameplateController::GoldCoinAnimator};
     engine::Ref<ExtensionsBehaviourTree> enc;
     float _processStep = 0.01f, _finalProcess = 0, _process = 0;
 };
@@ -56,7 +59,8 @@ private:
 class economyUI : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> coinEffectNumber, coinTrueNumber, reputationEffectNumber, reputationTrueNumber;
-    engine::Ref<engine::Label> coinEffectNumberTop, coinEffectNumberBase, reputationEffectNumberTop, reputationEffectNumberBase;
+    engine::Ref<engine::Label> coinEffectNumberTop, coinEffectNumberBase, reputationEffectNumberTop,
+        reputationEffectNumberBase;
     engine::Ref<engine::Animator> coinAnimator, reputationAnimator;
     float varyDuration = 2.8f; // seconds
 
@@ -73,9 +77,12 @@ private:
         engine::Ref<engine::Animator>& animator;
         engine::Keep<engine::Tween>& tween;
     };
-    Effect coin() { return {coinEffectNumber, coinTrueNumber, coinEffectNumberTop, coinEffectNumberBase, coinAnimator, coinTween}; }
+    Effect coin() {
+        return {coinEffectNumber, coinTrueNumber, coinEffectNumberTop, coinEffectNumberBase, coinAnimator, coinTween};
+    }
     Effect reputation() {
-        return {reputationEffectNumber, reputationTrueNumber, reputationEffectNumberTop, reputationEffectNumberBase, reputationAnimator, reputationTween};
+        return {reputationEffectNumber,     reputationTrueNumber, reputationEffectNumberTop,
+                reputationEffectNumberBase, reputationAnimator,   reputationTween};
     }
     void begin(Effect effect, int from, int to);
     void end(Effect effect);

@@ -7,7 +7,8 @@ using namespace engine;
 namespace Varnholt::Framework {
 
 std::string PointEventTriggerInfo::ToString() const {
-    return format("Name: {0}, Object: {1}, Type: {2}, BindTo: {3}, Vibrable: {4}", name, obj ? obj->name() : "", type, bindTo, vibrable);
+    return format("Name: {0}, Object: {1}, Type: {2}, BindTo: {3}, Vibrable: {4}", name, obj ? obj->name() : "", type,
+                  bindTo, vibrable);
 }
 
 PointEventBinding::Triggers PointEventBinding::GetBindGameObjectBindings() {
@@ -31,8 +32,9 @@ PointEventBinding::Triggers PointEventBinding::CollectObjectBinding(SceneObject&
 }
 
 using namespace Varnholt::Framework;
-DESCRIBE_ENUM(Varnholt::Framework::EventType, None, Click, Down, Up, Enter, Exit, Drag, LongPress, LongPressEnd, BeGrab, BeRelease, PullOff,
-              BeGrabRemote, TriggerEnter, TriggerExit, TriggerStay, CollisionEnter, CollisionExit, CollisionStay);
+DESCRIBE_ENUM(Varnholt::Framework::EventType, None, Click, Down, Up, Enter, Exit, Drag, LongPress, LongPressEnd, BeGrab,
+              BeRelease, PullOff, BeGrabRemote, TriggerEnter, TriggerExit, TriggerStay, CollisionEnter, CollisionExit,
+              CollisionStay);
 DESCRIBE(Varnholt::Framework::GameObjectBinding, engine::Record) {
     constructor<std::string, Ref<SceneObject>, EventType, std::string, bool>();
     field<&Self::Name>("Name");

@@ -6,9 +6,25 @@
 namespace Varnholt::Framework {
 
 enum class EventType {
-    None, Click, Down, Up, Enter, Exit, Drag, LongPress, LongPressEnd,
-    BeGrab = 21, BeRelease, PullOff, BeGrabRemote,
-    TriggerEnter = 31, TriggerExit, TriggerStay, CollisionEnter, CollisionExit, CollisionStay
+    None,
+    Click,
+    Down,
+    Up,
+    Enter,
+    Exit,
+    Drag,
+    LongPress,
+    LongPressEnd,
+    BeGrab = 21,
+    BeRelease,
+    PullOff,
+    BeGrabRemote,
+    TriggerEnter = 31,
+    TriggerExit,
+    TriggerStay,
+    CollisionEnter,
+    CollisionExit,
+    CollisionStay
 };
 
 // One object of a prop or a panel that reacts to something, and the script's field or function for it.

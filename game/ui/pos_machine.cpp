@@ -15,7 +15,8 @@ void PosMachine::onStart() {
 void PosMachine::ResetButton() {
     for (size_t i = 0; i < _pressableButtons.size(); ++i)
         if (_pressableButtons[i])
-            _pressableButtons[i]->ResetButton(int(i), buttonMass, pressLimit, connectedRb, {pressLimit, pressBounciness, 0},
+            _pressableButtons[i]->ResetButton(int(i), buttonMass, pressLimit, connectedRb,
+                                              {pressLimit, pressBounciness, 0},
                                               {pressSpring, pressDamper, jointMaxForce});
 }
 void PosMachine::play(const std::string& sound) {

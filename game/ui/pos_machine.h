@@ -8,10 +8,11 @@
 
 enum class PosMachineState { None, Charging, Success, Failure };
 
-// The machine at which patients pay: the player may add a rate and holds the card to it; the scripts decide what comes of it.
+// The machine at which patients pay: the player may add a rate and holds the card to it; the scripts decide what comes
+// of it.
 class PosMachine : public engine::Component {
 public:
-    int Coin = 0; // to be charged
+    int Coin = 0;                                                               // to be charged
     int NpcType = 0, NpcWealth = 0, NpcIndex = 0, ChargeSuccessProbability = 0; // for the scripts, as the next one
     bool NpcAllTreated = false;
     engine::Ref<engine::Body> connectedRb; // what its buttons hang on

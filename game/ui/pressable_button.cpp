@@ -34,7 +34,8 @@ const Pose& PressableButton::restPose() {
 }
 void PressableButton::onDisable() { _touchingFingers.clear(); } // they say no good-bye
 
-void PressableButton::ResetButton(int number, float mass, float depth, Body* connectedRb, const JointLimit& limit, const JointDrive& drive) {
+void PressableButton::ResetButton(int number, float mass, float depth, Body* connectedRb, const JointLimit& limit,
+                                  const JointDrive& drive) {
     know();
     index = number;
     _pressDepth = depth;
@@ -88,7 +89,8 @@ void PressableButton::onFrame() {
     InteractionFinger* tip = finger();
     if (pressed || (enableRecover && !tip)) return;
     pressed = true;
-    if (tip && haptics) haptics->DoHaptics(tip->IsRightHand ? Hestan::ControllerHand::Right : Hestan::ControllerHand::Left);
+    if (tip && haptics)
+        haptics->DoHaptics(tip->IsRightHand ? Hestan::ControllerHand::Right : Hestan::ControllerHand::Left);
     AfterPress(index, value);
 }
 
@@ -110,10 +112,12 @@ void PressableButton::SetButtonState(PressableButtonState state) {
     _rb->setKinematic(isLocked || (enableRecover && _recoverInitCool <= 0));
     if (!isLocked) isToGoIn = false;
     if (isLocked && forceFixPositionAfterPress) pushIn();
-    else if (!isLocked && enableRecover && _recoverInitCool <= 0) object().setLocalPose(restPose().position, restPose().rotation);
+    else if (!isLocked && enableRecover && _recoverInitCool <= 0)
+        object().setLocalPose(restPose().position, restPose().rotation);
     if (std::exchange(playOnFirstPress, true) && isLocked)
-        AudioManager::Instance().Play(state == PressableButtonState::Fail ? "event:/gameplay/cabinet_locked" : "event:/gameplay/cabinet_button", &object(),
-                                      AudioManager::PlayMode::Single);
+        AudioManager::Instance().Play(state == PressableButtonState::Fail ? "event:/gameplay/cabinet_locked"
+                                                                          : "event:/gameplay/cabinet_button",
+                                      &object(), AudioManager::PlayMode::Single);
     if (!animator) return;
     animator->setInteger("state", int(state));
     animator->setInteger("old_state", int(before));

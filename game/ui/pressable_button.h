@@ -8,26 +8,27 @@
 
 enum class PressableButtonState { Normal, Success, Fail };
 
-// A button that fingers push in, a few millimetres along its own y axis. Its owner gives it its joint, hears of presses, and
-// may lock it in.
+// A button that fingers push in, a few millimetres along its own y axis. Its owner gives it its joint, hears of
+// presses, and may lock it in.
 class PressableButton : public engine::Component {
 public:
-    int index = 0; // in its owner's list
-    int value = 0; // told with each press
-    float pressPercent = 0.8f; // of the travel, from which on it counts as pressed
-    bool invert = false;       // it goes in along -y
+    int index = 0;                    // in its owner's list
+    int value = 0;                    // told with each press
+    float pressPercent = 0.8f;        // of the travel, from which on it counts as pressed
+    bool invert = false;              // it goes in along -y
     bool enableRecover = false;       // stands still until a finger touches it
     float recoverInitInterval = 0.5f; // seconds until it stands still again
     bool playOnFirstPress = true;
-    bool setKinematicAfterPress = false; // a press by pointer locks it
-    bool isReputationButton = false;     // for the scripts
-    bool forceFixPositionAfterPress = false; // a locked one is in as far as it goes
+    bool setKinematicAfterPress = false;           // a press by pointer locks it
+    bool isReputationButton = false;               // for the scripts
+    bool forceFixPositionAfterPress = false;       // a locked one is in as far as it goes
     engine::Ref<Hestan::GrabbableHaptics> haptics; // else the parent's, as the next two
     engine::Ref<engine::Animator> animator;
     engine::Ref<engine::Collider> pressCollider; // what fingers push
     engine::Callback<void(int index, int value)> AfterPress;
 
-    void ResetButton(int index, float mass, float depth, engine::Body* connectedRb, const engine::JointLimit& limit, const engine::JointDrive& drive);
+    void ResetButton(int index, float mass, float depth, engine::Body* connectedRb, const engine::JointLimit& limit,
+                     const engine::JointDrive& drive);
     void SetButtonState(PressableButtonState state);
     void SimulatePress(); // by nobody; the next frame tells of it
     bool CanPress() const { return !setKinematicAfterPress || _state == PressableButtonState::Normal; }
@@ -53,7 +54,7 @@ private:
 
     engine::Ref<engine::Body> _rb;
     engine::Ref<engine::ConfigurableJoint> _cj;
-    float _pressDepth = 0; // metres
+    float _pressDepth = 0;             // metres
     std::optional<engine::Pose> _init; // the local one
     float _currentPercent = 0, _recoverInitCool = -1;
     PressableButtonState _state = PressableButtonState::Normal;

@@ -8,23 +8,28 @@ using Varnholt::Logger;
 
 namespace Orvane::UiAdapter {
 
-ToolkitRichTextAdapter::ToolkitRichTextAdapter(const std::string& name, BoardLabel& label, const std::string& bindTo, const std::string& staticID)
+ToolkitRichTextAdapter::ToolkitRichTextAdapter(const std::string& name, BoardLabel& label, const std::string& bindTo,
+                                               const std::string& staticID)
     : LabelAdapter(name, label, bindTo, staticID) {
     if (staticID == "0") Logger::Log("{0} has the static id 0", label.object().name());
 }
-FieldAdapter::FieldAdapter(const std::string& name, InputField& field, const std::string& bindTo, const std::string& staticID)
+FieldAdapter::FieldAdapter(const std::string& name, InputField& field, const std::string& bindTo,
+                           const std::string& staticID)
     : RawAdapterFor(name, field, bindTo, staticID) {
     field.onValueChanged.add(*this, &FieldAdapter::tell);
 }
-RawDropdownAdapter::RawDropdownAdapter(const std::string& name, Dropdown& dropdown, const std::string& bindTo, const std::string& staticID)
+RawDropdownAdapter::RawDropdownAdapter(const std::string& name, Dropdown& dropdown, const std::string& bindTo,
+                                       const std::string& staticID)
     : RawAdapterFor(name, dropdown, bindTo, staticID) {
     dropdown.onValueChanged.add(*this, &RawDropdownAdapter::tell);
 }
-RawButtonAdapter::RawButtonAdapter(const std::string& name, Button& button, const std::string& bindTo) : RawAdapterFor(name, button, bindTo) {
+RawButtonAdapter::RawButtonAdapter(const std::string& name, Button& button, const std::string& bindTo)
+    : RawAdapterFor(name, button, bindTo) {
     button.onClick.add(*this, &RawButtonAdapter::tell);
 }
 
-RawToggleAdapter::RawToggleAdapter(const std::string& name, Toggle& toggle, const std::string& eventName, const std::string& bindTo)
+RawToggleAdapter::RawToggleAdapter(const std::string& name, Toggle& toggle, const std::string& eventName,
+                                   const std::string& bindTo)
     : RawAdapterFor(name, toggle, bindTo) {
     this->eventName = eventName;
     toggle.onValueChanged.add(*this, &RawToggleAdapter::tell);
@@ -35,12 +40,14 @@ void RawToggleAdapter::tell(bool isOn) {
     OnAction(isOn);
     if (!eventName.empty() && isOn && !last_isOn) {
         last_isOn = true;
-        AudioManager::Instance().Play(EventPath + eventName, target ? &target->object() : nullptr, AudioManager::PlayMode::Single);
+        AudioManager::Instance().Play(EventPath + eventName, target ? &target->object() : nullptr,
+                                      AudioManager::PlayMode::Single);
     }
     if (!isOn) last_isOn = false;
 }
 
-RawToolkitToggleAdapter::RawToolkitToggleAdapter(const std::string& name, BoardToggle& toggle, const std::string& bindTo)
+RawToolkitToggleAdapter::RawToolkitToggleAdapter(const std::string& name, BoardToggle& toggle,
+                                                 const std::string& bindTo)
     : RawAdapterFor(name, toggle, bindTo) {
     toggle.onValueChanged.add(*this, &RawToolkitToggleAdapter::tell);
 }
@@ -58,21 +65,21 @@ DESCRIBE(Orvane::RawAdapterBase, Object) {
     field<&Self::staticID>("staticID");
     field<&Self::eventName>("eventName");
 }
-#define DESCRIBE_TEXT(T)                                                                                               \
-    DESCRIBE(T, Orvane::RawAdapterBase) {                                                                              \
-        field<&Self::target>("target");                                                                                \
-        property<&Self::unread, &Self::setValue>("Value");                                                             \
+#define DESCRIBE_TEXT(T)                                   \
+    DESCRIBE(T, Orvane::RawAdapterBase) {                  \
+        field<&Self::target>("target");                    \
+        property<&Self::unread, &Self::setValue>("Value"); \
     }
-#define DESCRIBE_ENTRY(T)                                                                                              \
-    DESCRIBE(T, Orvane::RawAdapterBase) {                                                                              \
-        field<&Self::target>("target");                                                                                \
-        property<&Self::unread, &Self::setValue>("Value");                                                             \
-        field<&Self::OnValueChange>("OnValueChange");                                                                  \
+#define DESCRIBE_ENTRY(T)                                  \
+    DESCRIBE(T, Orvane::RawAdapterBase) {                  \
+        field<&Self::target>("target");                    \
+        property<&Self::unread, &Self::setValue>("Value"); \
+        field<&Self::OnValueChange>("OnValueChange");      \
     }
-#define DESCRIBE_ACTION(T)                                                                                             \
-    DESCRIBE(T, Orvane::RawAdapterBase) {                                                                              \
-        field<&Self::target>("target");                                                                                \
-        field<&Self::OnAction>("OnAction");                                                                            \
+#define DESCRIBE_ACTION(T)                  \
+    DESCRIBE(T, Orvane::RawAdapterBase) {   \
+        field<&Self::target>("target");     \
+        field<&Self::OnAction>("OnAction"); \
     }
 DESCRIBE_TEXT(Orvane::UiAdapter::RawTextAdapter)
 DESCRIBE_TEXT(Orvane::UiAdapter::RichTextAdapter)

@@ -8,8 +8,8 @@
 #include "game/ui/roles.h"
 #include "game/ui/zer_arur_slider.h"
 
-// Adapters that a `ViewBinding` makes for the controls it lists. Whoever holds one hears its control: the scripts, and the
-// binding until it makes others.
+// Adapters that a `ViewBinding` makes for the controls it lists. Whoever holds one hears its control: the scripts, and
+// the binding until it makes others.
 namespace Orvane {
 
 class RawAdapterBase : public engine::Counted {
@@ -21,7 +21,9 @@ public:
 
 template <class Control> class RawAdapterFor : public RawAdapterBase {
 public:
-    RawAdapterFor(const std::string& name, Control& control, const std::string& bindTo, const std::string& staticID = {}) : target(control) {
+    RawAdapterFor(const std::string& name, Control& control, const std::string& bindTo,
+                  const std::string& staticID = {})
+        : target(control) {
         this->name = name;
         this->bindTo = bindTo;
         this->staticID = staticID;
@@ -46,7 +48,8 @@ class RichTextAdapter : public LabelAdapter {
 };
 class ToolkitRichTextAdapter : public LabelAdapter { // of boards of the second kind
 public:
-    ToolkitRichTextAdapter(const std::string& name, engine::BoardLabel& label, const std::string& bindTo, const std::string& staticID);
+    ToolkitRichTextAdapter(const std::string& name, engine::BoardLabel& label, const std::string& bindTo,
+                           const std::string& staticID);
 };
 
 class RawImageAdapter : public RawAdapterFor<engine::Image>, public Shows<engine::Keep<engine::Sprite>> {
@@ -64,7 +67,8 @@ public:
 
 class FieldAdapter : public RawAdapterFor<engine::InputField>, public Shows<std::string>, public Gives<std::string> {
 public:
-    FieldAdapter(const std::string& name, engine::InputField& field, const std::string& bindTo, const std::string& staticID);
+    FieldAdapter(const std::string& name, engine::InputField& field, const std::string& bindTo,
+                 const std::string& staticID);
     void setValue(const std::string& text) override { target->setText(text); }
 
 private:
@@ -79,7 +83,8 @@ class RichInputFieldAdapter : public FieldAdapter {
 
 class RawDropdownAdapter : public RawAdapterFor<engine::Dropdown>, public Shows<int>, public Gives<int> {
 public:
-    RawDropdownAdapter(const std::string& name, engine::Dropdown& dropdown, const std::string& bindTo, const std::string& staticID);
+    RawDropdownAdapter(const std::string& name, engine::Dropdown& dropdown, const std::string& bindTo,
+                       const std::string& staticID);
     void setValue(const int& option) override { target->setValue(option); }
 
 private:
@@ -99,7 +104,8 @@ private:
 // Of all that slides.
 template <class Control> class ValueAdapter : public RawAdapterFor<Control>, public ProcessEmitter {
 public:
-    ValueAdapter(const std::string& name, Control& control, const std::string& bindTo) : RawAdapterFor<Control>(name, control, bindTo) {
+    ValueAdapter(const std::string& name, Control& control, const std::string& bindTo)
+        : RawAdapterFor<Control>(name, control, bindTo) {
         control.onValueChanged.add(*this, &ValueAdapter::tell);
     }
 
@@ -118,7 +124,8 @@ class RawDoubleSideSliderAdapter : public ValueAdapter<ZerArurSlider> {
 
 class RawToggleAdapter : public RawAdapterFor<engine::Toggle>, public ToggleEmitter {
 public:
-    RawToggleAdapter(const std::string& name, engine::Toggle& toggle, const std::string& eventName, const std::string& bindTo);
+    RawToggleAdapter(const std::string& name, engine::Toggle& toggle, const std::string& eventName,
+                     const std::string& bindTo);
     std::string EventPath = "event:/ui/common/"; // its sound is this and the event's name
     bool last_isOn = false;
 

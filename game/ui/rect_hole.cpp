@@ -23,7 +23,8 @@ void RectHole2D::UpdateHole() {
             auto known = std::find_if(former.begin(), former.end(), [&](auto& one) { return one.first == graphic; });
             Keep<Material> material = known != former.end() ? known->second : defaultMaterial()->copy();
             Vector3 low = graphic->object().toLocal(corners[0]), high = graphic->object().toLocal(corners[2]);
-            material->setVector("_HoleRect", {low.x + m_Padding.x, low.y + m_Padding.y, high.x - m_Padding.z, high.y - m_Padding.w});
+            material->setVector("_HoleRect",
+                                {low.x + m_Padding.x, low.y + m_Padding.y, high.x - m_Padding.z, high.y - m_Padding.w});
             material->setFloat("_HoleRadius", m_CornerRadius);
             material->setFloat("_HoleSoftness", m_Softness);
             if (graphic->material() != material) graphic->setMaterial(material);
@@ -47,7 +48,9 @@ bool RectHole2D::IsRaycastLocationValid(Vector2 screen, Camera* camera) {
     auto point = pointOn(*own, screen, camera);
     if (!point) return true;
     Rect r = own->rect();
-    return !Rect{r.x + m_Padding.x, r.y + m_Padding.y, r.width - m_Padding.x - m_Padding.z, r.height - m_Padding.y - m_Padding.w}.contains(*point);
+    return !Rect{r.x + m_Padding.x, r.y + m_Padding.y, r.width - m_Padding.x - m_Padding.z,
+                 r.height - m_Padding.y - m_Padding.w}
+                .contains(*point);
 }
 
 DESCRIBE(RectHole2D, engine::Component) {

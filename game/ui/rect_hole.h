@@ -6,7 +6,9 @@
 // seen through and clicked through.
 class RectHole2D : public engine::Component, public engine::RaycastFilter {
 public:
-    engine::Vector4 padding() const { return m_Padding; } // left, bottom, right, top: how much smaller than its rectangle
+    engine::Vector4 padding() const {
+        return m_Padding;
+    } // left, bottom, right, top: how much smaller than its rectangle
     void setPadding(engine::Vector4 padding) { m_Padding = padding, UpdateHole(); }
     float softness() const { return m_Softness; } // how wide its edge is
     void setSoftness(float softness) { m_Softness = softness, UpdateHole(); }
@@ -29,7 +31,8 @@ private:
     float m_Softness = 0, m_CornerRadius = 0;
     engine::Vector2 m_PreviousSizeDelta{0};
     engine::Keep<engine::Material> m_Material;
-    std::vector<std::pair<engine::Ref<engine::Graphic>, engine::Keep<engine::Material>>> cut; // each has its own place of the hole
+    std::vector<std::pair<engine::Ref<engine::Graphic>, engine::Keep<engine::Material>>>
+        cut; // each has its own place of the hole
 };
 
 // Takes the pointer and shows nothing.

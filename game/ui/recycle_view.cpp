@@ -76,7 +76,8 @@ void RecycleView::Init(Fill func, Fill click) {
     if (click) FuncOnClickCallBack = std::move(click);
     if (isInit) return;
     scrollRect = object().parent() ? object().parent()->get<ScrollView>() : nullptr;
-    if (!scrollRect || !scrollRect->content) throw Error("the list {0} wants a scroll view with a content above it", object().name());
+    if (!scrollRect || !scrollRect->content)
+        throw Error("the list {0} wants a scroll view with a content above it", object().name());
     rectTrans = object().getOrAdd<Rectangle>();
     contentRectTrans = scrollRect->content;
     if (!cell) cell = contentRectTrans->object().childAt(0);
@@ -109,7 +110,8 @@ void RecycleView::Init(Fill func, Fill click) {
 }
 // The content hangs in the upper left corner; across the scroll axis it may stretch.
 void RecycleView::CheckAnchor(Rectangle& rectangle) const {
-    Vector2 stretched = dir == E_Direction::Vertical ? Vector2(1, 1) : Vector2(0, 0), low = rectangle.anchorMin(), high = rectangle.anchorMax();
+    Vector2 stretched = dir == E_Direction::Vertical ? Vector2(1, 1) : Vector2(0, 0), low = rectangle.anchorMin(),
+            high = rectangle.anchorMax();
     auto are = [&](Vector2 min, Vector2 max) { return distance(low, min) < 1e-5f && distance(high, max) < 1e-5f; };
     bool isVertical = dir == E_Direction::Vertical;
     Vector2 min = isVertical ? Vector2(0, 1) : stretched, max = isVertical ? stretched : Vector2(0, 1);
@@ -143,8 +145,12 @@ RecycleView::Range RecycleView::inView(const std::vector<CellInfo>& cells) const
     if (special != 0 || cells.empty()) return {0, int(cells.size())};
     float at = contentRectTrans->anchoredPosition()[axis()], view = viewSize()[axis()];
     bool isVertical = dir == E_Direction::Vertical;
-    auto isBefore = [&](const CellInfo& info) { return isVertical ? at + info.pos.y > cellH : at + info.pos.x < -cellW; };
-    auto isNotAfter = [&](const CellInfo& info) { return isVertical ? at + info.pos.y >= -view : at + info.pos.x <= view; };
+    auto isBefore = [&](const CellInfo& info) {
+        return isVertical ? at + info.pos.y > cellH : at + info.pos.x < -cellW;
+    };
+    auto isNotAfter = [&](const CellInfo& info) {
+        return isVertical ? at + info.pos.y >= -view : at + info.pos.x <= view;
+    };
     auto from = std::partition_point(cells.begin(), cells.end(), isBefore);
     auto end = std::partition_point(from, cells.end(), isNotAfter);
     return {int(from - cells.begin()), int(end - cells.begin())};
@@ -168,7 +174,8 @@ void RecycleView::setLength(float length) {
 void RecycleView::ShowList(int count) {
     HOTFIX(void, ShowList, count);
     if (!isInit) throw Error("the list {0} has not been set up", object().name());
-    if (count > mostItems) throw Error("the list {0} takes at most {1} items, not {2}", object().name(), mostItems, count);
+    if (count > mostItems)
+        throw Error("the list {0} takes at most {1} items, not {2}", object().name(), mostItems, count);
     count = std::max(count, 0);
     ++changes;
     if (dir == E_Direction::Vertical) {
@@ -224,7 +231,8 @@ void RecycleView::place(SceneObject& thing, const Vector3& position) const { thi
 // One that fails is logged, and the next one has its turn.
 void RecycleView::fill(int index) {
     Ref<SceneObject> object = cellInfos[size_t(index)].obj;
-    if (object && FuncCallBackFunc) guarded("a cell of the list " + this->object().name(), [&] { FuncCallBackFunc(object, numberOf(*object)); });
+    if (object && FuncCallBackFunc)
+        guarded("a cell of the list " + this->object().name(), [&] { FuncCallBackFunc(object, numberOf(*object)); });
 }
 
 void RecycleView::UpdateList() {
@@ -272,7 +280,8 @@ void RecycleView::GoToCellPos(int index, float duration) {
     if (!isInited) throw Error("the list {0} shows nothing yet", object().name());
     if (cellInfos.empty()) return;
     int lineStart = index / side() * side();
-    if (lineStart < 0 || size_t(lineStart) >= cellInfos.size()) throw Error("there is no item {0} among {1}", index, cellInfos.size());
+    if (lineStart < 0 || size_t(lineStart) >= cellInfos.size())
+        throw Error("there is no item {0} among {1}", index, cellInfos.size());
     Vector3 first = cellInfos[size_t(lineStart)].pos;
     Vector2 target = contentRectTrans->anchoredPosition();
     if (dir == E_Direction::Vertical) target.y = -first.y - (index > lines ? col : paddingTop);
@@ -285,14 +294,16 @@ void RecycleView::GoToCellPos(int index, float duration) {
     }
     Ref<Rectangle> content = contentRectTrans;
     glide = tweens::vector([content] { return Vector4(content->anchoredPosition(), 0, 0); },
-                           [content](const Vector4& at) { content->setAnchoredPosition(Vector2(at)); }, Vector4(target, 0, 0), duration);
+                           [content](const Vector4& at) { content->setAnchoredPosition(Vector2(at)); },
+                           Vector4(target, 0, 0), duration);
     glide->target = content;
     glide->unscaled = true; // menus scroll while the game stands still
 }
 void RecycleView::OnDragListener(Vector2 value) {
     HOTFIX(void, OnDragListener, value);
     if (!firstArrow && !endArrow) return;
-    float toStart = dir == E_Direction::Vertical ? scrollRect->verticalNormalizedPosition() : 1 - scrollRect->horizontalNormalizedPosition();
+    float toStart = dir == E_Direction::Vertical ? scrollRect->verticalNormalizedPosition()
+                                                 : 1 - scrollRect->horizontalNormalizedPosition();
     bool isLong = contentSize - viewSize()[axis()] >= 10, isBegun = toStart < 0.9f;
     SetActive(firstArrow, isLong && isBegun);
     SetActive(endArrow, isLong && (!isBegun || toStart > 0.1f));

@@ -20,9 +20,9 @@ public:
 
     engine::Ref<engine::SceneObject> firstArrow, endArrow; // there is more before, or after
     E_Direction dir = E_Direction::Vertical;
-    bool isShowArrow = false; // for the scripts
-    int lines = 1;            // cells side by side
-    float squareSpacing = 5;  // where `Spacing` is none
+    bool isShowArrow = false;              // for the scripts
+    int lines = 1;                         // cells side by side
+    float squareSpacing = 5;               // where `Spacing` is none
     engine::Ref<engine::SceneObject> cell; // the template; else the content's first child
     engine::Vector2 Spacing{0};
     float row = 0, col = 0; // the gaps that count, x and y
@@ -44,9 +44,9 @@ public:
     void ShowListInt(int count);
     void ChangeisClearList(bool clears);
     virtual void UpdateList();
-    void UpdateCell(int index);                          // from 1 on
-    engine::SceneObject* GetCellGameObject(int index);   // from 1 on
-    int GetCellIndex(engine::SceneObject& cell);   // from -1 on
+    void UpdateCell(int index);                        // from 1 on
+    engine::SceneObject* GetCellGameObject(int index); // from 1 on
+    int GetCellIndex(engine::SceneObject& cell);       // from -1 on
     void GoToCellPos(int index, float duration);
     void GoToOneLine();
     void UpdateSize(int rows, int columns);
@@ -61,7 +61,8 @@ public:
     virtual void OnClickExpand(int group);
     virtual void SetToPageIndex(int page);
     void SetActive(engine::SceneObject* object, bool active);
-    void SetInfo(E_Direction direction, int lines, float squareSpacing, engine::Vector2 spacing, float paddingLeft, float paddingTop);
+    void SetInfo(E_Direction direction, int lines, float squareSpacing, engine::Vector2 spacing, float paddingLeft,
+                 float paddingTop);
     void SetSortFlag(bool sorts);
     void LogRecycleView();
 
@@ -79,7 +80,8 @@ protected:
     int linesOf(int count) const { return (std::max(count, 0) + side() - 1) / side(); }
     bool IsOutRange(float coordinate) const;
     Range inView(const std::vector<CellInfo>& cells) const;
-    void takeBack(std::vector<CellInfo>& cells, const Range& had, const Range& stay); // those that are no longer in view
+    void takeBack(std::vector<CellInfo>& cells, const Range& had,
+                  const Range& stay); // those that are no longer in view
     engine::Vector2 viewSize() const;
     void setLength(float length); // of the content, at least the view's
     void CheckAnchor(engine::Rectangle& rectangle) const;

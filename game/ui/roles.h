@@ -2,8 +2,8 @@
 
 #include "engine/scene/component.h"
 
-// What a control can do for a view-model. An adapter wraps a control and has one or more of these roles; the functions in
-// them are the view-model's.
+// What a control can do for a view-model. An adapter wraps a control and has one or more of these roles; the functions
+// in them are the view-model's.
 namespace Orvane {
 
 // Shows a value. It is there to be written: reading it gives none.
@@ -11,17 +11,13 @@ struct DataConsumer {
     virtual ~DataConsumer() = default;
     engine::Value unread() const { return {}; }
 };
-template <class T> struct Shows : DataConsumer {
-    virtual void setValue(const T& value) = 0;
-};
+template <class T> struct Shows : DataConsumer { virtual void setValue(const T& value) = 0; };
 
 // Tells what the player has entered.
 struct DataProducer {
     virtual ~DataProducer() = default;
 };
-template <class T> struct Gives : DataProducer {
-    engine::Callback<void(T)> OnValueChange;
-};
+template <class T> struct Gives : DataProducer { engine::Callback<void(T)> OnValueChange; };
 
 // Tells what the player has done.
 struct EventEmitter {

@@ -76,7 +76,8 @@ void RotaryList::UpdateItem(bool force) {
         float ratio = item->targetValue / m_TotalValue, scale = GetScale(ratio);
         Vector3 target(0), present = item->go->localPosition();
         target[axis] = GetPos(ratio);
-        bool hasArrived = std::abs(present[axis] - target[axis]) < 0.01f, isSized = std::abs(item->go->localScale().x - scale) < 0.01f;
+        bool hasArrived = std::abs(present[axis] - target[axis]) < 0.01f,
+             isSized = std::abs(item->go->localScale().x - scale) < 0.01f;
         present.z = 0;
         item->go->setLocalPosition(hasArrived ? target : lerp(present, target, way));
         item->go->setLocalScale(isSized ? Vector3(scale) : lerp(item->go->localScale(), Vector3(scale), way));
@@ -101,12 +102,15 @@ int RotaryList::GetCenterItemIndex() const {
     }
     return found;
 }
-RotaryList::ListItemData* RotaryList::GetListItemData(int index) const { return has(index) ? m_ListItemDataList[size_t(index)].get() : nullptr; }
+RotaryList::ListItemData* RotaryList::GetListItemData(int index) const {
+    return has(index) ? m_ListItemDataList[size_t(index)].get() : nullptr;
+}
 
 // One turn for the whole ring: items that looked for their slots by themselves could meet on one.
 void RotaryList::rest(int front) {
     int count = int(m_ListItemDataList.size());
-    for (auto& item : m_ListItemDataList) item->targetValue = item->tempValue = m_DeltaValue * float((item->index - front + count) % count);
+    for (auto& item : m_ListItemDataList)
+        item->targetValue = item->tempValue = m_DeltaValue * float((item->index - front + count) % count);
 }
 // To the nearest slots; half-way to the ones before.
 void RotaryList::settle() {

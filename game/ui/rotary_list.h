@@ -5,9 +5,12 @@
 
 namespace Varnholt {
 
-// Items on a ring that is seen from its edge: the front one is the largest. A pointer turns it, and it stops with an item
-// in front.
-class RotaryList : public engine::Component, public engine::BeginDragHandler, public engine::DragHandler, public engine::EndDragHandler {
+// Items on a ring that is seen from its edge: the front one is the largest. A pointer turns it, and it stops with an
+// item in front.
+class RotaryList : public engine::Component,
+                   public engine::BeginDragHandler,
+                   public engine::DragHandler,
+                   public engine::EndDragHandler {
 public:
     enum class RotaryType { Horizontal, Vertical };
     struct ListItemData : engine::Counted {

@@ -28,7 +28,8 @@ void ScrollViewNevigation::Nevigate(Rectangle* item) {
     scrollRect->StopMovement();
     scrollRect->setHorizontalNormalizedPosition(clamp01(now.x));
     Ref<ScrollView> view = scrollRect;
-    glide = tweens::value([view] { return view->verticalNormalizedPosition(); }, [view](float y) { view->setVerticalNormalizedPosition(y); }, to, 0.2f);
+    glide = tweens::value([view] { return view->verticalNormalizedPosition(); },
+                          [view](float y) { view->setVerticalNormalizedPosition(y); }, to, 0.2f);
     glide->target = view;
     glide->unscaled = true; // menus scroll while the game stands still
 }
@@ -64,7 +65,8 @@ Routine ScrollTextEffect::wander() {
         if (!parentRectTransform || !textRectTransform) co_return;
         float from = parentRectTransform->size().x, to = -textRectTransform->size().x, length = GetDuration();
         if (from <= 0 || length <= 0) continue; // not laid out yet
-        textRectTransform->setAnchoredPosition({lerp(from, to, passed / length), textRectTransform->anchoredPosition().y});
+        textRectTransform->setAnchoredPosition(
+            {lerp(from, to, passed / length), textRectTransform->anchoredPosition().y});
         passed = passed >= length ? 0 : passed + world().clock.frameTime;
     }
 }
@@ -96,7 +98,8 @@ void TextScroll::onFrame() {
     if (!activate) return;
     flowtime += passed;
     float way = content->rightToLeft() ? distance : -distance;
-    contentTransform->setAnchoredPosition({clamp01(curve.evaluate(flowtime)) * way, contentTransform->anchoredPosition().y});
+    contentTransform->setAnchoredPosition(
+        {clamp01(curve.evaluate(flowtime)) * way, contentTransform->anchoredPosition().y});
     if (flowtime >= fulltime) flowtime = 0;
 }
 void TextScroll::hang(Vector2 at) {

@@ -48,8 +48,8 @@ private:
 // A line that is too long for its box slides to its end and back.
 class TextScroll : public engine::Component {
 public:
-    int softness = 0;     // of the box's edges while it slides
-    engine::Curve curve;  // how far it is, 0 to 1, by the second
+    int softness = 0;    // of the box's edges while it slides
+    engine::Curve curve; // how far it is, 0 to 1, by the second
     void TextReset();
     void SetTextDirection();
     bool isScrolling() const { return activate; }

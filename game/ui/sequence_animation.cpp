@@ -31,44 +31,87 @@ Vector4 four(const Color& c) { return {c.r, c.g, c.b, c.a}; }
 
 template <class T, class Get, class Set> Animated animated(int parts, bool snaps, Get get, Set set) {
     return {parts, snaps, [](const Ref<Object>& target) { return targetAs<T>(target) != nullptr; },
-            [get](Object& o) { return four(get(*targetAs<T>(&o))); }, [set](Object& o, const Vector4& v) { set(*targetAs<T>(&o), v); }};
+            [get](Object& o) { return four(get(*targetAs<T>(&o))); },
+            [set](Object& o, const Vector4& v) { set(*targetAs<T>(&o), v); }};
 }
-void addPlace(std::vector<Animated>& list, bool snaps, Vector3 (*get)(SceneObject&), void (*set)(SceneObject&, const Vector3&)) {
-    list.push_back(animated<SceneObject>(3, snaps, get, [set](SceneObject& o, const Vector4& v) { set(o, Vector3(v)); }));
+void addPlace(std::vector<Animated>& list, bool snaps, Vector3 (*get)(SceneObject&),
+              void (*set)(SceneObject&, const Vector3&)) {
+    list.push_back(
+        animated<SceneObject>(3, snaps, get, [set](SceneObject& o, const Vector4& v) { set(o, Vector3(v)); }));
     for (int axis = 0; axis < 3; ++axis)
-        list.push_back(animated<SceneObject>(1, snaps, [=](SceneObject& o) { return get(o)[axis]; }, [=](SceneObject& o, const Vector4& v) {
-            Vector3 place = get(o);
-            place[axis] = v.x;
-            set(o, place);
-        }));
+        list.push_back(animated<SceneObject>(
+            1, snaps, [=](SceneObject& o) { return get(o)[axis]; },
+            [=](SceneObject& o, const Vector4& v) {
+                Vector3 place = get(o);
+                place[axis] = v.x;
+                set(o, place);
+            }));
 }
 
 std::vector<Animated> allAnimated() { // in the order of `AnimationKind`
     std::vector<Animated> list;
-    addPlace(list, true, [](SceneObject& o) { return o.position(); }, [](SceneObject& o, const Vector3& v) { o.setPosition(v); });
-    addPlace(list, true, [](SceneObject& o) { return o.localPosition(); }, [](SceneObject& o, const Vector3& v) { o.setLocalPosition(v); });
-    addPlace(list, false, [](SceneObject& o) { return o.localScale(); }, [](SceneObject& o, const Vector3& v) { o.setLocalScale(v); });
-    auto add = [&]<class T>(T*, int parts, bool snaps, auto get, auto set) { list.push_back(animated<T>(parts, snaps, get, set)); };
+    addPlace(
+        list, true, [](SceneObject& o) { return o.position(); },
+        [](SceneObject& o, const Vector3& v) { o.setPosition(v); });
+    addPlace(
+        list, true, [](SceneObject& o) { return o.localPosition(); },
+        [](SceneObject& o, const Vector3& v) { o.setLocalPosition(v); });
+    addPlace(
+        list, false, [](SceneObject& o) { return o.localScale(); },
+        [](SceneObject& o, const Vector3& v) { o.setLocalScale(v); });
+    auto add = [&]<class T>(T*, int parts, bool snaps, auto get, auto set) {
+        list.push_back(animated<T>(parts, snaps, get, set));
+    };
     SceneObject* object = nullptr;
     Rectangle* rectangle = nullptr;
     Graphic* graphic = nullptr;
     LayoutElement* element = nullptr;
-    add(object, 3, false, [](auto& o) { return o.eulerAngles(); }, [](auto& o, auto& v) { o.setEulerAngles(Vector3(v)); });
-    add(object, 3, false, [](auto& o) { return o.localEulerAngles(); }, [](auto& o, auto& v) { o.setLocalEulerAngles(Vector3(v)); });
-    add(rectangle, 2, true, [](auto& r) { return r.anchoredPosition(); }, [](auto& r, auto& v) { r.setAnchoredPosition(Vector2(v)); });
-    add(rectangle, 1, true, [](auto& r) { return r.anchoredPosition().x; }, [](auto& r, auto& v) { UIExtension::SetAnchoredPositionX(r, v.x); });
-    add(rectangle, 1, true, [](auto& r) { return r.anchoredPosition().y; }, [](auto& r, auto& v) { UIExtension::SetAnchoredPositionY(r, v.x); });
-    add(rectangle, 1, true, [](auto& r) { return r.anchoredPosition3D().z; }, [](auto& r, auto& v) { UIExtension::SetAnchoredPosition3DZ(r, v.x); });
-    add(rectangle, 3, true, [](auto& r) { return r.anchoredPosition3D(); }, [](auto& r, auto& v) { r.setAnchoredPosition3D(Vector3(v)); });
-    add(graphic, 4, false, [](auto& g) { return g.color(); }, [](auto& g, auto& v) { g.setColor({v.x, v.y, v.z, v.w}); });
-    add(graphic, 1, false, [](auto& g) { return g.color().a; }, [](auto& g, auto& v) { UIExtension::SetColorAlpha(g, v.x); });
-    add(static_cast<CanvasGroup*>(nullptr), 1, false, [](auto& g) { return g.alpha; }, [](auto& g, auto& v) { g.alpha = v.x; });
-    add(static_cast<Image*>(nullptr), 1, false, [](auto& i) { return i.fillAmount(); }, [](auto& i, auto& v) { i.setFillAmount(v.x); });
-    add(element, 2, true, UIExtension::GetFlexibleSize, [](auto& e, auto& v) { UIExtension::SetFlexibleSize(e, Vector2(v)); });
+    add(
+        object, 3, false, [](auto& o) { return o.eulerAngles(); },
+        [](auto& o, auto& v) { o.setEulerAngles(Vector3(v)); });
+    add(
+        object, 3, false, [](auto& o) { return o.localEulerAngles(); },
+        [](auto& o, auto& v) { o.setLocalEulerAngles(Vector3(v)); });
+    add(
+        rectangle, 2, true, [](auto& r) { return r.anchoredPosition(); },
+        [](auto& r, auto& v) { r.setAnchoredPosition(Vector2(v)); });
+    add(
+        rectangle, 1, true, [](auto& r) { return r.anchoredPosition().x; },
+        [](auto& r, auto& v) { UIExtension::SetAnchoredPositionX(r, v.x); });
+    add(
+        rectangle, 1, true, [](auto& r) { return r.anchoredPosition().y; },
+        [](auto& r, auto& v) { UIExtension::SetAnchoredPositionY(r, v.x); });
+    add(
+        rectangle, 1, true, [](auto& r) { return r.anchoredPosition3D().z; },
+        [](auto& r, auto& v) { UIExtension::SetAnchoredPosition3DZ(r, v.x); });
+    add(
+        rectangle, 3, true, [](auto& r) { return r.anchoredPosition3D(); },
+        [](auto& r, auto& v) { r.setAnchoredPosition3D(Vector3(v)); });
+    add(
+        graphic, 4, false, [](auto& g) { return g.color(); },
+        [](auto& g, auto& v) {
+            g.setColor({v.x, v.y, v.z, v.w});
+        });
+    add(
+        graphic, 1, false, [](auto& g) { return g.color().a; },
+        [](auto& g, auto& v) { UIExtension::SetColorAlpha(g, v.x); });
+    add(
+        static_cast<CanvasGroup*>(nullptr), 1, false, [](auto& g) { return g.alpha; },
+        [](auto& g, auto& v) { g.alpha = v.x; });
+    add(
+        static_cast<Image*>(nullptr), 1, false, [](auto& i) { return i.fillAmount(); },
+        [](auto& i, auto& v) { i.setFillAmount(v.x); });
+    add(element, 2, true, UIExtension::GetFlexibleSize,
+        [](auto& e, auto& v) { UIExtension::SetFlexibleSize(e, Vector2(v)); });
     add(element, 2, true, UIExtension::GetMinSize, [](auto& e, auto& v) { UIExtension::SetMinSize(e, Vector2(v)); });
-    add(element, 2, true, UIExtension::GetPreferredSize, [](auto& e, auto& v) { UIExtension::SetPreferredSize(e, Vector2(v)); });
-    add(rectangle, 2, true, [](auto& r) { return r.sizeDelta(); }, [](auto& r, auto& v) { r.setSizeDelta(Vector2(v)); });
-    add(static_cast<Slider*>(nullptr), 1, true, [](auto& s) { return s.value(); }, [](auto& s, auto& v) { s.setValue(v.x); });
+    add(element, 2, true, UIExtension::GetPreferredSize,
+        [](auto& e, auto& v) { UIExtension::SetPreferredSize(e, Vector2(v)); });
+    add(
+        rectangle, 2, true, [](auto& r) { return r.sizeDelta(); },
+        [](auto& r, auto& v) { r.setSizeDelta(Vector2(v)); });
+    add(
+        static_cast<Slider*>(nullptr), 1, true, [](auto& s) { return s.value(); },
+        [](auto& s, auto& v) { s.setValue(v.x); });
     return list;
 }
 
@@ -117,7 +160,8 @@ Keep<Tween> SequenceAnimation::CreateTween(bool reverse, std::optional<Vector4> 
         seconds = DurationOrSpeed > 0 ? far / DurationOrSpeed : 0;
     }
     Ref<Object> target = Target;
-    auto tween = tweens::vector([=] { return property->get(*target); }, [=](const Vector4& v) { property->set(*target, v); }, to, seconds);
+    auto tween = tweens::vector([=] { return property->get(*target); },
+                                [=](const Vector4& v) { property->set(*target, v); }, to, seconds);
     if (isKnown) tween->from = from;
     tween->snapping = Snapping && property->snaps;
     auto* component = dynamic_cast<Component*>(target.get());
@@ -134,9 +178,9 @@ Keep<Tween> SequenceAnimation::CreateTween(bool reverse, std::optional<Vector4> 
     return tween;
 }
 
-DESCRIBE_ENUM(AnimationKind, Move, MoveX, MoveY, MoveZ, LocalMove, LocalMoveX, LocalMoveY, LocalMoveZ, Scale, ScaleX, ScaleY, ScaleZ, Rotate,
-              LocalRotate, AnchorPos, AnchorPosX, AnchorPosY, AnchorPosZ, AnchorPos3D, Color, Fade, CanvasGroupFade, FillAmount, FlexibleSize,
-              MinSize, PreferredSize, SizeDelta, Value);
+DESCRIBE_ENUM(AnimationKind, Move, MoveX, MoveY, MoveZ, LocalMove, LocalMoveX, LocalMoveY, LocalMoveZ, Scale, ScaleX,
+              ScaleY, ScaleZ, Rotate, LocalRotate, AnchorPos, AnchorPosX, AnchorPosY, AnchorPosZ, AnchorPos3D, Color,
+              Fade, CanvasGroupFade, FillAmount, FlexibleSize, MinSize, PreferredSize, SizeDelta, Value);
 DESCRIBE_ENUM(AddType, Append, Join);
 DESCRIBE(SequenceAnimation, engine::Record) {
     field<&Self::AddType>("AddType");

@@ -3,9 +3,34 @@
 #include "engine/animation/tween.h"
 
 enum class AnimationKind {
-    Move, MoveX, MoveY, MoveZ, LocalMove, LocalMoveX, LocalMoveY, LocalMoveZ, Scale, ScaleX, ScaleY, ScaleZ, Rotate, LocalRotate,
-    AnchorPos, AnchorPosX, AnchorPosY, AnchorPosZ, AnchorPos3D, Color, Fade, CanvasGroupFade, FillAmount, FlexibleSize, MinSize, PreferredSize,
-    SizeDelta, Value
+    Move,
+    MoveX,
+    MoveY,
+    MoveZ,
+    LocalMove,
+    LocalMoveX,
+    LocalMoveY,
+    LocalMoveZ,
+    Scale,
+    ScaleX,
+    ScaleY,
+    ScaleZ,
+    Rotate,
+    LocalRotate,
+    AnchorPos,
+    AnchorPosX,
+    AnchorPosY,
+    AnchorPosZ,
+    AnchorPos3D,
+    Color,
+    Fade,
+    CanvasGroupFade,
+    FillAmount,
+    FlexibleSize,
+    MinSize,
+    PreferredSize,
+    SizeDelta,
+    Value
 };
 enum class AddType {
     Append, // after all before it
@@ -16,15 +41,15 @@ enum class AddType {
 struct SequenceAnimation {
     ::AddType AddType{};
     ::AnimationKind AnimationType{};
-    engine::Ref<engine::Object> Target;   // an object, or the component that has the property
+    engine::Ref<engine::Object> Target; // an object, or the component that has the property
     engine::Vector4 ToValue{0};
-    bool UseToTarget = false;             // to what that one has when the step is built
+    bool UseToTarget = false; // to what that one has when the step is built
     engine::Ref<engine::Object> ToTarget;
-    bool UseFromValue = false;            // else from what the target has when the step begins
+    bool UseFromValue = false; // else from what the target has when the step begins
     engine::Vector4 FromValue{0};
     bool SpeedBased = false;
-    float DurationOrSpeed = 1;            // seconds, or units a second
-    float Delay = 0;                      // seconds
+    float DurationOrSpeed = 1; // seconds, or units a second
+    float Delay = 0;           // seconds
     engine::TweenUpdate UpdateType = engine::TweenUpdate::Frame;
     bool CustomEase = false;
     engine::Curve EaseCurve;
@@ -41,5 +66,7 @@ struct SequenceAnimation {
     std::optional<engine::Vector4> value() const; // that the target has now
     void show(const engine::Vector4& value) const;
     engine::Vector4 end() const;
-    bool movesSameAs(const SequenceAnimation& other) const { return Target == other.Target && AnimationType == other.AnimationType; }
+    bool movesSameAs(const SequenceAnimation& other) const {
+        return Target == other.Target && AnimationType == other.AnimationType;
+    }
 };

@@ -20,4 +20,6 @@ struct StarStages {
     }
 };
 // So much nearer to its goal.
-inline float steppedTo(float now, float goal, float step) { return std::abs(goal - now) < step ? goal : now + (goal > now ? step : -step); }
+inline float steppedTo(float now, float goal, float step) {
+    return std::abs(goal - now) < step ? goal : now + (goal > now ? step : -step);
+}

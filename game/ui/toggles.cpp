@@ -23,7 +23,10 @@ void Switch::Toggle() {
     Ref<Rectangle> knob = canclick->rectangle();
     float x = to->object().localPosition().x;
     slide = tweens::value([knob] { return knob->anchoredPosition().x; },
-                          [knob](float at) { knob->setAnchoredPosition({at, knob->anchoredPosition().y}); }, x, 0.5f);
+                          [knob](float at) {
+                              knob->setAnchoredPosition({at, knob->anchoredPosition().y});
+                          },
+                          x, 0.5f);
     slide->target = knob;
     slide->unscaled = true; // it may be on the pause menu
     slide->onComplete.add(*this, &Switch::arrive);

@@ -13,7 +13,8 @@ class Switch : public engine::Component {
 public:
     engine::Ref<engine::Image> canclick, bgimg; // the knob and its track
     engine::Ref<engine::Graphic> off, on;       // the marks
-    engine::Color offnormalcolor{1, 1, 1, 1}, offselectcolor{1, 1, 1, 1}; // of the mark "off" while it is off, and while on
+    engine::Color offnormalcolor{1, 1, 1, 1},
+        offselectcolor{1, 1, 1, 1}; // of the mark "off" while it is off, and while on
     engine::Color onnormalcolor{1, 1, 1, 1}, onselectcolor{1, 1, 1, 1};
     engine::Color offcolor{1, 1, 1, 1}, oncolor{1, 1, 1, 1}; // of the track
     bool isOn = false, isAnimating = false;
@@ -88,7 +89,10 @@ private:
 };
 
 // Brings the slider to where the pointer is.
-class CustomSlider : public engine::Component, public engine::PointerDownHandler, public engine::PointerUpHandler, public engine::DragHandler {
+class CustomSlider : public engine::Component,
+                     public engine::PointerDownHandler,
+                     public engine::PointerUpHandler,
+                     public engine::DragHandler {
 public:
     void OnPointerDown(engine::PointerEvent& data) override;
     void OnPointerUp(engine::PointerEvent&) override { isDragging = false; }

@@ -11,7 +11,8 @@ void TweenSequence::onCreate() {
     playOn(PlayType::OnCreate);
 }
 void TweenSequence::playOn(PlayType type) {
-    if (m_PlayType == type && (type == PlayType::OnCreate || !m_Selectable || m_Selectable->interactable())) PlayForward();
+    if (m_PlayType == type && (type == PlayType::OnCreate || !m_Selectable || m_Selectable->interactable()))
+        PlayForward();
 }
 
 Sequence* TweenSequence::play(bool reverse) {

@@ -15,7 +15,7 @@ public:
     std::vector<SequenceAnimation> m_Sequence;
     std::string m_SequenceName;
     PlayType m_PlayType = PlayType::None;
-    float m_Delay = 0;                          // seconds
+    float m_Delay = 0;                           // seconds
     engine::Ease m_Ease = engine::Ease::OutQuad; // of the time line as a whole
     int m_Loops = 1;
     engine::LoopKind m_LoopType = engine::LoopKind::Restart;
@@ -26,7 +26,9 @@ public:
     engine::Keep<engine::Sequence> m_Tween;       // the latest play, which ends the one before
 
     engine::Sequence* PlayForward() { return play(false); }
-    engine::Sequence* PlayReversed() { return play(true); } // from the last step to the first, each from its end to its start
+    engine::Sequence* PlayReversed() {
+        return play(true);
+    } // from the last step to the first, each from its end to its start
     void Play() { PlayForward(); }
     void Complete(bool withCallback);
     void Kill();

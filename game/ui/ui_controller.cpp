@@ -85,7 +85,9 @@ void UIController::SetFloowFlag(bool fFlag) {
     isFloow = fFlag;
     uiControllerType = fFlag ? UIControllerType::Follow : UIControllerType::None;
 }
-void UIController::SetFrontCenterFlag(bool fFlag) { uiControllerType = fFlag ? UIControllerType::FrontCenter : UIControllerType::None; }
+void UIController::SetFrontCenterFlag(bool fFlag) {
+    uiControllerType = fFlag ? UIControllerType::FrontCenter : UIControllerType::None;
+}
 void UIController::SetHUDFlag(bool fFlag) { uiControllerType = fFlag ? UIControllerType::HUD : UIControllerType::None; }
 
 void UILookCamer::onStart() { mainCamera = Camera::main(); }

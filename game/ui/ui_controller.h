@@ -12,7 +12,7 @@ public:
     engine::Ref<Transform> curFloowTarget;
     bool isFloow = false;
     UIControllerType uiControllerType = UIControllerType::None;
-    int SmoothGroupSize = 5;    // for the scripts
+    int SmoothGroupSize = 5;     // for the scripts
     float defautDistance = 1.5f; // metres ahead of the head
     float recenterAngleThreshold = 30;
     float transitionDuration = 1; // seconds of the glide back to the front

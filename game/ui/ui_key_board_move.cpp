@@ -28,7 +28,9 @@ void UIKeyBoardMove::OnDrag(PointerEvent& data) {
     if (!showbg || !(data.isOnScreen || originTransform)) return;
     Vector3 from = eye(), target = aimedAt(data);
     float angle = pitchOf(object().position() - from);
-    if ((angle > float(uprotate) || angle < float(downrotate)) && !leadsBack(angle, data.isOnScreen ? &target : nullptr)) return;
+    if ((angle > float(uprotate) || angle < float(downrotate)) &&
+        !leadsBack(angle, data.isOnScreen ? &target : nullptr))
+        return;
     object().lookAt(from);
     Vector3 turn = object().localEulerAngles();
     object().setLocalEulerAngles({-turn.x, turn.y + 180, 0}); // its face to the player, upright
@@ -40,7 +42,8 @@ void UIKeyBoardMove::OnDrag(PointerEvent& data) {
 bool UIKeyBoardMove::leadsBack(float angle, const Vector3* onScreen) {
     if (!onScreen && !dotTransform) return false;
     float aimed = pitchOf((onScreen ? *onScreen : dotTransform->position()) - eye());
-    return aimed > 0 ? aimed <= angle && aimed <= float(uprotate) : aimed < 0 && aimed >= angle && aimed >= float(downrotate);
+    return aimed > 0 ? aimed <= angle && aimed <= float(uprotate)
+                     : aimed < 0 && aimed >= angle && aimed >= float(downrotate);
 }
 
 DESCRIBE(UIKeyBoardMove, DragHandle) {}

@@ -27,7 +27,8 @@ SceneObject* UIMove::head() {
     return controller ? controller->followTarget.get() : nullptr;
 }
 void UIMove::enterState(const char* state) {
-    if (!objectStateManager && panel() && UIRoot) objectStateManager = UIRoot->get<Varnholt::ObjectStateManager::ObjectStateManager>();
+    if (!objectStateManager && panel() && UIRoot)
+        objectStateManager = UIRoot->get<Varnholt::ObjectStateManager::ObjectStateManager>();
     if (objectStateManager) objectStateManager->EnterState(state);
 }
 
@@ -82,16 +83,19 @@ void UIMove::onBeforeRender() {
     if (!isdrag || !isdown || !showbg || !dragObject || !caster) return;
     Ray ray = rayOf(*pointer);
     Vector3 from = eye(), aimedAt = ray.origin + ray.direction * DragCasterDistance;
-    // The hand that the point hangs on gives it its direction from the eyes; how far the ray reaches says how far it is.
+    // The hand that the point hangs on gives it its direction from the eyes; how far the ray reaches says how far it
+    // is.
     if (pointer->isOnScreen) dragObject->setPosition(aimedAt - grasp);
     Vector3 ahead = normalized(dragObject->position() - from);
     if (!pointer->isOnScreen) dragObject->setPosition(from + project(aimedAt - from, ahead));
     dragObject->setForward(ahead);
     float pitch = pitchOf(ahead);
-    if (flattened(ahead) == Vector3(0) || pitch > float(uprotate) || pitch < float(downrotate) || !panel() || !UIRoot) return;
+    if (flattened(ahead) == Vector3(0) || pitch > float(uprotate) || pitch < float(downrotate) || !panel() || !UIRoot)
+        return;
 
     Vector3 target = dragObject->position() - object().position() + DragRoot->position();
-    if (SceneObject* head = this->head()) target = head->position() + clampLength(target - head->position(), maxDistance);
+    if (SceneObject* head = this->head())
+        target = head->position() + clampLength(target - head->position(), maxDistance);
     if (!movesPanel) takePanel();
     dragSmoothPosition = UIRoot->toLocal(target);
 }

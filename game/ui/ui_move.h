@@ -7,11 +7,11 @@
 class UIMove : public DragHandle {
 public:
     UIMove() : DragHandle(0.2f) {}
-    engine::Ref<engine::SceneObject> DragRoot; // the panel: "RootOffset" below the root of all panels
-    engine::Ref<engine::SceneObject> UIRoot;   // "Boot/UIRoot"
+    engine::Ref<engine::SceneObject> DragRoot;   // the panel: "RootOffset" below the root of all panels
+    engine::Ref<engine::SceneObject> UIRoot;     // "Boot/UIRoot"
     engine::Ref<engine::SceneObject> dragObject; // a point on the pointer's ray that the handle follows
-    int smoothGroupSize = 5;   // the panel glides to the mean of its last places
-    float defaultDistance = 1; // metres from the head after a recentring
+    int smoothGroupSize = 5;                     // the panel glides to the mean of its last places
+    float defaultDistance = 1;                   // metres from the head after a recentring
     float maxDistance = 4;
     engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager; // "OnDrag" and "Normal"
 

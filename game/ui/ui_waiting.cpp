@@ -18,7 +18,11 @@ void UIWaiting::StartRotate() {
     _circle->setLocalRotation(noRotation);
     float turn = _isClockwise ? -_rotateSpeed : _rotateSpeed;
     Ref<SceneObject> circle = _circle;
-    auto spin = tweens::value([] { return 0.0f; }, [circle](float degrees) { circle->setLocalEulerAngles({0, 0, degrees}); }, turn, 1);
+    auto spin = tweens::value([] { return 0.0f; },
+                              [circle](float degrees) {
+                                  circle->setLocalEulerAngles({0, 0, degrees});
+                              },
+                              turn, 1);
     spin->target = circle;
     spin->ease = Ease::Linear;
     spin->loops = -1;

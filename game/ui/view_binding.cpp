@@ -19,28 +19,37 @@ ViewBinding::Groups ViewBinding::GetAdapters() {
     Groups groups(3);
     for (const UIBinding& binding : uiBindings) {
         engine::Component* control = binding.Component;
-        Keep<RawAdapterBase> adapter = createAdapter(binding.Name, control, binding.EventName, binding.BindTo, binding.StaticID);
-        if (!adapter) throw Error("no adapter for {0}", control ? control->object().name() + " (" + classOf(*control).name + ")" : "");
+        Keep<RawAdapterBase> adapter =
+            createAdapter(binding.Name, control, binding.EventName, binding.BindTo, binding.StaticID);
+        if (!adapter)
+            throw Error("no adapter for {0}",
+                        control ? control->object().name() + " (" + classOf(*control).name + ")" : "");
         sortIn(groups, *adapter);
     }
     return cacheAdapters = std::move(groups);
 }
 
 // The first kind that the control is decides, so those that derive from another one come first.
-Keep<RawAdapterBase> ViewBinding::createAdapter(const std::string& name, engine::Component* control, const std::string& eventName,
-                                                const std::string& bindTo, const std::string& staticID) {
+Keep<RawAdapterBase> ViewBinding::createAdapter(const std::string& name, engine::Component* control,
+                                                const std::string& eventName, const std::string& bindTo,
+                                                const std::string& staticID) {
     if (auto* label = dynamic_cast<PlainLabel*>(control)) return make<RawTextAdapter>(name, *label, bindTo, staticID);
-    if (auto* field = dynamic_cast<PlainInputField*>(control)) return make<RawInputFieldAdapter>(name, *field, bindTo, staticID);
-    if (auto* dropdown = dynamic_cast<Dropdown*>(control)) return make<RawDropdownAdapter>(name, *dropdown, bindTo, staticID);
+    if (auto* field = dynamic_cast<PlainInputField*>(control))
+        return make<RawInputFieldAdapter>(name, *field, bindTo, staticID);
+    if (auto* dropdown = dynamic_cast<Dropdown*>(control))
+        return make<RawDropdownAdapter>(name, *dropdown, bindTo, staticID);
     if (auto* button = dynamic_cast<Button*>(control)) return make<RawButtonAdapter>(name, *button, bindTo);
     if (auto* bar = dynamic_cast<ScrollBar*>(control)) return make<RawScrollBarAdapter>(name, *bar, bindTo);
     if (auto* slider = dynamic_cast<Slider*>(control)) return make<RawSliderAdapter>(name, *slider, bindTo);
-    if (auto* slider = dynamic_cast<::ZerArurSlider*>(control)) return make<RawDoubleSideSliderAdapter>(name, *slider, bindTo);
+    if (auto* slider = dynamic_cast<::ZerArurSlider*>(control))
+        return make<RawDoubleSideSliderAdapter>(name, *slider, bindTo);
     if (auto* toggle = dynamic_cast<BoardToggle*>(control)) return make<RawToolkitToggleAdapter>(name, *toggle, bindTo);
     if (auto* toggle = dynamic_cast<Toggle*>(control)) return make<RawToggleAdapter>(name, *toggle, eventName, bindTo);
-    if (auto* label = dynamic_cast<BoardLabel*>(control)) return make<ToolkitRichTextAdapter>(name, *label, bindTo, staticID);
+    if (auto* label = dynamic_cast<BoardLabel*>(control))
+        return make<ToolkitRichTextAdapter>(name, *label, bindTo, staticID);
     if (auto* label = dynamic_cast<Label*>(control)) return make<RichTextAdapter>(name, *label, bindTo, staticID);
-    if (auto* field = dynamic_cast<InputField*>(control)) return make<RichInputFieldAdapter>(name, *field, bindTo, staticID);
+    if (auto* field = dynamic_cast<InputField*>(control))
+        return make<RichInputFieldAdapter>(name, *field, bindTo, staticID);
     if (auto* image = dynamic_cast<Image*>(control)) return make<RawImageAdapter>(name, *image, bindTo, staticID);
     if (auto* image = dynamic_cast<RawImage*>(control)) return make<RawRawImageAdapter>(name, *image, bindTo, staticID);
     return nullptr;
@@ -75,9 +84,10 @@ ViewBinding::Triggers Collector::CollectObjectBinding(SceneObject& go) {
 }
 
 using namespace Orvane::UiAdapter;
-DESCRIBE_ENUM(Orvane::UiAdapter::ComponentType, Text, InputField, Dropdown, Scrollbar, Slider, Toggle, Button, RichText, RichInputField,
-              ToolkitRichText, ToolkitToggle, Image, RawImage, ZerArurSlider);
-DESCRIBE_ENUM(Orvane::UiAdapter::EventType, None, Click, DoubleClick, Down, Up, Enter, Exit, Drag, BeginDrag, EndDrag, LongPress, LongPressEnd);
+DESCRIBE_ENUM(Orvane::UiAdapter::ComponentType, Text, InputField, Dropdown, Scrollbar, Slider, Toggle, Button, RichText,
+              RichInputField, ToolkitRichText, ToolkitToggle, Image, RawImage, ZerArurSlider);
+DESCRIBE_ENUM(Orvane::UiAdapter::EventType, None, Click, DoubleClick, Down, Up, Enter, Exit, Drag, BeginDrag, EndDrag,
+              LongPress, LongPressEnd);
 DESCRIBE(Orvane::UiAdapter::UIBinding, engine::Record) {
     field<&Self::Name>("Name");
     field<&Self::Type>("Type");

@@ -3,12 +3,14 @@
 #include "engine/ui/slider.h"
 #include "game/controls/vr_ui_system.h"
 
-// The slider of the shaping panels: two more sliders show how far its value lies to the left or the right of the middle.
+// The slider of the shaping panels: two more sliders show how far its value lies to the left or the right of the
+// middle.
 class ZerArurSlider : public engine::SliderBase {
 public:
     engine::Ref<engine::Slider> leftFill, rightFill;
 
-    void SetDirection(engine::SliderDirection direction, bool includeRectLayouts); // with the layout: it turns as a whole
+    void SetDirection(engine::SliderDirection direction,
+                      bool includeRectLayouts); // with the layout: it turns as a whole
     void onCreate() override;
 
 private:

@@ -10,7 +10,8 @@ void LipSyncVoiceBridge::onCreate() {
     VoiceChatManager::Instance().SpeakingCallback.add(*this, &LipSyncVoiceBridge::OnSpeaking);
 }
 void LipSyncVoiceBridge::onDestroy() {
-    if (VoiceChatManager::Exists()) VoiceChatManager::Instance().SpeakingCallback.remove(*this, &LipSyncVoiceBridge::OnSpeaking);
+    if (VoiceChatManager::Exists())
+        VoiceChatManager::Instance().SpeakingCallback.remove(*this, &LipSyncVoiceBridge::OnSpeaking);
     if (lipSync) lipSync->analysis.remove(*this, &LipSyncVoiceBridge::ExternalAnalysis);
 }
 

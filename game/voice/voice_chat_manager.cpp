@@ -72,7 +72,8 @@ Routine VoiceChatManager::LoginInternal(Text playerId, Text displayName) {
         co_await loggedIn;
     }
     Utilities::VoiceChatUtilities::RequestAndroidMicPermission();
-    Task<void> detects = service().detectActivity({_settings->hangoverTime, _settings->noiseFloor, _settings->sensitivity});
+    Task<void> detects =
+        service().detectActivity({_settings->hangoverTime, _settings->noiseFloor, _settings->sensitivity});
     co_await detects;
     service().setInputVolume(_settings->InputVolume);
     service().setTextVoice(_settings->TTSVoiceDropdown);
@@ -91,7 +92,8 @@ VoiceChatManager::Channel* VoiceChatManager::find(const Text& channel, unsigned 
     return found != _channelUri.end() && found->second.request == request ? &found->second : nullptr;
 }
 
-void VoiceChatManager::JoinChannel(const Text& channelName, VoiceCapability chatCapability, bool positional, const VoiceChannelOptions& channelOptions) {
+void VoiceChatManager::JoinChannel(const Text& channelName, VoiceCapability chatCapability, bool positional,
+                                   const VoiceChannelOptions& channelOptions) {
     if (!isReady() || channelName.empty() || channelName == lastChannel) return;
     lastChannel = channelName;
     if (_onLoginSuccess.run) _channelUri.erase(_onLoginSuccess.channel);
@@ -109,8 +111,9 @@ void VoiceChatManager::JoinChannel(const Text& channelName, VoiceCapability chat
     else _onLoginSuccess = {channelName, join};
 }
 
-Routine VoiceChatManager::JoinChannelInternal(Text channel, VoiceCapability capability, std::optional<VoiceDistance> distance,
-                                              VoiceChannelOptions options, unsigned request) {
+Routine VoiceChatManager::JoinChannelInternal(Text channel, VoiceCapability capability,
+                                              std::optional<VoiceDistance> distance, VoiceChannelOptions options,
+                                              unsigned request) {
     if (!isReady()) co_return;
     service().leaveAll();
     ++_channelUri[channel].onTheWay;
@@ -121,7 +124,8 @@ Routine VoiceChatManager::JoinChannelInternal(Text channel, VoiceCapability capa
     } catch (const std::exception& failure) {
         why = failure.what();
     }
-    if (auto found = _channelUri.find(channel); found != _channelUri.end()) found->second.onTheWay = std::max(0, found->second.onTheWay - 1);
+    if (auto found = _channelUri.find(channel); found != _channelUri.end())
+        found->second.onTheWay = std::max(0, found->second.onTheWay - 1);
     Channel* asked = find(channel, request);
     if (!why.empty()) {
         logError("the voice channel {0} cannot be joined: {1}", channel, why);
@@ -144,7 +148,8 @@ Routine VoiceChatManager::LeaveChannelAsync(Text channel) {
     if (found == _channelUri.end() || found->second.isLeaving) co_return;
     unsigned request = found->second.request;
     Channel* asked = &found->second;
-    for (; asked && asked->state == JoinChannelState::Joining; asked = find(channel, request)) co_await realSeconds(0.1);
+    for (; asked && asked->state == JoinChannelState::Joining; asked = find(channel, request))
+        co_await realSeconds(0.1);
     if (!asked || asked->isLeaving) co_return;
     if (asked->state == JoinChannelState::Joined) {
         asked->isLeaving = true;
@@ -194,7 +199,8 @@ void VoiceChatManager::UpdateAllParticipantsMuteState(const Text& channelName, c
         if (one->displayName != displayName) service().muteLocally(*one, mute);
 }
 void VoiceChatManager::SetParticipantVolume(const Text& channelName, const Text& displayName, float volume) {
-    if (Participant one = GetParticipantInChannel(channelName, displayName)) service().setLocalVolume(*one, int(volume));
+    if (Participant one = GetParticipantInChannel(channelName, displayName))
+        service().setLocalVolume(*one, int(volume));
 }
 
 std::vector<VoiceChatManager::Participant> VoiceChatManager::GetParticipantsInChannel(const Text& channelName) const {
@@ -203,18 +209,21 @@ std::vector<VoiceChatManager::Participant> VoiceChatManager::GetParticipantsInCh
         for (auto& wrapper : found->second) all.push_back(wrapper->participant);
     return all;
 }
-template <class Condition> static VoiceChatManager::Participant firstOf(const std::vector<VoiceChatManager::Participant>& all, Condition condition) {
+template <class Condition> static VoiceChatManager::Participant
+firstOf(const std::vector<VoiceChatManager::Participant>& all, Condition condition) {
     auto found = std::find_if(all.begin(), all.end(), condition);
     return found == all.end() ? nullptr : *found;
 }
-VoiceChatManager::Participant VoiceChatManager::GetParticipantInChannel(const Text& channelName, const Text& displayName) const {
+VoiceChatManager::Participant VoiceChatManager::GetParticipantInChannel(const Text& channelName,
+                                                                        const Text& displayName) const {
     return firstOf(GetParticipantsInChannel(channelName), [&](auto& one) { return one->displayName == displayName; });
 }
 VoiceChatManager::Participant VoiceChatManager::GetLocalParticipantInChannel(const Text& channelName) const {
     return firstOf(GetParticipantsInChannel(channelName), [](auto& one) { return one->isSelf; });
 }
 bool VoiceChatManager::hears(const VoiceParticipant& participant) const {
-    return bool(firstOf(GetParticipantsInChannel(participant.channelName), [&](auto& one) { return one == &participant; }));
+    return bool(
+        firstOf(GetParticipantsInChannel(participant.channelName), [&](auto& one) { return one == &participant; }));
 }
 
 // --- devices
@@ -236,10 +245,18 @@ std::optional<std::vector<std::string>> VoiceChatManager::GetAllInputDevices() {
 std::optional<std::vector<std::string>> VoiceChatManager::GetAllOutputDevices() {
     return isReady() ? std::optional(namesOf(service().outputDevices())) : std::nullopt;
 }
-VoiceChatManager::Device VoiceChatManager::GetInputDevice(const Text& name) { return isReady() ? named(service().inputDevices(), name) : nullptr; }
-VoiceChatManager::Device VoiceChatManager::GetOutputDevice(const Text& name) { return isReady() ? named(service().outputDevices(), name) : nullptr; }
-VoiceChatManager::Device VoiceChatManager::GetEffectiveInputDevice() { return isReady() ? service().inputDevice() : nullptr; }
-VoiceChatManager::Device VoiceChatManager::GetEffectiveOutputDevice() { return isReady() ? service().outputDevice() : nullptr; }
+VoiceChatManager::Device VoiceChatManager::GetInputDevice(const Text& name) {
+    return isReady() ? named(service().inputDevices(), name) : nullptr;
+}
+VoiceChatManager::Device VoiceChatManager::GetOutputDevice(const Text& name) {
+    return isReady() ? named(service().outputDevices(), name) : nullptr;
+}
+VoiceChatManager::Device VoiceChatManager::GetEffectiveInputDevice() {
+    return isReady() ? service().inputDevice() : nullptr;
+}
+VoiceChatManager::Device VoiceChatManager::GetEffectiveOutputDevice() {
+    return isReady() ? service().outputDevice() : nullptr;
+}
 
 }
 

@@ -39,7 +39,8 @@ public:
     void AdjustLocalUserVolume(int volume);
     void AdjustRemoteUserVolume(int volume);
     void UpdateParticipantMuteState(const Text& channelName, const Text& displayName, bool mute);
-    void UpdateAllParticipantsMuteState(const Text& channelName, const Text& displayName, bool mute); // all but this one
+    void UpdateAllParticipantsMuteState(const Text& channelName, const Text& displayName,
+                                        bool mute); // all but this one
     void SetParticipantVolume(const Text& channelName, const Text& displayName, float volume);
 
     std::vector<Participant> GetParticipantsInChannel(const Text& channelName) const;
@@ -75,7 +76,8 @@ private:
 
     engine::Routine getReady();
     engine::Routine LoginInternal(Text playerId, Text displayName);
-    engine::Routine JoinChannelInternal(Text channel, engine::VoiceCapability capability, std::optional<engine::VoiceDistance> distance,
+    engine::Routine JoinChannelInternal(Text channel, engine::VoiceCapability capability,
+                                        std::optional<engine::VoiceDistance> distance,
                                         engine::VoiceChannelOptions options, unsigned request);
     engine::Routine LeaveChannelAsync(Text channel);
     Channel* find(const Text& channel, unsigned request);

@@ -30,12 +30,14 @@ std::string VoiceChatUtilities::GetBluetoothConnectPermissionCode() {
 }
 
 bool VoiceChatUtilities::IsValidChannelOrUserName(const std::string& nameToFilter) {
-    static constexpr std::string_view allowed = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ!()+-.=_~";
+    static constexpr std::string_view allowed =
+        "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ!()+-.=_~";
     size_t wrong = nameToFilter.find_first_not_of(allowed);
     if (wrong == std::string::npos) return true;
     std::string letter = fromCodePoints(codePoints(std::string_view(nameToFilter).substr(wrong)).data(), 1);
     logInfo(letter == " " ? "Can't join channel, Channel name has space in it '{0}'"
-                          : "Can't join channel, Channel name has invalid character '{0}'", letter);
+                          : "Can't join channel, Channel name has invalid character '{0}'",
+            letter);
     return false;
 }
 

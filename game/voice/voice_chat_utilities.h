@@ -11,7 +11,7 @@ public:
     static void RequestAndroidMicPermission();
     static void RequestIOSMicrophoneAccess() {}
     static bool IsAndroid12AndUp();
-    static std::string GetBluetoothConnectPermissionCode(); // empty where none is needed
+    static std::string GetBluetoothConnectPermissionCode();                // empty where none is needed
     static bool IsValidChannelOrUserName(const std::string& nameToFilter); // says in the log what is wrong
 };
 

@@ -8,7 +8,8 @@ using namespace engine;
 namespace Varnholt::VoiceChat {
 
 void VoiceSettings::setVoiceSecretKey(const std::string& key) {
-    if (!key.empty()) logWarning("the voice chat's key in {0} is not used: it belongs into the deployment's settings", address);
+    if (!key.empty())
+        logWarning("the voice chat's key in {0} is not used: it belongs into the deployment's settings", address);
 }
 VoiceAccount VoiceSettings::account() const {
     return {VoiceAPIEndpoint, VoiceDomain, VoiceIssuer,

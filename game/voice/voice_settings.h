@@ -11,7 +11,8 @@ public:
     static constexpr const char* address = "Assets/Res/default/voicesettings.asset";
 
     std::string TTSVoiceDropdown; // the voice that speaks texts, one of `AxisMappingChoices`
-    bool LogDirectMessages = false, LogChannelMessages = false, LogParticipantProperties = false, LogLoginMessages = false;
+    bool LogDirectMessages = false, LogChannelMessages = false, LogParticipantProperties = false,
+         LogLoginMessages = false;
     bool LogConnectionMessages = false, LogEffectiveDeviceMessages = false, LogAvailableDeviceMessages = false;
     engine::VoiceUpdates ParticipantUpdateFrequency = engine::VoiceUpdates::FivePerSecond;
     std::string VoiceAPIEndpoint, VoiceDomain, VoiceIssuer; // where the service is, and whose account it serves
@@ -23,7 +24,8 @@ public:
     engine::VoiceFade AudioFadeModel = engine::VoiceFade::InverseByDistance;
     std::map<std::string, std::string> AxisMappingChoices{{"male", "en_US male"}, {"female", "en_US female"}};
 
-    // All players have these settings, so the key that signs does not stand here but in the deployment's, as "voiceSecretKey".
+    // All players have these settings, so the key that signs does not stand here but in the deployment's, as
+    // "voiceSecretKey".
     std::string VoiceSecretKey() const { return {}; }
     void setVoiceSecretKey(const std::string& key);
 

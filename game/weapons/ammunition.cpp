@@ -55,14 +55,17 @@ void AmmoDispenser::onFrame() {
         if (!RightGrabber) RightGrabber = rightGrabber;
     }
     bool isWanted = grabberHasWeapon(LeftGrabber) || grabberHasWeapon(RightGrabber);
-    if (AmmoDispenserObject && AmmoDispenserObject->isActiveSelf() != isWanted) AmmoDispenserObject->setActive(isWanted);
+    if (AmmoDispenserObject && AmmoDispenserObject->isActiveSelf() != isWanted)
+        AmmoDispenserObject->setActive(isWanted);
 }
 Template* AmmoDispenser::GetAmmo() {
     const struct {
         const char* weapon;
         int& left;
         const Keep<Template>& ammo;
-    } kinds[] = {{"Shotgun", CurrentShotgunShells, ShotgunShell}, {"Rifle", CurrentRifleClips, RifleClip}, {"Pistol", CurrentPistolClips, PistolClip}};
+    } kinds[] = {{"Shotgun", CurrentShotgunShells, ShotgunShell},
+                 {"Rifle", CurrentRifleClips, RifleClip},
+                 {"Pistol", CurrentPistolClips, PistolClip}};
     for (auto& kind : kinds)
         for (auto* hand : {&LeftGrabber, &RightGrabber})
             if (holds(*hand, kind.weapon) && kind.left > 0) return --kind.left, kind.ammo;
@@ -79,7 +82,8 @@ void AmmoDispenser::AddAmmo(const std::string& AmmoName) {
 }
 
 void AmmoDisplay::onGui() {
-    if (Weapon && AmmoLabel) AmmoLabel->setText(format("{0} / {1}", Weapon->BulletInChamber ? 1 : 0, Weapon->GetBulletCount()));
+    if (Weapon && AmmoLabel)
+        AmmoLabel->setText(format("{0} / {1}", Weapon->BulletInChamber ? 1 : 0, Weapon->GetBulletCount()));
 }
 
 }

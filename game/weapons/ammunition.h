@@ -24,7 +24,7 @@ Grabbable* handOut(engine::Template& what, Grabber& hand);
 // Hands out what the weapon in the player's hands shoots, as long as there is some.
 class AmmoDispenser : public engine::Component, private SeesHands {
 public:
-    engine::Ref<Grabber> LeftGrabber, RightGrabber; // none: the player's
+    engine::Ref<Grabber> LeftGrabber, RightGrabber;       // none: the player's
     engine::Ref<engine::SceneObject> AmmoDispenserObject; // shown while a weapon is in a hand
     engine::Keep<engine::Template> PistolClip, ShotgunShell, RifleClip;
     int CurrentPistolClips = 5, CurrentRifleClips = 5, CurrentShotgunShells = 30;

@@ -20,7 +20,8 @@ void DemoScript::onStart() {
     log.Log("Output text here by using VRUtils.Log(\"Message Here\");");
     log.Log("Click the Menu button to toggle this menu.");
     if (ItemsHolder)
-        for (auto* item : ItemsHolder->allInChildren<Grabbable>()) _initalGrabbables.emplace_back(item, item->object().pose());
+        for (auto* item : ItemsHolder->allInChildren<Grabbable>())
+            _initalGrabbables.emplace_back(item, item->object().pose());
     auto cube = [&](const char* name) {
         SceneObject* found = world().find(name);
         return found ? found->get<Body>() : nullptr;
@@ -58,7 +59,8 @@ void DemoScript::ResetGrabbables() {
 void DemoScript::GrabAmmo(Grabber* grabber) {
     if (!demoClips.empty() && !demoClips.front()) demoClips.erase(demoClips.begin());
     if (!AmmoObject || !grabber) return;
-    bool isLoose = !demoClips.empty() && demoClips.front() && !demoClips.front()->BeingHeld && !demoClips.front()->object().parent();
+    bool isLoose = !demoClips.empty() && demoClips.front() && !demoClips.front()->BeingHeld &&
+                   !demoClips.front()->object().parent();
     if (demoClips.size() >= 5 && isLoose) demoClips.front()->object().destroy();
     if (Grabbable* clip = handOut(*AmmoObject, *grabber)) demoClips.push_back(clip);
 }

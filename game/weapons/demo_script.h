@@ -35,7 +35,8 @@ public:
     int MaxLaunchedObjects = 5; // and one more: the oldest goes when the next one comes
     engine::Keep<engine::Template> AmmoObject;
     engine::Ref<engine::SceneObject> ItemsHolder; // of the things that `ResetGrabbables` puts back
-    engine::Vector3 rotateX{0.2f, 0, 0}, rotateY{0, 0.2f, 0}, rotateZ{0, 0, 0.2f}, rotateXYX{0.2f}; // radians a second, of the cubes that float
+    engine::Vector3 rotateX{0.2f, 0, 0}, rotateY{0, 0.2f, 0}, rotateZ{0, 0, 0.2f},
+        rotateXYX{0.2f}; // radians a second, of the cubes that float
 
     void UpdateSliderText(float sliderValue); // 0 to 100
     void UpdateJoystickText(float leverX, float leverY);

@@ -17,7 +17,8 @@ void GrabberArea::onFrame() {
 }
 void GrabberArea::onTriggerEnter(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
-    if (!hand || !isActive() || std::find(grabbersInArea.begin(), grabbersInArea.end(), hand) != grabbersInArea.end()) return;
+    if (!hand || !isActive() || std::find(grabbersInArea.begin(), grabbersInArea.end(), hand) != grabbersInArea.end())
+        return;
     grabbersInArea.push_back(hand);
     if (magazineSlide) magazineSlide->OnGrabberEnter();
 }
@@ -28,7 +29,8 @@ void GrabberArea::onDisable() {
     remove([](auto&) { return true; });
 }
 template <class Gone> void GrabberArea::remove(Gone&& isGone) {
-    if (std::erase_if(grabbersInArea, isGone) > 0 && grabbersInArea.empty() && magazineSlide) magazineSlide->OnGrabberEmpty();
+    if (std::erase_if(grabbersInArea, isGone) > 0 && grabbersInArea.empty() && magazineSlide)
+        magazineSlide->OnGrabberEmpty();
 }
 
 }

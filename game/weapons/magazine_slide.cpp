@@ -11,7 +11,8 @@ namespace Hestan {
 
 void MagazineSlide::onStart() {
     grabClipArea = object().inChildren<GrabberArea>();
-    if (Ref<Grabbable> first = std::exchange(HeldMagazine, nullptr)) AttachGrabbableMagazine(first, first->object().inChildren<Collider>());
+    if (Ref<Grabbable> first = std::exchange(HeldMagazine, nullptr))
+        AttachGrabbableMagazine(first, first->object().inChildren<Collider>());
 }
 void MagazineSlide::onDisable() { makeToolGrabbable(); }
 
@@ -32,7 +33,8 @@ void MagazineSlide::tellTool(void (AmmoListener::*what)()) {
 
 void MagazineSlide::onTriggerEnter(Collider& collider) {
     Grabbable* magazine = grabbableOf(collider);
-    bool isBrought = magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
+    bool isBrought =
+        magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
     if (!isBrought || HeldMagazine || !isActive()) return;
     if (magazine == lastOut && !isRested(lastEjectTime, 0.1f)) return; // the hand has just taken it out
     AttachGrabbableMagazine(magazine, &collider);
@@ -51,7 +53,9 @@ void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollide
 }
 
 // Times of 0 are none.
-bool MagazineSlide::isRested(double since, float seconds) const { return since <= 0 || world().clock.time - since >= seconds; }
+bool MagazineSlide::isRested(double since, float seconds) const {
+    return since <= 0 || world().clock.time - since >= seconds;
+}
 
 Pose MagazineSlide::home() const {
     float y = lockedInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
@@ -60,7 +64,8 @@ Pose MagazineSlide::home() const {
 void MagazineSlide::onStep() {
     if (!HeldMagazine) return;
     Body* magazine = HeldMagazine->object().get<Body>();
-    if (magazine && !lockedInPlace && HeldMagazine->object().parent() == &object()) putOnTool(*magazine, object().inParents<Body>(), home(), up);
+    if (magazine && !lockedInPlace && HeldMagazine->object().parent() == &object())
+        putOnTool(*magazine, object().inParents<Body>(), home(), up);
 }
 void MagazineSlide::onAfterFrame() {
     if (!HeldMagazine && (HeldMagazine.lifeOrNone() || magazineInPlace)) forget(); // it was destroyed in here
@@ -69,13 +74,15 @@ void MagazineSlide::onAfterFrame() {
     SceneObject& magazine = HeldMagazine->object();
     if (magazine.parent() != &object()) magazine.setParent(&object());
     if (lockedInPlace) {
-        if (magazine.localPosition() != Vector3(0) || magazine.localRotation() != noRotation) magazine.setLocalPose(Vector3(0), noRotation);
+        if (magazine.localPosition() != Vector3(0) || magazine.localRotation() != noRotation)
+            magazine.setLocalPose(Vector3(0), noRotation);
         return;
     }
     showOnTool(magazine, home());
     MagazineDistance = distance(object().position(), magazine.position());
     if (MagazineDistance >= ClipUnsnapDistance && isRested(lastEjectTime, 0.1f)) detachMagazine();
-    else if (MagazineDistance < ClipSnapDistance && !magazineInPlace && isRested(HeldMagazine->LastGrabTime, 1) && isRested(lastEjectTime, 0.1f))
+    else if (MagazineDistance < ClipSnapDistance && !magazineInPlace && isRested(HeldMagazine->LastGrabTime, 1) &&
+             isRested(lastEjectTime, 0.1f))
         attachMagazine();
 }
 void MagazineSlide::attachMagazine() {
@@ -98,7 +105,8 @@ void MagazineSlide::giveToHand() {
     if (!HeldMagazine || !grabClipArea || (AttachedWeapon && !AttachedWeapon->BeingHeld)) return;
     Ref<Grabber> hand = grabClipArea->GetOpenGrabber();
     InputBridge& input = InputBridge::Instance();
-    bool grips = hand && ((hand->HandSide == ControllerHand::Left && input.LeftGripDown) || (hand->HandSide == ControllerHand::Right && input.RightGripDown));
+    bool grips = hand && ((hand->HandSide == ControllerHand::Left && input.LeftGripDown) ||
+                          (hand->HandSide == ControllerHand::Right && input.RightGripDown));
     if (!grips) return;
     Ref<Grabbable> magazine = detachMagazine();
     if (magazine && hand) hand->GrabGrabbable(magazine, false, nullptr);
@@ -135,7 +143,8 @@ Routine MagazineSlide::eject(Ref<Grabbable> magazine) {
     Body* body = magazine->object().get<Body>();
     if (!body) co_return;
     SceneObject& out = magazine->object();
-    if (object().toLocal(out.position()).y > -ClipSnapDistance) out.setPosition(object().toWorld({0, -0.1f, 0})); // past the lock
+    if (object().toLocal(out.position()).y > -ClipSnapDistance)
+        out.setPosition(object().toWorld({0, -0.1f, 0})); // past the lock
     body->addForce(-out.up() * EjectForce, ForceMode::VelocityChange);
     co_await physicsStep();
     if (magazine) magazine->object().setParent(nullptr);

@@ -8,8 +8,9 @@
 
 namespace Hestan {
 
-// The socket of a tool: a magazine slides up along its y axis and locks when it is home. A hand at it pulls the magazine
-// out, and the tool's button throws it out. While it is locked its body is switched off: it is a part of the tool.
+// The socket of a tool: a magazine slides up along its y axis and locks when it is home. A hand at it pulls the
+// magazine out, and the tool's button throws it out. While it is locked its body is switched off: it is a part of the
+// tool.
 class MagazineSlide : public engine::Component {
 public:
     engine::Ref<Grabbable> AttachedWeapon; // the tool

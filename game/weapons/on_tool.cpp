@@ -11,7 +11,8 @@ void showOnTool(SceneObject& part, const Pose& local) {
 }
 void putOnTool(Body& part, Body* tool, const Pose& local, const Vector3& axis) {
     SceneObject& object = part.object();
-    bool isOff = distance(object.localPosition(), local.position) > 0.0001f || angle(object.localRotation(), local.rotation) > 0.05f;
+    bool isOff = distance(object.localPosition(), local.position) > 0.0001f ||
+                 angle(object.localRotation(), local.rotation) > 0.05f;
     if (isOff) object.setLocalPose(local.position, local.rotation); // else a tool on a table could never sleep
     if (!tool || part.isKinematic() || tool->isSleeping()) return;
     Vector3 along = tool->velocityAt(part.worldCenterOfMass());

@@ -87,7 +87,8 @@ void RaycastWeapon::Shoot() {
 bool RaycastWeapon::mayShoot() {
     float interval = world().clock.scale < 1 ? SlowMoRateOfFire : FiringRate;
     double now = world().clock.time;
-    if (now - std::max(lastShotTime, lastClickTime) < interval) return false; // an empty one clicks as fast as a full one shoots
+    if (now - std::max(lastShotTime, lastClickTime) < interval)
+        return false; // an empty one clicks as fast as a full one shoots
     if (!BulletInChamber && MustChamberRounds) {
         if (!std::exchange(playedEmptySound, true)) clickDry();
         return false;
@@ -107,13 +108,16 @@ void RaycastWeapon::fireProjectile() {
     Pose muzzle = MuzzlePointTransform->pose();
     SceneObject& shot = ProjectilePrefab->instantiate(world(), nullptr, &muzzle);
     if (grab) grab->IgnoreCollisions(&shot, true);
-    if (auto* body = shot.inChildren<Body>()) body->addForce(MuzzlePointTransform->forward() * ShotForce, ForceMode::VelocityChange);
-    if (auto* projectile = shot.get<Projectile>(); projectile && !AlwaysFireProjectile) projectile->MarkAsRaycastBullet();
+    if (auto* body = shot.inChildren<Body>())
+        body->addForce(MuzzlePointTransform->forward() * ShotForce, ForceMode::VelocityChange);
+    if (auto* projectile = shot.get<Projectile>(); projectile && !AlwaysFireProjectile)
+        projectile->MarkAsRaycastBullet();
     shot.destroyAfter(20);
 }
 void RaycastWeapon::fireRay() {
     if (!MuzzlePointTransform) return;
-    Hit hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers, Triggers::Ignore);
+    Hit hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers,
+                            Triggers::Ignore);
     if (hit) OnRaycastHit(hit);
 }
 void RaycastWeapon::OnRaycastHit(const Hit& hit) {
@@ -133,7 +137,8 @@ void RaycastWeapon::ApplyParticleFX(const Vector3& position, const Quaternion& r
 void RaycastWeapon::ApplyRecoil() {
     if (!weaponRigid || !MuzzlePointTransform || lengthSquared(RecoilForce) < 1e-10f) return;
     if (grab) grab->RequestSpringTime(RecoilDuration);
-    weaponRigid->addForceAt(MuzzlePointTransform->directionToWorld(RecoilForce), MuzzlePointTransform->position(), ForceMode::VelocityChange);
+    weaponRigid->addForceAt(MuzzlePointTransform->directionToWorld(RecoilForce), MuzzlePointTransform->position(),
+                            ForceMode::VelocityChange);
 }
 
 // --- rounds
@@ -142,7 +147,9 @@ int RaycastWeapon::GetBulletCount() {
     if (ReloadMethod == ReloadType::InfiniteAmmo) return 9999;
     if (ReloadMethod == ReloadType::InternalAmmo) return int(InternalAmmo);
     auto rounds = object().allInChildren<Bullet>();
-    return int(std::count_if(rounds.begin(), rounds.end(), [](Bullet* round) { return round->isActive() && !round->isEnding() && !round->object().isEnding(); }));
+    return int(std::count_if(rounds.begin(), rounds.end(), [](Bullet* round) {
+        return round->isActive() && !round->isEnding() && !round->object().isEnding();
+    }));
 }
 void RaycastWeapon::RemoveBullet() {
     if (ReloadMethod == ReloadType::InfiniteAmmo) return;
@@ -197,7 +204,8 @@ void RaycastWeapon::ejectCasing() {
     Pose port = EjectPointTransform->pose();
     SceneObject& casing = BulletCasingPrefab->instantiate(world(), nullptr, &port);
     if (grab) grab->IgnoreCollisions(&casing, true);
-    if (auto* body = casing.inChildren<Body>()) body->addForce(body->object().right() * BulletCasingForce, ForceMode::VelocityChange);
+    if (auto* body = casing.inChildren<Body>())
+        body->addForce(body->object().right() * BulletCasingForce, ForceMode::VelocityChange);
     casing.destroyAfter(5);
 }
 

@@ -10,13 +10,13 @@ namespace Hestan {
 
 class WeaponSlide;
 
-enum class FiringType { Semi, Automatic };                         // one shot a pull; or one after the other
+enum class FiringType { Semi, Automatic };                        // one shot a pull; or one after the other
 enum class ReloadType { InfiniteAmmo, ManualClip, InternalAmmo }; // rounds without end; `Bullet`s below it; a counter
 
 using RaycastHitEvent = engine::Event<const engine::Hit&>;
 
-// A pistol, a rifle, a toy: turns the pull of the hand that holds it into shots. What it hits, it hits at once; while time
-// runs slowly, and where it is told so, it fires things that fly.
+// A pistol, a rifle, a toy: turns the pull of the hand that holds it into shots. What it hits, it hits at once; while
+// time runs slowly, and where it is told so, it fires things that fly.
 class RaycastWeapon : public GrabbableEvents, public AmmoListener {
 public:
     using Transform = engine::SceneObject;
@@ -32,9 +32,9 @@ public:
     bool AutoChamberRounds = true;  // a shot loads the next round and moves the slide
     bool MustChamberRounds = false; // else it fires with an empty chamber, too
     bool AlwaysFireProjectile = false, FireProjectileInSlowMo = true;
-    float SlowMoRateOfFire = 0.3f; // seconds between two shots while time runs slowly
-    float ShotForce = 10;          // metres a second of what flies
-    float BulletCasingForce = 3;   // metres a second to its right
+    float SlowMoRateOfFire = 0.3f;  // seconds between two shots while time runs slowly
+    float ShotForce = 10;           // metres a second of what flies
+    float BulletCasingForce = 3;    // metres a second to its right
     engine::Vector3 RecoilForce{0}; // metres a second, as the muzzle sees it
     float RecoilDuration = 0.3f;    // seconds for which the hand gives way
     uint32_t ValidLayers = engine::defaultLayers;
@@ -45,8 +45,8 @@ public:
     float GunShotVolume = 0.75f, EmptySoundVolume = 1;
     float SlideDistance = -0.028f; // metres to which a shot throws the slide
     bool ForceSlideBackOnLastShot = true;
-    float slideSpeed = 1;             // metres a second
-    float minSlideDistance = 0.001f;  // metres at which it has arrived
+    float slideSpeed = 1;            // metres a second
+    float minSlideDistance = 0.001f; // metres at which it has arrived
     std::vector<GrabbedControllerBinding> EjectInput{GrabbedControllerBinding::Button2Down},
         ReleaseSlideInput{GrabbedControllerBinding::Button1Down}, ReloadInput{GrabbedControllerBinding::Button2Down};
     bool BulletInChamber = false, EmptyBulletInChamber = false; // a round; or what is left of one
@@ -61,7 +61,8 @@ public:
     virtual void Shoot();
     virtual void ApplyRecoil();
     virtual void OnRaycastHit(const engine::Hit& hit);
-    virtual void ApplyParticleFX(const engine::Vector3& position, const engine::Quaternion& rotation, engine::Collider* attachTo);
+    virtual void ApplyParticleFX(const engine::Vector3& position, const engine::Quaternion& rotation,
+                                 engine::Collider* attachTo);
     void OnAttachedAmmo() override;
     void OnDetachedAmmo() override;
     virtual int GetBulletCount();

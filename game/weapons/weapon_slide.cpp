@@ -66,7 +66,8 @@ void WeaponSlide::onStep() {
     Vector3 place = wanted.value_or(onRail(clamp(object().localPosition().z, MinLocalZ, MaxLocalZ)));
     if (rigid->isEnabled()) putOnTool(*rigid, tool, {place, initial.rotation}, _lockPosition ? Vector3(0) : forward);
     wanted.reset();
-    if (joint && rigid->isEnabled() && !joint->isEnabled()) joint->setEnabled(true); // it begins with both where they are
+    if (joint && rigid->isEnabled() && !joint->isEnabled())
+        joint->setEnabled(true); // it begins with both where they are
 }
 void WeaponSlide::onFrame() {
     if (_lockPosition) return place(*_lockPosition);

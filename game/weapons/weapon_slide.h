@@ -8,9 +8,9 @@ namespace Hestan {
 
 class RaycastWeapon;
 
-// The slide of a pistol, or the plunger of a syringe: a hand draws it along the tool's z axis. At its rear stop it loads.
-// Whatever brings it back, such as a joint's drive, is content's. Where it rests its body is switched off: so it is a part
-// of the tool, and nothing trembles.
+// The slide of a pistol, or the plunger of a syringe: a hand draws it along the tool's z axis. At its rear stop it
+// loads. Whatever brings it back, such as a joint's drive, is content's. Where it rests its body is switched off: so it
+// is a part of the tool, and nothing trembles.
 class WeaponSlide : public engine::Component {
 public:
     float MinLocalZ = -0.03f, MaxLocalZ = 0; // metres: the rear stop, and the front one, where it rests
@@ -20,7 +20,7 @@ public:
 
     virtual void LockBack();
     virtual void UnlockBack();
-    virtual void LockSlidePosition();   // while the player is put elsewhere
+    virtual void LockSlidePosition(); // while the player is put elsewhere
     virtual void UnlockSlidePosition();
     void place(const engine::Vector3& local); // by a shot; it stays there for a step at least
 
@@ -44,10 +44,10 @@ private:
     engine::Ref<Grabbable> parentGrabbable, thisGrabbable;
     engine::Ref<engine::AudioSource> audioSource; // the sound of a whole stroke: 0.2 s back, 0.15 s ahead
     engine::Ref<engine::Body> rigid, tool;
-    engine::Ref<engine::Joint> joint; // to the tool, if there is one
-    float initialMass = 1; // kilograms
-    engine::Pose initial;  // local
-    std::optional<engine::Vector3> wanted; // local; until a step has put it there
+    engine::Ref<engine::Joint> joint;             // to the tool, if there is one
+    float initialMass = 1;                        // kilograms
+    engine::Pose initial;                         // local
+    std::optional<engine::Vector3> wanted;        // local; until a step has put it there
     std::optional<engine::Vector3> _lockPosition; // while it is frozen
 };
 

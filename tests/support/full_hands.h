@@ -25,7 +25,8 @@ struct FullHands {
         input.hasKeyboard = false;
         input.connect(engine::InputDevice::Head, "headset").set(engine::Pose{{0, 1.7f, 0}});
         for (Side& side : sides) {
-            side.device = &input.connect(side.isRight ? engine::InputDevice::RightHand : engine::InputDevice::LeftHand, side.isRight ? "right" : "left");
+            side.device = &input.connect(side.isRight ? engine::InputDevice::RightHand : engine::InputDevice::LeftHand,
+                                         side.isRight ? "right" : "left");
             side.device->set(side.rest);
         }
         run(0.5);
@@ -45,7 +46,8 @@ struct FullHands {
         }
     }
     void run(double seconds) { world.run(seconds, frame); }
-    Hestan::Grabbable& take(Side& side, const std::string& prop, Hestan::GrabPhysics kind = Hestan::GrabPhysics::Velocity) {
+    Hestan::Grabbable& take(Side& side, const std::string& prop,
+                            Hestan::GrabPhysics kind = Hestan::GrabPhysics::Velocity) {
         engine::SceneObject& object = engine::content().load<engine::Template>("props/" + prop)->instantiate(world);
         object.setPose(side.anchor->pose());
         side.item = object.get<Hestan::Grabbable>();
@@ -61,8 +63,10 @@ struct FullHands {
             for (Side& side : sides) {
                 ASSERT_TRUE(side.item && side.item->BeingHeld) << during;
                 engine::Pose grip = side.item->GetGrabPoint()->pose(), hand = side.anchor->pose();
-                ASSERT_LT(engine::distance(grip.position, hand.position), metres) << during << ", " << side.item->object().name();
-                ASSERT_LT(engine::angle(grip.rotation, hand.rotation), 1) << during << ", " << side.item->object().name();
+                ASSERT_LT(engine::distance(grip.position, hand.position), metres)
+                    << during << ", " << side.item->object().name();
+                ASSERT_LT(engine::angle(grip.rotation, hand.rotation), 1)
+                    << during << ", " << side.item->object().name();
             }
         }
     }

@@ -54,7 +54,8 @@ static sockaddr_in local(int port) {
     at.sin_port = htons(uint16_t(port));
     return at;
 }
-TestPort::TestPort(int wanted, int connectedTo) : number(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)), isConnected(connectedTo) {
+TestPort::TestPort(int wanted, int connectedTo)
+    : number(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)), isConnected(connectedTo) {
     sockaddr_in at = local(wanted), server = local(connectedTo);
     socklen_t size = sizeof at;
     EXPECT_EQ(::bind(number, reinterpret_cast<sockaddr*>(&at), size), 0);
@@ -82,12 +83,14 @@ void TestPort::answer(ByteView datagram) {
     to.sin_addr.s_addr = address;
     to.sin_port = from;
     if (isConnected) ::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL);
-    else if (from) ::sendto(number, datagram.data(), datagram.size(), MSG_NOSIGNAL, reinterpret_cast<sockaddr*>(&to), sizeof to);
+    else if (from)
+        ::sendto(number, datagram.data(), datagram.size(), MSG_NOSIGNAL, reinterpret_cast<sockaddr*>(&to), sizeof to);
 }
 
 // --- the server
 
-GameServer::GameServer(Ports wanted) : ports(wanted), listener(wanted.tcp, "127.0.0.1"), udp(wanted.udp), kcp(wanted.kcp) {
+GameServer::GameServer(Ports wanted)
+    : ports(wanted), listener(wanted.tcp, "127.0.0.1"), udp(wanted.udp), kcp(wanted.kcp) {
     ports = {listener.port(), udp.port, kcp.port};
     threads[0] = std::jthread([this](std::stop_token stop) { serveTcp(stop); });
     threads[1] = std::jthread([this](std::stop_token stop) { serveUdp(stop); });
@@ -167,7 +170,8 @@ void GameServer::serveKcp(std::stop_token stop) {
             auto rest = std::span(*datagram).subspan(3);
             EXPECT_EQ(crc16(rest), (*datagram)[1] << 8 | (*datagram)[2]);
             rc4(rest, viewOf(key));
-            uint32_t its = uint32_t(rest[0]) | uint32_t(rest[1]) << 8 | uint32_t(rest[2]) << 16 | uint32_t(rest[3]) << 24;
+            uint32_t its =
+                uint32_t(rest[0]) | uint32_t(rest[1]) << 8 | uint32_t(rest[2]) << 16 | uint32_t(rest[3]) << 24;
             if (!line || its != conversation) { // a new client
                 conversation = its;
                 line = std::make_unique<Kcp>(its, [this](ByteView output) {

@@ -8,8 +8,8 @@
 #include <map>
 #include <thread>
 
-// The other end of the game's sockets: a server that speaks the wire format from its description, not with the game's own code.
-// It answers each message with the same one, enciphered its own way.
+// The other end of the game's sockets: a server that speaks the wire format from its description, not with the game's
+// own code. It answers each message with the same one, enciphered its own way.
 struct ServerMessage {
     int protoId = 0;
     std::string payload;
@@ -46,9 +46,9 @@ public:
     ~GameServer();
 
     Ports ports;
-    std::atomic<int> heard{0};       // messages, over all lines
-    std::atomic<int> delay{0};       // ms before each answer over TCP
-    std::atomic<int> pieceSize{0};   // bytes of an answer over TCP that go out together; 0: all
+    std::atomic<int> heard{0};     // messages, over all lines
+    std::atomic<int> delay{0};     // ms before each answer over TCP
+    std::atomic<int> pieceSize{0}; // bytes of an answer over TCP that go out together; 0: all
     std::atomic<bool> closesAfterAnswer{false};
 
 private:
@@ -66,7 +66,7 @@ private:
 class Relay {
 public:
     struct Weather {
-        int delay = 0, jitter = 0; // ms each way; jitter lets them overtake one another
+        int delay = 0, jitter = 0;  // ms each way; jitter lets them overtake one another
         float loss = 0, repeat = 0; // of all, 0 to 1
     };
     Relay(int serverPort, Weather weather);

@@ -17,7 +17,8 @@ static bool choose(std::string_view file) {
         auto& suite = *all.GetTestSuite(i);
         for (int j = 0; j < suite.total_test_count(); ++j) {
             auto& test = *suite.GetTestInfo(j);
-            if (std::string_view(test.file()).ends_with(file)) chosen += std::string(suite.name()) + "." + test.name() + ":";
+            if (std::string_view(test.file()).ends_with(file))
+                chosen += std::string(suite.name()) + "." + test.name() + ":";
         }
     }
     GTEST_FLAG_SET(filter, chosen);

@@ -24,11 +24,13 @@ public:
         if (mass > 0) object.add<engine::Body>().setMass(mass);
         return object;
     }
-    Hestan::Grabbable& item(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f), float mass = 0.5f) {
+    Hestan::Grabbable& item(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f),
+                            float mass = 0.5f) {
         return box(std::move(name), position, size, mass).add<Hestan::Grabbable>();
     }
     // With a listener, which a thing knows from its creation on.
-    template <class Listener> Listener& itemWith(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f)) {
+    template <class Listener>
+    Listener& itemWith(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f)) {
         engine::SceneObject& object = box(std::move(name), position, size, 0.5f);
         auto& listener = object.add<Listener>();
         listener.grab = object.add<Hestan::Grabbable>();
@@ -39,7 +41,8 @@ public:
 // A hand as the rig has it: a grabber with its trigger; with `physical`, below a body that follows `target`.
 struct TestHand {
     TestHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 position, bool physical = false)
-        : world(world), right(side == Hestan::ControllerHand::Right), target(world.create(right ? "RightAnchor" : "LeftAnchor")) {
+        : world(world), right(side == Hestan::ControllerHand::Right),
+          target(world.create(right ? "RightAnchor" : "LeftAnchor")) {
         target.setPosition(position);
         engine::SceneObject* parent = &target;
         if (physical) {

@@ -15,7 +15,8 @@ public:
         Observer& observer = Observer::Instance();
         observer.luaObserver = engine::Keep<engine::Table>(vm.global("bus").table());
         observer.luaAddListener = engine::Keep<engine::Function>(observer.luaObserver->get("add_listener").function());
-        observer.luaRemoveListener = engine::Keep<engine::Function>(observer.luaObserver->get("remove_listener").function());
+        observer.luaRemoveListener =
+            engine::Keep<engine::Function>(observer.luaObserver->get("remove_listener").function());
     }
     void raise(int64_t eventId) { vm.global("bus").table()->call("raise", eventId); }
     int listeners() { return int(vm.global("bus").table()->call("count").whole()); }

@@ -22,7 +22,11 @@ struct Space {
     int hand;
     Pose offset;
     Pose pose() const { // from the floor
-        return (from == Head ? headset->head : from == Eyes ? headset->middle : from == Hand ? headset->hands[hand] : Pose{}) * offset;
+        return (from == Head   ? headset->head
+                : from == Eyes ? headset->middle
+                : from == Hand ? headset->hands[hand]
+                               : Pose{}) *
+               offset;
     }
 };
 struct Chain {
@@ -37,8 +41,13 @@ XrTime now = 1'000'000'000;
 template <class Handle> Handle handleOf(void* thing) { return reinterpret_cast<Handle>(thing); }
 template <class Thing, class Handle> Thing& behind(Handle handle) { return *reinterpret_cast<Thing*>(handle); }
 // What the same thing in raw numbers is: no axis is turned.
-Pose raw(const XrPosef& p) { return {{p.position.x, p.position.y, p.position.z}, {p.orientation.w, p.orientation.x, p.orientation.y, p.orientation.z}}; }
-XrPosef raw(const Pose& p) { return {{p.rotation.x, p.rotation.y, p.rotation.z, p.rotation.w}, {p.position.x, p.position.y, p.position.z}}; }
+Pose raw(const XrPosef& p) {
+    return {{p.position.x, p.position.y, p.position.z},
+            {p.orientation.w, p.orientation.x, p.orientation.y, p.orientation.z}};
+}
+XrPosef raw(const Pose& p) {
+    return {{p.rotation.x, p.rotation.y, p.rotation.z, p.rotation.w}, {p.position.x, p.position.y, p.position.z}};
+}
 
 template <class Item> XrResult list(std::initializer_list<Item> items, uint32_t capacity, uint32_t* count, Item* into) {
     *count = uint32_t(items.size());
@@ -96,7 +105,8 @@ XrResult versions(XrInstance, XrSystemId, XrGraphicsRequirementsOpenGLESKHR*) { 
 
 XrResult createSession(XrInstance, const XrSessionCreateInfo* wanted, XrSession* session) {
     auto* drawing = static_cast<const XrGraphicsBindingEGLMNDX*>(wanted->next);
-    if (!drawing || drawing->type != XR_TYPE_GRAPHICS_BINDING_EGL_MNDX || drawing->context != eglGetCurrentContext() || !drawing->config)
+    if (!drawing || drawing->type != XR_TYPE_GRAPHICS_BINDING_EGL_MNDX || drawing->context != eglGetCurrentContext() ||
+        !drawing->config)
         return XR_ERROR_GRAPHICS_DEVICE_INVALID;
     *session = handleOf<XrSession>(headset);
     headset->session = XR_SUCCESS;
@@ -111,7 +121,8 @@ XrResult destroySession(XrSession) {
     return XR_SUCCESS;
 }
 XrResult beginSession(XrSession, const XrSessionBeginInfo*) {
-    for (auto state : {XR_SESSION_STATE_SYNCHRONIZED, XR_SESSION_STATE_VISIBLE, XR_SESSION_STATE_FOCUSED}) headset->report(state);
+    for (auto state : {XR_SESSION_STATE_SYNCHRONIZED, XR_SESSION_STATE_VISIBLE, XR_SESSION_STATE_FOCUSED})
+        headset->report(state);
     return headset->session;
 }
 XrResult endSession(XrSession) { return headset->session; }
@@ -128,11 +139,13 @@ XrResult createHandSpace(XrSession, const XrActionSpaceCreateInfo* wanted, XrSpa
     return headset->session;
 }
 XrResult locate(XrSpace space, XrSpace base, XrTime, XrSpaceLocation* place) {
-    place->locationFlags = headset->isTracked ? XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT : 0;
+    place->locationFlags =
+        headset->isTracked ? XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT : 0;
     if (headset->isTracked) place->pose = raw(behind<Space>(base).pose().inverse() * behind<Space>(space).pose());
     return headset->session;
 }
-XrResult locateEyes(XrSession, const XrViewLocateInfo* wanted, XrViewState* state, uint32_t, uint32_t* count, XrView* views) {
+XrResult locateEyes(XrSession, const XrViewLocateInfo* wanted, XrViewState* state, uint32_t, uint32_t* count,
+                    XrView* views) {
     state->viewStateFlags = XR_VIEW_STATE_POSITION_VALID_BIT | XR_VIEW_STATE_ORIENTATION_VALID_BIT;
     *count = 2;
     for (int i = 0; i < 2; ++i) {
@@ -144,12 +157,15 @@ XrResult locateEyes(XrSession, const XrViewLocateInfo* wanted, XrViewState* stat
 
 // --- pictures
 
-XrResult eyeSizes(XrInstance, XrSystemId, XrViewConfigurationType, uint32_t capacity, uint32_t* count, XrViewConfigurationView* into) {
+XrResult eyeSizes(XrInstance, XrSystemId, XrViewConfigurationType, uint32_t capacity, uint32_t* count,
+                  XrViewConfigurationView* into) {
     constexpr uint32_t size = ScriptedHeadset::size;
     XrViewConfigurationView eye{XR_TYPE_VIEW_CONFIGURATION_VIEW, nullptr, size, size, size, size, 1, 1};
     return list({eye, eye}, capacity, count, into);
 }
-XrResult formats(XrSession, uint32_t capacity, uint32_t* count, int64_t* into) { return list({int64_t(GL_RGBA8), int64_t(GL_SRGB8_ALPHA8)}, capacity, count, into); }
+XrResult formats(XrSession, uint32_t capacity, uint32_t* count, int64_t* into) {
+    return list({int64_t(GL_RGBA8), int64_t(GL_SRGB8_ALPHA8)}, capacity, count, into);
+}
 XrResult createChain(XrSession, const XrSwapchainCreateInfo* wanted, XrSwapchain* chain) {
     Chain& made = chains.emplace_back();
     glGenTextures(1, &made.texture);
@@ -189,7 +205,8 @@ XrResult endFrame(XrSession, const XrFrameEndInfo* frame) {
         eye.shown = both.views[i];
         eye.shown.pose = raw(behind<Space>(both.space).pose() * raw(eye.shown.pose));
         eye.pixels.resize(headset->size * headset->size * 4);
-        glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, behind<Chain>(eye.shown.subImage.swapchain).texture, 0);
+        glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                               behind<Chain>(eye.shown.subImage.swapchain).texture, 0);
         glReadPixels(0, 0, headset->size, headset->size, GL_RGBA, GL_UNSIGNED_BYTE, eye.pixels.data());
     }
     glDeleteFramebuffers(1, &framebuffer);
@@ -208,20 +225,23 @@ XrResult createAction(XrActionSet, const XrActionCreateInfo* wanted, XrAction* a
     return XR_SUCCESS;
 }
 XrResult suggest(XrInstance, const XrInteractionProfileSuggestedBinding* all) {
-    bindings[textOf(all->interactionProfile)].assign(all->suggestedBindings, all->suggestedBindings + all->countSuggestedBindings);
+    bindings[textOf(all->interactionProfile)].assign(all->suggestedBindings,
+                                                     all->suggestedBindings + all->countSuggestedBindings);
     return XR_SUCCESS;
 }
 XrResult attach(XrSession, const XrSessionActionSetsAttachInfo*) { return headset->session; }
 XrResult sync(XrSession, const XrActionsSyncInfo*) { return headset->session; }
 XrResult profileOf(XrSession, XrPath, XrInteractionProfileState* state) {
     state->interactionProfile = XR_NULL_PATH;
-    if (!headset->profile.empty() && !headset->areHandsAway) toPath({}, headset->profile.c_str(), &state->interactionProfile);
+    if (!headset->profile.empty() && !headset->areHandsAway)
+        toPath({}, headset->profile.c_str(), &state->interactionProfile);
     return headset->session;
 }
 std::optional<Vector2> valueOf(const XrActionStateGetInfo& wanted) {
     if (headset->areHandsAway) return {};
     for (auto& [action, path] : bindings[headset->profile])
-        if (action == wanted.action && textOf(path).starts_with(textOf(wanted.subactionPath))) return headset->inputs[textOf(path)];
+        if (action == wanted.action && textOf(path).starts_with(textOf(wanted.subactionPath)))
+            return headset->inputs[textOf(path)];
     return {};
 }
 XrResult number(XrSession, const XrActionStateGetInfo* wanted, XrActionStateFloat* state) {
@@ -240,19 +260,44 @@ template <class Handle> XrResult forget(Handle) { return XR_SUCCESS; }
 XrResult find(XrInstance, const char* name, PFN_xrVoidFunction* function) {
     auto f = [](auto* call) { return reinterpret_cast<PFN_xrVoidFunction>(call); };
     static const std::map<std::string, PFN_xrVoidFunction> known = {
-        {"xrGetInstanceProcAddr", f(find)}, {"xrEnumerateInstanceExtensionProperties", f(extensions)},
-        {"xrCreateInstance", f(createInstance)}, {"xrDestroyInstance", f(forget<XrInstance>)}, {"xrGetInstanceProperties", f(nameInstance)},
-        {"xrGetSystem", f(getSystem)}, {"xrGetSystemProperties", f(nameSystem)}, {"xrStringToPath", f(toPath)}, {"xrPollEvent", f(pollEvent)},
-        {"xrGetOpenGLESGraphicsRequirementsKHR", f(versions)}, {"xrCreateSession", f(createSession)}, {"xrDestroySession", f(destroySession)},
-        {"xrBeginSession", f(beginSession)}, {"xrEndSession", f(endSession)}, {"xrCreateReferenceSpace", f(createSpace)},
-        {"xrCreateActionSpace", f(createHandSpace)}, {"xrDestroySpace", f(forget<XrSpace>)}, {"xrLocateSpace", f(locate)},
-        {"xrLocateViews", f(locateEyes)}, {"xrEnumerateViewConfigurationViews", f(eyeSizes)}, {"xrEnumerateSwapchainFormats", f(formats)},
-        {"xrCreateSwapchain", f(createChain)}, {"xrEnumerateSwapchainImages", f(images)}, {"xrAcquireSwapchainImage", f(acquire)},
-        {"xrWaitSwapchainImage", f(waitForImage)}, {"xrReleaseSwapchainImage", f(release)}, {"xrWaitFrame", f(waitFrame)},
-        {"xrBeginFrame", f(beginFrame)}, {"xrEndFrame", f(endFrame)}, {"xrCreateActionSet", f(createActions)},
-        {"xrDestroyActionSet", f(forget<XrActionSet>)}, {"xrCreateAction", f(createAction)}, {"xrSuggestInteractionProfileBindings", f(suggest)},
-        {"xrAttachSessionActionSets", f(attach)}, {"xrSyncActions", f(sync)}, {"xrGetCurrentInteractionProfile", f(profileOf)},
-        {"xrGetActionStateFloat", f(number)}, {"xrGetActionStateVector2f", f(direction)}};
+        {"xrGetInstanceProcAddr", f(find)},
+        {"xrEnumerateInstanceExtensionProperties", f(extensions)},
+        {"xrCreateInstance", f(createInstance)},
+        {"xrDestroyInstance", f(forget<XrInstance>)},
+        {"xrGetInstanceProperties", f(nameInstance)},
+        {"xrGetSystem", f(getSystem)},
+        {"xrGetSystemProperties", f(nameSystem)},
+        {"xrStringToPath", f(toPath)},
+        {"xrPollEvent", f(pollEvent)},
+        {"xrGetOpenGLESGraphicsRequirementsKHR", f(versions)},
+        {"xrCreateSession", f(createSession)},
+        {"xrDestroySession", f(destroySession)},
+        {"xrBeginSession", f(beginSession)},
+        {"xrEndSession", f(endSession)},
+        {"xrCreateReferenceSpace", f(createSpace)},
+        {"xrCreateActionSpace", f(createHandSpace)},
+        {"xrDestroySpace", f(forget<XrSpace>)},
+        {"xrLocateSpace", f(locate)},
+        {"xrLocateViews", f(locateEyes)},
+        {"xrEnumerateViewConfigurationViews", f(eyeSizes)},
+        {"xrEnumerateSwapchainFormats", f(formats)},
+        {"xrCreateSwapchain", f(createChain)},
+        {"xrEnumerateSwapchainImages", f(images)},
+        {"xrAcquireSwapchainImage", f(acquire)},
+        {"xrWaitSwapchainImage", f(waitForImage)},
+        {"xrReleaseSwapchainImage", f(release)},
+        {"xrWaitFrame", f(waitFrame)},
+        {"xrBeginFrame", f(beginFrame)},
+        {"xrEndFrame", f(endFrame)},
+        {"xrCreateActionSet", f(createActions)},
+        {"xrDestroyActionSet", f(forget<XrActionSet>)},
+        {"xrCreateAction", f(createAction)},
+        {"xrSuggestInteractionProfileBindings", f(suggest)},
+        {"xrAttachSessionActionSets", f(attach)},
+        {"xrSyncActions", f(sync)},
+        {"xrGetCurrentInteractionProfile", f(profileOf)},
+        {"xrGetActionStateFloat", f(number)},
+        {"xrGetActionStateVector2f", f(direction)}};
     auto found = known.find(name);
     *function = found == known.end() ? nullptr : found->second;
     return *function ? XR_SUCCESS : XR_ERROR_FUNCTION_UNSUPPORTED;
@@ -279,7 +324,8 @@ ScriptedHeadset::ScriptedHeadset() {
     headset = this;
     auto library = std::filesystem::absolute(BUILD_FOLDER "/openxr-runtime.so");
     auto manifest = files::temporaryFolder("varnholt-headset") / "runtime.json";
-    files::write(manifest, R"({"file_format_version": "1.0.0", "runtime": {"library_path": ")" + library.string() + "\"}}");
+    files::write(manifest,
+                 R"({"file_format_version": "1.0.0", "runtime": {"library_path": ")" + library.string() + "\"}}");
     setenv("XR_RUNTIME_JSON", manifest.c_str(), 1);
 }
 ScriptedHeadset::~ScriptedHeadset() {
@@ -292,10 +338,11 @@ template <class Event> static void post(std::deque<XrEventDataBuffer>& events, c
     std::memcpy(&events.emplace_back(), &event, sizeof event);
 }
 void ScriptedHeadset::report(XrSessionState state) {
-    post(events, XrEventDataSessionStateChanged{XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED, nullptr, handleOf<XrSession>(this), state, now});
+    post(events, XrEventDataSessionStateChanged{XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED, nullptr,
+                                                handleOf<XrSession>(this), state, now});
 }
 void ScriptedHeadset::recenter(const Pose& to) {
     middle = to;
-    post(events, XrEventDataReferenceSpaceChangePending{XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING, nullptr, handleOf<XrSession>(this),
-                                                        XR_REFERENCE_SPACE_TYPE_LOCAL, now});
+    post(events, XrEventDataReferenceSpaceChangePending{XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING, nullptr,
+                                                        handleOf<XrSession>(this), XR_REFERENCE_SPACE_TYPE_LOCAL, now});
 }

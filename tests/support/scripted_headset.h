@@ -6,15 +6,15 @@
 #include <map>
 #include <string>
 
-// A headset with two controllers that does what a test says. While it lives the real OpenXR loader finds it as the system's
-// runtime. Poses are OpenXR's own, from the floor: z points backwards.
+// A headset with two controllers that does what a test says. While it lives the real OpenXR loader finds it as the
+// system's runtime. Poses are OpenXR's own, from the floor: z points backwards.
 struct ScriptedHeadset {
     ScriptedHeadset();
     ~ScriptedHeadset();
 
     // --- the player
     engine::Pose head{{0, 1.6f, 0}}, hands[2];
-    engine::Pose middle{{0, 1.6f, 0}}; // from where the player has chosen to measure
+    engine::Pose middle{{0, 1.6f, 0}};             // from where the player has chosen to measure
     std::map<std::string, engine::Vector2> inputs; // "/user/hand/right/input/trigger/value"
     std::string profile = "/interaction_profiles/oculus/touch_controller";
     XrResult session = XR_SUCCESS; // what its calls answer: XR_ERROR_SESSION_LOST

@@ -11,7 +11,10 @@ struct PlayedVisit {
     explicit PlayedVisit(const std::string& name) {
         const char* packed = std::getenv("PACKED"); // by ctest, for all who play visits
         std::filesystem::path root = packed ? packed : world.dataFolder / "content";
-        if (!packed && std::system((BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string() + " > /dev/null").c_str()) != 0)
+        if (!packed &&
+            std::system(
+                (BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string() + " > /dev/null").c_str()) !=
+                0)
             throw engine::Error("the content was not packed");
         world.packagedFolder = root;
         engine::deployment().load(root / "deployment.json");

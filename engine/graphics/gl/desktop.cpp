@@ -29,7 +29,8 @@ bool isDesktopGone(SDL_Window* window) {
     if (isGone || !window) return isGone;
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false; // with Wayland SDL asks the game to quit
+    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11)
+        return false; // with Wayland SDL asks the game to quit
     pollfd line{ConnectionNumber(info.info.x11.display), POLLRDHUP, 0};
     return isGone = poll(&line, 1, 0) > 0;
 }

@@ -65,17 +65,21 @@ static void begin(int number) {
     s.isES = text(GL_VERSION).starts_with("OpenGL ES");
     GLint major = 0, minor = 0, extensions = 0;
     glGetIntegerv(GL_MAJOR_VERSION, &major), glGetIntegerv(GL_MINOR_VERSION, &minor);
-    if (s.isES && major * 10 + minor < 32) throw Error("{0} draws with OpenGL ES {1}.{2}; 3.2 is needed", s.name, major, minor);
+    if (s.isES && major * 10 + minor < 32)
+        throw Error("{0} draws with OpenGL ES {1}.{2}; 3.2 is needed", s.name, major, minor);
     glGetIntegerv(GL_NUM_EXTENSIONS, &extensions);
     s.extensions.clear();
-    for (GLuint i = 0; i < GLuint(extensions); ++i) (s.extensions += reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, i))) += ' ';
+    for (GLuint i = 0; i < GLuint(extensions); ++i)
+        (s.extensions += reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, i))) += ' ';
     if (!s.isES) beLikeES();
 }
 
 void openOffscreen(bool isES) {
     State& s = state();
     Offscreen& own = s.offscreen[isES];
-    auto fail = [](const char* what) { throw Error("nothing can be drawn: {0} failed with {1}", what, int(eglGetError())); };
+    auto fail = [](const char* what) {
+        throw Error("nothing can be drawn: {0} failed with {1}", what, int(eglGetError()));
+    };
     if (!eglBindAPI(isES ? EGL_OPENGL_ES_API : EGL_OPENGL_API)) fail("eglBindAPI");
     if (own.number) {
         eglMakeCurrent(s.display, own.surface, own.surface, own.context);
@@ -86,11 +90,13 @@ void openOffscreen(bool isES) {
     s.display = surfaceless ? eglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr)
                             : eglGetDisplay(EGL_DEFAULT_DISPLAY);
     if (!eglInitialize(s.display, nullptr, nullptr)) fail("eglInitialize");
-    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, isES ? EGL_OPENGL_ES3_BIT : EGL_OPENGL_BIT, EGL_NONE};
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE,
+                             isES ? EGL_OPENGL_ES3_BIT : EGL_OPENGL_BIT, EGL_NONE};
     EGLConfig config;
     EGLint count = 0;
     if (!eglChooseConfig(s.display, wanted, &config, 1, &count) || !count) fail("eglChooseConfig");
-    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, isES ? 3 : 4, EGL_CONTEXT_MINOR_VERSION, isES ? 2 : 3, EGL_NONE};
+    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, isES ? 3 : 4, EGL_CONTEXT_MINOR_VERSION, isES ? 2 : 3,
+                              EGL_NONE};
     own.context = eglCreateContext(s.display, config, EGL_NO_CONTEXT, version);
     if (own.context == EGL_NO_CONTEXT) fail("eglCreateContext");
     if (!surfaceless) {

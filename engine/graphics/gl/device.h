@@ -41,9 +41,9 @@ private:
 // OpenGL ES 3.2 and the OpenGL of desktops will do; SDL's attributes tell which one a window has.
 void openWindow(SDL_Window* window, bool verticalSync);
 void openOffscreen(bool isES = true);
-void closeWindow(); // the one that `openWindow` made
-int context();      // changes whenever another one becomes current; 0: none
-void sweep();       // deletes what ended since the last time
+void closeWindow();              // the one that `openWindow` made
+int context();                   // changes whenever another one becomes current; 0: none
+void sweep();                    // deletes what ended since the last time
 bool has(const char* extension); // by its name in OpenGL ES
 bool isES();
 void encode(bool on); // colours as sRGB, where the target wants them so; a window never does

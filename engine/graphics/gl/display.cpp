@@ -15,7 +15,8 @@ class GpuTimer {
 public:
     void find() {
         if (!gl::has("GL_EXT_disjoint_timer_query")) return;
-        read = reinterpret_cast<Read>(eglGetProcAddress(gl::isES() ? "glGetQueryObjectui64vEXT" : "glGetQueryObjectui64v"));
+        read = reinterpret_cast<Read>(
+            eglGetProcAddress(gl::isES() ? "glGetQueryObjectui64vEXT" : "glGetQueryObjectui64v"));
         if (read) glGenQueries(4, queries);
     }
     void begin() {
@@ -91,7 +92,8 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
 }
 Display::~Display() {
     if (gl::Painter::get().screen == inside->screen.get()) gl::Painter::get().end();
-    if (inside->options.window && !gl::isDesktopGone(inside->options.window)) guarded("the end of the drawing", gl::closeWindow);
+    if (inside->options.window && !gl::isDesktopGone(inside->options.window))
+        guarded("the end of the drawing", gl::closeWindow);
 }
 
 void Display::resize(int width, int height) {
@@ -124,7 +126,8 @@ RenderTexture& Display::screen() const { return *inside->screen; }
 void Display::draw() {
     auto start = std::chrono::steady_clock::now();
     gl::sweep();
-    if (gl::Painter::get().screen != inside->screen.get()) gl::Painter::get().begin(inside->screen); // another display had its turn
+    if (gl::Painter::get().screen != inside->screen.get())
+        gl::Painter::get().begin(inside->screen); // another display had its turn
     gl::Painter::get().objects.restart();
     gl::Scenery& scenery = inside->world.part<gl::Scenery>();
     inside->timer.begin();
@@ -150,14 +153,16 @@ void Display::present() {
     bool isWorn = inside->unworn.has_value();
     painter.setViewport({0, 0, size.x * (inside->options.twoEyes && !isWorn ? 2.0f : 1.0f), size.y});
     painter.setView(Matrix(1), Matrix(1));
-    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, isWorn ? inside->leftEye(size) : Rect{0, 0, 1, 1});
+    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0,
+                     isWorn ? inside->leftEye(size) : Rect{0, 0, 1, 1});
     painter.screen = inside->screen;
     gl::encode(true);
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     if (gl::isDesktopGone(window)) return; // meanwhile
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
-    if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge
+    if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize())
+        resize(int(size.x), int(size.y)); // the player has pulled at its edge
 }
 
 Keep<Texture> Display::picture() {

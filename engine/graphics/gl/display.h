@@ -27,11 +27,12 @@ public:
     Display(const Display&) = delete;
 
     void resize(int width, int height);
-    // While a headset is worn it draws for two eyes of this size, and a window shows what the left one sees. 0: no longer.
+    // While a headset is worn it draws for two eyes of this size, and a window shows what the left one sees. 0: no
+    // longer.
     void wear(int width, int height);
     RenderTexture& screen() const; // what is drawn
-    void draw();    // what Stage::Draw does
-    void present(); // a window shows it; Stage::End does it
+    void draw();                   // what Stage::Draw does
+    void present();                // a window shows it; Stage::End does it
     Keep<Texture> picture();
     void save(const std::filesystem::path& file); // PNG
 

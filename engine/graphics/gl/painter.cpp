@@ -27,7 +27,8 @@ int ObjectBuffer::add(const ObjectValues* objects, size_t count) {
         glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32UI, buffer);
     }
     if (count) {
-        void* to = glMapBufferRange(GL_TEXTURE_BUFFER, GLintptr(next * sizeof(ObjectValues)), GLsizeiptr(count * sizeof(ObjectValues)),
+        void* to = glMapBufferRange(GL_TEXTURE_BUFFER, GLintptr(next * sizeof(ObjectValues)),
+                                    GLsizeiptr(count * sizeof(ObjectValues)),
                                     GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_RANGE_BIT | GL_MAP_UNSYNCHRONIZED_BIT);
         if (to) std::memcpy(to, objects, count * sizeof(ObjectValues));
         glUnmapBuffer(GL_TEXTURE_BUFFER);
@@ -58,7 +59,9 @@ void Painter::begin(RenderTexture* own) {
 @state _Cull 0
 @fragment
 void main() { result = texture(_MainTex, uv); }
-)", "Copy").get());
+)",
+                                                    "Copy")
+                                          .get());
     }
     Drawing::use(this);
 }
@@ -104,7 +107,8 @@ void Painter::setView(const Matrix& newView, const Matrix& newProjection) {
 // --- materials
 
 static const PropertyBlock::Entry* find(Property property, const DrawCall& call) {
-    for (const PropertyBlock* from : {call.slotBlock, call.block, static_cast<const PropertyBlock*>(&call.material->values)})
+    for (const PropertyBlock* from :
+         {call.slotBlock, call.block, static_cast<const PropertyBlock*>(&call.material->values)})
         if (from)
             if (auto found = from->find(property)) return found;
     if (auto found = Shader::globals().find(property)) return found;
@@ -112,16 +116,19 @@ static const PropertyBlock::Entry* find(Property property, const DrawCall& call)
 }
 
 bool holdSame(const PropertyBlock::Entry& a, const PropertyBlock::Entry& b) {
-    return a.property == b.property && a.kind == b.kind && a.value == b.value && a.asset == b.asset && a.values == b.values;
+    return a.property == b.property && a.kind == b.kind && a.value == b.value && a.asset == b.asset &&
+           a.values == b.values;
 }
 bool looksSame(const DrawCall& a, const DrawCall& b) {
     if (a.material->shader() != b.material->shader() || a.pass != b.pass) return false;
-    MaterialSide::Pass x = readyMaterial(*a.material, a.pass, a.block, a.slotBlock), y = readyMaterial(*b.material, b.pass, b.block, b.slotBlock);
+    MaterialSide::Pass x = readyMaterial(*a.material, a.pass, a.block, a.slotBlock),
+                       y = readyMaterial(*b.material, b.pass, b.block, b.slotBlock);
     auto isSame = [&](Property property) {
         auto one = find(property, a), other = find(property, b);
         return one == other || (one && other && holdSame(*one, *other));
     };
-    return x.program == y.program && x.state == y.state && std::ranges::all_of(x.program->uniforms, isSame, &Uniform::property) &&
+    return x.program == y.program && x.state == y.state &&
+           std::ranges::all_of(x.program->uniforms, isSame, &Uniform::property) &&
            std::ranges::all_of(x.program->blocks, isSame, &Block::property);
 }
 
@@ -139,7 +146,9 @@ void Painter::giveTexture(const Uniform& uniform, const Texture* texture) {
 void Painter::give(const Uniform& uniform, const DrawCall& call) {
     const PropertyBlock::Entry* entry = find(uniform.property, call);
     Vector4 value = entry ? entry->value : Vector4(0);
-    const Texture* texture = entry && entry->kind == PropertyBlock::Kind::Texture ? static_cast<const Texture*>(entry->asset.get()) : nullptr;
+    const Texture* texture = entry && entry->kind == PropertyBlock::Kind::Texture
+                                 ? static_cast<const Texture*>(entry->asset.get())
+                                 : nullptr;
     if (uniform.unit >= 0) return giveTexture(uniform, texture);
     if (uniform.source == Uniform::Source::MipBias) value.x = texture ? texture->mipBias : 0;
     if (uniform.source == Uniform::Source::Tiling && !entry) value = {1, 1, 0, 0};
@@ -172,7 +181,9 @@ void Painter::give(const Uniform& uniform, const DrawCall& call) {
 void Painter::use(const Program& wanted, const DrawCall& call) {
     bool hasBlock = call.block || call.slotBlock;
     uint32_t values = call.material->values.version, globals = Shader::globals().version;
-    if (program == &wanted && material == call.material && valuesVersion == values && globalsVersion == globals && !hasBlock && !hadBlock) return;
+    if (program == &wanted && material == call.material && valuesVersion == values && globalsVersion == globals &&
+        !hasBlock && !hadBlock)
+        return;
     if (program != &wanted) glUseProgram(wanted.program);
     program = &wanted, material = call.material, valuesVersion = values, globalsVersion = globals, hadBlock = hasBlock;
     for (const Uniform& uniform : wanted.uniforms) give(uniform, call);
@@ -187,16 +198,27 @@ void Painter::use(const Program& wanted, const DrawCall& call) {
 // --- state
 
 static GLenum comparison(int test) {
-    static constexpr GLenum tests[] = {GL_ALWAYS, GL_NEVER, GL_LESS, GL_EQUAL, GL_LEQUAL, GL_GREATER, GL_NOTEQUAL, GL_GEQUAL, GL_ALWAYS};
+    static constexpr GLenum tests[] = {GL_ALWAYS,  GL_NEVER,    GL_LESS,   GL_EQUAL, GL_LEQUAL,
+                                       GL_GREATER, GL_NOTEQUAL, GL_GEQUAL, GL_ALWAYS};
     return tests[std::clamp(test, 0, 8)];
 }
 static GLenum factor(int blend) {
-    static constexpr GLenum factors[] = {GL_ZERO, GL_ONE, GL_DST_COLOR, GL_SRC_COLOR, GL_ONE_MINUS_DST_COLOR, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_COLOR,
-                                         GL_DST_ALPHA, GL_ONE_MINUS_DST_ALPHA, GL_SRC_ALPHA_SATURATE, GL_ONE_MINUS_SRC_ALPHA};
+    static constexpr GLenum factors[] = {GL_ZERO,
+                                         GL_ONE,
+                                         GL_DST_COLOR,
+                                         GL_SRC_COLOR,
+                                         GL_ONE_MINUS_DST_COLOR,
+                                         GL_SRC_ALPHA,
+                                         GL_ONE_MINUS_SRC_COLOR,
+                                         GL_DST_ALPHA,
+                                         GL_ONE_MINUS_DST_ALPHA,
+                                         GL_SRC_ALPHA_SATURATE,
+                                         GL_ONE_MINUS_SRC_ALPHA};
     return factors[std::clamp(blend, 0, 10)];
 }
 static GLenum stencilChange(int operation) {
-    static constexpr GLenum changes[] = {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT, GL_INCR_WRAP, GL_DECR_WRAP};
+    static constexpr GLenum changes[] = {GL_KEEP, GL_ZERO,   GL_REPLACE,   GL_INCR,
+                                         GL_DECR, GL_INVERT, GL_INCR_WRAP, GL_DECR_WRAP};
     return changes[std::clamp(operation, 0, 7)];
 }
 static void turn(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
@@ -216,20 +238,23 @@ void Painter::apply(const RenderState& wanted, bool mirrored) {
         glDepthMask(wanted.depthWrite);
     }
     if (all || state.colorMask != wanted.colorMask)
-        glColorMask(wanted.colorMask >> 3 & 1, wanted.colorMask >> 2 & 1, wanted.colorMask >> 1 & 1, wanted.colorMask & 1);
-    if (all || state.blend != wanted.blend || state.blendSource != wanted.blendSource || state.blendTarget != wanted.blendTarget ||
-        state.blendOperation != wanted.blendOperation) {
+        glColorMask(wanted.colorMask >> 3 & 1, wanted.colorMask >> 2 & 1, wanted.colorMask >> 1 & 1,
+                    wanted.colorMask & 1);
+    if (all || state.blend != wanted.blend || state.blendSource != wanted.blendSource ||
+        state.blendTarget != wanted.blendTarget || state.blendOperation != wanted.blendOperation) {
         turn(GL_BLEND, wanted.blend);
         // Alpha always tells how much is covered, whatever the colours do.
         glBlendFuncSeparate(factor(wanted.blendSource), factor(wanted.blendTarget), GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-        static constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN, GL_MAX};
+        static constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN,
+                                                GL_MAX};
         glBlendEquation(operations[std::clamp(wanted.blendOperation, 0, 4)]);
     }
     bool usesStencil = wanted.stencilTest != 8 || wanted.stencilPass != 0;
     turn(GL_STENCIL_TEST, usesStencil);
     if (usesStencil) {
         glStencilFunc(comparison(wanted.stencilTest), wanted.stencil, GLuint(wanted.stencilRead));
-        glStencilOp(stencilChange(wanted.stencilFail), stencilChange(wanted.stencilDepthFail), stencilChange(wanted.stencilPass));
+        glStencilOp(stencilChange(wanted.stencilFail), stencilChange(wanted.stencilDepthFail),
+                    stencilChange(wanted.stencilPass));
         glStencilMask(GLuint(wanted.stencilWrite));
     }
     turn(GL_POLYGON_OFFSET_FILL, wanted.offsetFactor != 0 || wanted.offsetUnits != 0);
@@ -249,7 +274,8 @@ void Painter::draw(const DrawCall& wanted, const ObjectBuffer& from) {
     }
     const Submesh& part = call.mesh->submesh(call.submesh);
     if (!part.indexCount) return;
-    const MaterialSide::Pass& pass = readyMaterial(*call.material, call.pass, call.block, call.slotBlock, call.hasOwnColors);
+    const MaterialSide::Pass& pass =
+        readyMaterial(*call.material, call.pass, call.block, call.slotBlock, call.hasOwnColors);
     use(*pass.program, call);
     apply(pass.state, call.isMirrored);
     uploadFrame();
@@ -268,27 +294,33 @@ void Painter::draw(const DrawCall& wanted, const ObjectBuffer& from) {
     counts.objects += call.objects;
 }
 
-void Painter::drawMesh(Mesh& mesh, const Matrix& matrix, Material& look, int submesh, int pass, const PropertyBlock* block) {
+void Painter::drawMesh(Mesh& mesh, const Matrix& matrix, Material& look, int submesh, int pass,
+                       const PropertyBlock* block) {
     ObjectValues object = ObjectValues::of(matrix);
     int first = ownObjects.add(&object, 1);
     bool mirrored = glm::determinant(glm::mat3(matrix)) < 0;
     int last = submesh < 0 ? mesh.submeshCount() - 1 : std::min(submesh, mesh.submeshCount() - 1);
-    for (int i = std::max(submesh, 0); i <= last; ++i) draw({&mesh, &look, i, pass, block, nullptr, first, 1, mirrored}, ownObjects);
+    for (int i = std::max(submesh, 0); i <= last; ++i)
+        draw({&mesh, &look, i, pass, block, nullptr, first, 1, mirrored}, ownObjects);
 }
 
 void Painter::drawRect(const Rect& place, Texture* texture, Material* look, int pass, const Rect& source) {
     bool isDownwards = projection[1][1] < 0; // pixels from the top: the picture still stands upright
     float bottom = source.y, top = source.y + source.height;
     if (isDownwards) std::swap(bottom, top);
-    const Vector2 corners[] = {{source.x, bottom}, {source.x + source.width, bottom}, {source.x, top}, {source.x + source.width, top}};
-    if (!std::equal(quad->uv[0].begin(), quad->uv[0].end(), corners)) std::copy_n(corners, 4, quad->uv[0].write().begin());
-    Matrix matrix = placement({place.x + place.width / 2, place.y + place.height / 2, 0}, noRotation, {place.width, place.height, 1});
+    const Vector2 corners[] = {
+        {source.x, bottom}, {source.x + source.width, bottom}, {source.x, top}, {source.x + source.width, top}};
+    if (!std::equal(quad->uv[0].begin(), quad->uv[0].end(), corners))
+        std::copy_n(corners, 4, quad->uv[0].write().begin());
+    Matrix matrix = placement({place.x + place.width / 2, place.y + place.height / 2, 0}, noRotation,
+                              {place.width, place.height, 1});
     static const Property picture("_MainTex");
     pictureBlock.setTexture(picture, texture);
     Material& used = look ? *look : *copyMaterial;
     ObjectValues object = ObjectValues::of(matrix);
     // An upside-down view shows it from behind.
-    draw({quad, &used, 0, pass, texture ? &pictureBlock : nullptr, nullptr, ownObjects.add(&object, 1), 1, isDownwards}, ownObjects);
+    draw({quad, &used, 0, pass, texture ? &pictureBlock : nullptr, nullptr, ownObjects.add(&object, 1), 1, isDownwards},
+         ownObjects);
     pictureBlock.setTexture(picture, nullptr);
 }
 
@@ -314,7 +346,8 @@ void Painter::setTarget(RenderTexture* to) {
 }
 void Painter::setViewport(const Rect& pixels) {
     glViewport(GLint(pixels.x), GLint(pixels.y), GLsizei(pixels.width), GLsizei(pixels.height));
-    frame.screenSize = {pixels.width, pixels.height, 1 / std::max(pixels.width, 1.0f), 1 / std::max(pixels.height, 1.0f)};
+    frame.screenSize = {pixels.width, pixels.height, 1 / std::max(pixels.width, 1.0f),
+                        1 / std::max(pixels.height, 1.0f)};
     isFrameOld = true;
 }
 void Painter::clear(bool color, bool depth, const Color& with) {
@@ -338,7 +371,8 @@ bool Painter::copy(Texture& from, Texture& to) {
     if (a.stored != b.stored) return read(static_cast<RenderTexture*>(&from), to);
     glActiveTexture(GL_TEXTURE0);
     GLuint source = readyTexture(from), copy = readyTexture(to);
-    glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, copy, GL_TEXTURE_2D, 0, 0, 0, 0, from.width(), from.height(), 1);
+    glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, copy, GL_TEXTURE_2D, 0, 0, 0, 0, from.width(), from.height(),
+                       1);
     if (to.mipCount() > 1) glBindTexture(GL_TEXTURE_2D, copy), glGenerateMipmap(GL_TEXTURE_2D);
     program = nullptr;
     return true;

@@ -56,7 +56,7 @@ public:
     static Painter& get();
     void begin(RenderTexture* screen); // a display has made its context current
     void end();
-    RenderTexture* screen = nullptr;   // what "none" means as a target
+    RenderTexture* screen = nullptr; // what "none" means as a target
     DrawCounts counts;
 
     FrameValues frame;
@@ -67,7 +67,7 @@ public:
     ObjectBuffer objects;
     void draw(const DrawCall& call) { draw(call, objects); }
     void draw(const DrawCall& call, const ObjectBuffer& from); // whose objects the call numbers
-    void forgetState(); // after others have used OpenGL
+    void forgetState();                                        // after others have used OpenGL
 
     bool works() const override { return true; }
     void setTarget(RenderTexture* target) override;
@@ -75,7 +75,8 @@ public:
     void setViewport(const Rect& pixels) override;
     void clear(bool color, bool depth, const Color& with) override;
     void setView(const Matrix& view, const Matrix& projection) override;
-    void drawMesh(Mesh& mesh, const Matrix& matrix, Material& material, int submesh, int pass, const PropertyBlock* block) override;
+    void drawMesh(Mesh& mesh, const Matrix& matrix, Material& material, int submesh, int pass,
+                  const PropertyBlock* block) override;
     void drawRect(const Rect& place, Texture* texture, Material* material, int pass, const Rect& source) override;
     void blit(Texture* from, RenderTexture* to, Material* material, int pass) override;
     bool copy(Texture& from, Texture& to) override;
@@ -93,7 +94,7 @@ private:
     void bindFixed(int unit, GLuint texture);
 
     Name frameBuffer = Name::of(Kind::Buffer), lightBuffer = Name::of(Kind::Buffer);
-    ObjectBuffer ownObjects; // of immediate drawing
+    ObjectBuffer ownObjects;    // of immediate drawing
     Ref<RenderTexture> present; // whoever owned it may be gone by the next frame
     RenderState state;
     bool isStateKnown = false, isFrameOld = true, isMirrored = false;

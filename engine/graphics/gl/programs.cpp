@@ -121,7 +121,8 @@ static const char* shapeOnlyText = "void main() {}\n";
 
 static bool holds(const PropertyBlock* block, Property property) { return block && block->getTexture(property); }
 
-static uint64_t switchesFor(const Shader& shader, const Material& material, const PropertyBlock* block, const PropertyBlock* slotBlock) {
+static uint64_t switchesFor(const Shader& shader, const Material& material, const PropertyBlock* block,
+                            const PropertyBlock* slotBlock) {
     uint64_t switches = 0;
     int bit = 0;
     for (const std::string& keyword : shader.keywords) {
@@ -130,7 +131,8 @@ static uint64_t switchesFor(const Shader& shader, const Material& material, cons
     }
     for (const Shader::Slot& slot : shader.properties) {
         if (!slot.isOptional) continue;
-        if (holds(&material.values, slot.property) || holds(block, slot.property) || holds(slotBlock, slot.property)) switches |= 1ull << (bit & 63);
+        if (holds(&material.values, slot.property) || holds(block, slot.property) || holds(slotBlock, slot.property))
+            switches |= 1ull << (bit & 63);
         ++bit;
     }
     return switches;
@@ -153,9 +155,11 @@ static std::string declarations(const Shader& shader, uint64_t switches, bool in
         if (slot.isCube) {
             text += "uniform samplerCube " + name + ";\n";
         } else if (entry && entry->kind == PropertyBlock::Kind::Texture) {
-            text += "uniform sampler2D " + name + ";\nuniform vec4 " + name + "_ST, " + name + "_TexelSize;\nuniform float " + name + "_Bias;\n";
+            text += "uniform sampler2D " + name + ";\nuniform vec4 " + name + "_ST, " + name +
+                    "_TexelSize;\nuniform float " + name + "_Bias;\n";
         } else if (auto at = std::find(own.begin(), own.end(), slot.property); hasOwn && at != own.end()) {
-            text += format(inVertices ? "#define {0} ownColor({1})\n" : "#define {0} objectColors[{1}]\n", name, at - own.begin());
+            text += format(inVertices ? "#define {0} ownColor({1})\n" : "#define {0} objectColors[{1}]\n", name,
+                           at - own.begin());
         } else if (entry) {
             text += (entry->kind == PropertyBlock::Kind::Float ? "uniform float " : "uniform vec4 ") + name + ";\n";
         }
@@ -174,7 +178,8 @@ static void compile(GLuint program, GLenum stage, const std::string& text, const
         char why[2048] = "";
         glGetShaderInfoLog(shader, sizeof why, nullptr, why);
         glDeleteShader(shader);
-        throw Error("the {0} code of the shader {1} does not compile:\n{2}", stage == GL_VERTEX_SHADER ? "vertex" : "fragment", name, why);
+        throw Error("the {0} code of the shader {1} does not compile:\n{2}",
+                    stage == GL_VERTEX_SHADER ? "vertex" : "fragment", name, why);
     }
     glAttachShader(program, shader);
     glDeleteShader(shader);
@@ -203,7 +208,10 @@ static void findUniforms(Program& made) {
             made.firstObject = uniform.location;
             continue;
         }
-        int fixed = name == "_Objects" ? objectsUnit : name == "_ShadowMap" ? shadowUnit : name == "_CameraDepthTexture" ? depthUnit : -1;
+        int fixed = name == "_Objects"              ? objectsUnit
+                    : name == "_ShadowMap"          ? shadowUnit
+                    : name == "_CameraDepthTexture" ? depthUnit
+                                                    : -1;
         if (fixed >= 0) {
             glUniform1i(uniform.location, fixed);
             continue;
@@ -249,8 +257,14 @@ static std::unique_ptr<Program> build(const Shader& shader, const Shader::Pass& 
     made->switches = switches;
     made->program = Name(Kind::Program);
     std::string name = shader.name + " (" + pass.name + ")";
-    compile(made->program, GL_VERTEX_SHADER, commonText + declarations(shader, switches, true) + vertexText + "#line 1\n" + (pass.vertex.empty() ? plainVertexText : pass.vertex), name);
-    compile(made->program, GL_FRAGMENT_SHADER, commonText + declarations(shader, switches, false) + fragmentText + "#line 1\n" + (pass.fragment.empty() ? shapeOnlyText : pass.fragment), name);
+    compile(made->program, GL_VERTEX_SHADER,
+            commonText + declarations(shader, switches, true) + vertexText + "#line 1\n" +
+                (pass.vertex.empty() ? plainVertexText : pass.vertex),
+            name);
+    compile(made->program, GL_FRAGMENT_SHADER,
+            commonText + declarations(shader, switches, false) + fragmentText + "#line 1\n" +
+                (pass.fragment.empty() ? shapeOnlyText : pass.fragment),
+            name);
     glLinkProgram(made->program);
     GLint works = 0;
     glGetProgramiv(made->program, GL_LINK_STATUS, &works);
@@ -274,7 +288,8 @@ ShaderSide& sideOf(const Shader& shader) {
         side->cameraPass = side->isFaulty ? 0 : shader.pass("Forward"); // the placeholder has one
         for (const Shader::Slot& slot : shader.properties) {
             auto usual = shader.defaults.find(slot.property);
-            if (usual && usual->kind == PropertyBlock::Kind::Color && side->ownColors.size() < 4) side->ownColors.push_back(slot.property);
+            if (usual && usual->kind == PropertyBlock::Kind::Color && side->ownColors.size() < 4)
+                side->ownColors.push_back(slot.property);
         }
     }
     return *side;
@@ -358,19 +373,21 @@ static MaterialSide& upToDate(const Material& material) {
     }
     const Shader& shader = usable(material.shader());
     uint32_t switches = Shader::globalKeywordsVersion();
-    if (side->shader == &shader && side->version == material.version && side->valuesVersion == material.values.version &&
-        side->switchesVersion == switches && side->context == context())
+    if (side->shader == &shader && side->version == material.version &&
+        side->valuesVersion == material.values.version && side->switchesVersion == switches &&
+        side->context == context())
         return *side;
     side->shader = &shader, side->version = material.version, side->valuesVersion = material.values.version;
     side->switchesVersion = switches, side->context = context();
     uint64_t wanted = switchesFor(shader, material, nullptr, nullptr);
     side->passes.clear();
-    for (size_t i = 0; i < shader.passes.size(); ++i) side->passes.push_back({variant(shader, int(i), wanted), stateOf(material, shader, shader.passes[i])});
+    for (size_t i = 0; i < shader.passes.size(); ++i)
+        side->passes.push_back({variant(shader, int(i), wanted), stateOf(material, shader, shader.passes[i])});
     return *side;
 }
 
-const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block, const PropertyBlock* slotBlock,
-                                        bool hasOwnColors) {
+const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block,
+                                        const PropertyBlock* slotBlock, bool hasOwnColors) {
     MaterialSide& side = upToDate(material);
     if (pass < 0 || size_t(pass) >= side.passes.size()) pass = 0;
     const Shader& shader = *side.shader;
@@ -379,7 +396,8 @@ const MaterialSide::Pass& readyMaterial(const Material& material, int pass, cons
         return readyMaterial(material, pass);
     }
     if (!block && !slotBlock && !hasOwnColors) return side.passes[size_t(pass)];
-    uint64_t wanted = switchesFor(shader, material, block, slotBlock) | (hasOwnColors && !sideOf(shader).ownColors.empty() ? ownColorsSwitch : 0);
+    uint64_t wanted = switchesFor(shader, material, block, slotBlock) |
+                      (hasOwnColors && !sideOf(shader).ownColors.empty() ? ownColorsSwitch : 0);
     if (wanted == side.passes[size_t(pass)].program->switches) return side.passes[size_t(pass)];
     static thread_local MaterialSide::Pass other;
     other.state = side.passes[size_t(pass)].state;

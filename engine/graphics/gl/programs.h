@@ -34,7 +34,7 @@ struct ShaderSide : GpuSide {
     std::vector<std::vector<std::unique_ptr<Program>>> passes; // each with its variants
     int context = 0;
     bool isFaulty = false;
-    int cameraPass = 0; // the one that cameras draw: "Forward", or -1
+    int cameraPass = 0;              // the one that cameras draw: "Forward", or -1
     std::vector<Property> ownColors; // up to four colours in which objects that are drawn together may differ
 };
 ShaderSide& sideOf(const Shader& shader);
@@ -44,7 +44,8 @@ struct RenderState {
     int cull = 2, depthTest = 4, colorMask = 15;
     bool depthWrite = true, blend = false;
     int blendSource = 1, blendTarget = 0, blendOperation = 0;
-    int stencil = 0, stencilTest = 8, stencilPass = 0, stencilFail = 0, stencilDepthFail = 0, stencilRead = 255, stencilWrite = 255;
+    int stencil = 0, stencilTest = 8, stencilPass = 0, stencilFail = 0, stencilDepthFail = 0, stencilRead = 255,
+        stencilWrite = 255;
     float offsetFactor = 0, offsetUnits = 0;
     bool operator==(const RenderState&) const = default;
 };
@@ -62,8 +63,8 @@ struct MaterialSide : GpuSide {
 
 // The program and the state for a pass; a damaged shader gives the placeholder's. `block` may bring textures that the
 // material lacks.
-const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr, const PropertyBlock* slotBlock = nullptr,
-                                        bool hasOwnColors = false);
+const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr,
+                                        const PropertyBlock* slotBlock = nullptr, bool hasOwnColors = false);
 uint64_t numberOf(const Material& material); // the same for the same look
 void readyPlaceholder(); // once in each context; throws an Error where the driver compiles no shader at all
 

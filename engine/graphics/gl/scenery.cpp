@@ -25,7 +25,8 @@ public:
             for (uint32_t index : *order)
                 if (passes(scenery.items[index], filter)) wanted.push_back(&scenery.items[index]);
         if (filter.backToFront)
-            std::sort(wanted.begin(), wanted.end(), [](auto* a, auto* b) { return a->away != b->away ? a->away > b->away : a < b; });
+            std::sort(wanted.begin(), wanted.end(),
+                      [](auto* a, auto* b) { return a->away != b->away ? a->away > b->away : a < b; });
         for (const Scenery::Item* item : wanted) drawOne(*item, filter);
     }
     RenderTexture& temporary(const std::string& name, bool depth) override {
@@ -45,15 +46,18 @@ private:
         if (item.queue < filter.queueFrom || item.queue > filter.queueTo || !(filter.layers >> item.layer & 1) ||
             !(filter.renderingLayers & item.renderingLayers) || !item.material->shader())
             return false;
-        return std::any_of(filter.passes.begin(), filter.passes.end(), [&](auto& name) { return item.material->shader()->pass(name) >= 0; });
+        return std::any_of(filter.passes.begin(), filter.passes.end(),
+                           [&](auto& name) { return item.material->shader()->pass(name) >= 0; });
     }
     static void drawOne(const Scenery::Item& item, const Filter& filter) {
         auto draw = [&](Material& material, int pass) {
-            Painter::get().draw({item.mesh, &material, item.submesh, pass, item.block, item.slotBlock, item.object, 1, item.isMirrored});
+            Painter::get().draw({item.mesh, &material, item.submesh, pass, item.block, item.slotBlock, item.object, 1,
+                                 item.isMirrored});
         };
         if (filter.material) return draw(*filter.material, filter.materialPass);
         for (const std::string& name : filter.passes)
-            if (int pass = item.material->shader()->pass(name); pass >= 0 && item.material->isPassEnabled(name)) draw(*item.material, pass);
+            if (int pass = item.material->shader()->pass(name); pass >= 0 && item.material->isPassEnabled(name))
+                draw(*item.material, pass);
     }
     Scenery& scenery;
     RenderTexture& color;
@@ -88,7 +92,9 @@ void Scenery::drawFrame(bool twoEyes) {
     world.each<Camera>([&](Camera& camera) {
         if (!camera.isActive() || (!camera.target && camera.display != 0)) return;
         // What others show, a mirror or a screen, is drawn first.
-        insertOrdered(cameras, &camera, [](Camera* a, Camera* b) { return bool(a->target) != bool(b->target) ? bool(a->target) : a->depth < b->depth; });
+        insertOrdered(cameras, &camera, [](Camera* a, Camera* b) {
+            return bool(a->target) != bool(b->target) ? bool(a->target) : a->depth < b->depth;
+        });
     });
     for (size_t i = 0; i < cameras.size();) {
         size_t end = i + 1;
@@ -113,11 +119,12 @@ void Scenery::drawAlone(Camera& camera) {
     draw(&one, 1, false);
 }
 
-RenderTexture& Scenery::scratch(std::string_view name, int width, int height, int depthBits, int samples, PixelFormat format) {
+RenderTexture& Scenery::scratch(std::string_view name, int width, int height, int depthBits, int samples,
+                                PixelFormat format) {
     for (Scratch& known : scratches) {
         RenderTexture& texture = *known.texture;
-        if (known.name != name || texture.width() != width || texture.height() != height || texture.samples != samples ||
-            texture.format() != format || texture.depthBits != depthBits)
+        if (known.name != name || texture.width() != width || texture.height() != height ||
+            texture.samples != samples || texture.format() != format || texture.depthBits != depthBits)
             continue;
         known.lastUsed = turn;
         return texture;
@@ -134,14 +141,18 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
     PipelineAsset& pipeline = Quality::current().pipeline();
     Painter& painter = Painter::get();
     if (!shadowMaterial) {
-        shadowMaterial = make<Material>(Shader::parse("@pass Shadow\n@state _ColorMask 0\n@state _OffsetFactor 1.5\n@state _OffsetUnits 4\n", "Shadow").get());
+        shadowMaterial = make<Material>(
+            Shader::parse("@pass Shadow\n@state _ColorMask 0\n@state _OffsetFactor 1.5\n@state _OffsetUnits 4\n",
+                          "Shadow")
+                .get());
         shadowMaterial->setFloat("_OffsetFactor", 1.5f), shadowMaterial->setFloat("_OffsetUnits", 4);
         shadowMaterial->setFloat("_Cull", 0);
     }
 
     Rect pixels = base.pixelRect();
     Vector2 scale = Vector2(pipeline.renderScale) * (base.dynamicResolution ? ScalableBuffers::factor() : Vector2(1));
-    int width = std::max(int(std::lround(pixels.width * scale.x)), 1), height = std::max(int(std::lround(pixels.height * scale.y)), 1);
+    int width = std::max(int(std::lround(pixels.width * scale.x)), 1),
+        height = std::max(int(std::lround(pixels.height * scale.y)), 1);
     int samples = base.msaa ? pipeline.msaaSamples : 1;
     PixelFormat format = base.hdr && pipeline.hdr ? PixelFormat::RGBAHalf : PixelFormat::RGBA8;
     RenderTexture* to = base.target ? base.target.get() : painter.screen;
@@ -151,8 +162,12 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
     static constexpr Eye both[] = {Eye::Left, Eye::Right}, one[] = {Eye::None};
     const Eye* eyes = twoEyes ? both : one;
     int eyeCount = twoEyes ? 2 : 1;
-    auto isFor = [&](const Camera& camera, Eye eye) { return eye == Eye::None || camera.eye == Eye::Both || camera.eye == Eye::None || camera.eye == eye; };
-    auto colorOf = [&](Eye eye) -> RenderTexture& { return scratch(eye == Eye::Right ? "Right" : "Left", width, height, 24, samples, format); };
+    auto isFor = [&](const Camera& camera, Eye eye) {
+        return eye == Eye::None || camera.eye == Eye::Both || camera.eye == Eye::None || camera.eye == eye;
+    };
+    auto colorOf = [&](Eye eye) -> RenderTexture& {
+        return scratch(eye == Eye::Right ? "Right" : "Left", width, height, 24, samples, format);
+    };
     for (size_t i = 0; i < count; ++i) {
         look(*cameras[i], pipeline, twoEyes);
         drawShadows();
@@ -204,7 +219,8 @@ void Scenery::setFrameValues(Camera& camera, Eye eye) {
     painter.changeFrame();
 
     static const Property reflections("_Reflections");
-    if (Shader::globals().getTexture(reflections) != around.reflections.get()) Shader::globals().setTexture(reflections, around.reflections);
+    if (Shader::globals().getTexture(reflections) != around.reflections.get())
+        Shader::globals().setTexture(reflections, around.reflections);
 }
 
 void Scenery::drawShadows() {
@@ -221,10 +237,12 @@ void Scenery::drawSky() {
         skyMesh = Mesh::box(Vector3(2));
     }
     Painter& painter = Painter::get();
-    painter.drawMesh(*skyMesh, placement(Vector3(painter.frame.cameraPosition), noRotation, Vector3(1)), *skyMaterial, 0, 0, nullptr);
+    painter.drawMesh(*skyMesh, placement(Vector3(painter.frame.cameraPosition), noRotation, Vector3(1)), *skyMaterial,
+                     0, 0, nullptr);
 }
 
-void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase, bool isFirst) {
+void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase,
+                      bool isFirst) {
     Painter& painter = Painter::get();
     painter.setTarget(&color);
     painter.setLights(lights);
@@ -264,15 +282,19 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
             painter.draw(other);
         }
     };
-    bool isColorRead = std::any_of(passes.passes.begin(), passes.passes.end(), [&](auto& pass) { return pass && pass->readsColor; });
-    auto wants = [](CameraOption option, bool usual) { return option == CameraOption::FromPipeline ? usual : option == CameraOption::On; };
+    bool isColorRead =
+        std::any_of(passes.passes.begin(), passes.passes.end(), [&](auto& pass) { return pass && pass->readsColor; });
+    auto wants = [](CameraOption option, bool usual) {
+        return option == CameraOption::FromPipeline ? usual : option == CameraOption::On;
+    };
 
     runPasses(PassPoint::BeforeAll, PassPoint::AfterOpaque, context);
     if (renderer.drawsScene) {
         drawAll(opaqueCalls);
         for (const DrawCall& call : decalCalls) painter.draw(call);
     }
-    bool hasOcclusion = pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
+    bool hasOcclusion =
+        pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
     if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture))
         copyDepth(color);
     if (hasOcclusion) darkenCorners(camera, eye, pipeline, color);
@@ -295,7 +317,8 @@ void Scenery::copyDepth(RenderTexture& from) {
         depthWidth = from.width(), depthHeight = from.height();
         painter.setDepthTexture(depthCopy);
         glTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH24_STENCIL8, depthWidth, depthHeight);
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST), glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST),
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
         glBindFramebuffer(GL_FRAMEBUFFER, depthFramebuffer);
         glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, depthCopy, 0);
     }
@@ -350,14 +373,16 @@ void Scenery::adjustPicture(Camera& camera, Eye eye) {
         }
     }
     grade.z = isOn ? exposure : 1, grade.w = isOn;
-    static const Property gradeName("_Grade"), vignetteName("_Vignette"), vignetteColor("_VignetteColor"), filterName("_Filter");
+    static const Property gradeName("_Grade"), vignetteName("_Vignette"), vignetteColor("_VignetteColor"),
+        filterName("_Filter");
     finalMaterial->setVector(gradeName, grade);
     finalMaterial->setVector(vignetteName, corners);
     finalMaterial->setColor(vignetteColor, vignette);
     finalMaterial->setColor(filterName, filter);
 }
 
-void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst) {
+void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels,
+                     bool isFirst) {
     Painter& painter = Painter::get();
     if (!finalMaterial) {
         finalMaterial = Material::of("Final");
@@ -384,7 +409,8 @@ void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTextur
 
 // --- panels over everything
 
-// In a headset the screen hangs before the player, where the camera itself would show it: pixels of the picture to the world.
+// In a headset the screen hangs before the player, where the camera itself would show it: pixels of the picture to the
+// world.
 static Matrix screenAhead(const Camera& head, Vector2 size) {
     constexpr float away = 1.5f; // metres, at which eyes read without strain
     float height = 2 * away * std::tan(head.fieldOfView * toRadians / 2), pixel = height / size.y;
@@ -410,8 +436,8 @@ void Scenery::drawScreenItems(bool twoEyes) {
         else painter.setView(Matrix(1), flat);
         for (const DrawItem& item : others.items)
             if (item.mesh)
-                painter.drawMesh(*item.mesh, item.matrix, item.material ? *item.material : Material::standard(), item.submesh, 0,
-                                 item.slotBlock ? item.slotBlock : item.block);
+                painter.drawMesh(*item.mesh, item.matrix, item.material ? *item.material : Material::standard(),
+                                 item.submesh, 0, item.slotBlock ? item.slotBlock : item.block);
     }
 }
 

@@ -47,7 +47,8 @@ private:
     void drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase, bool isFirst);
     void finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst);
     void adjustPicture(Camera& camera, Eye eye);
-    RenderTexture& scratch(std::string_view name, int width, int height, int depthBits, int samples, PixelFormat format);
+    RenderTexture& scratch(std::string_view name, int width, int height, int depthBits, int samples,
+                           PixelFormat format);
 
     // --- what it sees
     void chooseLevels(Camera& camera);

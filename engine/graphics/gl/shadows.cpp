@@ -11,7 +11,8 @@ static constexpr int mostSlots = 32;
 
 bool castsItsOwnWay(const Material& material) {
     static const Property clip("_AlphaClip"), dissolve("_UseDissolve");
-    return (material.getFloat(clip) > 0.5f || material.getFloat(dissolve) > 0.5f) && material.shader() && material.shader()->pass("Shadow") >= 0;
+    return (material.getFloat(clip) > 0.5f || material.getFloat(dissolve) > 0.5f) && material.shader() &&
+           material.shader()->pass("Shadow") >= 0;
 }
 
 // --- where it lies; it moves in whole texels, so that edges stand still
@@ -21,7 +22,8 @@ static Vector3 onGrid(Vector3 point, float texel) {
 }
 
 void ShadowMap::place(const Camera& camera, const Light& light, const PipelineAsset& pipeline, bool keeps) {
-    size = std::clamp(pipeline.shadowMapSize, 256, widest) / 2 * 2; // its middle lies between two texels, as that of the wider map
+    size = std::clamp(pipeline.shadowMapSize, 256, widest) / 2 *
+           2; // its middle lies between two texels, as that of the wider map
     radius = std::max(pipeline.shadowDistance, 1.0f) * 0.6f;
     texel = 2 * radius / float(size);
     turned = inverse(light.object().rotation());
@@ -39,11 +41,13 @@ void ShadowMap::placeStill(const Vector3& eye) {
     bool isSame = stillTurned == turned && stillTexel == texel && stillSize == size;
     if (!isSame) {
         stillTurned = turned, stillTexel = texel, stillSize = size;
-        for (auto& [renderer, one] : still) one.isDrawn = false, one.stoodFor = 0; // a light that turns never lets them be still
+        for (auto& [renderer, one] : still)
+            one.isDrawn = false, one.stoodFor = 0; // a light that turns never lets them be still
     }
     Vector3 reach(radius, radius, depth / 5), off = glm::abs(middle - stillMiddle);
     if (!isSame || off.x > reach.x || off.y > reach.y || off.z > reach.z) {
-        stillMiddle = onGrid(glm::clamp(eye, middle - reach * 0.9f, middle + reach * 0.9f), texel); // with room for the next steps
+        stillMiddle = onGrid(glm::clamp(eye, middle - reach * 0.9f, middle + reach * 0.9f),
+                             texel); // with room for the next steps
         soil(all());
     }
     middle.z = stillMiddle.z;
@@ -72,12 +76,14 @@ bool ShadowMap::isStill(Renderer& renderer, const Bounds& bounds) {
     uint32_t slots = castingSlots(renderer, *mesh), version = mesh->version();
     Still& one = still[&renderer];
     one.turn = turn;
-    bool isSame = one.renderer.get() == &renderer && one.mesh.get() == mesh && one.meshVersion == version && one.slots == slots &&
-                  (one.placeVersion == object.placeVersion() || one.matrix == object.matrix());
+    bool isSame = one.renderer.get() == &renderer && one.mesh.get() == mesh && one.meshVersion == version &&
+                  one.slots == slots && (one.placeVersion == object.placeVersion() || one.matrix == object.matrix());
     one.placeVersion = object.placeVersion();
     if (!isSame) {
-        if (one.isDrawn) soil(one.place), one.patience = std::min(one.patience * 2, 480); // a clock's hand rests between its steps
-        one.renderer = renderer, one.mesh = mesh, one.meshVersion = version, one.slots = slots, one.matrix = object.matrix();
+        if (one.isDrawn)
+            soil(one.place), one.patience = std::min(one.patience * 2, 480); // a clock's hand rests between its steps
+        one.renderer = renderer, one.mesh = mesh, one.meshVersion = version, one.slots = slots,
+        one.matrix = object.matrix();
         one.stoodFor = 0, one.isDrawn = false;
     }
     if (!one.isDrawn && slots && ++one.stoodFor > one.patience) {
@@ -135,7 +141,8 @@ void ShadowMap::draw(const std::vector<DrawCall>& moving, Material& shadow) {
     if (takesStill) drawStill(shadow);
     glBindFramebuffer(GL_FRAMEBUFFER, map.framebuffer);
     if (takesStill) {
-        int x = int(std::lround((middle.x - stillMiddle.x) / texel)) + size / 2, y = int(std::lround((middle.y - stillMiddle.y) / texel)) + size / 2;
+        int x = int(std::lround((middle.x - stillMiddle.x) / texel)) + size / 2,
+            y = int(std::lround((middle.y - stillMiddle.y) / texel)) + size / 2;
         glBindFramebuffer(GL_READ_FRAMEBUFFER, stillMap.framebuffer);
         glBlitFramebuffer(x, y, x + size, y + size, 0, 0, size, size, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     }
@@ -162,7 +169,8 @@ void ShadowMap::drawStill(Material& shadow) {
 
     Painter& painter = Painter::get();
     auto texels = [&](float from, float to) { // with one more around them
-        int first = std::clamp(int(std::floor(from / texel)) - 1, 0, stillMap.size), last = std::clamp(int(std::ceil(to / texel)) + 1, 0, stillMap.size);
+        int first = std::clamp(int(std::floor(from / texel)) - 1, 0, stillMap.size),
+            last = std::clamp(int(std::ceil(to / texel)) + 1, 0, stillMap.size);
         return std::pair(first, last - first);
     };
     Vector3 corner = all().min();
@@ -176,7 +184,8 @@ void ShadowMap::drawStill(Material& shadow) {
     painter.setView(placement(-stillMiddle, turned, Vector3(1)), orthographic(radius * 2, 1, -depth, depth));
     for (size_t i = 0, end; i < wanted.size(); i = end) {
         const Still& one = *wanted[i];
-        for (end = i + 1; end < wanted.size() && wanted[end]->mesh == one.mesh && wanted[end]->slots == one.slots;) ++end;
+        for (end = i + 1; end < wanted.size() && wanted[end]->mesh == one.mesh && wanted[end]->slots == one.slots;)
+            ++end;
         for (int slot = 0; slot < mostSlots; ++slot) {
             if (!(one.slots >> slot & 1)) continue;
             int submesh = std::min(slot, one.mesh->submeshCount() - 1);

@@ -8,15 +8,16 @@
 
 namespace engine::gl {
 
-constexpr int lastOpaqueQueue = 2500; // glass casts no shadow
+constexpr int lastOpaqueQueue = 2500;          // glass casts no shadow
 bool castsItsOwnWay(const Material& material); // things with holes, and those that dissolve
 
-// What the main light does not reach, for one view after another. Furniture and whatever else stands still is drawn once, into
-// a map that is wider than a view's and stays where it is while the player looks around. A view takes its part of it, and adds
-// what moves.
+// What the main light does not reach, for one view after another. Furniture and whatever else stands still is drawn
+// once, into a map that is wider than a view's and stays where it is while the player looks around. A view takes its
+// part of it, and adds what moves.
 class ShadowMap {
 public:
-    // A square around what lies ahead of the camera. `keepsStill`: the player's own view, which comes again in each frame.
+    // A square around what lies ahead of the camera. `keepsStill`: the player's own view, which comes again in each
+    // frame.
     void place(const Camera& camera, const Light& light, const PipelineAsset& pipeline, bool keepsStill);
     bool wants(Renderer& renderer, const Bounds& bounds); // else it casts none into this view, or did so before
     void forgetOthers();                                  // that were not asked for since `place`
@@ -34,7 +35,7 @@ private:
         uint32_t meshVersion = 0, placeVersion = 0;
         uint32_t slots = 0; // a bit for each material that casts
         Matrix matrix{1};
-        Bounds place; // as the light sees it
+        Bounds place;                    // as the light sees it
         int stoodFor = 0, patience = 30; // views
         bool isDrawn = false;
         uint64_t turn = 0;

@@ -21,7 +21,9 @@ static void planesOf(const Matrix& m, Vector4 (&planes)[6]) {
 }
 static bool isInside(const Vector4 (&planes)[6], const Bounds& box, float margin) {
     for (const Vector4& plane : planes)
-        if (glm::dot(Vector3(plane), box.center) + glm::dot(glm::abs(Vector3(plane)), box.extents) + plane.w + margin < 0) return false;
+        if (glm::dot(Vector3(plane), box.center) + glm::dot(glm::abs(Vector3(plane)), box.extents) + plane.w + margin <
+            0)
+            return false;
     return true;
 }
 
@@ -67,7 +69,8 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
     Vector3 eye = camera.object().position();
     float margin = twoEyes ? eyeDistance() / 2 : 0;
     world.each<Renderer>([&](Renderer& renderer) {
-        if (!renderer.isActive() || renderer.hiddenFrom == turn || !(renderer.object().layerBit() & camera.cullingMask)) return;
+        if (!renderer.isActive() || renderer.hiddenFrom == turn || !(renderer.object().layerBit() & camera.cullingMask))
+            return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
         bool casts = hasShadows && renderer.shadows != ShadowMode::Off && shadows.wants(renderer, bounds);
@@ -107,7 +110,8 @@ void Scenery::gatherOthers(Camera& camera) {
     for (const DrawItem& item : others.items)
         if (item.mesh && !item.mesh->vertices.empty() && (camera.cullingMask >> item.layer & 1)) {
             Bounds bounds = item.mesh->bounds.transformed(item.matrix);
-            if (isInside(planes, bounds, eyeDistance())) add(item, bounds, camera.object().position(), true, item.castShadows && hasShadows);
+            if (isInside(planes, bounds, eyeDistance()))
+                add(item, bounds, camera.object().position(), true, item.castShadows && hasShadows);
         }
 }
 
@@ -146,7 +150,8 @@ void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye
     item.bounds = bounds;
     item.isSeen = isSeen;
     item.castShadows = casts && item.queue <= lastOpaqueQueue;
-    item.away = from.distance >= 0 ? from.distance : distance(from.isRuled ? Vector3(from.matrix[3]) : bounds.center, eye);
+    item.away =
+        from.distance >= 0 ? from.distance : distance(from.isRuled ? Vector3(from.matrix[3]) : bounds.center, eye);
     item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
     for (size_t i = 0; i < reaches.size(); ++i) {
         const Reach& light = reaches[i];
@@ -173,7 +178,8 @@ void Scenery::gatherLights(Camera& camera) {
     auto ofMain = [](Light& light) { return brightness(light) + (light.shadows != LightShadows::None ? 1000.0f : 0); };
     world.each<Light>([&](Light& light) {
         if (!light.isActive() || light.intensity <= 0) return;
-        if (light.type == LightType::Directional && (!mainLight || ofMain(light) > ofMain(*mainLight))) mainLight = &light;
+        if (light.type == LightType::Directional && (!mainLight || ofMain(light) > ofMain(*mainLight)))
+            mainLight = &light;
     });
     Vector3 eye = camera.object().position();
     world.each<Light>([&](Light& light) {
@@ -193,11 +199,13 @@ void Scenery::gatherLights(Camera& camera) {
         Vector3 place = light->object().position(), direction = light->object().forward();
         LightValues values;
         bool isEverywhere = light->type == LightType::Directional;
-        values.place = isEverywhere ? Vector4(-direction, 0) : Vector4(place, 1 / std::max(light->range * light->range, 1e-6f));
+        values.place =
+            isEverywhere ? Vector4(-direction, 0) : Vector4(place, 1 / std::max(light->range * light->range, 1e-6f));
         values.color = Vector4(color.r, color.g, color.b, 0) * light->intensity;
         values.direction = Vector4(direction, -2);
         if (light->type == LightType::Spot) {
-            float outer = std::cos(light->spotAngle * toRadians / 2), inner = std::cos(std::min(light->innerSpotAngle, light->spotAngle) * toRadians / 2);
+            float outer = std::cos(light->spotAngle * toRadians / 2),
+                  inner = std::cos(std::min(light->innerSpotAngle, light->spotAngle) * toRadians / 2);
             values.direction.w = outer;
             values.cone.x = 1 / std::max(inner - outer, 0.001f);
         }
@@ -222,9 +230,12 @@ void Scenery::sortItems() {
         if (item.castShadows) casters.push_back(i);
         // What looks the same stands together, so that it is drawn together.
         uint64_t mesh = uint64_t(uintptr_t(item.mesh) >> 5) + uint64_t(item.submesh) * 7919;
-        item.order = uint64_t(std::clamp(item.queue, 0, 5000)) << 51 | (numberOf(*item.material) & 0xffffff) << 27 | (mesh & 0x7ffffff);
+        item.order = uint64_t(std::clamp(item.queue, 0, 5000)) << 51 | (numberOf(*item.material) & 0xffffff) << 27 |
+                     (mesh & 0x7ffffff);
     }
-    std::sort(opaque.begin(), opaque.end(), [&](uint32_t a, uint32_t b) { return items[a].order != items[b].order ? items[a].order < items[b].order : a < b; });
+    std::sort(opaque.begin(), opaque.end(), [&](uint32_t a, uint32_t b) {
+        return items[a].order != items[b].order ? items[a].order < items[b].order : a < b;
+    });
     std::sort(casters.begin(), casters.end(), [&](uint32_t a, uint32_t b) {
         uint64_t x = items[a].order & 0x7ffffff, y = items[b].order & 0x7ffffff;
         return x != y ? x < y : a < b;
@@ -255,12 +266,15 @@ static bool travels(const PropertyBlock::Entry& entry, const Shader& shader) { /
     return std::find(own.begin(), own.end(), entry.property) != own.end() || !shader.defaults.has(entry.property);
 }
 static bool allTravel(const PropertyBlock* block, const Shader& shader) {
-    return !block || std::all_of(block->all().begin(), block->all().end(), [&](auto& entry) { return travels(entry, shader); });
+    return !block ||
+           std::all_of(block->all().begin(), block->all().end(), [&](auto& entry) { return travels(entry, shader); });
 }
 static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Shader& shader) {
     if (a == b) return true;
     if (!a || !b) return allTravel(a, shader) && allTravel(b, shader);
-    auto next = [&](auto at, const PropertyBlock& block) { return std::find_if_not(at, block.all().end(), [&](auto& entry) { return travels(entry, shader); }); };
+    auto next = [&](auto at, const PropertyBlock& block) {
+        return std::find_if_not(at, block.all().end(), [&](auto& entry) { return travels(entry, shader); });
+    };
     auto x = next(a->all().begin(), *a), y = next(b->all().begin(), *b);
     for (; x != a->all().end() && y != b->all().end(); x = next(x + 1, *a), y = next(y + 1, *b))
         if (!holdSame(*x, *y)) return false;
@@ -271,10 +285,12 @@ bool Scenery::takeOwnColors(const Item& item, const Material& material) {
     const Shader* shader = material.shader();
     if (!shader) return false;
     auto& own = sideOf(*shader).ownColors;
-    if (std::none_of(own.begin(), own.end(), [&](Property p) { return findIn({item.slotBlock, item.block}, p); })) return false;
+    if (std::none_of(own.begin(), own.end(), [&](Property p) { return findIn({item.slotBlock, item.block}, p); }))
+        return false;
     Vector4 colors[4];
     for (size_t i = 0; i < own.size(); ++i) {
-        auto found = findIn({item.slotBlock, item.block, &material.values, &Shader::globals(), &shader->defaults}, own[i]);
+        auto found =
+            findIn({item.slotBlock, item.block, &material.values, &Shader::globals(), &shader->defaults}, own[i]);
         Color linear = toLinear({found->value.x, found->value.y, found->value.z, found->value.w});
         colors[i] = {linear.r, linear.g, linear.b, found->value.w};
     }
@@ -301,36 +317,43 @@ void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t
         if (pass < 0) continue; // others draw it
         bool hasOwnColors = (block || slotBlock) && takeOwnColors(item, *material);
         if (hasOwnColors) {
-            objects[size_t(number)].colors = uint32_t(ownColors.size()); // `numberObjects` knows where they come to stand
+            objects[size_t(number)].colors =
+                uint32_t(ownColors.size()); // `numberObjects` knows where they come to stand
             if (allTravel(block, *material->shader())) block = nullptr;
             if (allTravel(slotBlock, *material->shader())) slotBlock = nullptr;
         }
         if (!calls.empty() && material->instancing) {
             DrawCall& last = calls.back();
-            bool isSame = last.mesh == item.mesh && last.submesh == item.submesh && last.material == material && last.pass == pass &&
-                          last.isMirrored == item.isMirrored && last.hasOwnColors == hasOwnColors && last.firstObject + last.objects == number;
+            bool isSame = last.mesh == item.mesh && last.submesh == item.submesh && last.material == material &&
+                          last.pass == pass && last.isMirrored == item.isMirrored &&
+                          last.hasOwnColors == hasOwnColors && last.firstObject + last.objects == number;
             bool hasSameValues = (!block && !slotBlock && !last.block && !last.slotBlock) ||
-                                 (hasOwnColors && hasSameRest(last.block, block, *material->shader()) && hasSameRest(last.slotBlock, slotBlock, *material->shader()));
+                                 (hasOwnColors && hasSameRest(last.block, block, *material->shader()) &&
+                                  hasSameRest(last.slotBlock, slotBlock, *material->shader()));
             if (isSame && hasSameValues) {
                 ++last.objects;
                 continue;
             }
         }
-        calls.push_back({item.mesh, material, item.submesh, pass, block, slotBlock, number, 1, item.isMirrored, hasOwnColors});
+        calls.push_back(
+            {item.mesh, material, item.submesh, pass, block, slotBlock, number, 1, item.isMirrored, hasOwnColors});
     }
 }
 
-// Decals are drawn with the meshes they fall on, which keeps them off what has another layer; on a skin that they hang on
-// with the few triangles that they cover.
+// Decals are drawn with the meshes they fall on, which keeps them off what has another layer; on a skin that they hang
+// on with the few triangles that they cover.
 void Scenery::gatherDecals(Camera& camera) {
     decalCalls.clear();
     usedSheets = 0;
     static thread_local std::vector<DecalProjector*> decals;
     decals.clear();
     world.each<DecalProjector>([&](DecalProjector& decal) {
-        if (decal.isActive() && decal.material && decal.fadeFactor > 0 && (camera.cullingMask & decal.object().layerBit()) &&
+        if (decal.isActive() && decal.material && decal.fadeFactor > 0 &&
+            (camera.cullingMask & decal.object().layerBit()) &&
             distance(decal.object().position(), camera.object().position()) <= decal.drawDistance)
-            insertOrdered(decals, &decal, [](DecalProjector* a, DecalProjector* b) { return a->material->renderQueue() < b->material->renderQueue(); });
+            insertOrdered(decals, &decal, [](DecalProjector* a, DecalProjector* b) {
+                return a->material->renderQueue() < b->material->renderQueue();
+            });
     });
     if (decals.empty()) return;
     static thread_local std::vector<SkinnedMeshRenderer*> skins;
@@ -345,7 +368,8 @@ void Scenery::gatherDecals(Camera& camera) {
         auto& pieces = decal->coverOn(skins);
         bool isOnSkin = !pieces.empty();
         for (size_t i = 0; i < pieces.size(); ++i)
-            if (const Item& skin = items[skinItems[i]]; pieces[i] && (skin.renderingLayers & decal->renderingLayers)) addToSheet(skin, *decal, pass, pieces[i]);
+            if (const Item& skin = items[skinItems[i]]; pieces[i] && (skin.renderingLayers & decal->renderingLayers))
+                addToSheet(skin, *decal, pass, pieces[i]);
         Bounds box = Bounds{Vector3(0), Vector3(0.5f)}.transformed(decal->boxMatrix());
         const PropertyBlock* values = nullptr;
         for (uint32_t index : opaque) {
@@ -354,7 +378,8 @@ void Scenery::gatherDecals(Camera& camera) {
             if (isOnSkin && dynamic_cast<SkinnedMeshRenderer*>(item.renderer)) continue;
             for (Sheet& sheet : std::span(sheets).first(usedSheets)) sheet.isCovered |= sheet.skin == item.mesh;
             if (!values) values = &decal->values();
-            decalCalls.push_back({item.mesh, decal->material, item.submesh, pass, values, nullptr, item.object, 1, item.isMirrored});
+            decalCalls.push_back(
+                {item.mesh, decal->material, item.submesh, pass, values, nullptr, item.object, 1, item.isMirrored});
         }
     }
     for (Sheet& sheet : std::span(sheets).first(usedSheets)) sheet.marks.bend(*sheet.skin);

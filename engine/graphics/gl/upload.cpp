@@ -27,20 +27,25 @@ PixelLayout layoutOf(PixelFormat format, bool linear) {
 }
 
 static void applySampling(const Texture& texture, TextureSide& side, GLenum kind) {
-    if (side.filter == texture.filter && side.wrapU == texture.wrapU && side.wrapV == texture.wrapV && side.anisotropy == texture.anisotropy) return;
-    side.filter = texture.filter, side.wrapU = texture.wrapU, side.wrapV = texture.wrapV, side.anisotropy = texture.anisotropy;
+    if (side.filter == texture.filter && side.wrapU == texture.wrapU && side.wrapV == texture.wrapV &&
+        side.anisotropy == texture.anisotropy)
+        return;
+    side.filter = texture.filter, side.wrapU = texture.wrapU, side.wrapV = texture.wrapV,
+    side.anisotropy = texture.anisotropy;
     bool smooth = texture.filter != FilterMode::Point;
     if (texture.format() == PixelFormat::RGBAFloat && !has("GL_OES_texture_float_linear")) smooth = false;
     bool mips = texture.mipCount() > 1;
     GLenum shrunk = !smooth ? (mips ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST)
                     : !mips ? GL_LINEAR
-                    : texture.filter == FilterMode::Trilinear || texture.anisotropy > 1 ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR_MIPMAP_NEAREST;
+                    : texture.filter == FilterMode::Trilinear || texture.anisotropy > 1 ? GL_LINEAR_MIPMAP_LINEAR
+                                                                                        : GL_LINEAR_MIPMAP_NEAREST;
     static constexpr GLenum wraps[] = {GL_REPEAT, GL_CLAMP_TO_EDGE, GL_MIRRORED_REPEAT};
     glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, GLint(shrunk));
     glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
     glTexParameteri(kind, GL_TEXTURE_WRAP_S, GLint(wraps[int(texture.wrapU)]));
     glTexParameteri(kind, GL_TEXTURE_WRAP_T, GLint(wraps[int(texture.wrapV)]));
-    if (has("GL_EXT_texture_filter_anisotropic")) glTexParameterf(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, float(std::clamp(texture.anisotropy, 1, 16)));
+    if (has("GL_EXT_texture_filter_anisotropic"))
+        glTexParameterf(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, float(std::clamp(texture.anisotropy, 1, 16)));
 }
 
 // The GPU makes no mip maps of three-byte colours.
@@ -49,7 +54,8 @@ static const uint8_t* withAlpha(const Texture& texture) {
     static thread_local Bytes wide;
     const Bytes& from = texture.data();
     wide.resize(from.size() / 3 * 4);
-    for (size_t i = 0, o = 0; i + 2 < from.size(); i += 3, o += 4) wide[o] = from[i], wide[o + 1] = from[i + 1], wide[o + 2] = from[i + 2], wide[o + 3] = 255;
+    for (size_t i = 0, o = 0; i + 2 < from.size(); i += 3, o += 4)
+        wide[o] = from[i], wide[o + 1] = from[i + 1], wide[o + 2] = from[i + 2], wide[o + 3] = 255;
     return wide.data();
 }
 
@@ -57,7 +63,9 @@ static void upload(GLenum face, const Texture& texture, bool fresh, bool linear)
     PixelLayout layout = layoutOf(texture.format(), linear);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     const uint8_t* pixels = withAlpha(texture);
-    if (fresh) glTexImage2D(face, 0, GLint(layout.stored), texture.width(), texture.height(), 0, layout.format, layout.type, pixels);
+    if (fresh)
+        glTexImage2D(face, 0, GLint(layout.stored), texture.width(), texture.height(), 0, layout.format, layout.type,
+                     pixels);
     else glTexSubImage2D(face, 0, 0, 0, texture.width(), texture.height(), layout.format, layout.type, pixels);
 }
 
@@ -80,7 +88,8 @@ GLuint readyTexture(const Texture& texture) {
         side.version = texture.version(), side.width = texture.width(), side.height = texture.height();
         if (cube) {
             for (int i = 0; i < 6; ++i)
-                if (const Texture* face = static_cast<const CubeMap&>(texture).face(i)) upload(GL_TEXTURE_CUBE_MAP_POSITIVE_X + GLenum(i), *face, fresh, texture.isLinear());
+                if (const Texture* face = static_cast<const CubeMap&>(texture).face(i))
+                    upload(GL_TEXTURE_CUBE_MAP_POSITIVE_X + GLenum(i), *face, fresh, texture.isLinear());
         } else if (!texture.data().empty()) {
             upload(kind, texture, fresh, texture.isLinear());
         }
@@ -103,12 +112,14 @@ static int samplesOf(const RenderTexture& target) {
 TargetSide& readyTarget(const RenderTexture& target) {
     TargetSide& side = sideOf<TargetSide>(target);
     int samples = samplesOf(target);
-    if (side.texture && side.width == target.width() && side.height == target.height() && side.samples == samples && side.depthBits == target.depthBits)
+    if (side.texture && side.width == target.width() && side.height == target.height() && side.samples == samples &&
+        side.depthBits == target.depthBits)
         return side;
     GLint formerTexture = 0; // on whatever unit is active
     glGetIntegerv(GL_TEXTURE_BINDING_2D, &formerTexture);
     side = TargetSide();
-    side.width = target.width(), side.height = target.height(), side.samples = samples, side.depthBits = target.depthBits;
+    side.width = target.width(), side.height = target.height(), side.samples = samples,
+    side.depthBits = target.depthBits;
     GLint formerRead = 0, formerDraw = 0;
     glGetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &formerRead), glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &formerDraw);
     PixelLayout layout = layoutOf(target.format(), target.isLinear());
@@ -116,7 +127,8 @@ TargetSide& readyTarget(const RenderTexture& target) {
     glTexStorage2D(GL_TEXTURE_2D, target.mipCount(), layout.stored, side.width, side.height);
     auto check = [&] {
         if (GLenum found = glCheckFramebufferStatus(GL_FRAMEBUFFER); found != GL_FRAMEBUFFER_COMPLETE)
-            throw Error("the GPU can't draw into {0} of {1} by {2} pixels ({3})", target.name, side.width, side.height, int(found));
+            throw Error("the GPU can't draw into {0} of {1} by {2} pixels ({3})", target.name, side.width, side.height,
+                        int(found));
     };
     if (samples > 1) {
         glBindFramebuffer(GL_FRAMEBUFFER, side.resolved.made());
@@ -133,12 +145,14 @@ TargetSide& readyTarget(const RenderTexture& target) {
     }
     if (target.depthBits) {
         glBindRenderbuffer(GL_RENDERBUFFER, side.depth.made());
-        if (samples > 1) glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_DEPTH24_STENCIL8, side.width, side.height);
+        if (samples > 1)
+            glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_DEPTH24_STENCIL8, side.width, side.height);
         else glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, side.width, side.height);
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, side.depth);
     }
     check();
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(formerRead)), glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(formerDraw));
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(formerRead)),
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(formerDraw));
     glBindTexture(GL_TEXTURE_2D, GLuint(formerTexture));
     return side;
 }
@@ -157,7 +171,8 @@ void resolve(TargetSide& side) {
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, side.resolved);
     glDisable(GL_SCISSOR_TEST);
     glBlitFramebuffer(0, 0, side.width, side.height, 0, 0, side.width, side.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(formerRead)), glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(formerDraw));
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(formerRead)),
+        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(formerDraw));
 }
 
 // --- meshes
@@ -218,7 +233,8 @@ const MeshSide* readyMesh(const Mesh& mesh) {
     attribute(side, 3, mesh.colors, usage);
     for (GLuint i = 0; i < 8; ++i) attribute(side, 4 + i, mesh.uv[i], usage);
     bool isNarrow = side.indexType == GL_UNSIGNED_SHORT;
-    if (side.indexVersion != mesh.indices().version || isNarrow != (mesh.vertices.size() <= 65536)) uploadIndices(mesh, side, usage);
+    if (side.indexVersion != mesh.indices().version || isNarrow != (mesh.vertices.size() <= 65536))
+        uploadIndices(mesh, side, usage);
     return &side;
 }
 

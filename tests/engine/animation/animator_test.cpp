@@ -148,7 +148,8 @@ TEST(Animator, LayersCoverWhatTheirMaskAllows) {
         "parameters": [{"name": "Flex"}],
         "layers": [{"states": [{"name": "Grip", "blendBy": "Flex", "blend": [
                         {"clip": {"asset": "clips/open"}, "at": 0}, {"clip": {"asset": "clips/fist"}, "at": 1}]}]},
-                   {"name": "Point", "weight": 0, "mask": ["Hand"], "states": [{"name": "Point", "clip": {"asset": "clips/point"}}]}]})", "hand");
+                   {"name": "Point", "weight": 0, "mask": ["Hand"], "states": [{"name": "Point", "clip": {"asset": "clips/point"}}]}]})",
+                                                      "hand");
     f.animator.setFloat("Flex", 0.5f);
     f.animator.setLayerWeight(1, 0.25f);
     f.animator.setLayerWeight(0, 0); // the base layer is always there
@@ -188,8 +189,14 @@ TEST(Animator, ClipsCallTheirObjectAndMoveItsFields) {
     Bell& bell = f.body.add<Bell>();
     auto clip = moves("idle", 0);
     clip->events = {{0, "Ring", "ding"}, {0.5f, "Stop", {}}, {0.7f, "Sneeze", {}}};
-    clip->channels.push_back({.kind = Channel::Kind::Field, .component = "Bell", .field = "loudness", .times = {0, 1}, .values = {0, 1}});
-    clip->channels.push_back({.path = "Arm/Hand", .kind = Channel::Kind::Field, .field = "active", .between = Channel::Between::Step, .times = {0, 0.5f}, .values = {1, 0}});
+    clip->channels.push_back(
+        {.kind = Channel::Kind::Field, .component = "Bell", .field = "loudness", .times = {0, 1}, .values = {0, 1}});
+    clip->channels.push_back({.path = "Arm/Hand",
+                              .kind = Channel::Kind::Field,
+                              .field = "active",
+                              .between = Channel::Between::Step,
+                              .times = {0, 0.5f},
+                              .values = {1, 0}});
     moves("walk", 1), moves("wave", 1);
     f.animator.controller = AnimatorController::parse(walker, "walker");
     f.world.frames(26);
@@ -217,7 +224,9 @@ TEST(Animator, WhatAStateCallsAtItsEndIsHeardThoughItIsLeftThen) {
 
 TEST(Clip, TurnsEvenlyFromKeyToKey) {
     Quaternion far = euler(0, 160, 0);
-    Channel turn{.kind = Channel::Kind::Rotation, .times = {0, 1}, .values = {0, 0, 0, 1, -far.x, -far.y, -far.z, -far.w}}; // the same turn
+    Channel turn{.kind = Channel::Kind::Rotation,
+                 .times = {0, 1},
+                 .values = {0, 0, 0, 1, -far.x, -far.y, -far.z, -far.w}}; // the same turn
     for (float at : {0.25f, 0.5f, 0.75f}) {
         Vector4 q = turn.at(at);
         EXPECT_NEAR(angle(normalized(Quaternion(q.w, q.x, q.y, q.z)), noRotation), 160 * at, 0.1f);
@@ -231,8 +240,10 @@ TEST(Animator, ContentFaultsNameTheirPlace) {
     } cases[] = {
         {R"({"layers": [{"states": [{"name": "A", "transitions": [{"to": "B"}]}]}]})", "there is no state B"},
         {R"({"layers": [{"states": [{"name": "A", "speedParameter": "pace"}]}]})", "there is no parameter pace"},
-        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Bell"}]}]}]})", "layers/0/states/0/behaviours/0: there is no state behaviour Bell"},
-        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Diarist", "ink": 1}]}]}]})", "Diarist has no such field"},
+        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Bell"}]}]}]})",
+         "layers/0/states/0/behaviours/0: there is no state behaviour Bell"},
+        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Diarist", "ink": 1}]}]}]})",
+         "Diarist has no such field"},
         {R"({"layers": [{"states": [{"name": "A", "clip": {"asset": "clips/lost"}}]}]})", "clips/lost"},
         {R"({"layers": [{"states": []}]})", "a layer wants one"},
     };
@@ -290,7 +301,9 @@ TEST(ClipPlayer, CallsWhatLiesAtTheEndsForwardsAndBackwards) {
     f.animator.setEnabled(false);
     Bell& bell = f.body.add<Bell>();
     auto clip = moves("press", 1, "Arm", false);
-    clip->events = {{.time = 0, .call = "Ring", .value = "a"}, {.time = 0.5f, .call = "Ring", .value = "b"}, {.time = 1, .call = "Ring", .value = "c"}};
+    clip->events = {{.time = 0, .call = "Ring", .value = "a"},
+                    {.time = 0.5f, .call = "Ring", .value = "b"},
+                    {.time = 1, .call = "Ring", .value = "c"}};
     ClipPlayer& player = f.body.add<ClipPlayer>();
     player.clip = clip;
     struct {
@@ -299,7 +312,11 @@ TEST(ClipPlayer, CallsWhatLiesAtTheEndsForwardsAndBackwards) {
         double seconds;
         const char* rung;
         float armAt;
-    } cases[] = {{1, false, 1.5, "abc", 1}, {-1, false, 1.5, "cba", 0}, {1, true, 1.9, "abcab", 0.9f}, {-1, true, 1.9, "cbacb", 0.1f}, {-30, false, 0.1, "cba", 0}};
+    } cases[] = {{1, false, 1.5, "abc", 1},
+                 {-1, false, 1.5, "cba", 0},
+                 {1, true, 1.9, "abcab", 0.9f},
+                 {-1, true, 1.9, "cbacb", 0.1f},
+                 {-30, false, 0.1, "cba", 0}};
     for (auto& c : cases) {
         clip->loops = c.loops;
         player.speed = c.speed;

@@ -12,8 +12,9 @@ TEST(Clip, MovesTheShapesOfAFace) {
     face.sharedMesh->blendShapes = {{"smile", {}}, {"blink", {}}};
     Clip clip;
     clip.length = 1;
-    clip.channels = {{.path = "Face", .kind = Channel::Kind::BlendShape, .field = "blink", .times = {0, 1}, .values = {0, 1}},
-                     {.path = "Face", .kind = Channel::Kind::BlendShape, .field = "wink", .times = {0}, .values = {1}}};
+    clip.channels = {
+        {.path = "Face", .kind = Channel::Kind::BlendShape, .field = "blink", .times = {0, 1}, .values = {0, 1}},
+        {.path = "Face", .kind = Channel::Kind::BlendShape, .field = "wink", .times = {0}, .values = {1}}};
     clip.sample(body, 0.25f);
     EXPECT_NEAR(face.blendShapeWeight(1), 25, 1e-3);
     EXPECT_EQ(face.blendShapeWeight(0), 0);

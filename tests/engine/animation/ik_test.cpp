@@ -45,10 +45,13 @@ struct Person {
 
 TEST(HumanBones, AreFoundWhateverToolNamedThem) {
     TestWorld world;
-    const char* conventions[][8] = {{"Bip001 Pelvis", "Bip001 Spine", "Bip001 Head", "Bip001 L UpperArm", "Bip001 L Forearm", "Bip001 R Thigh", "Bip001 R Calf", "Bip001 R Toe0"},
-                                    {"mixamorig:Hips", "mixamorig:Spine", "mixamorig:Head", "mixamorig:LeftArm", "mixamorig:LeftForeArm", "mixamorig:RightUpLeg", "mixamorig:RightLeg", "mixamorig:RightToeBase"},
-                                    {"pelvis", "spine_01", "head", "upperarm_l", "lowerarm_l", "thigh_r", "calf_r", "ball_r"},
-                                    {"hips", "spine.001", "head", "upper_arm.L", "forearm.L", "thigh.R", "shin.R", "toe.R"}};
+    const char* conventions[][8] = {
+        {"Bip001 Pelvis", "Bip001 Spine", "Bip001 Head", "Bip001 L UpperArm", "Bip001 L Forearm", "Bip001 R Thigh",
+         "Bip001 R Calf", "Bip001 R Toe0"},
+        {"mixamorig:Hips", "mixamorig:Spine", "mixamorig:Head", "mixamorig:LeftArm", "mixamorig:LeftForeArm",
+         "mixamorig:RightUpLeg", "mixamorig:RightLeg", "mixamorig:RightToeBase"},
+        {"pelvis", "spine_01", "head", "upperarm_l", "lowerarm_l", "thigh_r", "calf_r", "ball_r"},
+        {"hips", "spine.001", "head", "upper_arm.L", "forearm.L", "thigh.R", "shin.R", "toe.R"}};
     using enum HumanBone;
     for (auto& names : conventions) {
         SceneObject& figure = world.create("Figure");
@@ -71,7 +74,8 @@ TEST(HumanBones, AreFoundWhateverToolNamedThem) {
 TEST(Ik, AnArmReachesAndKeepsItsLengths) {
     Person person;
     SceneObject &upper = person.at("L UpperArm"), &lower = person.at("L Forearm"), &hand = person.at("L Hand");
-    for (Vector3 goal : {Vector3(-0.3f, 1.2f, 0.3f), Vector3(-0.17f, 1.42f, 0.2f), Vector3(0.1f, 1.1f, 0.2f), Vector3(-0.2f, 1.42f, 0.05f)}) {
+    for (Vector3 goal : {Vector3(-0.3f, 1.2f, 0.3f), Vector3(-0.17f, 1.42f, 0.2f), Vector3(0.1f, 1.1f, 0.2f),
+                         Vector3(-0.2f, 1.42f, 0.05f)}) {
         goal = person.body.toWorld(goal);
         reach(upper, lower, hand, goal, 1, -up);
         EXPECT_NEAR(distance(hand.position(), goal), 0, 1e-3);
@@ -134,7 +138,8 @@ TEST(Animator, ReachesTheGoalsOfItsIkPass) {
     auto still = make<Clip>();
     still->length = 1;
     content().put("clips/still", still);
-    animator.controller = AnimatorController::parse(R"({"layers": [{"states": [{"name": "Still", "clip": {"asset": "clips/still"}}]}]})", "still");
+    animator.controller = AnimatorController::parse(
+        R"({"layers": [{"states": [{"name": "Still", "clip": {"asset": "clips/still"}}]}]})", "still");
     Quaternion facing = person.at("Head").rotation();
     Vector3 goal = person.body.toWorld({0.3f, 1.1f, 0.3f}), apple = person.body.toWorld({1, 1.55f, 1});
     animator.onIk.add([&](int) {

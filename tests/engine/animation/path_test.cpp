@@ -9,7 +9,8 @@ TEST(Spline, IsEvenAlongItsLength) {
     object.setPosition({0, 1, 0});
     Spline& spline = object.add<SplineContainer>().spline;
     // Straight, but with tangents that would crowd the points at the start.
-    spline.knots = {{.position = {0, 0, 0}, .tangentOut = {0.1f, 0, 0}}, {.position = {3, 0, 0}, .tangentIn = {-2, 0, 0}}};
+    spline.knots = {{.position = {0, 0, 0}, .tangentOut = {0.1f, 0, 0}},
+                    {.position = {3, 0, 0}, .tangentIn = {-2, 0, 0}}};
     EXPECT_NEAR(spline.length(), 3, 1e-3);
     for (float t : {0.0f, 0.2f, 0.5f, 0.9f, 1.0f})
         EXPECT_NEAR(distance(object.get<SplineContainer>()->position(t), {3 * t, 1, 0}), 0, 0.01) << t;
@@ -37,7 +38,9 @@ TEST(Spline, ComesFromContentWithNamedData) {
     SceneObject& path = Template::parse(R"({"components": [{"type": "engine.SplineContainer", "spline": {
         "knots": [{"position": [0, 0, 0]}, {"position": [1, 0, 0]}],
         "data": {"DestinationDirection": {"defaultValue": [0, 0, -1, 0]},
-                 "width": {"points": [{"at": 0, "value": [1, 0, 0, 0]}, {"at": 1, "value": [3, 0, 0, 0]}]}}}}]})", "path")->instantiate(world);
+                 "width": {"points": [{"at": 0, "value": [1, 0, 0, 0]}, {"at": 1, "value": [3, 0, 0, 0]}]}}}}]})",
+                                        "path")
+                            ->instantiate(world);
     const Spline& spline = path.get<SplineContainer>()->spline;
     ASSERT_TRUE(spline.find("DestinationDirection"));
     EXPECT_EQ(spline.find("DestinationDirection")->defaultValue.z, -1);

@@ -54,8 +54,8 @@ TEST(Audio, ASoundIsHeardFromItsSideAndFadesWithDistance) {
     EXPECT_GT(left[1], right[1] * 1.5f);
     EXPECT_LT(right[2], right[0] * 0.3f); // four metres instead of one
     EXPECT_GT(right[2], right[0] * 0.1f);
-    EXPECT_EQ(right[3] + left[3], 0);     // out of reach
-    EXPECT_GT(left[4], 0.1f);             // the same one, but not placed
+    EXPECT_EQ(right[3] + left[3], 0); // out of reach
+    EXPECT_GT(left[4], 0.1f);         // the same one, but not placed
     EXPECT_NEAR(left[4], right[4], 1e-4f);
     ASSERT_EQ(audio.heard.size(), 5u);
     EXPECT_EQ(audio.heard[2].position, Vector3(10, 0, 6));
@@ -215,7 +215,8 @@ TEST(Audio, NothingClicksWhenItPausesOrStops) {
         world.run(0.1, 0.011f);
     }
     float highest = 0;
-    for (size_t i = 2; i < audio.recording.size(); ++i) highest = std::max(highest, std::abs(audio.recording[i] - audio.recording[i - 2]));
+    for (size_t i = 2; i < audio.recording.size(); ++i)
+        highest = std::max(highest, std::abs(audio.recording[i] - audio.recording[i - 2]));
     EXPECT_LT(highest, 0.08f); // the tone itself moves by 0.013
 }
 
@@ -231,7 +232,8 @@ TEST(Audio, OfTooManySoundsTheLoudOnesAreHeard) {
     world.run(0.5);
     EXPECT_GT(audio.loudness(0.6, 0.9), 0.2f);
     EXPECT_EQ(audio.playingCount(), 401u);
-    for (auto& channel : drops) channel->volume = channel == drops.back() ? 1 : 0; // it comes near: in the middle of its clip
+    for (auto& channel : drops)
+        channel->volume = channel == drops.back() ? 1 : 0; // it comes near: in the middle of its clip
     world.run(1);
     EXPECT_NEAR(drops.back()->time(), 2, 0.03);
     EXPECT_GT(audio.loudness(1.6, 1.9), 0.2f);
@@ -248,7 +250,8 @@ static Bytes march(bool isOgg, int seconds, int rate) {
     SNDFILE* file = sf_open(path.c_str(), SFM_WRITE, &info);
     std::vector<float> second(size_t(rate), 0);
     for (int s = 0; s < seconds; ++s) {
-        for (int i = 0; i < rate; ++i) second[size_t(i)] = 0.05f * float(1 + s / 60) * std::sin(2 * pi * 400 * float(i) / float(rate));
+        for (int i = 0; i < rate; ++i)
+            second[size_t(i)] = 0.05f * float(1 + s / 60) * std::sin(2 * pi * 400 * float(i) / float(rate));
         sf_writef_float(file, second.data(), rate);
     }
     sf_close(file);
@@ -284,7 +287,8 @@ TEST(Audio, MusicIsDecodedWhileItPlays) {
     world.frame(5); // the game was busy: no hole
     EXPECT_NEAR(channel->time(), 1120.5, 0.01);
     EXPECT_NEAR(now(), first * 19, first * 4);
-    for (double at = audio.clock() - 4.9; at + 0.01 < audio.clock(); at += 0.01) ASSERT_GT(audio.loudness(at, at + 0.01), first * 10) << at;
+    for (double at = audio.clock() - 4.9; at + 0.01 < audio.clock(); at += 0.01)
+        ASSERT_GT(audio.loudness(at, at + 0.01), first * 10) << at;
 
     channel->pitch = 1;
     channel->loop = true;
@@ -323,7 +327,8 @@ TEST(Audio, WhatIsDecodedPieceByPieceSoundsTheSame) {
     }
     size_t half = audio.recording.size() / 2;
     float most = 0;
-    for (size_t i = Audio::rate / 10; i < size_t(1.9 * 2 * Audio::rate); ++i) most = std::max(most, std::abs(audio.recording[i] - audio.recording[half + i]));
+    for (size_t i = Audio::rate / 10; i < size_t(1.9 * 2 * Audio::rate); ++i)
+        most = std::max(most, std::abs(audio.recording[i] - audio.recording[half + i]));
     EXPECT_LT(most, 0.005f); // a hole or a doubled piece is as high as the tone
 }
 
@@ -338,7 +343,8 @@ TEST(Audio, FilesThatLieAreRefused) {
             const uint8_t* p = reinterpret_cast<const uint8_t*>(&value);
             b.insert(b.end(), p, p + sizeof value);
         };
-        add(uint32_t(16)), add(uint16_t(1)), add(channels), add(rate), add(rate * channels * 2), add(uint16_t(channels * 2)), add(uint16_t(16));
+        add(uint32_t(16)), add(uint16_t(1)), add(channels), add(rate), add(rate * channels * 2),
+            add(uint16_t(channels * 2)), add(uint16_t(16));
         for (char c : std::string("data")) b.push_back(uint8_t(c));
         add(claimed);
         for (int i = 0; i < 100; ++i) add(int16_t(i * 100));
@@ -349,16 +355,19 @@ TEST(Audio, FilesThatLieAreRefused) {
     struct Case {
         const char* name;
         Bytes bytes;
-    } cases[] = {{"empty", {}}, {"text", text("a coin falls")}, {"header only", Bytes(good.begin(), good.begin() + 60)},
-                 {"six channels", wav(6, 44100, 200)}, {"no rate", wav(1, 0, 200)}, {"no samples", wav(1, 44100, 0)}};
+    } cases[] = {{"empty", {}},
+                 {"text", text("a coin falls")},
+                 {"header only", Bytes(good.begin(), good.begin() + 60)},
+                 {"six channels", wav(6, 44100, 200)},
+                 {"no rate", wav(1, 0, 200)},
+                 {"no samples", wav(1, 44100, 0)}};
     for (auto& c : cases) EXPECT_THROW(AudioClip::decode(c.bytes, c.name), Error) << c.name;
     for (size_t i = 0; i < good.size(); i += 97) { // any damage gives a sound or an error
         Bytes damaged = good;
         damaged[i] ^= 0x5a;
         try {
             AudioClip::decode(damaged, "damaged");
-        } catch (const Error&) {
-        }
+        } catch (const Error&) {}
     }
 }
 

@@ -12,7 +12,8 @@ struct Clinic : TestWorld {
         create("Ears").add<AudioListener>();
         audio.record();
         for (auto& [name, length] : std::map<std::string, float>{{"ring", 1.0f}, {"knock", 0.1f}, {"tap", 0.1f}})
-            content().put("test/" + name, AudioClip::make(name, std::vector<float>(size_t(length * 8000), 0.5f), 1, 8000));
+            content().put("test/" + name,
+                          AudioClip::make(name, std::vector<float>(size_t(length * 8000), 0.5f), 1, 8000));
         load("test", R"({
             "buses": ["bus:/Music", "bus:/Music/Loud"], "volumeGroups": {"vca:/All": ["bus:/Music"]},
             "events": {
@@ -20,7 +21,9 @@ struct Clinic : TestWorld {
                     "level": {"to": 4, "value": 4, "speed": 4, "volume": [[0, 0], [4, 1]]}}},
                 "event:/knock": {"clips": ["test/knock", "test/tap"], "is3D": true, "maxDistance": 10}}})");
     }
-    void load(const std::string& name, std::string_view json) { events.loadBank(Bytes(json.begin(), json.end()), name); }
+    void load(const std::string& name, std::string_view json) {
+        events.loadBank(Bytes(json.begin(), json.end()), name);
+    }
     float now() { return audio.loudness(audio.clock() - 0.02, audio.clock()); }
 };
 }
@@ -103,12 +106,13 @@ TEST(SoundEvents, ABankThatIsWrongChangesNothingAndOneThatGoesTakesItsSounds) {
     Clinic world;
     struct Case {
         const char *json, *says;
-    } cases[] = {{"{\"events\": {", "bad"},
-                 {R"({"events": {"event:/x": {"clip": ["test/tap"]}}})", "clip"},
-                 {R"({"events": {"event:/x": {"clips": []}}})", "event:/x"},
-                 {R"({"events": {"event:/x": {"clips": ["test/tap"], "bus": "bus:/Nowhere"}}})", "bus:/Nowhere"},
-                 {R"({"buses": ["Nowhere"], "events": {"event:/x": {"clips": ["test/tap"]}}})", "Nowhere"},
-                 {R"({"volumeGroups": {"vca:/x": ["Nowhere"]}, "events": {"event:/x": {"clips": ["test/tap"]}}})", "Nowhere"}};
+    } cases[] = {
+        {"{\"events\": {", "bad"},
+        {R"({"events": {"event:/x": {"clip": ["test/tap"]}}})", "clip"},
+        {R"({"events": {"event:/x": {"clips": []}}})", "event:/x"},
+        {R"({"events": {"event:/x": {"clips": ["test/tap"], "bus": "bus:/Nowhere"}}})", "bus:/Nowhere"},
+        {R"({"buses": ["Nowhere"], "events": {"event:/x": {"clips": ["test/tap"]}}})", "Nowhere"},
+        {R"({"volumeGroups": {"vca:/x": ["Nowhere"]}, "events": {"event:/x": {"clips": ["test/tap"]}}})", "Nowhere"}};
     for (auto& c : cases) {
         try {
             world.load("bad", c.json);

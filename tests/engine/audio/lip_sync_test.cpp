@@ -57,7 +57,8 @@ TEST(EyeModule, AHeadLooksFromItsEyesNotFromItsNeck) {
     eyes.leftEye = eye;
     eyes.eyesFollow = false;
     eyes.lookTarget = target;
-    for (Vector3 place : {Vector3(0, 0.1f, 0.4f), Vector3(0.2f, 0, 0.4f), Vector3(0, 0.5f, 2)}) { // straight ahead, then beside, then above
+    for (Vector3 place : {Vector3(0, 0.1f, 0.4f), Vector3(0.2f, 0, 0.4f),
+                          Vector3(0, 0.5f, 2)}) { // straight ahead, then beside, then above
         target.setPosition(place);
         world.run(1);
         EXPECT_LT(angle(eye.forward(), place - eye.position()), 0.5f) << place.z;

@@ -27,9 +27,15 @@ public:
 class Shelf : public ContentStore {
 public:
     explicit Shelf(std::filesystem::path folder) : folder(std::move(folder)) {}
-    bool has(const std::string& address, const BundleOptions& options) override { return hashes[address] == options.hash; }
-    std::filesystem::path place(const std::string& address, const BundleOptions&) override { return folder / std::filesystem::path(address).filename(); }
-    std::filesystem::path arrival(const std::string&, const BundleOptions& options) override { return folder / options.hash; }
+    bool has(const std::string& address, const BundleOptions& options) override {
+        return hashes[address] == options.hash;
+    }
+    std::filesystem::path place(const std::string& address, const BundleOptions&) override {
+        return folder / std::filesystem::path(address).filename();
+    }
+    std::filesystem::path arrival(const std::string&, const BundleOptions& options) override {
+        return folder / options.hash;
+    }
     void keep(const std::string& address, const BundleOptions& options) override {
         std::filesystem::rename(arrival(address, options), place(address, options));
         hashes[address] = options.hash;
@@ -40,7 +46,8 @@ public:
 
 struct ContentTest : testing::Test {
     TestWorld world;
-    std::filesystem::path folder = files::temporaryFolder("content"), source = folder / "source", root = folder / "root";
+    std::filesystem::path folder = files::temporaryFolder("content"), source = folder / "source",
+                          root = folder / "root";
     ContentTest() { content().clear(); }
     ~ContentTest() override {
         content().clear();
@@ -49,11 +56,14 @@ struct ContentTest : testing::Test {
     // What the packer says, and whether it was content with the folder.
     std::pair<bool, std::string> pack(const std::string& more = "") {
         std::string output = (folder / "said").string();
-        int result = std::system((BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() + " " + more + " > " + output + " 2>&1").c_str());
+        int result = std::system((BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() + " " + more +
+                                  " > " + output + " 2>&1")
+                                     .c_str());
         return {result == 0, files::readText(output)};
     }
     void writeSmallGame() {
-        files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef"})"));
+        files::write(source / "deployment.json",
+                     std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef"})"));
         files::write(source / "scripts/app/main.lua", std::string_view("return '你好'"));
         files::write(source / "notes/pen.txt", std::string_view("a pen"));
         files::write(source / "props/pen.json", std::string_view(R"({"name": "Pen", "children": [{"name": "Tip"}]})"));
@@ -71,23 +81,38 @@ DESCRIBE(GripSettings, StoredAsset) {
 
 TEST_F(ContentTest, ThePackerNamesWhatALanguageLacks) {
     writeSmallGame();
-    files::write(source / "ui/menu.json", std::string_view(R"({"components": [{"type": "engine.Label", "text": "Go on\nStay"}], "children": [
+    files::write(source / "ui/menu.json",
+                 std::string_view(R"({"components": [{"type": "engine.Label", "text": "Go on\nStay"}], "children": [
         {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]},
         {"components": [{"type": "PosMachine", "successText": "Paid"}]}]})"));
-    files::write(source / "scripts/app/main.lua", std::string_view("local well = 'Well again!' if not well then error('no such word') end"));
-    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
-    files::write(source / "resources/multilang/french.json", std::string_view(R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
-    files::write(source / "resources/multilang/dutch.json", std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
+    files::write(source / "scripts/app/main.lua",
+                 std::string_view("local well = 'Well again!' if not well then error('no such word') end"));
+    files::write(
+        source / "resources/multilang/german.json",
+        std::string_view(
+            R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
+    files::write(
+        source / "resources/multilang/french.json",
+        std::string_view(
+            R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
+    files::write(source / "resources/multilang/dutch.json",
+                 std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
     auto [done, said] = pack();
     EXPECT_TRUE(done) << said;
     EXPECT_NE(said.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), said.npos) << said;
-    EXPECT_NE(said.find(R"(multilang/german.json loses the spaces of 1 values, such as "Hier bleiben": write \u0020)"), said.npos) << said;
-    EXPECT_NE(said.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), said.npos) << said;
+    EXPECT_NE(said.find(R"(multilang/german.json loses the spaces of 1 values, such as "Hier bleiben": write \u0020)"),
+              said.npos)
+        << said;
+    EXPECT_NE(said.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), said.npos)
+        << said;
     EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Go on")"), said.npos) << said;
 }
 
 TEST_F(ContentTest, SettingsStandWhereTheyAreUsed) {
-    files::write(source / "grip.json", std::string_view(R"({"type": "GripSettings", "next": {"type": 5, "force": 3, "asset": {"type": "GripSettings", "fingers": [7, 8]}}})"));
+    files::write(
+        source / "grip.json",
+        std::string_view(
+            R"({"type": "GripSettings", "next": {"type": 5, "force": 3, "asset": {"type": "GripSettings", "fingers": [7, 8]}}})"));
     content().addFolder(source);
     auto next = content().load<GripSettings>("grip")->next;
     ASSERT_TRUE(next && next->asset);
@@ -97,7 +122,9 @@ TEST_F(ContentTest, SettingsStandWhereTheyAreUsed) {
 }
 
 TEST_F(ContentTest, SettingsReferToOtherAssets) {
-    files::write(source / "resources/grips/firm.json", std::string_view(R"({"type": "GripSettings", "force": 3, "fingers": [1, 2], "note": {"asset": "note"}})"));
+    files::write(
+        source / "resources/grips/firm.json",
+        std::string_view(R"({"type": "GripSettings", "force": 3, "fingers": [1, 2], "note": {"asset": "note"}})"));
     files::write(source / "note.txt", std::string_view("hold tight"));
     files::write(source / "round.json", std::string_view(R"({"type": "GripSettings", "next": {"asset": "round"}})"));
     files::write(source / "wrong.json", std::string_view(R"({"type": "GripSettings", "fingers": [1, "x"]})"));
@@ -109,7 +136,10 @@ TEST_F(ContentTest, SettingsReferToOtherAssets) {
     EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // the file says what it is
     EXPECT_EQ(content().resources("grips", classOf<GripSettings>()).size(), 1u);
     EXPECT_FALSE(content().resource<GripSettings>("grips/none"));
-    for (auto [address, why] : {std::pair{"round", "refers to itself"}, {"wrong", "fingers/1"}, {"../said", "leads out"}, {"gone", "no content"}}) {
+    for (auto [address, why] : {std::pair{"round", "refers to itself"},
+                                {"wrong", "fingers/1"},
+                                {"../said", "leads out"},
+                                {"gone", "no content"}}) {
         try {
             content().load<GripSettings>(address);
             ADD_FAILURE() << address;
@@ -141,8 +171,12 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
 
 TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
     writeSmallGame();
-    files::write(source / "scripts/rooms/tower.lua", std::string_view(R"(local main = require "app.main" return {tray = "props/tray"})"));
-    files::write(source / "props/tray.json", std::string_view(R"({"children": [{"template": "props/pen"}], "components": [{"type": "engine.RawImage", "texture": {"asset": "pictures/dot"}}]})"));
+    files::write(source / "scripts/rooms/tower.lua",
+                 std::string_view(R"(local main = require "app.main" return {tray = "props/tray"})"));
+    files::write(
+        source / "props/tray.json",
+        std::string_view(
+            R"({"children": [{"template": "props/pen"}], "components": [{"type": "engine.RawImage", "texture": {"asset": "pictures/dot"}}]})"));
     files::write(source / "pictures/dot.png", Texture(2, 3).toPng());
     files::write(source / "pictures/other.png", Texture(2, 3).toPng());
     ASSERT_TRUE(pack().first);
@@ -153,7 +187,8 @@ TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
         while (isPreparingContent()) mainThread().drainWithin(std::chrono::milliseconds(1));
     };
     prepare();
-    for (auto name : {"props/tray.json", "props/pen.json"}) EXPECT_TRUE(takePrepared(name, classOf<Template>())) << name;
+    for (auto name : {"props/tray.json", "props/pen.json"})
+        EXPECT_TRUE(takePrepared(name, classOf<Template>())) << name;
     EXPECT_FALSE(takePrepared("pictures/other.png", classOf<Texture>()));
 
     prepare();
@@ -177,7 +212,10 @@ TEST_F(ContentTest, AThingAndItsScriptMayHaveOneName) {
 
 TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
     writeSmallGame();
-    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "bundleKey": "0123456789abcdef", "bundleStart": "fedcba9876543210"})"));
+    files::write(
+        source / "deployment.json",
+        std::string_view(
+            R"({"scriptKey": "0123456789abcdef0123456789abcdef", "bundleKey": "0123456789abcdef", "bundleStart": "fedcba9876543210"})"));
     auto isReadable = [&] { return files::readText(root / "ab/notes.bundle").find("a pen") != std::string::npos; };
     ASSERT_TRUE(pack().first);
     EXPECT_TRUE(isReadable());
@@ -191,8 +229,10 @@ TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
 }
 
 TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
-    for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"}, {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
-                                     {"props/b.json", R"({"children": [{"template": "props/gone"}]})", "props/b.json, children/0/template: there is no content at props/gone"}}) {
+    for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"},
+                                     {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
+                                     {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
+                                      "props/b.json, children/0/template: there is no content at props/gone"}}) {
         std::filesystem::remove_all(source);
         writeSmallGame();
         files::write(source / name, std::string_view(text));
@@ -204,12 +244,15 @@ TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
 
 TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
     writeSmallGame();
-    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "voiceSecretKey": "only ours"})"));
+    files::write(
+        source / "deployment.json",
+        std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "voiceSecretKey": "only ours"})"));
     ASSERT_TRUE(pack().first);
     std::string installed = files::readText(root / "deployment.json");
     EXPECT_NE(installed.find("0123456789abcdef"), std::string::npos);
     EXPECT_EQ(installed.find("only ours"), std::string::npos);
-    files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "VoiceSecretKey": "only ours"})"));
+    files::write(source / "settings/voice.json",
+                 std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "VoiceSecretKey": "only ours"})"));
     EXPECT_NE(pack().second.find("settings/voice.json: players would get"), std::string::npos);
 }
 
@@ -217,7 +260,9 @@ TEST_F(ContentTest, WhatAuthorsReadStaysWithThem) {
     writeSmallGame();
     for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
     files::write(root / "README.md", std::string_view("how it was made"));
-    files::write(root / "catalog.json", std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // of a release that gave them to players
+    files::write(
+        root / "catalog.json",
+        std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // of a release that gave them to players
     ASSERT_TRUE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
     EXPECT_EQ(files::readText(root / "catalog.json").find("README"), std::string::npos);
@@ -228,27 +273,39 @@ TEST_F(ContentTest, WhatAuthorsReadStaysWithThem) {
 
 TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     writeSmallGame();
-    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "catalogkey": "MCow"})"));
+    files::write(source / "deployment.json",
+                 std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "catalogkey": "MCow"})"));
     files::write(source / "scripts/a.lua", std::string_view("x = = 1"));
     files::write(source / "scripts/b.lua", std::string_view("if"));
-    files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
+    files::write(source / "props/c.json",
+                 std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
     files::write(source / "scenes/shed.json", std::string_view(R"({"roots": [{"name": "Shed", "components": [
         {"type": "engine.Boddy", "mass": 1}, {"type": "engine.Body", "mas": 1, "mass": "much"},
         {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActive", "vlue": true}, {"call": "SetActiv", "value": true}]}], "children": [
         {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}, {"name": "PlayerStrat"}]}]})"));
-    files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
-    files::write(source / "bank/shed.json", std::string_view(R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
+    files::write(source / "settings/voice.json",
+                 std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
+    files::write(
+        source / "bank/shed.json",
+        std::string_view(
+            R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
     files::write(source / "props/broken.json", std::string_view("{\"children\": []\n\"name\": \"Broken\"}"));
     files::write(source / "props/loose.json", std::string_view("{\"name: \"Loose\"}"));
     files::write(source / "props/pen.txt", std::string_view("blue ink"));
-    files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
+    files::write(
+        source / "props/beside.json",
+        std::string_view(
+            R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
     files::write(source / "props/crate.gltf", std::string_view(R"({"images": [{"uri": "planks.png"}]})"));
-    files::write(source / "props/box.json", std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
-    files::write(source / "props/lid.json", std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
+    files::write(source / "props/box.json",
+                 std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
+    files::write(source / "props/lid.json",
+                 std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
     files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
-    files::write(source / "scripts/own.lua", std::string_view("local dao = {} function dao.load() end return dao.load() or dao.save"));
+    files::write(source / "scripts/own.lua",
+                 std::string_view("local dao = {} function dao.load() end return dao.load() or dao.save"));
     files::write(source / "scripts/shed.lua", std::string_view(R"(-- engine.Load("in a comment")
         local saw = require "app.mian" or require("app.main")
         local text = [[ engine.Load("in a text") ]] .. "\"" .. tostring(engine.HasContent("props/later") and engine.Load("props/later"))
@@ -259,29 +316,44 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
         return Hestan.SnapZon or engine.Vector3(0, 1, 0))"));
     auto [packed, said] = pack();
     EXPECT_FALSE(packed);
-    for (const char* mistake : {
-             "props/ink.material, shader: there is no content at shaders/Inkk\n", "props/crate.gltf: there is no content at props/planks.png\n", "pictures/ink.png is no picture",
-             "contains itself, by way of props/lid\n", "contains itself, by way of props/box\n",
-             "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
-             "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
-             "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
-             "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n", "scripts/shed.lua:8: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
-             "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
-             "warning: deployment.json: there is no setting catalogkey, but catalogKey\n",
-             "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
-             "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
-             "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
-             "scenes/shed.json, roots/0/components/1/mass: wants a number", "Shed has no operation SetActiv, but SetActive\n", "a listener has no vlue, but value\n",
-             "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
-             "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
-             "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n", "no bank has the bus bus:/Tool, but bus:/Tools\n",
-             "props/broken.json, line 2: syntax error while parsing object - unexpected string literal; expected '}'. Is a comma missing before it?\n",
-             "props/loose.json, line 1: syntax error while parsing object separator - invalid literal; last read: '\"name: \"L'; expected ':'\n",
-             "props/beside.json, template: there is no content at props/pne, but props/pen\n",
-             "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n", "props/beside.json, components/0/mas: ",
-         })
+    for (
+        const char* mistake : {
+            "props/ink.material, shader: there is no content at shaders/Inkk\n",
+            "props/crate.gltf: there is no content at props/planks.png\n",
+            "pictures/ink.png is no picture",
+            "contains itself, by way of props/lid\n",
+            "contains itself, by way of props/box\n",
+            "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
+            "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
+            "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
+            "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once",
+            "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n",
+            "scripts/shed.lua:8: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
+            "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
+            "warning: deployment.json: there is no setting catalogkey, but catalogKey\n",
+            "scripts/a.lua:1",
+            "scripts/b.lua:1",
+            "props/gone",
+            "props/lost",
+            "settings/voice.json, Voice: ",
+            "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
+            "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
+            "scenes/shed.json, roots/0/components/1/mass: wants a number",
+            "Shed has no operation SetActiv, but SetActive\n",
+            "a listener has no vlue, but value\n",
+            "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
+            "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
+            "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n",
+            "no bank has the bus bus:/Tool, but bus:/Tools\n",
+            "props/broken.json, line 2: syntax error while parsing object - unexpected string literal; expected '}'. Is a comma missing before it?\n",
+            "props/loose.json, line 1: syntax error while parsing object separator - invalid literal; last read: '\"name: \"L'; expected ':'\n",
+            "props/beside.json, template: there is no content at props/pne, but props/pen\n",
+            "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n",
+            "props/beside.json, components/0/mas: ",
+        })
         EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
-    for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
+    for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"})
+        EXPECT_EQ(said.find(echo), std::string::npos) << said;
 }
 
 // Whatever the game reads from deployment.json: the packer would call a setting that it does not know misspelt.
@@ -291,7 +363,8 @@ TEST_F(ContentTest, ThePackerAndItsGuideKnowEachSetting) {
     for (std::string house : {"engine", "game", "main"})
         for (auto& file : files::list(std::filesystem::path(SOURCE_FOLDER) / house, ".cpp")) {
             std::string code = files::readText(file);
-            for (std::sregex_iterator found(code.begin(), code.end(), reading), end; found != end; ++found) settings[(*found)[1]] = "";
+            for (std::sregex_iterator found(code.begin(), code.end(), reading), end; found != end; ++found)
+                settings[(*found)[1]] = "";
         }
     EXPECT_GT(settings.size(), 20u);
     std::string guide = files::readText(SOURCE_FOLDER "/main/README.md");
@@ -305,9 +378,12 @@ TEST_F(ContentTest, ThePackerAndItsGuideKnowEachSetting) {
 TEST_F(ContentTest, AnyEditorsTextsAreRead) {
     writeSmallGame();
     files::write(source / "pictures/dot.png", Texture(2, 3).toPng());
-    for (auto [name, text] : {std::pair{"scripts/gameplay/tent.lua", "return\r\n1"}, {"props/tent.json", "{\r\n\"name\": \"Tent\", \"children\": []}"},
-                              {"pictures/part.sprite", "{\"texture\": \"pictures/dot\",\r\n\"rect\": [0, 0, 1, 1]}"},
-                              {"shaders/Tent.shader", "// a tent's\r\n@pass Forward\r\n@vertex\r\nvoid main() {}\r\n@fragment\r\nvoid main() {}\r\n"}})
+    for (auto [name, text] :
+         {std::pair{"scripts/gameplay/tent.lua", "return\r\n1"},
+          {"props/tent.json", "{\r\n\"name\": \"Tent\", \"children\": []}"},
+          {"pictures/part.sprite", "{\"texture\": \"pictures/dot\",\r\n\"rect\": [0, 0, 1, 1]}"},
+          {"shaders/Tent.shader",
+           "// a tent's\r\n@pass Forward\r\n@vertex\r\nvoid main() {}\r\n@fragment\r\nvoid main() {}\r\n"}})
         files::write(source / name, std::string_view("\xef\xbb\xbf" + std::string(text)));
     auto [packed, said] = pack();
     EXPECT_TRUE(packed) << said;
@@ -323,7 +399,8 @@ TEST_F(ContentTest, WithItsEndingAndWithoutItIsTheSameAsset) {
 TEST_F(ContentTest, AnAssetOfAnyKindIsWhatItsFileSays) {
     writeSmallGame();
     files::write(source / "scenes/ward.json", std::string_view(R"({"roots": [{"name": "Bed"}]})"));
-    files::write(source / "notes/dance.json", std::string_view(R"({"type": "engine.MusicTrack", "music": "event:/dance"})"));
+    files::write(source / "notes/dance.json",
+                 std::string_view(R"({"type": "engine.MusicTrack", "music": "event:/dance"})"));
     content().addFolder(source);
     EXPECT_EQ(classOf(*content().load<Asset>("notes/dance")).name, "engine.MusicTrack");
     EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("props/pen").get()));
@@ -333,16 +410,21 @@ TEST_F(ContentTest, AnAssetOfAnyKindIsWhatItsFileSays) {
 // Whoever takes over the server, or sits between, has no key.
 TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
     writeSmallGame();
-    auto run = [&](const std::string& command) { return std::system(("cd " + folder.string() + " && " + command + " 2> /dev/null").c_str()) == 0; };
+    auto run = [&](const std::string& command) {
+        return std::system(("cd " + folder.string() + " && " + command + " 2> /dev/null").c_str()) == 0;
+    };
     for (std::string name : {"ours", "theirs"})
-        ASSERT_TRUE(run("openssl genpkey -algorithm ed25519 -out " + name + ".pem && openssl pkey -in " + name + ".pem -pubout -outform DER | base64 -w0 > " + name + ".txt"));
+        ASSERT_TRUE(run("openssl genpkey -algorithm ed25519 -out " + name + ".pem && openssl pkey -in " + name +
+                        ".pem -pubout -outform DER | base64 -w0 > " + name + ".txt"));
     std::string key = files::readText(folder / "ours.txt"), theirs = (folder / "theirs.pem").string();
-    files::write(source / "deployment.json", Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", key}}.dump());
+    files::write(source / "deployment.json",
+                 Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", key}}.dump());
     std::string remote = "--remote https://127.0.0.1/cdn --version 7";
     EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // or no player would take it
     EXPECT_NE(pack(remote + " --sign " + theirs).second.find("signed by somebody else"), std::string::npos);
     std::filesystem::copy_file(folder / "ours.pem", source / "ours.pem");
-    EXPECT_NE(pack(remote + " --sign " + (source / "ours.pem").string()).second.find("players would get the key"), std::string::npos);
+    EXPECT_NE(pack(remote + " --sign " + (source / "ours.pem").string()).second.find("players would get the key"),
+              std::string::npos);
     std::filesystem::remove(source / "ours.pem");
     auto [packed, said] = pack(remote + " --sign " + (folder / "ours.pem").string());
     ASSERT_TRUE(packed) << said;
@@ -353,8 +435,10 @@ TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
     EXPECT_NO_THROW(Catalog::verify(good, "remote"));
     EXPECT_EQ(Catalog::parse(good, "remote")->keys.size(), Catalog::parse(plain, "own")->keys.size());
     std::string changed = replaceAll(good, "notes/pen.txt", "notes/pin.txt");
-    for (std::string bad : {plain, changed, Catalog::sign(plain, theirs), good.substr(0, good.size() - 1), good + "\n// signed "})
-        EXPECT_THROW(Catalog::verify(bad, "remote"), Error) << bad.substr(bad.size() - std::min<size_t>(bad.size(), 120));
+    for (std::string bad :
+         {plain, changed, Catalog::sign(plain, theirs), good.substr(0, good.size() - 1), good + "\n// signed "})
+        EXPECT_THROW(Catalog::verify(bad, "remote"), Error)
+            << bad.substr(bad.size() - std::min<size_t>(bad.size(), 120));
     deployment().set("catalogKey", "");
     EXPECT_NO_THROW(Catalog::verify(plain, "remote"));
 }
@@ -362,7 +446,8 @@ TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
 // Two games on one host: neither takes the other's, whoever has signed it.
 TEST_F(ContentTest, AnotherGamesCatalogIsRefused) {
     writeSmallGame();
-    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "dataFolder": "the_hum"})"));
+    files::write(source / "deployment.json",
+                 std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "dataFolder": "the_hum"})"));
     std::string key = (folder / "key.pem").string();
     ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key).c_str()), 0);
     for (std::string more : {"", " --sign "}) {
@@ -378,7 +463,8 @@ TEST_F(ContentTest, AnotherGamesCatalogIsRefused) {
         } catch (const Error& error) {
             EXPECT_STREQ(error.what(), "the catalog remote belongs to another game, the_hum: this one is the_drum");
         }
-        EXPECT_NO_THROW(Catalog::verify(files::readText(root / "catalog.json"), "remote")); // as former releases have it
+        EXPECT_NO_THROW(
+            Catalog::verify(files::readText(root / "catalog.json"), "remote")); // as former releases have it
     }
     deployment().set("dataFolder", "varnholt");
 }
@@ -408,12 +494,18 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
 
     EXPECT_GT(content().downloadSize({"notes/pen.txt", "notes.bundle"}), 0u);
     auto download = content().download({"notes/pen.txt"});
-    ASSERT_TRUE(world.runUntil([&] { std::this_thread::sleep_for(std::chrono::milliseconds(1)); return download->isDone(); }, 100));
+    ASSERT_TRUE(world.runUntil(
+        [&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return download->isDone();
+        },
+        100));
     EXPECT_EQ(download->status, LoadStatus::Succeeded) << download->failure;
     EXPECT_EQ(content().downloadSize({"notes/pen.txt"}), 0u);
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
     EXPECT_EQ(asked, 1);
-    EXPECT_EQ(content().begin<Template>("props/pen")->wait().status, LoadStatus::Succeeded); // blocks, without any frame
+    EXPECT_EQ(content().begin<Template>("props/pen")->wait().status,
+              LoadStatus::Succeeded); // blocks, without any frame
 
     EXPECT_TRUE(content().findUpdates().wait().empty());
     files::write(source / "notes/pen.txt", std::string_view("a blue pen"));
@@ -448,8 +540,13 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
 TEST_F(ContentTest, AServerCannotBringAFormerReleaseBack) {
     writeSmallGame();
     std::string key = (folder / "key.pem").string();
-    ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key + " && openssl pkey -in " + key + " -pubout -outform DER | base64 -w0 > " + key + ".txt").c_str()), 0);
-    files::write(source / "deployment.json", Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", files::readText(key + ".txt")}}.dump());
+    ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key + " && openssl pkey -in " + key +
+                           " -pubout -outform DER | base64 -w0 > " + key + ".txt")
+                              .c_str()),
+              0);
+    files::write(
+        source / "deployment.json",
+        Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", files::readText(key + ".txt")}}.dump());
     httplib::Server server;
     server.set_keep_alive_timeout(1);
     int port = server.bind_to_any_port("127.0.0.1");
@@ -501,7 +598,8 @@ TEST(Bundle, DamagedOnesAreRefused) {
     Bytes good = Bundle::pack({{"a", Bytes(100, 'a')}, {"b", {}}});
     EXPECT_EQ(Bundle::open(good, {}, "good")->read("a").size(), 100u);
     EXPECT_THROW(Bundle::open(good, {.hash = std::string(32, '0')}, "other"), Error);
-    for (size_t size = 0; size < good.size(); ++size) EXPECT_THROW(Bundle::open(Bytes(good.begin(), good.begin() + ptrdiff_t(size)), {}, "cut"), Error);
+    for (size_t size = 0; size < good.size(); ++size)
+        EXPECT_THROW(Bundle::open(Bytes(good.begin(), good.begin() + ptrdiff_t(size)), {}, "cut"), Error);
     chance().setSeed(1);
     for (int i = 0; i < 20000; ++i) { // whatever it says, nothing is read past its end
         Bytes bad = good;

@@ -8,7 +8,8 @@
 
 using namespace engine;
 
-// Two threads share out work of a few batches each, while jobs come and go: each batch is done once, whoever takes the last one.
+// Two threads share out work of a few batches each, while jobs come and go: each batch is done once, whoever takes the
+// last one.
 TEST(Pool, DoesEachBatchAndJobOnce) {
     constexpr size_t rounds = 100000, count = 12;
     std::atomic<size_t> batches{0}, jobs{0};

@@ -42,7 +42,8 @@ struct Patient {
     GraphStatus outcome(const char* json) {
         GraphStatus result = GraphStatus::Running;
         think(json);
-        auto key = owner.onStopped.add([&](bool success) { result = success ? GraphStatus::Success : GraphStatus::Failure; });
+        auto key =
+            owner.onStopped.add([&](bool success) { result = success ? GraphStatus::Success : GraphStatus::Failure; });
         owner.startGraph();
         world.frames(20);
         owner.onStopped.removeKey(key);
@@ -115,13 +116,25 @@ TEST(Graph, NodesComeToWhatTheirChildrenComeTo) {
         GraphStatus wanted;
         const char *json, *said;
     } cases[] = {
-        {Failure, R"({"type": "SequenceNode", "children": [{"type": "CallNode", "call": "Say", "arguments": ["no"]}, {"type": "CallNode", "call": "Say", "arguments": ["b"]}]})", "no"},
-        {Success, R"({"type": "SelectorNode", "children": [{"type": "CallNode", "call": "Say", "arguments": ["no"]}, {"type": "CallNode", "call": "Say", "arguments": ["b"]}, {"type": "CallNode", "call": "Say", "arguments": ["c"]}]})", "nob"},
-        {Success, R"({"type": "ParallelNode", "children": [{"type": "CountTask"}, {"type": "CallNode", "call": "Say", "arguments": ["a"]}]})", "a"},
-        {Failure, R"({"type": "ParallelNode", "children": [{"type": "CountTask", "goal": 7}, {"type": "WaitNode", "seconds": 100}]})", ""},
+        {Failure,
+         R"({"type": "SequenceNode", "children": [{"type": "CallNode", "call": "Say", "arguments": ["no"]}, {"type": "CallNode", "call": "Say", "arguments": ["b"]}]})",
+         "no"},
+        {Success,
+         R"({"type": "SelectorNode", "children": [{"type": "CallNode", "call": "Say", "arguments": ["no"]}, {"type": "CallNode", "call": "Say", "arguments": ["b"]}, {"type": "CallNode", "call": "Say", "arguments": ["c"]}]})",
+         "nob"},
+        {Success,
+         R"({"type": "ParallelNode", "children": [{"type": "CountTask"}, {"type": "CallNode", "call": "Say", "arguments": ["a"]}]})",
+         "a"},
+        {Failure,
+         R"({"type": "ParallelNode", "children": [{"type": "CountTask", "goal": 7}, {"type": "WaitNode", "seconds": 100}]})",
+         ""},
         {Success, R"({"type": "InvertNode", "children": [{"type": "CountTask", "goal": 7}]})", ""},
-        {Success, R"({"type": "RepeatNode", "times": 3, "children": [{"type": "CallNode", "call": "Say", "arguments": ["x"]}]})", "xxx"},
-        {Success, R"({"type": "RepeatNode", "untilFailure": true, "children": [{"type": "CallNode", "call": "Say", "arguments": ["no"]}]})", "no"},
+        {Success,
+         R"({"type": "RepeatNode", "times": 3, "children": [{"type": "CallNode", "call": "Say", "arguments": ["x"]}]})",
+         "xxx"},
+        {Success,
+         R"({"type": "RepeatNode", "untilFailure": true, "children": [{"type": "CallNode", "call": "Say", "arguments": ["no"]}]})",
+         "no"},
         {Success, R"({"type": "GuardNode", "key": "open", "children": [{"type": "CountTask"}]})", ""},
         {Failure, R"({"type": "GuardNode", "key": "open", "is": false, "children": [{"type": "CountTask"}]})", ""},
         {Success, R"({"type": "WaitNode", "seconds": 0.2})", ""},
@@ -138,7 +151,8 @@ TEST(Graph, NodesComeToWhatTheirChildrenComeTo) {
 
 TEST(Graph, OneInsideAnotherSharesItsVariables) {
     Patient p;
-    content().put("graphs/greet", BehaviourGraph::parse(R"({"type": "SetNode", "key": "greeted", "to": true})", "greet"));
+    content().put("graphs/greet",
+                  BehaviourGraph::parse(R"({"type": "SetNode", "key": "greeted", "to": true})", "greet"));
     EXPECT_EQ(p.outcome(R"({"type": "SubGraphNode", "graph": {"asset": "graphs/greet"}})"), GraphStatus::Success);
     EXPECT_TRUE(p.board.get<bool>("greeted"));
     auto endless = make<BehaviourGraph>();
@@ -152,10 +166,11 @@ TEST(Graph, OneInsideAnotherSharesItsVariables) {
 TEST(Graph, ContentFaultsNameTheirPlace) {
     struct {
         const char *json, *says;
-    } cases[] = {{R"({"type": "SequenceNode", "children": [{"type": "Visitor"}]})", "children/0: there is no node Visitor"},
-                 {R"({"type": "WaitNode", "minutes": 1})", "minutes: engine.WaitNode has no such field"},
-                 {R"({"type": "WaitNode", "minutes": {"variable": "x"}})", "has no such field"},
-                 {R"(["WaitNode"])", "a node wants its \"type\""}};
+    } cases[] = {
+        {R"({"type": "SequenceNode", "children": [{"type": "Visitor"}]})", "children/0: there is no node Visitor"},
+        {R"({"type": "WaitNode", "minutes": 1})", "minutes: engine.WaitNode has no such field"},
+        {R"({"type": "WaitNode", "minutes": {"variable": "x"}})", "has no such field"},
+        {R"(["WaitNode"])", "a node wants its \"type\""}};
     for (auto& c : cases) {
         try {
             BehaviourGraph::parse(c.json, "test");

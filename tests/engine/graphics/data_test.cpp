@@ -151,7 +151,8 @@ TEST(Texture, AtlasPacksWithoutOverlap) {
     auto regions = packAtlas(atlas, pictures, 10, 128);
     for (size_t i = 0; i < 5; ++i)
         for (float corner : {0.02f, 0.98f}) {
-            int x = int((regions[i].x + regions[i].width * corner) * float(atlas.width())), y = int((regions[i].y + regions[i].height * corner) * float(atlas.height()));
+            int x = int((regions[i].x + regions[i].width * corner) * float(atlas.width())),
+                y = int((regions[i].y + regions[i].height * corner) * float(atlas.height()));
             EXPECT_NEAR(atlas.pixel(x, y).r, float(i) / 5, 0.01f);
         }
     EXPECT_LE(atlas.width(), 128);
@@ -178,7 +179,9 @@ TEST(MeshRenderer, ContentGivesItAMesh) {
     TestWorld world;
     auto mesh = Mesh::box();
     content().put("meshes/box", mesh);
-    auto tray = Template::parse(R"({"name": "Tray", "components": [{"type": "engine.MeshRenderer", "sharedMesh": {"asset": "meshes/box"}, "sortingOrder": 3}]})", "tray");
+    auto tray = Template::parse(
+        R"({"name": "Tray", "components": [{"type": "engine.MeshRenderer", "sharedMesh": {"asset": "meshes/box"}, "sortingOrder": 3}]})",
+        "tray");
     auto& made = tray->instantiate<MeshRenderer>(world);
     EXPECT_EQ(made.shownMesh(), mesh.get());
     auto& copied = Template::of(made.object())->instantiate<MeshRenderer>(world);

@@ -9,7 +9,7 @@ using namespace engine;
 
 TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
     put(Mesh::quad(), unlit({0.2f, 0.5f, 0.7f, 1}), {0, 0, 0});
-    put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 1}), {0, 0, 0.5f});   // behind
+    put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 1}), {0, 0, 0.5f});     // behind
     put(Mesh::box(Vector3(0.2f)), unlit({0, 1, 0, 1}), {0.3f, 0, -0.5f}); // in front
     camera.data.postProcessing = false;
     look();
@@ -155,8 +155,12 @@ TEST_F(Studio, LampsReachAsFarAsTheyShouldAndNoMoreThanAllowed) {
 }
 
 TEST_F(Studio, PipelinesMayBeCheaperAndOfferWhatLiesBehind) {
-    auto lens = make<Material>(Shader::parse("@property _CameraOpaqueTexture texture black\n@queue 3000\n@pass Forward\n@fragment\n"
-                                             "void main() { result = texture(_CameraOpaqueTexture, gl_FragCoord.xy * _ScreenSize.zw).grba; }\n", "Lens").get());
+    auto lens = make<Material>(
+        Shader::parse(
+            "@property _CameraOpaqueTexture texture black\n@queue 3000\n@pass Forward\n@fragment\n"
+            "void main() { result = texture(_CameraOpaqueTexture, gl_FragCoord.xy * _ScreenSize.zw).grba; }\n",
+            "Lens")
+            .get());
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 1});
     put(Mesh::quad(), lens, {0.5f, 0, 0});
     PipelineAsset& pipeline = Quality::current().pipeline();
@@ -217,7 +221,9 @@ TEST_F(Studio, BlocksOverrideMaterialsForOneRendererAndSlot) {
     auto white = unlit({1, 1, 1, 1});
     auto two = make<Mesh>();
     auto quad = Mesh::quad();
-    two->combine({{quad, -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))}, {quad, -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}}, false);
+    two->combine({{quad, -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))},
+                  {quad, -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}},
+                 false);
     MeshRenderer& renderer = put(two, white, {0, 0, 0});
     renderer.setSharedMaterials({white, white});
     renderer.writeBlock().setColor("_BaseColor", {1, 0, 0, 1});
@@ -248,8 +254,11 @@ TEST_F(Studio, ImmediateDrawingFillsTargets) {
     EXPECT_EQ(read.pixel(40, 10), (Color{0.25f, 0, -3, 1}));
 
     auto copy = make<RenderTexture>(64, 32, 0, PixelFormat::RGBA8, true);
-    auto inverted = make<Material>(Shader::parse("@property _MainTex texture white\n@pass Forward\n@state _ZTest 8\n@fragment\n"
-                                                 "void main() { result = vec4(1.0 - texture(_MainTex, uv).rgb, 1.0); }\n", "Inverted").get());
+    auto inverted =
+        make<Material>(Shader::parse("@property _MainTex texture white\n@pass Forward\n@state _ZTest 8\n@fragment\n"
+                                     "void main() { result = vec4(1.0 - texture(_MainTex, uv).rgb, 1.0); }\n",
+                                     "Inverted")
+                           .get());
     drawing.blit(target, copy, inverted);
     ASSERT_TRUE(drawing.read(copy, read));
     EXPECT_EQ(read.pixel(40, 30), (Color{1, 0, 1, 1}));
@@ -263,8 +272,11 @@ struct Tint : RenderPass { // copies what is there, and draws it back in other c
         context.copyColorTo(copy);
         context.drawing->blit(&copy, context.colorTarget, swapped);
     }
-    Keep<Material> swapped = make<Material>(Shader::parse("@property _MainTex texture white\n@pass Forward\n@state _ZTest 8\n@state _ZWrite 0\n@fragment\n"
-                                                          "void main() { result = texture(_MainTex, uv).grba; }\n", "Swapped").get());
+    Keep<Material> swapped = make<Material>(
+        Shader::parse("@property _MainTex texture white\n@pass Forward\n@state _ZTest 8\n@state _ZWrite 0\n@fragment\n"
+                      "void main() { result = texture(_MainTex, uv).grba; }\n",
+                      "Swapped")
+            .get());
     int calls = 0;
 };
 struct TintFeature : RenderFeature {
@@ -302,8 +314,10 @@ struct AgainFeature : RenderFeature {
 }
 
 TEST_F(Studio, PassesDrawWhatIsTheirsInOrderAndByDistance) {
-    auto shader = Shader::parse("@property _BaseColor color 1 1 1 1\n@pass First\n@state _ZTest 8\n@fragment\nvoid main() { result = vec4(1.0); }\n"
-                                "@pass Second\n@state _ZTest 8\n@fragment\nvoid main() { result = _BaseColor; }\n", "Own");
+    auto shader = Shader::parse(
+        "@property _BaseColor color 1 1 1 1\n@pass First\n@state _ZTest 8\n@fragment\nvoid main() { result = vec4(1.0); }\n"
+        "@pass Second\n@state _ZTest 8\n@fragment\nvoid main() { result = _BaseColor; }\n",
+        "Own");
     auto own = [&](const Color& color) {
         auto material = make<Material>(shader.get());
         material->setColor("_BaseColor", color);
@@ -334,7 +348,7 @@ TEST_F(Studio, LiquidFillsItsBottleToALevelHoweverItIsHeld) {
     look();
     EXPECT_TRUE(isWet(0, -0.1f) && !isWet(0, 0.15f));
     body.object().setEulerAngles({0, 0, 90}); // it lies: the same share of what is lower now
-    world.run(8); // until it stands still
+    world.run(8);                             // until it stands still
     look();
     EXPECT_TRUE(isWet(-0.3f, -0.05f) && isWet(0.3f, -0.05f));
     EXPECT_FALSE(isWet(-0.3f, 0.12f) || isWet(0.3f, 0.12f));
@@ -395,10 +409,13 @@ struct Clinic : Studio {
     Clinic() {
         sun({60, 30, 0});
         eye.setPosition({0, 1.6f, -4});
-        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.5f), Mesh::cylinder(0.1f, 0.4f)};
+        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.5f),
+                                       Mesh::cylinder(0.1f, 0.4f)};
         std::vector<Keep<Material>> materials;
         for (int i = 0; i < 30; ++i) materials.push_back(Material::plain({float(i) / 30, 0.5f, 0.5f, 1}));
-        for (int i = 0; i < 100; ++i) put(shapes[size_t(i % 4)], materials[size_t(i % 30)], {float(i % 10) * 0.5f - 2.3f, 0.4f, float(i / 10) * 0.5f});
+        for (int i = 0; i < 100; ++i)
+            put(shapes[size_t(i % 4)], materials[size_t(i % 30)],
+                {float(i % 10) * 0.5f - 2.3f, 0.4f, float(i / 10) * 0.5f});
         for (int i = 0; i < 20; ++i) {
             auto& lamp = world.create("Lamp").add<Light>();
             lamp.object().setPosition({float(i % 5) * 2 - 4, 2, float(i / 5) * 2});

@@ -8,8 +8,10 @@ TEST_F(Studio, BumpsAreLitFromWhereTheyFace) {
     struct {
         Color normal;
         Vector3 sun;
-    } leans[] = {{{1, 0.5f, 0.75f, 1}, {0, -60, 0}}, {{0, 0.5f, 0.75f, 1}, {0, 60, 0}}, // to the right, to the left
-                 {{0.5f, 1, 0.75f, 1}, {60, 0, 0}}, {{0.5f, 0, 0.75f, 1}, {-60, 0, 0}}}; // up, down
+    } leans[] = {{{1, 0.5f, 0.75f, 1}, {0, -60, 0}},
+                 {{0, 0.5f, 0.75f, 1}, {0, 60, 0}}, // to the right, to the left
+                 {{0.5f, 1, 0.75f, 1}, {60, 0, 0}},
+                 {{0.5f, 0, 0.75f, 1}, {-60, 0, 0}}}; // up, down
     Light& light = sun({0, 0, 0});
     auto grey = Material::plain({0.6f, 0.6f, 0.6f, 1})->copy();
     grey->setFloat("_Cull", 0);

@@ -76,7 +76,8 @@ TEST(Picture, ACraftedFileIsRefusedAndHurtsNobody) {
     Bytes good = jpeg(16, 32), large = good, codes = good;
     size_t size = find(good, 0xc0) + 5; // height, width
     large[size] = large[size + 2] = 0x40;
-    EXPECT_EQ(failure(large), "the picture is too large a picture: 16400 by 16416") << "a few hundred bytes that want a gigabyte";
+    EXPECT_EQ(failure(large), "the picture is too large a picture: 16400 by 16416")
+        << "a few hundred bytes that want a gigabyte";
     size_t table = find(good, 0xc4) + 5;
     for (size_t i = 0; i < 16; ++i) codes[table + i] = 255; // more codes than a table has room for
     EXPECT_NE(failure(codes), "");
@@ -92,5 +93,6 @@ TEST(Picture, ACraftedFileIsRefusedAndHurtsNobody) {
         for (int k = 0; k < 4; ++k) bad[size_t(chance().range(2, int(bad.size())))] = uint8_t(chance().range(0, 256));
         failure(bad);
     }
-    for (size_t length = 0; length < good.size(); length += 7) failure(Bytes(good.begin(), good.begin() + ptrdiff_t(length)));
+    for (size_t length = 0; length < good.size(); length += 7)
+        failure(Bytes(good.begin(), good.begin() + ptrdiff_t(length)));
 }

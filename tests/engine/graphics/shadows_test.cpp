@@ -2,8 +2,8 @@
 
 using namespace engine;
 
-// The shadow of what stands still is drawn once. Whatever happens to it, the player sees what a camera sees that draws all of
-// it anew, as those with a target of their own do.
+// The shadow of what stands still is drawn once. Whatever happens to it, the player sees what a camera sees that draws
+// all of it anew, as those with a target of their own do.
 TEST_F(Studio, ShadowsOfStillThingsFollowWhatHappensToThem) {
     Light& light = sun({50, 30, 0});
     eye.setPosition({0, 2, -3});
@@ -25,7 +25,8 @@ TEST_F(Studio, ShadowsOfStillThingsFollowWhatHappensToThem) {
         Drawing::current().read(fresh.target, wanted);
         float most = 0;
         for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width; ++x) most = std::max(most, std::abs(bright(picture->pixel(x, y)) - bright(wanted.pixel(x, y))));
+            for (int x = 0; x < width; ++x)
+                most = std::max(most, std::abs(bright(picture->pixel(x, y)) - bright(wanted.pixel(x, y))));
         EXPECT_LT(most, 0.12f) << after; // an edge may lie a texel further
     };
     auto rest = [&] { // what has often moved must stand longer
@@ -37,17 +38,32 @@ TEST_F(Studio, ShadowsOfStillThingsFollowWhatHappensToThem) {
     };
     const Change changes[] = {
         {"nothing", [] {}},
-        {"a cup is moved", [&] { cup.object().setPosition({0.6f, 0.6f, -0.3f}); }},
+        {"a cup is moved",
+         [&] {
+             cup.object().setPosition({0.6f, 0.6f, -0.3f});
+         }},
         {"a lamp is switched off", [&] { lamp.object().setActive(false); }},
         {"and on", [&] { lamp.object().setActive(true); }},
-        {"a cup grows", [&] { cup.object().setLocalScale({3, 1, 1}); }},
+        {"a cup grows",
+         [&] {
+             cup.object().setLocalScale({3, 1, 1});
+         }},
         {"the table becomes glass", [&] { glass->setFloat("_Surface", 1); }},
         {"the table is solid again", [&] { glass->setFloat("_Surface", 0); }},
         {"a lamp is cut into shape", [&] { lamp.setSharedMesh(Mesh::box(Vector3(0.5f))); }},
         {"a lamp casts none", [&] { lamp.shadows = ShadowMode::Off; }},
-        {"the sun moves", [&] { light.object().setEulerAngles({40, -30, 0}); }},
-        {"the player turns", [&] { eye.setPosition({0, 2, 3}), eye.setEulerAngles({25, 180, 0}); }},
-        {"the player steps back", [&] { eye.setPosition({0, 4, 9}); }},
+        {"the sun moves",
+         [&] {
+             light.object().setEulerAngles({40, -30, 0});
+         }},
+        {"the player turns",
+         [&] {
+             eye.setPosition({0, 2, 3}), eye.setEulerAngles({25, 180, 0});
+         }},
+        {"the player steps back",
+         [&] {
+             eye.setPosition({0, 4, 9});
+         }},
         {"a cup is gone", [&] { cup.object().destroyNow(); }},
     };
     for (auto& [what, make] : changes) {

@@ -35,15 +35,20 @@ struct Worn : testing::Test {
     std::pair<int, int> seen(const ScriptedHeadset::Eye& eye, const Vector3& place) {
         Pose from = player.head * eye.pose;
         Vector3 way = inverse(from.rotation) * (place - from.position);
-        auto part = [&](float along, float low, float high) { return int((along / -way.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size)); };
-        return {part(way.x, eye.reach.angleLeft, eye.reach.angleRight), part(way.y, eye.reach.angleDown, eye.reach.angleUp)};
+        auto part = [&](float along, float low, float high) {
+            return int((along / -way.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size));
+        };
+        return {part(way.x, eye.reach.angleLeft, eye.reach.angleRight),
+                part(way.y, eye.reach.angleDown, eye.reach.angleUp)};
     }
 };
 
 TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
     player.hands[1] = {{0.2f, 1.2f, -0.4f}, angleAxis(60, right)}; // a handle leans back when its hand points ahead
-    for (auto& [path, value] : std::map<std::string, Vector2>{{"right/input/trigger/value", {0.8f, 0}}, {"left/input/squeeze/value", {0.6f, 0}},
-                                                             {"left/input/thumbstick", {0, 1}}, {"right/input/a/click", {1, 0}}})
+    for (auto& [path, value] : std::map<std::string, Vector2>{{"right/input/trigger/value", {0.8f, 0}},
+                                                              {"left/input/squeeze/value", {0.6f, 0}},
+                                                              {"left/input/thumbstick", {0, 1}},
+                                                              {"right/input/a/click", {1, 0}}})
         player.inputs["/user/hand/" + path] = value;
     InputBridge& bridge = *world.input;
     bridge.InputSource = Hestan::XRInputSource::ActionInput;
@@ -57,7 +62,8 @@ TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
     ASSERT_TRUE(hand && hand->isTracked());
     EXPECT_EQ(hand->name, "Touch Controller");
     EXPECT_LT(angle(*hand->rotation(), noRotation), 0.1f);
-    EXPECT_LT(distance(*hand->position() + Vector3(0.015f, -0.005f, -0.008f), {0.2f, 1.2f, 0.4f}), 1e-4f); // the handle is in its fist
+    EXPECT_LT(distance(*hand->position() + Vector3(0.015f, -0.005f, -0.008f), {0.2f, 1.2f, 0.4f}),
+              1e-4f); // the handle is in its fist
 
     player.report(XR_SESSION_STATE_VISIBLE); // a menu of the system
     frames(2);
@@ -148,8 +154,12 @@ TEST_F(Worn, PanelsOfTheScreenHangBeforeTheEyes) {
 }
 
 TEST_F(Worn, WhatIsLostLeavesThePlayerAtTheDeskAndMayComeBack) {
-    auto isWorn = [&] { return headset.isWorn() && input.device(InputDevice::Head) && input.device(InputDevice::LeftHand); };
-    auto isAtDesk = [&] { return !headset.isWorn() && !input.device(InputDevice::Head) && !input.device(InputDevice::LeftHand); };
+    auto isWorn = [&] {
+        return headset.isWorn() && input.device(InputDevice::Head) && input.device(InputDevice::LeftHand);
+    };
+    auto isAtDesk = [&] {
+        return !headset.isWorn() && !input.device(InputDevice::Head) && !input.device(InputDevice::LeftHand);
+    };
     ASSERT_TRUE(frames(10, isWorn));
     player.session = XR_ERROR_SESSION_LOST, player.isPluggedIn = false;
     ASSERT_TRUE(frames(2, isAtDesk));
@@ -165,7 +175,8 @@ TEST_F(Worn, WhatIsLostLeavesThePlayerAtTheDeskAndMayComeBack) {
     ASSERT_TRUE(frames(2, isAtDesk));
     player.report(XR_SESSION_STATE_READY);
     ASSERT_TRUE(frames(5, isWorn));
-    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_EXITING); // from the system's menu: for good
+    player.report(XR_SESSION_STATE_STOPPING),
+        player.report(XR_SESSION_STATE_EXITING); // from the system's menu: for good
     ASSERT_TRUE(frames(2, isAtDesk));
     frames(300);
     EXPECT_TRUE(isAtDesk());
@@ -181,7 +192,8 @@ TEST_F(Worn, TheGameKeepsTheTimeOfWhatIsShown) {
     EXPECT_EQ(passes(10), 10);
     player.missed = 2; // the game was late: it goes on where the player expects it
     EXPECT_EQ(passes(10), 12);
-    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE), player.report(XR_SESSION_STATE_READY);
+    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE),
+        player.report(XR_SESSION_STATE_READY);
     player.missed = 3000; // a minute on the shelf is none in the game
     EXPECT_EQ(passes(10), 10);
 }

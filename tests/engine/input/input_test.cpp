@@ -31,7 +31,8 @@ TEST_F(InputTest, KeysCountFromTheNextFrameAndAQuickTapIsNotLost) {
 static std::string shown(const Input& input) {
     std::string text;
     for (const Touch& t : input.touches())
-        text += format("{0}{1}({2},{3}) ", t.finger, std::string(1, "-BMECS"[int(t.phase)]), int(t.position.x), int(t.position.y));
+        text += format("{0}{1}({2},{3}) ", t.finger, std::string(1, "-BMECS"[int(t.phase)]), int(t.position.x),
+                       int(t.position.y));
     if (!text.empty()) text.pop_back();
     return text;
 }
@@ -101,11 +102,17 @@ TEST_F(InputTest, EveryPathReadsItsOwnControlOfItsOwnHand) {
     struct {
         const char* control;
         Control sets;
-    } paths[] = {{"{grip}", Control::Grip}, {"{trigger}", Control::Trigger}, {"triggerTouched", Control::TriggerTouched},
-                 {"{primary2DAxis}", Control::Primary2DAxis}, {"{primary2DAxisClick}", Control::Primary2DAxisClick},
-                 {"thumbstickTouched", Control::ThumbstickTouched}, {"{secondary2DAxis}", Control::Secondary2DAxis},
-                 {"{secondary2DAxisClick}", Control::Secondary2DAxisClick}, {"{primaryButton}", Control::PrimaryButton},
-                 {"{secondaryButton}", Control::SecondaryButton}, {"{menu}", Control::Menu}};
+    } paths[] = {{"{grip}", Control::Grip},
+                 {"{trigger}", Control::Trigger},
+                 {"triggerTouched", Control::TriggerTouched},
+                 {"{primary2DAxis}", Control::Primary2DAxis},
+                 {"{primary2DAxisClick}", Control::Primary2DAxisClick},
+                 {"thumbstickTouched", Control::ThumbstickTouched},
+                 {"{secondary2DAxis}", Control::Secondary2DAxis},
+                 {"{secondary2DAxisClick}", Control::Secondary2DAxisClick},
+                 {"{primaryButton}", Control::PrimaryButton},
+                 {"{secondaryButton}", Control::SecondaryButton},
+                 {"{menu}", Control::Menu}};
     InputDevice& left = input.connect(InputDevice::LeftHand, "left");
     InputDevice& right = input.connect(InputDevice::RightHand, "right");
     std::vector<Keep<InputAction>> actions;
@@ -171,8 +178,10 @@ TEST_F(InputTest, TheGamesOwnKeysDoWhatTheySay) {
     InputAction* jump = desktop->find("body/jump");
     ASSERT_TRUE(jump);
     EXPECT_EQ(jump, content().load<InputAction>("input/jump")); // who refers to it alone has the same one
-    for (auto& [key, action, way] : {std::tuple(Key::Space, "jump", Vector2(1, 0)), {Key::S, "move", Vector2(0, -1)},
-                                     {Key::RightArrow, "turn", Vector2(1, 0)}, {Key::Q, "leftGrip", Vector2(1, 0)}}) {
+    for (auto& [key, action, way] : {std::tuple(Key::Space, "jump", Vector2(1, 0)),
+                                     {Key::S, "move", Vector2(0, -1)},
+                                     {Key::RightArrow, "turn", Vector2(1, 0)},
+                                     {Key::Q, "leftGrip", Vector2(1, 0)}}) {
         input.report(key, true);
         world.frames(1);
         EXPECT_EQ(desktop->find(action)->value2D(), way) << action;
@@ -207,7 +216,8 @@ TEST_F(InputTest, ARecordingHoldsValuesAndMovesPosesEvenly) {
         {"at": 1.001, "rightController": {"primaryButton": true}, "touches": {"3": [100, 100]}},
         {"at": 1.002, "rightController": {"primaryButton": false}, "keys": ["w"]},
         {"at": 1.5, "touches": {"3": [200, 100]}},
-        {"at": 2, "touches": {}, "rightController": null}]})", "visit.json");
+        {"at": 2, "touches": {}, "rightController": null}]})",
+                "visit.json");
     input.readsTouches = true;
     world.run(0.5);
     Ref<InputDevice> hand = input.device(InputDevice::RightHand);
@@ -242,7 +252,9 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
             return Pose{cup + place.offset, noRotation};
         }
         std::optional<Vector2> mouse(const NamedPlace&, Vector2 now) override { return now + Vector2(10, 0); }
-        std::optional<Vector2> finger(const NamedPlace& place, Vector2) override { return Vector2(cup + place.offset) * 100.0f; }
+        std::optional<Vector2> finger(const NamedPlace& place, Vector2) override {
+            return Vector2(cup + place.offset) * 100.0f;
+        }
     };
     auto table = std::make_shared<Table>();
     EndPlaying end = playDevices(world, R"({"marks": [
@@ -251,7 +263,8 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
         {"at": 2, "leftController": {"grip": 1}, "keys": ["w"]},
         {"at": 3, "headset": {"at": "cup"}, "leftController": {"position": [5, 1, 0]}},
         {"at": 3.5, "headset": {}},
-        {"at": 4, "leftController": {"at": "saucer"}}]})", "visit.json", table);
+        {"at": 4, "leftController": {"at": "saucer"}}]})",
+                                 "visit.json", table);
     auto handIsAt = [&](Vector3 place) {
         Vector3 hand = *input.device(InputDevice::LeftHand)->position();
         EXPECT_LT(distance(hand, place), 0.05f) << hand.x << " " << hand.y << " " << hand.z;
@@ -293,7 +306,8 @@ TEST_F(InputTest, ARecordedFingerRestsWhereItHasTurnedTheViewTo) {
         explicit View(Input& input) : input(input) {}
         std::optional<Pose> pose(uint32_t, const NamedPlace&, const Pose&) override { return {}; }
         std::optional<Vector2> mouse(const NamedPlace&, Vector2) override { return {}; }
-        std::optional<Vector2> finger(const NamedPlace&, Vector2 now) override { // the view has turned as far as the finger has come
+        std::optional<Vector2> finger(const NamedPlace&,
+                                      Vector2 now) override { // the view has turned as far as the finger has come
             return input.touches().empty() ? now : now + Vector2(300, 100) - input.touches()[0].position;
         }
     };
@@ -301,7 +315,8 @@ TEST_F(InputTest, ARecordedFingerRestsWhereItHasTurnedTheViewTo) {
     playDevices(world, R"({"marks": [
         {"at": 0, "touches": {"0": [100, 100]}},
         {"at": 1, "touches": {"0": {"at": "cup"}}},
-        {"at": 2, "touches": {"0": {"at": "cup"}}}]})", "visit.json", std::make_shared<View>(input));
+        {"at": 2, "touches": {"0": {"at": "cup"}}}]})",
+                "visit.json", std::make_shared<View>(input));
     world.run(1, 1 / 15.0f);
     for (int i = 0; i < 10; ++i) {
         world.run(0.07, 1 / 15.0f);
@@ -319,8 +334,10 @@ TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
         {R"({"marks": [{"at": 0, "touches": {"11": [0, 0]}}]})", "marks/0/touches/11"},
         {R"({"marks": [{"at": 2}, {"at": 1}]})", "marks/1"},
         {R"({"marks": [{"at": 0, "knee": {}}]})", "marks/0/knee: there is no such device"},
-        {R"({"marks": [{"at": 0, "leftController": {"at": "cup", "form": [0, 0, 0]}}]})", "marks/0/leftController/form"},
-        {R"({"marks": [{"at": 0, "leftController": {"at": "cup", "position": [0, 0, 0]}}]})", "marks/0/leftController/position"},
+        {R"({"marks": [{"at": 0, "leftController": {"at": "cup", "form": [0, 0, 0]}}]})",
+         "marks/0/leftController/form"},
+        {R"({"marks": [{"at": 0, "leftController": {"at": "cup", "position": [0, 0, 0]}}]})",
+         "marks/0/leftController/position"},
         {"{\"marks\": [\n{\"at\": 0}\n{\"at\": 1}]}", "line 3"},
         {"[]", "marks"},
     };
@@ -362,7 +379,8 @@ TEST_F(InputTest, APlayerWhoWatchesTakesOverWithAnyKey) {
     EXPECT_TRUE(input.keys.isHeld(Key::A));
 }
 
-// A French player walks with Z Q S D, which lie where W A S D are, and copies with Ctrl and C, a German one takes back with Ctrl and Z.
+// A French player walks with Z Q S D, which lie where W A S D are, and copies with Ctrl and C, a German one takes back
+// with Ctrl and Z.
 TEST_F(InputTest, LettersArePlayedByPlaceAndShortcutsByLetter) {
     SdlDevices devices(world);
     auto tell = [&](uint32_t type, SDL_Scancode place, SDL_Keycode letter, uint16_t with = 0) {
@@ -398,7 +416,8 @@ TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
         event.motion.xrel = 5;
         event.motion.yrel = 7; // downwards
         SDL_PushEvent(&event);
-        pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX, SDL_CONTROLLER_BUTTON_MAX, 0);
+        pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX,
+                                        SDL_CONTROLLER_BUTTON_MAX, 0);
         ASSERT_GE(pad, 0) << SDL_GetError();
         world.frames(2);
         EXPECT_TRUE(input.keys.isHeld(Key::LeftArrow) && input.keys.isHeld(Key::W));

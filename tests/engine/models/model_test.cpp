@@ -9,11 +9,11 @@ using namespace engine;
 
 // A lever of two bones: one triangle that hangs on both, with a shape to open and a clip that moves the tip.
 static Bytes lever(const std::function<void(Json&)>& change = {}) {
-    std::vector<float> numbers{0, 0, 0, 1, 0, 0, 0, 2, 0,     // places
-                               0, 0, 0.25f, 0, 0, 1,          // uv
-                               1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, // weights
-                               0, 0, 0, 0, 0, 0, 0, 0, 1,     // shape
-                               0, 1, 3, 0, 0, 4, 0, 0};       // clip: two times, two places
+    std::vector<float> numbers{0, 0, 0,     1, 0, 0, 0, 2, 0,          // places
+                               0, 0, 0.25f, 0, 0, 1,                   // uv
+                               1, 0, 0,     0, 1, 0, 0, 0, 1, 0, 0, 0, // weights
+                               0, 0, 0,     0, 0, 0, 0, 0, 1,          // shape
+                               0, 1, 3,     0, 0, 4, 0, 0};            // clip: two times, two places
     uint8_t joints[12] = {0, 1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0};
     Json json = parseJson(R"({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": [0]}],
         "nodes": [{"name": "lever", "children": [1, 2]}, {"name": "tip", "translation": [3, 0, 1], "rotation": [0, 0.7071068, 0, 0.7071068]},
@@ -31,15 +31,20 @@ static Bytes lever(const std::function<void(Json&)>& change = {}) {
                       {"bufferView": 0, "byteOffset": 144, "componentType": 5126, "count": 2, "type": "SCALAR"},
                       {"bufferView": 0, "byteOffset": 152, "componentType": 5126, "count": 2, "type": "VEC3"}],
         "bufferViews": [{"buffer": 0, "byteLength": 176}, {"buffer": 0, "byteOffset": 176, "byteLength": 12}],
-        "buffers": [{"byteLength": 188}]})", "lever");
+        "buffers": [{"byteLength": 188}]})",
+                          "lever");
     if (change) change(json);
     std::string text = json.dump();
     text.resize((text.size() + 3) / 4 * 4, ' ');
     Bytes file;
-    auto put = [&](const void* from, size_t size) { file.insert(file.end(), static_cast<const uint8_t*>(from), static_cast<const uint8_t*>(from) + size); };
-    uint32_t binary = uint32_t(numbers.size() * 4 + 12), head[5] = {0x46546c67, 2, uint32_t(28 + text.size() + binary), uint32_t(text.size()), 0x4e4f534a};
+    auto put = [&](const void* from, size_t size) {
+        file.insert(file.end(), static_cast<const uint8_t*>(from), static_cast<const uint8_t*>(from) + size);
+    };
+    uint32_t binary = uint32_t(numbers.size() * 4 + 12),
+             head[5] = {0x46546c67, 2, uint32_t(28 + text.size() + binary), uint32_t(text.size()), 0x4e4f534a};
     uint32_t next[2] = {binary, 0x004e4942};
-    put(head, 20), put(text.data(), text.size()), put(next, 8), put(numbers.data(), numbers.size() * 4), put(joints, 12);
+    put(head, 20), put(text.data(), text.size()), put(next, 8), put(numbers.data(), numbers.size() * 4),
+        put(joints, 12);
     return file;
 }
 
@@ -49,7 +54,8 @@ struct ModelTest : testing::Test {
     ModelTest() {
         content().clear();
         files::write(folder / "lever.glb", lever());
-        std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders", std::filesystem::copy_options::recursive); // later tests get what is read here
+        std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders",
+                              std::filesystem::copy_options::recursive); // later tests get what is read here
         content().addFolder(folder);
     }
     ~ModelTest() override {
@@ -63,7 +69,8 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
     SceneObject* tip = made.child("tip");
     ASSERT_TRUE(tip);
     EXPECT_TRUE(same(tip->localPosition(), Vector3(-3, 0, 1)));
-    EXPECT_TRUE(same(tip->localRotation() * forward, Vector3(-1, 0, 0))); // mirrored: what looked along +x looks along -x
+    EXPECT_TRUE(
+        same(tip->localRotation() * forward, Vector3(-1, 0, 0))); // mirrored: what looked along +x looks along -x
     auto* shown = made.inChildren<SkinnedMeshRenderer>();
     ASSERT_TRUE(shown);
     ASSERT_EQ(shown->bones.size(), 2u);
@@ -87,9 +94,11 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
 }
 
 TEST_F(ModelTest, AThingMayHaveTheNameOfItsModel) {
-    files::write(folder / "lever.json", std::string_view(R"({"template": "lever.glb", "children": [{"name": "Knob"}]})"));
+    files::write(folder / "lever.json",
+                 std::string_view(R"({"template": "lever.glb", "children": [{"name": "Knob"}]})"));
     EXPECT_TRUE(content().load<Template>("lever")->instantiate(world).child("Knob"));
-    EXPECT_EQ(content().load<Template>("lever#tip")->instantiate(world).name(), "tip(Clone)"); // which only the model has
+    EXPECT_EQ(content().load<Template>("lever#tip")->instantiate(world).name(),
+              "tip(Clone)"); // which only the model has
 }
 
 // What other tools write, and what was once read wrongly.
@@ -144,7 +153,8 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
         json["skins"].push_back({{"joints", {1, 0, 2}}});
     });
     auto& pair = content().load<Template>(shared)->instantiate(world);
-    auto *one = pair.child("skin")->get<SkinnedMeshRenderer>(), *other = pair.child("second")->get<SkinnedMeshRenderer>();
+    auto *one = pair.child("skin")->get<SkinnedMeshRenderer>(),
+         *other = pair.child("second")->get<SkinnedMeshRenderer>();
     EXPECT_EQ(one->sharedMesh->bindPoses.size(), 2u);
     EXPECT_EQ(other->sharedMesh->bindPoses.size(), 3u);
     Mesh first, second;
@@ -153,7 +163,8 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
 
     // One part brings its normals, and another leaves them to us.
     std::string half = load([](Json& json) {
-        json["accessors"].push_back({{"bufferView", 0}, {"byteOffset", 60}, {"componentType", 5126}, {"count", 3}, {"type", "VEC3"}});
+        json["accessors"].push_back(
+            {{"bufferView", 0}, {"byteOffset", 60}, {"componentType", 5126}, {"count", 3}, {"type", "VEC3"}});
         json["meshes"][0]["primitives"].push_back({{"attributes", {{"POSITION", 0}, {"NORMAL", 7}}}});
     });
     auto normals = content().load<Mesh>(half)->normals;
@@ -176,14 +187,15 @@ TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
     Bytes png = Texture::plain({0.5f, 0.5f, 0.5f, 1})->toPng();
     files::write(folder / "grey.png", png);
     files::write(folder / "painted.glb", lever([](Json& json) {
-        json["images"] = {{{"uri", "grey.png"}}};
-        json["samplers"] = {{{"wrapS", 33071}, {"wrapT", 33648}, {"magFilter", 9728}}};
-        json["textures"] = {{{"source", 0}, {"sampler", 0}}};
-        Json& material = json["materials"][0];
-        material["pbrMetallicRoughness"]["baseColorTexture"] = {
-            {"index", 0}, {"extensions", {{"KHR_texture_transform", {{"scale", {2, 4}}, {"offset", {0.5f, 0.25f}}}}}}};
-        material["occlusionTexture"] = {{"index", 0}, {"texCoord", 1}, {"strength", 0.5f}};
-    }));
+                     json["images"] = {{{"uri", "grey.png"}}};
+                     json["samplers"] = {{{"wrapS", 33071}, {"wrapT", 33648}, {"magFilter", 9728}}};
+                     json["textures"] = {{{"source", 0}, {"sampler", 0}}};
+                     Json& material = json["materials"][0];
+                     material["pbrMetallicRoughness"]["baseColorTexture"] = {
+                         {"index", 0},
+                         {"extensions", {{"KHR_texture_transform", {{"scale", {2, 4}}, {"offset", {0.5f, 0.25f}}}}}}};
+                     material["occlusionTexture"] = {{"index", 0}, {"texCoord", 1}, {"strength", 0.5f}};
+                 }));
     auto steel = content().load<Material>("painted.glb");
     Texture *color = steel->getTexture("_BaseMap"), *shade = steel->getTexture("_OcclusionMap");
     ASSERT_TRUE(color && shade);
@@ -197,11 +209,12 @@ TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
     EXPECT_EQ(steel->getFloat("_BaseMapUv"), 0);
     EXPECT_EQ(steel->getFloat("_OcclusionStrength"), 0.5f);
 
-    files::write(folder / "lamp.glb", lever([](Json& json) {
-        json["materials"][0]["emissiveFactor"] = {0.5f, 0, 0};
-        json["materials"][0]["extensions"]["KHR_materials_emissive_strength"]["emissiveStrength"] = 8;
-        json["materials"].push_back({{"name", "sign"}, {"extensions", {{"KHR_materials_unlit", Json::object()}}}});
-    }));
+    files::write(
+        folder / "lamp.glb", lever([](Json& json) {
+            json["materials"][0]["emissiveFactor"] = {0.5f, 0, 0};
+            json["materials"][0]["extensions"]["KHR_materials_emissive_strength"]["emissiveStrength"] = 8;
+            json["materials"].push_back({{"name", "sign"}, {"extensions", {{"KHR_materials_unlit", Json::object()}}}});
+        }));
     EXPECT_GT(content().load<Material>("lamp.glb")->getColor("_EmissionColor").r, 1);
     EXPECT_EQ(content().load<Material>("lamp.glb#sign")->shader(), Material::of("Unlit")->shader());
 }
@@ -214,7 +227,9 @@ TEST_F(ModelTest, DamagedFilesAreRefused) {
         if (i % 10 == 0) bad.resize(size_t(chance().range(0, int(good.size()))));
         for (int k = 0; k < 3 && !bad.empty(); ++k) { // digits are the claims about counts and places
             size_t at = size_t(chance().range(0, int(bad.size())));
-            bad[at] = std::isdigit(bad[at]) ? uint8_t('0' + chance().range(0, 10)) : i % 2 ? uint8_t(chance().range(0, 256)) : bad[at];
+            bad[at] = std::isdigit(bad[at]) ? uint8_t('0' + chance().range(0, 10))
+                      : i % 2               ? uint8_t(chance().range(0, 256))
+                                            : bad[at];
         }
         try {
             Model model(bad, "bad");

@@ -55,13 +55,22 @@ Bytes numbered(uint32_t number, size_t size) {
 TEST(Kcp, SegmentsByHand) {
     uint32_t time = 0x01020304;
     std::vector<std::string> out;
-    Kcp end(0x11223344, [&](ByteView datagram) { out.push_back(hexText(datagram)); }, [&] { return time; });
+    Kcp end(
+        0x11223344, [&](ByteView datagram) { out.push_back(hexText(datagram)); }, [&] { return time; });
     end.setNoDelay(true, 20, 2, true);
     end.send(viewOf("hi"));
     end.flush();
     // conversation, push, last fragment, room for 32, time, number 0, expects 0, 2 bytes
     ASSERT_EQ(out.size(), 1u);
-    EXPECT_EQ(out[0], "44332211" "51" "00" "2000" "04030201" "00000000" "00000000" "02000000" "6869");
+    EXPECT_EQ(out[0], "44332211"
+                      "51"
+                      "00"
+                      "2000"
+                      "04030201"
+                      "00000000"
+                      "00000000"
+                      "02000000"
+                      "6869");
 
     auto input = [&](std::string hex) {
         Bytes bytes;
@@ -70,10 +79,32 @@ TEST(Kcp, SegmentsByHand) {
     };
     // The other end confirms it and says "yo", which is confirmed at once, with its own time.
     out.clear();
-    EXPECT_TRUE(input("44332211" "52" "00" "8000" "04030201" "00000000" "01000000" "00000000"
-                      "44332211" "51" "00" "8000" "0a000000" "00000000" "01000000" "02000000" "796f"));
+    EXPECT_TRUE(input("44332211"
+                      "52"
+                      "00"
+                      "8000"
+                      "04030201"
+                      "00000000"
+                      "01000000"
+                      "00000000"
+                      "44332211"
+                      "51"
+                      "00"
+                      "8000"
+                      "0a000000"
+                      "00000000"
+                      "01000000"
+                      "02000000"
+                      "796f"));
     ASSERT_EQ(out.size(), 1u);
-    EXPECT_EQ(out[0], "44332211" "52" "00" "1f00" "0a000000" "00000000" "01000000" "00000000");
+    EXPECT_EQ(out[0], "44332211"
+                      "52"
+                      "00"
+                      "1f00"
+                      "0a000000"
+                      "00000000"
+                      "01000000"
+                      "00000000");
     EXPECT_EQ(end.load().waiting, 0u);
     EXPECT_EQ(end.load().remoteWindow, 128u);
     Bytes message;
@@ -81,14 +112,47 @@ TEST(Kcp, SegmentsByHand) {
     EXPECT_EQ(textOf(message), "yo");
     // Asked for its room, it tells it.
     out.clear();
-    EXPECT_TRUE(input("44332211" "53" "00" "8000" "00000000" "00000000" "01000000" "00000000"));
+    EXPECT_TRUE(input("44332211"
+                      "53"
+                      "00"
+                      "8000"
+                      "00000000"
+                      "00000000"
+                      "01000000"
+                      "00000000"));
     end.flush();
     ASSERT_EQ(out.size(), 1u);
-    EXPECT_EQ(out[0].substr(0, 16), "44332211" "54" "00" "2000");
+    EXPECT_EQ(out[0].substr(0, 16), "44332211"
+                                    "54"
+                                    "00"
+                                    "2000");
 
-    for (const char* wrong : {"", "443322", "45332211" "51" "00" "8000" "00000000" "01000000" "01000000" "00000000", // another's
-                              "44332211" "50" "00" "8000" "00000000" "01000000" "01000000" "00000000",             // no command
-                              "44332211" "51" "00" "8000" "00000000" "01000000" "01000000" "ffffffff" "00"})       // longer than it is
+    for (const char* wrong : {"", "443322",
+                              "45332211"
+                              "51"
+                              "00"
+                              "8000"
+                              "00000000"
+                              "01000000"
+                              "01000000"
+                              "00000000", // another's
+                              "44332211"
+                              "50"
+                              "00"
+                              "8000"
+                              "00000000"
+                              "01000000"
+                              "01000000"
+                              "00000000", // no command
+                              "44332211"
+                              "51"
+                              "00"
+                              "8000"
+                              "00000000"
+                              "01000000"
+                              "01000000"
+                              "ffffffff"
+                              "00"}) // longer than it is
         EXPECT_FALSE(input(wrong)) << wrong;
     EXPECT_EQ(end.nextSize(), -1);
 }
@@ -96,7 +160,8 @@ TEST(Kcp, SegmentsByHand) {
 TEST(Kcp, AllArriveOnceAndInOrderWhateverTheWeather) {
     for (float loss : {0.0f, 0.05f, 0.2f, 0.4f}) {
         Line line({.delay = 50, .loss = loss, .repeat = loss / 2, .jitter = loss > 0 ? 30 : 0});
-        if (loss > 0.2f) line.game.setWindows(128, 128), line.server.setWindows(128, 128); // as a game in bad weather would
+        if (loss > 0.2f)
+            line.game.setWindows(128, 128), line.server.setWindows(128, 128); // as a game in bad weather would
         constexpr uint32_t count = 1000;
         std::vector<uint64_t> took, left(count);
         uint32_t next = 0, full = 0;
@@ -177,7 +242,8 @@ TEST(Kcp, ForeignDatagramsDoNoHarm) {
     for (int i = 0; i < 30; ++i) source.send(numbered(uint32_t(i), size_t(luck.range(4, 4000)))), source.flush();
     for (int i = 0; i < 20000; ++i) {
         datagram = real[size_t(luck.range(0, int(real.size())))];
-        for (int changes = luck.range(0, 6); changes > 0; --changes) datagram[size_t(luck.range(4, int(std::min<size_t>(datagram.size(), 40))))] = uint8_t(luck.bits());
+        for (int changes = luck.range(0, 6); changes > 0; --changes)
+            datagram[size_t(luck.range(4, int(std::min<size_t>(datagram.size(), 40))))] = uint8_t(luck.bits());
         datagram.resize(size_t(luck.range(0, int(datagram.size()) + 1)));
         line.game.input(datagram, i % 2);
         while (line.game.receive(got)) EXPECT_LE(got.size(), 32 * Kcp::datagramSize);

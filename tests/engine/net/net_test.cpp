@@ -36,13 +36,14 @@ TEST(Cipher, PublishedExamples) {
     rc4(text, viewOf("Key"));
     EXPECT_EQ(hexOf(text), "bbf316e8d940af0ad3");
     EXPECT_EQ(base64(viewOf("any carnal pleas")), "YW55IGNhcm5hbCBwbGVhcw==");
-    EXPECT_THROW(fromBase64("YW5="+std::string("Y===")), Error);
+    EXPECT_THROW(fromBase64("YW5=" + std::string("Y===")), Error);
 }
 
 TEST(Cipher, ReadsWhatItWroteAndRefusesTheRest) {
     std::string key32(32, 'k'), key16(16, 'k'), start(16, 's');
     for (Cipher cipher : {Cipher::Aes256Ecb, Cipher::Aes128Cbc, Cipher::Aes128Cfb}) {
-        ByteView key = viewOf(cipher == Cipher::Aes256Ecb ? key32 : key16), from = cipher == Cipher::Aes256Ecb ? ByteView() : viewOf(start);
+        ByteView key = viewOf(cipher == Cipher::Aes256Ecb ? key32 : key16),
+                 from = cipher == Cipher::Aes256Ecb ? ByteView() : viewOf(start);
         for (size_t size : {0, 1, 15, 16, 17, 1000}) {
             Bytes plain(size, 'x'), secret = encipher(cipher, plain, key, from);
             EXPECT_EQ(secret.size(), size / 16 * 16 + 16);
@@ -69,14 +70,16 @@ TEST(Zip, GoesThroughEntriesAndKeepsThemInTheFolder) {
     EXPECT_EQ(reader.entry().name, "图/");
     ASSERT_TRUE(reader.next());
     Bytes got, piece(4096);
-    while (size_t count = reader.read(piece.data(), piece.size())) got.insert(got.end(), piece.begin(), piece.begin() + ptrdiff_t(count));
+    while (size_t count = reader.read(piece.data(), piece.size()))
+        got.insert(got.end(), piece.begin(), piece.begin() + ptrdiff_t(count));
     EXPECT_EQ(got, letters);
     EXPECT_TRUE(reader.placeIn(folder));
     ASSERT_TRUE(reader.next());
     EXPECT_FALSE(reader.placeIn(folder));
     EXPECT_FALSE(reader.next());
     // Another program opens the one with a password, and only with it.
-    std::string look = "python3 -c 'import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); assert z.read(\"图/long.txt\", pwd=sys.argv[2].encode()) == b\"a\" * 100000' ";
+    std::string look =
+        "python3 -c 'import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); assert z.read(\"图/long.txt\", pwd=sys.argv[2].encode()) == b\"a\" * 100000' ";
     EXPECT_EQ(std::system((look + (folder / "opena.zip").string() + " open").c_str()), 0);
     EXPECT_NE(std::system((look + (folder / "opena.zip").string() + " shut 2> /dev/null").c_str()), 0);
 
@@ -89,25 +92,34 @@ TEST(Zip, GoesThroughEntriesAndKeepsThemInTheFolder) {
 
 TEST(Http, AnswersAndFailuresInWords) {
     Server server;
-    server.Post("/echo", [](auto& request, auto& response) { response.set_content(request.body + request.get_header_value("X-Hand"), "text/plain"); });
+    server.Post("/echo", [](auto& request, auto& response) {
+        response.set_content(request.body + request.get_header_value("X-Hand"), "text/plain");
+    });
     server.Get("/round", [](auto&, auto& response) { response.set_redirect("/round"); });
     server.Get("/slow", [](auto&, auto&) { std::this_thread::sleep_for(std::chrono::milliseconds(600)); });
     server.Get("/big", [](auto&, auto& response) { response.set_content(std::string(5000, 'b'), "text/plain"); });
 
-    auto echo = http::send({.url = server.at("/echo"), .method = "POST", .headers = {{"X-Hand", "left"}}, .body = {'h', 'i'}}).wait();
+    auto echo =
+        http::send({.url = server.at("/echo"), .method = "POST", .headers = {{"X-Hand", "left"}}, .body = {'h', 'i'}})
+            .wait();
     EXPECT_TRUE(echo.isGood());
     EXPECT_EQ(echo.text(), "hileft");
-    struct Case { HttpRequest request; HttpResult result; };
-    for (auto& [request, result] : {Case{{.url = server.at("/nothing")}, HttpResult::ProtocolError},
-                                    Case{{.url = server.at("/round"), .mostRedirects = 3}, HttpResult::ConnectionError},
-                                    Case{{.url = server.at("/slow"), .timeout = 0.1f}, HttpResult::ConnectionError},
-                                    Case{{.url = server.at("/big"), .mostBytes = 4000}, HttpResult::DataProcessingError},
-                                    Case{{.url = "http://127.0.0.1:1/"}, HttpResult::ConnectionError}}) {
+    struct Case {
+        HttpRequest request;
+        HttpResult result;
+    };
+    for (auto& [request, result] :
+         {Case{{.url = server.at("/nothing")}, HttpResult::ProtocolError},
+          Case{{.url = server.at("/round"), .mostRedirects = 3}, HttpResult::ConnectionError},
+          Case{{.url = server.at("/slow"), .timeout = 0.1f}, HttpResult::ConnectionError},
+          Case{{.url = server.at("/big"), .mostBytes = 4000}, HttpResult::DataProcessingError},
+          Case{{.url = "http://127.0.0.1:1/"}, HttpResult::ConnectionError}}) {
         auto response = http::send(request).wait();
         EXPECT_EQ(response.result, result) << request.url;
         EXPECT_FALSE(response.error.empty());
     }
-    for (const char* url : {"", "no address", "file:///etc/passwd", "ftp://a/b"}) EXPECT_THROW(http::send({.url = url}), Error) << url;
+    for (const char* url : {"", "no address", "file:///etc/passwd", "ftp://a/b"})
+        EXPECT_THROW(http::send({.url = url}), Error) << url;
     auto cancelled = http::send({.url = server.at("/slow")});
     cancelled.cancel();
     EXPECT_EQ(cancelled.wait().error, "cancelled");
@@ -125,11 +137,12 @@ TEST(Http, GoesOnWhereADownloadBrokeOff) {
         response.set_header("Asked", request.get_header_value("Range"));
         response.set_header("ETag", tag);
         if (breaks) {
-            response.set_content_provider(content.size(), "text/plain", [&content](size_t offset, size_t, httplib::DataSink& sink) {
-                if (offset >= 100000) return false;
-                sink.write(content.data() + offset, 50000);
-                return true;
-            });
+            response.set_content_provider(content.size(), "text/plain",
+                                          [&content](size_t offset, size_t, httplib::DataSink& sink) {
+                                              if (offset >= 100000) return false;
+                                              sink.write(content.data() + offset, 50000);
+                                              return true;
+                                          });
         } else {
             bool isSame = request.get_header_value("If-Range") == tag;
             if (!isSame) const_cast<httplib::Request&>(request).ranges.clear();
@@ -167,10 +180,13 @@ TEST(Http, WhatCannotBeStoredIsSaidAndLeavesNothing) {
     });
     auto folder = files::temporaryFolder("http");
     files::write(folder / "a file", std::string_view("x"));
-    auto below = http::send({.url = server.at("/small"), .file = folder / "a file/below/it"}).wait(); // no folder can be made there
+    auto below = http::send({.url = server.at("/small"), .file = folder / "a file/below/it"})
+                     .wait(); // no folder can be made there
     EXPECT_EQ(below.result, HttpResult::DataProcessingError);
     EXPECT_FALSE(below.error.empty());
-    auto huge = http::send({.url = server.at("/endless"), .file = folder / "huge", .resume = true, .mostBytes = UINT64_MAX}).wait();
+    auto huge =
+        http::send({.url = server.at("/endless"), .file = folder / "huge", .resume = true, .mostBytes = UINT64_MAX})
+            .wait();
     EXPECT_EQ(huge.result, HttpResult::DataProcessingError);
     EXPECT_NE(huge.error.find("there is no room for huge"), std::string::npos) << huge.error;
     EXPECT_EQ(files::list(folder).size(), 1u);

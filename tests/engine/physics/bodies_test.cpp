@@ -153,7 +153,7 @@ TEST(Bodies, AreShownBetweenTheirSteps) {
 
 TEST(Bodies, FlyOnWhileTheyChangeHands) {
     PhysicsWorld world;
-    SceneObject *carts[] = {&world.at({0, 0, 0}, "One"), &world.at({3, 1, 2}, "Other")};
+    SceneObject* carts[] = {&world.at({0, 0, 0}, "One"), &world.at({3, 1, 2}, "Other")};
     SceneObject& ball = world.ball(0.05f, {0, 1, 0});
     bodyOf(ball).setUsesGravity(false);
     bodyOf(ball).setVelocity({2, 0, 0});

@@ -8,7 +8,9 @@ struct Ear : Component { // writes down what touches it
     std::vector<std::string> heard;
     std::vector<Contact> contacts;
     int stays = 0;
-    void note(const char* what, Collider* other) { heard.push_back(std::string(what) + " " + (other ? other->object().name() : "none")); }
+    void note(const char* what, Collider* other) {
+        heard.push_back(std::string(what) + " " + (other ? other->object().name() : "none"));
+    }
     void onContactBegin(const Contact& c) override {
         note("touches", c.collider);
         contacts.push_back(c);
@@ -47,7 +49,7 @@ TEST(Contacts, TellImpulseAndSpeedFromBefore) {
     world.run(3);
     int stays = above.stays;
     world.run(1);
-    EXPECT_EQ(above.stays, stays); // while it sleeps there is nothing to tell
+    EXPECT_EQ(above.stays, stays);            // while it sleeps there is nothing to tell
     floor.get<Collider>()->setEnabled(false); // but that the ground is gone
     EXPECT_EQ(above.taken(), Lines{"parts from Floor"});
     EXPECT_EQ(below.taken(), Lines{"parts from Crate"});
@@ -94,7 +96,8 @@ struct Bouncer : Ear { // sends whoever comes in away at once
 DESCRIBE(Bouncer, Ear) {}
 
 TEST(Contacts, WhoHearsOfALeavingHasHeardOfTheEntering) {
-    for (auto send : {+[](SceneObject& ball) { ball.setActive(false); }, +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
+    for (auto send : {+[](SceneObject& ball) { ball.setActive(false); },
+                      +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
                       +[](SceneObject& ball) { ball.destroyNow(); }}) {
         PhysicsWorld world;
         SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");

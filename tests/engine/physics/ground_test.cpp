@@ -22,7 +22,9 @@ SceneObject& pen(PhysicsWorld& world, Form form, const Pose& pose) {
     } else {
         auto mesh = make<PointSurface>();
         for (float y : {-0.07f, 0.07f})
-            for (int i = 0; i < 6; ++i) mesh->corners.push_back({0.005f * std::cos(float(i) * pi / 3), y, 0.005f * std::sin(float(i) * pi / 3)});
+            for (int i = 0; i < 6; ++i)
+                mesh->corners.push_back(
+                    {0.005f * std::cos(float(i) * pi / 3), y, 0.005f * std::sin(float(i) * pi / 3)});
         mesh->indices = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
         object.add<MeshCollider>().setMesh(mesh);
     }
@@ -62,14 +64,18 @@ TEST(Ground, NoPenFallsThroughATop) {
             std::vector<SceneObject*> pens;
             for (int i = 0; i < 64; ++i) {
                 Vector3 at(float(i % 8) * 1.4f - 5, 1.07f + c.height, float(i / 8) * 1.4f - 5);
-                Quaternion turn = c.upright ? euler(chance(-2, 2), 0, chance(-2, 2)) : euler(chance(0, 360), chance(0, 360), chance(0, 360));
+                Quaternion turn = c.upright ? euler(chance(-2, 2), 0, chance(-2, 2))
+                                            : euler(chance(0, 360), chance(0, 360), chance(0, 360));
                 Body& body = bodyOf(*pens.emplace_back(&pen(world, form, {at, turn})));
                 body.setVelocity({0, -c.speed, 0});
-                body.setAngularVelocity({chance(-c.turning, c.turning), chance(-c.turning, c.turning), chance(-c.turning, c.turning)});
+                body.setAngularVelocity(
+                    {chance(-c.turning, c.turning), chance(-c.turning, c.turning), chance(-c.turning, c.turning)});
             }
             world.run(2);
             int through = 0;
-            for (SceneObject* thrown : pens) through += thrown->position().y < 1 && std::max(std::abs(thrown->position().x), std::abs(thrown->position().z)) < 7;
+            for (SceneObject* thrown : pens)
+                through += thrown->position().y < 1 &&
+                           std::max(std::abs(thrown->position().x), std::abs(thrown->position().z)) < 7;
             EXPECT_EQ(through, 0);
         }
 }
@@ -81,7 +87,8 @@ TEST(Ground, AnArrowStopsAtAThinWall) {
         world.box({10, 10, 0.02f}, {0, 0, 5}, 0, "Wall");
         std::vector<SceneObject*> arrows;
         for (int i = 0; i < 40; ++i) {
-            SceneObject& arrow = *arrows.emplace_back(&pen(world, Form::Capsule, {{float(i % 8) - 4, float(i / 8) - 2, 3 + float(i) * 0.013f}, euler(90, 0, 0)}));
+            SceneObject& arrow = *arrows.emplace_back(&pen(
+                world, Form::Capsule, {{float(i % 8) - 4, float(i / 8) - 2, 3 + float(i) * 0.013f}, euler(90, 0, 0)}));
             bodyOf(arrow).setUsesGravity(false);
             bodyOf(arrow).setVelocity({0, 0, speed});
         }
@@ -143,7 +150,9 @@ TEST(Ground, AJumpPushesNothing) {
         const char* what;
         bool says, isAsked; // that it jumped; of a hand that `moveTo` drives
     };
-    for (auto& c : std::vector<Case>{{"a tracked hand moves", false, false}, {"a written hand jumps", true, false}, {"a driven hand jumps", true, true}}) {
+    for (auto& c : std::vector<Case>{{"a tracked hand moves", false, false},
+                                     {"a written hand jumps", true, false},
+                                     {"a driven hand jumps", true, true}}) {
         SCOPED_TRACE(c.what);
         PhysicsWorld world;
         world.floor();
@@ -235,9 +244,10 @@ TEST(Ground, WhoGrowsMakesRoom) {
         const char* what;
         float ceiling, feet, height; // where it is put, and the body's length in the end
     };
-    for (auto& c : std::vector<Case>{{"onto a loft", 5, -0.55f, 1.6f}, // hauled up: the short body is over the edge, the legs hang
-                                     {"under a low roof", 1, -0.55f, 0.5f},
-                                     {"from a rope to a low room", 1.5f, 0.01f, 1.05f}}) {
+    for (auto& c : std::vector<Case>{
+             {"onto a loft", 5, -0.55f, 1.6f}, // hauled up: the short body is over the edge, the legs hang
+             {"under a low roof", 1, -0.55f, 0.5f},
+             {"from a rope to a low room", 1.5f, 0.01f, 1.05f}}) {
         SCOPED_TRACE(c.what);
         PhysicsWorld world;
         world.box({4, 0.1f, 4}, {0, -0.05f, 0}, 0, "Loft"); // a long way up
@@ -257,7 +267,7 @@ TEST(Ground, WhoGrowsMakesRoom) {
         EXPECT_TRUE(capsule.isGrounded());
         EXPECT_NEAR(2 * capsule.bounds().extents.y, c.height, 0.01f);
         EXPECT_NEAR(capsule.bounds().min().y, 0, 0.01f); // on the loft, not through it
-        player.setPosition({10, 0, 0}); // there is room outside
+        player.setPosition({10, 0, 0});                  // there is room outside
         capsule.move({0, -0.02f, 0});
         EXPECT_NEAR(2 * capsule.bounds().extents.y, 1.6f, 0.01f);
     }
@@ -266,7 +276,8 @@ TEST(Ground, WhoGrowsMakesRoom) {
 namespace {
 std::vector<SceneObject*> stack(PhysicsWorld& world, int count, Vector3 at, float size = 0.1f) {
     std::vector<SceneObject*> boxes;
-    for (int i = 0; i < count; ++i) boxes.push_back(&world.box(Vector3(size), at + Vector3(0, size * (float(i) + 0.5f), 0), 0.5f));
+    for (int i = 0; i < count; ++i)
+        boxes.push_back(&world.box(Vector3(size), at + Vector3(0, size * (float(i) + 0.5f), 0), 0.5f));
     return boxes;
 }
 // What has a joint goes its way in smaller steps.
@@ -307,7 +318,8 @@ TEST(Ground, AStackDoesNotFeelWhatFallsElsewhere) {
         world.box({0.1f, 0.1f, 0.1f}, {0, 0.65f, 0}, 10, "Weight");
         if (busy) swing(world);
         for (int i = 0; busy && i < 500; ++i)
-            world.box(Vector3(0.4f), {70 + float(i % 5) * 0.45f, 0.2f + 0.41f * float(i / 25), float(i / 5 % 5) * 0.45f}, 5, "Crate");
+            world.box(Vector3(0.4f),
+                      {70 + float(i % 5) * 0.45f, 0.2f + 0.41f * float(i / 25), float(i / 5 % 5) * 0.45f}, 5, "Crate");
         for (int i = 0; i < 300; ++i) {
             for (SceneObject* box : boxes) bodyOf(*box).wake();
             world.frames(1, 0.02f);
@@ -327,7 +339,9 @@ TEST(Ground, ManyHeapsFallTheSameWayEachTime) {
         std::vector<SceneObject*> crates;
         for (int i = 0; i < 600; ++i) {
             Vector3 ground(float(i / 20 % 6) * 3 - 9, 0, float(i / 120) * 3 - 9);
-            crates.push_back(&world.box(Vector3(0.4f), ground + Vector3(float(i % 2) * 0.3f, 0.3f + 0.45f * float(i % 20), float(i % 3) * 0.1f), 5, "Crate"));
+            crates.push_back(&world.box(
+                Vector3(0.4f), ground + Vector3(float(i % 2) * 0.3f, 0.3f + 0.45f * float(i % 20), float(i % 3) * 0.1f),
+                5, "Crate"));
         }
         world.run(2);
         if (!run)
@@ -345,12 +359,16 @@ TEST(Ground, AHeapOfPropsComesToRest) {
     PhysicsWorld world;
     world.floor();
     for (int side = 0; side < 4; ++side)
-        world.box(side & 1 ? Vector3(0.2f, 3, 3) : Vector3(3, 3, 0.2f), (side & 2 ? 1.0f : -1.0f) * (side & 1 ? Vector3(1.5f, 0, 0) : Vector3(0, 0, 1.5f)) + up * 1.5f, 0, "Wall");
+        world.box(side & 1 ? Vector3(0.2f, 3, 3) : Vector3(3, 3, 0.2f),
+                  (side & 2 ? 1.0f : -1.0f) * (side & 1 ? Vector3(1.5f, 0, 0) : Vector3(0, 0, 1.5f)) + up * 1.5f, 0,
+                  "Wall");
     Chance chance;
     for (int i = 0; i < 600; ++i) {
         Vector3 at(float(i % 8) * 0.3f - 1.05f, 0.3f + float(i / 64) * 0.3f, float(i / 8 % 8) * 0.3f - 1.05f);
         Quaternion turn = euler(chance(0, 360), chance(0, 360), chance(0, 360));
-        if (i % 4 == 0) world.box({chance(0.05f, 0.2f), chance(0.03f, 0.2f), chance(0.05f, 0.2f)}, at, chance(0.1f, 1)).setRotation(turn);
+        if (i % 4 == 0)
+            world.box({chance(0.05f, 0.2f), chance(0.03f, 0.2f), chance(0.05f, 0.2f)}, at, chance(0.1f, 1))
+                .setRotation(turn);
         else if (i % 4 == 1) world.ball(chance(0.03f, 0.08f), at, chance(0.1f, 0.5f));
         else pen(world, i % 4 == 2 ? Form::Capsule : Form::Hull, {at, turn});
     }

@@ -7,7 +7,8 @@ constexpr JointMotion Locked = JointMotion::Locked, Limited = JointMotion::Limit
 
 // What a player presses: it travels 4 mm along y and springs back.
 struct Button {
-    explicit Button(PhysicsWorld& world) : cap(world.box({0.02f, 0.01f, 0.02f}, {0, 1, 0}, 0.1f, "Button")), joint(cap.add<ConfigurableJoint>()) {
+    explicit Button(PhysicsWorld& world)
+        : cap(world.box({0.02f, 0.01f, 0.02f}, {0, 1, 0}, 0.1f, "Button")), joint(cap.add<ConfigurableJoint>()) {
         bodyOf(cap).setUsesGravity(false);
         joint.setMotions(Locked, Locked);
         joint.yMotion = Limited;
@@ -129,7 +130,8 @@ TEST(Joints, AChainOfTwelveHangsStill) {
     world.run(1);
     float stretch = 0;
     for (int i = 1; i < 12; ++i)
-        stretch = std::max(stretch, std::abs(distance(links[size_t(i)]->toWorld({0, 0.025f, 0}), links[size_t(i - 1)]->toWorld({0, -0.025f, 0}))));
+        stretch = std::max(stretch, std::abs(distance(links[size_t(i)]->toWorld({0, 0.025f, 0}),
+                                                      links[size_t(i - 1)]->toWorld({0, -0.025f, 0}))));
     EXPECT_LT(stretch, 0.005f);
 }
 
@@ -197,7 +199,8 @@ TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
 
 TEST(Joints, HoldWhatIsShownLaterWhereItIsThen) {
     PhysicsWorld world;
-    SceneObject &lamp = world.box({0.1f, 0.1f, 0.1f}, {1, 2, 3}, 1, "Lamp"), &hook = world.weigh(world.at({1, 2.2f, 3}, "Hook"), 1);
+    SceneObject &lamp = world.box({0.1f, 0.1f, 0.1f}, {1, 2, 3}, 1, "Lamp"),
+                &hook = world.weigh(world.at({1, 2.2f, 3}, "Hook"), 1);
     bodyOf(hook).setKinematic(true);
     lamp.setActive(false);
     hook.add<FixedJoint>().setConnectedBody(&bodyOf(lamp));
@@ -285,17 +288,20 @@ TEST(Joints, ComeTogetherWithoutHasteWhenOneIsPutElsewhere) {
     } cases[] = {
         {"fixed", [](SceneObject& object, Body& other) { object.add<FixedJoint>().setConnectedBody(&other); }},
         {"hinge", [](SceneObject& object, Body& other) { object.add<HingeJoint>().setConnectedBody(&other); }},
-        {"spring", [](SceneObject& object, Body& other) {
+        {"spring",
+         [](SceneObject& object, Body& other) {
              auto& joint = object.add<SpringJoint>();
              joint.spring = 20000, joint.damper = 10;
              joint.setConnectedBody(&other);
          }},
-        {"driven", [](SceneObject& object, Body& other) {
+        {"driven",
+         [](SceneObject& object, Body& other) {
              auto& joint = object.add<ConfigurableJoint>();
              joint.setLinearDrives(40000, 100);
              joint.setConnectedBody(&other);
          }},
-        {"soft limit", [](SceneObject& object, Body& other) {
+        {"soft limit",
+         [](SceneObject& object, Body& other) {
              auto& joint = object.add<ConfigurableJoint>();
              joint.setMotions(JointMotion::Limited, JointMotion::Free);
              joint.linearLimit.limit = 0.1f;
@@ -305,7 +311,8 @@ TEST(Joints, ComeTogetherWithoutHasteWhenOneIsPutElsewhere) {
     };
     for (auto& c : cases) {
         PhysicsWorld world;
-        SceneObject &one = world.box(Vector3(0.1f), {0, 1, 0}, 0.5f), &other = world.box(Vector3(0.1f), {0.2f, 1, 0}, 0.5f);
+        SceneObject &one = world.box(Vector3(0.1f), {0, 1, 0}, 0.5f),
+                    &other = world.box(Vector3(0.1f), {0.2f, 1, 0}, 0.5f);
         for (SceneObject* o : {&one, &other}) bodyOf(*o).setUsesGravity(false);
         c.join(one, bodyOf(other));
         world.frames(3);
@@ -330,14 +337,17 @@ TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
         hinge.setAxis(forward);
         return hinge;
     };
-    // Two links that fell, a pendulum of four metres at its turning point, one on a stand, and a lever with a weak spring.
-    SceneObject &link = world.box({0.2f, 0.05f, 0.05f}, {-3, 0.1f, 0}), &next = world.box({0.2f, 0.05f, 0.05f}, {-2.8f, 0.1f, 0});
+    // Two links that fell, a pendulum of four metres at its turning point, one on a stand, and a lever with a weak
+    // spring.
+    SceneObject &link = world.box({0.2f, 0.05f, 0.05f}, {-3, 0.1f, 0}),
+                &next = world.box({0.2f, 0.05f, 0.05f}, {-2.8f, 0.1f, 0});
     hang(next, {-0.1f, 0, 0}, &link);
     SceneObject& pendulum = world.ball(0.1f, {0.1f, 2, 0});
     hang(pendulum, {-0.1f, 4, 0});
     SceneObject &stand = world.box({0.5f, 0.2f, 0.5f}, {3, 0.1f, 0}, 20), &swing = world.ball(0.05f, {3.1f, 1, 1});
     hang(swing, {-0.1f, 0.9f, 0}, &stand);
-    SceneObject &base = world.box({0.5f, 0.2f, 0.5f}, {6, 0.1f, 0}, 20), &lever = world.box({0.4f, 0.05f, 0.05f}, {6, 1, 0}, 0.1f);
+    SceneObject &base = world.box({0.5f, 0.2f, 0.5f}, {6, 0.1f, 0}, 20),
+                &lever = world.box({0.4f, 0.05f, 0.05f}, {6, 1, 0}, 0.1f);
     auto& weak = hang(lever, Vector3(0), &base);
     weak.useSpring = true;
     weak.spring = 0.02f;
@@ -357,7 +367,8 @@ TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
 TEST(Joints, WhatWasLetGoTurnsAsLightlyAsBefore) {
     PhysicsWorld world;
     world.physics.gravity = Vector3(0);
-    SceneObject &held = world.box({0.02f, 0.2f, 0.02f}, {0, 1, 0}, 0.05f, "Pen"), &other = world.box({0.02f, 0.2f, 0.02f}, {1, 1, 0}, 0.05f, "Pen");
+    SceneObject &held = world.box({0.02f, 0.2f, 0.02f}, {0, 1, 0}, 0.05f, "Pen"),
+                &other = world.box({0.02f, 0.2f, 0.02f}, {1, 1, 0}, 0.05f, "Pen");
     auto& joint = held.add<ConfigurableJoint>();
     joint.setMotions(JointMotion::Locked, JointMotion::Free);
     joint.setAnchor({0, 0.1f, 0});
@@ -399,7 +410,8 @@ TEST(Joints, LightFeetBearAHeavyBody) {
         bodyOf(body).wake();
         world.frames(1);
         if (i < 200) continue; // it has leant over by then
-        for (SceneObject* part : {&body, feet[0], feet[1]}) fastest = std::max(fastest, length(bodyOf(*part).velocity()));
+        for (SceneObject* part : {&body, feet[0], feet[1]})
+            fastest = std::max(fastest, length(bodyOf(*part).velocity()));
     }
     EXPECT_LT(fastest, 1e-3f);
     EXPECT_NEAR(angle(body.rotation(), noRotation), 5, 0.1f);

@@ -128,7 +128,7 @@ TEST(People, AreLiftedByWhatRisesBelowThem) {
 // Who kneels down beside a low shelf gets smaller, and his feet stay on the floor.
 TEST(People, KneelBesideAShelf) {
     for (float speed : {0.2f, 0.3f, 0.6f, 1.2f}) // metres a second that the head comes down
-        for (float way : {0.0f, 0.2f, 0.6f}) // and goes towards the shelf
+        for (float way : {0.0f, 0.2f, 0.6f})     // and goes towards the shelf
             for (float rate : {15.0f, 72.0f, 120.0f}) {
                 SCOPED_TRACE(format("{0} m/s down, {1} m/s ahead, {2} frames a second", speed, way, rate));
                 PhysicsWorld world;

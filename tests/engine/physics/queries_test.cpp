@@ -57,7 +57,9 @@ TEST(Queries, KeepToLayersTriggersAndTheCallersBuffer) {
     world.find("0")->setLayer(2);
     world.find("1")->get<BoxCollider>()->setTrigger(true);
     world.find("2")->setLayer(9);
-    auto first = [&](uint32_t layers, Triggers triggers) { return world.physics.ray(Vector3(0), forward, unlimited, layers, triggers).object()->name(); };
+    auto first = [&](uint32_t layers, Triggers triggers) {
+        return world.physics.ray(Vector3(0), forward, unlimited, layers, triggers).object()->name();
+    };
     EXPECT_EQ(first(allLayers, Triggers::Default), "0");
     EXPECT_EQ(first(defaultLayers, Triggers::Default), "1");
     EXPECT_EQ(first(defaultLayers, Triggers::Ignore), "2");
@@ -70,7 +72,8 @@ TEST(Queries, KeepToLayersTriggersAndTheCallersBuffer) {
     Ref<Collider> found[3];
     EXPECT_EQ(world.physics.overlapSphere({0, 0, 3.5f}, 0.6f, found), 2u);
     EXPECT_EQ(world.physics.overlapBox({0, 0, 4}, {0.1f, 0.1f, 2}, noRotation, found), 3u);
-    RayQuery queries[] = {{Vector3(0), forward, 0}, {Vector3(0), forward}, {{5, 0, 0}, forward}, {Vector3(0), Vector3(0)}};
+    RayQuery queries[] = {
+        {Vector3(0), forward, 0}, {Vector3(0), forward}, {{5, 0, 0}, forward}, {Vector3(0), Vector3(0)}};
     world.physics.rays(queries, hits);
     EXPECT_FALSE(hits[0] || hits[2] || hits[3]);
     EXPECT_EQ(hits[1].object()->name(), "2");
@@ -87,7 +90,8 @@ TEST(Queries, FindEachOfALongRow) {
         return found ? found->name() : "";
     };
     auto expectAt = [&](float height, auto isThere) {
-        for (int i = 0; i < count; ++i) EXPECT_EQ(at({float(i), height, 0}), isThere(i) ? std::to_string(i) : "") << height;
+        for (int i = 0; i < count; ++i)
+            EXPECT_EQ(at({float(i), height, 0}), isThere(i) ? std::to_string(i) : "") << height;
     };
     expectAt(0, [](int) { return true; });
     world.frames(4); // they rest

@@ -87,7 +87,8 @@ TEST(Ropes, HoldTogetherOverATablesEdge) {
     for (float frame : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
         SCOPED_TRACE(frame);
         PhysicsWorld world;
-        world.box({0.6f, 0.04f, 0.6f}, {0.35f, 1.75f, 0}, 0, "Table"); // its edge is 5 cm beside the middle of the hand's way
+        world.box({0.6f, 0.04f, 0.6f}, {0.35f, 1.75f, 0}, 0,
+                  "Table"); // its edge is 5 cm beside the middle of the hand's way
         Rope rope(world, {0, 2, 0}, -up, 10, 0.02f);
         for (SceneObject* link : rope.links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
         float most = 0, seen = 0;

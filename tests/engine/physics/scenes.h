@@ -21,7 +21,8 @@ struct PhysicsWorld : TestWorld {
         object.add<engine::SphereCollider>().setRadius(radius);
         return weigh(object, mass);
     }
-    engine::SceneObject& at(engine::Vector3 position, std::string name = "Object", engine::SceneObject* parent = nullptr) {
+    engine::SceneObject& at(engine::Vector3 position, std::string name = "Object",
+                            engine::SceneObject* parent = nullptr) {
         engine::SceneObject& object = create(std::move(name), parent);
         object.setPosition(position);
         return object;

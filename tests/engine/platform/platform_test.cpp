@@ -35,7 +35,8 @@ TEST(Platform, OpensLinksButNeitherFilesNorPrograms) {
     std::vector<std::string> opened;
     platform.opener = [&](const std::string& link) { opened.push_back(link); };
     platform.openLink("market://details?id=a.b");
-    for (const char* link : {"file:///etc/passwd", "FILE:///etc/passwd", "/bin/sh", "--help", "://x", "", "ssh://host/run", "javascript://x", "intent://x", "smb://host/x"})
+    for (const char* link : {"file:///etc/passwd", "FILE:///etc/passwd", "/bin/sh", "--help", "://x", "",
+                             "ssh://host/run", "javascript://x", "intent://x", "smb://host/x"})
         EXPECT_THROW(platform.openLink(link), Error) << link;
     EXPECT_EQ(opened, std::vector<std::string>{"market://details?id=a.b"});
 }
@@ -47,8 +48,10 @@ TEST(Platform, KnowsThisMachine) {
     EXPECT_EQ(platform.deviceId.size(), 32u);
     EXPECT_EQ(platform.deviceId, again.deviceId);
     EXPECT_EQ(files::tryReadText("/etc/machine-id").value_or("").find(platform.deviceId), std::string::npos);
-    for (auto [locale, language] : {std::pair("de_DE.UTF-8", "German"), {"zh_TW.UTF-8", "ChineseTraditional"},
-                                    {"zh_CN", "ChineseSimplified"}, {"C", "English"}})
+    for (auto [locale, language] : {std::pair("de_DE.UTF-8", "German"),
+                                    {"zh_TW.UTF-8", "ChineseTraditional"},
+                                    {"zh_CN", "ChineseSimplified"},
+                                    {"C", "English"}})
         EXPECT_EQ(languageOf(locale), language);
 }
 

@@ -12,7 +12,9 @@ struct Figure {
         SceneObject *bone = bones, *body = nullptr;
         const char* names[] = {"Hips", "Chest", "Arm", "Hand"};
         for (int i = 0; i < 4; ++i) {
-            if (i) bone = &world.at({0, 1 + 0.3f * float(i), 0}, names[i], bone), bone->setPosition({0, 1 + 0.3f * float(i), 0});
+            if (i)
+                bone = &world.at({0, 1 + 0.3f * float(i), 0}, names[i], bone),
+                bone->setPosition({0, 1 + 0.3f * float(i), 0});
             body = &world.at({0, 0, 0}, names[i], i ? body : doll);
             body->setPosition(bone->position());
             auto& capsule = body->add<CapsuleCollider>();
@@ -30,7 +32,8 @@ struct Figure {
     // How far the bodies are from where the animation wants them.
     float worst() const {
         float most = 0;
-        for (auto& muscle : controller->muscles) most = std::max(most, distance(muscle->body->simulatedPose().position, muscle->animatedPosition()));
+        for (auto& muscle : controller->muscles)
+            most = std::max(most, distance(muscle->body->simulatedPose().position, muscle->animatedPosition()));
         return most;
     }
     PhysicsWorld& world;
@@ -54,7 +57,8 @@ TEST(Ragdoll, StandsGivesWayAndStandsAgain) {
     for (int i = 0; i < 25; ++i) {
         world.frames(1);
         most = std::max(most, figure.worst());
-        for (auto& muscle : figure.controller->muscles) shown = std::max(shown, distance(muscle->target->position(), muscle->transform->position()));
+        for (auto& muscle : figure.controller->muscles)
+            shown = std::max(shown, distance(muscle->target->position(), muscle->transform->position()));
     }
     EXPECT_GT(most, 0.05f);
     EXPECT_LT(shown, 1e-4f); // the bones are shown where the bodies are

@@ -11,27 +11,34 @@ using namespace engine;
 TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
     TestWorld world;
     std::string zone = describe("Hestan.SnapZone");
-    for (const char* line : {
-             "Hestan.SnapZone, a kind of engine.Component (game/grab/snap_zone.cpp)\nA socket that holds one item: a stand, a place on a tool, a finger.\n",
-             "  HeldItem: Hestan.Grabbable\n",
-             "  MaxDropTime: number = 0.1 ", "seconds in which a dropped item can still snap\n",
-             "  OnSnapEvent(Hestan.Grabbable)\n",
-             "  :GrabGrabbable(grab: Hestan.Grabbable, sendevent: flag",
-         })
+    for (
+        const char* line : {
+            "Hestan.SnapZone, a kind of engine.Component (game/grab/snap_zone.cpp)\nA socket that holds one item: a stand, a place on a tool, a finger.\n",
+            "  HeldItem: Hestan.Grabbable\n",
+            "  MaxDropTime: number = 0.1 ",
+            "seconds in which a dropped item can still snap\n",
+            "  OnSnapEvent(Hestan.Grabbable)\n",
+            "  :GrabGrabbable(grab: Hestan.Grabbable, sendevent: flag",
+        })
         EXPECT_NE(zone.find(line), std::string::npos) << line << "\nis missing in\n" << zone;
     std::string launch = describe("GameLaunch");
     EXPECT_NE(launch.find("  :StartGame() *\n"), std::string::npos) << launch;
-    std::string ray = "  .RayCastUtil(origin: vector, direction: vector, maxDistance: number, layerMask: whole number, queryTriggerInteraction: engine.Triggers = ";
-    EXPECT_NE(describe("GameUtility").find(ray + "0) -> flag, hitInfo *"), std::string::npos) << describe("GameUtility");
+    std::string ray =
+        "  .RayCastUtil(origin: vector, direction: vector, maxDistance: number, layerMask: whole number, queryTriggerInteraction: engine.Triggers = ";
+    EXPECT_NE(describe("GameUtility").find(ray + "0) -> flag, hitInfo *"), std::string::npos)
+        << describe("GameUtility");
     std::string data = describe("DataManager"), object = describe("engine.SceneObject");
-    for (const char* line : {"GetMainPlayerInfoAsync(d: function(dao.MainPlayer)) -> ", "SaveMainPlayerInfoAsync(playerInfo: dao.MainPlayer or nil)",
+    for (const char* line : {"GetMainPlayerInfoAsync(d: function(dao.MainPlayer)) -> ",
+                             "SaveMainPlayerInfoAsync(playerInfo: dao.MainPlayer or nil)",
                              "GetSignEventDataAsync(action: function(list of dao.SignEvent))"})
         EXPECT_NE(data.find(line), std::string::npos) << line << "\nis missing in\n" << data;
-    for (const char* pattern : {R"(:Destroy\(\) +at the end of the frame\n)", R"(:Destroy\(seconds: number\) +of game time\n)"})
+    for (const char* pattern :
+         {R"(:Destroy\(\) +at the end of the frame\n)", R"(:Destroy\(seconds: number\) +of game time\n)"})
         EXPECT_TRUE(std::regex_search(object, std::regex(pattern))) << pattern << "\nis missing in\n" << object;
     EXPECT_NE(describe("Hestan.GrabType").find(" = "), std::string::npos);
     EXPECT_NE(describe("").find("\ngame/grab\n"), std::string::npos);
-    EXPECT_TRUE(describe("engine.Instantiate").starts_with("engine.Functions\n  .Instantiate(what: value")) << describe("engine.Instantiate");
+    EXPECT_TRUE(describe("engine.Instantiate").starts_with("engine.Functions\n  .Instantiate(what: value"))
+        << describe("engine.Instantiate");
     for (const char* name : {"onTriggerDown", "Hestan.GrabbableRelayEvents.onTriggerDown"})
         EXPECT_EQ(describe(name), "Hestan.GrabbableRelayEvents\n  onTriggerDown()\n");
     EXPECT_EQ(Vm().run("return engine.Describe('Hestan.SnapZone')").text(), zone);

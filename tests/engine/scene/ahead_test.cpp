@@ -23,9 +23,13 @@ const char* party = R"({"name": "Party", "children": [
 
 void putParty() {
     std::string guests; // more than are made in one frame
-    for (int i = 0; i < 20; ++i) guests += R"({"name": "Seat", "components": [{"type": "Guest", "id": "guest )" + std::to_string(i) + R"("}]}, )";
-    content().put("party/table", Template::parse(R"({"name": "Desk", "tag": "Place", "components": [{"type": "Guest", "id": "gus"}],
-        "children": [{"name": "Chair", "components": [{"type": "Guest", "id": "hal"}]}]})", "party/table"));
+    for (int i = 0; i < 20; ++i)
+        guests +=
+            R"({"name": "Seat", "components": [{"type": "Guest", "id": "guest )" + std::to_string(i) + R"("}]}, )";
+    content().put("party/table",
+                  Template::parse(R"({"name": "Desk", "tag": "Place", "components": [{"type": "Guest", "id": "gus"}],
+        "children": [{"name": "Chair", "components": [{"type": "Guest", "id": "hal"}]}]})",
+                                  "party/table"));
     content().put("party/party", Template::parse(replaceAll(party, "GUESTS", guests), "party/party"));
 }
 
@@ -36,7 +40,8 @@ std::vector<std::string> told(int frames) {
     Guest::lines.clear();
     if (frames) buildAhead(world, {"party/party"});
     world.frames(frames);
-    EXPECT_EQ(world.all<Guest>(true).size() + world.roots().size() + Guest::lines.size(), 0u) << "nobody meets it before";
+    EXPECT_EQ(world.all<Guest>(true).size() + world.roots().size() + Guest::lines.size(), 0u)
+        << "nobody meets it before";
     world.create("Table").add<Guest>().id = "ida";
     world.activeScene = "tonight";
     SceneObject& made = content().load<Template>("party/party")->instantiate(world);
@@ -83,8 +88,10 @@ TEST(Ahead, WhatNobodyTakesLeavesNothingBehind) {
 
 TEST(Ahead, WhatCannotBeBuiltAheadIsMadeWhenItIsWanted) {
     TestWorld world;
-    content().put("party/late", Template::parse(R"({"components": [{"type": "Guest", "host": "/Host"}]})", "party/late"));
-    content().put("party/wrong", Template::parse(R"({"children": [{}, {"components": [{"type": "Ghost"}]}]})", "party/wrong"));
+    content().put("party/late",
+                  Template::parse(R"({"components": [{"type": "Guest", "host": "/Host"}]})", "party/late"));
+    content().put("party/wrong",
+                  Template::parse(R"({"children": [{}, {"components": [{"type": "Ghost"}]}]})", "party/wrong"));
     buildAhead(world, {"party/wrong", "party/gone", "party/late"});
     world.frames(4);
     SceneObject& host = world.create("Host"); // only now

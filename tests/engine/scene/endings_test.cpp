@@ -50,8 +50,10 @@ TEST(Endings, ABinDestroysTheBallThatIsSwitchedOffInIt) {
     bin.add<BoxCollider>().setTrigger(true);
     int left = 0;
     bin.add<Mourner>().atExit = [&](Mourner&) { ++left; };
-    for (auto end : {+[](SceneObject& ball) { ball.setActive(false); }, +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
-                     +[](SceneObject& ball) { ball.get<SphereCollider>()->setTrigger(true); }, +[](SceneObject& ball) { ball.destroyNow(); }}) {
+    for (auto end : {+[](SceneObject& ball) { ball.setActive(false); },
+                     +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
+                     +[](SceneObject& ball) { ball.get<SphereCollider>()->setTrigger(true); },
+                     +[](SceneObject& ball) { ball.destroyNow(); }}) {
         SceneObject& ball = world.create("Ball");
         ball.add<SphereCollider>().setRadius(0.1f);
         ball.add<Body>().setUsesGravity(false);

@@ -106,7 +106,8 @@ TEST(World, PathsMatchFromAnyLevel) {
     SceneObject& offset = world.create("RootOffset", &ui);
     for (const char* path : {"Boot/UIRoot/RootOffset", "UIRoot/RootOffset", "RootOffset", "/Boot/UIRoot/RootOffset"})
         EXPECT_EQ(world.find(path), &offset) << path;
-    for (const char* path : {"/UIRoot", "Boot/RootOffset", "UIRoot/Missing", ""}) EXPECT_EQ(world.find(path), nullptr) << path;
+    for (const char* path : {"/UIRoot", "Boot/RootOffset", "UIRoot/Missing", ""})
+        EXPECT_EQ(world.find(path), nullptr) << path;
     boot.setActive(false);
     EXPECT_EQ(world.find("RootOffset"), nullptr);
 }
@@ -135,7 +136,9 @@ TEST(World, EulerAnglesReadBackExactly) {
         for (float y : {0.0f, 90.0f, 200.0f, 359.0f})
             for (float z : {0.0f, 45.0f, 180.0f, 300.0f}) {
                 Vector3 read = eulerAngles(euler(x, y, z));
-                EXPECT_LT(std::abs(deltaAngle(read.x, x)) + std::abs(deltaAngle(read.y, y)) + std::abs(deltaAngle(read.z, z)), 0.02f)
+                EXPECT_LT(std::abs(deltaAngle(read.x, x)) + std::abs(deltaAngle(read.y, y)) +
+                              std::abs(deltaAngle(read.z, z)),
+                          0.02f)
                     << x << " " << y << " " << z;
                 EXPECT_TRUE(read.x >= 0 && read.x < 360 && read.y >= 0 && read.z < 360);
             }
@@ -181,7 +184,11 @@ TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
 TEST(Template, WhatIsAddedToAnotherOneMayStandThereSeveralTimes) {
     TestWorld world;
     content().put("props/limb", Template::parse(R"({"components": [{"type": "Diary", "warmth": 1}]})", "dish"));
-    auto& made = Template::parse(R"({"template": "props/limb", "components": [{"type": "Diary", "warmth": 2, "enabled": false}, {"type": "Diary", "warmth": 3}]})", "tray")->instantiate(world);
+    auto& made =
+        Template::parse(
+            R"({"template": "props/limb", "components": [{"type": "Diary", "warmth": 2, "enabled": false}, {"type": "Diary", "warmth": 3}]})",
+            "tray")
+            ->instantiate(world);
     auto diaries = made.all<Diary>();
     ASSERT_EQ(diaries.size(), 2u);
     EXPECT_EQ(diaries[0]->warmth, 2);
@@ -201,9 +208,12 @@ TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
         {R"({"components": [{"type": "Dairy"}]})", "there is no component Dairy"},
         {R"({"components": [{"type": "Diary", "friendly": "Cup"}]})", "there is no object Cup"},
         {R"({"positon": [0, 0, 0]})", "an object has no positon, but position"},
-        {R"({"name": "Odd", "children": [{"template": "props/gone"}]})", "tray, children/0/template: there is no content at props/gone"},
+        {R"({"name": "Odd", "children": [{"template": "props/gone"}]})",
+         "tray, children/0/template: there is no content at props/gone"},
     };
-    content().put("props/dish", Template::parse(R"({"name": "Dish", "components": [{"type": "Diary", "warmth": "hot"}]})", "props/dish"));
+    content().put(
+        "props/dish",
+        Template::parse(R"({"name": "Dish", "components": [{"type": "Diary", "warmth": "hot"}]})", "props/dish"));
     for (auto& c : cases) {
         try {
             Template::parse(c.json, "tray")->instantiate(world);
@@ -213,7 +223,9 @@ TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
         }
         EXPECT_EQ(world.objectCount(), 0u + world.roots().size());
     }
-    Template::parse(R"({"components": [{"type": "Diary", "friendly": "/Boot/UIRoot"}]})", "tray")->instantiate(world).destroyNow();
+    Template::parse(R"({"components": [{"type": "Diary", "friendly": "/Boot/UIRoot"}]})", "tray")
+        ->instantiate(world)
+        .destroyNow();
     EXPECT_EQ(world.logged("tray, components/0/friendly: there is no object /Boot/UIRoot"), 1u);
     EXPECT_THROW(Template::parse("{\n\"name\": }", "tray"), Error);
     EXPECT_THROW(Template::parse(std::string(5000, '['), "deep"), Error);
@@ -286,7 +298,8 @@ TEST(World, ASteadyFrameTakesNoMemory) {
     TestWorld world;
     for (int i = 0; i < 100; ++i) world.create("Ward").add<Diary>().onWarm.add([](float) {});
     world.frames(3);
-    for (SceneObject* ward : std::vector<SceneObject*>(world.roots())) SceneObject::destroyNow(*ward->get<Diary>()); // they write
+    for (SceneObject* ward : std::vector<SceneObject*>(world.roots()))
+        SceneObject::destroyNow(*ward->get<Diary>()); // they write
     Bell& bell = world.create("Bell").add<Bell>();
     bell.callEvery(0, 0.01f, [] {});
     world.frames(3);

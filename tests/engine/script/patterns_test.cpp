@@ -34,7 +34,9 @@ static constexpr const char* trials = R"(
 TEST(Patterns, FindWhatTheLibraryFinds) {
     std::unique_ptr<lua_State, decltype(&lua_close)> library(luaL_newstate(), lua_close);
     luaL_openlibs(library.get());
-    ASSERT_EQ(luaL_loadbuffer(library.get(), trials, std::strlen(trials), "@trials") || lua_pcall(library.get(), 0, 1, 0), 0) << lua_tostring(library.get(), -1);
+    ASSERT_EQ(
+        luaL_loadbuffer(library.get(), trials, std::strlen(trials), "@trials") || lua_pcall(library.get(), 0, 1, 0), 0)
+        << lua_tostring(library.get(), -1);
     size_t length = 0;
     const char* text = lua_tolstring(library.get(), -1, &length);
     Vm vm;

@@ -12,10 +12,29 @@
 using namespace engine;
 
 static std::vector<Value> pool(World& world, Vm& vm) {
-    std::vector<Value> values = {Value(), Value(true), Value(false), Value(0), Value(-1), Value(1), Value(7), Value(INT64_MAX),
-                                 Value(INT32_MAX), Value(INT32_MIN), Value(0.5), Value(-1e30), Value(NAN), Value(INFINITY), Value(""), Value("Boot/UIRoot"),
-                                 Value("../../etc"), Value(std::string(3000, 'x')), Value("\xff\xfe"), Value(Vector3(1, 2, 3)),
-                                 Value(Vector3(NAN)), Value(Quaternion(0, 0, 0, 0)), Value(Color{1, 0, 0, 1}),
+    std::vector<Value> values = {Value(),
+                                 Value(true),
+                                 Value(false),
+                                 Value(0),
+                                 Value(-1),
+                                 Value(1),
+                                 Value(7),
+                                 Value(INT64_MAX),
+                                 Value(INT32_MAX),
+                                 Value(INT32_MIN),
+                                 Value(0.5),
+                                 Value(-1e30),
+                                 Value(NAN),
+                                 Value(INFINITY),
+                                 Value(""),
+                                 Value("Boot/UIRoot"),
+                                 Value("../../etc"),
+                                 Value(std::string(3000, 'x')),
+                                 Value("\xff\xfe"),
+                                 Value(Vector3(1, 2, 3)),
+                                 Value(Vector3(NAN)),
+                                 Value(Quaternion(0, 0, 0, 0)),
+                                 Value(Color{1, 0, 0, 1}),
                                  Value(classOf<Component>())};
     values.push_back(vm.run("return {1, 2, x = 3}"));
     values.push_back(vm.run("return function(...) return ... end"));
@@ -53,7 +72,8 @@ static int makeRandomCalls(const std::vector<std::string>& arguments) {
         if n == 1 then return subject[name](subject, a) end
         if n == 2 then return subject[name](subject, a, b) end
         if n == 3 then return subject[name](subject, a, b, c) end
-        return subject[name](subject, a, b, c, d))", "random");
+        return subject[name](subject, a, b, c, d))",
+                           "random");
 
     auto any = [&]() -> const Value& { return values[size_t(random.range(0, int(values.size())))]; };
     size_t made = 0;

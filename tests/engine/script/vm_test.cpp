@@ -43,13 +43,16 @@ public:
     Oximeter& Self() { return *this; }
     std::vector<int>& History() { return history; }
     void Fail() { throw Error("the battery is flat"); }
-    std::string Say(const std::string& pattern, const Rest& rest) { return pattern + " " + std::to_string(rest.size()); }
+    std::string Say(const std::string& pattern, const Rest& rest) {
+        return pattern + " " + std::to_string(rest.size());
+    }
     void Each(std::function<void(int, Oximeter*)> call) { call(1, this); }
     int StartGame(int a) {
         HOTFIX(int, StartGame, a);
         return int(unsigned(a) + 1); // random calls pass the greatest int, too
     }
     Routine Blink() { co_return; }
+
 private:
     DESCRIBED;
     int secret = 5;
@@ -109,30 +112,31 @@ struct ScriptTest : testing::Test {
 };
 
 TEST_F(ScriptTest, ReachesEverythingThatIsDescribed) {
-    for (const char* text : {
-             "return tool.beepVolume == 0.5 and tool.steps == 3 and math.type(tool.steps) == 'integer'",
-             "tool.beepVolume = 1; tool.running = true; tool.label = 'x'; return tool.running and tool.label == 'x'",
-             "tool.layers = ~(1 << 3) return tool.layers == 0xfffffff7",
-             "return tool.side == Hestan.Side.Right",
-             "tool:PutOn(Hestan.Side.Left) return tool.side == 0",
-             "return tool:ShowList(4) == 'number 4' and tool:ShowList('coins') == 'name coins'",
-             "return tool:Mix(1) == 3 and tool:Mix(1, 4) == 5 and tool:Mix(1, 4, true) == 10",
-             "local ok, hit, part = tool:Raycast(engine.Vector3(0, 1, 0)) return ok and hit == engine.Vector3(0, 2, 0) and part == 7",
-             "return tool:Self() == tool and ({[tool] = 1})[tool:Self()] == 1",
-             "tool.history[3] = 99; tool:History():add(100) local s = 0 for i, v in ipairs(tool.history) do s = s + v end return #tool.history == 4 and s == 394",
-             "tool.history = {1, 2} return #tool.history == 2 and tool.history[2] == 2 and tool.history[3] == nil",
-             "tool.readings[1].value = 5 return tool.readings[1].value == 5",
-             "tool.last.risk = 0.5 local r = Hestan.Reading{value = 3} tool.readings:add(r) return tool.last.risk == 0.5 and #tool.readings == 2 and tool.readings[2].value == 3",
-             "tool.limits.high = 100 local n = 0 for k, v in pairs(tool.limits) do n = n + v end return n == 190 and tool.limits.none == nil",
-             "Hestan.Oximeter.made = 4 return Hestan.Oximeter.made == 4 and tool.secret == 5",
-             "tool.twin = tool local t = tool.twin tool.twin = nil return t == tool and tool.twin == nil",
-             "return tool:Say('a') == 'a 0' and tool:Say('a', 1, nil, 'x') == 'a 3'",
-             "local got tool:Each(function(n, who) got = who end) return got == tool",
-             "return tool.object.name == 'Oximeter' and tool.object:GetComponent('Hestan.Oximeter') == tool and tool.object:GetComponent(Hestan.Oximeter) == tool",
-             "tool.object.position = engine.Vector3(1, 2, 3) return engine.Find('Oximeter').position.y == 2",
-             "local v = engine.Vector3(3, 4, 0) return v.length == 5 and (v * 2).x == 6 and -v == engine.Vector3(-3, -4, 0) and engine.Quaternion.Euler(0, 90, 0) * engine.Vector3(0, 0, 1) == engine.Vector3(1, 0, 0)",
-             "local o = engine.Create('Cup') o:Destroy() return o.name == 'Cup' and engine.IsAlive(o)",
-         })
+    for (
+        const char* text : {
+            "return tool.beepVolume == 0.5 and tool.steps == 3 and math.type(tool.steps) == 'integer'",
+            "tool.beepVolume = 1; tool.running = true; tool.label = 'x'; return tool.running and tool.label == 'x'",
+            "tool.layers = ~(1 << 3) return tool.layers == 0xfffffff7",
+            "return tool.side == Hestan.Side.Right",
+            "tool:PutOn(Hestan.Side.Left) return tool.side == 0",
+            "return tool:ShowList(4) == 'number 4' and tool:ShowList('coins') == 'name coins'",
+            "return tool:Mix(1) == 3 and tool:Mix(1, 4) == 5 and tool:Mix(1, 4, true) == 10",
+            "local ok, hit, part = tool:Raycast(engine.Vector3(0, 1, 0)) return ok and hit == engine.Vector3(0, 2, 0) and part == 7",
+            "return tool:Self() == tool and ({[tool] = 1})[tool:Self()] == 1",
+            "tool.history[3] = 99; tool:History():add(100) local s = 0 for i, v in ipairs(tool.history) do s = s + v end return #tool.history == 4 and s == 394",
+            "tool.history = {1, 2} return #tool.history == 2 and tool.history[2] == 2 and tool.history[3] == nil",
+            "tool.readings[1].value = 5 return tool.readings[1].value == 5",
+            "tool.last.risk = 0.5 local r = Hestan.Reading{value = 3} tool.readings:add(r) return tool.last.risk == 0.5 and #tool.readings == 2 and tool.readings[2].value == 3",
+            "tool.limits.high = 100 local n = 0 for k, v in pairs(tool.limits) do n = n + v end return n == 190 and tool.limits.none == nil",
+            "Hestan.Oximeter.made = 4 return Hestan.Oximeter.made == 4 and tool.secret == 5",
+            "tool.twin = tool local t = tool.twin tool.twin = nil return t == tool and tool.twin == nil",
+            "return tool:Say('a') == 'a 0' and tool:Say('a', 1, nil, 'x') == 'a 3'",
+            "local got tool:Each(function(n, who) got = who end) return got == tool",
+            "return tool.object.name == 'Oximeter' and tool.object:GetComponent('Hestan.Oximeter') == tool and tool.object:GetComponent(Hestan.Oximeter) == tool",
+            "tool.object.position = engine.Vector3(1, 2, 3) return engine.Find('Oximeter').position.y == 2",
+            "local v = engine.Vector3(3, 4, 0) return v.length == 5 and (v * 2).x == 6 and -v == engine.Vector3(-3, -4, 0) and engine.Quaternion.Euler(0, 90, 0) * engine.Vector3(0, 0, 1) == engine.Vector3(1, 0, 0)",
+            "local o = engine.Create('Cup') o:Destroy() return o.name == 'Cup' and engine.IsAlive(o)",
+        })
         check(text);
 }
 
@@ -164,9 +168,11 @@ TEST_F(ScriptTest, MisuseIsAnErrorThatExplainsItself) {
         {"Hestan.Oximeter()", "AddComponent"},
         {"x = nothing.here", "nil value (global 'nothing')"},
         {"load('\\27Lua')()", ""},
-        {"hotfix(Hestan.Oximeter, 'StartGme', print)", "Hestan.Oximeter has no operation StartGme to replace; StartGame can"},
+        {"hotfix(Hestan.Oximeter, 'StartGme', print)",
+         "Hestan.Oximeter has no operation StartGme to replace; StartGame can"},
         {"hotfix(Hestan.Oximeter, 'PutOn', print)", "Hestan.Oximeter.PutOn can't be replaced"},
-        {"engine.FindComponent(Hestan.Oximetr)", "FindComponent: wants a class, got none; there is no Hestan.Oximetr, but Hestan.Oximeter"},
+        {"engine.FindComponent(Hestan.Oximetr)",
+         "FindComponent: wants a class, got none; there is no Hestan.Oximetr, but Hestan.Oximeter"},
         {"tool.object:GetComponent('Hestan.Oximetr')", "Hestan.Oximeter"},
         {"tool:PutOn(7)", "wants a whole number from 0 to 1, got 7"},
         {"tool.side = -1", "wants a whole number from 0 to 1"},
@@ -230,7 +236,8 @@ TEST_F(ScriptTest, AScriptMayReplaceAnOperation) {
 }
 
 TEST_F(ScriptTest, AClosedMachineLeavesNothingThatLives) {
-    check("tool.LuaObject = {name = 'oximeter', read = function(self, n) return self.name .. n end} tool.OnRead:add(print) return true");
+    check(
+        "tool.LuaObject = {name = 'oximeter', read = function(self, n) return self.name .. n end} tool.OnRead:add(print) return true");
     EXPECT_EQ(tool.LuaObject->call("read", 5).text(), "oximeter5");
     EXPECT_TRUE(tool.LuaObject->call("missing").isNone());
     vm.setGlobal("double", toValue(std::function<int(int)>([](int n) { return 2 * n; })));
@@ -281,14 +288,17 @@ TEST_F(ScriptTest, ModulesComeFromTheLoaderWhichMayRenameThem) {
     EXPECT_THROW(vm.run("require('gameplay.missing')"), ScriptError);
 }
 TEST_F(ScriptTest, ModulesThatRequireEachOtherAreNamed) {
-    std::map<std::string, std::string> texts = {
-        {"bell", "return {rope = require 'rope'}"}, {"rope", "return {tower = require 'tower'}"}, {"tower", "\xef\xbb\xbfreturn {bell = require 'bell'}"}};
+    std::map<std::string, std::string> texts = {{"bell", "return {rope = require 'rope'}"},
+                                                {"rope", "return {tower = require 'tower'}"},
+                                                {"tower", "\xef\xbb\xbfreturn {bell = require 'bell'}"}};
     vm.loader = [&](std::string& name) { return std::optional(texts.at(name)); };
     try {
         vm.run("require 'bell'");
         FAIL() << "it never ends";
     } catch (const ScriptError& error) {
-        EXPECT_NE(std::string(error.what()).find("tower:1: bell requires itself, by way of rope and tower"), std::string::npos) << error.what();
+        EXPECT_NE(std::string(error.what()).find("tower:1: bell requires itself, by way of rope and tower"),
+                  std::string::npos)
+            << error.what();
     }
     texts["tower"] = "\xef\xbb\xbfreturn {bell = function() return require 'bell' end}"; // as some editors begin a file
     check("local bell = require 'bell' return bell.rope.tower.bell() == bell");
@@ -297,52 +307,59 @@ TEST_F(ScriptTest, ModulesThatRequireEachOtherAreNamed) {
 // Whatever an endless loop catches, and wherever it runs; the machine serves on.
 TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+    GTEST_SKIP()
+        << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
 #endif
     vm.longestCall = 0.3f;
-    for (const char* loop : {
-             "while true do end",
-             "while true do pcall(function() while true do end end) end",
-             "local function f() while true do pcall(f) end end f()",
-             "while true do xpcall(error, function() while true do end end) end",
-             "coroutine.wrap(function() while true do pcall(error) end end)()",
-             "local t = coroutine.create(function() while true do end end) while true do coroutine.resume(t) end",
-             "while true do tool:Self() end",
-             "tool:Each(function() while true do end end)",
-             "local t = setmetatable({}, {__close = function() while true do end end}) do local x <close> = t end",
-             "debug.sethook() while true do end",
-             "print(setmetatable({}, {__tostring = function() while true do end end}))",
-             "load(function() return 'x = 1 ' end)",
-             "return ('a'):rep(400):find(('.-'):rep(12) .. 'b')",
-             "setmetatable({}, {__gc = function() while true do end end}) collectgarbage() for i = 1, 9 do end",
-             "local m = {__gc = true} setmetatable({}, m) m.__gc = function() while true do end end collectgarbage() for i = 1, 9 do end",
-             "setmetatable({}, {__gc = setmetatable({}, {__call = function() while true do end end})}) collectgarbage() for i = 1, 9 do end",
-             "table.sort(setmetatable({}, {__len = function() return 1 << 26 end, __index = rawlen, __newindex = rawequal}))",
-         }) {
+    for (
+        const char* loop : {
+            "while true do end",
+            "while true do pcall(function() while true do end end) end",
+            "local function f() while true do pcall(f) end end f()",
+            "while true do xpcall(error, function() while true do end end) end",
+            "coroutine.wrap(function() while true do pcall(error) end end)()",
+            "local t = coroutine.create(function() while true do end end) while true do coroutine.resume(t) end",
+            "while true do tool:Self() end",
+            "tool:Each(function() while true do end end)",
+            "local t = setmetatable({}, {__close = function() while true do end end}) do local x <close> = t end",
+            "debug.sethook() while true do end",
+            "print(setmetatable({}, {__tostring = function() while true do end end}))",
+            "load(function() return 'x = 1 ' end)",
+            "return ('a'):rep(400):find(('.-'):rep(12) .. 'b')",
+            "setmetatable({}, {__gc = function() while true do end end}) collectgarbage() for i = 1, 9 do end",
+            "local m = {__gc = true} setmetatable({}, m) m.__gc = function() while true do end end collectgarbage() for i = 1, 9 do end",
+            "setmetatable({}, {__gc = setmetatable({}, {__call = function() while true do end end})}) collectgarbage() for i = 1, 9 do end",
+            "table.sort(setmetatable({}, {__len = function() return 1 << 26 end, __index = rawlen, __newindex = rawequal}))",
+        }) {
         auto began = std::clock(); // what it works, however busy the machine is
         try {
             vm.run(loop, "rules");
             ADD_FAILURE() << loop;
         } catch (const ScriptError& error) {
             std::string why = error.what();
-            EXPECT_TRUE(why.find("was ended") != why.npos || why.find("for the script debugger") != why.npos) << loop << "\n" << why;
+            EXPECT_TRUE(why.find("was ended") != why.npos || why.find("for the script debugger") != why.npos)
+                << loop << "\n"
+                << why;
             EXPECT_TRUE(why.find("rules:1: ") != why.npos) << loop << "\n" << why;
         }
         EXPECT_LT(double(std::clock() - began) / CLOCKS_PER_SEC, 5) << loop;
         check("local n = 0 for i = 1, 100000 do n = n + i end return n == 5000050000");
     }
     try { // the place is the loop's, not that of who caught its end
-        vm.run("local function loop()\nwhile true do end end\npcall(loop)\nlocal n = 0 for i = 1, 9 do n = n + i end", "rules");
+        vm.run("local function loop()\nwhile true do end end\npcall(loop)\nlocal n = 0 for i = 1, 9 do n = n + i end",
+               "rules");
         ADD_FAILURE();
     } catch (const ScriptError& error) {
         EXPECT_TRUE(std::string(error.what()).starts_with("rules:2: this call took")) << error.what();
     }
     check("return ('').rep('', 1 << 60) == '' and ('').rep('', 3, '-') == '--'"); // as fast as its result is short
-    check("return not pcall(table.concat, setmetatable({}, {__index = getmetatable, __metatable = ''}), '', 1, 1 << 60)");
+    check(
+        "return not pcall(table.concat, setmetatable({}, {__index = getmetatable, __metatable = ''}), '', 1, 1 << 60)");
     check("kept = coroutine.wrap(function() while true do coroutine.yield(1) end end) return kept() == 1");
     EXPECT_THROW(vm.run("kept() while true do end"), ScriptError);
     check("return kept() == 1"); // it slept meanwhile, and is none of those that were ended
-    vm.setGlobal("load", toValue(std::function<void()>([] { std::this_thread::sleep_for(std::chrono::milliseconds(900)); })));
+    vm.setGlobal("load",
+                 toValue(std::function<void()>([] { std::this_thread::sleep_for(std::chrono::milliseconds(900)); })));
     check("load() return true"); // the game's own time does not count
     vm.longestCall = 0;
     check("local begin = os.clock() while os.clock() - begin < 0.8 do end return true");
@@ -379,16 +396,17 @@ TEST_F(ScriptTest, AStoredNumberIsANumber) {
 
 TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
     vm.mostMemory = 32 << 20;
-    for (const char* greedy : {"local t = {} while true do t[#t + 1] = {} end", "return ('x'):rep(1 << 30)", "local s = 'x' while true do s = s .. s end"}) {
+    for (const char* greedy : {"local t = {} while true do t[#t + 1] = {} end", "return ('x'):rep(1 << 30)",
+                               "local s = 'x' while true do s = s .. s end"}) {
         EXPECT_THROW(vm.run(greedy), ScriptError) << greedy;
         vm.collect();
         EXPECT_LT(vm.memoryInUse(), size_t(4 << 20));
     }
     check("return #('x'):rep(1 << 20) == 1 << 20");
     vm.setGlobal("full", toValue(std::function<void()>([this] { // even an error's text needs some
-        vm.mostMemory = 0;
-        throw Error("no more");
-    })));
+                     vm.mostMemory = 0;
+                     throw Error("no more");
+                 })));
     try {
         vm.run("coroutine.resume(coroutine.create(function() full() end))");
     } catch (const ScriptError&) {}
@@ -399,7 +417,8 @@ TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
 
 // What a table's finalizer hands over while its machine closes is no more than what was there before.
 TEST_F(ScriptTest, WhatAMachineSaysLastIsForgottenToo) {
-    check("kept = setmetatable({}, {__gc = function() tool.OnRead:add(function() end) tool.LuaObject = {} end}) return true");
+    check(
+        "kept = setmetatable({}, {__gc = function() tool.OnRead:add(function() end) tool.LuaObject = {} end}) return true");
     vm.close();
     EXPECT_FALSE(tool.LuaObject);
     tool.OnRead.raise(1, &tool);
@@ -426,10 +445,12 @@ TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
         local own = 5
         return inside == nil and debug.getlocal(thread, 0, 1) == nil and debug.getlocal(thread, 1, 1) == 'own' and debug.getlocal(1, 3) ~= nil
             and debug.getupvalue(function() return own end, 1) == 'own')");
-    check("return io == nil and os.execute == nil and os.remove == nil and dofile == nil and loadfile == nil and string.dump == nil and package.loadlib == nil and debug.getregistry == nil and debug.setmetatable == nil");
+    check(
+        "return io == nil and os.execute == nil and os.remove == nil and dofile == nil and loadfile == nil and string.dump == nil and package.loadlib == nil and debug.getregistry == nil and debug.setmetatable == nil");
     // Inner functions, which nobody calls with such arguments but a script that lays hands on them.
     check("return getmetatable(_G).__index(5, 'engine') == nil");
-    check("local inner xpcall(function() return engine.Vector3(1, 2, 3) + {} end, function() inner = debug.getinfo(2, 'f').func end) return inner == nil");
+    check(
+        "local inner xpcall(function() return engine.Vector3(1, 2, 3) + {} end, function() inner = debug.getinfo(2, 'f').func end) return inner == nil");
 }
 
 // The table's metamethods take away the entry that the table is written to.
@@ -450,7 +471,10 @@ TEST_F(ScriptTest, AThingCanBePutIntoACopyOfItself) {
 
 TEST_F(ScriptTest, ScenesAndScriptsGiveAColliderItsMesh) {
     content().put("hill", Mesh::box(Vector3(2)));
-    content().put("park", Template::parse(R"({"name": "Hill", "components": [{"type": "engine.MeshCollider", "mesh": {"asset": "hill"}}]})", "park"));
+    content().put(
+        "park",
+        Template::parse(
+            R"({"name": "Hill", "components": [{"type": "engine.MeshCollider", "mesh": {"asset": "hill"}}]})", "park"));
     check(R"(engine.Instantiate('park')
         local ramp = engine.Create('Ramp')
         ramp.position = engine.Vector3(5, 0, 0)
@@ -462,8 +486,10 @@ TEST_F(ScriptTest, ScenesAndScriptsGiveAColliderItsMesh) {
 }
 
 TEST_F(ScriptTest, ContentNamesOnlyValuesThatThereAre) {
-    content().put("good", Template::parse(R"({"name": "A", "components": [{"type": "Hestan.Oximeter", "side": 1}]})", "good"));
-    content().put("bad", Template::parse(R"({"name": "A", "components": [{"type": "Hestan.Oximeter", "side": 7}]})", "bad"));
+    content().put("good",
+                  Template::parse(R"({"name": "A", "components": [{"type": "Hestan.Oximeter", "side": 1}]})", "good"));
+    content().put("bad",
+                  Template::parse(R"({"name": "A", "components": [{"type": "Hestan.Oximeter", "side": 7}]})", "bad"));
     check("return engine.Instantiate('good'):GetComponent('Hestan.Oximeter').side == 1");
     EXPECT_THROW(vm.run("engine.Instantiate('bad')"), ScriptError);
 }

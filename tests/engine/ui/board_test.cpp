@@ -94,7 +94,8 @@ struct ByHand : Pointing {
 TEST_F(BoardTest, EveryControlObeysMouseFingerAndHand) {
     int measured = 0, rows = 0;
     part<Button>("Button").onClick.add([&] { ++measured; });
-    for (auto* row : part<ScrollView>("List").content->object().allInChildren<Button>()) row->onClick.add([&] { ++rows; });
+    for (auto* row : part<ScrollView>("List").content->object().allInChildren<Button>())
+        row->onClick.add([&] { ++rows; });
     auto& slider = part<Slider>("Slider");
     auto& list = part<ScrollView>("List");
     for (const char* device : {"mouse", "finger", "hand", "mouse after a hand"}) {
@@ -156,7 +157,8 @@ TEST_F(BoardTest, ScriptsWorkItsControls) {
         title.alignment = engine.Alignment.UpperRight
         board:Find("Background"):GetComponent("engine.Image").color = engine.Color(1, 0, 0, 1)
         return #heard == 2 and heard[1] == 80 and heard[2] == "measured" and title.characterCount == 1
-    )").flag());
+    )")
+                    .flag());
 }
 
 TEST_F(BoardTest, ALabelWithoutATextIsAWordInTheLog) {

@@ -76,7 +76,8 @@ TEST_F(ControlsTest, ATintGlidesWhileTheGameStandsStill) {
     EXPECT_NEAR(button.object().get<Image>()->shownTint().r, pressed, 1e-3f);
     world.pressMouse(false);
     world.run(0.2);
-    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f) << "the mouse is still on it";
+    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f)
+        << "the mouse is still on it";
 }
 
 TEST_F(ControlsTest, OneOfAGroupIsOn) {
@@ -142,9 +143,12 @@ TEST_F(ControlsTest, ASliderFollowsItsPointer) {
 }
 
 TEST_F(ControlsTest, ContentMayGiveAValueAheadOfItsEnds) {
-    auto made = Template::parse(R"({"components": [{"type": "engine.Slider", "value": 30, "minValue": 20, "maxValue": 40}]})", "slider");
+    auto made = Template::parse(
+        R"({"components": [{"type": "engine.Slider", "value": 30, "minValue": 20, "maxValue": 40}]})", "slider");
     EXPECT_EQ(made->instantiate(world, &world.canvas.object()).get<Slider>()->value(), 30);
-    auto both = Template::parse(R"({"components": [{"type": "engine.RangeSlider", "lowValue": 30, "highValue": 50, "minValue": 20, "maxValue": 40}]})", "range");
+    auto both = Template::parse(
+        R"({"components": [{"type": "engine.RangeSlider", "lowValue": 30, "highValue": 50, "minValue": 20, "maxValue": 40}]})",
+        "range");
     auto& range = *both->instantiate(world, &world.canvas.object()).get<RangeSlider>();
     EXPECT_EQ(range.lowValue(), 30);
     EXPECT_EQ(range.highValue(), 40);
@@ -342,7 +346,8 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     world.frames(1);
     ASSERT_TRUE(dropdown.IsExpanded());
     bool gamePauses = false;
-    world.at(Stage::Input, [&] { gamePauses = gamePauses || world.input.plays(Key::Escape); }, 1);
+    world.at(
+        Stage::Input, [&] { gamePauses = gamePauses || world.input.plays(Key::Escape); }, 1);
     EventSystem::require().sendNavigationEvents = false; // as the game has it
     world.input.report(Key::Escape, true);
     world.frames(5); // nobody is faster
@@ -474,7 +479,9 @@ TEST_F(InputFieldTest, RefusesWhatDoesNotFit) {
 TEST_F(InputFieldTest, ItsCaretStaysInView) {
     world.click({300, 300});
     world.type("a line that is far too long for such a small field");
-    auto caretX = [&] { return field.textComponent->object().toWorld({field.textComponent->lines()[0].right, 0, 0}).x; };
+    auto caretX = [&] {
+        return field.textComponent->object().toWorld({field.textComponent->lines()[0].right, 0, 0}).x;
+    };
     EXPECT_LE(caretX(), 400.1f);
     EXPECT_GT(caretX(), 380);
     world.strike(Key::Home);

@@ -11,7 +11,8 @@ struct LabelTest : testing::Test {
         for (auto& line : label.lines()) {
             if (!all.empty()) all += '|';
             for (size_t i = line.first; i < line.first + line.count; ++i)
-                if (auto& c = label.characters()[i]; c.letter != '\n' && (c.isVisible || c.letter == ' ')) all += fromCodePoints(&c.letter, 1);
+                if (auto& c = label.characters()[i]; c.letter != '\n' && (c.isVisible || c.letter == ' '))
+                    all += fromCodePoints(&c.letter, 1);
         }
         return all;
     }
@@ -53,8 +54,16 @@ TEST_F(LabelTest, TagsChangeLettersAndUnknownOnesAreText) {
     struct {
         const char *text, *shown;
     } cases[] = {
-        {"<color=red>a</color>b", "ab"}, {"<b>a</b><i>b</i>", "ab"}, {"a < b > c", "a < b > c"}, {"<color=nothing>a", "<color=nothing>a"},
-        {"<noparse><b></noparse>", "<b>"}, {"a<br>b", "a|b"}, {"<heart>", "<heart>"}, {"</b>a", "a"}, {"<#00FF00>a", "a"}, {"<size=", "<size="},
+        {"<color=red>a</color>b", "ab"},
+        {"<b>a</b><i>b</i>", "ab"},
+        {"a < b > c", "a < b > c"},
+        {"<color=nothing>a", "<color=nothing>a"},
+        {"<noparse><b></noparse>", "<b>"},
+        {"a<br>b", "a|b"},
+        {"<heart>", "<heart>"},
+        {"</b>a", "a"},
+        {"<#00FF00>a", "a"},
+        {"<size=", "<size="},
     };
     for (auto& c : cases) {
         label.setFontSize(12);
@@ -69,8 +78,12 @@ TEST_F(LabelTest, TagsChangeLettersAndUnknownOnesAreText) {
     label.setFontSize(10);
     label.setText("a<color=#FF000080>a<size=20>a</size><link=\"cure\">cure</link></color>a");
     const auto& mesh = label.meshes()[0];
-    auto color = [&](int letter) { return mesh.vertices[size_t(label.characters()[size_t(letter)].vertexIndex)].color; };
-    auto width = [&](int letter) { return label.characters()[size_t(letter)].right - label.characters()[size_t(letter)].left; };
+    auto color = [&](int letter) {
+        return mesh.vertices[size_t(label.characters()[size_t(letter)].vertexIndex)].color;
+    };
+    auto width = [&](int letter) {
+        return label.characters()[size_t(letter)].right - label.characters()[size_t(letter)].left;
+    };
     EXPECT_EQ(color(0), (Color{1, 1, 1, 1}));
     EXPECT_EQ(color(1).g, 0);
     EXPECT_NEAR(color(1).a, 0.5f, 0.01f);
@@ -143,7 +156,9 @@ TEST_F(LabelTest, StandsWhereItIsAligned) {
 TEST_F(LabelTest, SingleLettersJump) {
     label.setText("Hi !");
     world.frames(1);
-    auto height = [&](int i) { return label.meshes()[0].vertices[size_t(label.characters()[size_t(i)].vertexIndex)].position.y; };
+    auto height = [&](int i) {
+        return label.meshes()[0].vertices[size_t(label.characters()[size_t(i)].vertexIndex)].position.y;
+    };
     float before = height(1);
     label.moveCharacter(1, {0, 40, 0});
     label.moveCharacter(1, {0, 30, 0});

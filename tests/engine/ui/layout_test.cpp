@@ -13,7 +13,8 @@ struct LayoutTest : testing::Test {
         for (SceneObject* child : group.object().children()) {
             Rect c = child->get<Rectangle>()->rect();
             Vector3 at = child->localPosition();
-            all += format("{0:F0} {1:F0} {2:F0} {3:F0}, ", at.x + c.x - r.x, r.y + r.height - (at.y + c.y + c.height), c.width, c.height);
+            all += format("{0:F0} {1:F0} {2:F0} {3:F0}, ", at.x + c.x - r.x, r.y + r.height - (at.y + c.y + c.height),
+                          c.width, c.height);
         }
         return all;
     }

@@ -52,7 +52,8 @@ TEST_F(MaskTest, CutsByItsShapeHoweverItIsTurned) {
     auto round = make<Texture>(32, 32);
     for (int y = 0; y < 32; ++y)
         for (int x = 0; x < 32; ++x) {
-            Vector2 beyond = glm::max(glm::abs(Vector2(float(x) - 15.5f, float(y) - 15.5f)) - Vector2(0.5f), Vector2(0));
+            Vector2 beyond =
+                glm::max(glm::abs(Vector2(float(x) - 15.5f, float(y) - 15.5f)) - Vector2(0.5f), Vector2(0));
             round->setPixel(x, y, {1, 1, 1, length(beyond) < 15.5f ? 1.0f : 0.0f});
         }
     auto sprite = Sprite::of(*round);

@@ -18,7 +18,8 @@ public:
     }
 
     // A thing on the panel; the place counts from the screen's lower left corner to its middle.
-    template <class T> T& add(const std::string& name, engine::Vector2 place, engine::Vector2 size, engine::SceneObject* parent = nullptr) {
+    template <class T> T& add(const std::string& name, engine::Vector2 place, engine::Vector2 size,
+                              engine::SceneObject* parent = nullptr) {
         engine::SceneObject& object = create(name, parent ? parent : &canvas.object());
         auto& rectangle = object.add<engine::Rectangle>();
         rectangle.setSizeDelta(size);
@@ -27,7 +28,8 @@ public:
         return object.add<T>();
     }
     // A button and the like, with a picture that takes the pointer.
-    template <class T> T& addControl(const std::string& name, engine::Vector2 place, engine::Vector2 size, engine::SceneObject* parent = nullptr) {
+    template <class T> T& addControl(const std::string& name, engine::Vector2 place, engine::Vector2 size,
+                                     engine::SceneObject* parent = nullptr) {
         return add<engine::Image>(name, place, size, parent).object().template add<T>();
     }
 

@@ -9,8 +9,16 @@ std::string heard; // what happened to whom, in order
 }
 
 // Writes down every pointer event that reaches it.
-class Witness : public Component, public PointerEnterHandler, public PointerExitHandler, public PointerDownHandler, public PointerUpHandler,
-                public PointerClickHandler, public BeginDragHandler, public DragHandler, public EndDragHandler, public DropHandler {
+class Witness : public Component,
+                public PointerEnterHandler,
+                public PointerExitHandler,
+                public PointerDownHandler,
+                public PointerUpHandler,
+                public PointerClickHandler,
+                public BeginDragHandler,
+                public DragHandler,
+                public EndDragHandler,
+                public DropHandler {
 public:
     void note(const char* what) { heard += object().name() + "." + what + " "; }
     void OnPointerEnter(PointerEvent&) override { note("enter"); }
@@ -47,12 +55,17 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
         std::string expected;
     } cases[] = {
         {"a click", {{Step::Down, {100, 100}}, {Step::Up, {100, 100}}}, "a.enter a.down a.up a.click "},
-        {"a trembling click", {{Step::Down, {100, 100}}, {Step::Move, {105, 100}}, {Step::Up, {105, 100}}}, "a.enter a.down a.up a.click "},
-        {"a drag on the spot", {{Step::Down, {100, 100}}, {Step::Move, {120, 100}}, {Step::Move, {121, 100}}, {Step::Up, {121, 100}}},
+        {"a trembling click",
+         {{Step::Down, {100, 100}}, {Step::Move, {105, 100}}, {Step::Up, {105, 100}}},
+         "a.enter a.down a.up a.click "},
+        {"a drag on the spot",
+         {{Step::Down, {100, 100}}, {Step::Move, {120, 100}}, {Step::Move, {121, 100}}, {Step::Up, {121, 100}}},
          "a.enter a.down a.begin a.drag a.drag a.up a.click a.drop a.end "},
-        {"from a to b", {{Step::Down, {100, 100}}, {Step::Move, {300, 100}}, {Step::Up, {300, 100}}},
+        {"from a to b",
+         {{Step::Down, {100, 100}}, {Step::Move, {300, 100}}, {Step::Up, {300, 100}}},
          "a.enter a.down a.exit b.enter a.begin a.drag a.up b.drop a.end "},
-        {"let go beside everything", {{Step::Down, {100, 100}}, {Step::Move, {500, 400}}, {Step::Up, {500, 400}}},
+        {"let go beside everything",
+         {{Step::Down, {100, 100}}, {Step::Move, {500, 400}}, {Step::Up, {500, 400}}},
          "a.enter a.down a.exit a.begin a.drag a.up a.end "},
     };
     for (auto& c : cases) {
@@ -65,7 +78,11 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
         world.moveMouse({700, 500});
         take();
         for (auto& step : c.steps)
-            world.touch(5, step.what == Step::Move ? TouchPhase::Moved : step.what == Step::Down ? TouchPhase::Began : TouchPhase::Ended, step.at);
+            world.touch(5,
+                        step.what == Step::Move   ? TouchPhase::Moved
+                        : step.what == Step::Down ? TouchPhase::Began
+                                                  : TouchPhase::Ended,
+                        step.at);
         world.frames(2);
         std::string got = take();
         if (got.ends_with("a.exit ")) got.resize(got.size() - 7); // a finger that is lifted leaves
@@ -233,7 +250,8 @@ TEST_F(PointerTest, DevelopersHaveButtonsToo) {
     world.frames(2);
     auto find = [&](std::string_view text) -> Vector2 {
         for (auto& item : world.part<OnScreen>().items())
-            if (item.text.find(text) != std::string::npos) return {item.rect.x + item.rect.width / 2, 600 - item.rect.y - item.rect.height / 2};
+            if (item.text.find(text) != std::string::npos)
+                return {item.rect.x + item.rect.width / 2, 600 - item.rect.y - item.rect.height / 2};
         return {-1, -1};
     };
     EXPECT_LT(find("Reload").y, 600 - 3 * 20) << "below a text of several lines";

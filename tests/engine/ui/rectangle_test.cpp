@@ -24,11 +24,21 @@ struct RectangleTest : testing::Test {
 TEST_F(RectangleTest, HangsOnItsAnchors) {
     struct {
         const char* what;
-        Vector2 anchorMin, anchorMax, pivot, size, position, low, high, lowInWider, highInWider; // the board grows to 400
+        Vector2 anchorMin, anchorMax, pivot, size, position, low, high, lowInWider,
+            highInWider; // the board grows to 400
     } cases[] = {
         {"in the middle", {.5f, .5f}, {.5f, .5f}, {.5f, .5f}, {20, 10}, {0, 0}, {-10, -5}, {10, 5}, {-10, -5}, {10, 5}},
         {"upper right corner", {1, 1}, {1, 1}, {1, 1}, {20, 10}, {-5, -5}, {75, 35}, {95, 45}, {175, 35}, {195, 45}},
-        {"fills all but a border", {0, 0}, {1, 1}, {.5f, .5f}, {-20, -10}, {0, 0}, {-90, -45}, {90, 45}, {-190, -45}, {190, 45}},
+        {"fills all but a border",
+         {0, 0},
+         {1, 1},
+         {.5f, .5f},
+         {-20, -10},
+         {0, 0},
+         {-90, -45},
+         {90, 45},
+         {-190, -45},
+         {190, 45}},
         {"a bar along the top", {0, 1}, {1, 1}, {0, 1}, {0, 10}, {0, 0}, {-100, 40}, {100, 50}, {-200, 40}, {200, 50}},
     };
     for (auto& c : cases) {
@@ -75,10 +85,12 @@ TEST_F(RectangleTest, TellsOfARealChangeOfSizeOnly) {
 }
 
 TEST_F(RectangleTest, ContentAndCopiesKeepTheirPlaces) {
-    auto made = Template::parse(R"({"name": "Menu", "position": [7, 8, 9], "components": [{"type": "engine.Rectangle", "sizeDelta": [100, 60]}],
+    auto made = Template::parse(
+        R"({"name": "Menu", "position": [7, 8, 9], "components": [{"type": "engine.Rectangle", "sizeDelta": [100, 60]}],
         "children": [{"name": "Close", "components": [{"type": "engine.Rectangle", "anchorMin": [1, 1], "anchorMax": [1, 1],
                       "anchoredPosition": [-10, -10], "sizeDelta": [20, 20]}]},
-                     {"name": "Placed", "position": [3, 4, 0], "components": [{"type": "engine.Rectangle", "anchorMin": [0, 0], "anchorMax": [0, 0]}]}]})", "menu");
+                     {"name": "Placed", "position": [3, 4, 0], "components": [{"type": "engine.Rectangle", "anchorMin": [0, 0], "anchorMax": [0, 0]}]}]})",
+        "menu");
     SceneObject& menu = made->instantiate(world);
     SceneObject& copy = Template::of(menu)->instantiate(world);
     for (SceneObject* one : {&menu, &copy}) {

@@ -34,16 +34,22 @@ protected:
         ads._adsConfig = config;
         return ads;
     }
-    template <class T> static void set(T& object, const Json& fields) { JsonReader().readFields(classOf<T>(), &object, fields); }
-    size_t asked(const std::string& what) const { return size_t(std::count(service.asked.begin(), service.asked.end(), what)); }
+    template <class T> static void set(T& object, const Json& fields) {
+        JsonReader().readFields(classOf<T>(), &object, fields);
+    }
+    size_t asked(const std::string& what) const {
+        return size_t(std::count(service.asked.begin(), service.asked.end(), what));
+    }
     size_t firstAsked(const std::string& what) const {
         return size_t(std::find(service.asked.begin(), service.asked.end(), what) - service.asked.begin());
     }
 };
 
 TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
-    auto& ads = facade({{"_interstitialAdUnitIds", {"general"}}, {"_interstitialAdUnitIdsAndroid", {"", "break", "break"}},
-                        {"_rewardedAdUnitIds", {"coins"}}, {"_isAgeRestrictedUser", true}});
+    auto& ads = facade({{"_interstitialAdUnitIds", {"general"}},
+                        {"_interstitialAdUnitIdsAndroid", {"", "break", "break"}},
+                        {"_rewardedAdUnitIds", {"coins"}},
+                        {"_isAgeRestrictedUser", true}});
     Strings heard;
     ads.OnProviderInitialized.add([&](bool) {
         heard.push_back("provider");
@@ -59,8 +65,8 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     ads.Initialize(); // as if two scripts did
     world.run(1);
     EXPECT_EQ(heard, (Strings{"provider", "manager", "first", "break", "coins"}));
-    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Rewarded first", "load Interstitial break",
-                                      "load Rewarded coins"}));
+    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Rewarded first",
+                                      "load Interstitial break", "load Rewarded coins"}));
 
     service.asked.clear();
     ads.SetUserConsent(true); // who is age-restricted consents to nothing, whatever the order
@@ -156,24 +162,37 @@ TEST_P(Sequences, AskTheService) {
         if (input == "sound") service.fault = nullptr;
     }
     EXPECT_EQ(service.asked, GetParam().asked);
-    EXPECT_EQ(world.logged("No interstitial loaded") + world.logged("not ready for unit ID") + world.logged("No banner loaded"),
+    EXPECT_EQ(world.logged("No interstitial loaded") + world.logged("not ready for unit ID") +
+                  world.logged("No banner loaded"),
               GetParam().warnings);
 }
-INSTANTIATE_TEST_SUITE_P(All, Sequences, testing::Values(
-    Sequence{"AnUnknownUnitIsLoadedAndNotShown", {"show", "wait"}, {"load Interstitial A"}, 1},
-    Sequence{"ShownAndLoadedAnew", {"show", "wait", "show", "wait"}, {"load Interstitial A", "show Interstitial A", "load Interstitial A"}, 1},
-    Sequence{"OneThatIsNotReadyComesByItself", {"show rewarded", "show rewarded", "wait"},
-             {"load Rewarded A", "load Rewarded A", "show Rewarded A", "load Rewarded A"}, 1},
-    Sequence{"AFailedLoadLeavesTheShowPending", {"faulty", "show", "wait", "show", "wait", "sound", "show", "wait"},
-             {"load Interstitial A", "load Interstitial A", "load Interstitial A", "show Interstitial A", "load Interstitial A"}, 3},
-    Sequence{"BannersAreMadeHidden", {"hide", "banner", "wait", "banner", "banner", "hide", "hide"},
-             {"create Banner B", "show Banner B", "hide Banner B"}, 2}),
+INSTANTIATE_TEST_SUITE_P(
+    All, Sequences,
+    testing::Values(Sequence{"AnUnknownUnitIsLoadedAndNotShown", {"show", "wait"}, {"load Interstitial A"}, 1},
+                    Sequence{"ShownAndLoadedAnew",
+                             {"show", "wait", "show", "wait"},
+                             {"load Interstitial A", "show Interstitial A", "load Interstitial A"},
+                             1},
+                    Sequence{"OneThatIsNotReadyComesByItself",
+                             {"show rewarded", "show rewarded", "wait"},
+                             {"load Rewarded A", "load Rewarded A", "show Rewarded A", "load Rewarded A"},
+                             1},
+                    Sequence{"AFailedLoadLeavesTheShowPending",
+                             {"faulty", "show", "wait", "show", "wait", "sound", "show", "wait"},
+                             {"load Interstitial A", "load Interstitial A", "load Interstitial A",
+                              "show Interstitial A", "load Interstitial A"},
+                             3},
+                    Sequence{"BannersAreMadeHidden",
+                             {"hide", "banner", "wait", "banner", "banner", "hide", "hide"},
+                             {"create Banner B", "show Banner B", "hide Banner B"},
+                             2}),
     [](auto& sequence) { return sequence.param.name; });
 
 // Both layers show the same unit; what one has shown pays nothing to the other.
 TEST_F(Ads, ARewardIsPaidOnceAndToWhoShowedTheAd) {
     auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
-    auto& older = olderLayer({{"RewardedVideoAdUnitId", "general"}, {"androidConfig", {{"RewardedVideoAdUnitId", "coins"}}}});
+    auto& older =
+        olderLayer({{"RewardedVideoAdUnitId", "general"}, {"androidConfig", {{"RewardedVideoAdUnitId", "coins"}}}});
     int paid = 0, completed = 0, closed = 0;
     Strings failures;
     ads.OnRewardedAdReceivedReward.add([&](std::string) { ++paid; });
@@ -210,7 +229,8 @@ TEST_F(Ads, ARewardIsPaidOnceAndToWhoShowedTheAd) {
 }
 
 TEST_F(Ads, TheOlderLayerTellsWhyThereIsNoAd) {
-    auto& older = olderLayer({{"InterstitialAdUnitId", "A"}, {"androidConfig", {{"InterstitialAdUnitId", "B"}}}, {"HasUserConsent", false}});
+    auto& older = olderLayer(
+        {{"InterstitialAdUnitId", "A"}, {"androidConfig", {{"InterstitialAdUnitId", "B"}}}, {"HasUserConsent", false}});
     Strings told;
     auto show = [&] { older.ShowInterstitial(nullptr, nullptr, [&](std::string why) { told.push_back(why); }); };
     show();
@@ -245,7 +265,8 @@ TEST_F(Ads, WhatThreadsHandOverRunsOnTheMainThread) {
     auto count = [&] { ran += std::this_thread::get_id() == main; };
     AdsMainThreadDispatcher::Enqueue([&] {
         AdsMainThreadDispatcher::Enqueue(count);
-        std::jthread([&] { AdsMainThreadDispatcher::Enqueue(count); }); // an action may wait for somebody who hands over
+        std::jthread(
+            [&] { AdsMainThreadDispatcher::Enqueue(count); }); // an action may wait for somebody who hands over
     });
     world.frames(1);
     EXPECT_EQ(ran, 2);
@@ -326,7 +347,9 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     eyes.setPose({{20, 0, 5}, euler({60, 0, 0})}); // into another scene, where he looks at the floor
     world.frames(2);
     Vector3 corner = Camera::main()->worldToViewportPoint(panel->object().toWorld({450, 280, 0}));
-    EXPECT_TRUE(corner.x > 0.5f && corner.x < 1 && corner.y > 0.5f && corner.y < 1 && std::max(corner.x, corner.y) > 0.9f) << format("{0}", corner);
+    EXPECT_TRUE(corner.x > 0.5f && corner.x < 1 && corner.y > 0.5f && corner.y < 1 &&
+                std::max(corner.x, corner.y) > 0.9f)
+        << format("{0}", corner);
     world.part<Input>().connect(InputDevice::Head, "headset"); // he puts one on
     world.frames(2);
     EXPECT_NEAR(distance(panel->object().position(), eyes.position()), panel->distance, 0.01f);

@@ -37,15 +37,19 @@ struct BootTest : testing::Test {
             else response.status = 404;
         });
         thread = std::thread([this] { server.listen_after_bind(); });
-        files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef"})"));
+        files::write(source / "deployment.json",
+                     std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef"})"));
         deployment().load(source / "deployment.json");
-        files::write(source / "settings/boot.json", std::string_view(R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch"}]})"));
+        files::write(source / "settings/boot.json",
+                     std::string_view(R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch"}]})"));
         files::write(source / "scripts/a.lua", std::string_view("return 1"));
-        std::string command = BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() + " --version 7 --remote http://elsewhere.invalid/x > /dev/null";
+        std::string command = BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() +
+                              " --version 7 --remote http://elsewhere.invalid/x > /dev/null";
         EXPECT_EQ(std::system(command.c_str()), 0);
         // What players install: a catalog that names remote bundles, and an older version's file.
         files::write(world.packagedFolder / "catalog.json", files::readText(root / "ab/catalog_7.json"));
-        files::write(world.packagedFolder / "version.bytes", std::string_view(R"({"appversion":"1.0.0","resversion":"7"})"));
+        files::write(world.packagedFolder / "version.bytes",
+                     std::string_view(R"({"appversion":"1.0.0","resversion":"7"})"));
         content().addFolder(world.packagedFolder);
     }
     ~BootTest() override {
@@ -56,10 +60,11 @@ struct BootTest : testing::Test {
         std::filesystem::remove_all(folder);
     }
     BootLoader& boot() {
-        auto& loader = static_cast<BootLoader&>(world.create("BootLoader").add(classOf<BootLoader>(), [&](Component& made) {
-            static_cast<BootLoader&>(made).bootPrefabAddress = "settings/boot";
-            static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
-        }));
+        auto& loader =
+            static_cast<BootLoader&>(world.create("BootLoader").add(classOf<BootLoader>(), [&](Component& made) {
+                static_cast<BootLoader&>(made).bootPrefabAddress = "settings/boot";
+                static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
+            }));
         return loader;
     }
     template <class Condition> bool wait(Condition condition) { // for the network, in real time
@@ -75,7 +80,8 @@ struct BootTest : testing::Test {
 
 TEST_F(BootTest, FetchesTheVersionsCatalogAndStartsTheLauncher) {
     deployment().set("plainHttpHost", host);
-    files::write(world.dataFolder / "version.bytes", std::string_view(R"({"appversion":"1.0.0","resv)")); // half written
+    files::write(world.dataFolder / "version.bytes",
+                 std::string_view(R"({"appversion":"1.0.0","resv)")); // half written
     SceneObject& former = world.create("Boot");
     Ref<SceneObject> gone = former;
     boot();
@@ -89,7 +95,8 @@ TEST_F(BootTest, FetchesTheVersionsCatalogAndStartsTheLauncher) {
     for (auto& name : names) EXPECT_TRUE(name.starts_with("catalog_7.") || name.ends_with(".bundle")) << name;
 }
 
-// Installed without its bundles: the game begins once all of it is here, and until then its player reads why it does not.
+// Installed without its bundles: the game begins once all of it is here, and until then its player reads why it does
+// not.
 TEST_F(BootTest, WhatDidNotArriveIsFetchedOnceMore) {
     deployment().set("plainHttpHost", host);
     Varnholt::Logger::isEnabled = true;
@@ -127,7 +134,8 @@ TEST_F(BootTest, PlayersReadWhyThereIsNoGame) {
     EXPECT_EQ(world.logged("the boot object settings/gone could not be loaded"), 1u);
 }
 TEST_F(BootTest, PlayersReadWhyTheGamesFirstObjectCannotBeMade) {
-    content().put("settings/damaged", Template::parse(R"({"children": [{"template": "models/gone"}]})", "settings/damaged"));
+    content().put("settings/damaged",
+                  Template::parse(R"({"children": [{"template": "models/gone"}]})", "settings/damaged"));
     deployment().set("plainHttpHost", host);
     boot().bootPrefabAddress = "settings/damaged";
     ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
@@ -139,7 +147,8 @@ TEST_F(BootTest, NewerApplicationBringsItsOwnContent) {
     EXPECT_EQ(VersionExtends::GetVersionInfo(), R"({"appversion":"1.0.0","resversion":"9"})");
     VersionExtends::SaveVersionInfo("1.1.0", "8", true);
     EXPECT_EQ(VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion"), "8");
-    for (auto* copy : {&world.dataFolder, &world.packagedFolder}) files::write(*copy / "version.bytes", std::string_view("[]"));
+    for (auto* copy : {&world.dataFolder, &world.packagedFolder})
+        files::write(*copy / "version.bytes", std::string_view("[]"));
     EXPECT_THROW(VersionExtends::GetVersionInfo(), Error);
 }
 

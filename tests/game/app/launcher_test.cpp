@@ -56,14 +56,17 @@ struct LauncherTest : testing::Test {
         deployment().set("scriptKey", "test-key-of-the-sample-content-1");
         Logger::isEnabled = true;
         script("hotfix/hotfixmain", "HotfixMain = { start = function() end, stop = function() end }");
-        script("gameplay/app", "app = { init_app = function() print('the app starts') end, dispose = function() print('the app ends') end,"
-                               " observer = { cs_dispatch = function(_, id, values) print('event', id, values[1]) end } }");
+        script(
+            "gameplay/app",
+            "app = { init_app = function() print('the app starts') end, dispose = function() print('the app ends') end,"
+            " observer = { cs_dispatch = function(_, id, values) print('event', id, values[1]) end } }");
         SceneObject& eye = world.create("MainCamera");
         eye.setTag("MainCamera");
         eye.add<Camera>();
         SceneObject& boot = world.create("Boot");
         launcher = &boot.add<GameLaunch>();
-        launcher->uiSafeMessage = Template::parse(R"({"name": "Notice", "components": [{"type": "ShortNotice"}]})", "notice");
+        launcher->uiSafeMessage =
+            Template::parse(R"({"name": "Notice", "components": [{"type": "ShortNotice"}]})", "notice");
         launcher->startLogo = Template::parse(R"({"name": "Logo"})", "logo");
         launcher->startLogoParent = boot;
     }
@@ -116,8 +119,8 @@ TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
     auto& queue = launcher->monosingletons;
     SlowService::Instance().takes = 15;
     queue.insert(queue.begin() + 2, Ref<Framework::ServiceBase>(SlowService::Instance()));
-    std::vector<std::string> names = {"LoggerHelper", "MultiLangManager", "SlowService", "HotUpdateLua", "LuaManager", "AudioManager",
-                                      "DebugConsoleManager", "GraphSetting"};
+    std::vector<std::string> names = {"LoggerHelper", "MultiLangManager", "SlowService",         "HotUpdateLua",
+                                      "LuaManager",   "AudioManager",     "DebugConsoleManager", "GraphSetting"};
     EXPECT_GT(whenLogged("the app starts"), 15);
     EXPECT_EQ(world.logged("SlowService is still not ready after 10 s"), 1u);
     std::vector<std::string> started;
@@ -126,8 +129,9 @@ TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
 }
 
 TEST_F(LauncherTest, AServiceThatAHotFixQueuesStartsToo) {
-    script("hotfix/hotfixmain", "HotfixMain = { stop = function() end, start = function() "
-                                "table.insert(Varnholt.GameLaunch.Instance.monosingletons, SlowService.Instance) end }");
+    script("hotfix/hotfixmain",
+           "HotfixMain = { stop = function() end, start = function() "
+           "table.insert(Varnholt.GameLaunch.Instance.monosingletons, SlowService.Instance) end }");
     EXPECT_GT(whenLogged("the app starts"), 0);
     EXPECT_EQ(world.logged("SlowService started"), 1u);
 }
@@ -145,7 +149,8 @@ TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     launcher->OnExitGame();
     EXPECT_FALSE(world.isOver());
     EXPECT_EQ(world.logged("the app ends"), 1u);
-    std::vector<std::string> order = {"LuaManager", "AudioManager", "GraphSetting", "MultiLangManager", "DebugConsoleManager", "LoggerHelper"};
+    std::vector<std::string> order = {"LuaManager",       "AudioManager",        "GraphSetting",
+                                      "MultiLangManager", "DebugConsoleManager", "LoggerHelper"};
     for (auto& name : order) name = "Disposing " + name;
     auto ended = linesWith(" instance.");
     ended.resize(order.size()); // the advertisements follow
@@ -202,7 +207,8 @@ TEST_F(LauncherTest, DeviceReportSaysWhichContentIsPlayed) {
     });
     launcher->logUrl = "http://127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1")) + "/clistatisticj";
     std::thread thread([&] { server.listen_after_bind(); });
-    files::write(world.dataFolder / "version.bytes", std::string_view("{ \"appversion\": \"1.0.0\", \"resversion\": \"7\" }"));
+    files::write(world.dataFolder / "version.bytes",
+                 std::string_view("{ \"appversion\": \"1.0.0\", \"resversion\": \"7\" }"));
     launcher->SendDeviceInfo();
     for (int i = 0; i < 5000 && !world.logged("Request finished Successfully! thanks"); ++i) {
         world.frame(0);
@@ -211,6 +217,8 @@ TEST_F(LauncherTest, DeviceReportSaysWhichContentIsPlayed) {
     server.stop();
     thread.join();
     EXPECT_EQ(type, "application/json");
-    EXPECT_EQ(body, R"({"protoId":20018,"buf":"{\"deviceName\":\"scripted\",\"platform\":\"PCVR\",\"ip\":\"\",\"system_lan\":\"English\",)"
-                    R"(\"device_id\":\"00000000-scripted\",\"client_version\":\"{\\\"appversion\\\":\\\"1.0.0\\\",\\\"resversion\\\":\\\"7\\\"}\"}"})");
+    EXPECT_EQ(
+        body,
+        R"({"protoId":20018,"buf":"{\"deviceName\":\"scripted\",\"platform\":\"PCVR\",\"ip\":\"\",\"system_lan\":\"English\",)"
+        R"(\"device_id\":\"00000000-scripted\",\"client_version\":\"{\\\"appversion\\\":\\\"1.0.0\\\",\\\"resversion\\\":\\\"7\\\"}\"}"})");
 }

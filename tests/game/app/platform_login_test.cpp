@@ -57,7 +57,8 @@ TEST(StoreReview, ThePageOpensInTheStoreThatIsThere) {
     EXPECT_EQ(platform.openedLinks, std::vector<std::string>({"market://details?id=org.example.clinic"}));
     device->installed = {"org.example.store"};
     review.RequestStoreReview();
-    EXPECT_EQ(device->calls, std::vector<ScriptedAndroid::Call>({{"view", {"market://details?id=org.example.clinic", "org.example.store"}}}));
+    EXPECT_EQ(device->calls, std::vector<ScriptedAndroid::Call>(
+                                 {{"view", {"market://details?id=org.example.clinic", "org.example.store"}}}));
     device->answer = [](auto&) { throw Error("busy"); };
     review.RequestStoreReview();
     EXPECT_EQ(world.logged("跳转到指定市场失败: busy"), 1u);

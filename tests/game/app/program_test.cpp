@@ -15,20 +15,26 @@ struct ProgramTest : testing::Test {
         return run(BUILD_FOLDER "/varnholt-pack " + source.string() + " " + (folder / "root").string());
     }
     int play(const std::string& more) {
-        return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + (folder / "root").string() + " --data " + (folder / "data").string() + " " + more);
+        return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + (folder / "root").string() + " --data " +
+                   (folder / "data").string() + " " + more);
     }
     void write(const char* name, std::string_view text) { files::write(folder / "source" / name, text); }
     // A game of its own, whose scripts these are.
     int packGame(std::string_view hotfixes, std::string_view app = {}) {
         write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
-        write("scenes/boot.json", R"({"roots": [{"name": "Loader", "components": [{"type": "BootLoader", "bootPrefabAddress": "settings/boot"}]}]})");
-        write("settings/boot.json", R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch", "IsLoggerEnable": true, "startGameAnimTime": 0.1}]})");
+        write(
+            "scenes/boot.json",
+            R"({"roots": [{"name": "Loader", "components": [{"type": "BootLoader", "bootPrefabAddress": "settings/boot"}]}]})");
+        write(
+            "settings/boot.json",
+            R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch", "IsLoggerEnable": true, "startGameAnimTime": 0.1}]})");
         write("scripts/hotfix/hotfixmain.lua", hotfixes);
         if (!app.empty()) write("scripts/gameplay/app.lua", app);
         return pack(folder / "source");
     }
     // Starts it as $game, waits until it has logged the word, and goes on with `then`.
-    int playUntil(const std::string& word, const std::string& then, const std::string& before = "", const std::string& options = "--no-window --fast") {
+    int playUntil(const std::string& word, const std::string& then, const std::string& before = "",
+                  const std::string& options = "--no-window --fast") {
         std::string data = (folder / "data").string(), root = (folder / "root").string();
         return run("sh -c '" + before + BUILD_FOLDER "/varnholt " + options + " --content " + root + " --data " + data +
                    " & game=$!; while ! grep -qs " + word + " " + data + "/log_*; do sleep 0.05; done; " + then + "'");
@@ -44,11 +50,13 @@ struct ProgramTest : testing::Test {
 // As a script author does: write an app of three files, pack it, play it, read the session's log.
 TEST_F(ProgramTest, PlaysAnAppOfThreeFiles) {
     write("scripts/gameplay/words.lua", "return { hello = '你好，诊所' }");
-    ASSERT_EQ(packGame("HotfixMain = { start = function() print('hot fixes on') end, stop = function() end }", R"(local words = require "gameplay.words"
+    ASSERT_EQ(packGame("HotfixMain = { start = function() print('hot fixes on') end, stop = function() end }",
+                       R"(local words = require "gameplay.words"
         app = {}
         function app:init_app() print(words.hello) end
         function app:on_timer_tick(passed) self.ticks = (self.ticks or 0) + 1 end
-        function app:dispose() print("ticks: " .. (self.ticks > 5 and "many" or "few")) end)"), 0);
+        function app:dispose() print("ticks: " .. (self.ticks > 5 and "many" or "few")) end)"),
+              0);
     ASSERT_EQ(play("--seconds 5"), 0);
     std::string log = sessionLog();
     size_t fixes = log.find("hot fixes on\n"), hello = log.find("你好，诊所\n"), end = log.find("ticks: many\n");
@@ -70,19 +78,23 @@ TEST_F(ProgramTest, TheGameItselfReachesItsScene) {
 TEST_F(ProgramTest, PlaysTheContentThatItWasInstalledIn) {
     ASSERT_EQ(pack(SOURCE_FOLDER "/content"), 0);
     std::filesystem::copy_file(BUILD_FOLDER "/varnholt", folder / "root/varnholt");
-    EXPECT_EQ(run((folder / "root/varnholt").string() + " --no-window --fast --seconds 1 --data " + (folder / "data").string()), 0);
+    EXPECT_EQ(run((folder / "root/varnholt").string() + " --no-window --fast --seconds 1 --data " +
+                  (folder / "data").string()),
+              0);
 }
 
 // The first Ctrl+C lets the game put its things in order; the second one is for a game that hangs.
 TEST_F(ProgramTest, EndsAtOnceWhenAskedTwice) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+    GTEST_SKIP()
+        << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
 #endif
     ASSERT_EQ(packGame("HotfixMain = { start = function() print('hangs') while true do end end }"), 0);
     auto began = std::chrono::steady_clock::now();
     EXPECT_EQ(playUntil("hangs", "kill -INT $game; sleep 0.2; kill -INT $game; wait $game"), 130);
     EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
-    for (auto& entry : std::filesystem::recursive_directory_iterator(folder / "data")) { // others on this machine see nothing
+    for (auto& entry :
+         std::filesystem::recursive_directory_iterator(folder / "data")) { // others on this machine see nothing
         auto others = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
         EXPECT_EQ(entry.status().permissions() & others, std::filesystem::perms::none) << entry.path();
     }
@@ -104,7 +116,9 @@ TEST_F(ProgramTest, SavesAtALogout) {
     EXPECT_TRUE(hasSaved());
     if (run("command -v Xvfb") != 0) GTEST_SKIP() << "there is no Xvfb to take away";
     std::string number = (folder / "number").string();
-    std::string display = "Xvfb -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number + " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number + "); "
+    std::string display = "Xvfb -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number +
+                          " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number +
+                          "); "
                           "export ASAN_OPTIONS=detect_leaks=0; "; // a window that is gone is not closed
     EXPECT_EQ(playUntil("plays", "kill $xvfb; wait $game", display, "--size 320x200"), 0);
     EXPECT_TRUE(hasSaved());
@@ -112,9 +126,11 @@ TEST_F(ProgramTest, SavesAtALogout) {
 
 TEST_F(ProgramTest, IsPlayedOnceAtATimeWithTheSameProgress) {
     ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
-    std::string another = BUILD_FOLDER "/varnholt --no-window --fast --seconds 1 --content " + (folder / "root").string() + " --data " + (folder / "data").string();
+    std::string another = BUILD_FOLDER "/varnholt --no-window --fast --seconds 1 --content " +
+                          (folder / "root").string() + " --data " + (folder / "data").string();
     std::string sorry = another + " 2>&1 | grep -q \"already running\"";
-    EXPECT_EQ(playUntil("plays", sorry + " && kill -KILL $game && " + another), 0) << "it says so, and a crash locks nobody out";
+    EXPECT_EQ(playUntil("plays", sorry + " && kill -KILL $game && " + another), 0)
+        << "it says so, and a crash locks nobody out";
 }
 
 TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
@@ -127,8 +143,10 @@ TEST_F(ProgramTest, SaysWhyItCannotStart) {
     EXPECT_EQ(play("--seconds 1"), 1); // there is no content
     EXPECT_EQ(play("--sceonds 1"), 1);
     ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
-    EXPECT_EQ(run("DISPLAY=:4711 SDL_VIDEODRIVER=x11 " BUILD_FOLDER "/varnholt --seconds 1 --content " + (folder / "root").string() +
-                  " --data " + (folder / "data").string()), 1) << "nobody would see the game there";
+    EXPECT_EQ(run("DISPLAY=:4711 SDL_VIDEODRIVER=x11 " BUILD_FOLDER "/varnholt --seconds 1 --content " +
+                  (folder / "root").string() + " --data " + (folder / "data").string()),
+              1)
+        << "nobody would see the game there";
     std::filesystem::remove(folder / "root/version.bytes");
     EXPECT_EQ(play("--seconds 60"), 2) << "where nobody can press its button, a message ends the game";
 }

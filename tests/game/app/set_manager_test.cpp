@@ -14,7 +14,8 @@ TEST(SetManager, DoesWhatScriptsAskForThePlayer) {
     settings.Impulses = {{0, 0}, {0.1f, 0.2f}};
     for (auto* key : {"CacheLogin", "IpadShake", "Scoring"}) world.settings->set(key, int64_t(3));
     Vm vm;
-    vm.run("SetManager.Instance:SetMaskDizziness(1) SetManager.Instance:SetImpulse(1) SetManager.Instance:ClearScoringCache()");
+    vm.run(
+        "SetManager.Instance:SetMaskDizziness(1) SetManager.Instance:SetImpulse(1) SetManager.Instance:ClearScoringCache()");
     EXPECT_EQ(fader.indensityRange.y, 0.4f);
     EXPECT_EQ(settings.impulse.time, 0.2f);
     EXPECT_EQ(world.settings->whole("Scoring"), 0);
@@ -26,7 +27,8 @@ TEST(SetManager, DoesWhatScriptsAskForThePlayer) {
 
     auto& sounds = world.part<SoundEvents>();
     sounds.bus("bus:/").volume = 1;
-    vm.run("local set = SetManager.Instance assert(set.IsInitialized) set:SetVolumeByBus('bus:/', 0.5) set:SetMuteByBus('bus:/', true)");
+    vm.run(
+        "local set = SetManager.Instance assert(set.IsInitialized) set:SetVolumeByBus('bus:/', 0.5) set:SetMuteByBus('bus:/', true)");
     EXPECT_EQ(sounds.bus("bus:/").volume, 0.5f);
     EXPECT_TRUE(sounds.bus("bus:/").mute);
     vm.run("SetManager.Instance:SetMuteByBus('bus:/', 0)");

@@ -46,9 +46,10 @@ struct Session {
         deployment().set("bundleStart", "fedcba9876543210");
         content().clear();
         content().addFolder(world.packagedFolder);
-        world.create("Loader").add(classOf<BootLoader>(), [&](Component& made) { // there is only content here, no game to start
-            static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
-        });
+        world.create("Loader").add(classOf<BootLoader>(),
+                                   [&](Component& made) { // there is only content here, no game to start
+                                       static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
+                                   });
         EXPECT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     }
     ~Session() {
@@ -75,7 +76,8 @@ struct Session {
     std::string read(const std::string& address) {
         auto loading = content().begin<TextAsset>(address);
         loading->wait();
-        return loading->status == LoadStatus::Succeeded ? static_cast<TextAsset*>(loading->result())->text : "failed: " + loading->failure;
+        return loading->status == LoadStatus::Succeeded ? static_cast<TextAsset*>(loading->result())->text
+                                                        : "failed: " + loading->failure;
     }
 };
 
@@ -114,12 +116,13 @@ struct Arrival : testing::Test {
             bool isBundle = name.ends_with(".bundle");
             auto file = std::make_shared<std::string>(*text);
             auto left = std::make_shared<int64_t>(isBundle && breaksAfter >= 0 ? breaksAfter.load() : INT64_MAX);
-            response.set_content_provider(file->size(), "application/octet-stream", [=, this](size_t offset, size_t length, httplib::DataSink& sink) {
-                size_t part = size_t(std::min({int64_t(length), int64_t(65536), *left}));
-                *left -= int64_t(part);
-                if (isBundle) sent += int64_t(part);
-                return part > 0 && sink.write(file->data() + offset, part);
-            });
+            response.set_content_provider(file->size(), "application/octet-stream",
+                                          [=, this](size_t offset, size_t length, httplib::DataSink& sink) {
+                                              size_t part = size_t(std::min({int64_t(length), int64_t(65536), *left}));
+                                              *left -= int64_t(part);
+                                              if (isBundle) sent += int64_t(part);
+                                              return part > 0 && sink.write(file->data() + offset, part);
+                                          });
         });
         thread = std::thread([this] { server.listen_after_bind(); });
         files::write(folder / "source/deployment.json", std::string_view("{}"));
@@ -143,11 +146,13 @@ struct Arrival : testing::Test {
         std::error_code none;
         if (version == 1) files::write(folder / "source/gone/a.txt", std::string_view("of version 1"));
         else fs::remove_all(folder / "source/gone", none);
-        std::string command = BUILD_FOLDER "/varnholt-pack " + source + " " + (folder / ("root" + number)).string() + " --version " + number +
-                              " --remote http://" + host + "/game/" + number + " > /dev/null";
+        std::string command = BUILD_FOLDER "/varnholt-pack " + source + " " + (folder / ("root" + number)).string() +
+                              " --version " + number + " --remote http://" + host + "/game/" + number + " > /dev/null";
         ASSERT_EQ(std::system(command.c_str()), 0);
     }
-    std::string recorded() { return VersionExtends::member(files::tryReadText(folder / "data/version.bytes").value_or("{}"), "resversion"); }
+    std::string recorded() {
+        return VersionExtends::member(files::tryReadText(folder / "data/version.bytes").value_or("{}"), "resversion");
+    }
     std::vector<std::string> stored() {
         std::vector<std::string> names;
         for (auto& file : files::list(folder / "data/ab")) names.push_back(file.filename().string());
@@ -377,9 +382,12 @@ TEST_F(Arrival, AnEncipheredBundleIsStoredAsItCameAndRepairedWhenDamaged) {
     Bytes plain = Bundle::pack({{"secret.txt", Bytes(secret.begin(), secret.end())}}), file = encipherBundle(plain);
     files::write(folder / "root1/ab/deep/secret.bundle", file);
     std::string url = "http://" + host + "/game/1/deep/secret.bundle";
-    files::write(folder / "shipped/catalog.json",
-                 format(R"({{"bundles": [{{"key": "deep/secret.bundle", "address": "{0}", "hash": "{1}", "size": {2}, "encrypted": true, "crc": {3}}],
-                          "assets": [{{"key": "secret.txt", "bundles": [0]}]})", url, bundleHash(file), file.size(), crc32(plain)));
+    files::write(
+        folder / "shipped/catalog.json",
+        format(
+            R"({{"bundles": [{{"key": "deep/secret.bundle", "address": "{0}", "hash": "{1}", "size": {2}, "encrypted": true, "crc": {3}}],
+                          "assets": [{{"key": "secret.txt", "bundles": [0]}]})",
+            url, bundleHash(file), file.size(), crc32(plain)));
     auto play = [&](bool online) {
         isOnline = online;
         sent = 0;
@@ -390,13 +398,15 @@ TEST_F(Arrival, AnEncipheredBundleIsStoredAsItCameAndRepairedWhenDamaged) {
     EXPECT_EQ(play(false), secret);
     fs::path stored = folder / "data/ab/deep/secret.bundle";
     EXPECT_EQ(files::readBytes(stored), file);
-    for (auto& any : files::list(folder / "data")) EXPECT_EQ(files::readText(any).find(secret), std::string::npos) << any;
+    for (auto& any : files::list(folder / "data"))
+        EXPECT_EQ(files::readText(any).find(secret), std::string::npos) << any;
 
     fs::resize_file(stored, 20);
     EXPECT_EQ(play(true), secret);
     EXPECT_EQ(sent, int64_t(file.size()));
     EXPECT_EQ(play(false), secret);
-    files::write(folder / "data/ab/AssetCacheInfo.json", std::string_view(R"({"keys": ["secret.bundle", "secr)")); // half written
+    files::write(folder / "data/ab/AssetCacheInfo.json",
+                 std::string_view(R"({"keys": ["secret.bundle", "secr)")); // half written
     EXPECT_EQ(play(true), secret);
 
     files::write(folder / "root1/ab/deep/secret.bundle", std::string_view("<html>Welcome to our hotel</html>"));
@@ -421,7 +431,7 @@ TEST_F(Arrival, AFullDiskStopsAnUpdateButNotTheGame) {
     EXPECT_NE(why.find("rules.bundle could not be stored on this device"), std::string::npos) << why;
     EXPECT_EQ(recorded(), "");
     EXPECT_TRUE(files::list(folder / "data/ab/arriving").empty()); // nothing of it fills the disk
-    updater.StartDownLoad(); // the player has made room
+    updater.StartDownLoad();                                       // the player has made room
     EXPECT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
     EXPECT_EQ(recorded(), "2");
 }
@@ -488,12 +498,15 @@ TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {
     fs::path made = folder / "RemoteRes.zip";
     {
         ZipWriter zip(made);
-        for (auto name : {"rules.bundle", "notes.bundle", "AssetCacheInfo.json"}) zip.add(name, files::readBytes(folder / "root1/ab" / name));
+        for (auto name : {"rules.bundle", "notes.bundle", "AssetCacheInfo.json"})
+            zip.add(name, files::readBytes(folder / "root1/ab" / name));
         zip.add("../escaped.txt", Bytes(10, 'x'));
         zip.finish();
     }
     Bytes archive = files::readBytes(made);
-    server.Get("/package", [&](auto&, auto& response) { response.set_content(std::string(archive.begin(), archive.end()), "application/zip"); });
+    server.Get("/package", [&](auto&, auto& response) {
+        response.set_content(std::string(archive.begin(), archive.end()), "application/zip");
+    });
     Session session(folder, host);
     auto& package = UncomporessResource::Instance();
     package._url = "http://" + host + "/package";
@@ -515,8 +528,10 @@ TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {
 }
 
 TEST_F(Arrival, ASmallInstallerIsUnpackedOverTheFormerGame) {
-    for (auto [from, to] : {std::pair{"root2/ab/catalog_2.json", "catalog.json"}, {"root2/ab/AssetCacheInfo.json", "ab/AssetCacheInfo.json"},
-                            {"root2/version.bytes", "version.bytes"}, {"root1/ab/notes.bundle", "ab/notes.bundle"},
+    for (auto [from, to] : {std::pair{"root2/ab/catalog_2.json", "catalog.json"},
+                            {"root2/ab/AssetCacheInfo.json", "ab/AssetCacheInfo.json"},
+                            {"root2/version.bytes", "version.bytes"},
+                            {"root1/ab/notes.bundle", "ab/notes.bundle"},
                             {"root1/ab/rules.bundle", "ab/rules.bundle"}}) // as large as the new one
         files::write(folder / "shipped" / to, files::readText(folder / from));
     for (bool isDamaged : {false, true}) {

@@ -43,7 +43,8 @@ TEST(Channel, ANewVersionIsFetchedThenInstalled) {
     EXPECT_EQ(Varnholt::Logger::platChannel, "Test");
 
     vm.run("fetch()");
-    EXPECT_EQ(device->calls.back(), (ScriptedAndroid::Call{"DownloadGame", {"https://example.org/game.apk", "game.apk"}}));
+    EXPECT_EQ(device->calls.back(),
+              (ScriptedAndroid::Call{"DownloadGame", {"https://example.org/game.apk", "game.apk"}}));
     say("DownloadGameProgressValueChangeCallback", "42");
     say("DownloadGameProgressValueChangeCallback", "x");
     say("DownloadGameCallback", "0");

@@ -10,7 +10,8 @@ struct LostNetwork : testing::Test {
     LostNetwork() {
         content().clear();
         world.packagedFolder = world.dataFolder / "shipped";
-        files::write(world.packagedFolder / "version.bytes", std::string_view(R"({"appversion": "1.0.0", "resversion": "1"})"));
+        files::write(world.packagedFolder / "version.bytes",
+                     std::string_view(R"({"appversion": "1.0.0", "resversion": "1"})"));
         files::write(world.packagedFolder / "catalog.json", std::string_view(R"({
             "remote": "https://127.0.0.1:9/catalog", "assets": [{"key": "pens/pen.json", "bundles": [0]}],
             "bundles": [{"key": "pens.bundle", "address": "https://127.0.0.1:9/pens.bundle", "hash": "00112233445566778899aabbccddeeff", "crc": 0, "size": 5}]})"));

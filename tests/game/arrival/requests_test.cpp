@@ -22,7 +22,9 @@ struct Requests : testing::Test {
     Requests() {
         server.set_keep_alive_timeout(1);
         server.Post("/echo", [](auto& request, auto& response) {
-            response.set_content(request.get_header_value("Content-Type") + "|" + request.get_header_value("X-Key") + "|" + request.body, "text/plain");
+            response.set_content(request.get_header_value("Content-Type") + "|" + request.get_header_value("X-Key") +
+                                     "|" + request.body,
+                                 "text/plain");
         });
         server.Post("/slow", [](auto&, auto& response) {
             std::this_thread::sleep_for(std::chrono::milliseconds(300));
@@ -48,7 +50,9 @@ struct Requests : testing::Test {
 
 TEST_F(Requests, EachHasOneAnswerAndLeavesNothingBehind) {
     std::vector<std::string> heard;
-    auto hear = [&](const HttpResponse* answer) { heard.push_back(answer ? answer->isGood() ? answer->text() : "failed" : "none"); };
+    auto hear = [&](const HttpResponse* answer) {
+        heard.push_back(answer ? answer->isGood() ? answer->text() : "failed" : "none");
+    };
     SimpleHttp::HttpPost(host + "/echo", {{"X-Key", "7"}}, DataUtils::StringToBytes("a=1"), hear);
     ASSERT_TRUE(wait([&] { return heard.size() == 1; }));
     EXPECT_EQ(heard[0].substr(heard[0].find('|')), "|7|a=1");
@@ -113,8 +117,11 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
         asked.push_back(request.body);
         if (asked.size() == 1) response.status = 500;
         else if (asked.size() == 2) response.set_content("[1]", "application/json");
-        else response.set_content(R"({"serverlist": "", "verifying": "https://login", "app_version": "2.0.0", "res_version": "1.0.0",
-                                      "app": "https://app", "res": "https://res"})", "application/json");
+        else
+            response.set_content(
+                R"({"serverlist": "", "verifying": "https://login", "app_version": "2.0.0", "res_version": "1.0.0",
+                                      "app": "https://app", "res": "https://res"})",
+                "application/json");
     });
     struct Outer : GameChannel::TestChannel {
         bool IsInternalChannel() override { return false; }

@@ -141,17 +141,26 @@ TEST(SessionLog, OnlyTheNewestErrorsWaitForAnAddress) {
 
 TEST(Versions, AreComparedNumberByNumber) {
     TestWorld world;
-    for (auto [source, target, isNewer] : {std::tuple{"1.2.3", "1.2.4", true}, {"1.2.3", "1.3.0", true}, {"1.2.3", "1.2.3.9", false},
-                                           {"1.10.0", "1.9.9", false}, {"1.2", "1.2.5", false}, {"1.2.x", "1.3.0", false}})
+    for (auto [source, target, isNewer] : {std::tuple{"1.2.3", "1.2.4", true},
+                                           {"1.2.3", "1.3.0", true},
+                                           {"1.2.3", "1.2.3.9", false},
+                                           {"1.10.0", "1.9.9", false},
+                                           {"1.2", "1.2.5", false},
+                                           {"1.2.x", "1.3.0", false}})
         EXPECT_EQ(BuildUtils::CheckIsNewVersion(source, target), isNewer) << source << " " << target;
     EXPECT_EQ(world.logged("parse version error. clientversion: 1.2.x serverversion: 1.3.0"), 1u);
 }
 
 TEST(URLSetting, ContentComesOverHttpsOrFromThePrivateHost) {
     deployment().set("plainHttpHost", "10.0.0.2:8080");
-    for (auto [url, isSafe] : {std::pair{"https://example.org/7/", true}, {"http://10.0.0.2:8080/7/", true}, {"HTTP://10.0.0.2:8080?7", true},
-                               {"http://example.org/7/", false}, {"hTTp://example.org", false}, {"http:/example.org/7/", false},
-                               {"http:///example.org/7/", false}, {"http://10.0.0.2:8080@example.org/", false}})
+    for (auto [url, isSafe] : {std::pair{"https://example.org/7/", true},
+                               {"http://10.0.0.2:8080/7/", true},
+                               {"HTTP://10.0.0.2:8080?7", true},
+                               {"http://example.org/7/", false},
+                               {"hTTp://example.org", false},
+                               {"http:/example.org/7/", false},
+                               {"http:///example.org/7/", false},
+                               {"http://10.0.0.2:8080@example.org/", false}})
         EXPECT_EQ(URLSetting::isSafeForContent(url), isSafe) << url;
     deployment().set("plainHttpHost", "");
 }

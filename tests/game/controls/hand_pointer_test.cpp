@@ -51,7 +51,8 @@ struct HandPointerTest : testing::Test {
         for (SceneObject* hand : {&left, &right}) {
             hand->add<LineRenderer>();
             hand->add(classOf<UIPointer>(), [&](Component& c) {
-                static_cast<UIPointer&>(c).ControllerSide = hand == &right ? ControllerHand::Right : ControllerHand::Left;
+                static_cast<UIPointer&>(c).ControllerSide =
+                    hand == &right ? ControllerHand::Right : ControllerHand::Left;
                 static_cast<UIPointer&>(c).cursor = Template::of(dot);
             });
         }
@@ -105,14 +106,16 @@ TEST_F(HandPointerTest, PressesAndDragsComeInTheirOrder) {
     aim({100, 40});
     aim({100, 60});
     pull(false);
-    EXPECT_EQ(since(), "knob down\nknob begin\nknob drag\nknob begin\nknob drag\nknob drag\nknob click\nknob up\nknob end\n");
+    EXPECT_EQ(since(),
+              "knob down\nknob begin\nknob drag\nknob begin\nknob drag\nknob drag\nknob click\nknob up\nknob end\n");
 
     aim({-100, 0});
     pull(true);
     aim({-100, 10});
     aim({-100, 12});
     pull(false, 3);
-    EXPECT_EQ(since(), "row down\nlist begin\nlist drag\nlist begin\nlist drag\nrow up\nlist end\n") << "who scrolls does not press";
+    EXPECT_EQ(since(), "row down\nlist begin\nlist drag\nlist begin\nlist drag\nrow up\nlist end\n")
+        << "who scrolls does not press";
 }
 
 TEST_F(HandPointerTest, ADragOfASingleFrameEndsToo) {
@@ -266,7 +269,8 @@ TEST_F(HandPointerTest, WhatOneHandDragsStaysWhereItIsWhenTheOtherOnePresses) {
     EXPECT_EQ(since(), "knob down\n");
     pull(false);
     since();
-    for (float* trigger : {&world.input->LeftTrigger, &world.input->RightTrigger}) { // who writes fast presses one key before the last one is up
+    for (float* trigger : {&world.input->LeftTrigger,
+                           &world.input->RightTrigger}) { // who writes fast presses one key before the last one is up
         *trigger = 1;
         world.frames(2);
     }
@@ -367,7 +371,8 @@ TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
 
     // The layer that hides it, by its bit.
     uint32_t bit = canvas.object().layerBit();
-    for (auto [mask, shows, isSeen] : {std::tuple(bit, false, false), std::tuple(bit, true, true), std::tuple(~bit, false, true)}) {
+    for (auto [mask, shows, isSeen] :
+         {std::tuple(bit, false, false), std::tuple(bit, true, true), std::tuple(~bit, false, true)}) {
         ui->RayCastMaskLayer = mask;
         ui->ShowRaycastWhenHitMaskLayer = shows;
         world.frames(1);
@@ -398,17 +403,23 @@ TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
 
 TEST_F(HandPointerTest, CollidersListenThroughARelay) {
     ui->object().destroyNow();
-    ui = EventSystem::require().object().add(classOf<VRUISystem>(), [&](Component& c) {
-        static_cast<VRUISystem&>(c).AddPhysicsRaycaster = true;
-        static_cast<VRUISystem&>(c).PhysicsRaycasterEventMask = ~0u;
-        static_cast<VRUISystem&>(c).LeftPointerTransform = left;
-        static_cast<VRUISystem&>(c).RightPointerTransform = right;
-    }).object().get<VRUISystem>();
+    ui = EventSystem::require()
+             .object()
+             .add(classOf<VRUISystem>(),
+                  [&](Component& c) {
+                      static_cast<VRUISystem&>(c).AddPhysicsRaycaster = true;
+                      static_cast<VRUISystem&>(c).PhysicsRaycasterEventMask = ~0u;
+                      static_cast<VRUISystem&>(c).LeftPointerTransform = left;
+                      static_cast<VRUISystem&>(c).RightPointerTransform = right;
+                  })
+             .object()
+             .get<VRUISystem>();
     SceneObject& bell = world.box("Bell", {0, 1.5f, 1}, Vector3(0.2f));
     auto& events = bell.add<PointerEvents>();
     Vm vm;
     vm.setGlobal("bell", Value(events));
-    vm.run("rung = 0; bell.OnPointerClickEvent:add(function(data) rung = rung + data.pointerCurrentRaycast.distance end)");
+    vm.run(
+        "rung = 0; bell.OnPointerClickEvent:add(function(data) rung = rung + data.pointerCurrentRaycast.distance end)");
     world.run(1.1);
     right.lookAt(bell.position());
     auto ring = [&] { pull(true), pull(false); };

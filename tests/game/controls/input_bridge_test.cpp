@@ -23,9 +23,16 @@ TEST_F(InputBridgeTest, GripsAndTriggersAreRoundedAndRaiseTheirEdgesOnce) {
         float reading, value;
         bool down, up;
     } frames[] = {
-        {0.1f, 0.1f, false, false},  {0.25f, 0.25f, true, false}, {0.25f, 0.25f, false, false}, {0.1f, 0.1f, false, true},
-        {0.2f, 0.2f, true, false},   {0.1f, 0.1f, false, false}, // resting on the threshold: pressed, but no release
-        {0.0125f, 0.012f, false, false}, {0.0135f, 0.014f, false, false}, {0.0005f, 0, false, false}, {0.0015f, 0.002f, false, false},
+        {0.1f, 0.1f, false, false},
+        {0.25f, 0.25f, true, false},
+        {0.25f, 0.25f, false, false},
+        {0.1f, 0.1f, false, true},
+        {0.2f, 0.2f, true, false},
+        {0.1f, 0.1f, false, false}, // resting on the threshold: pressed, but no release
+        {0.0125f, 0.012f, false, false},
+        {0.0135f, 0.014f, false, false},
+        {0.0005f, 0, false, false},
+        {0.0015f, 0.002f, false, false},
     };
     for (auto& frame : frames) {
         left.set(Control::Grip, frame.reading);
@@ -54,12 +61,16 @@ TEST_F(InputBridgeTest, EachControlFillsItsFieldsAndBindings) {
         {right, Control::SecondaryButton, Binding::BButton, Binding::BButtonDown, Binding::None, Grabbed::Button2},
         {left, Control::PrimaryButton, Binding::XButton, Binding::XButtonDown, Binding::XButtonUp, Grabbed::Button1},
         {left, Control::SecondaryButton, Binding::YButton, Binding::YButtonDown, Binding::YButtonUp, Grabbed::Button2},
-        {left, Control::Trigger, Binding::LeftTrigger, Binding::LeftTriggerDown, Binding::LeftTriggerUp, Grabbed::Trigger},
-        {right, Control::Trigger, Binding::RightTrigger, Binding::RightTriggerDown, Binding::RightTriggerUp, Grabbed::Trigger},
+        {left, Control::Trigger, Binding::LeftTrigger, Binding::LeftTriggerDown, Binding::LeftTriggerUp,
+         Grabbed::Trigger},
+        {right, Control::Trigger, Binding::RightTrigger, Binding::RightTriggerDown, Binding::RightTriggerUp,
+         Grabbed::Trigger},
         {left, Control::Grip, Binding::LeftGrip, Binding::LeftGripDown, Binding::LeftGripUp, Grabbed::Grip},
         {right, Control::Grip, Binding::RightGrip, Binding::RightGripDown, Binding::RightGripUp, Grabbed::Grip},
-        {left, Control::Primary2DAxisClick, Binding::LeftThumbstick, Binding::LeftThumbstickDown, Binding::None, Grabbed::None},
-        {right, Control::Primary2DAxisClick, Binding::RightThumbstick, Binding::RightThumbstickDown, Binding::None, Grabbed::None},
+        {left, Control::Primary2DAxisClick, Binding::LeftThumbstick, Binding::LeftThumbstickDown, Binding::None,
+         Grabbed::None},
+        {right, Control::Primary2DAxisClick, Binding::RightThumbstick, Binding::RightThumbstickDown, Binding::None,
+         Grabbed::None},
         {right, Control::Menu, Binding::StartButton, Binding::StartButtonDown, Binding::None, Grabbed::None},
         {left, Control::Menu, Binding::BackButton, Binding::BackButtonDown, Binding::None, Grabbed::None},
     };
@@ -90,7 +101,8 @@ TEST_F(InputBridgeTest, EachControlFillsItsFieldsAndBindings) {
     left.set(Control::TriggerTouched, 1.0f);
     right.set(Control::ThumbstickTouched, 0.0004f);
     world.frames(1);
-    EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::LeftThumbStickAxis), Vector2(0.00042f, -1)); // neither rounded nor dead
+    EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::LeftThumbStickAxis),
+              Vector2(0.00042f, -1)); // neither rounded nor dead
     EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::RightTouchPadAxis), Vector2(0.5f, 0));
     EXPECT_EQ(bridge.GetInputAxisValue(InputAxis(7)), Vector2(0));
     EXPECT_TRUE(bridge.LeftTriggerNear && !bridge.RightThumbNear);
@@ -163,7 +175,8 @@ TEST_F(InputBridgeTest, ScriptsReadItAndListen) {
     vm.run(R"(
         updates = 0
         Hestan.InputBridge.OnInputsUpdated:add(function() updates = updates + 1 end)
-    )", "test");
+    )",
+           "test");
     input.report(Key::Q, true);
     left.set(Control::Trigger, 0.5f);
     world.frames(2);
@@ -178,6 +191,7 @@ TEST_F(InputBridgeTest, ScriptsReadItAndListen) {
         bridge:GetKeyboardInput(string.byte("1"))
         assert(not bridge:GetControllerBindingValue(99) and not bridge:GetGrabbedControllerBinding(9, 5))
         assert(bridge:GetInputAxisValue(7) == engine.Vector2(0, 0) and not bridge:GetKeyboardInput(9999))
-    )", "test");
+    )",
+           "test");
     EXPECT_EQ(world.logged("GetKeyboardInput: KeyCode not recognized: Digit1"), 1u);
 }

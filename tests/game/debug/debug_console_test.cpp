@@ -25,8 +25,13 @@ TEST(DebugConsole, EveryOptionWorksInARunningScene) {
         const char* label;
         Value given, kept;
     };
-    for (const Case& c : {Case{"游戏速度", 5, 3}, {"游戏速度", 0, 0.1f}, {"金币数量", -5, 0}, {"金币数量", 1000000, 999999},
-                          {"渲染分辨率缩放", 2, 1.5f}, {"渲染分辨率缩放", 0.75f, 0.75f}, {"无敌模式", true, true}}) {
+    for (const Case& c : {Case{"游戏速度", 5, 3},
+                          {"游戏速度", 0, 0.1f},
+                          {"金币数量", -5, 0},
+                          {"金币数量", 1000000, 999999},
+                          {"渲染分辨率缩放", 2, 1.5f},
+                          {"渲染分辨率缩放", 0.75f, 0.75f},
+                          {"无敌模式", true, true}}) {
         console.find(c.label)->set(c.given);
         EXPECT_EQ(console.find(c.label)->get(), c.kept) << c.label;
     }
@@ -50,7 +55,8 @@ TEST(DebugConsole, ItsPanelIsUsedWithTheMouse) {
     bool isOn = false;
     auto container = DebugConsoleManager::Instance().CreateContainer();
     container->AddOption(*DebugConsoleManager::CreateOptionFromMethod("Ring", "Ward", 1, [&] { ++pressed; }));
-    container->AddOption(*DebugConsoleManager::CreateOptionBool("Night", "Ward", 2, [&] { return isOn; }, [&](bool on) { isOn = on; }));
+    container->AddOption(*DebugConsoleManager::CreateOptionBool(
+        "Night", "Ward", 2, [&] { return isOn; }, [&](bool on) { isOn = on; }));
     DebugConsole& console = DebugConsole::Instance();
     console.Init();
     console.ShowPanel(true);

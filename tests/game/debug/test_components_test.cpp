@@ -81,7 +81,8 @@ TEST(TestComponents, BallsFlyWhereTheMousePoints) {
     world.press(false);
     EXPECT_EQ(world.logged("没有设置球体预制体！"), 1u);
     shooter.ballPrefab = Template::parse(
-        R"({"name": "Ball", "components": [{"type": "SphereCollider"}, {"type": "Body", "isKinematic": true}, {"type": "KinematicRigidController"}]})", "Ball");
+        R"({"name": "Ball", "components": [{"type": "SphereCollider"}, {"type": "Body", "isKinematic": true}, {"type": "KinematicRigidController"}]})",
+        "Ball");
     world.press(true);
     world.run(1);
     EXPECT_NEAR(world.find("Ball(Clone)")->position().z, 5, 0.2f);

@@ -15,7 +15,8 @@ TEST(DressUtils, NamesKeepTheirNumbers) { // items are stored with them
 
 TEST(DressProperty, ABlockOfEachClassIsStoredAndReadBack) {
     auto block = make<DressMaterialPropertyBlock>();
-    for (const Class* type : DressMaterialPropertyBlock::availableTypes()) block->AddProperty(*type, "_" + std::string(type->shortName()));
+    for (const Class* type : DressMaterialPropertyBlock::availableTypes())
+        block->AddProperty(*type, "_" + std::string(type->shortName()));
     static_cast<DressFloatProperty&>(*block->shaderProperties[0]).Value = 0.5f;
     block->shaderProperties.push_back(nullptr);
     block->OnBeforeSerialize();
@@ -25,7 +26,9 @@ TEST(DressProperty, ABlockOfEachClassIsStoredAndReadBack) {
     block->OnAfterDeserialize();
     ASSERT_EQ(block->shaderProperties.size(), 12u);
     EXPECT_FALSE(block->shaderProperties[11]);
-    for (size_t i = 0; i < 11; ++i) EXPECT_EQ(block->shaderProperties[i]->name, "_" + std::string(DressMaterialPropertyBlock::availableTypes()[i]->shortName()));
+    for (size_t i = 0; i < 11; ++i)
+        EXPECT_EQ(block->shaderProperties[i]->name,
+                  "_" + std::string(DressMaterialPropertyBlock::availableTypes()[i]->shortName()));
 
     auto material = make<Material>();
     for (auto& property : block->shaderProperties)
@@ -67,7 +70,9 @@ TEST(Overlay, LargerAdjustmentsCountForMore) {
         {{}, false, 0},
         {{{0, 1, 0.2f, Adjust}}, false, 0.2f},
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.2f, Absolute}}, false, -0.1f},
-        {{{0, 1, 0.2f, Adjust}, {1, 1, 0.9f, Adjust}, {0, 2, 0.9f, Adjust}}, false, 0.2f}, // of another channel, another part
+        {{{0, 1, 0.2f, Adjust}, {1, 1, 0.9f, Adjust}, {0, 2, 0.9f, Adjust}},
+         false,
+         0.2f}, // of another channel, another part
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.9f, AbsoluteAdditive}}, true, 0.4f},
     };
     for (const Case& one : cases) {
@@ -88,10 +93,12 @@ static bool isInside(const RectPacker& packer) {
     auto& used = packer.usedRectangles;
     for (size_t i = 0; i < used.size(); ++i) {
         const Rect& a = used[i];
-        if (a.x < 0 || a.y < 0 || a.x + a.width > float(packer.binWidth) || a.y + a.height > float(packer.binHeight)) return false;
+        if (a.x < 0 || a.y < 0 || a.x + a.width > float(packer.binWidth) || a.y + a.height > float(packer.binHeight))
+            return false;
         for (size_t k = i + 1; k < used.size(); ++k) {
             const Rect& b = used[k];
-            if (a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height) return false;
+            if (a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height)
+                return false;
         }
     }
     return true;
@@ -119,7 +126,9 @@ TEST(RectPacker, FindsRoomForAll) {
             std::stable_sort(list->begin(), list->end(), [](auto& a, auto& b) { return a.x * a.y > b.x * b.y; });
             RectPacker packer(side, side);
             for (Vector2 size : *list)
-                ASSERT_GT(packer.Insert(int(size.x), int(size.y), RectPacker::RectFitRule::RectBestLongSideFit).width, 0) << "seed " << seed;
+                ASSERT_GT(packer.Insert(int(size.x), int(size.y), RectPacker::RectFitRule::RectBestLongSideFit).width,
+                          0)
+                    << "seed " << seed;
             ASSERT_TRUE(isInside(packer)) << "seed " << seed;
             if (list == &squares) {
                 ASSERT_EQ(packer.Occupancy(), 1) << "to the last pixel, seed " << seed;

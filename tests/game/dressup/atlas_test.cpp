@@ -23,7 +23,9 @@ struct Atlas : Studio {
 
 TEST_F(Atlas, LayersLieWhereTheyBelongInTheirColours) {
     auto cloth = definition("cloth");
-    auto corners = painted(64, [](float x, float y) { return Color{x > 0.5f ? 0.8f : 0.2f, y > 0.5f ? 0.8f : 0.2f, 0.4f, 1}; });
+    auto corners = painted(64, [](float x, float y) {
+        return Color{x > 0.5f ? 0.8f : 0.2f, y > 0.5f ? 0.8f : 0.2f, 0.4f, 1};
+    });
     auto bar = painted(16, [](float, float y) { return Color{1, 1, 1, y > 0.5f ? 1.0f : 0.0f}; }); // its upper half
     auto box = Mesh::box(Vector3(0.3f));
     auto shirt = thing("Shirt", *box, SlotType::Top, *cloth, corners, *body);
@@ -51,7 +53,8 @@ TEST_F(Atlas, LayersLieWhereTheyBelongInTheirColours) {
     EXPECT_TRUE(isNear(at(first, 0.1f, 0.9f), {0.2f, 0.8f, 0.4f, 1})) << "left above";
     EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {1, 0, 0, 1})) << "the layer, upside down";
     EXPECT_TRUE(isNear(at(first, 0.4f, 0.65f), {0.2f, 0.8f, 0.4f, 1})) << "its see-through half";
-    Color tinted = toGamma({toLinear({0.8f, 0, 0, 1}).r, toLinear({0, 0.8f, 0, 1}).g * toLinear({0, 0.5f, 0, 1}).g, toLinear({0, 0, 0.4f, 1}).b, 1});
+    Color tinted = toGamma({toLinear({0.8f, 0, 0, 1}).r, toLinear({0, 0.8f, 0, 1}).g * toLinear({0, 0.5f, 0, 1}).g,
+                            toLinear({0, 0, 0.4f, 1}).b, 1});
     EXPECT_TRUE(isNear(at(1 - first, 0.9f, 0.9f), tinted)) << "the other one has its own colour";
 
     shirt->overlayList.pop_back();
@@ -62,9 +65,15 @@ TEST_F(Atlas, LayersLieWhereTheyBelongInTheirColours) {
 
 TEST_F(Atlas, AHoleIsCutOut) {
     auto cloth = definition("cloth");
-    auto hole = layer(*cloth, painted(16, [](float x, float y) { return Color{1, 1, 1, std::hypot(x - 0.5f, y - 0.5f) < 0.4f ? 1.0f : 0.0f}; }), {0.25f, 0.25f, 0.5f, 0.5f});
+    auto hole = layer(*cloth,
+                      painted(16,
+                              [](float x, float y) {
+                                  return Color{1, 1, 1, std::hypot(x - 0.5f, y - 0.5f) < 0.4f ? 1.0f : 0.0f};
+                              }),
+                      {0.25f, 0.25f, 0.5f, 0.5f});
     hole->overlayType = OverlayDataAsset::OverlayType::Cutout;
-    auto shirt = thing("Shirt", *Mesh::box(Vector3(0.3f)), SlotType::Top, *cloth, Texture::plain({0.5f, 0.6f, 0.7f, 1}), *body);
+    auto shirt =
+        thing("Shirt", *Mesh::box(Vector3(0.3f)), SlotType::Top, *cloth, Texture::plain({0.5f, 0.6f, 0.7f, 1}), *body);
     shirt->overlayList[0]->asset->textureList[0] = painted(64, [](float, float) { return Color{0.5f, 0.6f, 0.7f, 1}; });
     shirt->overlayList.push_back(make<OverlayData>(hole.get()));
     Avatar avatar(world);
@@ -89,8 +98,10 @@ TEST_F(Atlas, LooksAsIfEachWereDrawnByItself) {
             return Color{wave, x * 0.8f + 0.1f, 1 - y * 0.7f, 1};
         });
         auto shape = Mesh::quad();
-        for (Vector3& v : shape->vertices.write()) v = v * 0.55f + Vector3(float(i % 4) * 0.62f - 0.93f, float(i / 4) * 0.62f - 0.62f, 0);
-        for (Vector2& uv : shape->uv[0].write()) uv = uv * 0.75f + Vector2(0.125f); // the picture goes on past what is shown
+        for (Vector3& v : shape->vertices.write())
+            v = v * 0.55f + Vector3(float(i % 4) * 0.62f - 0.93f, float(i / 4) * 0.62f - 0.62f, 0);
+        for (Vector2& uv : shape->uv[0].write())
+            uv = uv * 0.75f + Vector2(0.125f); // the picture goes on past what is shown
         shape->recalculateBounds();
         Color tint{1, 0.6f + 0.03f * turn, 0.9f, 1};
         auto item = thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body);

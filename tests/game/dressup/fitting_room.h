@@ -10,7 +10,8 @@ using namespace engine;
 using namespace Vestiary;
 
 // "Bip001" with a chain of bones, 0.5 m apart.
-inline std::vector<SceneObject*> skeletonBelow(SceneObject& parent, const std::vector<std::string>& names = {"Pelvis", "Spine", "Head"}) {
+inline std::vector<SceneObject*> skeletonBelow(SceneObject& parent,
+                                               const std::vector<std::string>& names = {"Pelvis", "Spine", "Head"}) {
     std::vector<SceneObject*> bones{&parent.world().create("Bip001", &parent)};
     for (auto& name : names) {
         SceneObject& bone = parent.world().create(name, bones.back());
@@ -42,7 +43,8 @@ inline SkinnedMeshRenderer& skinned(SceneObject& object, Mesh& shape, const std:
     return renderer;
 }
 
-inline Keep<DressMaterial> definition(const std::string& name, DressMaterial::MaterialType type = DressMaterial::MaterialType::Atlas) {
+inline Keep<DressMaterial> definition(const std::string& name,
+                                      DressMaterial::MaterialType type = DressMaterial::MaterialType::Atlas) {
     auto made = make<DressMaterial>();
     made->name = name;
     made->material = Material::of("Unlit");
@@ -57,7 +59,8 @@ inline Keep<DressMaterial> definition(const std::string& name, DressMaterial::Ma
 inline Keep<Texture> painted(int size, const std::function<Color(float, float)>& at) {
     auto made = make<Texture>(size, size, PixelFormat::RGBA8, false);
     for (int y = 0; y < size; ++y)
-        for (int x = 0; x < size; ++x) made->setPixel(x, y, at((float(x) + 0.5f) / float(size), (float(y) + 0.5f) / float(size)));
+        for (int x = 0; x < size; ++x)
+            made->setPixel(x, y, at((float(x) + 0.5f) / float(size), (float(y) + 0.5f) / float(size)));
     return made;
 }
 inline Keep<OverlayDataAsset> layer(DressMaterial& material, Texture* texture, Rect rect = {0, 0, 1, 1}) {
@@ -69,7 +72,8 @@ inline Keep<OverlayDataAsset> layer(DressMaterial& material, Texture* texture, R
     return made;
 }
 // An item that was fitted to a figure of its own.
-inline Keep<DressSlotDataAsset> thing(const std::string& name, Mesh& shape, SlotType slot, DressMaterial& material, Texture* texture, DressRendererAsset& renderer,
+inline Keep<DressSlotDataAsset> thing(const std::string& name, Mesh& shape, SlotType slot, DressMaterial& material,
+                                      Texture* texture, DressRendererAsset& renderer,
                                       const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
     SceneObject& figure = World::current().create("Figure");
     SceneObject& object = World::current().create(name, &figure);
@@ -93,9 +97,11 @@ inline Keep<DressRendererAsset> rendererNamed(const std::string& name) {
 }
 
 struct Avatar {
-    explicit Avatar(World& world, bool independent = false) : object(world.create("Avatar")), bones(skeletonBelow(object)) {
+    explicit Avatar(World& world, bool independent = false)
+        : object(world.create("Avatar")), bones(skeletonBelow(object)) {
         for (auto point : {"hat_virtual", "tofa_virtual"}) world.create(point, bones.back());
-        object.add(classOf<VirtualPointGroup>(), [](Component& made) { static_cast<VirtualPointGroup&>(made).RemapOnStart = true; });
+        object.add(classOf<VirtualPointGroup>(),
+                   [](Component& made) { static_cast<VirtualPointGroup&>(made).RemapOnStart = true; });
         data = object.add<DressData>();
         combiner = object.add<SkinnedMeshCombiner>();
         combiner->useIndependentRenderers = independent;

@@ -17,7 +17,8 @@ struct Wearing : testing::Test {
     Keep<DressRendererAsset> body = rendererNamed("body");
     Keep<Texture> white = Texture::plain({1, 1, 1, 1});
     Keep<Mesh> box = Mesh::box({0.3f, 1, 0.3f});
-    Keep<DressSlotDataAsset> item(const std::string& name, SlotType slot = SlotType::Top, const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
+    Keep<DressSlotDataAsset> item(const std::string& name, SlotType slot = SlotType::Top,
+                                  const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
         return thing(name, *box, slot, *cloth, white, *body, bones);
     }
     static void bend(const std::vector<SceneObject*>& bones) {
@@ -29,7 +30,8 @@ struct Wearing : testing::Test {
 TEST_F(Wearing, AnItemBendsOnAnotherAvatarAsOnItsOwn) {
     SceneObject& figure = world.create("Figure");
     auto own = skeletonBelow(figure);
-    for (auto name : {"Tail", "Tip"}) own.push_back(&world.create(name, own.back())), own.back()->setLocalPosition({0.1f, 0, -0.2f});
+    for (auto name : {"Tail", "Tip"})
+        own.push_back(&world.create(name, own.back())), own.back()->setLocalPosition({0.1f, 0, -0.2f});
     SceneObject& object = world.create("Coat", &figure);
     auto source = Mesh::sphere(0.6f, 16);
     source->addBlendShapeFrame("puffed", 100, std::vector<Vector3>(source->vertices.size(), Vector3(0, 0, 0.1f)));
@@ -57,8 +59,9 @@ TEST_F(Wearing, AnItemBendsOnAnotherAvatarAsOnItsOwn) {
 TEST_F(Wearing, MergedThingsStayWhereTheyWere) {
     Avatar one(world), three(world, true); // merged, and each on its own
     auto longer = Mesh::box({0.5f, 1.4f, 0.2f});
-    std::vector<Keep<DressSlotDataAsset>> things{item("Shirt"), thing("Cape", *longer, SlotType::Top, *cloth, white, *body, {"Pelvis", "Spine", "Wing"}),
-                                                 thing("Tie", *Mesh::sphere(0.2f, 12), SlotType::Top, *skin, white, *body, {"Pelvis"})};
+    std::vector<Keep<DressSlotDataAsset>> things{
+        item("Shirt"), thing("Cape", *longer, SlotType::Top, *cloth, white, *body, {"Pelvis", "Spine", "Wing"}),
+        thing("Tie", *Mesh::sphere(0.2f, 12), SlotType::Top, *skin, white, *body, {"Pelvis"})};
     for (Avatar* avatar : {&one, &three}) {
         avatar->wear(SlotType::Top, things);
         avatar->combine();
@@ -73,7 +76,8 @@ TEST_F(Wearing, MergedThingsStayWhereTheyWere) {
         for (Vector3 place : places(*three.data->GetRenderer(i, 0))) apart.push_back(place);
     ASSERT_EQ(merged.size(), apart.size());
     for (const Vector3& place : apart) {
-        auto nearest = std::min_element(merged.begin(), merged.end(), [&](auto& a, auto& b) { return distance(a, place) < distance(b, place); });
+        auto nearest = std::min_element(merged.begin(), merged.end(),
+                                        [&](auto& a, auto& b) { return distance(a, place) < distance(b, place); });
         ASSERT_LT(distance(*nearest, place), 1e-4f);
     }
 }
@@ -107,10 +111,12 @@ TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
 }
 
 TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
-    auto file = Template::parse(R"({"components": [{"type": "Vestiary.DressData", "makeupDataList": [{"makeupType": "Lipstick", "overlayList": [{
+    auto file = Template::parse(
+        R"({"components": [{"type": "Vestiary.DressData", "makeupDataList": [{"makeupType": "Lipstick", "overlayList": [{
         "asset": {"overlayName": "rosy"},
         "colorData": {"PropertyBlock": {"serializedProperties": [{"propertType": "DressFloatProperty", "p11": {"name": "_Gloss", "Value": 0.5}}]}}
-    }]}]}]})", "painted");
+    }]}]}]})",
+        "painted");
     auto* data = file->instantiate(world).get<DressData>();
     auto& lipstick = data->levels[0].makeup.at(0);
     ASSERT_EQ(lipstick.overlayList.size(), 1u);
@@ -142,7 +148,12 @@ TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
 
 TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
     Avatar avatar(world);
-    auto shirt = thing("Shirt", *box, SlotType::Top, *cloth, painted(64, [](float, float) { return Color{1, 1, 1, 1}; }), *body);
+    auto shirt = thing("Shirt", *box, SlotType::Top, *cloth,
+                       painted(64,
+                               [](float, float) {
+                                   return Color{1, 1, 1, 1};
+                               }),
+                       *body);
     shirt->overlays = {shirt->overlayList.front()->asset};
     shirt->overlayList.clear(), shirt->secondaryOverlayList.clear();
     shirt->afterLoad(); // as content has it
@@ -169,11 +180,13 @@ TEST_F(Wearing, ACopyOfSomebodyDressedHasALookOfItsOwn) {
     auto& data = *copy.get<DressData>();
     auto atlasOf = [](DressData& of) { return of.GetRenderer(0, 0)->block(0).getTexture("_BaseMap"); };
     world.frames(1);
-    EXPECT_EQ(copy.descendant("Curls(Clone)")->get<MeshRenderer>()->block(0).getColor("_BaseColor"), (Color{1, 0, 0, 1}));
+    EXPECT_EQ(copy.descendant("Curls(Clone)")->get<MeshRenderer>()->block(0).getColor("_BaseColor"),
+              (Color{1, 0, 0, 1}));
     ASSERT_EQ(data.rendererCount(), 1);
     ASSERT_TRUE(atlasOf(data));
     EXPECT_NE(atlasOf(data), atlasOf(*avatar.data));
-    data.levels[0].tables = {{SlotType::Top, {thing("Cape", *box, SlotType::Top, *cloth, white, *rendererNamed("cape"))}, {}, false}};
+    data.levels[0].tables = {
+        {SlotType::Top, {thing("Cape", *box, SlotType::Top, *cloth, white, *rendererNamed("cape"))}, {}, false}};
     data.object().get<SkinnedMeshCombiner>()->CombineSkinMesh(nullptr, true, 0);
     EXPECT_EQ(copy.allInChildren<SkinnedMeshRenderer>(true).size(), 1u) << "it no longer wears the shirt";
     EXPECT_EQ(avatar.data->GetRenderer(0, 0)->object().name(), "body");
@@ -201,8 +214,10 @@ TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
     };
     const Case cases[] = {
         {"it has no mesh", [](auto& item) { item.asset->meshData = nullptr; }},
-        {"it hangs on a bone that it does not have", [](auto& item) { item.asset->meshData->ManagedBoneWeights[5].bone = 99; }},
-        {"a triangle has a corner that is not there", [](auto& item) { item.asset->meshData->submeshes[0].triangles[0] = 5000; }},
+        {"it hangs on a bone that it does not have",
+         [](auto& item) { item.asset->meshData->ManagedBoneWeights[5].bone = 99; }},
+        {"a triangle has a corner that is not there",
+         [](auto& item) { item.asset->meshData->submeshes[0].triangles[0] = 5000; }},
         {"nothing is painted on it", [](auto& item) { item.overlayList.clear(); }},
     };
     size_t objects = world.objectCount();
@@ -230,7 +245,8 @@ TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
 TEST_F(Wearing, TwoHundredChangesLeaveNothingBehind) {
     for (bool independent : {false, true}) {
         Avatar avatar(world, independent);
-        std::vector<Keep<DressSlotDataAsset>> tops{item("Shirt"), item("Vest"), item("Coat")}, hats{item("Cap", SlotType::HeadWear), item("Crown", SlotType::HeadWear)};
+        std::vector<Keep<DressSlotDataAsset>> tops{item("Shirt"), item("Vest"), item("Coat")},
+            hats{item("Cap", SlotType::HeadWear), item("Crown", SlotType::HeadWear)};
         std::vector<Ref<Object>> seen;
         size_t first = 0, objects = 0;
         for (int i = 0; i < 206; ++i) {
@@ -281,7 +297,8 @@ TEST_F(Wearing, LooseThingsComeAndGoBesideTheRing) {
     avatar.combiner->useLOD = true;
     avatar.data->PutOff("hat_virtual");
     for (auto& level : avatar.object.get<LodGroup>()->levels)
-        for (auto& renderer : level.renderers) EXPECT_NE(&renderer->object(), next.get()) << "the group no longer has it";
+        for (auto& renderer : level.renderers)
+            EXPECT_NE(&renderer->object(), next.get()) << "the group no longer has it";
     world.frames(1);
     EXPECT_FALSE(next);
     EXPECT_TRUE(ring.isAlive());
@@ -319,7 +336,8 @@ TEST_F(Wearing, TemplatesKeepTheirOwnPictures) {
     ASSERT_TRUE(cloth);
     EXPECT_EQ(cloth->damping, 7);
     EXPECT_EQ(cloth->gravity, 3);
-    EXPECT_EQ(RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*vest, "Bip001", SlotType::Hair), table.slotDataAssets[0]);
+    EXPECT_EQ(RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*vest, "Bip001", SlotType::Hair),
+              table.slotDataAssets[0]);
 }
 
 TEST_F(Wearing, LevelsOfDetailShareTheFinestOnesAtlas) {
@@ -371,7 +389,9 @@ TEST_F(Wearing, EachAvatarHasItsOwnLenses) {
     one.data->SetEyeColor({0, 1, 0, 1}, "_EyeColor");
     one.data->SetContacsColor({1, 0, 0, 1});
     one.combine();
-    auto colorOf = [](Avatar& avatar, const char* property) { return avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getColor(property); };
+    auto colorOf = [](Avatar& avatar, const char* property) {
+        return avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getColor(property);
+    };
     EXPECT_EQ(colorOf(one, "_Color"), (Color{1, 0, 0, 1}));
     EXPECT_EQ(colorOf(one, "_EyeColor"), (Color{0, 1, 0, 1})) << "the lens does not tint the iris";
     EXPECT_NE(colorOf(other, "_Color"), (Color{1, 0, 0, 1}));
@@ -412,7 +432,8 @@ TEST_F(Wearing, TwoPartsChangedInOneFrameMakeOneRenderer) {
         for (int i = 0; i < 3; ++i) {
             SceneObject& part = world.create("Part");
             auto shape = Mesh::box({width * float(i + 1), 0.2f, 0.2f});
-            skinned(world.create("mesh", &part), *shape, skeletonBelow(part, {"Pelvis", i == 1 ? "Unknown" : "Spine"})).setSharedMaterial(Material::plain({1, 0, 0, 1}));
+            skinned(world.create("mesh", &part), *shape, skeletonBelow(part, {"Pelvis", i == 1 ? "Unknown" : "Spine"}))
+                .setSharedMaterial(Material::plain({1, 0, 0, 1}));
             made->resList.push_back({Template::of(part), ""});
         }
         return made;
@@ -565,8 +586,8 @@ TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
         hips.setPosition({0, 1, 0});
         Cloth& cloth = skirtBelow(hips, 0.15f);
         auto& renderer = *cloth.object().get<SkinnedMeshRenderer>();
-        const auto &vertices = renderer.sharedMesh->vertices.list();
-        const auto &free = renderer.sharedMesh->uv[1].list();
+        const auto& vertices = renderer.sharedMesh->vertices.list();
+        const auto& free = renderer.sharedMesh->uv[1].list();
         SceneObject& leg = world.create("Leg", &hips);
         leg.setLocalPosition({0, -0.5f, 0});
         auto& solid = leg.add<CapsuleCollider>();
@@ -586,7 +607,8 @@ TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
                 most = std::max(most, away);
                 ASSERT_TRUE(isFinite(shown[v]));
                 ASSERT_TRUE(free[v].x > 0 || away < 1e-4f) << "the waist stays on the hips";
-                ASSERT_TRUE(free[v].x < 0.2f || length(Vector3(toLeg.x, 0, toLeg.z)) > 0.079f) << "at " << 1 / frame << " frames a second";
+                ASSERT_TRUE(free[v].x < 0.2f || length(Vector3(toLeg.x, 0, toLeg.z)) > 0.079f)
+                    << "at " << 1 / frame << " frames a second";
             }
         }
         EXPECT_GT(most, 0.02f) << "it swings";

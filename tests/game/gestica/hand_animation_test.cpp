@@ -48,7 +48,9 @@ struct Player {
         return made;
     }
     float away() const { return distance(right.localPosition(), rightRest); }
-    bool isAtRest() const { return away() == 0 && same(right.localRotation(), euler(0, 30, 0)) && left.localPosition() == leftRest; }
+    bool isAtRest() const {
+        return away() == 0 && same(right.localRotation(), euler(0, 30, 0)) && left.localPosition() == leftRest;
+    }
 };
 constexpr auto Right = HandSide::Right, Left = HandSide::Left;
 using Kind = FirstPersonAnimationType;
@@ -56,7 +58,8 @@ using Kind = FirstPersonAnimationType;
 
 TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     TestWorld world;
-    files::write(world.dataFolder / "resources/Gestica/Configs/Jab.json", R"({"type": "Gestica.FirstPersonPunchAnimationConfig",
+    files::write(world.dataFolder / "resources/Gestica/Configs/Jab.json",
+                 R"({"type": "Gestica.FirstPersonPunchAnimationConfig",
         "AnimationType": "Punch", "Hand": "Left", "Settings": {"MaxPunchDistance": 0.8}, "RaycastLayerMask": ["Ragdoll"]})");
     files::write(world.dataFolder / "resources/Gestica/Configs/Broken.json", R"({"Hands": 2})");
     content().addFolder(world.dataFolder);
@@ -77,7 +80,8 @@ TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     EXPECT_EQ(own->RaycastLayerMask, -1);
     EXPECT_TRUE(jab->RestoreToInitialPositionOnComplete);
     EXPECT_EQ(configs.GetConfigByName("Other"), other);
-    EXPECT_TRUE(dynamic_cast<FirstPersonPunchAnimationConfig*>(FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Jab").get()));
+    EXPECT_TRUE(dynamic_cast<FirstPersonPunchAnimationConfig*>(
+        FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Jab").get()));
     EXPECT_FALSE(FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Other"));
     EXPECT_EQ(world.logged("Hands"), 1u);
     EXPECT_EQ(world.logged("已加载 3 个默认配置。"), 1u);
@@ -222,15 +226,11 @@ TEST(HandAnimation, StrikesGoWhereTheyAim) {
         float t;
         bool aims;
         Vector3 offset; // in the player's own axes
-    } cases[] = {{Kind::Punch, 0.5f, false, {0, 0, 0.5f}},
-                 {Kind::Punch, 0.5f, true, {0, 0.4f, 0}},
-                 {Kind::Punch, 0.25f, true, {0, 0.2828f, 0}},
-                 {Kind::Stab, 0.3f, false, {0, 0, 0.6f}},
-                 {Kind::Stab, 0.45f, true, {0, 0.4f, 0}},  // held: 0.1 s of 0.5 s
-                 {Kind::Stab, 0.75f, true, {0, 0.2f, 0}},
-                 {Kind::Stab, 1, false, {0, 0, 0}},
-                 {Kind::Hammer, 0.4f, false, {0, 0.2427f, 0.12f}},
-                 {Kind::Hammer, 0.7f, true, {0, 0.4f, 0}}};
+    } cases[] = {{Kind::Punch, 0.5f, false, {0, 0, 0.5f}},         {Kind::Punch, 0.5f, true, {0, 0.4f, 0}},
+                 {Kind::Punch, 0.25f, true, {0, 0.2828f, 0}},      {Kind::Stab, 0.3f, false, {0, 0, 0.6f}},
+                 {Kind::Stab, 0.45f, true, {0, 0.4f, 0}}, // held: 0.1 s of 0.5 s
+                 {Kind::Stab, 0.75f, true, {0, 0.2f, 0}},          {Kind::Stab, 1, false, {0, 0, 0}},
+                 {Kind::Hammer, 0.4f, false, {0, 0.2427f, 0.12f}}, {Kind::Hammer, 0.7f, true, {0, 0.4f, 0}}};
     for (auto& c : cases) {
         Player p;
         p.add("Strike", c.type);
@@ -240,7 +240,8 @@ TEST(HandAnimation, StrikesGoWhereTheyAim) {
         p.hands.PlayAnimation("Strike", 1, 0.5f);
         dynamic_cast<FirstPersonAnimationExecutorBase&>(*p.hands.GetExecutor(c.type, Right)).SetProgress(c.t);
         EXPECT_NEAR(distance(p.right.localPosition(), Player::rightRest + c.offset), 0, 2e-3)
-            << int(c.type) << " at " << c.t << ": " << p.right.localPosition().y - 1 << " " << p.right.localPosition().z - 0.2f;
+            << int(c.type) << " at " << c.t << ": " << p.right.localPosition().y - 1 << " "
+            << p.right.localPosition().z - 0.2f;
     }
 }
 
@@ -339,7 +340,8 @@ TEST(HandAnimation, BothHandsComeBackThoughAScriptTakesTheirPartsOutMeanwhile) {
     auto &punch = p.add("Punch", Kind::Punch), &stab = p.add("Stab", Kind::Stab, Left);
     punch.StopOnHit = true;
     auto& both = p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite);
-    const std::function<void()> changes[] = {[&] { both.SubAnimations[1].Enabled = false; }, [&] { both.ClearSubAnimations(); },
+    const std::function<void()> changes[] = {[&] { both.SubAnimations[1].Enabled = false; },
+                                             [&] { both.ClearSubAnimations(); },
                                              [&] { both.ClearSubAnimations(), p.hands.OnHitCollider(Right); }};
     for (auto& change : changes) {
         both.CreateParallel({&punch, &stab});
@@ -424,7 +426,8 @@ TEST(AnimationMaths, TurnsAndBends) {
     TestWorld world;
     world.frames(1);
     EXPECT_FLOAT_EQ(AnimationUtils::ElasticOut(0.2f), 1.25f);
-    EXPECT_NEAR(distance(AnimationUtils::ArcLerp({1, 0, 0}, {0, 1, 0}, {0, 0, 0}, 0.5f), {0.7071f, 0.7071f, 0}), 0, 1e-4);
+    EXPECT_NEAR(distance(AnimationUtils::ArcLerp({1, 0, 0}, {0, 1, 0}, {0, 0, 0}, 0.5f), {0.7071f, 0.7071f, 0}), 0,
+                1e-4);
     Quaternion now = euler(80, 20, 0), goal = euler(0, 130, 45);
     Vector3 speed(0);
     for (int i = 0; i < 100; ++i) now = AnimationMath::SmoothDampRotation(now, goal, speed, 0.1f);

@@ -1,5 +1,5 @@
-// Hands, things, places and what hangs on what, in any order that scripts and listeners may think of. Whatever happened,
-// all accounts agree, and once everybody lets go the things are as they were.
+// Hands, things, places and what hangs on what, in any order that scripts and listeners may think of. Whatever
+// happened, all accounts agree, and once everybody lets go the things are as they were.
 #include "engine/core/maths.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbables_in_trigger.h"
@@ -63,9 +63,12 @@ struct AnyOrder {
         Grabber& hand = *hands[pick(2)]->grabber;
         SnapZone& place = *places[pick(2)];
         int deed = pick(24);
-        story += format(" {0}{1}{2}:{3}", std::string(size_t(depth), '('), thing.object().name(), hand.HandSide == ControllerHand::Right ? "R" : "L", deed);
+        story += format(" {0}{1}{2}:{3}", std::string(size_t(depth), '('), thing.object().name(),
+                        hand.HandSide == ControllerHand::Right ? "R" : "L", deed);
         switch (deed) {
-        case 0: case 1: case 2: return hand.GrabGrabbable(&thing, pick(2), nullptr);
+        case 0:
+        case 1:
+        case 2: return hand.GrabGrabbable(&thing, pick(2), nullptr);
         case 3: return hand.TryRelease();
         case 4: return thing.DropItem(&hand);
         case 5: return thing.DropItem(pick(2), pick(2), pick(2));
@@ -96,16 +99,20 @@ struct AnyOrder {
         for (auto& thing : things) {
             auto& holders = thing->HeldByGrabbers();
             for (TestHand* hand : hands)
-                EXPECT_EQ(hand->grabber->HeldGrabbable == thing, std::find(holders.begin(), holders.end(), hand->grabber) != holders.end())
+                EXPECT_EQ(hand->grabber->HeldGrabbable == thing,
+                          std::find(holders.begin(), holders.end(), hand->grabber) != holders.end())
                     << thing->object().name() << (hand->right ? ", right" : ", left");
             EXPECT_EQ(thing->BeingHeld, !holders.empty()) << thing->object().name();
-            bool isFree = !thing->BeingHeld && !thing->attachToGrabbable && !thing->isInZone() && !thing->RemoteGrabbing();
-            EXPECT_FALSE(isFree && thing->object().get<Body>()->isKinematic()) << thing->object().name() << " hangs in the air";
+            bool isFree =
+                !thing->BeingHeld && !thing->attachToGrabbable && !thing->isInZone() && !thing->RemoteGrabbing();
+            EXPECT_FALSE(isFree && thing->object().get<Body>()->isKinematic())
+                << thing->object().name() << " hangs in the air";
             EXPECT_LE((places[0]->HeldItem == thing) + (places[1]->HeldItem == thing), 1);
         }
         auto& hanging = finger->attachedGrabbables;
         for (auto& thing : things)
-            EXPECT_EQ(std::count(hanging.begin(), hanging.end(), thing), thing->attachToGrabbable == finger) << thing->object().name();
+            EXPECT_EQ(std::count(hanging.begin(), hanging.end(), thing), thing->attachToGrabbable == finger)
+                << thing->object().name();
     }
     void tidyUp() {
         depth = 9; // nobody interferes
@@ -128,7 +135,8 @@ struct AnyOrder {
         for (auto& thing : things) {
             SceneObject& object = thing->object();
             Body& body = *object.get<Body>();
-            EXPECT_FALSE(thing->BeingHeld || thing->attachToGrabbable || thing->isInZone() || thing->RemoteGrabbing()) << object.name();
+            EXPECT_FALSE(thing->BeingHeld || thing->attachToGrabbable || thing->isInZone() || thing->RemoteGrabbing())
+                << object.name();
             EXPECT_FALSE(object.parent()) << object.name() << " hangs on " << object.parent()->name();
             EXPECT_TRUE(thing->isActive() && object.get<BoxCollider>()->isActive()) << object.name();
             EXPECT_TRUE(!body.isKinematic() && body.usesGravity()) << object.name();
@@ -145,7 +153,8 @@ struct AnyOrder {
     size_t onHands() const {
         size_t count = 0;
         for (TestHand* hand : hands)
-            for (SceneObject* part : hand->grabber->object().children()) count += part->name() != "fixedJointController"; // it is kept
+            for (SceneObject* part : hand->grabber->object().children())
+                count += part->name() != "fixedJointController"; // it is kept
         return count;
     }
 

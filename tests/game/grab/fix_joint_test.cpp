@@ -11,8 +11,11 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
         PunctureType type;
         float in;    // way of the hand that pushes it in
         float depth; // where it stops; 0: nowhere
-    } cases[] = {{PunctureType::TinyItem, 1, 0.02f}, {PunctureType::Npc, 1, 0.02f}, {PunctureType::Item, -1, 0.03f},
-                 {PunctureType::Swab, -1, 0.02f},    {PunctureType::None, 1, 0}};
+    } cases[] = {{PunctureType::TinyItem, 1, 0.02f},
+                 {PunctureType::Npc, 1, 0.02f},
+                 {PunctureType::Item, -1, 0.03f},
+                 {PunctureType::Swab, -1, 0.02f},
+                 {PunctureType::None, 1, 0}};
     for (auto& c : cases) {
         PlayWorld world;
         Vm vm;
@@ -20,9 +23,11 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
         Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
         PropItem& prop = needle.object().add<PropItem>();
         vm.setGlobal("prop", Value(prop));
-        vm.run("ended = 0 prop.luaObject = {} prop.luaPullOutEnd = function(t) assert(t == prop.luaObject) ended = ended + 1 end");
+        vm.run(
+            "ended = 0 prop.luaObject = {} prop.luaPullOutEnd = function(t) assert(t == prop.luaObject) ended = ended + 1 end");
         TestHand hand(world, ControllerHand::Right, {0, 1, 0});
-        FixJoint& joint = *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 0, true, nullptr, c.type);
+        FixJoint& joint =
+            *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 0, true, nullptr, c.type);
         joint.springController = world.create("Spring");
         joint.SetMaxPushPullDepth(0.02f, -0.03f);
         joint.SetContraint(true, true, false);
@@ -39,7 +44,8 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
             bone.setPose({i * 0.01f, 0, 0}, euler(0, float(i), 0)); // it may move meanwhile
             Vector3 slide = joint.localPullOffset;
             world.frames(1);
-            EXPECT_LT(distance(needle.object().position(), bone.toWorld(Vector3(0, 1, 0) + slide)), 1e-5f) << "lags behind the bone";
+            EXPECT_LT(distance(needle.object().position(), bone.toWorld(Vector3(0, 1, 0) + slide)), 1e-5f)
+                << "lags behind the bone";
         }
         bone.setPose({0, 0, 0}, noRotation);
         world.frames(50);
@@ -57,7 +63,8 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
         needle.object().setPosition({0, 1, 0});
         needle.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::None, 0, true, nullptr, c.type);
         world.frames(2);
-        EXPECT_LT(distance(needle.object().position(), {0, 1, 0}), 1e-5f) << "jumps when it is stuck in again, " << int(c.type);
+        EXPECT_LT(distance(needle.object().position(), {0, 1, 0}), 1e-5f)
+            << "jumps when it is stuck in again, " << int(c.type);
     }
 }
 
@@ -89,15 +96,18 @@ TEST(FixJoint, WhatPullsItselfOutFallsAndIsFreeForTheHand) {
         SceneObject& bone = world.create("Bone");
         Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
         if (isHeld == PartOfHand)
-            needle.originGrabPhisic = GrabPhysics::Kinematic, needle.originMechanic = GrabType::Snap, needle.originParentToHands = true;
-        FixJoint& joint = *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+            needle.originGrabPhisic = GrabPhysics::Kinematic, needle.originMechanic = GrabType::Snap,
+            needle.originParentToHands = true;
+        FixJoint& joint = *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 1, true, nullptr,
+                                                    PunctureType::Npc);
         int broke = 0;
         joint.OnBreakEvent.add([&] { ++broke; });
         vm.setGlobal("joint", Value(joint));
         vm.setGlobal("bone", Value(bone));
         world.frames(2);
         if (isHeld) hand.grab();
-        vm.run("joint.bDistanceBreak = true joint.autoPullSpeed = 0.1 joint:SetContraint(true, true, false) joint:StartAutoPull()");
+        vm.run(
+            "joint.bDistanceBreak = true joint.autoPullSpeed = 0.1 joint:SetContraint(true, true, false) joint:StartAutoPull()");
         world.run(1);
         EXPECT_FALSE(needle.attachToGrabbable) << isHeld;
         EXPECT_EQ(broke, 1) << isHeld;
@@ -132,16 +142,21 @@ TEST(FixJoint, WhatPullsItselfOutIsWhereAListenerPutsIt) {
         std::function<bool(Scene&)> isThere;
     } cases[] = {
         {"nowhere: it falls", [](Scene&) {}, [](Scene& s) { return s.splinter.object().position().y < 0; }},
-        {"on a dish", [](Scene& s) { s.splinter.AttachToGrabbable(&s.dish, ControllerHand::None, 1, false, nullptr, PunctureType::None); },
+        {"on a dish",
+         [](Scene& s) {
+             s.splinter.AttachToGrabbable(&s.dish, ControllerHand::None, 1, false, nullptr, PunctureType::None);
+         },
          [](Scene& s) { return s.splinter.attachToGrabbable == &s.dish; }},
-        {"in a place", [](Scene& s) { s.place.GrabGrabbable(&s.splinter, true); }, [](Scene& s) { return s.splinter.isInZone(); }},
-        {"in a hand", [](Scene& s) {
+        {"in a place", [](Scene& s) { s.place.GrabGrabbable(&s.splinter, true); },
+         [](Scene& s) { return s.splinter.isInZone(); }},
+        {"in a hand",
+         [](Scene& s) {
              s.splinter.DetachFromGrabbable(true);
              s.hand.squeeze(0.7f);
              s.hand.grabber->GrabGrabbable(&s.splinter, false, nullptr);
-         }, [](Scene& s) { return s.splinter.BeingHeld && !s.splinter.object().get<Body>()->usesGravity(); }},
-        {"out of sight, and it falls when it is back",
-         [](Scene& s) { s.splinter.object().setActive(false); },
+         },
+         [](Scene& s) { return s.splinter.BeingHeld && !s.splinter.object().get<Body>()->usesGravity(); }},
+        {"out of sight, and it falls when it is back", [](Scene& s) { s.splinter.object().setActive(false); },
          [](Scene& s) {
              s.splinter.object().setActive(true);
              s.world.run(1);
@@ -151,7 +166,8 @@ TEST(FixJoint, WhatPullsItselfOutIsWhereAListenerPutsIt) {
     for (auto& c : cases) {
         Scene s;
         s.world.frames(2);
-        FixJoint& joint = *s.splinter.AttachToGrabbable(&s.world.create("Bone").add<Grabbable>(), ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+        FixJoint& joint = *s.splinter.AttachToGrabbable(&s.world.create("Bone").add<Grabbable>(), ControllerHand::None,
+                                                        1, true, nullptr, PunctureType::Npc);
         joint.bDistanceBreak = true, joint.autoPullSpeed = 0.1f;
         joint.SetContraint(true, true, false);
         int told = 0;
@@ -181,7 +197,8 @@ TEST(PropItem, TellsItsScriptFirst) {
         assert(prop:GetInteractionType() == 100010 and PropType.Oximeter == 10073 and PropType.None == 0)
         prop:SetId(7) assert(prop:GetId() == 7))");
     std::string order;
-    prop.OnFixJoint2GrabbableAction.add([&](SceneObject* tool) { order = vm.global("heard").text() + " then " + tool->name(); });
+    prop.OnFixJoint2GrabbableAction.add(
+        [&](SceneObject* tool) { order = vm.global("heard").text() + " then " + tool->name(); });
     prop.OnFixJoint2Grabbable(&needle);
     EXPECT_EQ(order, "cloth Needle then Needle");
     prop.RunExtrusionHandle(&needle, 1);

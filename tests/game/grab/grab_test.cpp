@@ -82,7 +82,8 @@ TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
     for (bool isDown : {true, false}) {
         world.part<Input>().report(Key::Space, isDown);
         world.frames(4);
-        for (int i = 0; i < 3; ++i, world.frames(1)) EXPECT_EQ(right.grabber->HoldingItem(), isDown) << "an action holds as the grip does";
+        for (int i = 0; i < 3; ++i, world.frames(1))
+            EXPECT_EQ(right.grabber->HoldingItem(), isDown) << "an action holds as the grip does";
     }
 }
 
@@ -101,7 +102,8 @@ TEST_F(Grab, AClickOnAMenuDoesNotUseWhatTheHandHolds) {
 }
 
 TEST_F(Grab, EachKindOfHoldBringsTheItemAlongAndStopsAtAWall) {
-    for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic}) {
+    for (GrabPhysics kind :
+         {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic}) {
         right.target.setPosition({0, 1, 0});
         world.frames(2);
         Grabbable& cup = thing();
@@ -244,7 +246,8 @@ TEST_F(Grab, HandsAndItemAgreeWhoeverGetsItInTheMiddleOfAHandOver) {
         for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::Kinematic})
             for (int moment = 0; moment < 6; ++moment)
                 for (int deed = 0; deed < 5; ++deed) {
-                    SCOPED_TRACE(format("{0} {1}, kind {2}, at {3} does {4}", int(manner.second), int(manner.drop), int(kind), moment, deed));
+                    SCOPED_TRACE(format("{0} {1}, kind {2}, at {3} does {4}", int(manner.second), int(manner.drop),
+                                        int(kind), moment, deed));
                     Grabbable& cup = thing();
                     cup.SecondaryGrabBehavior = manner.second;
                     cup.TwoHandedDropBehavior = manner.drop;
@@ -270,7 +273,8 @@ TEST_F(Grab, HandsAndItemAgreeWhoeverGetsItInTheMiddleOfAHandOver) {
                     auto expectAgreement = [&](const char* after) {
                         auto& holders = cup.HeldByGrabbers();
                         for (TestHand* hand : {&right, &left})
-                            EXPECT_EQ(hand->grabber->HeldGrabbable == &cup, std::find(holders.begin(), holders.end(), hand->grabber) != holders.end())
+                            EXPECT_EQ(hand->grabber->HeldGrabbable == &cup,
+                                      std::find(holders.begin(), holders.end(), hand->grabber) != holders.end())
                                 << after << (hand == &right ? ", right" : ", left");
                         EXPECT_EQ(cup.BeingHeld, !holders.empty()) << after;
                     };
@@ -338,7 +342,8 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     right.grabber->RemoteGrabGrabbable(&cup);
     world.run(1);
     EXPECT_EQ(right.grabber->HeldGrabbable, &glued);
-    EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic()) << "it hovers at a hand that has no room for it";
+    EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic())
+        << "it hovers at a hand that has no room for it";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
 }
 
@@ -404,7 +409,11 @@ TEST_F(Grab, GrabPointsAreChosenByDistanceAndAngle) {
     struct {
         float distance, angle, allowed;
         bool rightHand;
-    } points[] = {{0.1f, 0, 360, true}, {0.05f, 80, 45, true}, {0.05f, 30, 45, false}, {0.08f, 10, 45, true}, {0.02f, 100, 360, true}};
+    } points[] = {{0.1f, 0, 360, true},
+                  {0.05f, 80, 45, true},
+                  {0.05f, 30, 45, false},
+                  {0.08f, 10, 45, true},
+                  {0.02f, 100, 360, true}};
     std::vector<SceneObject*> made;
     for (auto& p : points) {
         SceneObject& place = world.create("Point", &cup.object());
@@ -530,7 +539,8 @@ TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     bone.add<Grabbable>();
     Grabbable& clip = thing({1.02f, 1, 0});
     world.frames(3);
-    FixJoint* joint = clip.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
+    FixJoint* joint =
+        clip.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
     ASSERT_TRUE(joint);
     for (int i = 0; i < 60; ++i) {
         bone.setPose({1 + i * 0.01f, 1, 0}, euler(0, float(i), 0));
@@ -581,7 +591,9 @@ TEST_F(Grab, WhoTakesItOffMayPutItElsewhere) {
             Grabbable& clip = thing({1.05f, 1, 0});
             world.frames(2);
             ASSERT_TRUE(clip.AttachToGrabbable(places[0], ControllerHand::Right, 1, true, nullptr, PunctureType::Npc));
-            auto putOn = [&](Grabbable*) { clip.AttachToGrabbable(places[next], ControllerHand::Right, 1, true, nullptr, PunctureType::Npc); };
+            auto putOn = [&](Grabbable*) {
+                clip.AttachToGrabbable(places[next], ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
+            };
             if (byHook) clip.object().get<Witness>()->pulledOff = putOn;
             else clip.OnPullOffEvent.add(putOn);
             clip.DetachFromGrabbable(true);
@@ -687,7 +699,8 @@ TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
         hand:GrabGrabbable(cup)
         joint = hand:PushIntoGrabbable(cup)
         return grabs == 3 and releases == 2 and joint == nil and not cup.BAttachToGrabbable
-    )").flag());
+    )")
+                    .flag());
 }
 
 TEST_F(Grab, NothingIsLostWhenAHandOrAnItemVanishes) {
@@ -757,7 +770,8 @@ TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
     cup.BreakDistance = 0.1f;
     auto& lid = cup.object().add<SphereCollider>(); // comes with a later state of the cup
     lid.setEnabled(false);
-    auto& zone = static_cast<SnapZone&>(stand.add(classOf<SnapZone>(), [&](Component& c) { static_cast<SnapZone&>(c).HeldItem = cup; }));
+    auto& zone = static_cast<SnapZone&>(
+        stand.add(classOf<SnapZone>(), [&](Component& c) { static_cast<SnapZone&>(c).HeldItem = cup; }));
     world.run(0.5);
     EXPECT_EQ(zone.HeldItem, &cup);
     EXPECT_NEAR(cup.object().position().y, 1, 1e-4f);
@@ -778,7 +792,8 @@ TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
 
 TEST_F(Grab, WhatCameWithASceneEndsWithIt) {
     for (bool isBuiltIn : {true, false}) {
-        SceneObject &clinic = world.create("Clinic"), &tray = world.create("Tray", &clinic), &stand = world.create("Stand", &tray);
+        SceneObject &clinic = world.create("Clinic"), &tray = world.create("Tray", &clinic),
+                    &stand = world.create("Stand", &tray);
         tray.add<Body>().setKinematic(true); // it may be carried away
         stand.setPosition({0.3f, 1, 0});
         SnapZone& zone = stand.add<SnapZone>();
@@ -941,7 +956,8 @@ TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
         if (holds) hand.grab();
         else cup.object().destroyNow();
         world.run(0.3, 1 / 72.0f);
-        SceneObject& first = holds ? cup.object() : hand.hand->object(); // a hand that holds something is not solid itself
+        SceneObject& first =
+            holds ? cup.object() : hand.hand->object(); // a hand that holds something is not solid itself
         float farthest = 0;
         for (int i = 0; i < 40; ++i) { // 3 metres a second, until the controller is 0.77 metres inside
             PlayerMovement::beforeMove->raise();
@@ -1016,7 +1032,8 @@ TEST(HeldItem, StaysInTheHandWhenAScriptMakesItAPartOfIt) {
 }
 
 TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
-    const GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic};
+    const GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint,
+                                 GrabPhysics::Kinematic};
     for (GrabPhysics first : kinds)
         for (GrabPhysics next : kinds)
             for (bool comesOff : {false, true}) {
@@ -1025,7 +1042,9 @@ TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
                 cup.GrabPhysics = first;
                 cup.dragUpdateGrabbable = false;
                 TestHand hand(world, ControllerHand::Right, {0, 1, 1});
-                auto putOn = [&] { cup.AttachToGrabbable(&tray, ControllerHand::None, 1, false, nullptr, PunctureType::None); };
+                auto putOn = [&] {
+                    cup.AttachToGrabbable(&tray, ControllerHand::None, 1, false, nullptr, PunctureType::None);
+                };
                 world.frames(2);
                 if (comesOff) putOn();
                 hand.grab();
@@ -1036,7 +1055,8 @@ TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
                 cup.GrabPhysics = next;
                 hand.moveTo({1, 1, 1}, 0.5);
                 world.run(0.3);
-                EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.05f) << int(first) << int(next) << comesOff;
+                EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.05f)
+                    << int(first) << int(next) << comesOff;
                 if (comesOff) cup.GrabPhysics = GrabPhysics::None; // just before it is let go
                 hand.release();
                 world.run(0.3);
@@ -1048,7 +1068,8 @@ TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
 TEST(HeldItem, AHoveringThingFollowsTheHandWhateverScriptsDoWithItMeanwhile) {
     const std::pair<const char*, std::function<void(Grabbable&, Grabbable&)>> deeds[] = {
         {"held otherwise", [](Grabbable& robot, Grabbable&) { robot.GrabPhysics = GrabPhysics::PhysicsJoint; }},
-        {"put on and off", [](Grabbable& robot, Grabbable& tray) {
+        {"put on and off",
+         [](Grabbable& robot, Grabbable& tray) {
              robot.AttachToGrabbable(&tray, ControllerHand::None, 1, true, nullptr, PunctureType::None);
              robot.DetachFromGrabbable(true);
          }},
@@ -1098,12 +1119,14 @@ TEST(HeldItem, FollowsTheHandThatIsLeftWithIt) {
         TwoHandedDropMechanic drop;
         std::function<void(Scene&)> happens;
     } cases[] = {
-        {"given to it by a listener of the release", TwoHandedDropMechanic::Drop, [](Scene& s) {
+        {"given to it by a listener of the release", TwoHandedDropMechanic::Drop,
+         [](Scene& s) {
              auto key = s.bar.OnReleaseEvent.add([&] { s.left.grabber->GrabGrabbable(&s.bar, false, nullptr); });
              s.right.grabber->TryRelease();
              s.bar.OnReleaseEvent.removeKey(key);
          }},
-        {"pushed into a thing and taken off", TwoHandedDropMechanic::None, [](Scene& s) {
+        {"pushed into a thing and taken off", TwoHandedDropMechanic::None,
+         [](Scene& s) {
              FixJoint* joint;
              s.right.grabber->PushIntoGrabbable(&s.tray, joint);
              s.world.frames(2);
@@ -1130,6 +1153,7 @@ TEST(HeldItem, FollowsTheHandThatIsLeftWithIt) {
             s.right.grabber->TryRelease();
             s.left.moveTo({1, 1, 1}, 0.5);
             s.world.run(1);
-            EXPECT_LT(distance(s.bar.object().position(), s.left.grabber->object().position()), 0.05f) << c.what << int(kind);
+            EXPECT_LT(distance(s.bar.object().position(), s.left.grabber->object().position()), 0.05f)
+                << c.what << int(kind);
         }
 }

@@ -10,12 +10,14 @@ using namespace Hestan;
 
 namespace {
 constexpr float rates[] = {30, 72, 90, 120};
-constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint};
+constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint,
+                                 GrabPhysics::FixedJoint};
 }
 
 TEST(HeldStill, WhateverThePlayerDoes) {
     using Side = FullHands::Side;
-    const std::pair<const char*, const char*> things[] = {{"pen", "bottle"}, {"reflex_hammer", "plush_toy"}, {"oximeter", "sweet"}};
+    const std::pair<const char*, const char*> things[] = {
+        {"pen", "bottle"}, {"reflex_hammer", "plush_toy"}, {"oximeter", "sweet"}};
     const struct {
         const char* name;
         float seconds;
@@ -24,13 +26,41 @@ TEST(HeldStill, WhateverThePlayerDoes) {
         float whileItLasts;                            // metres that the item may be off meanwhile; 0: any
     } moves[] = {
         {"at rest", 0.2f, nullptr, nullptr, 0},
-        {"wrists turn", 1, nullptr, [](const Side& s, float t) { return Pose{s.rest.position, euler(60 * std::sin(t * 9), 70 * std::sin(t * 7), 90 * std::sin(t * 5))}; }, 0},
-        {"arms swing", 1, nullptr, [](const Side& s, float t) { return Pose{s.rest.position + Vector3(0, 0.3f * std::sin(t * 12), 0.2f * std::sin(t * 7))}; }, 0},
-        {"a walk", 1, [](FullHands& w) { w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f, w.walks = {0, 1}; }, nullptr, 0.002f},
-        {"a run", 1, [](FullHands& w) { w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 3, w.walks = {0, -1}; }, nullptr, 0.002f},
-        {"a snap turn", 0.2f, [](FullHands& w) { w.turns = {1, 0}; }, nullptr, 0.002f},
-        {"a teleport", 0.2f, [](FullHands& w) { w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0)); }, nullptr, 0.002f},
-        {"a script that puts the player elsewhere", 0.2f, [](FullHands& w) { w.player->setPosition({-4, 0, 5}); }, nullptr, 0},
+        {"wrists turn", 1, nullptr,
+         [](const Side& s, float t) {
+             return Pose{s.rest.position, euler(60 * std::sin(t * 9), 70 * std::sin(t * 7), 90 * std::sin(t * 5))};
+         },
+         0},
+        {"arms swing", 1, nullptr,
+         [](const Side& s, float t) {
+             return Pose{s.rest.position + Vector3(0, 0.3f * std::sin(t * 12), 0.2f * std::sin(t * 7))};
+         },
+         0},
+        {"a walk", 1,
+         [](FullHands& w) {
+             w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f, w.walks = {0, 1};
+         },
+         nullptr, 0.002f},
+        {"a run", 1,
+         [](FullHands& w) {
+             w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 3, w.walks = {0, -1};
+         },
+         nullptr, 0.002f},
+        {"a snap turn", 0.2f,
+         [](FullHands& w) {
+             w.turns = {1, 0};
+         },
+         nullptr, 0.002f},
+        {"a teleport", 0.2f,
+         [](FullHands& w) {
+             w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
+         },
+         nullptr, 0.002f},
+        {"a script that puts the player elsewhere", 0.2f,
+         [](FullHands& w) {
+             w.player->setPosition({-4, 0, 5});
+         },
+         nullptr, 0},
     };
     for (GrabPhysics kind : kinds)
         for (float rate : rates)
@@ -140,7 +170,8 @@ public:
         if (!isBody) object().setPosition(object().position() + speed * world().clock.frameTime);
     }
     void onStep() override {
-        if (isBody) object().get<Body>()->moveTo(object().get<Body>()->simulatedPose().position + speed * world().clock.step);
+        if (isBody)
+            object().get<Body>()->moveTo(object().get<Body>()->simulatedPose().position + speed * world().clock.step);
     }
 };
 DESCRIBE(ScriptedLift, Component) {}
@@ -168,7 +199,8 @@ TEST(HeldStill, ALiftTakesEyesHandsAndThingsAlong) {
                         for (float t = 0; t < 0.5f; t += w.frame) {
                             w.expectInPlace("on the lift", w.frame / 2, 0.002f);
                             ASSERT_NEAR(eyes.position().y - lift.position().y, height, 0.001f);
-                            for (auto& side : w.sides) ASSERT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.002f);
+                            for (auto& side : w.sides)
+                                ASSERT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.002f);
                         }
                     }
                     if (testing::Test::HasFatalFailure()) return;
@@ -180,7 +212,8 @@ TEST(HeldStill, HandsAndThingsFallWithThePlayer) {
         for (GrabType how : {GrabType::Snap, GrabType::Precise})
             for (bool isPartOfHand : {false, true})
                 for (float rate : rates) {
-                    SCOPED_TRACE(format("kind {0}, {1}, below the hand: {2}, {3} frames a second", int(kind), int(how), isPartOfHand, rate));
+                    SCOPED_TRACE(format("kind {0}, {1}, below the hand: {2}, {3} frames a second", int(kind), int(how),
+                                        isPartOfHand, rate));
                     FullHands w(rate);
                     FullHands::Side& side = w.sides[1];
                     SceneObject& bottle = content().load<Template>("props/bottle")->instantiate(w.world);
@@ -210,15 +243,19 @@ TEST(HeldStill, InAPauseTheHandsGoOn) {
         w.take(w.sides[0], "bottle", kind);
         w.run(0.7);
         w.world.clock.scale = 0;
-        w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0.4f * t, 0), euler(0, 60 * t, 0)}; });
+        w.moveHands(1, [](auto& s, float t) {
+            return Pose{s.rest.position + Vector3(0, 0.4f * t, 0), euler(0, 60 * t, 0)};
+        });
         for (auto& side : w.sides) {
             EXPECT_LT(distance(side.hand->HandModelOffset->position(), side.anchor->position()), 0.15f) << int(kind);
             EXPECT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.001f) << int(kind);
         }
-        EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f) << int(kind);
+        EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f)
+            << int(kind);
         w.world.clock.scale = 1;
         w.run(1);
-        EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f) << int(kind);
+        EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f)
+            << int(kind);
     }
 }
 
@@ -227,7 +264,8 @@ TEST(HeldStill, AHandGlidesOverATable) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
         w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
-        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.8f * t, 0)}; }); // 2 cm into it
+        w.moveHands(0.5f,
+                    [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.8f * t, 0)}; }); // 2 cm into it
         float last = side.hand->object().position().x, shortest = 1, longest = 0;
         for (float t = 0; t < 1; t += w.frame) {
             side.device->set(Pose{side.rest.position + Vector3(-0.3f * t, -0.42f, 0)});
@@ -283,7 +321,8 @@ TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
             w.run(0.5);
             auto move = [&](float from, float to, float seconds) { // metres above the table
                 for (float t = 0; t < seconds; t += w.frame) {
-                    side.device->set(Pose{{side.rest.position.x, 0.8f + lerp(from, to, t / seconds), side.rest.position.z}});
+                    side.device->set(
+                        Pose{{side.rest.position.x, 0.8f + lerp(from, to, t / seconds), side.rest.position.z}});
                     w.world.frame(w.frame);
                     for (auto& finger : side.hand->handColliders) ASSERT_GT(finger->object().position().y, 0.79f);
                 }
@@ -307,7 +346,9 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
         w.take(w.sides[0], "pen", kind);
         Grabbable& ball = w.take(w.sides[1], "rubber_ball", kind);
         w.run(0.5);
-        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, Vector3(0.03f, 1.2f, 0.06f), 2 * t) : s.rest.position}; });
+        w.moveHands(0.5f, [](auto& s, float t) {
+            return Pose{s.isRight ? lerp(s.rest.position, Vector3(0.03f, 1.2f, 0.06f), 2 * t) : s.rest.position};
+        });
         w.run(0.5);
         w.expectInPlace("at the chest", 0.3f, 0.001f);
         w.sides[1].grip = 0;
@@ -328,7 +369,8 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
         w.player->setPosition({5, 0, 5});
         w.run(0.1);
         EXPECT_FALSE(capsule.ignores(*ball.object().get<Collider>())) << "it lies in his way again";
-        for (auto& finger : w.sides[1].hand->handColliders) EXPECT_TRUE(capsule.ignores(*finger)) << "his own hand does not";
+        for (auto& finger : w.sides[1].hand->handColliders)
+            EXPECT_TRUE(capsule.ignores(*finger)) << "his own hand does not";
     }
 }
 
@@ -356,7 +398,8 @@ TEST(HeldStill, ARubberBallDoesNotDrumOnAWall) {
         FullHands::Side& side = w.sides[1];
         SceneObject& ball = w.take(side, "rubber_ball").object();
         w.run(0.5);
-        w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, 0.6f * t)}; }); // 30 cm into it
+        w.moveHands(1,
+                    [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, 0.6f * t)}; }); // 30 cm into it
         Vector3 place = ball.position();
         for (float t = 0; t < 1; t += w.frame) {
             w.world.frame(w.frame);
@@ -418,7 +461,8 @@ struct Handles : testing::Test {
 }
 
 TEST_F(Handles, ADoorStaysOnItsHinges) {
-    for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint}) {
+    for (GrabPhysics kind :
+         {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint}) {
         SCOPED_TRACE(int(kind));
         SceneObject& door = world.box("Door", {0.4f, 1, 0}, {0.8f, 2, 0.04f}, 10);
         auto& hinge = door.add<HingeJoint>();
@@ -572,7 +616,9 @@ TEST(HeldStill, NothingIsPushedIntoATable) {
             if (withBoth) w.sides[0].hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
             w.run(0.5);
             Vector3 before = board.position();
-            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)}; }); // 30 cm into it
+            w.moveHands(0.5f, [](auto& s, float t) {
+                return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)};
+            }); // 30 cm into it
             float lowest = 9, fastest = 0;
             for (int i = 0; i < 144; ++i) {
                 w.world.frame(w.frame);

@@ -6,7 +6,8 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint};
+constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint,
+                                 GrabPhysics::FixedJoint};
 struct RigEnds : testing::Test {
     FullHands w{72};
     FullHands::Side &left = w.sides[0], &right = w.sides[1];

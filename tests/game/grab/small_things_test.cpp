@@ -22,7 +22,8 @@ struct SmallThings : testing::TestWithParam<float> {
     // No hand is quite calm.
     void move(FullHands::Side& side, const Pose& from, const Pose& to, float seconds) {
         for (float t = 0; t < seconds; t += w.frame) {
-            side.device->set(Pose{lerp(from.position, to.position, t / seconds) + dice.onSphere() * 0.001f, to.rotation});
+            side.device->set(
+                Pose{lerp(from.position, to.position, t / seconds) + dice.onSphere() * 0.001f, to.rotation});
             w.world.frame(w.frame);
         }
     }
@@ -34,24 +35,32 @@ TEST_P(SmallThings, AreTakenAndNotPushedAway) {
         const char* from;
         Vector3 offset; // metres, for the right hand
         Vector3 turn;   // of its wrist
-    } ways[] = {{"above", {0, 0.2f, 0}, {20, 0, 90}}, {"the side", {0.2f, 0.05f, -0.05f}, {0, 0, 20}}, {"the front", {0, 0.1f, -0.2f}, {30, 0, 45}}};
-    const std::pair<const char*, float> things[] = { // and how far the palm may roll them, in metres
-        {"sweet", 0.005f}, {"strawberry", 0.005f}, {"pen", 0.005f}, {"tweezers", 0.005f}, {"swab", 0.005f}, {"sticker_roll", 0.08f}, {"rubber_ball", 0.08f}};
+    } ways[] = {{"above", {0, 0.2f, 0}, {20, 0, 90}},
+                {"the side", {0.2f, 0.05f, -0.05f}, {0, 0, 20}},
+                {"the front", {0, 0.1f, -0.2f}, {30, 0, 45}}};
+    const std::pair<const char*, float> things[] = {
+        // and how far the palm may roll them, in metres
+        {"sweet", 0.005f}, {"strawberry", 0.005f},  {"pen", 0.005f},       {"tweezers", 0.005f},
+        {"swab", 0.005f},  {"sticker_roll", 0.08f}, {"rubber_ball", 0.08f}};
     for (auto& [prop, most] : things)
         for (auto& way : ways)
             for (float seconds : {0.6f, 0.2f})
                 for (auto& side : w.sides) {
-                    SCOPED_TRACE(format("{0} from {1} in {2} s by the {3} hand", prop, way.from, seconds, side.isRight ? "right" : "left"));
+                    SCOPED_TRACE(format("{0} from {1} in {2} s by the {3} hand", prop, way.from, seconds,
+                                        side.isRight ? "right" : "left"));
                     SceneObject& thing = put(prop, {{0, 0.86f, 0.6f}, euler(0, dice.range(0.0f, 360.0f), 0)});
-                    Vector3 place = middle(thing), beside = dice.onSphere() * 0.02f, mirror(side.isRight ? 1 : -1, 1, 1);
+                    Vector3 place = middle(thing), beside = dice.onSphere() * 0.02f,
+                            mirror(side.isRight ? 1 : -1, 1, 1);
                     Quaternion wrist = euler(way.turn * Vector3(1, 1, mirror.x));
                     beside.y = std::abs(beside.y);
-                    Pose there{place - wrist * Vector3(0, 0.005f, 0.022f) + beside, wrist}, before{there.position + way.offset * mirror, wrist};
+                    Pose there{place - wrist * Vector3(0, 0.005f, 0.022f) + beside, wrist},
+                        before{there.position + way.offset * mirror, wrist};
                     move(side, before, before, 0.3f);
                     move(side, before, there, seconds);
                     move(side, there, there, 0.1f);
                     EXPECT_LT(distance(middle(thing), place), most);
-                    for (float t = 0; t < 0.12f; t += w.frame) side.grip = t / 0.12f, move(side, there, there, w.frame / 2);
+                    for (float t = 0; t < 0.12f; t += w.frame)
+                        side.grip = t / 0.12f, move(side, there, there, w.frame / 2);
                     side.grip = 1;
                     move(side, there, there, 0.5f);
                     EXPECT_EQ(side.hand->ThisGrabber->HeldGrabbable, thing.get<Grabbable>());
@@ -65,7 +74,8 @@ TEST_P(SmallThings, LieOnAnOpenHand) {
     for (const char* prop : {"sweet", "strawberry", "bandage_roll"})
         for (auto& side : w.sides) {
             SCOPED_TRACE(format("{0}, {1} hand", prop, side.isRight ? "right" : "left"));
-            Pose low{{0, 1.1f, 0.3f}, euler(0, 0, side.isRight ? -90 : 90)}, high{low.position + up * 0.2f, low.rotation};
+            Pose low{{0, 1.1f, 0.3f}, euler(0, 0, side.isRight ? -90 : 90)},
+                high{low.position + up * 0.2f, low.rotation};
             move(side, low, low, 0.7f);
             SceneObject& thing = put(prop, {low.position + Vector3(0, 0.06f, 0.01f)}, 0);
             move(side, low, low, 0.7f);
@@ -104,4 +114,5 @@ TEST_P(SmallThings, AreKnockedAway) {
         w.run(0.3);
     }
 }
-INSTANTIATE_TEST_SUITE_P(At, SmallThings, testing::Values(30.0f, 72.0f, 120.0f), [](auto& test) { return format("{0}", int(test.param)); });
+INSTANTIATE_TEST_SUITE_P(At, SmallThings, testing::Values(30.0f, 72.0f, 120.0f),
+                         [](auto& test) { return format("{0}", int(test.param)); });

@@ -7,7 +7,8 @@ using namespace Hestan;
 // The content's own things in its own room: nothing falls through, flies off or shakes.
 namespace {
 constexpr float rates[] = {30, 72, 120};
-const char* const props[] = {"bandage_roll", "bottle", "oximeter", "pen", "plush_toy", "reflex_hammer", "syringe", "tweezers", "rubber_ball"};
+const char* const props[] = {"bandage_roll",  "bottle",  "oximeter", "pen",        "plush_toy",
+                             "reflex_hammer", "syringe", "tweezers", "rubber_ball"};
 }
 
 TEST(SolidGround, WhatIsThrownStaysInTheRoomAndComesToRest) {
@@ -27,7 +28,8 @@ TEST(SolidGround, WhatIsThrownStaysInTheRoomAndComesToRest) {
                 for (const char* prop : props) {
                     SceneObject& thing = content().load<Template>("props/" + std::string(prop))->instantiate(world);
                     bool ontoTray = i == 0;
-                    Vector3 from = ontoTray ? Vector3(0.95f, 1.3f, 0.35f) : Vector3(dice.range(-1.0f, 1.0f), 1.4f, dice.range(-1.0f, 1.0f));
+                    Vector3 from = ontoTray ? Vector3(0.95f, 1.3f, 0.35f)
+                                            : Vector3(dice.range(-1.0f, 1.0f), 1.4f, dice.range(-1.0f, 1.0f));
                     thing.setPose({from, dice.rotation()});
                     thing.get<Body>()->setVelocity((ontoTray ? -up : dice.onSphere()) * speed);
                     thing.get<Body>()->setAngularVelocity(dice.onSphere() * speed);
@@ -37,7 +39,8 @@ TEST(SolidGround, WhatIsThrownStaysInTheRoomAndComesToRest) {
             world.run(5, 1 / rate);
             for (auto& thing : thrown) {
                 Vector3 at = thing->position();
-                EXPECT_TRUE(at.y > -0.02f && at.y < 3 && at.x > left && at.x < right && at.z > std::min(near, far) && at.z < std::max(near, far))
+                EXPECT_TRUE(at.y > -0.02f && at.y < 3 && at.x > left && at.x < right && at.z > std::min(near, far) &&
+                            at.z < std::max(near, far))
                     << thing->name() << " at " << at.x << " " << at.y << " " << at.z;
                 if (thing->name() != "rubber_ball(Clone)") { // that one hops and rolls for long
                     EXPECT_LT(length(thing->get<Body>()->velocity()), 0.05f) << thing->name();
@@ -78,7 +81,8 @@ TEST(SolidGround, WhatIsSwungAgainstATableOrAWallStaysOnItsSide) {
 TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
     for (float rate : rates)
         for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint})
-            for (auto [prop, pitch] : {std::pair("pen", -90.0f), {"swab", -90.0f}, {"syringe", 0.0f}, {"syringe", 45.0f}}) {
+            for (auto [prop, pitch] :
+                 {std::pair("pen", -90.0f), {"swab", -90.0f}, {"syringe", 0.0f}, {"syringe", 45.0f}}) {
                 SCOPED_TRACE(format("{0} frames a second, {1} turned by {2}, kind {3}", rate, prop, pitch, int(kind)));
                 FullHands w(rate);
                 w.world.box("Wall", {0, 1.5f, 1.31f}, {4, 3, 0.02f});
@@ -92,7 +96,8 @@ TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
                     w.world.frame(w.frame);
                     ASSERT_LT(body.worldCenterOfMass().z, 1.31f);
                 }
-                EXPECT_LT(side.hand->rigid->simulatedPose().position.z, kind == GrabPhysics::Velocity ? 2 : 1.4f) << "it pulls at the thing";
+                EXPECT_LT(side.hand->rigid->simulatedPose().position.z, kind == GrabPhysics::Velocity ? 2 : 1.4f)
+                    << "it pulls at the thing";
                 w.moveHands(1, [](auto& s, float) { return s.rest; });
                 EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
             }
@@ -101,7 +106,8 @@ TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
 TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
     for (float rate : rates)
         for (const char* prop : {"pen", "syringe", "tweezers", "nothing"})
-            for (Vector3 place : {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) { // before it, and beside its corner
+            for (Vector3 place :
+                 {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) { // before it, and beside its corner
                 SCOPED_TRACE(format("{0} frames a second, {1} to {2}", rate, prop, place));
                 FullHands w(rate);
                 w.world.box("Top", {0.1f, 0.74f, 0.9f}, {1.2f, 0.03f, 0.6f});
@@ -111,7 +117,9 @@ TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
                 w.moveHands(0.7f, [](auto& s, float) { return s.rest; });
                 if (prop != std::string("nothing")) w.take(side, prop);
                 w.run(0.4);
-                w.moveHands(2, [&](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, place, std::min(t / 0.6f, 1.0f)) : s.rest.position}; });
+                w.moveHands(2, [&](auto& s, float t) {
+                    return Pose{s.isRight ? lerp(s.rest.position, place, std::min(t / 0.6f, 1.0f)) : s.rest.position};
+                });
                 const SceneObject& shown = side.item ? *side.item->GetGrabPoint() : side.hand->object();
                 EXPECT_LT(distance(shown.position(), side.anchor->position()), 0.01f);
             }
@@ -129,7 +137,9 @@ TEST(SolidGround, WhatHangsBehindACupboardComesBackIntoTheHandBeforeIt) {
             w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
             w.take(side, prop);
             w.run(0.5);
-            w.moveHands(2, [&](auto& s, float) { return Pose{s.rest.position - forward * (s.isRight ? isSeen ? 0.8f : 0.33f : 0)}; });
+            w.moveHands(2, [&](auto& s, float) {
+                return Pose{s.rest.position - forward * (s.isRight ? isSeen ? 0.8f : 0.33f : 0)};
+            });
             float off = distance(side.item->GetGrabPoint()->position(), side.anchor->position());
             if (isSeen) EXPECT_LT(off, 0.01f);
             else EXPECT_GT(side.item->object().get<Body>()->worldCenterOfMass().z, 1.1f);
@@ -156,11 +166,16 @@ TEST(SolidGround, WhoArrivesAtAWallReachesNotThroughIt) {
                 w.run(0.2);
             }
             ASSERT_GT(side.anchor->position().z, 5.45f);
-            auto reach = [&] { return side.item ? side.item->object().get<Body>()->worldCenterOfMass().z : side.hand->object().position().z; };
+            auto reach = [&] {
+                return side.item ? side.item->object().get<Body>()->worldCenterOfMass().z
+                                 : side.hand->object().position().z;
+            };
             EXPECT_LT(reach(), 5.36f);
             w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - forward * std::min(t, 0.4f)}; });
             w.run(0.5);
-            EXPECT_LT(distance(side.item ? side.item->GetGrabPoint()->position() : side.hand->object().position(), side.anchor->position()), 0.01f);
+            EXPECT_LT(distance(side.item ? side.item->GetGrabPoint()->position() : side.hand->object().position(),
+                               side.anchor->position()),
+                      0.01f);
         }
 }
 
@@ -177,7 +192,9 @@ TEST(SolidGround, TweezersThatArePressedDownKeepTheHandAboveTheTable) {
         w.take(side, "tweezers");
         w.run(0.4);
         Quaternion turned = euler(dice.range(-90.0f, 90.0f), dice.range(-90.0f, 90.0f), dice.range(-180.0f, 180.0f));
-        w.moveHands(0.3f, [&](auto& s, float t) { return Pose{s.rest.position, slerp(noRotation, s.isRight ? turned : noRotation, t / 0.3f)}; });
+        w.moveHands(0.3f, [&](auto& s, float t) {
+            return Pose{s.rest.position, slerp(noRotation, s.isRight ? turned : noRotation, t / 0.3f)};
+        });
         for (float t = 0; t < 1; t += w.frame) {
             float part = std::min(t / 0.4f, 1.0f);
             side.device->set(Pose{side.rest.position - up * (0.7f * part * part * (3 - 2 * part)), turned});

@@ -20,16 +20,20 @@ struct Fingers : testing::Test {
 // One of the player's hands as the game has it, on an anchor that a test moves.
 struct Hand {
     Hand(PlayWorld& world, const char* side, Vector3 place)
-        : anchor(world.create(format("{0}Anchor", side))), object((anchor.setPosition(place), content().load<Template>(format("player/hands/{0}", side))->instantiate(world, &anchor))),
-          controller(*object.get<HandController>()), grabber(*object.inChildren<Grabber>()), poser(*object.inChildren<HandPoser>()),
-          autoPoser(*object.inChildren<AutoPoser>()) {}
+        : anchor(world.create(format("{0}Anchor", side))),
+          object((anchor.setPosition(place),
+                  content().load<Template>(format("player/hands/{0}", side))->instantiate(world, &anchor))),
+          controller(*object.get<HandController>()), grabber(*object.inChildren<Grabber>()),
+          poser(*object.inChildren<HandPoser>()), autoPoser(*object.inChildren<AutoPoser>()) {}
 
     // How far the fingers are from a pose, in degrees of the joint that is farthest.
     float awayFrom(const std::string& pose) const {
         auto joints = content().load<HandPose>("player/poses/" + pose)->Joints;
         float most = 0;
         std::pair<const HandPoser::Joints&, const HandPoser::Bones&> fingers[] = {
-            {joints.ThumbJoints, poser.ThumbJoints}, {joints.IndexJoints, poser.IndexJoints}, {joints.PinkyJoints, poser.PinkyJoints}};
+            {joints.ThumbJoints, poser.ThumbJoints},
+            {joints.IndexJoints, poser.IndexJoints},
+            {joints.PinkyJoints, poser.PinkyJoints}};
         for (auto& [recorded, bones] : fingers)
             for (size_t i = 0; i < bones.size(); ++i)
                 most = std::max(most, angle(poseFor(*bones[i], recorded[i]).rotation, bones[i]->localRotation()));
@@ -43,18 +47,20 @@ struct Hand {
 };
 Keep<HandPose> poseNamed(const std::string& name) { return content().load<HandPose>("player/poses/" + name); }
 Grabbable& penIn(PlayWorld& world) {
-    return static_cast<Grabbable&>(world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
-        static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
-    }));
+    return static_cast<Grabbable&>(
+        world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
+            static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
+        }));
 }
 }
 
 TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
     PlayWorld world;
     Hand left(world, "left", {0, 1, 0}), other(world, "left", {0, 1, 1}), right(world, "right", {0, 1, 2});
-    for (Hand* hand : {&left, &other, &right}) hand->object.visit([](SceneObject& o) {
-        for (Component* c : o.components()) c->setEnabled(false);
-    });
+    for (Hand* hand : {&left, &other, &right})
+        hand->object.visit([](SceneObject& o) {
+            for (Component* c : o.components()) c->setEnabled(false);
+        });
     left.poser.UpdateHandPose(poseNamed("pinch"), false);
     Vector3 atRest = other.poser.IndexJoints[1]->localPosition();
     HandPoseDefinition captured = left.poser.GetHandPoseDefinition();
@@ -64,7 +70,8 @@ TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
     EXPECT_EQ(other.poser.IndexJoints[1]->localPosition(), atRest);
     for (size_t i = 0; i < 4; ++i) {
         EXPECT_TRUE(same(other.poser.ThumbJoints[i]->localRotation(), left.poser.ThumbJoints[i]->localRotation()));
-        Vector3 tip = left.object.toLocal(left.poser.ThumbJoints[i]->position()), twin = right.object.toLocal(right.poser.ThumbJoints[i]->position());
+        Vector3 tip = left.object.toLocal(left.poser.ThumbJoints[i]->position()),
+                twin = right.object.toLocal(right.poser.ThumbJoints[i]->position());
         EXPECT_LT(distance(twin, tip * Vector3(-1, 1, 1)), 0.0005f) << "joint " << i; // the mirror image
     }
 }
@@ -83,9 +90,10 @@ TEST_F(Fingers, AroundAThingTheWristIsStraightAgainAfterAPoseThatBentIt) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
-    auto& ball = static_cast<Grabbable&>(world.box("Ball", {0, 1, 0}, Vector3(0.03f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
-        static_cast<Grabbable&>(made).handPoseType = HandPoseType::AutoPoseContinuous;
-    }));
+    auto& ball = static_cast<Grabbable&>(
+        world.box("Ball", {0, 1, 0}, Vector3(0.03f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
+            static_cast<Grabbable&>(made).handPoseType = HandPoseType::AutoPoseContinuous;
+        }));
     auto bent = make<HandPose>();
     bent->Joints = poseNamed("fist")->Joints;
     bent->Joints.WristJoint.LocalRotation = bent->Joints.WristJoint.LocalRotation * euler(0, 0, 50);
@@ -121,9 +129,12 @@ TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
     form.setHeight(0.4f);
     world.run(0.6);
     EXPECT_TRUE(hand.autoPoser.CollisionDetected());
-    for (auto* bones : {&hand.poser.IndexJoints, &hand.poser.MiddleJoints, &hand.poser.RingJoints, &hand.poser.PinkyJoints}) {
-        Vector3 tip = HandPoser::GetFingerTipPositionWithOffset(*bones, hand.autoPoser.FingerTipRadius) - pipe.position();
-        EXPECT_NEAR(length(Vector2(tip.x, tip.z)), 0.022f + hand.autoPoser.FingerTipRadius, 0.003f) << bones->back()->name();
+    for (auto* bones :
+         {&hand.poser.IndexJoints, &hand.poser.MiddleJoints, &hand.poser.RingJoints, &hand.poser.PinkyJoints}) {
+        Vector3 tip =
+            HandPoser::GetFingerTipPositionWithOffset(*bones, hand.autoPoser.FingerTipRadius) - pipe.position();
+        EXPECT_NEAR(length(Vector2(tip.x, tip.z)), 0.022f + hand.autoPoser.FingerTipRadius, 0.003f)
+            << bones->back()->name();
     }
 }
 
@@ -192,8 +203,9 @@ TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
         Ref<SceneObject> tool = Template::parse(R"({"template": "models/thermometer.glb", "components": [
             {"type": "engine.Body", "mass": 0.2},
             {"type": "Hestan.Grabbable", "GrabMechanic": "Snap", "MakeChildCollidersGrabbable": true, "GrabPoints": [{"ref": "LeftGrip"}, {"ref": "RightGrip"}]}],
-            "children": [{"template": "player/hands/grips/thermometer_left"}, {"template": "player/hands/grips/thermometer_right"}]})", "Thermometer")
-            ->instantiate(world);
+            "children": [{"template": "player/hands/grips/thermometer_left"}, {"template": "player/hands/grips/thermometer_right"}]})",
+                                                "Thermometer")
+                                    ->instantiate(world);
         bool isLeft = hand.grabber.HandSide == ControllerHand::Left;
         tool->setPosition({isLeft ? 0.07f : -0.07f, 1.04f, 0.04f}); // before the palm
         world.frames(5);
@@ -203,7 +215,8 @@ TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
         EXPECT_LT(hand.awayFrom("thermometer"), 2) << side;
         EXPECT_GT(dot(tool->forward(), hand.anchor.forward()), 0.99f) << side; // aimed where the player points
         // The skin lies on the grip: the palm behind it, the middle finger's tip on its other side.
-        Vector3 palm = tool->toLocal(hand.poser.MiddleJoints[0]->position()), tip = tool->toLocal(hand.poser.MiddleJoints[3]->position());
+        Vector3 palm = tool->toLocal(hand.poser.MiddleJoints[0]->position()),
+                tip = tool->toLocal(hand.poser.MiddleJoints[3]->position());
         EXPECT_LT(palm.x * tip.x, 0) << side;
         EXPECT_NEAR(std::abs(tip.x), 0.025f, 0.008f) << side;
     }
@@ -217,7 +230,8 @@ TEST_F(Fingers, SmallThingsLieBetweenTheirTips) {
             Hand hand(world, side, {0, 1, 0});
             SceneObject& thing = content().load<Template>(format("props/{0}", prop))->instantiate(world);
             auto parts = thing.allInChildren<Collider>();
-            Collider& form = **std::find_if(parts.begin(), parts.end(), [](Collider* part) { return !part->isTrigger(); });
+            Collider& form =
+                **std::find_if(parts.begin(), parts.end(), [](Collider* part) { return !part->isTrigger(); });
             thing.setPosition({0, 1, 0});
             world.frames(5);
             world.input->LeftGrip = world.input->RightGrip = 1;
@@ -226,7 +240,8 @@ TEST_F(Fingers, SmallThingsLieBetweenTheirTips) {
             ASSERT_EQ(hand.grabber.HeldGrabbable, thing.get<Grabbable>());
             for (auto* finger : {&hand.poser.ThumbJoints, &hand.poser.IndexJoints}) {
                 Vector3 tip = (*finger)[3]->position();
-                EXPECT_LT(distance(form.closestPoint(tip), tip), 0.013f) << side << " " << prop; // the flesh around the bone
+                EXPECT_LT(distance(form.closestPoint(tip), tip), 0.013f)
+                    << side << " " << prop; // the flesh around the bone
             }
         }
 }
@@ -267,7 +282,8 @@ TEST_F(Fingers, TrackedFingersShowOnTheModel) {
     TestWorld world;
     SceneObject& rig = world.create("Rig");
     auto& visualizer = rig.add<HandVisualizer>();
-    SceneObject &model = world.create("Hand", &rig), &bone = world.create("Bone", &model), &tracked = world.create("IndexProximal");
+    SceneObject &model = world.create("Hand", &rig), &bone = world.create("Bone", &model),
+                &tracked = world.create("IndexProximal");
     auto& poser = model.add<HandPoser>();
     poser.IndexJoints = {bone};
     auto& blender = model.add<HandPoseBlender>();
@@ -300,7 +316,8 @@ TEST(HandModels, PreviewsAtAGrabPointShowHowItIsHeld) {
     auto& animator = preview.add<Animator>();
     point.SelectedHandPose = make<HandPose>();
     vm.setGlobal("point", Value(point));
-    auto update = "point:UpdatePreviewTransforms() point:UpdateHandPosePreview() point:UpdateAutoPoserPreview() point:UpdateChildAnimators()";
+    auto update =
+        "point:UpdatePreviewTransforms() point:UpdateHandPosePreview() point:UpdateAutoPoserPreview() point:UpdateChildAnimators()";
     vm.run(update);
     EXPECT_EQ(preview.localPosition(), point.previewModelOffsetRight);
     EXPECT_EQ(poser.CurrentPose, point.SelectedHandPose);
@@ -322,7 +339,8 @@ TEST(HandModels, TheChosenPairIsRememberedAndWrapsRound) {
             SceneObject& hand = world.create(name, &root);
             hand.add<HandController>();
             SceneObject& models = world.create("Models", &hand);
-            for (auto model : {"PhysicalHands", "AnimatedHands", "IKHands"}) world.create(model, &models).add<Animator>();
+            for (auto model : {"PhysicalHands", "AnimatedHands", "IKHands"})
+                world.create(model, &models).add<Animator>();
             return Ref<SceneObject>(models);
         };
         auto& selector = root.add<HandModelSelector>();
@@ -375,7 +393,8 @@ TEST(HandAnimation, TheValidationRunTellsTheTruth) {
     enum { Works, BrokenStrike, NoConfigs };
     for (int what : {Works, BrokenStrike, NoConfigs}) {
         TestWorld world;
-        if (what != NoConfigs) world.create("Configs").add<Gestica::FirstPersonAnimationConfigManager>(); // finds those of the content
+        if (what != NoConfigs)
+            world.create("Configs").add<Gestica::FirstPersonAnimationConfigManager>(); // finds those of the content
         SceneObject& object = world.create("Test");
         if (what == BrokenStrike) object.add<BrokenHammer>();
         auto& test = object.add<Gestica::Tests::FinalValidationTest>();
@@ -396,7 +415,8 @@ TEST(InteractionFinger, TellsTheScriptWhichBubbleItTouched) {
     EXPECT_FALSE(world.create("Bip001 L Finger12").add<InteractionFinger>().IsRightHand);
     finger.RunLuaOnHitSleepyBubble(&bubble);
     vm.setGlobal("finger", Value(&finger));
-    vm.run("touched = {} finger.luaObject = touched finger.luaOnHitSleepyBubble = function(self, bubble) self[#self + 1] = bubble.name end");
+    vm.run(
+        "touched = {} finger.luaObject = touched finger.luaOnHitSleepyBubble = function(self, bubble) self[#self + 1] = bubble.name end");
     finger.RunLuaOnHitSleepyBubble(&bubble);
     vm.run("finger.luaOnHitSleepyBubble = nil");
     finger.RunLuaOnHitSleepyBubble(&bubble);
@@ -428,7 +448,8 @@ TEST(AvatarHand, ComesBackFromAThingThatIsUsedUpInIt) {
 }
 
 TEST_F(Fingers, OfASampleHandPoseOnceAndFollowItsController) {
-    for (auto& [read, said] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}}) EXPECT_EQ(SampleHandController::correctValue(read), said);
+    for (auto& [read, said] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}})
+        EXPECT_EQ(SampleHandController::correctValue(read), said);
     TestWorld world;
     InputDevice& controller = world.part<Input>().connect(InputDevice::RightHand, "controller");
     SceneObject& object = world.create("Hand");

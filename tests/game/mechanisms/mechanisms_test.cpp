@@ -138,7 +138,8 @@ TEST_F(Mechanisms, ANeedleSticksUntilItIsPulledOut) {
     doll.get<Body>()->setKinematic(true);
     needle.get<Body>()->setKinematic(true);
     Vector3 place = needle.position();
-    for (int i = 0; i < 200 && sharp.HasPunctured; ++i, world.frames(1)) needle.get<Body>()->moveTo(place -= Vector3(0, 0.005f, 0));
+    for (int i = 0; i < 200 && sharp.HasPunctured; ++i, world.frames(1))
+        needle.get<Body>()->moveTo(place -= Vector3(0, 0.005f, 0));
     EXPECT_FALSE(sharp.HasPunctured);
     world.frames(1);
     EXPECT_FALSE(needle.get<Collider>()->ignores(*doll.get<Collider>()));

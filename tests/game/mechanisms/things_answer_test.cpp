@@ -85,7 +85,8 @@ TEST(ThingsAnswer, ALightStaysWhileTheHandRestsAndGoesAsItCloses) {
 }
 
 TEST(ThingsAnswer, EveryThingIsHeardAsItLandsAndThenNoMore) {
-    for (const char* name : {"plush_toy", "bottle", "tweezers", "pen", "syringe", "reflex_hammer", "rubber_ball", "oximeter", "bandage_roll"}) {
+    for (const char* name : {"plush_toy", "bottle", "tweezers", "pen", "syringe", "reflex_hammer", "rubber_ball",
+                             "oximeter", "bandage_roll"}) {
         PropsTable w(72);
         SceneObject& thing = *w.world.find(name);
         size_t before = w.heard();

@@ -82,8 +82,9 @@ TEST_F(Range, AnArrowSticksWhereItStruckAndGoesAlong) {
         float mass; // 0: no body
         bool kinematic, isStatic;
         float scale, away;
-    } cases[] = {{"a wall", 0, false, true, 1, 5},       {"a board", 0, false, false, 1, 5},   {"a lift", 5, true, false, 1, 5},
-                 {"a stretched lift", 5, true, false, 2, 5}, {"a crate", 5, false, false, 1, 5}, {"a wall nearby", 0, false, true, 1, 0.9f}};
+    } cases[] = {{"a wall", 0, false, true, 1, 5},   {"a board", 0, false, false, 1, 5},
+                 {"a lift", 5, true, false, 1, 5},   {"a stretched lift", 5, true, false, 2, 5},
+                 {"a crate", 5, false, false, 1, 5}, {"a wall nearby", 0, false, true, 1, 0.9f}};
     for (auto& c : cases) {
         SceneObject& target = world.box("Bowl", {0, 1, c.away + 0.5f}, Vector3(1) / c.scale, c.mass);
         target.setLocalScale({c.scale, c.scale, c.scale});
@@ -270,13 +271,15 @@ TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
             lift.child("Above")->setPosition(floor.position() + way);
             lift.child("Above")->get<Waypoint>()->Destination = nullptr;
             mover.StartDelay = 0.5f, mover.MovementSpeed = 1;
-            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.3f, 0.1f, 0.2f), noRotation);
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.3f, 0.1f, 0.2f),
+                                                                     noRotation);
             world.run(0.4, 1 / rate);
             SceneObject& eye = *player->descendant("CenterEyeAnchor");
             Vector3 spot = eye.position() - floor.position();
             for (int i = 0; i < int(rate * 4); ++i) {
                 world.frame(1 / rate);
-                ASSERT_LT(distance(eye.position() - floor.position(), spot), 0.002f) << rate << " frames, " << way.x << " " << way.y << ", frame " << i;
+                ASSERT_LT(distance(eye.position() - floor.position(), spot), 0.002f)
+                    << rate << " frames, " << way.x << " " << way.y << ", frame " << i;
             }
             EXPECT_TRUE(mover.ReachedDestination);
             lift.destroy();
@@ -290,16 +293,19 @@ TEST_F(Flight, APlatformThatPassesBelowAWallLeavesThePlayerInFrontOfIt) {
         for (bool upwards : {false, true}) {
             SceneObject& lift = put("workshop/platform", {10, 0, 10});
             SceneObject& floor = *lift.child("Platform");
-            SceneObject& wall = upwards ? world.box("Ceiling", {10, 3.1f, 10}, {4, 0.2f, 4}) : world.box("Wall", {12, 2, 10}, {0.2f, 3, 4});
+            SceneObject& wall = upwards ? world.box("Ceiling", {10, 3.1f, 10}, {4, 0.2f, 4})
+                                        : world.box("Wall", {12, 2, 10}, {0.2f, 3, 4});
             lift.child("Above")->setPosition(floor.position() + (upwards ? Vector3(0, 2.5f, 0) : Vector3(4, 0, 0)));
             lift.child("Above")->get<Waypoint>()->Destination = nullptr;
             floor.get<MoveToWaypoint>()->StartDelay = 0.5f;
-            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.1f, 0.1f, 0.1f), noRotation);
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.1f, 0.1f, 0.1f),
+                                                                     noRotation);
             auto& capsule = *player->inChildren<CharacterCapsule>(true);
             for (int i = 0; i < int(rate * 6); ++i) {
                 world.frame(1 / rate);
                 Vector3 middle = capsule.object().toWorld(capsule.center());
-                ASSERT_LT(upwards ? middle.y + capsule.height() / 2 : middle.x + capsule.radius(), upwards ? 3 : 11.9f) << rate << " frames, frame " << i;
+                ASSERT_LT(upwards ? middle.y + capsule.height() / 2 : middle.x + capsule.radius(), upwards ? 3 : 11.9f)
+                    << rate << " frames, frame " << i;
             }
             lift.destroy();
             wall.destroy();
@@ -329,7 +335,8 @@ TEST_F(Flight, ATrolleyCarriesThePlayerSteadilyAndNotIntoAWall) {
             float front = capsule.object().toWorld(capsule.center()).z + capsule.radius();
             ASSERT_LT(front, 4.8f) << rate << " frames, frame " << i;
             bool isCarried = front < 4.7f;
-            ASSERT_LT(isCarried ? distance(eye.position() - trolley.position(), spot) : 0, 0.002f) << rate << " frames, frame " << i;
+            ASSERT_LT(isCarried ? distance(eye.position() - trolley.position(), spot) : 0, 0.002f)
+                << rate << " frames, frame " << i;
         }
         EXPECT_FALSE(grabber->HoldingItem()) << "it has run away from his hand";
         EXPECT_TRUE(falls());
@@ -450,8 +457,10 @@ TEST_F(Range, AFigureFollowsAnotherOneAndComesBackToItself) {
     }
     auto& sync = figures[1]->add<SkinnedBoneSync>();
     run(0.1);
-    auto &from = figures[0]->get<HumanBodyBonesReference>()->bones, &to = figures[1]->get<HumanBodyBonesReference>()->bones;
-    sync.SetupHumanBodyBonesReference(figures[0]->get<HumanBodyBonesReference>(), figures[1]->get<HumanBodyBonesReference>());
+    auto &from = figures[0]->get<HumanBodyBonesReference>()->bones,
+         &to = figures[1]->get<HumanBodyBonesReference>()->bones;
+    sync.SetupHumanBodyBonesReference(figures[0]->get<HumanBodyBonesReference>(),
+                                      figures[1]->get<HumanBodyBonesReference>());
     sync.RebuildBonePairs();
     EXPECT_EQ(sync.bonePairs.size(), 21u);
     Quaternion rest = to.leftForearm->localRotation();
@@ -483,7 +492,8 @@ TEST_F(Range, ADollStaysInTheHandByTheArmThatAScriptGivesIt) {
     using namespace Hestan::Framework;
     for (GrabType how : {GrabType::Precise, GrabType::Snap})
         for (bool isPartOfHand : {false, true}) {
-            SCOPED_TRACE(std::string(how == GrabType::Snap ? "snapped" : "as it is") + (isPartOfHand ? ", a part of the hand" : ""));
+            SCOPED_TRACE(std::string(how == GrabType::Snap ? "snapped" : "as it is") +
+                         (isPartOfHand ? ", a part of the hand" : ""));
             SceneObject& doll = world.item("Doll", hand.target.position(), {0.05f, 0.2f, 0.05f}).object();
             Grabbable& item = *doll.get<Grabbable>();
             item.GrabMechanic = how;

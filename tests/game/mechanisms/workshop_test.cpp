@@ -68,7 +68,8 @@ TEST_F(Workshop, ADoorOpensOnceItsHandleIsTurnedAndStaysOnItsHinge) {
     EXPECT_GT(opened(), 20);
 
     // Pulled at its edge from 2 m away, to both of its stops and upwards.
-    for (Vector3 pull : {Vector3(0, 2, -2), Vector3(-2, 0, -2), Vector3(2, -1, 2), Vector3(0, 0, 2), Vector3(3, 0, -1)}) {
+    for (Vector3 pull :
+         {Vector3(0, 2, -2), Vector3(-2, 0, -2), Vector3(2, -1, 2), Vector3(0, 0, 2), Vector3(3, 0, -1)}) {
         hand.moveTo(hinge + pull + Vector3(0.4f, 1, 0), 0.1f);
         for (int i = 0; i < 100; ++i) {
             world.frame(frame);
@@ -105,7 +106,9 @@ TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
         int on = 0, off = 0;
         lever.onLeverUp.add([&] { ++on; });
         lever.onLeverDown.add([&] { ++off; });
-        auto place = [&](float degrees) { return object.position() + base.rotation() * euler(degrees, 0, 0) * Vector3(0, 0.2f, 0); };
+        auto place = [&](float degrees) {
+            return object.position() + base.rotation() * euler(degrees, 0, 0) * Vector3(0, 0.2f, 0);
+        };
         Grabbable& item = *object.get<Grabbable>();
         item.BreakDistance = 0;
         hand.target.setPosition(place(0));
@@ -219,7 +222,8 @@ TEST_F(Workshop, AWheelAddsUpTurnsAndDoesNotJumpForASecondHand) {
 TEST_F(Workshop, ASliderReadsWholePercents) {
     struct {
         float low, high, at, percent;
-    } cases[] = {{-1, 5, -1, 67}, {-0.1f, 0.1f, -0.1f, 0}, {-0.1f, 0.1f, 0.1f, 100}, {-0.02f, 0.02f, -0.021f, 0}, {0, 0, 1, 0}};
+    } cases[] = {
+        {-1, 5, -1, 67}, {-0.1f, 0.1f, -0.1f, 0}, {-0.1f, 0.1f, 0.1f, 100}, {-0.02f, 0.02f, -0.021f, 0}, {0, 0, 1, 0}};
     for (auto& c : cases) {
         SceneObject& object = world.create("Knob");
         object.setLocalPosition({c.at, 0, 0});
@@ -307,7 +311,8 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     EXPECT_EQ(world.logged("There is no scene \"nowhere\" to load."), 1u);
     EXPECT_TRUE(fader.isActive());
 
-    for (const char* name : {"First", "Second"}) content().put(std::string("scenes/") + name, Template::parse("{}", name));
+    for (const char* name : {"First", "Second"})
+        content().put(std::string("scenes/") + name, Template::parse("{}", name));
     loader.loadSceneMode = SceneLoader::LoadSceneMode::Additive;
     loader.LoadScene("First");
     run(0.2f);
@@ -348,18 +353,21 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     world.create("Exit", world.find("Workshop(Clone)")).add<SceneLoader>().LoadScene("range");
     EXPECT_TRUE(visit.playUntil([&] { return world.find("Range(Clone)"); }, 2));
     EXPECT_FALSE(world.find("Workshop(Clone)"));
-    EXPECT_TRUE(visit.playUntil([&] { return player && distance(player->position(), world.find("PlayerStart")->position()) < 0.1f; }, 1));
+    EXPECT_TRUE(visit.playUntil(
+        [&] { return player && distance(player->position(), world.find("PlayerStart")->position()) < 0.1f; }, 1));
     SceneObject* cover = world.find("ScreenFader");
     EXPECT_TRUE(visit.playUntil([&] { return !cover || !cover->isActive(); }, 3)) << "it stays dark";
 
     world.part<Playing>().isLive = true; // a person waits for all that the room needs
     world.create("Exit", world.find("Range(Clone)")).add<SceneLoader>().LoadScene("fun");
     bool wasReady = true;
-    ASSERT_TRUE(visit.playUntil([&] {
-        bool isThere = world.find("FunRoom(Clone)");
-        if (!isThere) wasReady = isReadyToEnter(world);
-        return isThere;
-    }, 300));
+    ASSERT_TRUE(visit.playUntil(
+        [&] {
+            bool isThere = world.find("FunRoom(Clone)");
+            if (!isThere) wasReady = isReadyToEnter(world);
+            return isThere;
+        },
+        300));
     EXPECT_TRUE(wasReady);
     world.part<Playing>().isLive = false;
 
@@ -490,10 +498,14 @@ TEST_F(Workshop, AHandleWithABodyOfItsOwnComesBackToItsPlace) {
 
 // Two hands that take, carry, pull, let go and switch off whatever there is, at any pace of time.
 TEST_F(Workshop, HandsThatDoAnythingBreakNothing) {
-    const char* names[] = {"door", "cabinet", "lever", "joystick", "dial", "slider", "steering", "bow", "zipline", "platform", "grapple", "torch", "marker", "crate", "car"};
+    const char* names[] = {"door",    "cabinet",  "lever",   "joystick", "dial",   "slider", "steering", "bow",
+                           "zipline", "platform", "grapple", "torch",    "marker", "crate",  "car"};
     std::vector<Ref<SceneObject>> things;
-    for (const char* name : names) things.push_back(put(name, {float(things.size() % 4) * 4 - 6, 0.02f, float(things.size() / 4) * 4 - 6}, chance().range(0.0f, 360.0f)));
-    SceneObject &leaf = *things[0]->descendant("Leaf"), &drawer = *things[1]->descendant("Drawer"), &lever = *things[2]->descendant("Handle");
+    for (const char* name : names)
+        things.push_back(put(name, {float(things.size() % 4) * 4 - 6, 0.02f, float(things.size() / 4) * 4 - 6},
+                             chance().range(0.0f, 360.0f)));
+    SceneObject &leaf = *things[0]->descendant("Leaf"), &drawer = *things[1]->descendant("Drawer"),
+                &lever = *things[2]->descendant("Handle");
     Vector3 hinge = leaf.position(), rail = drawer.position();
     leaf.get<DoorHelper>()->RequireHandleTurnToOpen = false;
     TestHand* hands[] = {&hand, &other};
@@ -511,7 +523,8 @@ TEST_F(Workshop, HandsThatDoAnythingBreakNothing) {
                 take(item, by);
             }
         } else if (what < 8) {
-            by.moveTo(by.target.position() + chance().insideSphere() * (what == 7 ? 2.0f : 0.4f), chance().range(0.02f, 0.3f), 1 / (i % 3 ? 72.0f : 30.0f));
+            by.moveTo(by.target.position() + chance().insideSphere() * (what == 7 ? 2.0f : 0.4f),
+                      chance().range(0.02f, 0.3f), 1 / (i % 3 ? 72.0f : 30.0f));
         } else if (what == 8) {
             (by.right ? world.input->RightTrigger : world.input->LeftTrigger) = chance().range(0.0f, 1.0f);
         } else if (what == 9) {
@@ -525,7 +538,8 @@ TEST_F(Workshop, HandsThatDoAnythingBreakNothing) {
         for (auto& one : things) {
             ASSERT_TRUE(one) << i;
             for (Body* body : one->allInChildren<Body>()) {
-                ASSERT_TRUE(isFinite(body->object().position()) && isFinite(body->object().rotation())) << i << " " << body->object().name();
+                ASSERT_TRUE(isFinite(body->object().position()) && isFinite(body->object().rotation()))
+                    << i << " " << body->object().name();
                 ASSERT_LT(length(body->object().position()), 500) << i << " " << body->object().name();
             }
         }

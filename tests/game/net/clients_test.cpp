@@ -28,7 +28,8 @@ template <class Client> struct Player {
     std::vector<std::string> heard; // "0", "-5", "message 1 hello"
     double longestFrame = 0;        // s
 
-    template <class... Arguments> explicit Player(int port, Arguments... arguments) : client(make<Client>(1024, arguments...)) {
+    template <class... Arguments> explicit Player(int port, Arguments... arguments)
+        : client(make<Client>(1024, arguments...)) {
         client->SetHostPort(here, port);
         auto listen = [this](TruskNetworkBase* sender, int result, const std::string&) {
             EXPECT_EQ(sender, client.get());
@@ -86,7 +87,7 @@ TYPED_TEST_SUITE(AnyLine, Lines);
 
 TYPED_TEST(AnyLine, CarriesMessagesBothWays) {
     Player<TypeParam> player(this->port(), 70000);
-    player.client->Close(); // never connected: nothing to say
+    player.client->Close();                           // never connected: nothing to say
     player.client->SendMessage(toServer(1, "early")); // waits for the line
     player.client->Connect();
     std::string longOne(20000, 'x');
@@ -207,7 +208,8 @@ TEST(TruskTcpNetwork, OneCalmMessageForALostLineAndNoneForItsReturn) {
     ASSERT_TRUE(player.hears("1 before"));
     server.reset();
     ASSERT_TRUE(player.hears("-3"));
-    for (int i = 0; i < 20; ++i) player.client->SendMessage(toServer(1, "nobody hears this")); // the other thread finds out too
+    for (int i = 0; i < 20; ++i)
+        player.client->SendMessage(toServer(1, "nobody hears this")); // the other thread finds out too
     player.until([] { return false; }, 0.1);
     EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 before", "-3"}));
     EXPECT_FALSE(player.client->IsConnect());
@@ -276,7 +278,8 @@ TEST(TruskTcpNetwork, AFloodWaitsOutsideTheGame) {
     Bytes frame = writeAsServer({1, std::string(1000, 'f')});
     constexpr size_t flood = 200 << 20;
     size_t sent = 0;
-    while (sent < flood && line->waitToSend(0.5f)) sent += line->sendSome(ByteView(frame).subspan(sent % frame.size())); // no frame runs
+    while (sent < flood && line->waitToSend(0.5f))
+        sent += line->sendSome(ByteView(frame).subspan(sent % frame.size())); // no frame runs
     EXPECT_LT(sent, flood);
     EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // and none is lost
 }
@@ -326,7 +329,8 @@ TEST(TruskKcpNetwork, AllArriveOnceAndInOrderThroughBadWeather) {
     }
     ASSERT_TRUE(player.until([&] { return player.heard.size() > count; }));
     EXPECT_EQ(player.heard[0], "0");
-    for (int i = 0; i < count; ++i) EXPECT_EQ(player.heard[size_t(i) + 1], std::to_string(i) + " " + std::string(200, 'k'));
+    for (int i = 0; i < count; ++i)
+        EXPECT_EQ(player.heard[size_t(i) + 1], std::to_string(i) + " " + std::string(200, 'k'));
 }
 
 TEST(TruskKcpNetwork, TheMessageThatFillsTheWindowArrives) {
@@ -414,11 +418,14 @@ TEST(TruskNetwork, AScriptTalksToTheServer) {
     bool all = false;
     for (auto end = Steady::now() + std::chrono::seconds(20); !all && Steady::now() < end;) {
         vm.run("for _, line in pairs(lines) do line:UpdateNetwork() end");
-        all = vm.run("return heard.tcp == '4711 9000' and heard.udp == '4711 9000' and heard.kcp == '4711 9000'").flag();
+        all =
+            vm.run("return heard.tcp == '4711 9000' and heard.udp == '4711 9000' and heard.kcp == '4711 9000'").flag();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    EXPECT_TRUE(all) << vm.run("return tostring(heard.tcp) .. '; ' .. tostring(heard.udp) .. '; ' .. tostring(heard.kcp)").text();
-    vm.run("lines.tcp:Close() lines.tcp:UpdateNetwork() assert(heard.tcp == '-5 Disconnected!') assert(not pcall(lines.tcp.SendMessage, lines.tcp, nil))");
+    EXPECT_TRUE(all)
+        << vm.run("return tostring(heard.tcp) .. '; ' .. tostring(heard.udp) .. '; ' .. tostring(heard.kcp)").text();
+    vm.run(
+        "lines.tcp:Close() lines.tcp:UpdateNetwork() assert(heard.tcp == '-5 Disconnected!') assert(not pcall(lines.tcp.SendMessage, lines.tcp, nil))");
 } // the machine ends with its lines open
 
 TEST(TruskNetwork, ScriptsEndWhileTheirLinesConnect) {

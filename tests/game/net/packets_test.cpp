@@ -29,10 +29,12 @@ TEST(PelmAES, MessagesToTheLastByte) {
 
     // Made with other programs.
     EXPECT_EQ(text(PelmAES::AESCFBDecrypt(bytes("93d7e8226ea3204e4e"))), "\x12\x34hello");
-    struct { const char* message; std::string payload; } secret[] = {
-        {"c89c010203fe26a404bbb78672f60461e70a4d969c8e", ""},
-        {"a8e1010203fe26a46cdaccfa089d6f01c9663aecf7f334ed7b1f6df4a6533ba99863f4707433", "fourteen bytes"},
-        {"e427010203fe26a462d0d5e413f10366e00d4a919b89", "hello"}};
+    struct {
+        const char* message;
+        std::string payload;
+    } secret[] = {{"c89c010203fe26a404bbb78672f60461e70a4d969c8e", ""},
+                  {"a8e1010203fe26a46cdaccfa089d6f01c9663aecf7f334ed7b1f6df4a6533ba99863f4707433", "fourteen bytes"},
+                  {"e427010203fe26a462d0d5e413f10366e00d4a919b89", "hello"}};
     for (auto& [message, payload] : secret) {
         EXPECT_EQ(text(PelmAES::AESCFBDecryptBk(bytes(message))), "\x12\x34" + payload);
         ByteArray ours = PelmAES::AESCFBEncrypt(0x1234, ByteArray(viewOf(payload)), true);
@@ -50,7 +52,8 @@ TEST(PelmAES, WhatIsDamagedOrImpossibleIsRefused) {
         EXPECT_FALSE(PelmAES::AESCFBDecryptBk(bytes(damaged))) << damaged;
     }
     EXPECT_EQ(text(PelmAES::AESCFBDecrypt(bytes("0000"))), "");
-    EXPECT_THROW(PelmAES::AESCFBDecryptBk(bytes("93d7e8226ea3204e4e")), Error); // whole, but no blocks of the other cipher
+    EXPECT_THROW(PelmAES::AESCFBDecryptBk(bytes("93d7e8226ea3204e4e")),
+                 Error); // whole, but no blocks of the other cipher
     ByteArray ten(10);
     for (auto [from, to] : {std::pair(-1, 3), {3, 2}, {0, 11}, {INT32_MIN, INT32_MAX}}) {
         EXPECT_THROW(PelmAES::crc16(ten, from, to), Error);
@@ -115,7 +118,8 @@ TEST(Frames, DamagedOnesDoNoHarm) {
         Bytes frames = writeAsServer({i, std::string(size_t(luck.range(0, 60)), 'd')}, i % 3);
         Bytes more = PelmAES::AESCFBEncrypt(i, ByteArray(size_t(luck.range(0, 60))), i % 2);
         frames.insert(frames.end(), more.begin(), more.end());
-        for (int changes = luck.range(0, 4); changes > 0; --changes) frames[size_t(luck.range(0, int(frames.size())))] = uint8_t(luck.bits());
+        for (int changes = luck.range(0, 4); changes > 0; --changes)
+            frames[size_t(luck.range(0, int(frames.size())))] = uint8_t(luck.bits());
         std::copy(frames.begin(), frames.end(), stream.bytes().begin());
         int length = luck.range(0, int(frames.size()) + 1);
         MessageQueue queue;

@@ -149,7 +149,7 @@ TEST(BehaviourBridge, VariablesKeepTheirKind) {
         Value stored;
     } cases[] = {
         {"humanstate_id", "2.5", 2}, {"humanstate_id", "3.5", 4}, {"humanstate_id", "'7'", 7}, {"speed", "3", 3.0},
-        {"speed", "'0.5'", 0.5}, {"can_move", "true", true}, {"new", "'x'", "x"}, {"gone", "nil", Value()},
+        {"speed", "'0.5'", 0.5},     {"can_move", "true", true},  {"new", "'x'", "x"},         {"gone", "nil", Value()},
     };
     for (auto& c : cases) {
         s.vm.run(std::string("b:SetBlackboardVariable('") + c.key + "', " + c.value + ")");

@@ -13,7 +13,9 @@ struct Falls : testing::TestWithParam<std::tuple<const char*, Vector3>> { // how
     float height() const { return scene.body.find("Bip001 Head")->transform->position().y; }
 };
 }
-INSTANTIATE_TEST_SUITE_P(Ways, Falls, testing::Values(std::tuple("OnItsBack", Vector3(0.4f, 0, -3)), std::tuple("OnItsBelly", Vector3(-0.4f, 0, 3))),
+INSTANTIATE_TEST_SUITE_P(Ways, Falls,
+                         testing::Values(std::tuple("OnItsBack", Vector3(0.4f, 0, -3)),
+                                         std::tuple("OnItsBelly", Vector3(-0.4f, 0, 3))),
                          [](auto& one) { return std::string(std::get<0>(one.param)); });
 
 TEST_P(Falls, AndGetsUpWhereItLies) {
@@ -44,7 +46,8 @@ TEST_P(Falls, AndGetsUpWhereItLies) {
 
 // It crawls out from under a table, and stands beside a post that is in its way.
 TEST(Patient, GetsUpWhereThereIsRoom) {
-    auto rise = [](auto place, bool isRevived = false) { // whatever stands there once it lies; returns where it has got up
+    auto rise = [](auto place,
+                   bool isRevived = false) { // whatever stands there once it lies; returns where it has got up
         PatientScene scene;
         scene.world.run(1);
         scene.body.risesByItself = false;
@@ -61,18 +64,23 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
         return scene.patient.childAt(0)->position();
     };
     Vector3 stands = rise([](PlayWorld&, Vector3) {});
-    auto table = [](PlayWorld& world, Vector3 lies) { world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f}); };
+    auto table = [](PlayWorld& world, Vector3 lies) {
+        world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f});
+    };
     rise(table);
     rise(table, true);
     rise([&](PlayWorld& world, Vector3) { world.box("Post", stands + up, {0.2f, 2, 0.2f}); });
 }
 
-// Nobody gets up on air, with the legs on a table or on somebody's back: it crawls off first, and nothing floats once that is gone.
+// Nobody gets up on air, with the legs on a table or on somebody's back: it crawls off first, and nothing floats once
+// that is gone.
 TEST(Patient, GetsUpWhereOneFloorIsBelowIt) {
     struct {
         const char* what;
         Vector3 lies, angles;
-    } cases[] = {{"at the edge of a table", {0, 0.8f, -0.45f}, {90, 0, 0}}, {"across it", {0.15f, 0.8f, 0}, {90, 90, 0}}, {"its legs on it", {0, 0.8f, 0.75f}, {90, 0, 0}}};
+    } cases[] = {{"at the edge of a table", {0, 0.8f, -0.45f}, {90, 0, 0}},
+                 {"across it", {0.15f, 0.8f, 0}, {90, 90, 0}},
+                 {"its legs on it", {0, 0.8f, 0.75f}, {90, 0, 0}}};
     for (auto& c : cases) {
         SCOPED_TRACE(c.what);
         PatientScene scene;
@@ -80,11 +88,13 @@ TEST(Patient, GetsUpWhereOneFloorIsBelowIt) {
         scene.world.box("Table", {0, 0.3f, 0}, {1.4f, 0.6f, 0.66f});
         scene.body.teleport(c.lies, euler(c.angles));
         scene.body.fall();
-        EXPECT_TRUE(scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
+        EXPECT_TRUE(
+            scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
         scene.world.run(1);
         EXPECT_LT(scene.worst(), 0.1f) << scene.worstOne();
         Vector3 stands = scene.patient.childAt(0)->position();
-        for (Vector3 sole : {Vector3(0.08f, 0, 0), Vector3(-0.08f, 0, 0), Vector3(0, 0, 0.08f), Vector3(0, 0, -0.08f)}) {
+        for (Vector3 sole :
+             {Vector3(0.08f, 0, 0), Vector3(-0.08f, 0, 0), Vector3(0, 0, 0.08f), Vector3(0, 0, -0.08f)}) {
             bool isOnTable = std::abs(stands.x + sole.x) < 0.7f && std::abs(stands.z + sole.z) < 0.33f;
             EXPECT_NEAR(stands.y, isOnTable ? 0.6f : 0, 0.02f);
         }
@@ -275,7 +285,8 @@ TEST(Patient, ATouchFindsTheSkin) {
             EXPECT_LT(place.distance, 0.03f) << name; // clothes press the skin in
             // It lies on the triangle, as that is drawn, and no other is nearer than the limb's own.
             Vector3 point(0);
-            for (int i = 0; i < 3; ++i) point += shown.vertices[triangles[size_t(place.triangle) * 3 + size_t(i)]] * place.shares[i];
+            for (int i = 0; i < 3; ++i)
+                point += shown.vertices[triangles[size_t(place.triangle) * 3 + size_t(i)]] * place.shares[i];
             EXPECT_LT(distance(point, place.point), 1e-4f);
             float nearest = 1;
             for (const Vector3& vertex : shown.vertices) nearest = std::min(nearest, distance(vertex, touched->point));
@@ -285,7 +296,8 @@ TEST(Patient, ATouchFindsTheSkin) {
     SkinPlace palm = nearestPlace(skin, *scene.muscle("L Hand").transform, {-0.05f, 0.02f, 0});
     scene.patient.inChildren<Animator>()->setBool("sits", false);
     scene.world.run(2);
-    EXPECT_LT(distance(placeNow(skin, palm).point, scene.muscle("L Hand").transform->toWorld({-0.05f, 0.02f, 0})), palm.distance + 0.005f);
+    EXPECT_LT(distance(placeNow(skin, palm).point, scene.muscle("L Hand").transform->toWorld({-0.05f, 0.02f, 0})),
+              palm.distance + 0.005f);
 }
 
 // At its usual pace a foot that carries it stays where it came down.

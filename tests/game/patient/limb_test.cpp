@@ -28,7 +28,8 @@ struct Ring : NearRing {
 struct Limbs : testing::Test {
     PatientScene scene;
     PlayWorld& world = scene.world;
-    CaringHand right{world, ControllerHand::Right, {-0.8f, 1, 0.5f}}, left{world, ControllerHand::Left, {0.8f, 1, 0.5f}};
+    CaringHand right{world, ControllerHand::Right, {-0.8f, 1, 0.5f}},
+        left{world, ControllerHand::Left, {0.8f, 1, 0.5f}};
     HitCounter& counter = scene.body.object().add<HitCounter>();
     Muscle &leftHand = limb("L Hand"), &rightHand = limb("R Hand");
     Limbs() { world.run(0.5); }
@@ -82,7 +83,8 @@ TEST_F(Limbs, TheBodyRemembersWhichLimbsAreHeld) {
 }
 
 TEST_F(Limbs, OnlyAHandThatTouchesALimbTakesIt) {
-    right.target.setPosition(leftHand.transform->position() + Vector3(-0.15f, 0, 0.1f)); // within reach, without a touch
+    right.target.setPosition(leftHand.transform->position() +
+                             Vector3(-0.15f, 0, 0.1f)); // within reach, without a touch
     world.run(0.5);
     right.grab();
     EXPECT_FALSE(right.grabber->HoldingItem());
@@ -122,7 +124,7 @@ TEST_F(Limbs, LosesWhatItWearsPieceByPieceWhenPulled) {
     ASSERT_EQ(counter.hits.size(), 1u);
     EXPECT_EQ(counter.hits[0].muscleIndex, leftHand.index);
     EXPECT_EQ(counter.hits[0].unPin, 10);
-    EXPECT_GT(length(counter.hits[0].force), 0.05f); // newton seconds: it had pulled back
+    EXPECT_GT(length(counter.hits[0].force), 0.05f);           // newton seconds: it had pulled back
     EXPECT_EQ(right.point.parent(), &right.grabber->object()); // the hand has its point back
 }
 
@@ -188,7 +190,8 @@ TEST_F(Limbs, StayWithTheHandThatKeepsThem) {
 
 TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
     Grabbable& cuff = world.item("Cuff", leftHand.transform->toWorld({-0.1f, 0.16f, 0}), Vector3(0.05f));
-    cuff.AttachToGrabbable(leftHand.transform->get<Grabbable>(), ControllerHand::None, 5, true, leftHand.transform, PunctureType::Npc);
+    cuff.AttachToGrabbable(leftHand.transform->get<Grabbable>(), ControllerHand::None, 5, true, leftHand.transform,
+                           PunctureType::Npc);
     right.moveTo(cuff.object().position(), 0.5);
     world.run(0.1);
     right.grab();
@@ -315,7 +318,8 @@ TEST_F(Limbs, TheFifthBlowKillsAtTheLatest) {
 
 TEST_F(Limbs, WhoIsKnockedOutIsNotThrownOverTheRoof) {
     scene.body.hit_time = -30;
-    leftHand.transform->get<MuscleCollisionBroadcaster>()->Hit(1, {0, 68, 0}, leftHand.transform->position(), false, true, true);
+    leftHand.transform->get<MuscleCollisionBroadcaster>()->Hit(1, {0, 68, 0}, leftHand.transform->position(), false,
+                                                               true, true);
     ASSERT_EQ(scene.body.state, RagdollController::State::Dead);
     EXPECT_LT(length(leftHand.body->velocity()), 7);
 }
@@ -327,7 +331,9 @@ TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
     scene.world.frames(1);
     auto& data = GameDataController::Instance();
     Collider& head = *scene.muscle("Head").transform->get<Collider>();
-    auto colliderOf = [&](const char* name) -> Collider& { return *scene.world.item(name, {3, 1, 0}).object().get<Collider>(); };
+    auto colliderOf = [&](const char* name) -> Collider& {
+        return *scene.world.item(name, {3, 1, 0}).object().get<Collider>();
+    };
     Collider &spoon = colliderOf("Spoon"), &fork = colliderOf("Fork"), &cup = colliderOf("Cup");
     data.IgnoreHeadCollisionQueue({spoon, fork, spoon, cup});
     data.IgnoreHeadCollision({fork}, false); // put away before there was a patient

@@ -32,8 +32,10 @@ Keep<AnimatorController> looping(const std::string& parameters, const std::strin
     clip->channels = {{.path = "Arm", .times = {0, 1}, .values = {0, 0, 0, 1, 0, 0}}};
     content().put("clips/living", clip);
     return AnimatorController::parse(R"({"parameters": [)" + parameters + R"(], "layers": [{"states": [
-        {"name": "Sit", "clip": {"asset": "clips/living"}, "behaviours": [)" + behaviours + R"(]},
-        {"name": "Stand", "clip": {"asset": "clips/living"}}]}, {"name": "Face", "states": [{"name": "Calm"}]}]})", "looping");
+        {"name": "Sit", "clip": {"asset": "clips/living"}, "behaviours": [)" +
+                                         behaviours + R"(]},
+        {"name": "Stand", "clip": {"asset": "clips/living"}}]}, {"name": "Face", "states": [{"name": "Calm"}]}]})",
+                                     "looping");
 }
 }
 
@@ -71,7 +73,8 @@ TEST_F(Living, ABlowIsToldOnceWithItsForce) {
 
 // A hand that was caught at his chest, and springs along him from there.
 TEST_F(Living, WhatIsPressedOnThePatientStrikesNoBlow) {
-    SceneObject &belly = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30), &arm = world.box("Arm", {0.3f, 1, -0.25f}, {0.1f, 0.4f, 0.3f}, 30);
+    SceneObject &belly = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30),
+                &arm = world.box("Arm", {0.3f, 1, -0.25f}, {0.1f, 0.4f, 0.3f}, 30);
     for (auto* limb : {&belly, &arm}) {
         limb->setLayer(9);
         limb->get<Body>()->setKinematic(true);
@@ -201,7 +204,8 @@ TEST_F(Living, ADraggedShoulderTurnsThePatient) {
         bool left;
         float drag, turn;
     };
-    for (auto [left, drag, turn] : {Case{true, 59, 0}, {true, 61, 90}, {true, -61, -90}, {false, 61, 90}, {false, -61, -90}}) {
+    for (auto [left, drag, turn] :
+         {Case{true, 59, 0}, {true, 61, 90}, {true, -61, -90}, {false, 61, 90}, {false, -61, -90}}) {
         SceneObject &patient = at("Patient", {}), &bones = at("Bones", {});
         auto& control = patient.add<NPCTurnController>();
         control.npcRoot = patient;
@@ -209,7 +213,8 @@ TEST_F(Living, ADraggedShoulderTurnsThePatient) {
         control.rightShoulderJoint = at("R", {0.2f, 1.4f, 0}, &bones);
         control.leftGrabHandle = world.item("LHandle", {-0.2f, 1.4f, 0});
         control.rightGrabHandle = world.item("RHandle", {0.2f, 1.4f, 0});
-        for (auto& handle : {control.leftGrabHandle, control.rightGrabHandle}) handle->object().get<Body>()->setKinematic(true);
+        for (auto& handle : {control.leftGrabHandle, control.rightGrabHandle})
+            handle->object().get<Body>()->setKinematic(true);
         world.run(2.1);
         TestHand hand{world, ControllerHand::Right, {left ? -0.2f : 0.2f, 1.4f, 0}};
         hand.grab();
@@ -221,7 +226,9 @@ TEST_F(Living, ADraggedShoulderTurnsThePatient) {
         world.run(1.1);
         EXPECT_NEAR(deltaAngle(0, eulerAngles(patient.rotation()).y), turn, 0.1f) << drag;
         hand.release();
-        for (auto* object : {&patient, &bones, &control.leftGrabHandle->object(), &control.rightGrabHandle->object(), &hand.target}) object->destroy();
+        for (auto* object :
+             {&patient, &bones, &control.leftGrabHandle->object(), &control.rightGrabHandle->object(), &hand.target})
+            object->destroy();
         world.frames(1);
     }
 }
@@ -276,7 +283,8 @@ TEST_F(Living, AThrownWeightKnocksThePatientOver) {
 TEST_F(Living, AStateSetsParametersOnceOnItsWay) {
     SceneObject& figure = at("Figure", {});
     auto& animator = figure.add<Animator>();
-    animator.controller = looping(R"({"name": "n", "kind": "Float"}, {"name": "n", "kind": "Int"}, {"name": "half", "kind": "Bool"}, {"name": "left", "kind": "Bool"})",
+    animator.controller = looping(
+        R"({"name": "n", "kind": "Float"}, {"name": "n", "kind": "Int"}, {"name": "half", "kind": "Bool"}, {"name": "left", "kind": "Bool"})",
         R"({"type": "AnimationStateBehaviour", "onEnterEvents": [{"paramName": "n", "paramIntValue": 3, "paramFloatValue": 5}, {"paramName": "nobody"}],
             "onUpdateEvents": [{"paramName": "half", "paramBoolValue": true, "time": 0.5}], "onExitEvents": [{"paramName": "left", "paramBoolValue": true}]},
            {"type": "SitDownStateBehaviour", "finalForward": [1, 0, 0]})");
@@ -342,8 +350,10 @@ TEST_F(Living, AFrozenPatientHopsAlongItsPath) {
     board.add("progress", VariableKind::Float);
     auto& owner = patient.add<GraphOwner>();
     owner.repeats = owner.startsByItself = false;
-    owner.graph = BehaviourGraph::parse(R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 1,
-        "taskProgressOutput": {"variable": "progress"}})", "fall");
+    owner.graph =
+        BehaviourGraph::parse(R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 1,
+        "taskProgressOutput": {"variable": "progress"}})",
+                              "fall");
     bool success = false;
     owner.onStopped.add([&](bool well) { success = well; });
     owner.startGraph();
@@ -375,7 +385,8 @@ TEST_F(Living, AFrozenPatientHopsAlongItsPath) {
     EXPECT_NEAR(patient.forward().z, -1, 1e-3f);
     EXPECT_TRUE(success);
 
-    for (auto* fields : {R"({"type": "IceShellFall"})", R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 0})"}) {
+    for (auto* fields : {R"({"type": "IceShellFall"})",
+                         R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 0})"}) {
         owner.graph = BehaviourGraph::parse(fields, "fault");
         owner.startGraph();
         world.frames(3);
@@ -457,7 +468,8 @@ struct Tongue : Living {
     TongueController& control = patient.add<TongueController>();
     Tongue() {
         SceneObject* jaw = &patient;
-        for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"}) jaw = &at(name, {}, jaw);
+        for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"})
+            jaw = &at(name, {}, jaw);
         jaw->setPosition({0, 1, 0});
         jaw->add<Body>().setKinematic(true);
         jaw->add<Grabbable>();
@@ -562,10 +574,13 @@ TEST_F(Living, AFaceBeforeACameraIsShown) {
     ASSERT_TRUE(camera.waitToReceive(5));
     auto line = camera.accept();
     ASSERT_TRUE(line);
-    std::string text = "no frame\n"
+    std::string text =
+        "no frame\n"
         R"({"animationValues": {"jaw_open": 0.8, "mouth_phoneme_mbp": 0.5, "eyes_leftEye_blink": 0.2, "eyes_rightEye_blink": 0.5, )"
-        R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})" "\n";
-    text.insert(0, "{\"uvs\": " + std::string(400000, '[') + std::string(400000, ']') + "}\n"); // no stack has room for it
+        R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})"
+        "\n";
+    text.insert(0,
+                "{\"uvs\": " + std::string(400000, '[') + std::string(400000, ']') + "}\n"); // no stack has room for it
     line->send(ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
     for (int i = 0; i < 500 && meshes[0]->blendShapeWeight(64) == 0; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

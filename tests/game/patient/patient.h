@@ -26,12 +26,15 @@ struct PatientScene {
     // How far the body is from where the animation wants it, metres.
     float worst() const {
         float most = 0;
-        for (auto& m : body.muscles) most = std::max(most, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
+        for (auto& m : body.muscles)
+            most = std::max(most, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
         return most;
     }
     std::string worstOne() const {
         auto away = [](auto& m) { return engine::distance(m->body->simulatedPose().position, m->animatedPosition()); };
-        return (*std::max_element(body.muscles.begin(), body.muscles.end(), [&](auto& a, auto& b) { return away(a) < away(b); }))->name;
+        return (*std::max_element(body.muscles.begin(), body.muscles.end(),
+                                  [&](auto& a, auto& b) { return away(a) < away(b); }))
+            ->name;
     }
     // The widest gap between two parts that a joint holds together.
     float widestGap() const {
@@ -39,7 +42,8 @@ struct PatientScene {
         for (auto& m : body.muscles) {
             if (!m->joint) continue;
             engine::Pose above = body.muscles[size_t(m->parent)]->body->simulatedPose();
-            most = std::max(most, engine::distance((above * engine::Pose{m->joint->connectedAnchor()}).position, m->body->simulatedPose().position));
+            most = std::max(most, engine::distance((above * engine::Pose{m->joint->connectedAnchor()}).position,
+                                                   m->body->simulatedPose().position));
         }
         return most;
     }
@@ -49,7 +53,8 @@ struct PatientScene {
         for (auto& m : body.muscles) {
             if (!m->joint) continue;
             engine::Quaternion above = body.muscles[size_t(m->parent)]->body->simulatedPose().rotation;
-            engine::Quaternion turn = m->joint->inFrame(inverse(above) * m->body->simulatedPose().rotation * inverse(rest.at(m->transform.get())));
+            engine::Quaternion turn = m->joint->inFrame(inverse(above) * m->body->simulatedPose().rotation *
+                                                        inverse(rest.at(m->transform.get())));
             float twist = engine::deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * engine::toDegrees), degrees;
             engine::Vector3 axis;
             engine::toAngleAxis(turn * inverse(engine::angleAxis(twist, engine::right)), degrees, axis);
@@ -57,7 +62,9 @@ struct PatientScene {
             const engine::ConfigurableJoint& j = *m->joint;
             float past = std::max({j.lowAngularXLimit.limit - twist, twist - j.highAngularXLimit.limit,
                                    std::abs(axis.y) - j.angularYLimit.limit, std::abs(axis.z) - j.angularZLimit.limit});
-            if (say) std::printf("  %-20s bend %.0f twist %.0f lean %.0f\n", m->name.c_str(), double(twist), double(axis.y), double(axis.z));
+            if (say)
+                std::printf("  %-20s bend %.0f twist %.0f lean %.0f\n", m->name.c_str(), double(twist), double(axis.y),
+                            double(axis.z));
             most = std::max(most, past);
         }
         return most;
@@ -81,10 +88,12 @@ struct CaringHand : TestHand {
     // Reaches for a limb until it touches it, then takes it.
     bool take(engine::SceneObject& limb) {
         moveTo(limb.toWorld({-0.08f, 0, 0}), 1);
-        world.runUntil([&] { // it gives way at first, and the hand goes after it
-            target.setPosition(engine::lerp(target.position(), limb.toWorld({-0.08f, 0, 0}), 0.2f));
-            return limb.get<LimbGrabbableCondition>()->CanThisHandGrabbed(right);
-        }, 1);
+        world.runUntil(
+            [&] { // it gives way at first, and the hand goes after it
+                target.setPosition(engine::lerp(target.position(), limb.toWorld({-0.08f, 0, 0}), 0.2f));
+                return limb.get<LimbGrabbableCondition>()->CanThisHandGrabbed(right);
+            },
+            1);
         grab();
         return grabber->HeldGrabbable && &grabber->HeldGrabbable->object() == &limb;
     }

@@ -58,18 +58,21 @@ TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
     EXPECT_LT(scene.fastest(), 0.1f);
     for (auto& muscle : scene.body.muscles) EXPECT_GT(muscle->body->worldCenterOfMass().y, 0) << muscle->name;
     scene.world.run(20); // the head may roll over first
-    for (auto& muscle : scene.body.muscles) EXPECT_TRUE(muscle->body->isSleeping()) << muscle->name; // and costs nothing
+    for (auto& muscle : scene.body.muscles)
+        EXPECT_TRUE(muscle->body->isSleeping()) << muscle->name; // and costs nothing
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(4);
 }
 
 TEST_P(PatientAt, CanBePulledByBothHandsAndLetGo) {
-    CaringHand right(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f}), left(scene.world, Hestan::ControllerHand::Left, {0.8f, 1, 0.5f});
+    CaringHand right(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f}),
+        left(scene.world, Hestan::ControllerHand::Left, {0.8f, 1, 0.5f});
     scene.world.run(1);
     ASSERT_TRUE(right.take(*scene.muscle("L Hand").transform));
     ASSERT_TRUE(left.take(*scene.muscle("R Hand").transform));
     EXPECT_EQ(scene.helper.hasCustomTarget, 2);
-    for (Vector3 way : {Vector3(0.2f, 0.2f, 0.3f), Vector3(0.5f, 0.3f, 0.2f), Vector3(-0.6f, -0.8f, 0), Vector3(0.3f, 1.2f, -0.4f)}) {
+    for (Vector3 way :
+         {Vector3(0.2f, 0.2f, 0.3f), Vector3(0.5f, 0.3f, 0.2f), Vector3(-0.6f, -0.8f, 0), Vector3(0.3f, 1.2f, -0.4f)}) {
         Vector3 mirrored(-way.x, way.y, way.z);
         for (int i = 0; i < 30; ++i) {
             left.target.move(way / 30.0f, true);
@@ -149,7 +152,8 @@ TEST(Patient, EndsWithNoLimbInTheFloorOrAWall) {
         scene.world.frames(2);
         scene.patient.setPose(scene.patient.position(), euler(isThrown ? 0 : float(i) * 23, float(i) * 45, 0));
         scene.body.state = RagdollController::State::Dead;
-        for (auto& muscle : scene.body.muscles) muscle->body->setVelocity(isThrown ? Vector3(0, 1, 8) : Vector3(float(i % 3) - 1, 0, 0));
+        for (auto& muscle : scene.body.muscles)
+            muscle->body->setVelocity(isThrown ? Vector3(0, 1, 8) : Vector3(float(i % 3) - 1, 0, 0));
         scene.world.run(4);
         for (auto& muscle : scene.body.muscles) {
             Vector3 middle = muscle->body->worldCenterOfMass();

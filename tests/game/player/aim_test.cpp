@@ -13,7 +13,9 @@ using Palmvane::Interaction::CenterRaycastInteraction;
 // The game's own scripts, as globals and for each other.
 static void load(Vm& vm, std::initializer_list<const char*> names) {
     for (const char* name : names) {
-        vm.setGlobal(name, vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/" + std::string(name) + ".lua"), name));
+        vm.setGlobal(
+            name,
+            vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/" + std::string(name) + ".lua"), name));
         vm.run(format("package.loaded['gameplay.{0}'] = {0}", name));
     }
 }

@@ -65,8 +65,9 @@ struct PlayerBody : testing::Test {
     Vector3 place() { return body->position(); }
     bool isSteady() { // on its feet, with nothing left of what it did
         auto& capsule = part<CharacterCapsule>();
-        return part<PlayerGravity>().GravityEnabled && part<PlayerGravity>().Gravity.y < -9 && part<SmoothLocomotion>().UpdateMovement &&
-               capsule.isEnabled() && capsule.height() > 1.4f && capsule.isGrounded();
+        return part<PlayerGravity>().GravityEnabled && part<PlayerGravity>().Gravity.y < -9 &&
+               part<SmoothLocomotion>().UpdateMovement && capsule.isEnabled() && capsule.height() > 1.4f &&
+               capsule.isGrounded();
     }
 
     PlayWorld world;
@@ -379,7 +380,8 @@ TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
     avatar.add<FullBodyIk>().movesRoot = false;
     auto& bind = avatar.add<PlayerSkinBindingHelper>();
     bind.dummyReference = Template::parse(R"({"template": "models/patient.glb", "components": [
-        {"type": "engine.FullBodyIk"}, {"type": "Hestan.DummyController"}]})", "Mirrored");
+        {"type": "engine.FullBodyIk"}, {"type": "Hestan.DummyController"}]})",
+                                          "Mirrored");
     bind.StartBind();
     bind.StartBind();
     DummyController* mirror = bind.CreateDummyAvatar({0, 0, 3}, noRotation, nullptr);
@@ -390,7 +392,9 @@ TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
         hands[1]->set(Pose{place});
         world.frames(5, frame);
         EXPECT_LT(distance(bones.rightHand->position(), grips[1]->position()), 0.005f);
-        EXPECT_LT(distance(seen.rightHand->position() - seen.pelvis->position(), bones.rightHand->position() - bones.pelvis->position()), 0.005f);
+        EXPECT_LT(distance(seen.rightHand->position() - seen.pelvis->position(),
+                           bones.rightHand->position() - bones.pelvis->position()),
+                  0.005f);
     }
     // A foot stands still until it is left behind, and one moves at a time.
     hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));

@@ -22,8 +22,10 @@ TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
     auto isHeld = [](SceneObject& item) { return item.get<Hestan::Grabbable>()->BeingHeld; };
     Vector3 lay = ball.position();
     EXPECT_TRUE(visit.playUntil([&] { return isHeld(ball); }, 5)) << "the ball did not come to the hand";
-    EXPECT_TRUE(visit.playUntil([&] { return !isHeld(ball) && distance(ball.position(), lay) > 1.5f; }, 3)) << "the ball was not thrown";
-    EXPECT_TRUE(visit.playUntil([&] { return isHeld(oximeter.object()); }, 3)) << "the oximeter did not come to the hand";
+    EXPECT_TRUE(visit.playUntil([&] { return !isHeld(ball) && distance(ball.position(), lay) > 1.5f; }, 3))
+        << "the ball was not thrown";
+    EXPECT_TRUE(visit.playUntil([&] { return isHeld(oximeter.object()); }, 3))
+        << "the oximeter did not come to the hand";
     EXPECT_TRUE(visit.playUntil([&] { return oximeter.IsAttachFinger(); }, 3)) << "it never came onto the finger";
     Label& coins = *world.find("Board/Coins/Text")->get<Label>();
     EXPECT_TRUE(visit.playUntil([&] { return coins.text() == "120"; }, 12)) << "a hand to hold did not calm";
@@ -31,10 +33,13 @@ TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
 
     SceneObject& player = world.first<Hestan::HestanPlayerController>()->object();
     Vector3 before = player.position();
-    EXPECT_TRUE(visit.playUntil([&] { return distance(std::exchange(before, player.position()), player.position()) > 1; }, 15)) << "no teleport";
+    EXPECT_TRUE(
+        visit.playUntil([&] { return distance(std::exchange(before, player.position()), player.position()) > 1; }, 15))
+        << "no teleport";
 
     world.part<Input>().connect(InputDevice::Head, "Headset").set(Pose{{0, 1.6f, 0}, noRotation});
-    EXPECT_TRUE(visit.playUntil([&] { return !panel && !world.find("Aim(Clone)"); }, 1)) << "what is for a screen hangs in the headset's view";
+    EXPECT_TRUE(visit.playUntil([&] { return !panel && !world.find("Aim(Clone)"); }, 1))
+        << "what is for a screen hangs in the headset's view";
     EXPECT_EQ(world.first<Hestan::LocomotionManager>()->SelectedLocomotion(), Hestan::LocomotionType::SmoothLocomotion);
     world.quit();
     EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
@@ -42,7 +47,9 @@ TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
 
 TEST(Desk, ARoomSaysWhatThereIsToDoEachTimeOneComes) {
     PlayedVisit visit("workshop_desk");
-    auto isShown = [&](const char* card) { return visit.playUntil([&] { return visit.world.find(card) != nullptr; }, 15); };
+    auto isShown = [&](const char* card) {
+        return visit.playUntil([&] { return visit.world.find(card) != nullptr; }, 15);
+    };
     ASSERT_TRUE(isShown("Keys(Clone)/First"));
     auto& host = Varnholt::LuaManager::Instance();
     host.SafeDoString("app:enter('scenes/stage')"); // where there is nothing to do

@@ -40,7 +40,8 @@ struct Devices : testing::Test {
 }
 
 TEST_F(Devices, HandsAreWhereTheControllersAreHoweverLateTheseWake) {
-    SceneObject &left = part("LeftControllerAnchor"), &right = part("RightControllerAnchor"), &eye = part("CenterEyeAnchor");
+    SceneObject &left = part("LeftControllerAnchor"), &right = part("RightControllerAnchor"),
+                &eye = part("CenterEyeAnchor");
     EXPECT_NEAR(distance(right.position(), eye.position()), 0.67f, 0.01f) << "the emulated one hangs before the eyes";
     InputDevice& first = wake(InputDevice::RightHand, {0.2f, 1.1f, 0.4f});
     EXPECT_LT(distance(right.position(), rig->position() + Vector3(0.2f, 1.1f, 0.4f)), 0.001f) << "no headset yet";
@@ -190,9 +191,14 @@ TEST_F(Devices, ARigThatIsSwitchedOffOnTheWayComesBackWithAClearView) {
         const char* what;
         std::function<void()> begin;
         double after;
-    } cases[] = {{"half a cover", [&] { fader.DoFadeIn(); }, 0.5 / usual},
-                 {"a cover that clears by itself", [&] { fader.bAutoFadeToWhite = true, fader.DoFadeIn(); }, 1 / usual + 0.02},
-                 {"a teleport that waits", [&] { teleport.BeforeTeleportFade(), teleport.TeleportPlayer({1, 0, 1}, noRotation); }, 0.17}};
+    } cases[] = {
+        {"half a cover", [&] { fader.DoFadeIn(); }, 0.5 / usual},
+        {"a cover that clears by itself", [&] { fader.bAutoFadeToWhite = true, fader.DoFadeIn(); }, 1 / usual + 0.02},
+        {"a teleport that waits",
+         [&] {
+             teleport.BeforeTeleportFade(), teleport.TeleportPlayer({1, 0, 1}, noRotation);
+         },
+         0.17}};
     for (auto& c : cases) {
         c.begin();
         run(c.after);

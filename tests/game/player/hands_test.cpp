@@ -12,7 +12,8 @@ using namespace Hestan;
 
 // A player with a palm that others may touch.
 struct Palm {
-    Palm(World& world, int id, bool isLocal, const Vector3& at, int layer) : body(world.create("Player")), palm(world.create("Palm", &body)) {
+    Palm(World& world, int id, bool isLocal, const Vector3& at, int layer)
+        : body(world.create("Player")), palm(world.create("Palm", &body)) {
         auto& info = body.add<PlayerInfo>();
         info.SetPlayerid(id);
         info.master = isLocal;
@@ -36,7 +37,11 @@ TEST(Hands, APalmThatTouchesAnotherPlayersTellsWhoseItIs) {
     Palm friends(world, 2, false, {0, 1, 2}, layer), stranger(world, 3, false, {0, 1, 0.05f}, 0);
     friends.gesture->gestureInteractionType = GestureInteractionType::LeftHandBack;
     std::string heard;
-    auto hear = [&](const char* what) { return [&heard, what](int type, PlayerInfo* who) { heard += format("{0} {1} of {2};", what, type, who->playerId); }; };
+    auto hear = [&](const char* what) {
+        return [&heard, what](int type, PlayerInfo* who) {
+            heard += format("{0} {1} of {2};", what, type, who->playerId);
+        };
+    };
     mine.gesture->InitCallBack(hear("touch"), hear("leave"));
     friends.gesture->InitCallBack(hear("never"), hear("never"));
     world.run(0.2);

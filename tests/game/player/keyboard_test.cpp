@@ -78,7 +78,8 @@ TEST_F(Keyboards, ButtonsTypeWhereTheCaretStands) {
         keyboard.KeyboardKeys.push_back(key.get<VRKeyboardKey>());
     }
     keys["a"]->get<VRKeyboardKey>()->KeycodeShift = "A";
-    field.object().add(classOf<VRTextInput>(), [&](Component& c) { static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard; });
+    field.object().add(classOf<VRTextInput>(),
+                       [&](Component& c) { static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard; });
     field.onFocusSelectAll = false;
     press(field.object());
     ASSERT_TRUE(field.isFocused());
@@ -100,7 +101,8 @@ TEST_F(Keyboards, ButtonsTypeWhereTheCaretStands) {
     EXPECT_EQ(field.text(), "aAb c");
 
     InputField& password = makeField("Password", {0, 50});
-    password.object().add(classOf<VRTextInput>(), [&](Component& c) { static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard; });
+    password.object().add(classOf<VRTextInput>(),
+                          [&](Component& c) { static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard; });
     press(field.object());
     press(password.object());
     press(*keys["c"]);
@@ -216,7 +218,9 @@ TEST_F(Keyboards, TheMousePressesWhatItIsOnWhereverTheHandPoints) {
     SceneObject &a = element("a", {-40, 0}, {28, 28}, &row), &caps = element("⇧", {40, 0}, {28, 28}, &row);
     Label& sign = world.create("Sign", &caps).add<Label>();
     sign.setText("⇧");
-    a.add(classOf<RichVRKeyboardKey>(), [](Component& c) { static_cast<RichVRKeyboardKey&>(c).Keycode = "a", static_cast<RichVRKeyboardKey&>(c).KeycodeCaps = "A"; });
+    a.add(classOf<RichVRKeyboardKey>(), [](Component& c) {
+        static_cast<RichVRKeyboardKey&>(c).Keycode = "a", static_cast<RichVRKeyboardKey&>(c).KeycodeCaps = "A";
+    });
     caps.add(classOf<RichVRKeyboardKey>(), [](Component& c) { static_cast<RichVRKeyboardKey&>(c).Keycode = "caps"; });
     row.add<RichVRKeyboardRow>();
     auto& keyboard = board.add<RichVRKeyboard>();
@@ -226,7 +230,8 @@ TEST_F(Keyboards, TheMousePressesWhatItIsOnWhereverTheHandPoints) {
     SceneObject& line = element("Line", {0, 0}, {250, 30}, &flags);
     SceneObject &ireland = element("IE", {-40, 0}, {28, 28}, &line), &romania = element("RO", {40, 0}, {28, 28}, &line);
     for (SceneObject* flag : {&ireland, &romania})
-        flag->add(classOf<CountryFlagsItem>(), [&](Component& c) { static_cast<CountryFlagsItem&>(c).Keycode = flag->name(); });
+        flag->add(classOf<CountryFlagsItem>(),
+                  [&](Component& c) { static_cast<CountryFlagsItem&>(c).Keycode = flag->name(); });
     line.add<CountryFlagsRow>();
     auto& panel = flags.add<CountryFlagsPanel>();
     std::string chosen;

@@ -97,7 +97,8 @@ struct CenterRaycastTest : testing::Test {
         near.setLayer(8);
         center.interactLayerMask = center.ragdollLayerMask = 1u << 8;
         center.OnCenterHit.add([this](SceneObject* o, const Hit&) { heard += "+" + o->name(); });
-        center.OnCenterMiss.add([this](SceneObject* o) { heard += (center.LastHitObject() == o ? "-" : "?") + o->name(); });
+        center.OnCenterMiss.add(
+            [this](SceneObject* o) { heard += (center.LastHitObject() == o ? "-" : "?") + o->name(); });
     }
     TestWorld world;
     SceneObject& eye = world.create("Eye");
@@ -122,7 +123,8 @@ TEST_F(CenterRaycastTest, AScriptPicksWhatAPhonePlayerAimsAt) {
                 end
             end
         end)
-    )", "test");
+    )",
+           "test");
     world.frames(1);
     EXPECT_EQ(center.LastHitObject(), &far);
     EXPECT_EQ(*Hestan::ScreenCentre::lastHitObject, &far); // what hands take from afar

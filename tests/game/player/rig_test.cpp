@@ -276,7 +276,8 @@ TEST_F(Rig, StaysOnALiftAndOutlivesIt) {
             for (double t = 0; t < 6; t += length) {
                 world.frame(length);
                 highest = std::max(highest, place().y);
-                ASSERT_LT(distance(place(), lift.position() + Vector3(0, 0.1f, 0)), 0.05f) << int(method) << ' ' << 1 / length << " after " << t;
+                ASSERT_LT(distance(place(), lift.position() + Vector3(0, 0.1f, 0)), 0.05f)
+                    << int(method) << ' ' << 1 / length << " after " << t;
             }
             EXPECT_GT(highest, 2.5f);
             lift.destroyNow();
@@ -355,7 +356,9 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
 }
 
 TEST(Locomotion, BeginsAsThePlayerHasChosen) {
-    for (auto [stored, way] : {std::pair(-1, LocomotionType::Teleport), {0, LocomotionType::Teleport}, {5, LocomotionType::SmoothLocomotion}}) {
+    for (auto [stored, way] : {std::pair(-1, LocomotionType::Teleport),
+                               {0, LocomotionType::Teleport},
+                               {5, LocomotionType::SmoothLocomotion}}) {
         TestWorld world;
         if (stored >= 0) world.settings->set("LocomotionSelection", int64_t(stored));
         auto& manager = world.create("Rig").add<LocomotionManager>();
@@ -383,7 +386,7 @@ TEST_F(Rig, StandsStillWhenItLeansAgainstTwoKnees) {
 TEST_F(Rig, LandsBesidePeopleNotInThem) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     PlayerTeleport& teleport = part<PlayerTeleport>();
-    teleport.SimulationVelocity = 500; // nearly straight
+    teleport.SimulationVelocity = 500;                                        // nearly straight
     SceneObject& person = world.box("Person", {5, 0.5f, 2}, {0.2f, 1, 0.2f}); // sits
     person.setLayer(Layers::number("Ragdoll"));
     auto lands = [&](float beside) {
@@ -546,7 +549,8 @@ TEST_F(Rig, OnAPhoneFingersWalkLookAndGrip) {
     vm.loader = [](std::string& name) {
         return files::tryReadText(SOURCE_FOLDER "/content/scripts/" + replaceAll(name, ".", "/") + ".lua");
     };
-    vm.run("app = {timers = {after = function() end, cancel = function() end}} local phone = require('gameplay.phone') phone:enter() phone:enter()");
+    vm.run(
+        "app = {timers = {after = function() end, cancel = function() end}} local phone = require('gameplay.phone') phone:enter() phone:enter()");
     world.frames(3, frame);
     input.report(1, TouchPhase::Began, {180, 170});
     world.frames(2, frame);

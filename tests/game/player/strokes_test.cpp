@@ -10,8 +10,8 @@ using Palmvane::MobileInputManager;
 using Palmvane::TouchInfo;
 
 namespace {
-// A phone's player with all that lies on the screen, whose fingers play recordings. It writes down what scripts hear, and
-// what goes on and on only once.
+// A phone's player with all that lies on the screen, whose fingers play recordings. It writes down what scripts hear,
+// and what goes on and on only once.
 struct Strokes : testing::Test {
     Strokes() {
         world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
@@ -24,8 +24,9 @@ struct Strokes : testing::Test {
         using M = MobileInputManager;
         M::OnTouchBegan->add([this](const TouchInfo& t) { hear("began", t.fingerId); });
         M::OnTouchEnded->add([this](const TouchInfo& t) { hear("ended", t.fingerId); });
-        std::pair<Event<Vector2>*, const char*> placed[] = {{&*M::OnUITouch, "ui"}, {&*M::OnWorldTouch, "world"}, {&*M::OnSingleTap, "tap"},
-                                                            {&*M::OnLongPressStart, "press"}, {&*M::OnLongPressEnd, "pressEnd"}, {&*M::OnDragEnd, "dragEnd"}};
+        std::pair<Event<Vector2>*, const char*> placed[] = {
+            {&*M::OnUITouch, "ui"},           {&*M::OnWorldTouch, "world"},      {&*M::OnSingleTap, "tap"},
+            {&*M::OnLongPressStart, "press"}, {&*M::OnLongPressEnd, "pressEnd"}, {&*M::OnDragEnd, "dragEnd"}};
         for (auto& [event, name] : placed) event->add([this, name = name](Vector2) { hear(name); });
         M::OnDragStart->add([this](Vector2, Vector2) { hear("dragStart"); });
         M::OnDrag->add([this](Vector2, Vector2) { hear("drag"); });
@@ -47,12 +48,18 @@ struct Strokes : testing::Test {
         heard.clear();
         std::string down, there;
         for (size_t i = 0; i < fingers.size(); ++i) {
-            auto at = [&](Vector2 share) { return format("{0}\"{1}\": [{2}, {3}]", i ? ", " : "", i, share.x * screenSize().x, share.y * screenSize().y); };
+            auto at = [&](Vector2 share) {
+                return format("{0}\"{1}\": [{2}, {3}]", i ? ", " : "", i, share.x * screenSize().x,
+                              share.y * screenSize().y);
+            };
             down += at(fingers[i].from);
             there += at(fingers[i].to);
         }
         std::string moves = fingers[0].from == fingers[0].to ? "" : "{\"at\": 0.5, \"touches\": {" + there + "}}, ";
-        auto end = playDevices(world, "{\"marks\": [{\"at\": 0, \"touches\": {" + down + "}}, " + moves + "{\"at\": " + std::to_string(held) + ", \"touches\": {}}]}", "stroke");
+        auto end = playDevices(world,
+                               "{\"marks\": [{\"at\": 0, \"touches\": {" + down + "}}, " + moves +
+                                   "{\"at\": " + std::to_string(held) + ", \"touches\": {}}]}",
+                               "stroke");
         world.run(held + 0.3, 1 / 72.0f);
         end();
         std::string all;
@@ -78,7 +85,8 @@ TEST_F(Strokes, GiveTheirEventsAndNoOthersOnEveryScreen) {
         const Vector2 sky{0.5f, 0.7f}, right{0.3f, 0}, walk = middleOf("Joystick"), grip = middleOf("RightHand");
         auto row = [&](size_t count, Vector2 by) {
             std::vector<Finger> fingers;
-            for (size_t i = 0; i < count; ++i) fingers.push_back({{0.15f + 0.15f * float(i), 0.7f}, Vector2(0.15f + 0.15f * float(i), 0.7f) + by});
+            for (size_t i = 0; i < count; ++i)
+                fingers.push_back({{0.15f + 0.15f * float(i), 0.7f}, Vector2(0.15f + 0.15f * float(i), 0.7f) + by});
             return fingers;
         };
         struct {
@@ -92,15 +100,21 @@ TEST_F(Strokes, GiveTheirEventsAndNoOthersOnEveryScreen) {
             {"a finger that stays", {{sky, sky}}, 0.8, false, "began0 world press pressEnd ended0"},
             {"a drag", {{sky, sky + right}}, 0.6, true, "began0 world dragStart drag dragEnd ended0"},
             {"a press on a hand", {{grip, grip}}, 0.1, false, "began0 ui tap ended0"},
-            {"a drag from the joystick over the world", {{walk, sky}}, 0.6, false, "began0 ui dragStart drag dragEnd ended0"},
-            {"two taps", row(2, {0, 0}), 0.1, false, "began0 world began1 world pinchStart pinch tap ended0 tap ended1 pinchEnd"},
+            {"a drag from the joystick over the world",
+             {{walk, sky}},
+             0.6,
+             false,
+             "began0 ui dragStart drag dragEnd ended0"},
+            {"two taps", row(2, {0, 0}), 0.1, false,
+             "began0 world began1 world pinchStart pinch tap ended0 tap ended1 pinchEnd"},
             {"five taps", row(5, {0, 0}), 0.1, false,
              "began0 world began1 world began2 world began3 world began4 world many5 tap ended0 tap ended1 tap ended2 tap ended3 tap ended4"},
         };
         for (auto& c : cases) {
             float before = yaw();
             EXPECT_EQ(play(c.fingers, c.held), c.heard) << c.what << " on " << width << 'x' << height;
-            EXPECT_EQ(std::abs(deltaAngle(before, yaw())) > 0.5f, c.turns) << c.what << " on " << width << 'x' << height;
+            EXPECT_EQ(std::abs(deltaAngle(before, yaw())) > 0.5f, c.turns)
+                << c.what << " on " << width << 'x' << height;
         }
     }
 }

@@ -25,7 +25,8 @@ struct VREmulatorTest : testing::Test {
             emulator.RightGripAction = make<InputAction>("grip", "<Mouse>/leftButton", true);
             emulator.LockCameraAction = make<InputAction>("look", "<Mouse>/rightButton", true);
             emulator.PlayerUpAction = make<InputAction>("up", "<Keyboard>/e", true);
-            for (auto& action : {emulator.RightGripAction, emulator.LockCameraAction, emulator.PlayerUpAction}) action->enable();
+            for (auto& action : {emulator.RightGripAction, emulator.LockCameraAction, emulator.PlayerUpAction})
+                action->enable();
         }));
     }
     float yaw() { return deltaAngle(0, rig.localEulerAngles().y); }
@@ -138,7 +139,8 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
     float height = eye.position().y;
     Vector3 before = hand.position() - eye.position();
     for (bool takesOver : {false, false, true}) {
-        InputDevice &headset = input.connect(InputDevice::Head, "headset"), &controller = input.connect(InputDevice::RightHand, "right");
+        InputDevice &headset = input.connect(InputDevice::Head, "headset"),
+                    &controller = input.connect(InputDevice::RightHand, "right");
         headset.set(Pose{{0.5f, 1.5f, 0}});
         controller.set(Pose{{0.3f, 1, 0.4f}});
         world.frames(3);
@@ -152,7 +154,8 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
         else input.report(Key::H, true);     // the first key says so, too
         world.frames(2);
         input.report(Key::H, false);
-        EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f) << eye.position().y << " m above the floor";
+        EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f)
+            << eye.position().y << " m above the floor";
         EXPECT_LT(distance(hand.position() - eye.position(), before), 1e-3f);
     }
 
@@ -173,7 +176,9 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
 
 TEST_F(VREmulatorTest, APhoneThatIsHeldUprightShowsWhoSitsBesideTheMiddle) {
     auto& camera = eye.add<Camera>();
-    auto aside = [&] { return std::tan(camera.fieldOfView * toRadians / 2) * camera.aspect(); }; // metres, a metre ahead
+    auto aside = [&] {
+        return std::tan(camera.fieldOfView * toRadians / 2) * camera.aspect();
+    }; // metres, a metre ahead
     setScreenSize(1280, 720);
     world.frames(1);
     EXPECT_NEAR(camera.fieldOfView, 60, 1e-3f);

@@ -42,7 +42,10 @@ TEST(Fracture, PiecesAreClosedAndMakeUpTheWhole) {
         if (std::abs(tube->normals[sides[t]].y) < 0.5f) open.insert(open.end(), {sides[t], sides[t + 1], sides[t + 2]});
     tube->setTriangles(open);
     ASSERT_FALSE(isClosed(*tube));
-    for (auto& [name, mesh] : {std::pair("ball", Mesh::sphere(0.1f)), {"box", Mesh::box(Vector3(0.1f, 0.3f, 0.2f))}, {"can", Mesh::cylinder(0.05f, 0.2f)}, {"tube", tube}}) {
+    for (auto& [name, mesh] : {std::pair("ball", Mesh::sphere(0.1f)),
+                               {"box", Mesh::box(Vector3(0.1f, 0.3f, 0.2f))},
+                               {"can", Mesh::cylinder(0.05f, 0.2f)},
+                               {"tube", tube}}) {
         SCOPED_TRACE(name);
         Random random(3);
         auto pieces = fracture(*mesh, 8, random);
@@ -58,7 +61,8 @@ TEST(Fracture, PiecesAreClosedAndMakeUpTheWhole) {
 
 TEST(Fracture, AThingThatBreaksInTheHandLeavesItEmptyWhateverListenersDo) {
     std::vector<std::function<void(SceneObject&)>> listeners = {
-        [](SceneObject&) {}, [](SceneObject& pot) { pot.destroyNow(); }, [](SceneObject& pot) { pot.get<Breakable>()->Demolish(pot.position()); },
+        [](SceneObject&) {}, [](SceneObject& pot) { pot.destroyNow(); },
+        [](SceneObject& pot) { pot.get<Breakable>()->Demolish(pot.position()); },
         [](SceneObject& pot) { pot.get<Grabbable>()->DropItem(pot.get<Grabbable>()->GetPrimaryGrabber()); }};
     for (auto& listener : listeners) {
         PlayWorld world;

@@ -110,7 +110,10 @@ TEST_P(Feeding, AMouthClosesOnceHoweverTheFoodIsTakenFromIt) {
         std::function<void()> happens;
     } cases[] = {
         {"let go", [&] { meal.hand.release(); }},
-        {"the player is elsewhere", [&] { meal.hand.target.setPosition({5, 1, 5}); }},
+        {"the player is elsewhere",
+         [&] {
+             meal.hand.target.setPosition({5, 1, 5});
+         }},
         {"put away", [&] { meal.ball.setActive(false); }},
         {"destroyed", [&] { meal.ball.destroy(); }},
     };
@@ -163,7 +166,8 @@ TEST_P(Feeding, ListenersMayTakeTheFoodAway) {
     EXPECT_EQ(meal.said, "open chew ");
     EXPECT_FALSE(meal.ball.isActive() || meal.hand.grabber->HoldingItem());
 
-    meal.food.InitCallBack([&] { meal.said += "open ", meal.item.DropItem(meal.item.GetPrimaryGrabber()); }, say("close "), chew);
+    meal.food.InitCallBack([&] { meal.said += "open ", meal.item.DropItem(meal.item.GetPrimaryGrabber()); },
+                           say("close "), chew);
     serve();
     meal.bring(0.15f);
     EXPECT_EQ(meal.said, "open close ");

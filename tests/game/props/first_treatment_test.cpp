@@ -16,10 +16,12 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         Audio& audio = world.part<Audio>();
         audio.record();
 
-        ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
+        ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15))
+            << "the clinic never opened";
         SceneObject &tool = *world.find("oximeter"), &ball = *world.find("rubber_ball");
         auto& oximeter = *tool.get<OximeterController>();
-        Label &value = *tool.descendant("Value")->get<Label>(), &onWall = *world.find("Board/Oxygen/Value")->get<Label>();
+        Label &value = *tool.descendant("Value")->get<Label>(),
+              &onWall = *world.find("Board/Oxygen/Value")->get<Label>();
         ASSERT_TRUE(visit.playUntil([&] { return oximeter.IsAttachFinger(); }, 15)) << "it never came onto the finger";
         SceneObject& finger = *tool.parent();
         EXPECT_EQ(finger.name(), "pinch_l_virtual");
@@ -35,7 +37,9 @@ TEST(FirstTreatment, AVisitToTheClinic) {
             if (oximeter.State() != State::Running || value.text().empty()) continue;
             if (readings.empty() || readings.back() != value.text()) readings.push_back(value.text());
             int oxygen = std::stoi(value.text());
-            Color expected = oxygen >= 95 ? Color{0, 1, 0, 1} : oxygen >= 90 ? Color{1, 235 / 255.0f, 4 / 255.0f, 1} : Color{1, 0, 0, 1};
+            Color expected = oxygen >= 95   ? Color{0, 1, 0, 1}
+                             : oxygen >= 90 ? Color{1, 235 / 255.0f, 4 / 255.0f, 1}
+                                            : Color{1, 0, 0, 1};
             EXPECT_EQ(value.color(), expected) << oxygen;
             EXPECT_EQ(onWall.text(), value.text() + " %");
         }
@@ -44,7 +48,8 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         ASSERT_GE(readings.size(), 3u);
         EXPECT_EQ(readings.front(), "88");
         EXPECT_GE(std::stoi(readings.back()), 95) << "a hand to hold did not calm";
-        auto beeps = std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& h) { return h.clip.starts_with("beep_"); });
+        auto beeps =
+            std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& h) { return h.clip.starts_with("beep_"); });
         EXPECT_EQ(size_t(beeps), readings.size()) << "one beep for each new reading";
 
         double off = world.clock.time;
@@ -52,7 +57,8 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         EXPECT_GT(world.clock.time - off, 2.9);
         EXPECT_FALSE(value.object().isActive() || tool.descendant("Cell1")->isActive());
         Vector3 lay = ball.position();
-        EXPECT_TRUE(visit.playUntil([&] { return distance(ball.position(), lay) > 1.5f; }, 15)) << "the ball was never thrown";
+        EXPECT_TRUE(visit.playUntil([&] { return distance(ball.position(), lay) > 1.5f; }, 15))
+            << "the ball was never thrown";
 
         coins = world.find("Board/Coins/Text")->get<Label>()->text();
         EXPECT_EQ(coins, "120");

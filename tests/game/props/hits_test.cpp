@@ -99,9 +99,12 @@ TEST_F(Hits, AHammerTellsOfWhatItStrikesFastEnoughButNotOfItsOwnHand) {
             bool isEnabled;
             float threshold;
             const char* answer;
-        } cases[] = {{"on a listed layer", 0, "", true, 0, "hit "},     {"with a listed tag", 6, "IceShell", true, 0, "hit "},
-                     {"neither", 6, "", true, 0, ""},                   {"switched off", 0, "", false, 0, ""},
-                     {"fast enough", 0, "", true, 0.5f, "hit "},        {"too slow", 0, "", true, 5, ""}};
+        } cases[] = {{"on a listed layer", 0, "", true, 0, "hit "},
+                     {"with a listed tag", 6, "IceShell", true, 0, "hit "},
+                     {"neither", 6, "", true, 0, ""},
+                     {"switched off", 0, "", false, 0, ""},
+                     {"fast enough", 0, "", true, 0.5f, "hit "},
+                     {"too slow", 0, "", true, 5, ""}};
         hits.velocityTracker = hand.grabber->velocityTracker;
         for (auto& c : cases) {
             SceneObject& pot = world.box("Pot", {0, 0, 0.6f}, Vector3(0.1f));
@@ -133,8 +136,11 @@ TEST_F(Hits, AJetTellsOfTheCottonBudAndOfHandsOnceAStep) {
         const char *name, *tag;
         bool hasGrabber;
         const char* answer;
-    } cases[] = {{"cotton_bud_collider", "Hand", true, "97001 "}, {"palm", "Hand", true, "97002 Grip "}, {"fingers", "Hand", true, "97002 Grip "},
-                 {"glove", "Hand", false, ""}, {"wall", "", true, ""}};
+    } cases[] = {{"cotton_bud_collider", "Hand", true, "97001 "},
+                 {"palm", "Hand", true, "97002 Grip "},
+                 {"fingers", "Hand", true, "97002 Grip "},
+                 {"glove", "Hand", false, ""},
+                 {"wall", "", true, ""}};
     for (auto& c : cases) {
         bool isInParts = std::string_view(c.name) == "fingers"; // as the player's are
         SceneObject& target = isInParts ? world.create(c.name) : world.box(c.name, {0, 0, 1}, Vector3(0.5f));
@@ -153,7 +159,8 @@ TEST_F(Hits, AJetTellsOfTheCottonBudAndOfHandsOnceAStep) {
 
 // Two colliders of the pot meet the hammer in the same step.
 TEST_F(Hits, APotInTheBodyBreaksOnceUnderAHammerThatIsHeld) {
-    vm.run("heard = '' hotfix(Observer, 'Dispatch', function(_, id, values) heard = heard .. id .. ' ' .. values[1].object.name .. ' ' end)");
+    vm.run(
+        "heard = '' hotfix(Observer, 'Dispatch', function(_, id, values) heard = heard .. id .. ' ' .. values[1].object.name .. ' ' end)");
     for (bool isTrigger : {true, false}) {
         SceneObject& body = world.create("zhongjizhu_virtual");
         SceneObject& pot = world.box("Pot", {0, 0, 0.5f}, Vector3(0.1f), 0.4f);
@@ -187,7 +194,8 @@ TEST_F(Hits, AChopperTakesTheListedKindsAndARelayForgetsOnlyWhatWasAddedLater) {
     chopper.InitCallBack([&] { ++chopped; });
     auto& relay = block.add<ItemCollisionTrigger>();
     relay.triggerEnter.add([&](Collider*) { ++entered; });
-    relay.triggerExit.insert(nullptr, [&](Collider*) { ++left; }, {}, true); // as a template wires it
+    relay.triggerExit.insert(
+        nullptr, [&](Collider*) { ++left; }, {}, true); // as a template wires it
     auto put = [&](PropType type) {
         SceneObject& thing = world.box("Thing", {0, 0, 0}, Vector3(0.1f), 0.1f);
         thing.add<PropItem>().propType = type;

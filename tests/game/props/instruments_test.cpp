@@ -35,7 +35,8 @@ struct Examination : testing::Test {
     }
     void call() {
         patient = &content().load<Template>("patient/patient")->instantiate(world, &world.create("Scene"));
-        vm.run("person = person or {base = 37} function person:get_npc_base_value(key) return key == 10001 and self.base or nil end");
+        vm.run(
+            "person = person or {base = 37} function person:get_npc_base_value(key) return key == 10001 and self.base or nil end");
         auto& bridge = *patient->inChildren<ExtensionsBehaviourTree>();
         bridge.IsPatient = true;
         bridge.SetLuaObject(vm.global("person").table());
@@ -191,7 +192,8 @@ TEST(SlowDevice, AHandPullsTheCuffOffTheArm) {
     using State = BpMonitorController::BpMonitorState;
     auto isIn = [&](State state) {
         auto* monitor = visit.world.first<BpMonitorController>();
-        return monitor && monitor->State() == state && monitor->object().get<Grabbable>()->BeingHeld == (state != State::Attached);
+        return monitor && monitor->State() == state &&
+               monitor->object().get<Grabbable>()->BeingHeld == (state != State::Attached);
     };
     ASSERT_TRUE(visit.playUntil([&] { return isIn(State::Measuring); }, 17));
     ASSERT_TRUE(visit.playUntil([&] { return isIn(State::Attached); }, 4));
@@ -203,7 +205,8 @@ TEST_F(Examination, OxygenIsBreathedUntilTheMaskComesOff) {
     auto& cylinder = *object.get<OxygenCylinderController>();
     Grabbable& item = *object.get<Grabbable>();
     vm.setGlobal("cylinder", Value(&cylinder));
-    vm.run("on, off = 0, 0 cylinder.LuaStartUsing = function(...) assert(select('#', ...) == 0) on = on + 1 end cylinder.LuaStopUsing = function() off = off + 1 end");
+    vm.run(
+        "on, off = 0, 0 cylinder.LuaStartUsing = function(...) assert(select('#', ...) == 0) on = on + 1 end cylinder.LuaStopUsing = function() off = off + 1 end");
     SceneObject& mouth = place("kouqiang_virtual").object();
     mouth.get<SnapZone>()->OnlyAllowNames.push_back("pill");
     SceneObject& pill = world.create("pill", &mouth);
@@ -321,7 +324,8 @@ TEST_F(Examination, AStethoscopePlaysWhatItLiesOn) {
     world.run(0.3);
     EXPECT_EQ(heard("heart"), 1u);
     // From one onto the other, with both below the head for a while.
-    Collider &heart = *patient->descendant("heart_node")->get<Collider>(), &belly = *patient->descendant("belly_node")->get<Collider>();
+    Collider &heart = *patient->descendant("heart_node")->get<Collider>(),
+             &belly = *patient->descendant("belly_node")->get<Collider>();
     auto& listener = *stethoscope.stethoscopeHeadController;
     listener.onTriggerEnter(belly);
     world.run(0.1);
@@ -350,7 +354,8 @@ TEST_F(Examination, ATubeHangsTogether) {
     auto gap = [&] {
         float most = 0;
         for (size_t i = 1; i < pieces.size(); ++i)
-            most = std::max(most, distance(pieces[i - 1]->toWorld({0, 0, -0.045f}), pieces[i]->toWorld({0, 0, 0.045f})));
+            most =
+                std::max(most, distance(pieces[i - 1]->toWorld({0, 0, -0.045f}), pieces[i]->toWorld({0, 0, 0.045f})));
         return std::max(most, distance(pieces.back()->toWorld({0, 0, -0.045f}), head.toWorld({0, 0.0125f, -0.03f})));
     };
     ears.get<Body>()->setKinematic(true);
@@ -382,13 +387,16 @@ TEST_F(Examination, ATubeHangsTogether) {
     head.get<Body>()->setKinematic(false);
 
     auto& stethoscope = *object.get<StethoscopeController>();
-    vm.run("timers = 0 tube = {} function tube:add_reset_timer() timers = timers + 1 end function tube:remove_reset_timer() timers = timers - 1 end");
+    vm.run(
+        "timers = 0 tube = {} function tube:add_reset_timer() timers = timers + 1 end function tube:remove_reset_timer() timers = timers - 1 end");
     stethoscope.enc->SetLuaObject(vm.global("tube").table());
-    Collider &ground = *world.box("Ground", {9, 9, 9}, Vector3(1)).get<BoxCollider>(), &table = *world.box("Table", {9, 9, 9}, Vector3(1)).get<BoxCollider>();
+    Collider &ground = *world.box("Ground", {9, 9, 9}, Vector3(1)).get<BoxCollider>(),
+             &table = *world.box("Table", {9, 9, 9}, Vector3(1)).get<BoxCollider>();
     struct {
         bool enter, right;
         int timers;
-    } steps[] = {{true, false, 0}, {true, true, 1}, {true, true, 1}, {false, true, 0}, {false, false, 0}, {true, true, 0}, {true, false, 1}};
+    } steps[] = {{true, false, 0},  {true, true, 1}, {true, true, 1}, {false, true, 0},
+                 {false, false, 0}, {true, true, 0}, {true, false, 1}};
     for (auto& s : steps) {
         stethoscope.OnTriggerOver(&table, s.enter, s.right);
         stethoscope.OnTriggerOver(&ground, s.enter, s.right);
@@ -398,7 +406,8 @@ TEST_F(Examination, ATubeHangsTogether) {
     ears.get<Body>()->setKinematic(false);
     stethoscope.ResetChildTransforms();
     world.run(0.1);
-    EXPECT_GT(pieces[4]->position().y, ears.position().y - 0.15f) << "the tube lies beside its ends, not in the table below";
+    EXPECT_GT(pieces[4]->position().y, ears.position().y - 0.15f)
+        << "the tube lies beside its ends, not in the table below";
     stethoscope.ResetChildTransforms();
     EXPECT_TRUE(ears.get<Body>()->isKinematic());
     world.run(0.3);
@@ -442,7 +451,8 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
     const struct {
         Vector3 from, to;
         float speed; // metres a second; 0 is at once
-    } ways[] = {{between, above, 0}, {above, below, 0}, {between, below, 0}, {above, below, 4}, {below, above, 1}, {above, below, 0.5f}};
+    } ways[] = {{between, above, 0}, {above, below, 0}, {between, below, 0},
+                {above, below, 4},   {below, above, 1}, {above, below, 0.5f}};
     constexpr Vector3 board{1.2f, 0.03f, 0.6f};
     for (float rate : {15.0f, 30.0f, 72.0f, 120.0f})
         for (bool byHead : {false, true}) {
@@ -454,7 +464,8 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
             FullHands::Side& side = w.sides[1];
             side.rest.position = {0.25f, 1.1f, 1.3f};
             w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
-            side.hand->ThisGrabber->GrabGrabbable(byHead ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable, false, nullptr);
+            side.hand->ThisGrabber->GrabGrabbable(
+                byHead ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable, false, nullptr);
             w.run(0.5);
             for (auto& way : ways) {
                 side.device->set(Pose{way.from});
@@ -474,9 +485,10 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
                     for (float height : {1.0f, 1.5f}) {
                         float share = (height - last.y) / (piece->position().y - last.y);
                         Vector3 off = glm::abs(lerp(last, piece->position(), share) - Vector3(0.25f, height, 1.4f));
-                        EXPECT_FALSE(share > 0 && share < 1 && off.x < board.x / 2 - 0.02f && off.z < board.z / 2 - 0.02f)
-                            << "through the board at " << height << " m, " << rate << " frames a second, by the " << (byHead ? "head" : "ears") << ", to "
-                            << way.to.y << " m at " << way.speed << " m/s";
+                        EXPECT_FALSE(share > 0 && share < 1 && off.x < board.x / 2 - 0.02f &&
+                                     off.z < board.z / 2 - 0.02f)
+                            << "through the board at " << height << " m, " << rate << " frames a second, by the "
+                            << (byHead ? "head" : "ears") << ", to " << way.to.y << " m at " << way.speed << " m/s";
                     }
                     last = piece->position();
                 }
@@ -485,7 +497,8 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
 }
 
 TEST_F(Examination, ChestPieceAndEarPiecesWorkTogether) {
-    SceneObject &worn = world.create("stethoscope_1(Clone)"), &chest = world.create("Chest piece"), &skin = world.create("Skin");
+    SceneObject &worn = world.create("stethoscope_1(Clone)"), &chest = world.create("Chest piece"),
+                &skin = world.create("Skin");
     auto& ears = worn.add<EarPiecesController>();
     ears.HeartSoundEvent = "event:/gameplay/steth_heart";
     auto& piece = chest.add<ChestPieceController>();

@@ -18,11 +18,14 @@ struct MarksOfProps : testing::Test {
     PlayWorld world;
     Vm vm;
     SceneObject& wall = world.box("Wall", {0, 0, 1}, {4, 4, 0.2f});
-    Keep<Template> mark = Template::parse(R"({"name": "Mark", "components": [{"type": "engine.DecalProjector", "pivot": [0, 0, 0]}, {"type": "DecalProjectorHelper"}]})", "Mark");
+    Keep<Template> mark = Template::parse(
+        R"({"name": "Mark", "components": [{"type": "engine.DecalProjector", "pivot": [0, 0, 0]}, {"type": "DecalProjectorHelper"}]})",
+        "Mark");
 
     Contact touch() { // the front of the wall
         Contact contact;
-        contact.points.push_back({.position = {0, 0, 0.9f}, .normal = {0, 0, -1}, .otherCollider = wall.get<Collider>()});
+        contact.points.push_back(
+            {.position = {0, 0, 0.9f}, .normal = {0, 0, -1}, .otherCollider = wall.get<Collider>()});
         return contact;
     }
     int marksOnWall() const { return wall.childCount(); }
@@ -64,7 +67,8 @@ TEST_F(MarksOfProps, ScriptsGetOnlyOldMarksThatAreStillThere) {
     auto& prop = world.create("Plaster").add<PropDecal>();
     prop.decalObj = mark, prop.maxNum = 2, prop.lua_destroy = true, prop.delay = 0;
     std::vector<Ref<SceneObject>> made, evicted;
-    prop.InitCallBack([&](SceneObject* decal) { made.emplace_back(decal); }, [&](SceneObject* decal) { evicted.emplace_back(decal); });
+    prop.InitCallBack([&](SceneObject* decal) { made.emplace_back(decal); },
+                      [&](SceneObject* decal) { evicted.emplace_back(decal); });
     world.frames(1);
     for (int i = 0; i < 3; ++i) prop.onContactBegin(touch());
     ASSERT_EQ(made.size(), 3u);
@@ -85,7 +89,9 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
         SceneObject& cup = world.create("Cup");
         cup.setPosition({float(i) * 0.3f, 0, 0.85f});
         auto& added = cup.add(classOf<ProjectionDecalCupping>(), [&](Component& component) {
-            auto set = [&](const char* name, const Value& value) { classOf<ProjectionDecalCupping>().field(name)->write(&component, value); };
+            auto set = [&](const char* name, const Value& value) {
+                classOf<ProjectionDecalCupping>().field(name)->write(&component, value);
+            };
             set("_rayDirection", "Forward"), set("_enableSharedCountLimit", true), set("_isDestroyByLua", true);
             set("_projectorTemplate", mark);
         });
@@ -115,7 +121,8 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
     EXPECT_GT(made[1]->forward().z, 0.99f);
 
     vm.setGlobal("cup", Value(cups[0]));
-    vm.run("reaches = {cup:CanProjectOnObject(cup.object.position + engine.Vector3(0, 0, 1)) ~= nil, cup:CanProjectOnObject(engine.Vector3(0, 0, -9)) ~= nil}");
+    vm.run(
+        "reaches = {cup:CanProjectOnObject(cup.object.position + engine.Vector3(0, 0, 1)) ~= nil, cup:CanProjectOnObject(engine.Vector3(0, 0, -9)) ~= nil}");
     EXPECT_TRUE(vm.global("reaches").table()->get(1).flag());
     EXPECT_FALSE(vm.global("reaches").table()->get(2).flag());
 
@@ -167,7 +174,8 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
     world.frames(1);
 
     auto count = [&](size_t from, size_t to) {
-        return std::ranges::count_if(made, [&](const Made& known) { return known.isThere() && known.prop >= from && known.prop < to; });
+        return std::ranges::count_if(
+            made, [&](const Made& known) { return known.isThere() && known.prop >= from && known.prop < to; });
     };
     std::array<ptrdiff_t, 4> most{};
     while (made.size() < 300) {
@@ -199,7 +207,9 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
         for (size_t k = 6; k < 12; ++k) { // each prop knows its marks, and no others
             if (!props[k]) continue;
             auto& listed = props[k]->get<ProjectionDecalBase>()->GeneratedProjectors();
-            ASSERT_EQ(std::ranges::count_if(listed, [](auto& known) { return known && !known->object().isEnding(); }), count(k, k + 1)) << "after " << made.size();
+            ASSERT_EQ(std::ranges::count_if(listed, [](auto& known) { return known && !known->object().isEnding(); }),
+                      count(k, k + 1))
+                << "after " << made.size();
         }
         ASSERT_EQ(DecalProjectorHelper::AllDecalCount(), count(0, 12)) << "after " << made.size();
     }
@@ -208,7 +218,9 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
 
 TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
     vm.run("said = '' function says(what) return function(_, point) said = said .. what .. ' ' where = point end end");
-    world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f}).get<Collider>()->setTrigger(true); // over what stands fast, as in rooms
+    world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f})
+        .get<Collider>()
+        ->setTrigger(true); // over what stands fast, as in rooms
     auto says = [&](const char* what) { return Keep<Function>(vm.global("says").function()->call(what).function()); };
     SceneObject &gun = world.create("Gun"), &ball = world.box("Ball", {0, 0, 0.5f}, Vector3(0.1f), 1);
     ball.get<Body>()->setKinematic(true);
@@ -222,7 +234,8 @@ TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
     behind.get<PropItem>()->luaOnWaterGunHit = says("behind");
     auto& water = static_cast<WaterGunV2&>(gun.add(classOf<WaterGunV2>(), [&](Component& component) {
         classOf<WaterGunV2>().field("waterPointTransform")->write(&component, gun);
-        static_cast<std::vector<PropType>*>(classOf<WaterGunV2>().field("detectionTypes")->at(&component))->push_back(PropType::Cloth);
+        static_cast<std::vector<PropType>*>(classOf<WaterGunV2>().field("detectionTypes")->at(&component))
+            ->push_back(PropType::Cloth);
     }));
     world.frames(2);
     water.forceUse = true;
@@ -266,7 +279,8 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
         for (int i = 0; i < sheet.mesh->vertexCount(); ++i) {
             Vector3 from = sheet.mesh->vertices[size_t(i)] - middle;
             Vector2 at = sheet.mesh->uv[0][size_t(i)] * 0.05f;
-            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.008f) return false; // it bends around the hand
+            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.008f)
+                return false; // it bends around the hand
         }
         return true;
     };

@@ -42,7 +42,9 @@ struct Needle : testing::Test {
     }
     SceneObject& tip() { return *syringe.child("syringe_tip"); }
     // Brings the tip there; the hand's own place in the syringe stays what it is.
-    void tipTo(Vector3 place, double seconds) { hand.moveTo(hand.target.position() + place - tip().position(), seconds, frame); }
+    void tipTo(Vector3 place, double seconds) {
+        hand.moveTo(hand.target.position() + place - tip().position(), seconds, frame);
+    }
     bool passes(SceneObject& one, SceneObject& other) {
         for (Collider* a : one.allInChildren<Collider>(true))
             for (Collider* b : other.allInChildren<Collider>(true))
@@ -85,7 +87,8 @@ TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
         EXPECT_EQ(off, 1);
         EXPECT_TRUE(tool.BeingHeld);
         world.run(0.5, frame);
-        EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f) << "follows the hand again, " << rate;
+        EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f)
+            << "follows the hand again, " << rate;
         EXPECT_FALSE(passes(syringe, doll.object())) << rate;
         tipTo(Vector3(0, 1.09f, 0), 0.5);
         EXPECT_FALSE(needle.IsPunctured()) << "it rests for two seconds";
@@ -128,7 +131,8 @@ TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
                 PatientScene scene;
                 PlayWorld& world = scene.world;
                 Pose place{{0, 1.4f, 0.3f}};
-                SceneObject& object = content().load<Template>(std::string("props/") + name)->instantiate(world, nullptr, &place);
+                SceneObject& object =
+                    content().load<Template>(std::string("props/") + name)->instantiate(world, nullptr, &place);
                 object.get<Body>()->setUsesGravity(false);
                 auto& tool = *object.get<Grabbable>();
                 CaringHand hand(world, ControllerHand::Right, place.position);
@@ -139,7 +143,9 @@ TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
                 auto* needle = object.get<PunctureController>();
                 auto* swab = object.get<NasalSwabController>();
                 if (needle) needle->InitializePuncture(scene.muscle("Spine1").transform, false, false);
-                if (swab) swab->nostrilCollider = *scene.patient.descendant("nostril_l")->get<Collider>(), swab->TextTriggerEnter();
+                if (swab)
+                    swab->nostrilCollider = *scene.patient.descendant("nostril_l")->get<Collider>(),
+                    swab->TextTriggerEnter();
                 auto isIn = [&] { return needle ? needle->IsPunctured() : swab->wasInsert(); };
                 world.run(0.5, 1 / rate);
                 ASSERT_TRUE(isIn());
@@ -160,17 +166,25 @@ TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
         bool stays;
     } cases[] = {
         {"let go", [&](SceneObject&) { tool.DropItem(hand.grabber); }, true},
-        {"let go and taken again", [&](SceneObject&) { tool.DropItem(hand.grabber); hand.grabber->GrabGrabbable(&tool, false, nullptr); }, true},
+        {"let go and taken again",
+         [&](SceneObject&) {
+             tool.DropItem(hand.grabber);
+             hand.grabber->GrabGrabbable(&tool, false, nullptr);
+         },
+         true},
         {"pulled off by a script", [&](SceneObject&) { tool.DetachFromGrabbable(true); }, false},
         {"released", [&](SceneObject&) { needle.ForceReleasePuncture(); }, false},
-        {"hidden for a moment", [&](SceneObject&) { syringe.setActive(false), world.run(0.1, frame), syringe.setActive(true); }, true},
+        {"hidden for a moment",
+         [&](SceneObject&) { syringe.setActive(false), world.run(0.1, frame), syringe.setActive(true); }, true},
         {"the patient goes", [&](SceneObject& doll) { doll.destroyNow(); }, false},
         {"the patient is switched off", [&](SceneObject& doll) { doll.setActive(false); }, false},
-        {"a listener ends it twice", [&](SceneObject&) {
+        {"a listener ends it twice",
+         [&](SceneObject&) {
              auto key = needle.OnBreakEvent.add([&](SceneObject*) { needle.ForceReleasePuncture(); });
              needle.PunctureJoint()->BreakJoint();
              needle.OnBreakEvent.removeKey(key);
-         }, false},
+         },
+         false},
     };
     for (auto& c : cases) {
         Ref<SceneObject> doll = world.item("Doll", {0, 1, 0}, Vector3(0.2f), 5).object();
@@ -215,12 +229,32 @@ TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
 // the hand again.
 TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
     const std::pair<const char*, std::function<void(FullHands&)>> moves[] = {
-        {"pulls sideways", [](FullHands& w) { w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0.2f * t, 0, 0)}; }); }},
-        {"turns the wrist", [](FullHands& w) { w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position, euler(60 * std::sin(t * 9), 0, 90 * std::sin(t * 5))}; }); }},
-        {"walks away", [](FullHands& w) { w.walks = {0, -1}, w.run(1); }},
-        {"makes a snap turn", [](FullHands& w) { w.turns = {1, 0}, w.run(0.2); }},
-        {"teleports", [](FullHands& w) { w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0)); }},
-        {"takes it with the other hand", [](FullHands& w) { w.sides[0].hand->ThisGrabber->GrabGrabbable(w.sides[1].item, false, nullptr), w.run(0.5); }},
+        {"pulls sideways",
+         [](FullHands& w) {
+             w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0.2f * t, 0, 0)}; });
+         }},
+        {"turns the wrist",
+         [](FullHands& w) {
+             w.moveHands(1, [](auto& s, float t) {
+                 return Pose{s.rest.position, euler(60 * std::sin(t * 9), 0, 90 * std::sin(t * 5))};
+             });
+         }},
+        {"walks away",
+         [](FullHands& w) {
+             w.walks = {0, -1}, w.run(1);
+         }},
+        {"makes a snap turn",
+         [](FullHands& w) {
+             w.turns = {1, 0}, w.run(0.2);
+         }},
+        {"teleports",
+         [](FullHands& w) {
+             w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
+         }},
+        {"takes it with the other hand",
+         [](FullHands& w) {
+             w.sides[0].hand->ThisGrabber->GrabGrabbable(w.sides[1].item, false, nullptr), w.run(0.5);
+         }},
     };
     for (float rate : {30.0f, 72.0f, 120.0f})
         for (auto& [what, move] : moves) {
@@ -229,7 +263,8 @@ TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
             Grabbable& tool = w.take(w.sides[1], "syringe");
             auto& needle = *tool.object().get<PunctureController>();
             w.run(2);
-            SceneObject& arm = w.world.item("Arm", tool.object().child("syringe_tip")->position(), Vector3(0.04f), 3).object();
+            SceneObject& arm =
+                w.world.item("Arm", tool.object().child("syringe_tip")->position(), Vector3(0.04f), 3).object();
             arm.get<Body>()->setUsesGravity(false);
             arm.get<Body>()->setDamping(2);
             w.world.frames(3, w.frame);
@@ -284,7 +319,8 @@ TEST_F(Needle, ALimbFollowsTheHandThatPullsAtItsNeedle) {
 TEST_F(Needle, APatientFeelsThePrickInTheBelly) {
     SceneObject& patient = PatientScene::place(world, {0, 0, 2});
     auto& bridge = *patient.inChildren<ExtensionsBehaviourTree>();
-    vm.run("said = '' person = {} function person:on_prick(into, tool) said = said .. (into and 'in' or 'out') .. tool.name:sub(1, 1) end");
+    vm.run(
+        "said = '' person = {} function person:on_prick(into, tool) said = said .. (into and 'in' or 'out') .. tool.name:sub(1, 1) end");
     bridge.SetLuaObject(vm.global("person").table());
     hold();
     SceneObject& belly = *OnBody::boneOf(patient, "Bip001 Pelvis");
@@ -312,7 +348,9 @@ TEST_F(Needle, StaysWhereAScriptPutsItAsItComesOut) {
         hold();
         needle.InitializePuncture(&doll.object(), false, false);
         ASSERT_TRUE(needle.IsPunctured()) << how;
-        auto key = tool.OnPullOffEvent.add([&](Grabbable*) { tool.AttachToGrabbable(&dish, ControllerHand::None, 1, true, nullptr, PunctureType::None); });
+        auto key = tool.OnPullOffEvent.add([&](Grabbable*) {
+            tool.AttachToGrabbable(&dish, ControllerHand::None, 1, true, nullptr, PunctureType::None);
+        });
         comesOut();
         tool.OnPullOffEvent.removeKey(key);
         EXPECT_FALSE(needle.IsPunctured()) << how;
@@ -342,7 +380,8 @@ TEST_F(Needle, WhatIsRefusedLeavesNothingBehind) {
     tool.OnReleaseEvent.removeKey(key);
     hand.moveTo({0.5f, 1.3f, 0}, 0.5, frame);
     world.run(0.3, frame);
-    EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f) << "it stays in the hand";
+    EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f)
+        << "it stays in the hand";
     needle.force_joint = false;
     int told = 0;
     needle.OnJointEvent.add([&](SceneObject*) { told = told * 10 + 1; });
@@ -447,7 +486,8 @@ TEST_F(Needle, ScriptsPinTheSyringeToALimbAndFreeIt) {
             hand.moveTo(hand.target.position() + Vector3(0, 0.1f, 0), 0.2, frame);
             world.run(0.5, frame);
             EXPECT_FALSE(syringe.get<Body>()->isKinematic());
-            EXPECT_TRUE(!isHeld || distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()) < 0.01f) << "goes with the hand";
+            EXPECT_TRUE(!isHeld || distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()) < 0.01f)
+                << "goes with the hand";
             tool.DropItem(hand.grabber);
             hand.squeeze(0);
         }

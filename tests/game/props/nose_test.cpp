@@ -10,8 +10,11 @@ TEST(SleepyBubble, ItTellsWhichPropOrFingerTouchesIt) {
     PlayWorld world;
     Vm vm;
     physics().gravity = Vector3(0);
-    vm.run("heard = '' owner = {} function say(what) return function(table, bubble) heard = heard .. what .. (table == owner and bubble.name or '?') .. ' ' end end");
-    auto said = [&](const char* what) { return Keep<Function>(vm.run(std::string("return say('") + what + "')").function()); };
+    vm.run(
+        "heard = '' owner = {} function say(what) return function(table, bubble) heard = heard .. what .. (table == owner and bubble.name or '?') .. ' ' end end");
+    auto said = [&](const char* what) {
+        return Keep<Function>(vm.run(std::string("return say('") + what + "')").function());
+    };
     SceneObject& bubble = world.create("Bubble");
     bubble.add<SphereCollider>().setRadius(0.05f);
     bubble.get<Collider>()->setTrigger(true);
@@ -19,9 +22,13 @@ TEST(SleepyBubble, ItTellsWhichPropOrFingerTouchesIt) {
     struct {
         bool isBreaking, hasFinger;
         const char* answer;
-    } cases[] = {{true, false, "prop Bubble "}, {false, false, ""}, {false, true, "finger Bubble "}, {true, true, "prop Bubble finger Bubble "}};
+    } cases[] = {{true, false, "prop Bubble "},
+                 {false, false, ""},
+                 {false, true, "finger Bubble "},
+                 {true, true, "prop Bubble finger Bubble "}};
     for (auto& c : cases) {
-        SceneObject &thing = world.create("Thing"), &part = world.box("Part", {0, 0, 0}, Vector3(0.02f)); // what touches is a part of it
+        SceneObject &thing = world.create("Thing"),
+                    &part = world.box("Part", {0, 0, 0}, Vector3(0.02f)); // what touches is a part of it
         thing.add<Body>();
         part.setParent(&thing);
         auto& prop = thing.add<PropItem>();
@@ -60,7 +67,9 @@ TEST(SleepyBubble, WhenItPopsTheHeadAndTheTrunkArePushedAtEachFrameRate) {
         world.run(1, 1 / rate);
         double whole = 0;
         for (double t = 0.0005; t < 0.5; t += 0.001)
-            whole += 0.001 * std::min(9000 * (t < 0.25 ? std::sin(double(pi) * 2 * t) : std::cos(double(pi) * 2 * (t - 0.25))), 5000.0);
+            whole += 0.001 *
+                     std::min(9000 * (t < 0.25 ? std::sin(double(pi) * 2 * t) : std::cos(double(pi) * 2 * (t - 0.25))),
+                              5000.0);
         EXPECT_NEAR(head->velocity().z, 0.4 * whole / 100, 0.4);
         EXPECT_NEAR(trunk->velocity().z, 0.2 * whole / 100, 0.2);
         Vector3 then = head->velocity();
@@ -80,7 +89,8 @@ TEST(Snivel, AStrandGivesItsBonesBackHoweverItsPullEnds) {
         SceneObject &strand = world.create("Strand"), &bones = world.create("Bones", &strand);
         world.box("Bone", {3, 0, 0}, Vector3(0.01f)).setParent(&bones);
         world.box("Next bone", {3, 0, 0}, Vector3(0.01f)).setParent(&bones);
-        Grabbable &tail = world.item("Tail", {0, 0, 0}, Vector3(0.02f)), &head = world.item("Head", {0, 0.2f, 0}, Vector3(0.02f));
+        Grabbable &tail = world.item("Tail", {0, 0, 0}, Vector3(0.02f)),
+                  &head = world.item("Head", {0, 0.2f, 0}, Vector3(0.02f));
         auto& snivel = static_cast<SnivelControll&>(strand.add(classOf<SnivelControll>(), [&](Component& made) {
             auto& snivel = static_cast<SnivelControll&>(made);
             snivel.TailGrabbable = tail, snivel.HeadGrabbable = head;
@@ -93,7 +103,8 @@ TEST(Snivel, AStrandGivesItsBonesBackHoweverItsPullEnds) {
         EXPECT_TRUE(boneColliders[0]->ignores(*boneColliders[1]));
         auto areOn = [&] { return boneColliders[0]->isEnabled() && boneColliders[1]->isEnabled(); };
 
-        TestHand low(world, ControllerHand::Right, {0, 0, 0}, true), high(world, ControllerHand::Left, {0, 0.2f, 0}, true);
+        TestHand low(world, ControllerHand::Right, {0, 0, 0}, true),
+            high(world, ControllerHand::Left, {0, 0.2f, 0}, true);
         world.run(0.1, 1 / rate);
         low.squeeze(1), high.squeeze(1);
         low.grabber->GrabGrabbable(&tail, false, nullptr);

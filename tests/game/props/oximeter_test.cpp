@@ -61,7 +61,10 @@ struct Ward : testing::Test {
     size_t heard(std::string_view clip) {
         return size_t(std::count_if(audio.heard.begin(), audio.heard.end(), [&](auto& h) { return h.clip == clip; }));
     }
-    bool isDark() { return !part("Value").isActive() && !part("Full").isActive() && !part("Cell1").isActive() && !part("Cell8").isActive(); }
+    bool isDark() {
+        return !part("Value").isActive() && !part("Full").isActive() && !part("Cell1").isActive() &&
+               !part("Cell8").isActive();
+    }
     int number(const char* name) { return int(vm.global(name).number()); }
 };
 const Color green{0, 1, 0, 1}, yellow{1, 235 / 255.0f, 4 / 255.0f, 1}, red{1, 0, 0, 1}, white{1, 1, 1, 1};
@@ -90,13 +93,14 @@ TEST_F(Ward, AFingerStartsItAndItShowsWhatTheRulesSay) {
         const char* text; // none: the mark for a full value
         Color color;
         const char* beep;
-    } cases[] = {{93.4f, "mid", true, "93", yellow, "beep_2"},   {85, "high", true, "85", red, "beep_3"},
-                 {99.6f, "low", true, "100", green, "beep_1"},   {100, "low", true, nullptr, green, "beep_1"},
-                 {80, "vampire", true, "80", white, "beep_1"},   {70, "high", false, "70", white, nullptr},
+    } cases[] = {{93.4f, "mid", true, "93", yellow, "beep_2"},  {85, "high", true, "85", red, "beep_3"},
+                 {99.6f, "low", true, "100", green, "beep_1"},  {100, "low", true, nullptr, green, "beep_1"},
+                 {80, "vampire", true, "80", white, "beep_1"},  {70, "high", false, "70", white, nullptr},
                  {60, "unheard of", true, "60", white, nullptr}};
     for (auto& c : cases) {
-        vm.run(format("reading = {{death_rate = 0, blood_oxygen_value = {0}, is_changed = {1}, death_risk = '{2}', is_vampire = false}}",
-                      c.oxygen, c.isChanged ? "true" : "false", c.risk));
+        vm.run(format(
+            "reading = {{death_rate = 0, blood_oxygen_value = {0}, is_changed = {1}, death_risk = '{2}', is_vampire = false}}",
+            c.oxygen, c.isChanged ? "true" : "false", c.risk));
         size_t beeps = audio.heard.size(), ofThis = c.beep ? heard(c.beep) : 0;
         world.run(1);
         EXPECT_EQ(part("Value").isActive(), c.text != nullptr) << c.oxygen;
@@ -128,7 +132,8 @@ TEST_F(Ward, PulledOffAtAnyMomentItEndsDarkAndCanBeTaken) {
         double on;    // seconds after which it is pulled off
         double again; // put on after so many more, and pulled off at once; 0: not
         double dark;  // seconds after that
-    } cases[] = {{0, 0, 3.1}, {0.5, 0, 0.1}, {2.9, 0, 0.1}, {3.01, 0, 3.1}, {5, 0, 3.1}, {5, 1, 3.1}, {5, 2.9, 3.1}, {1, 0.5, 3.1}};
+    } cases[] = {{0, 0, 3.1}, {0.5, 0, 0.1}, {2.9, 0, 0.1}, {3.01, 0, 3.1},
+                 {5, 0, 3.1}, {5, 1, 3.1},   {5, 2.9, 3.1}, {1, 0.5, 3.1}};
     for (auto& c : cases) {
         right->GrabGrabbable(item, true);
         ASSERT_TRUE(item->BAttachToGrabbable()) << c.on;

@@ -26,7 +26,8 @@ TEST(Painting, APenWritesWhereOneSignsAndIsHeardThere) {
     EXPECT_TRUE(pen.AlreadySigned());
     tip.setPosition({0.25f, 0.25f, -0.006f});
     world.frames(1);
-    for (float x : {-0.25f, 0.0f, 0.25f}) EXPECT_LT(sheet.picture()->sample({0.5f + x, 0.75f}).r, 0.2f) << x; // a line, not two dots
+    for (float x : {-0.25f, 0.0f, 0.25f})
+        EXPECT_LT(sheet.picture()->sample({0.5f + x, 0.75f}).r, 0.2f) << x; // a line, not two dots
     EXPECT_GT(sheet.picture()->sample({0.5f, 0.25f}).r, 0.9f);
     int left = sheet.count(0);
     EXPECT_LT(left, whole - 500);
@@ -102,7 +103,8 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
         world.run(0.1, 1 / rate);
         EXPECT_TRUE(isHeard());
         Vm vm;
-        helper.AddFinishSignEvent(Keep<Function>(vm.run("finished = 0 return function() finished = finished + 1 end").function()));
+        helper.AddFinishSignEvent(
+            Keep<Function>(vm.run("finished = 0 return function() finished = finished + 1 end").function()));
         helper.FinishSign();
         world.run(0.1, 1 / rate);
         EXPECT_FALSE(isHeard());
@@ -112,7 +114,8 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
 
 TEST(Painting, APaperVanishesInTheSmokeThatFlowsBack) {
     PlayWorld world;
-    SceneObject &paper = world.create("Paper"), &smoke = world.create("Smoke", &paper), &text = world.create("Text", &paper);
+    SceneObject &paper = world.create("Paper"), &smoke = world.create("Smoke", &paper),
+                &text = world.create("Text", &paper);
     paper.add<MeshRenderer>().setSharedMesh(Mesh::quad());
     auto& effect = smoke.add<ParticleEffect>();
     effect.duration = 2, effect.playOnAwake = false;
@@ -146,7 +149,8 @@ TEST(Painting, WhatWasDrawnIsWashedOffWhole) {
         renderer.setSharedMesh(Mesh::quad());
         renderer.setSharedMaterial(Material::of("Lit"));
         auto picture = make<Texture>(200, 150); // no whole number of tiles
-        for (int i = 0; i < 200 * 150; ++i) picture->setPixel(i % 200, i / 200, {float(i % 7) / 7, float(i % 11) / 11, 0, 1});
+        for (int i = 0; i < 200 * 150; ++i)
+            picture->setPixel(i % 200, i / 200, {float(i % 7) / 7, float(i % 11) / 11, 0, 1});
         if (hasPicture) renderer.material()->setTexture("_BaseMap", picture);
         auto& ink = skin.add<Paintable>();
         Bytes before = ink.picture()->data();
@@ -161,7 +165,8 @@ TEST(Painting, WhatWasDrawnIsWashedOffWhole) {
 
 TEST(Painting, APatchLiesOnTheSkinAsThatBends) {
     PlayWorld world;
-    SceneObject &body = world.create("Body"), &bone = world.create("Bone", &body), &patch = world.create("Patch", &body);
+    SceneObject &body = world.create("Body"), &bone = world.create("Bone", &body),
+                &patch = world.create("Patch", &body);
     auto& skin = body.add<SkinnedMeshRenderer>();
     auto mesh = Mesh::sphere(0.5f);
     mesh->setFourBones(std::vector<FourBones>(mesh->vertices.size(), FourBones{{0, 0, 0, 0}, {1, 0, 0, 0}}));

@@ -48,7 +48,9 @@ TEST_F(SmallParts, PathsKeepTheirPlacesWithoutTheirTransforms) {
     first.setLocalScale(Vector3(2));
     auto& path = first.add<SplineContainer>();
     auto& other = second.add<SplineContainer>();
-    for (float x : {0.0f, 1.0f, 2.0f}) path.spline.knots.push_back({.position = {x, x * x, 0}, .tangentIn = {-0.3f, 0, 0}, .tangentOut = {0.3f, 0.1f, 0}});
+    for (float x : {0.0f, 1.0f, 2.0f})
+        path.spline.knots.push_back(
+            {.position = {x, x * x, 0}, .tangentIn = {-0.3f, 0, 0}, .tangentOut = {0.3f, 0.1f, 0}});
     auto& helper = all.add<SplineContainerHelper>();
     EXPECT_EQ(helper.GetSplineContainer("Way"), &path);
     EXPECT_EQ(helper.GetSplineContainer(1), &other);
@@ -83,12 +85,14 @@ TEST_F(SmallParts, ZonesTellTheScriptsWhatCameAndWent) {
     } cases[] = {{PropType::Stone, false, "thing.on_enter_npc_body ", "thing.on_leave_npc_body "},
                  {PropType::Carrot, false, "", ""},
                  {PropType::GlobeFish, true, "", "patient.set_npc_value_by_treatment thing.on_leave_npc_body "},
-                 {PropType::GlobeFish, false, "patient.set_npc_value_by_treatment thing.on_enter_npc_body ", "patient.set_npc_value_by_treatment thing.on_leave_npc_body "}};
+                 {PropType::GlobeFish, false, "patient.set_npc_value_by_treatment thing.on_enter_npc_body ",
+                  "patient.set_npc_value_by_treatment thing.on_leave_npc_body "}};
     auto said = [&](bool withoutSound = false) {
         std::string calls = vm.global("calls").text();
         vm.run("calls = ''");
         if (withoutSound)
-            if (size_t at = calls.find("thing.play_pull_out_from_npc_sound "); at != std::string::npos) calls.erase(at, 35);
+            if (size_t at = calls.find("thing.play_pull_out_from_npc_sound "); at != std::string::npos)
+                calls.erase(at, 35);
         return calls;
     };
     for (auto& c : cases) {
@@ -119,8 +123,10 @@ TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
     hammer.grabbable = &item;
     hammer.ThunderSurroundEffect = surround;
     hand.grab();
-    SceneObject &container = world.create("b_00001_1_container(Clone)"), &figure = world.create("b_00001_1", &container);
-    vm.run("struck, off = 0, 0 patient = {} function patient:struck_by_lightning() struck = struck + 1 end function patient:struck_by_lightning_off() off = off + 1 end");
+    SceneObject &container = world.create("b_00001_1_container(Clone)"),
+                &figure = world.create("b_00001_1", &container);
+    vm.run(
+        "struck, off = 0, 0 patient = {} function patient:struck_by_lightning() struck = struck + 1 end function patient:struck_by_lightning_off() off = off + 1 end");
     figure.add<ExtensionsBehaviourTree>().SetLuaObject(vm.global("patient").table());
     SceneObject& belly = world.box("Belly", {0, 2.2f, 0.4f}, Vector3(0.2f));
     belly.setParent(&container);
@@ -161,7 +167,9 @@ TEST_F(SmallParts, AButtonStaysInItsTravel) {
     lock.LockXPosition = lock.LockZPosition = true;
     struct {
         Vector3 pushed, kept;
-    } cases[] = {{{0.1f, 0.95f, 0.2f}, {0.1f, 0.972f, 0.2f}}, {{0.1f, 1.1f, 0.2f}, {0.1f, 1, 0.2f}}, {{0.2f, 0.99f, 0.19f}, {0.1f, 0.99f, 0.2f}}};
+    } cases[] = {{{0.1f, 0.95f, 0.2f}, {0.1f, 0.972f, 0.2f}},
+                 {{0.1f, 1.1f, 0.2f}, {0.1f, 1, 0.2f}},
+                 {{0.2f, 0.99f, 0.19f}, {0.1f, 0.99f, 0.2f}}};
     for (auto& c : cases) {
         cap.setPosition(c.pushed);
         world.frames(1);
@@ -183,7 +191,9 @@ TEST_F(SmallParts, ABottlesLiquidOutlivesAPause) {
     bottle.get<MeshRenderer>()->setSharedMaterial(&Material::standard());
     auto& water = bottle.add<bottlewater>();
     world.frames(2);
-    auto wobble = [&] { return std::abs(water.material->getFloat("_WobbleX")) + std::abs(water.material->getFloat("_WobbleZ")); };
+    auto wobble = [&] {
+        return std::abs(water.material->getFloat("_WobbleX")) + std::abs(water.material->getFloat("_WobbleZ"));
+    };
     float most = 0;
     for (int i = 0; i < 72; ++i) {
         bottle.setPosition({0.1f * std::sin(float(i) * 0.5f), 0, 0});

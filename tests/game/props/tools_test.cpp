@@ -45,7 +45,8 @@ struct Tool {
         Pose pose{{0, 1.2f, 0}};
         object = content().load<Template>("props/" + this->name)->instantiate(world, nullptr, &pose);
         nozzle = object->descendant(this->name + "_nozzle");
-        JsonReader().readFields(engine::classOf(detector()), &detector(), parseJson(R"({"detectionTypes": ["Cloth"]})", "test"));
+        JsonReader().readFields(engine::classOf(detector()), &detector(),
+                                parseJson(R"({"detectionTypes": ["Cloth"]})", "test"));
         vm.global("listen").function()->call(object);
         hand.grab();
         world.run(0.3);
@@ -96,11 +97,14 @@ TEST(Tools, TellTheScriptsWhatTheyReach) {
         auto& bridge = figure.add<ExtensionsBehaviourTree>();
         bridge.AddBlackboardVariable("is_treatment", true);
         bridge.SetBlackboardVariable("is_treatment", true);
-        for (auto* eye : {"l_eye", "r_eye"}) tool.world.create(eye, &top).add<MeshRenderer>().setSharedMaterial(Material::plain({1, 1, 1, 1}));
+        for (auto* eye : {"l_eye", "r_eye"})
+            tool.world.create(eye, &top).add<MeshRenderer>().setSharedMaterial(Material::plain({1, 1, 1, 1}));
         top.add<EyeGazeController>();
         tool.box(part, away, Vector3(0.1f), true, &top).setLayer(layer);
     };
-    auto wall = [](Tool& tool, const char* name = "Wall", float away = 0.35f) -> SceneObject& { return tool.box(name, away, {2, 2, 0.02f}, false); };
+    auto wall = [](Tool& tool, const char* name = "Wall", float away = 0.35f) -> SceneObject& {
+        return tool.box(name, away, {2, 2, 0.02f}, false);
+    };
     const Target targets[] = {
         {"a prop of their kind", "prop npc ", "props ", "props ", [&](Tool& t) { prop(t, PropType::Cloth); }},
         {"another prop", "npc ", "", "", [&](Tool& t) { prop(t, PropType::Stone); }},
@@ -108,17 +112,25 @@ TEST(Tools, TellTheScriptsWhatTheyReach) {
         {"a patient behind a wall", "", "npc ", "", [&](Tool& t) { wall(t, "Wall", 0.2f), patient(t); }},
         {"the ground", "ground ", "", "", [&](Tool& t) { wall(t, "Ground"); }},
         {"a wall", "", "", "", [&](Tool& t) { wall(t); }},
-        {"a prop before the ground", "prop npc ground ", "props ", "props ", [&](Tool& t) { wall(t, "Ground"), prop(t, PropType::Cloth, 0.2f); }},
-        {"a piece of ice", "npc ", "ice ", "", [&](Tool& t) { t.box("shard", 0.3f, Vector3(0.05f)).setTag("IceShell"); }},
-        {"all that burns", "prop npc ", "props ice npc ", "props ", [&](Tool& t) {
+        {"a prop before the ground", "prop npc ground ", "props ", "props ",
+         [&](Tool& t) { wall(t, "Ground"), prop(t, PropType::Cloth, 0.2f); }},
+        {"a piece of ice", "npc ", "ice ", "",
+         [&](Tool& t) { t.box("shard", 0.3f, Vector3(0.05f)).setTag("IceShell"); }},
+        {"all that burns", "prop npc ", "props ice npc ", "props ",
+         [&](Tool& t) {
              patient(t), t.box("shard", 0.25f, Vector3(0.05f)).setTag("IceShell"), prop(t, PropType::Cloth, 0.2f);
          }},
         {"a hand", "npc ", "", "", [&](Tool& t) { t.box("Palm", 0.3f, Vector3(0.05f)).setTag("Hand"); }},
         {"an eye", "npc ", "", "red ", [&](Tool& t) { patient(t, "yanqiu_l_root", 0); }},
-        {"a mark on a wall", "washed ", "", "", [&](Tool& t) {
+        {"a mark on a wall", "washed ", "", "",
+         [&](Tool& t) {
              SceneObject& on = wall(t);
              Pose pose{t.nozzle->toWorld({0, 0, 0.34f}), t.nozzle->rotation()};
-             content().load<Template>("props/sticker_mark")->instantiate(t.world, &on, &pose).get<DecalProjectorHelper>()->fadeMode = FadeMode::Linear;
+             content()
+                 .load<Template>("props/sticker_mark")
+                 ->instantiate(t.world, &on, &pose)
+                 .get<DecalProjectorHelper>()
+                 ->fadeMode = FadeMode::Linear;
          }},
     };
     for (std::string name : {"water_gun", "flamethrower", "spray_can"}) {
@@ -133,12 +145,16 @@ TEST(Tools, TellTheScriptsWhatTheyReach) {
             tool.world.frames(name == "water_gun" ? 2 : 1);
             std::string said = tool.vm.global("said").text();
             tool.world.each<EyeGazeController>([&](EyeGazeController& eyes) {
-                if (eyes.object().child("l_eye")->get<Renderer>()->material()->getColor("_BaseColor").g < 1) said += "red ";
+                if (eyes.object().child("l_eye")->get<Renderer>()->material()->getColor("_BaseColor").g < 1)
+                    said += "red ";
             });
             tool.world.each<DecalProjector>([&](DecalProjector& mark) {
                 if (mark.fadeFactor < 1) said += "washed ";
             });
-            EXPECT_EQ(said, name == "water_gun" ? target.water : name == "flamethrower" ? target.flame : target.spray) << name << " at " << target.what;
+            EXPECT_EQ(said, name == "water_gun"      ? target.water
+                            : name == "flamethrower" ? target.flame
+                                                     : target.spray)
+                << name << " at " << target.what;
             for (SceneObject* root : std::vector(tool.world.roots()))
                 if (std::find(before.begin(), before.end(), root) == before.end()) root->destroy();
             tool.world.frames(1);
@@ -181,8 +197,10 @@ TEST(Tools, OutliveNoListenerThatEndsThem) {
                 PropItem& item = tool.box("Prop", away, Vector3(0.05f)).add<PropItem>();
                 item.propType = PropType::Cloth;
             }
-            tool.vm.run(destroys ? "function ends() local t = TOOL if engine.IsAlive(t) then t:DestroyNow() end end"
-                                 : "function ends() local h = TOOL:GetComponent('Hestan.Grabbable') if h:GetPrimaryGrabber() then h:DropItem(h:GetPrimaryGrabber()) end end");
+            tool.vm.run(
+                destroys
+                    ? "function ends() local t = TOOL if engine.IsAlive(t) then t:DestroyNow() end end"
+                    : "function ends() local h = TOOL:GetComponent('Hestan.Grabbable') if h:GetPrimaryGrabber() then h:DropItem(h:GetPrimaryGrabber()) end end");
             tool.vm.run(R"(function wire(tool) TOOL = tool
                 tool:GetComponent('PropItem').luaOnWaterGunHitNpc = ends
                 local cone = tool:GetComponent('FlamethrowerDetector')
@@ -194,7 +212,12 @@ TEST(Tools, OutliveNoListenerThatEndsThem) {
             tool.world.frames(10);
             EXPECT_FALSE(tool.sounds()) << name;
             EXPECT_EQ(bool(tool.object), !destroys) << name;
-            EXPECT_EQ(std::count_if(tool.world.lines.begin(), tool.world.lines.end(), [](auto& line) { return line.level == LogLevel::Error || line.level == LogLevel::Exception; }), 0) << name;
+            EXPECT_EQ(std::count_if(tool.world.lines.begin(), tool.world.lines.end(),
+                                    [](auto& line) {
+                                        return line.level == LogLevel::Error || line.level == LogLevel::Exception;
+                                    }),
+                      0)
+                << name;
         }
 }
 
@@ -212,7 +235,8 @@ TEST(Tools, OfTwoOfAKindTheLastEndsTheNoise) {
     EXPECT_FALSE(tool.sounds());
 }
 
-// The jet that one sees goes where the water is looked for: 3 m away they are within 10 cm, also in the hand of somebody who walks.
+// The jet that one sees goes where the water is looked for: 3 m away they are within 10 cm, also in the hand of
+// somebody who walks.
 TEST(Tools, AJetGoesWhereItsWaterIs) {
     for (float frame : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
         Tool tool("water_gun");
@@ -256,7 +280,8 @@ TEST(Tools, EachLensHasItsOwnMiddle) {
     MagnifierController* lenses[2];
     for (int i : {0, 1}) {
         Pose pose{{i ? 0.2f : -0.2f, 0, 1}};
-        lenses[i] = content().load<Template>("props/magnifier")->instantiate(world, nullptr, &pose).get<MagnifierController>();
+        lenses[i] =
+            content().load<Template>("props/magnifier")->instantiate(world, nullptr, &pose).get<MagnifierController>();
         lenses[i]->object().get<Body>()->setKinematic(true);
     }
     world.frames(2);
@@ -345,13 +370,15 @@ TEST(Tools, AHandThatOnlySteadiesAGunPullsNoTrigger) {
 // A tool follows its hand by physics, and is shown a little elsewhere: it must not stand in its own way.
 TEST(Tools, SprayOnWhileTheyAreCarriedAbout) {
     for (std::string name : {"water_gun", "flamethrower", "spray_can"})
-        for (Vector3 way : {Vector3(2, 0, 0), Vector3(-2, 0, 0), Vector3(0, 0, 2), Vector3(0, 0, -2), Vector3(0, 2, 0)}) {
+        for (Vector3 way :
+             {Vector3(2, 0, 0), Vector3(-2, 0, 0), Vector3(0, 0, 2), Vector3(0, 0, -2), Vector3(0, 2, 0)}) {
             Tool tool(name);
             tool.fire();
             for (float time = 0; time < 0.6f; time += 1 / 72.0f) {
                 tool.hand.target.setPosition(Vector3(0, 1.2f, 0) + way * time);
                 tool.world.frame(1 / 72.0f);
             }
-            EXPECT_GT(float(tool.jet().particleCount()), 0.7f * tool.jet().rate * tool.jet().lifetimeMin) << name << " " << way.x << " " << way.y << " " << way.z;
+            EXPECT_GT(float(tool.jet().particleCount()), 0.7f * tool.jet().rate * tool.jet().lifetimeMin)
+                << name << " " << way.x << " " << way.y << " " << way.z;
         }
 }

@@ -72,9 +72,8 @@ TEST_F(Toys, ASprayReachesWhatItsConeCovers) {
     struct {
         Vector3 at;
         bool isFound;
-    } cases[] = {{{0, 0, 0.5f}, true},      {{0, 0, -0.05f}, true},    {{0.08f, 0, 0.02f}, true},
-                 {{0.18f, 0, 0.5f}, false}, {{0.1f, 0, 0.5f}, true},   {{0, 0, 1.2f}, false},
-                 {{0, 0, -0.3f}, false}};
+    } cases[] = {{{0, 0, 0.5f}, true},    {{0, 0, -0.05f}, true}, {{0.08f, 0, 0.02f}, true}, {{0.18f, 0, 0.5f}, false},
+                 {{0.1f, 0, 0.5f}, true}, {{0, 0, 1.2f}, false},  {{0, 0, -0.3f}, false}};
     std::vector<PropItem*> props;
     for (auto& c : cases) props.push_back(&prop(PropType::Foxtail, Vector3(0, 0, -3) + c.at));
     prop(PropType::Stone, {0, 0, -2.6f});
@@ -162,7 +161,8 @@ TEST_F(Toys, SnivelTearsOnceItIsPulledTooFar) {
     auto& snivel = world.create("Snivel").add<SnivelControll>();
     auto& own = snivel.object().add<ExtensionsBehaviourTree>();
     own.SetLuaObject(vm.global("strand").table());
-    snivel.enc = own, snivel.TailGrabbable = tail, snivel.StartTransform = nose, snivel.EndTransform = tail.object(), snivel.BoneRoot = bones;
+    snivel.enc = own, snivel.TailGrabbable = tail, snivel.StartTransform = nose, snivel.EndTransform = tail.object(),
+    snivel.BoneRoot = bones;
     nose.setPosition({0, 0, -1});
     TestHand hand(world, ControllerHand::Right, {0, 0, -1});
     hand.grab();
@@ -197,7 +197,9 @@ TEST_F(Toys, DropsComeBackAndNoneFliesForLongAfterTheTrigger) {
     nozzle.setPosition({0, 5, 0});
     auto& gun = world.itemWith<WaterGun>("Gun", {0, 8, 0});
     gun.firePoint = nozzle;
-    gun.waterDropTemplate = Template::parse(R"({"name": "Drop", "components": [{"type": "engine.Body", "mass": 0.005}, {"type": "engine.SphereCollider"}]})", "Drop");
+    gun.waterDropTemplate = Template::parse(
+        R"({"name": "Drop", "components": [{"type": "engine.Body", "mass": 0.005}, {"type": "engine.SphereCollider"}]})",
+        "Drop");
     auto flying = [&] {
         int count = 0;
         world.each<WaterDrop>([&](WaterDrop& drop) { count += drop.isActive(); });

@@ -25,7 +25,8 @@ struct Surgery : testing::Test {
     float arm(const char* name) { return deltaAngle(0, tool.object().child(name)->localEulerAngles().z); }
     void moveBy(Vector3 way, float seconds) {
         player.moveHands(seconds, [&](FullHands::Side& side, float t) {
-            return &side == &right ? Pose{side.rest.position + way * std::min(1.0f, t / seconds), side.rest.rotation} : side.rest;
+            return &side == &right ? Pose{side.rest.position + way * std::min(1.0f, t / seconds), side.rest.rotation}
+                                   : side.rest;
         });
         right.rest.position += way;
     }
@@ -58,7 +59,8 @@ TEST_F(Surgery, AStuckThingComesOutOnceTheHandHasGoneFarEnough) {
         auto& pullable = stuck(name);
         SceneObject& thing = pullable.object();
         vm.setGlobal("item", Value(pullable));
-        vm.run("outs = 0 item.LuaObject = {} item.LuaPullOutCallback = function(t, hit) assert(t == item.LuaObject and hit == false) outs = outs + 1 end");
+        vm.run(
+            "outs = 0 item.LuaObject = {} item.LuaPullOutCallback = function(t, hit) assert(t == item.LuaObject and hit == false) outs = outs + 1 end");
         ASSERT_EQ(tweezers.clampRaycaster->HoveredGrabbable, thing.get<Grabbable>()) << name;
         tweezers.clampRaycaster->TryPullOut();
         tweezers.clampRaycaster->TryPullOut(); // again, in the middle of it
@@ -75,7 +77,8 @@ TEST_F(Surgery, AStuckThingComesOutOnceTheHandHasGoneFarEnough) {
         EXPECT_EQ(tweezers.ClampGrabber()->HeldGrabbable, thing.get<Grabbable>()) << name;
         tweezers.UpdateClampingValue(1);
         moveBy({0.1f, 0.1f, 0}, 0.5f);
-        EXPECT_LT(distance(thing.position(), tweezers.ClampGrabber()->object().position()), 0.003f) << name << " goes along";
+        EXPECT_LT(distance(thing.position(), tweezers.ClampGrabber()->object().position()), 0.003f)
+            << name << " goes along";
         EXPECT_NEAR(arm("tweezers_left"), -1.2f, 0.1f) << "the arms close again";
 
         tweezers.TryReleaseByGrabber();
@@ -125,10 +128,12 @@ TEST_F(Surgery, WhatIsLetGoTooEarlyStaysWhereItIs) {
 TEST_F(Surgery, WhateverHappensTheTweezersEndFree) {
     const std::pair<const char*, std::function<void(SceneObject&)>> cases[] = {
         {"they are let go", [&](SceneObject&) { tool.DropItem(right.hand->ThisGrabber); }},
-        {"the other hand takes them", [&](SceneObject&) { player.sides[0].hand->ThisGrabber->GrabGrabbable(&tool, false, nullptr); }},
+        {"the other hand takes them",
+         [&](SceneObject&) { player.sides[0].hand->ThisGrabber->GrabGrabbable(&tool, false, nullptr); }},
         {"the patient goes", [&](SceneObject&) { player.world.find("Wall")->destroyNow(); }},
         {"the thing goes", [&](SceneObject& thing) { thing.destroyNow(); }},
-        {"they are switched off and on", [&](SceneObject&) { tool.object().setActive(false), player.run(0.1), tool.object().setActive(true); }},
+        {"they are switched off and on",
+         [&](SceneObject&) { tool.object().setActive(false), player.run(0.1), tool.object().setActive(true); }},
     };
     for (bool isOut : {false, true})
         for (auto& [what, happens] : cases) {
@@ -247,7 +252,8 @@ TEST_F(Surgery, ASwellingFollowsTheSqueezeUntilItBursts) {
 }
 
 TEST_F(Surgery, APartThatHangsOnThePatientComesAlongGently) {
-    SceneObject& wart = player.world.item("Wart", tweezers.ClampGrabber()->object().position(), Vector3(0.01f), 0.05f).object();
+    SceneObject& wart =
+        player.world.item("Wart", tweezers.ClampGrabber()->object().position(), Vector3(0.01f), 0.05f).object();
     wart.get<Body>()->setUsesGravity(false);
     auto& part = wart.add<Clampable>();
     part.OtherPoint = player.world.create("Root", &wart);
@@ -275,7 +281,8 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
     Vm vm;
     SceneObject& patient = world.create("Patient");
     SceneObject* bone = &patient;
-    for (const char* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head"}) bone = &world.create(name, bone);
+    for (const char* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head"})
+        bone = &world.create(name, bone);
     bone->setPosition({0, 1.3f, 0});
     bone->add<Body>().setKinematic(true);
     bone->add<BoxCollider>().setSize(Vector3(0.1f));
@@ -294,7 +301,8 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
     item.originMechanic = GrabType::Precise;
     auto& swab = *object.get<NasalSwabController>();
     vm.setGlobal("swab", Value(swab));
-    vm.run("times = 0 swab.luaObject = {} swab.luaOnSwabAttach = function(t, hand) assert(t == swab.luaObject and hand) times = times + 1 end");
+    vm.run(
+        "times = 0 swab.luaObject = {} swab.luaOnSwabAttach = function(t, hand) assert(t == swab.luaObject and hand) times = times + 1 end");
     auto passes = [&] { return object.inChildren<Collider>()->ignores(*bone->get<Collider>()); };
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     world.run(0.3);
@@ -328,7 +336,8 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
         EXPECT_FALSE(passes());
         EXPECT_TRUE(followsTheHand());
     }
-    for (const char* takenOut : {"swab:FixJointBreak()", "swab:Reset()", "swab.object:GetComponent('Hestan.Grabbable'):DetachFromGrabbable(true)"}) {
+    for (const char* takenOut : {"swab:FixJointBreak()", "swab:Reset()",
+                                 "swab.object:GetComponent('Hestan.Grabbable'):DetachFromGrabbable(true)"}) {
         SCOPED_TRACE(takenOut);
         ASSERT_TRUE(goesIn());
         Vector3 at = object.position();

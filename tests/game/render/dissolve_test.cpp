@@ -7,7 +7,9 @@ using namespace engine;
 
 TEST_F(Studio, ThingsDissolveFromAboveAndComeBack) {
     auto two = make<Mesh>();
-    two->combine({{Mesh::box(Vector3(0.5f)), -1, placement({-0.3f, 0, 0}, noRotation, Vector3(1))}, {Mesh::box(Vector3(0.5f)), -1, placement({0.3f, 0, 0}, noRotation, Vector3(1))}}, false);
+    two->combine({{Mesh::box(Vector3(0.5f)), -1, placement({-0.3f, 0, 0}, noRotation, Vector3(1))},
+                  {Mesh::box(Vector3(0.5f)), -1, placement({0.3f, 0, 0}, noRotation, Vector3(1))}},
+                 false);
     auto red = Material::plain({0.9f, 0.1f, 0.1f, 1}), green = Material::plain({0.1f, 0.9f, 0.1f, 1});
     MeshRenderer& chair = put(two, red, {0, 0, 0});
     chair.setSharedMaterials({red, green});
@@ -15,8 +17,12 @@ TEST_F(Studio, ThingsDissolveFromAboveAndComeBack) {
     dissolve.createMaterial = true;
     dissolve.dissolveLerpDistance = 0.02f;
     dissolve.CollectMaterials();
-    auto top = [&] { return std::max(bright(seen({-0.3f, 0.15f, -0.25f})), bright(seen({0.3f, 0.15f, -0.25f}))) > 0.15f; };
-    auto bottom = [&] { return std::min(bright(seen({-0.3f, -0.15f, -0.25f})), bright(seen({0.3f, -0.15f, -0.25f}))) > 0.15f; };
+    auto top = [&] {
+        return std::max(bright(seen({-0.3f, 0.15f, -0.25f})), bright(seen({0.3f, 0.15f, -0.25f}))) > 0.15f;
+    };
+    auto bottom = [&] {
+        return std::min(bright(seen({-0.3f, -0.15f, -0.25f})), bright(seen({0.3f, -0.15f, -0.25f}))) > 0.15f;
+    };
     look();
     EXPECT_TRUE(top() && bottom());
 

@@ -18,7 +18,8 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
     EXPECT_FLOAT_EQ(old->renderScale, 0.7f);
     EXPECT_EQ(settings.GetQualityLevel(), -1);
     settings.SetQualityLevel(0);
-    EXPECT_LE(Quality::current().pipeline().renderScale, old->renderScale); // or the lower level would be the slower one
+    EXPECT_LE(Quality::current().pipeline().renderScale,
+              old->renderScale); // or the lower level would be the slower one
 
     auto fine = make<PipelineAsset>();
     fine->msaaSamples = 8;

@@ -14,7 +14,8 @@ struct Crowd : Studio {
     Crowd() : Studio(320, 240) {
         sun({50, 30, 0});
         eye.setPosition({0, 0, -9});
-        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f, 12), Mesh::cylinder(0.15f, 0.4f, 12)};
+        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f, 12),
+                                       Mesh::cylinder(0.15f, 0.4f, 12)};
         auto stripes = make<Texture>(2, 2, PixelFormat::RGBA8, false);
         stripes->setPixels({{1, 1, 1, 1}, {0.3f, 0.3f, 0.3f, 1}, {0.3f, 0.3f, 0.3f, 1}, {1, 1, 1, 1}});
         chance().setSeed(5);
@@ -25,7 +26,8 @@ struct Crowd : Studio {
         }
         room = &world.create("Room");
         for (int i = 0; i < 400; ++i) {
-            MeshRenderer& thing = put(shapes[size_t(i % 3)], materials[size_t(i % 300)], {float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});
+            MeshRenderer& thing = put(shapes[size_t(i % 3)], materials[size_t(i % 300)],
+                                      {float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});
             thing.object().setParent(room);
         }
     }
@@ -111,7 +113,9 @@ TEST_F(Crowd, StoredGroupsServeTheSceneLoadedAnew) {
 
 TEST(UniqueMaterialManager, BeginsAnewWhereItsSceneWasStoredMerged) {
     TestWorld world;
-    auto scene = Template::parse(R"({"components": [{"type": "MaterialMonitor.UniqueMaterialManager", "isOptimized": true, "totalGroups": 3, "savedMaterials": 2}]})", "merged");
+    auto scene = Template::parse(
+        R"({"components": [{"type": "MaterialMonitor.UniqueMaterialManager", "isOptimized": true, "totalGroups": 3, "savedMaterials": 2}]})",
+        "merged");
     auto& merger = *scene->instantiate(world).get<UniqueMaterialManager>();
     EXPECT_FALSE(merger.IsOptimized());
     EXPECT_EQ(merger.TotalGroups(), 0);
@@ -174,7 +178,8 @@ TEST_F(Studio, HairIsDrawnOnceAndGivenBackAsItWas) {
         return std::pair(values, hair->keywords());
     };
     auto before = state();
-    for (auto property : {HairMaterial::Threshold, HairMaterial::BumpScale, HairMaterial::SecondaryShift, HairMaterial::SpecularMode, HairMaterial::VertexColorMode})
+    for (auto property : {HairMaterial::Threshold, HairMaterial::BumpScale, HairMaterial::SecondaryShift,
+                          HairMaterial::SpecularMode, HairMaterial::VertexColorMode})
         all.SetFloat(property, 3, false);
     all.SetColor(HairMaterial::BaseColor, {1, 0, 1, 1});
     all.SetTexture(HairMaterial::BaseMap, &Texture::placeholder());

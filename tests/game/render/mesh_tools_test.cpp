@@ -25,7 +25,8 @@ TEST_F(Studio, PartsShareTwoLevelsOfDetail) {
     for (auto& c : cases) {
         Quality::current().setLevel(c.quality);
         recombine.Recombine();
-        for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i]->isEnabled(), int(i % 4) == c.fine || i % 4 == 3) << i << " at " << c.quality;
+        for (size_t i = 0; i < all.size(); ++i)
+            EXPECT_EQ(all[i]->isEnabled(), int(i % 4) == c.fine || i % 4 == 3) << i << " at " << c.quality;
         ASSERT_EQ(recombine.lODGroup->levels.size(), 2u);
         EXPECT_EQ(recombine.lODGroup->levels[0].renderers.size(), 3u);
         EXPECT_EQ(recombine.lODGroup->levels[0].renderers[1], all[size_t(4 + c.fine)]);
@@ -99,7 +100,9 @@ TEST_F(Studio, UnevenScaleMovesToTheMesh) {
 
 TEST_F(Studio, AThingOfTwoColoursKeepsThemAmongOthers) {
     auto two = make<Mesh>();
-    two->combine({{Mesh::quad(), -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))}, {Mesh::quad(), -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}}, false);
+    two->combine({{Mesh::quad(), -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))},
+                  {Mesh::quad(), -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}},
+                 false);
     SceneObject& shelf = world.create("Shelf");
     MeshRenderer& ball = put(two, unlit({1, 0, 0, 1}), {0, 0.5f, 0});
     ball.setSharedMaterials({unlit({1, 0, 0, 1}), unlit({0, 1, 0, 1})});
@@ -119,7 +122,9 @@ TEST_F(Studio, AThingOfTwoColoursKeepsThemAmongOthers) {
 
 TEST_F(Studio, ManyMaterialsBecomeOneAtlas) {
     auto two = make<Mesh>();
-    two->combine({{Mesh::quad(), -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))}, {Mesh::quad(), -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}}, false);
+    two->combine({{Mesh::quad(), -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))},
+                  {Mesh::quad(), -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}},
+                 false);
     auto red = unlit({1, 0, 0, 1}), green = unlit({0, 1, 0, 1});
     for (auto& material : {red, green}) material->setShader(&Shader::lit());
     red->setColor("_EmissionColor", {2, 1, 0, 1}), green->setColor("_EmissionColor", {0.5f, 0, 0, 1});
@@ -140,8 +145,10 @@ TEST_F(Studio, ManyMaterialsBecomeOneAtlas) {
     EXPECT_EQ(mesh.submeshCount(), 1);
     ASSERT_EQ(mesh.vertexCount(), 8);
     for (int i = 0; i < 8; ++i) {
-        Vector2 inside = (mesh.uv[0][size_t(i)] * 0.9f + mesh.uv[0][size_t(i < 4 ? 3 - i : 11 - i)] * 0.1f); // towards the opposite corner
-        Color color = material.getTexture("_BaseMap")->sample(inside), glow = material.getTexture("_EmissionMap")->sample(inside);
+        Vector2 inside = (mesh.uv[0][size_t(i)] * 0.9f +
+                          mesh.uv[0][size_t(i < 4 ? 3 - i : 11 - i)] * 0.1f); // towards the opposite corner
+        Color color = material.getTexture("_BaseMap")->sample(inside),
+              glow = material.getTexture("_EmissionMap")->sample(inside);
         EXPECT_NEAR(i < 4 ? color.r : color.g, 1, 0.02f) << i;
         EXPECT_NEAR(i < 4 ? color.g : color.r, 0, 0.02f) << i;
         EXPECT_NEAR(glow.r, i < 4 ? 1 : 0.25f, 0.02f) << i;

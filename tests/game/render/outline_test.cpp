@@ -8,21 +8,25 @@ namespace {
 struct Outlines : Studio {
     Outlines() : Studio(320, 240) {}
 
-    // How much of a pixel the white thing covers, and how much its red outline. What is brighter than 0.76 is shown darker.
-    static float share(float shown) { return shown < 0.76f ? std::max(shown, 0.0f) : std::min(0.76f + (shown - 0.76f) * 2.4f, 1.0f); }
+    // How much of a pixel the white thing covers, and how much its red outline. What is brighter than 0.76 is shown
+    // darker.
+    static float share(float shown) {
+        return shown < 0.76f ? std::max(shown, 0.0f) : std::min(0.76f + (shown - 0.76f) * 2.4f, 1.0f);
+    }
     float thingAt(int x, int y) const { return share(toLinear(picture->pixel(x, y)).b); }
     float lineAt(int x, int y) const {
         Color c = toLinear(picture->pixel(x, y));
         return std::max(share(c.r) - share(c.b), 0.0f);
     }
-    // Across the outline, all along the thing's edge, in pixels; but for the narrowest and the widest twentieth, which are
-    // corners.
+    // Across the outline, all along the thing's edge, in pixels; but for the narrowest and the widest twentieth, which
+    // are corners.
     std::pair<float, float> widths() const {
         std::vector<float> all;
         for (int y = 12; y < height - 12; ++y)
             for (int x = 12; x < width - 12; ++x) {
                 if (thingAt(x, y) < 0.5f) continue;
-                if (std::min({thingAt(x - 1, y), thingAt(x + 1, y), thingAt(x, y - 1), thingAt(x, y + 1)}) >= 0.5f) continue;
+                if (std::min({thingAt(x - 1, y), thingAt(x + 1, y), thingAt(x, y - 1), thingAt(x, y + 1)}) >= 0.5f)
+                    continue;
                 Vector2 outward(0);
                 for (int dy = -2; dy <= 2; ++dy)
                     for (int dx = -2; dx <= 2; ++dx) outward -= Vector2(dx, dy) * thingAt(x + dx, y + dy);
@@ -32,7 +36,8 @@ struct Outlines : Studio {
                     Vector2 at = Vector2(x, y) + outward * step;
                     int left = int(std::floor(at.x)), below = int(std::floor(at.y));
                     float u = at.x - float(left), v = at.y - float(below);
-                    across += 0.25f * (lerp(lineAt(left, below), lineAt(left + 1, below), u) * (1 - v) + lerp(lineAt(left, below + 1), lineAt(left + 1, below + 1), u) * v);
+                    across += 0.25f * (lerp(lineAt(left, below), lineAt(left + 1, below), u) * (1 - v) +
+                                       lerp(lineAt(left, below + 1), lineAt(left + 1, below + 1), u) * v);
                 }
                 all.push_back(across);
             }
@@ -50,7 +55,9 @@ struct Outlines : Studio {
             if (thingAt(x, y) > 0.5f) return false;
             for (auto [dx, dy] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
                 int nx = x + dx, ny = y + dy;
-                if (nx < 0 || ny < 0 || nx >= width || ny >= height || seen[size_t(ny * width + nx)] || lineAt(nx, ny) > 0.5f) continue;
+                if (nx < 0 || ny < 0 || nx >= width || ny >= height || seen[size_t(ny * width + nx)] ||
+                    lineAt(nx, ny) > 0.5f)
+                    continue;
                 seen[size_t(ny * width + nx)] = true;
                 open.push_back(ny * width + nx);
             }
@@ -61,7 +68,9 @@ struct Outlines : Studio {
 Keep<Mesh> threeParts() { // boxes beside each other, a submesh each
     auto mesh = make<Mesh>();
     std::vector<Mesh::Part> parts;
-    for (int i = -1; i <= 1; ++i) parts.push_back({Mesh::box(Vector3(0.3f)), -1, placement({float(i) * 0.3f, 0.1f * float(i), 0}, noRotation, Vector3(1))});
+    for (int i = -1; i <= 1; ++i)
+        parts.push_back(
+            {Mesh::box(Vector3(0.3f)), -1, placement({float(i) * 0.3f, 0.1f * float(i), 0}, noRotation, Vector3(1))});
     mesh->combine(parts, false);
     return mesh;
 }
@@ -73,9 +82,12 @@ TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
         const char* what;
         Keep<Mesh> mesh;
         Vector3 angles{0}, scale{1};
-    } shapes[] = {{"box", Mesh::box(Vector3(0.6f)), {25, 40, 0}}, {"plank", Mesh::box(Vector3(1)), {20, 30, 50}, {1, 0.1f, 0.3f}},
-                  {"mirrored plank", Mesh::box(Vector3(1)), {20, 30, 50}, {-1, 0.1f, 0.3f}}, {"ball", Mesh::sphere(0.4f)},
-                  {"card", Mesh::quad(), {10, 20, 30}, Vector3(0.7f)}, {"three parts", threeParts(), {30, 20, 10}}};
+    } shapes[] = {{"box", Mesh::box(Vector3(0.6f)), {25, 40, 0}},
+                  {"plank", Mesh::box(Vector3(1)), {20, 30, 50}, {1, 0.1f, 0.3f}},
+                  {"mirrored plank", Mesh::box(Vector3(1)), {20, 30, 50}, {-1, 0.1f, 0.3f}},
+                  {"ball", Mesh::sphere(0.4f)},
+                  {"card", Mesh::quad(), {10, 20, 30}, Vector3(0.7f)},
+                  {"three parts", threeParts(), {30, 20, 10}}};
     for (auto& shape : shapes) {
         MeshRenderer& thing = put(shape.mesh, white, {0, 0, 0});
         thing.setSharedMaterials(std::vector<Keep<Material>>(size_t(shape.mesh->submeshCount()), white));
@@ -122,8 +134,11 @@ TEST_F(Outlines, HideBehindWhatStandsInFrontOrShowThroughIt) {
     struct {
         Outline::Mode mode;
         bool left, right, hiddenPart;
-    } cases[] = {{Outline::Mode::OutlineAll, true, true, false}, {Outline::Mode::OutlineVisible, true, false, false}, {Outline::Mode::OutlineHidden, false, true, false},
-                 {Outline::Mode::OutlineAndSilhouette, true, true, true}, {Outline::Mode::SilhouetteOnly, false, true, true}};
+    } cases[] = {{Outline::Mode::OutlineAll, true, true, false},
+                 {Outline::Mode::OutlineVisible, true, false, false},
+                 {Outline::Mode::OutlineHidden, false, true, false},
+                 {Outline::Mode::OutlineAndSilhouette, true, true, true},
+                 {Outline::Mode::SilhouetteOnly, false, true, true}};
     auto at = [&](const Vector3& point, int sideways) {
         Vector3 on = camera.worldToScreenPoint(point);
         return isRed(picture->pixel(int(on.x) + sideways, int(on.y)));
@@ -144,7 +159,8 @@ TEST_F(Outlines, LeaveNothingBehind) {
     skin.sharedMesh = Mesh::box(Vector3(0.2f));
     skin.sharedMesh->bindPoses = {Matrix(1)};
     skin.sharedMesh->setFourBones(std::vector<FourBones>(skin.sharedMesh->vertices.size(), {{0}, {1}}));
-    skin.sharedMesh->addBlendShapeFrame("long", 100, std::vector<Vector3>(skin.sharedMesh->vertices.size(), Vector3(0, 1, 0)));
+    skin.sharedMesh->addBlendShapeFrame("long", 100,
+                                        std::vector<Vector3>(skin.sharedMesh->vertices.size(), Vector3(0, 1, 0)));
     SceneObject& bone = world.create("Bone", &thing);
     skin.bones = {bone};
     look();

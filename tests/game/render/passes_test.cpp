@@ -13,7 +13,8 @@ TEST_F(Studio, OverdrawShowsWhereTheSamePixelIsDrawnAgain) {
     camera.data.rendererIndex = 1;
     camera.clearFlags = ClearFlags::Skybox; // which has no part in it
     look();
-    Color solid = seen({-0.9f, 0, 0.2f}), both = seen({-0.3f, 0, 0}), glass = seen({0.9f, 0, 0.1f}), twice = seen({0.3f, 0, 0});
+    Color solid = seen({-0.9f, 0, 0.2f}), both = seen({-0.3f, 0, 0}), glass = seen({0.9f, 0, 0.1f}),
+          twice = seen({0.3f, 0, 0});
     EXPECT_GT(solid.r, solid.b + 0.1f);
     EXPECT_GT(glass.b, glass.r + 0.1f);
     EXPECT_GT(bright(both), bright(solid) + 0.05f);
@@ -34,7 +35,8 @@ TEST_F(Studio, TheSmoothingPassLeavesNoStairs) {
         for (const Color& c : picture->pixels()) count += c.r > 0.1f && c.r < 0.85f;
         return count;
     };
-    int none = between(CustomFXAA::FXAATime::None), once = between(CustomFXAA::FXAATime::Once), twice = between(CustomFXAA::FXAATime::Twice);
+    int none = between(CustomFXAA::FXAATime::None), once = between(CustomFXAA::FXAATime::Once),
+        twice = between(CustomFXAA::FXAATime::Twice);
     EXPECT_LT(none, 5);
     EXPECT_GT(once, 30);
     EXPECT_GT(twice, once);

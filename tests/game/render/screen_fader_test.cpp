@@ -20,7 +20,8 @@ struct FaderTest : testing::Test {
     }
     int calls() { return int(vm.global("calls").whole()); }
     void listen(const char* more = "") {
-        fader.luaOnFadeInCmp = vm.run(format("calls = calls or 0 return function() calls = calls + 1 {0} end", more)).function();
+        fader.luaOnFadeInCmp =
+            vm.run(format("calls = calls or 0 return function() calls = calls + 1 {0} end", more)).function();
     }
 };
 }

@@ -17,14 +17,23 @@ TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
         database.execute("insert into main_player (id, coin, reputation, donate_count) values (3, 500, 7, 2)");
     }
     std::filesystem::create_directory(file); // in its place: nothing can be read or written there
-    auto earn = [](const char* what) { Varnholt::LuaManager::Instance().SafeDoString(format("app.room:earn({0})", what)); };
-    auto shows = [&](const char* coins) { return visit.playUntil([&] { return world.find("Board/Coins/Text")->get<Label>()->text() == coins; }, 12); };
+    auto earn = [](const char* what) {
+        Varnholt::LuaManager::Instance().SafeDoString(format("app.room:earn({0})", what));
+    };
+    auto shows = [&](const char* coins) {
+        return visit.playUntil([&] { return world.find("Board/Coins/Text")->get<Label>()->text() == coins; }, 12);
+    };
     auto isTold = [&] { return world.find("Unsaved(Clone)") != nullptr; };
     auto saves = [&](const char* player) {
-        return visit.playUntil([&] {
-            SqlValue kept = Database(file, Database::readWrite).scalar("select group_concat(id || ' ' || coin || ' ' || reputation || ' ' || donate_count) from main_player");
-            return std::get<std::string>(kept) == player;
-        }, 12);
+        return visit.playUntil(
+            [&] {
+                SqlValue kept =
+                    Database(file, Database::readWrite)
+                        .scalar(
+                            "select group_concat(id || ' ' || coin || ' ' || reputation || ' ' || donate_count) from main_player");
+                return std::get<std::string>(kept) == player;
+            },
+            12);
     };
 
     ASSERT_TRUE(visit.playUntil(isTold, 20));
@@ -37,7 +46,10 @@ TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
     EXPECT_TRUE(saves("3 520 12 2"));
 
     ASSERT_TRUE(visit.playUntil([&] { return !isTold(); }, 13));
-    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait(); // until it is opened anew
+    AwaitableSqlConnMgr::instance()
+        .GetAsyncSqlConn()
+        .ExecuteAsync("pragma query_only = on")
+        .wait(); // until it is opened anew
     earn("30, 0");
     EXPECT_TRUE(visit.playUntil(isTold, 5));
     EXPECT_TRUE(shows("550"));
@@ -52,16 +64,19 @@ TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
     auto run = [](const char* script) { Varnholt::LuaManager::Instance().SafeDoString(script); };
     auto kept = [&]() -> int64_t {
         try {
-            return std::get<int64_t>(Database(file, Database::readWrite).scalar("select coalesce(max(coin), -1) from main_player"));
+            return std::get<int64_t>(
+                Database(file, Database::readWrite).scalar("select coalesce(max(coin), -1) from main_player"));
         } catch (const DatabaseError&) { // it is just being made
             return -1;
         }
     };
     auto shows = [&](int coins) {
-        return visit.playUntil([&] {
-            auto* name = world.first<NameplateController>();
-            return name && name->GoldCoin() == coins;
-        }, 12);
+        return visit.playUntil(
+            [&] {
+                auto* name = world.first<NameplateController>();
+                return name && name->GoldCoin() == coins;
+            },
+            12);
     };
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Board/Coins/Text") != nullptr; }, 20));
     run("app.room:earn(500, 0)");
@@ -76,11 +91,16 @@ TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
     }
     ASSERT_TRUE(visit.playUntil([&] { return kept() == 520; }, 5));
     auto isDone = [] {
-        return Varnholt::LuaManager::LuaEnv()->run("local purse = require('gameplay.purse') return purse.is_saved and not purse.is_searching").flag();
+        return Varnholt::LuaManager::LuaEnv()
+            ->run("local purse = require('gameplay.purse') return purse.is_saved and not purse.is_searching")
+            .flag();
     };
     ASSERT_TRUE(visit.playUntil(isDone, 12)); // else it may save the next coins by another try, and nobody is told
 
-    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait(); // until it is opened anew
+    AwaitableSqlConnMgr::instance()
+        .GetAsyncSqlConn()
+        .ExecuteAsync("pragma query_only = on")
+        .wait(); // until it is opened anew
     run("require('gameplay.purse'):earn(30, 0)");
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Unsaved(Clone)") != nullptr; }, 12));
     world.quit();

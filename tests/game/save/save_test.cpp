@@ -78,11 +78,13 @@ TEST_F(Save, EveryTableKeepsWhatScriptsStore) {
         {"DataManager.SaveGridDayLimitDataAsync(dao.CabinetGridDayLimit{Id = 1, DayLimit = 4})",
          "DataManager.GetGridDayLimitDataAsync(function(l) done = tostring(l[1].DayLimit) end)", "4"},
         {"DataManager.SaveAchievementTypeAsync(dao.AchievementType{Id = 2, CreateAt = 100}) DataManager.SaveAchievementTypeAsync(dao.AchievementType{Id = 2, CreateAt = 200, Value = 9, UpdateAt = 300})",
-         "DataManager.GetAchievementTypeAsync(function(l) done = l[1].CreateAt .. ' ' .. l[1].Value .. ' ' .. l[1].UpdateAt end)", "100 9 300"},
+         "DataManager.GetAchievementTypeAsync(function(l) done = l[1].CreateAt .. ' ' .. l[1].Value .. ' ' .. l[1].UpdateAt end)",
+         "100 9 300"},
         {"local a = dao.AchievementList{Id = 4, TypeId = 1} DataManager.InsertAchievementListAsync(a) DataManager.InsertAchievementListAsync(a) DataManager.CheckAchievementAsync(4)",
          "DataManager.GetAchievementListAsync(function(l) done = #l .. tostring(l[1].IsCheck) end)", "1true"},
         {"for i = 1, 10 do DataManager.SaveNpcAttachItemDataAsync(dao.NpcAttachItem{ItemId = i}, 3) end DataManager.RemoveNpcAttachItemDataAsync(9)",
-         "DataManager.GetNpcAttachItemDataAsync(function(l) done = #l .. ' ' .. l[1].ItemId .. ' ' .. l[2].ItemId end)", "2 8 10"},
+         "DataManager.GetNpcAttachItemDataAsync(function(l) done = #l .. ' ' .. l[1].ItemId .. ' ' .. l[2].ItemId end)",
+         "2 8 10"},
         {"DataManager.ClearNpcAttachData() DataManager.SaveTaskStatisticDataAsync(nil)",
          "DataManager.GetNpcAttachItemDataAsync(function(l) done = tostring(#l) end)", "0"},
     };
@@ -108,7 +110,8 @@ TEST_F(Save, ATrialLeavesItsRowsInTheSaveFileAndTheRestAlone) {
         world.create().add(*Class::find("TestMB"));
         EXPECT_TRUE(pump([&] { return world.logged(line) > 0; })) << line;
     }
-    auto players = AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteScalarAsync<int>("select (select count(*) from Player) * 10 + count(*) from main_player");
+    auto players = AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteScalarAsync<int>(
+        "select (select count(*) from Player) * 10 + count(*) from main_player");
     EXPECT_EQ(players.wait(), 21);
 }
 
@@ -123,13 +126,16 @@ TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
     AwaitableSqlConnMgr::instance().Dispose();
 
     auto folder = world.dataFolder;
-    std::fstream(folder / "game.db", std::ios::in | std::ios::out | std::ios::binary).write(std::string(3000, 'x').data(), 3000);
+    std::fstream(folder / "game.db", std::ios::in | std::ios::out | std::ios::binary)
+        .write(std::string(3000, 'x').data(), 3000);
     TestWorld next;
     next.dataFolder = folder;
     DataManager::GetSignEventDataAsync([](auto) {}).wait();
     EXPECT_EQ(next.logged("The saved progress is damaged"), 1u);
-    EXPECT_EQ(std::count_if(std::filesystem::directory_iterator(folder), {},
-                            [](auto& entry) { return entry.path().string().find("game.db.damaged-") != std::string::npos; }), 1);
+    EXPECT_EQ(
+        std::count_if(std::filesystem::directory_iterator(folder), {},
+                      [](auto& entry) { return entry.path().string().find("game.db.damaged-") != std::string::npos; }),
+        1);
     next.dataFolder = files::temporaryFolder("varnholt-test");
 }
 
@@ -140,7 +146,8 @@ TEST_F(Save, WhoOncePlayedAsRootStillSaves) {
         Player() { EXPECT_TRUE(!isRoot || seteuid(65534) == 0); }
         ~Player() { EXPECT_TRUE(!isRoot || seteuid(0) == 0); }
     };
-    for (auto [rights, coins] : {std::pair(perms::none, 0), {perms::owner_read | perms::group_read | perms::others_read, 70}}) {
+    for (auto [rights, coins] :
+         {std::pair(perms::none, 0), {perms::owner_read | perms::group_read | perms::others_read, 70}}) {
         TestWorld next;
         std::filesystem::path file = next.dataFolder / "game.db";
         ASSERT_TRUE(!isRoot || chown(next.dataFolder.c_str(), 65534, 65534) == 0);
@@ -184,7 +191,9 @@ TEST_F(Save, ADamagedTableCostsNoOther) {
     EXPECT_GT(tasks, 100u);
     EXPECT_LT(tasks, 500u);
     DataManager::ClearMainPlayerData().wait();
-    DataManager::GetMainPlayerInfoAsync([&](auto player) { EXPECT_EQ(player.Id, 4); }).wait(); // no number is given twice
+    DataManager::GetMainPlayerInfoAsync([&](auto player) {
+        EXPECT_EQ(player.Id, 4);
+    }).wait(); // no number is given twice
 }
 
 TEST_F(Save, AFileThatWasCutShortStillHasTheCoins) {
@@ -217,7 +226,7 @@ TEST_F(Save, AnotherProgramThatHoldsTheFileNeverStopsTheGame) {
     std::vector<Task<void>> saves;
     for (int i = 0; i < 3; ++i) saves.push_back(DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, i}));
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // each one would wait for two
-    std::this_thread::sleep_for(std::chrono::milliseconds(2500)); // a backup of the player's files, say
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500));                 // a backup of the player's files, say
     other.execute("commit");
     for (auto& save : saves) save.wait();
     size_t rows = 0;
@@ -338,7 +347,8 @@ struct FullDisk {
     static inline bool isFull = false;
     static inline std::set<sqlite3_file*> lost, opened; // pulled out and put in again: who had it open reads no more
     static inline sqlite3_vfs* real = nullptr;
-    static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods; // journals have others than databases
+    static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods>
+        methods; // journals have others than databases
     static inline int (*write)(sqlite3_file*, const void*, int, sqlite3_int64) = nullptr;
     static inline int (*read)(sqlite3_file*, void*, int, sqlite3_int64) = nullptr;
 

@@ -13,7 +13,9 @@ struct AssetLoad : testing::Test {
     TestWorld world;
     AssetLoad() {
         content().clear();
-        auto put = [](const char* address, const char* json) { content().put(address, Template::parse(json, address)); };
+        auto put = [](const char* address, const char* json) {
+            content().put(address, Template::parse(json, address));
+        };
         put("scenes/Ward", R"({"roots": [{"name": "Bed"}]})");
         put("props/pen", R"({"name": "Pen"})");
     }
@@ -32,7 +34,10 @@ TEST_F(AssetLoad, AChangeOfSceneCoversTheViewAndTellsOnce) {
     ASSERT_EQ(cover(), 0);
     world.create("OldRoom");
     int told = 0;
-    auto go = [&](const char* address, int mode, bool throughAB) { AssetLoadExtension::LoadSceneAsync(address, mode, [&] { ++told; }, throughAB); };
+    auto go = [&](const char* address, int mode, bool throughAB) {
+        AssetLoadExtension::LoadSceneAsync(
+            address, mode, [&] { ++told; }, throughAB);
+    };
 
     go("scenes/Gone", 0, true);
     EXPECT_EQ(cover(), 1);
@@ -102,7 +107,8 @@ TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
 }
 
 TEST_F(AssetLoad, AGraphIsKnownByItsFirstNode) {
-    files::write(world.dataFolder / "more/calm.json", std::string_view(R"({"type": "engine.SequenceNode", "children": []})"));
+    files::write(world.dataFolder / "more/calm.json",
+                 std::string_view(R"({"type": "engine.SequenceNode", "children": []})"));
     content().addFolder(world.dataFolder / "more");
     auto handle = AssetLoadExtension::LoadAssetAsync("calm");
     EXPECT_EQ(handle->wait().status, LoadStatus::Succeeded) << handle->failure;

@@ -21,7 +21,9 @@ struct ClinicTest : testing::Test {
         run("answer = " + condition);
         return Varnholt::LuaManager::Instance().LuaEnv()->global("answer").flag();
     }
-    void play(double seconds) { visit.playUntil([] { return false; }, seconds); }
+    void play(double seconds) {
+        visit.playUntil([] { return false; }, seconds);
+    }
 };
 
 TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
@@ -35,16 +37,18 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
         {"ice_lolly", {2.1f, 0.23f, 2.05f}, true},   // under it
         {"rubber_ball", {3.8f, 0.05f, 0}, true},     // behind the wall
         {"bottle", {0, -5, 0}, true},
-        {"tweezers", {-2.6f, 0.78f, -0.35f}, false},        // on the desk
-        {"reflex_hammer", {-1.5f, 0.05f, -1.5f}, false},    // on the floor
-        {"thermometer", {0.95f, 0.32f, 0.35f}, false},      // on the trolley's lower shelf
-        {"oximeter", {2.5f, 0.23f, 2.05f}, false, true},    // where the lolly is, but by hand
+        {"tweezers", {-2.6f, 0.78f, -0.35f}, false},     // on the desk
+        {"reflex_hammer", {-1.5f, 0.05f, -1.5f}, false}, // on the floor
+        {"thermometer", {0.95f, 0.32f, 0.35f}, false},   // on the trolley's lower shelf
+        {"oximeter", {2.5f, 0.23f, 2.05f}, false, true}, // where the lolly is, but by hand
     };
     for (auto& c : cases) {
         SceneObject& thing = *world.find(c.thing);
         c.home = thing.position();
         if (c.isLaid) {
-            run(format("hand = engine.Find('rightphysichand'):GetComponentInChildren('Hestan.Grabber') hand.ForceGrab = true hand:GrabGrabbable(engine.Find('{0}'):GetComponent('Hestan.Grabbable'))", c.thing));
+            run(format(
+                "hand = engine.Find('rightphysichand'):GetComponentInChildren('Hestan.Grabber') hand.ForceGrab = true hand:GrabGrabbable(engine.Find('{0}'):GetComponent('Hestan.Grabbable'))",
+                c.thing));
             play(0.3);
             run("hand.ForceGrab = false hand:TryRelease()");
         }
@@ -53,12 +57,15 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
     play(5);
     for (auto& c : cases) {
         Vector3 place = world.find(c.thing)->position();
-        EXPECT_LT(distance(place, c.isLost ? c.home : c.place), 0.3f) << c.thing << " lies at " << place.x << ", " << place.y << ", " << place.z;
+        EXPECT_LT(distance(place, c.isLost ? c.home : c.place), 0.3f)
+            << c.thing << " lies at " << place.x << ", " << place.y << ", " << place.z;
     }
 
     run("app:put_player(engine.Vector3(0, 1.2, -2), engine.Quaternion.Euler(0, 0, 0))"); // on the ladder
     world.find("plush_toy")->setPosition({0.6f, 3.13f, 2.1f});
-    EXPECT_FALSE(is("require('gameplay.lost'):is_out_of_reach(engine.Find('plush_toy'), engine.Vector3(1.75, 0.7, 1.9))")) << "it lies upstairs";
+    EXPECT_FALSE(
+        is("require('gameplay.lost'):is_out_of_reach(engine.Find('plush_toy'), engine.Vector3(1.75, 0.7, 1.9))"))
+        << "it lies upstairs";
 
     run("app:enter('scenes/boards')");
     play(1);
@@ -73,7 +80,8 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
     }
     run("ball = engine.Find('rubber_ball(Clone)') ball.position = app.room.cabinet.cabinetGrids[1].object.position app.room:refill(0)");
     play(0.5);
-    EXPECT_TRUE(is("engine.IsAlive(ball) and ball ~= app.room.things[1] and ball.position.z < 0.5")) << "what was paid for is gone once its cell is filled anew";
+    EXPECT_TRUE(is("engine.IsAlive(ball) and ball ~= app.room.things[1] and ball.position.z < 0.5"))
+        << "what was paid for is gone once its cell is filled anew";
 
     run("app:enter('scenes/surgery')");
     play(0.5);
@@ -138,7 +146,8 @@ TEST_F(ClinicTest, AStethoscopeStaysAroundTheNeckWhenTheNextPatientIsCalled) {
     play(1);
     run("app.room:change_patient()");
     play(2);
-    EXPECT_TRUE(is("(tube.ropeStart.position - engine.Camera.main.object.position).length < 0.5 and not tube.ropeEndGrabbable.BeingHeld"));
+    EXPECT_TRUE(is(
+        "(tube.ropeStart.position - engine.Camera.main.object.position).length < 0.5 and not tube.ropeEndGrabbable.BeingHeld"));
 }
 
 TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
@@ -153,6 +162,7 @@ TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
         SceneObject &hint = *board.child("Hint"), &list = *board.child("Info");
         EXPECT_LE(edge(hint, 1), edge(list, 0) + 1e-4f) << state;
         EXPECT_GE(edge(hint, 0), edge(board, 0) - 1e-4f) << state;
-        EXPECT_GE(hint.get<Rectangle>()->size().y, hint.get<Label>()->fontSize() * 1.2f) << state << ": a line does not fit";
+        EXPECT_GE(hint.get<Rectangle>()->size().y, hint.get<Label>()->fontSize() * 1.2f)
+            << state << ": a line does not fit";
     }
 }

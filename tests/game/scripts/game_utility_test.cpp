@@ -22,7 +22,7 @@ TEST(GameUtility, AToolThatWasPutOnALimbNoLongerPushesIt) {
     GameUtility::IgnoreCollision(tool, limb, true);
     EXPECT_LT(fall(), -1);
     EXPECT_FALSE(tool.get<Collider>()->ignores(*limb.get<Collider>())); // triggers still notice it
-    finger.setActive(false); // found all the same
+    finger.setActive(false);                                            // found all the same
     GameUtility::IgnoreCollision(tool, limb, false);
     finger.setActive(true);
     EXPECT_NEAR(fall(), 1, 0.02f);
@@ -48,7 +48,8 @@ TEST(GameUtility, PhysicsPausedTwiceGoesOnAfterOneResume) {
 
 TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     TestWorld world;
-    std::string folder = world.dataFolder.string() + "/saved", file = folder + "/deep/Note.LUA", other = folder + "/other.txt";
+    std::string folder = world.dataFolder.string() + "/saved", file = folder + "/deep/Note.LUA",
+                other = folder + "/other.txt";
     EXPECT_TRUE(GameUtility::SafeWriteAllText(file, "\xEF\xBB\xBFone\r\ntwo\n"));
     std::filesystem::permissions(file, std::filesystem::perms::none);
     EXPECT_EQ(GameUtility::SafeReadAllText(file), "one\r\ntwo\n");
@@ -59,7 +60,8 @@ TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     EXPECT_EQ(GameUtility::SafeReadAllText(folder + "/none"), std::nullopt);
 
     EXPECT_TRUE(GameUtility::SafeWriteAllLines(other, std::vector<std::string>{"a", "b"}));
-    EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".lua"}), std::vector<std::string>({file}));
+    EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".lua"}),
+              std::vector<std::string>({file}));
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".LUA"}, true)->size(), 2u);
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, "*.txt"), std::vector<std::string>({other}));
     EXPECT_TRUE(GameUtility::SafeRenameFile(folder + "/none", other));
@@ -90,7 +92,8 @@ TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
     files::write(packaged / "rules.txt", std::string_view("fair"));
     files::write(world.dataFolder / "notes.txt", std::string_view("mine"));
     std::filesystem::create_directory_symlink(outside, world.dataFolder / "way");
-    std::string letter = (outside / "letter.txt").string(), around = (world.dataFolder / ".." / outside.filename() / "letter.txt").string();
+    std::string letter = (outside / "letter.txt").string(),
+                around = (world.dataFolder / ".." / outside.filename() / "letter.txt").string();
     for (std::string path : {letter, around, (world.dataFolder / "way/letter.txt").string()}) {
         EXPECT_EQ(GameUtility::SafeReadAllText(path), std::nullopt) << path;
         EXPECT_EQ(GameUtility::SafeReadAllBytes(path), std::nullopt) << path;
@@ -110,7 +113,8 @@ TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
     EXPECT_FALSE(GameUtility::SafeWriteAllText((packaged / "rules.txt").string(), "unfair"));
     EXPECT_EQ(GameUtility::SafeReadAllText((world.dataFolder / "notes.txt").string()), "mine");
     Vm vm;
-    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"), ScriptError); // each line would go there
+    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"),
+                 ScriptError); // each line would go there
     std::filesystem::remove_all(outside);
     std::filesystem::remove_all(packaged);
 }

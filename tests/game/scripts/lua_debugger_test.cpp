@@ -24,7 +24,8 @@ struct Ward : TestWorld {
     }
     ~Ward() { deployment().set("scriptDebuggerPort", "10240"); }
     void play(const std::atomic<bool>& until) {
-        for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20); !until && std::chrono::steady_clock::now() < end;) {
+        for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+             !until && std::chrono::steady_clock::now() < end;) {
             vm.run("ward.update(36)");
             frames(1);
             debugger->Tick();
@@ -137,7 +138,8 @@ TEST(LuaDebugger, ADeveloperStopsTheScriptsLooksAroundAndStepsOn) {
 // Typed while the game goes on, and while it stands still: both go on as they were, and so do the breakpoints.
 TEST(LuaDebugger, AnEndlessLoopThatIsTypedIsEnded) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+    GTEST_SKIP()
+        << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
 #endif
     Ward world;
     world.vm.longestCall = 0.3f;
@@ -219,7 +221,8 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
     }
     { // whoever can't read the player's files is told nothing, and nothing is done for him
         auto file = world.dataFolder / "debugger.txt";
-        EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+        EXPECT_EQ(std::filesystem::status(file).permissions(),
+                  std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
         Developer stranger(port, std::string(word.size(), '0'));
         stranger.send("p rawset(_G, 'taken', true)");
         tick();
@@ -253,7 +256,8 @@ TEST(LuaDebugger, TheSampleAppStopsForADeveloper) {
     TestWorld world;
     std::filesystem::path source = SOURCE_FOLDER;
     content().addFolder(source / "content");
-    std::filesystem::copy(source / "content/scripts", world.dataFolder / "Lua", std::filesystem::copy_options::recursive);
+    std::filesystem::copy(source / "content/scripts", world.dataFolder / "Lua",
+                          std::filesystem::copy_options::recursive);
     deployment().set("scriptDebuggerPort", "0");
     world.settings->set("HarrowVinelyDebugTimeStamps", unixTime() - 60);
     SceneObject& eye = world.create("MainCamera");

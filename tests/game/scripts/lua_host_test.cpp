@@ -35,7 +35,8 @@ struct LuaHostTest : testing::Test {
         content().clear();
         deployment().set("scriptKey", "test-key-of-the-sample-content-1");
         Logger::isEnabled = true;
-        script("hotfix/hotfixmain", "HotfixMain = { start = function() print('fixed') end, stop = function() print('unfixed') end }");
+        script("hotfix/hotfixmain",
+               "HotfixMain = { start = function() print('fixed') end, stop = function() print('unfixed') end }");
         script("gameplay/rules", "return { greeting = '早上好' }");
         script("gameplay/app", countingApp);
     }
@@ -60,7 +61,8 @@ struct LuaHostTest : testing::Test {
 TEST(ScriptTexts, AreWhatOtherToolsMake) {
     deployment().set("scriptKey", "test-key-of-the-sample-content-1");
     for (auto [plain, secret] : {std::pair{"return \"早上好\"", "fFak6Kat3d1esYhSRaj+eS50uv9dIvho7mqizrEY2UM="},
-                                 {"0123456789abcdef", "AJ/qFtbjy1UfN1er4L6K/R7u4WEOAtuwL2X3DaT9tIc="}, {"", ""}}) {
+                                 {"0123456789abcdef", "AJ/qFtbjy1UfN1er4L6K/R7u4WEOAtuwL2X3DaT9tIc="},
+                                 {"", ""}}) {
         EXPECT_EQ(EncryptionHelper::Encrypt(plain), secret);
         if (!*secret) continue;
         EXPECT_EQ(EncryptionHelper::DecryptToString(secret), plain);
@@ -101,8 +103,11 @@ TEST_F(LuaHostTest, TheSamplesRulesAreAllOfOneVersion) {
     script("hotfix/hotfixmain", files::readText(SOURCE_FOLDER "/content/scripts/hotfix/hotfixmain.lua"));
     for (std::string version : {"former", "newer"}) {
         script("gameplay/rules", "return { greeting = '" + version + "' }");
-        script("gameplay/prepare", "package.preload['gameplay.app'] = package.preload['gameplay.app'] or function() app = { init_app = function() print('" + version +
-                                       " app') end } end return { start = function() print('" + version + " start', require('gameplay.rules').greeting) end }");
+        script(
+            "gameplay/prepare",
+            "package.preload['gameplay.app'] = package.preload['gameplay.app'] or function() app = { init_app = function() print('" +
+                version + " app') end } end return { start = function() print('" + version +
+                " start', require('gameplay.rules').greeting) end }");
         version == "former" ? host().Startup() : host().StartHotfix(true);
         EXPECT_EQ(world.logged(version + " start\t" + version), 1u);
     }
@@ -129,7 +134,8 @@ TEST_F(LuaHostTest, ScriptsMayEndTheirOwnMachine) {
     Value machine = run("Varnholt.LuaManager.LuaEnv"); // as scripts hand it on
     EXPECT_TRUE(machine.as<ScriptMachine>());
     for (const char* end : {"Restart()", "Startup() Varnholt.LuaManager.Instance:StartApp()", "Dispose()"}) {
-        run(std::string("(function() seen.onTick = function() Varnholt.LuaManager.Instance:") + end + " print('returned') end end)()");
+        run(std::string("(function() seen.onTick = function() Varnholt.LuaManager.Instance:") + end +
+            " print('returned') end end)()");
         world.run(0.2);
     }
     EXPECT_EQ(world.logged("returned"), 3u);
@@ -187,8 +193,10 @@ TEST_F(LuaHostTest, EventsGoBothWaysWhileTheAppLives) {
     ASSERT_TRUE(bus.IsValid());
     SceneObject& prop = world.create("Prop");
     bus.Dispatch(4000000000, {1.5, true, "药", prop});
-    EXPECT_TRUE(run("seen.id == 4000000000 and #seen.values == 4 and seen.values[1] == 1.5 and seen.values[2] == true and "
-                    "seen.values[3] == '药' and seen.values[4] == engine.Find('Prop')").flag());
+    EXPECT_TRUE(
+        run("seen.id == 4000000000 and #seen.values == 4 and seen.values[1] == 1.5 and seen.values[2] == true and "
+            "seen.values[3] == '药' and seen.values[4] == engine.Find('Prop')")
+            .flag());
     bus.Dispatch(8);
     EXPECT_TRUE(run("seen.id == 8 and next(seen.values) == nil").flag());
 

@@ -49,7 +49,8 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
     standing();
     host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_EQ(standing(), before);
-    content().put("scenes/damaged", Template::parse(R"({"children": [{"template": "models/gone"}]})", "scenes/damaged"));
+    content().put("scenes/damaged",
+                  Template::parse(R"({"children": [{"template": "models/gone"}]})", "scenes/damaged"));
     host.SafeDoString("came_back = not pcall(app.enter, app, 'scenes/damaged') and app.room.patient ~= nil");
     EXPECT_TRUE(host.LuaEnv()->global("came_back").flag());
     EXPECT_EQ(standing(), before);
@@ -69,7 +70,8 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
     SceneObject* patient = world.find("b_00001_1_container(Clone)");
     ASSERT_TRUE(patient);
     EXPECT_TRUE(visit.playUntil([&] { return distance(patient->position(), {0, 0, -1}) < 0.05f; }, 5));
-    for (const LogLine& line : world.lines) EXPECT_TRUE(line.level == LogLevel::Info || line.level == LogLevel::Warning) << line.text;
+    for (const LogLine& line : world.lines)
+        EXPECT_TRUE(line.level == LogLevel::Info || line.level == LogLevel::Warning) << line.text;
 }
 
 TEST(Sample, TheEarnButtonComesBack) {
@@ -119,7 +121,8 @@ TEST(Sample, AmidAnUpdateScriptsGoElsewhereAndBeginAnew) {
     PlayedVisit visit("phone");
     TestWorld& world = visit.world;
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Clinic(Clone)") != nullptr; }, 15));
-    for (const char* what : {"app:enter('scenes/patient')", "app:enter('scenes/touch_gestures')", "app:enter('scenes/touch_gestures')", "Varnholt.LuaManager.Instance:Restart()"}) {
+    for (const char* what : {"app:enter('scenes/patient')", "app:enter('scenes/touch_gestures')",
+                             "app:enter('scenes/touch_gestures')", "Varnholt.LuaManager.Instance:Restart()"}) {
         for (int i = 0; i < 20; ++i) visit.frame();
         Varnholt::LuaManager::Instance().SafeDoString(format("app.timers:after(0, function() {0} end)", what));
     }
@@ -132,7 +135,8 @@ TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
     PlayedVisit visit("clinic");
     TestWorld& world = visit.world;
     auto shows = [&](const char* label, const std::string& text) {
-        return visit.playUntil([&] { return world.find(label) && world.find(label)->get<Label>()->text() == text; }, 12);
+        return visit.playUntil([&] { return world.find(label) && world.find(label)->get<Label>()->text() == text; },
+                               12);
     };
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Clinic(Clone)") != nullptr; }, 15));
     auto& host = Varnholt::LuaManager::Instance();
@@ -142,7 +146,8 @@ TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
     EXPECT_TRUE(visit.playUntil([&] { return name->GoldCoin() == 490 && name->Reputation() == 20; }, 12));
     host.SafeDoString("app.room:buy(1) paid = app.room.things[1] app.room:refill(0)");
     for (int i = 0; i < 30; ++i) visit.frame();
-    EXPECT_TRUE(host.LuaEnv()->run("return engine.IsAlive(paid) and not paid.parent and paid ~= app.room.things[1]").flag())
+    EXPECT_TRUE(
+        host.LuaEnv()->run("return engine.IsAlive(paid) and not paid.parent and paid ~= app.room.things[1]").flag())
         << "a new ball in the cell takes none from the player";
     host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_TRUE(shows("Coins/Text", "470"));
@@ -170,7 +175,8 @@ TEST(Sample, WhoArrivesSeesARoomThatIsReady) {
     playSecond();
     SceneObject& player = *visit.world.find("PlayerController");
     for (std::string scene : {"'scenes/surgery'", "'scenes/clinic'"}) {
-        Varnholt::LuaManager::Instance().SafeDoString("app.timers:after(0, function() AssetLoadExtension.LoadSceneAsync(" + scene + ", 0, nil, true) end)");
+        Varnholt::LuaManager::Instance().SafeDoString(
+            "app.timers:after(0, function() AssetLoadExtension.LoadSceneAsync(" + scene + ", 0, nil, true) end)");
         ASSERT_TRUE(visit.playUntil([&] { return isSo("app.address == " + scene) && covered() < 1; }, 5)) << scene;
         EXPECT_TRUE(isSo("not app.room.is_hidden")) << scene;
         Vector3 first = player.position();

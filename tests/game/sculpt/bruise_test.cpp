@@ -15,7 +15,8 @@ struct Brawl : PatientScene {
     Plastrel_Model& skin;
 
     Brawl() : brush(sculpting(world)), skin(*patient.descendant("body")->get<Plastrel_Model>()) {
-        for (auto* muscle : patient.allInChildren<MuscleCollisionBroadcaster>()) muscle->deathThreshold = 0; // it sits still
+        for (auto* muscle : patient.allInChildren<MuscleCollisionBroadcaster>())
+            muscle->deathThreshold = 0; // it sits still
         EXPECT_TRUE(waitFor([&] { return isBound(patient); }));
     }
     static Plastrel_Realtime& sculpting(World& world) {
@@ -25,7 +26,9 @@ struct Brawl : PatientScene {
     }
     static bool isBound(SceneObject& patient) {
         auto parts = patient.allInChildren<Plastrel_ModelBindingHelper>();
-        return !parts.empty() && std::ranges::all_of(parts, [](auto* part) { return part->isRunInitFinish && !part->model->findsSeams(); });
+        return !parts.empty() && std::ranges::all_of(parts, [](auto* part) {
+            return part->isRunInitFinish && !part->model->findsSeams();
+        });
     }
     template <class Condition> bool waitFor(Condition condition) {
         for (int i = 0; i < 5000; ++i) {
@@ -66,7 +69,8 @@ struct Brawl : PatientScene {
 };
 }
 
-// A thing flies against an arm: the skin is bruised there, swells outwards and stays closed, and the muscle feels it once.
+// A thing flies against an arm: the skin is bruised there, swells outwards and stays closed, and the muscle feels it
+// once.
 TEST(Bruise, IsLeftByANeedleWhereItCameOut) {
     Brawl brawl;
     SceneObject& forearm = *brawl.muscle("L Forearm").transform;
@@ -92,7 +96,8 @@ TEST(Bruise, RisesWhereTheBlowFell) {
     scene.world.run(2);
     Muscle& arm = scene.muscle("L Forearm");
     int hits = 0;
-    arm.transform->get<MuscleCollisionBroadcaster>()->OnHitCallback.add([&](Vector3, Vector3, bool, bool isHit) { hits += isHit; });
+    arm.transform->get<MuscleCollisionBroadcaster>()->OnHitCallback.add(
+        [&](Vector3, Vector3, bool, bool isHit) { hits += isHit; });
     Vector3 middle = arm.transform->toWorld({-0.1f, 0, 0});
     auto& ball = scene.ball(middle + Vector3(0, 0.3f, 0), {0, -6, 0});
     ASSERT_TRUE(scene.waitFor([&] { return ball.radius > 0; }));
@@ -114,7 +119,10 @@ TEST(Bruise, RisesWhereTheBlowFell) {
     for (size_t i = 0; i < now.m_vertices.size(); ++i) {
         Vector3 moved = now.m_vertices[i] - rest.m_vertices[i];
         bool swells = now.m_vertColIncreases[i] > 0 && !scene.skin.verticesMask[i];
-        EXPECT_LT(distance(moved, swells ? rest.m_normals[i] * (scene.skin.hitDeformationLimit * now.m_vertColIncreases[i]) : Vector3(0)), 1e-4f);
+        EXPECT_LT(distance(moved, swells
+                                      ? rest.m_normals[i] * (scene.skin.hitDeformationLimit * now.m_vertColIncreases[i])
+                                      : Vector3(0)),
+                  1e-4f);
         swollen += swells;
     }
     EXPECT_GT(swollen, 5);
@@ -124,8 +132,12 @@ TEST(Bruise, RisesWhereTheBlowFell) {
     // From afar it is seen, too.
     for (const LodLevel& level : scene.skin.object().get<LodGroup>()->levels)
         for (auto& renderer : level.renderers)
-            if (auto* coarse = dynamic_cast<SkinnedMeshRenderer*>(renderer.get()); coarse && coarse->object().name() == "body_LOD1") {
-                EXPECT_TRUE(scene.waitFor([&] { return std::ranges::any_of(coarse->sharedMesh->colors.list(), [](const Color& c) { return c.g < 0.95f; }); }));
+            if (auto* coarse = dynamic_cast<SkinnedMeshRenderer*>(renderer.get());
+                coarse && coarse->object().name() == "body_LOD1") {
+                EXPECT_TRUE(scene.waitFor([&] {
+                    return std::ranges::any_of(coarse->sharedMesh->colors.list(),
+                                               [](const Color& c) { return c.g < 0.95f; });
+                }));
             }
 
     // A body that nobody moves by its muscles is not bruised by what touches it, unless a script wants it.
@@ -175,13 +187,16 @@ TEST(Bruise, AFaceSwellsWithoutFolding) {
     Brawl scene;
     scene.skin.hitDeformationLimit = 0.015f; // more than our patients swell
     Vector3 face = scene.muscle("Head").transform->allInChildren<Collider>().front()->bounds().center;
-    for (int i = 0; i < 30; ++i) scene.brush.Kdt_OnCustomHitSculpting(&scene.skin, face, {0, 0, 1}, true, 0.2f, 10, false);
+    for (int i = 0; i < 30; ++i)
+        scene.brush.Kdt_OnCustomHitSculpting(&scene.skin, face, {0, 0, 1}, true, 0.2f, 10, false);
     ASSERT_TRUE(scene.rests());
     const ModelData &now = *scene.skin.workingModelData, &rest = *scene.skin.initialModelData;
     int folded = 0, swollen = 0;
     for (size_t t = 0; t < now.m_triangles.size(); t += 3) {
         const int* corner = &now.m_triangles[t];
-        auto side = [&](const Vertices& v) { return cross(v[size_t(corner[1])] - v[size_t(corner[0])], v[size_t(corner[2])] - v[size_t(corner[0])]); };
+        auto side = [&](const Vertices& v) {
+            return cross(v[size_t(corner[1])] - v[size_t(corner[0])], v[size_t(corner[2])] - v[size_t(corner[0])]);
+        };
         folded += dot(side(now.m_vertices), side(rest.m_vertices)) < 0;
         swollen += distance(now.m_vertices[size_t(corner[0])], rest.m_vertices[size_t(corner[0])]) > 0.01f;
     }
@@ -233,13 +248,17 @@ TEST(Bruise, NoneIsLostOrMisplaced) {
     Brawl scene;
     std::vector<Ref<SceneObject>> bodies{scene.patient};
     for (float x : {2.0f, 4.0f}) bodies.push_back(PatientScene::place(scene.world, {x, 0, 0}));
-    ASSERT_TRUE(scene.waitFor([&] { return std::ranges::all_of(bodies, [](auto& body) { return Brawl::isBound(*body); }); }));
+    ASSERT_TRUE(
+        scene.waitFor([&] { return std::ranges::all_of(bodies, [](auto& body) { return Brawl::isBound(*body); }); }));
     auto skinOf = [&](size_t i) -> Plastrel_Model& { return *bodies[i]->descendant("body")->get<Plastrel_Model>(); };
-    auto armOf = [&](size_t i) -> SceneObject& { return *bodies[i]->descendant("RagdollRoot")->descendant("Bip001 L Forearm"); };
+    auto armOf = [&](size_t i) -> SceneObject& {
+        return *bodies[i]->descendant("RagdollRoot")->descendant("Bip001 L Forearm");
+    };
     auto& ball = scene.ball({0, 5, 0}, Vector3(0));
     scene.world.frames(2);
     auto hit = [&](size_t i) {
-        scene.brush.Kdt_OnCustomHitSculpting(&skinOf(i), armOf(i).toWorld({-0.1f, 0, 0}), {0, -1, 0}, true, 0.08f, 0.1f, false);
+        scene.brush.Kdt_OnCustomHitSculpting(&skinOf(i), armOf(i).toWorld({-0.1f, 0, 0}), {0, -1, 0}, true, 0.08f, 0.1f,
+                                             false);
     };
     hit(0);
     ASSERT_TRUE(scene.rests());
@@ -255,7 +274,8 @@ TEST(Bruise, NoneIsLostOrMisplaced) {
         scene.world.frames(3, 1 / 30.0f);
     }
     ASSERT_TRUE(scene.rests());
-    for (size_t i : {0u, 1u}) EXPECT_NEAR(Brawl::worstOf(skinOf(i)), std::min(1.0f, once * float(blows[i])), once * 1.5f) << i;
+    for (size_t i : {0u, 1u})
+        EXPECT_NEAR(Brawl::worstOf(skinOf(i)), std::min(1.0f, once * float(blows[i])), once * 1.5f) << i;
     EXPECT_LT(distance(Brawl::middleOf(skinOf(1)), armOf(1).toWorld({-0.1f, 0, 0})), 0.04f);
     ball.object().destroyNow();
 }

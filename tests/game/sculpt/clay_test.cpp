@@ -22,7 +22,8 @@ struct Clay : TestWorld {
         SceneObject& object = create("Ball");
         object.setPosition(at);
         object.add<MeshRenderer>();
-        object.get<MeshRenderer>()->setSharedMesh(PlastrelGeometry_Sphere::GetPrimitive(segments, segments, 1, 360, 180, "ball"));
+        object.get<MeshRenderer>()->setSharedMesh(
+            PlastrelGeometry_Sphere::GetPrimitive(segments, segments, 1, 360, 180, "ball"));
         auto& model = object.add<Plastrel_Model>();
         EXPECT_TRUE(waitFor([&] { return model.isInitialized && !model.findsSeams(); }));
         model.deformationGradient.keys = {{0, {1, 1, 1, 1}}, {1, {0, 0, 1, 1}}};
@@ -32,7 +33,9 @@ struct Clay : TestWorld {
         auto& model = ball(at);
         model.createCollider = true; // the start takes it away
         model.RegisterModel(true);
-        EXPECT_TRUE(waitFor([&] { return model.workingModelData->m_seams && physics().ray(at + Vector3(0, 5, 0), {0, -1, 0}, 9); }));
+        EXPECT_TRUE(waitFor([&] {
+            return model.workingModelData->m_seams && physics().ray(at + Vector3(0, 5, 0), {0, -1, 0}, 9);
+        }));
         return model;
     }
     Plastrel_Realtime& brushOf(SceneObject& hand, bool multithreading = true) { // that sculpts what the hand points at
@@ -64,7 +67,8 @@ float highest(const Plastrel_Model& model) {
 int torn(const Plastrel_Model& model) { // seams that are open
     int open = 0;
     for (auto [a, b] : *model.workingModelData->m_seams)
-        open += distance(model.workingModelData->m_vertices[size_t(a)], model.workingModelData->m_vertices[size_t(b)]) > 1e-6f;
+        open += distance(model.workingModelData->m_vertices[size_t(a)], model.workingModelData->m_vertices[size_t(b)]) >
+                1e-6f;
     return open;
 }
 }
@@ -89,8 +93,10 @@ TEST(Clay, NoBlowIsLost) {
         EXPECT_EQ(ball->mesh()->vertices.list(), ball->workingModelData->m_vertices); // and it is seen
         EXPECT_EQ(torn(*ball), 0);
     }
-    float once = *std::max_element(balls[0]->workingModelData->m_vertColIncreases.begin(), balls[0]->workingModelData->m_vertColIncreases.end());
-    float tenTimes = *std::max_element(beaten.workingModelData->m_vertColIncreases.begin(), beaten.workingModelData->m_vertColIncreases.end());
+    float once = *std::max_element(balls[0]->workingModelData->m_vertColIncreases.begin(),
+                                   balls[0]->workingModelData->m_vertColIncreases.end());
+    float tenTimes = *std::max_element(beaten.workingModelData->m_vertColIncreases.begin(),
+                                       beaten.workingModelData->m_vertColIncreases.end());
     EXPECT_NEAR(tenTimes, std::min(1.0f, once * 10), 0.01f);
 }
 
@@ -143,7 +149,8 @@ TEST(Clay, IsWholeThoughItWasSwitchedOff) {
     Clay world;
     for (int side : {32, 80}) { // a large one comes to life on another thread
         SceneObject& object = world.create("Ball");
-        object.add<MeshRenderer>().setSharedMesh(PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball"));
+        object.add<MeshRenderer>().setSharedMesh(
+            PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball"));
         auto& ball = object.add<Plastrel_Model>();
         world.frame(0.01f);
         object.setActive(false);
@@ -191,11 +198,16 @@ TEST_P(Brushes, MoveTheVertexUnderThem) {
     EXPECT_LT(distance(now, Vector3(2, 5, 0) + GetParam().moved), 1e-4f) << now.x << " " << now.y << " " << now.z;
     EXPECT_EQ(ball.workingModelData->m_vertices.back(), ball.initialModelData->m_vertices.back()); // the far side
 }
-INSTANTIATE_TEST_SUITE_P(All, Brushes, testing::Values(
-    BrushCase{BrushState::Raise, SculptType::SurfaceNormal, 1, {0.05f, 0, 0}}, BrushCase{BrushState::Lower, SculptType::SurfaceNormal, 1, {-0.05f, 0, 0}},
-    BrushCase{BrushState::Raise, SculptType::VertexNormal, 1, {0.05f, 0, 0}}, BrushCase{BrushState::Raise, SculptType::VertexDirection, 1, {0.1f, 0, 0}},
-    BrushCase{BrushState::Revert, SculptType::SurfaceNormal, 1, {0, 0, 0}}, BrushCase{BrushState::Grab, SculptType::SurfaceNormal, 1, {0, 0.05f, 0}},
-    BrushCase{BrushState::SetHeight, SculptType::SurfaceNormal, 0.5f, {0, 0.5f, 0}}, BrushCase{BrushState::None, SculptType::SurfaceNormal, 1, {0, 0, 0}}));
+INSTANTIATE_TEST_SUITE_P(All, Brushes,
+                         testing::Values(BrushCase{BrushState::Raise, SculptType::SurfaceNormal, 1, {0.05f, 0, 0}},
+                                         BrushCase{BrushState::Lower, SculptType::SurfaceNormal, 1, {-0.05f, 0, 0}},
+                                         BrushCase{BrushState::Raise, SculptType::VertexNormal, 1, {0.05f, 0, 0}},
+                                         BrushCase{BrushState::Raise, SculptType::VertexDirection, 1, {0.1f, 0, 0}},
+                                         BrushCase{BrushState::Revert, SculptType::SurfaceNormal, 1, {0, 0, 0}},
+                                         BrushCase{BrushState::Grab, SculptType::SurfaceNormal, 1, {0, 0.05f, 0}},
+                                         BrushCase{
+                                             BrushState::SetHeight, SculptType::SurfaceNormal, 0.5f, {0, 0.5f, 0}},
+                                         BrushCase{BrushState::None, SculptType::SurfaceNormal, 1, {0, 0, 0}}));
 
 TEST(Clay, HealsByAThirdAndStopsAtItsLimits) {
     Clay world(false);
@@ -327,7 +339,8 @@ TEST(Clay, TwoHandsSculptAtOnce) {
     auto& ball = world.ball();
     auto& alone = world.ball({5, 0, 0});
     auto press = [&](Plastrel_Realtime& hand, Plastrel_Model& model, float side) {
-        hand.Kdt_OnCustomSculpting(&model, model.object().position() + Vector3(0, side, 0), {0, side, 0}, true, 0.5f, 1, false);
+        hand.Kdt_OnCustomSculpting(&model, model.object().position() + Vector3(0, side, 0), {0, side, 0}, true, 0.5f, 1,
+                                   false);
         world.frame(1 / 60.0f);
     };
     for (int i = 0; i < 60; ++i) press(*world.realtime, alone, 1);
@@ -345,13 +358,16 @@ TEST(Clay, TwoHandsSculptAtOnce) {
     EXPECT_NEAR(-ball.workingModelData->m_vertices.back().y - 1, wanted, wanted * 0.05f);
 }
 
-// Each undo takes back one stroke: one that slid off its ball, one that went on to the next ball, one that the worker still is at.
+// Each undo takes back one stroke: one that slid off its ball, one that went on to the next ball, one that the worker
+// still is at.
 TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
     Clay world;
     SceneObject& hand = world.create("Hand");
     auto& brush = world.brushOf(hand);
     Ref<Plastrel_Model> balls[] = {world.ballToTouch({0, 0, 3}), world.ballToTouch({1.9f, 0, 3})};
-    auto shapes = [&] { return std::pair(balls[0]->workingModelData->m_vertices, balls[1]->workingModelData->m_vertices); };
+    auto shapes = [&] {
+        return std::pair(balls[0]->workingModelData->m_vertices, balls[1]->workingModelData->m_vertices);
+    };
     auto sweep = [&](float from, float to) {
         for (float part = 0; part <= 1; part += 0.02f) {
             hand.setPosition({from + (to - from) * part, 0, 0});
@@ -416,7 +432,9 @@ TEST(Clay, ABlowTakesNobodysBrushAway) {
     }
     brush.Kdt_OnStopSculpting();
     ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
-    auto worst = [](const Plastrel_Model& model) { return *std::ranges::max_element(model.workingModelData->m_vertColIncreases); };
+    auto worst = [](const Plastrel_Model& model) {
+        return *std::ranges::max_element(model.workingModelData->m_vertColIncreases);
+    };
     EXPECT_GT(worst(beaten), 0);
     EXPECT_EQ(worst(ball), 0);
     EXPECT_EQ(brush.sid->addParams->brushState, BrushState::Lower);
@@ -474,7 +492,9 @@ TEST(Clay, AHillIsFeltWhoseToolWasPutAway) {
             world.frames(1);
         }
         brush.object().setActive(false);
-        EXPECT_TRUE(world.waitFor([] { return physics().ray(Vector3(0), {0, 0, 1}, 9).distance < 1.95f; })) << multithreading;
+        EXPECT_TRUE(world.waitFor([] {
+            return physics().ray(Vector3(0), {0, 0, 1}, 9).distance < 1.95f;
+        })) << multithreading;
     }
 }
 
@@ -492,7 +512,9 @@ TEST(Clay, OutlivesWhatHappensDuringAStroke) {
         second.Kdt_OnCustomHitSculpting(ball, {0, -1, 0}, {0, -1, 0}, true, radii[i / 5 % 6], 1);
         switch (i % 23) {
         case 3: world.realtime->Kdt_OnUndo(); break;
-        case 6: if (ball->workingModelData->m_vertices.size() < 5000) world.realtime->Kdt_SubdivideTarget(); break;
+        case 6:
+            if (ball->workingModelData->m_vertices.size() < 5000) world.realtime->Kdt_SubdivideTarget();
+            break;
         case 9: ball->RestoreOriginalMesh(); break;
         case 11: world.realtime->Kdt_SmoothTarget(); break;
         case 13: ball->object().setLocalScale({1, float(i % 2), 1}); break;
@@ -539,7 +561,8 @@ TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
         nobodyDrains.wait(false);
         answers += Plastrel_MainThreadDispatcher::ask([] {}) ? 0 : 100;
     });
-    for (int i = 0; i < 2000 && answers < 11; ++i) world.frame(0.01f), std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (int i = 0; i < 2000 && answers < 11; ++i)
+        world.frame(0.01f), std::this_thread::sleep_for(std::chrono::milliseconds(1));
     nobodyDrains = true;
     nobodyDrains.notify_one();
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -552,7 +575,8 @@ TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
 TEST(Clay, MasksAndWeightsProtect) {
     Clay world(false);
     auto& ball = world.ball();
-    files::write(world.dataFolder / "top.json", std::string_view(R"({"type": "Plastrel_SubMesh", "subMesh": {"vertexIndices": [0, 1, 2]}})"));
+    files::write(world.dataFolder / "top.json",
+                 std::string_view(R"({"type": "Plastrel_SubMesh", "subMesh": {"vertexIndices": [0, 1, 2]}})"));
     content().addFolder(world.dataFolder);
     ball.subMeshList = {content().load<Plastrel_SubMesh>("top")};
     ball.SetSubmeshMask(1);
@@ -673,7 +697,8 @@ TEST(Clay, AFingerSculptsWhereItIs) {
     EXPECT_FALSE(brush.sid->keepRefreshing);
     float aside = 0, moved = 0;
     const Vertices &now = ball.workingModelData->m_vertices, &rest = ball.initialModelData->m_vertices;
-    for (size_t i = 0; i < now.size(); ++i) (distance(rest[i], {0.4f, 0, -0.9f}) < 0.25f ? moved : aside) += distance(now[i], rest[i]);
+    for (size_t i = 0; i < now.size(); ++i)
+        (distance(rest[i], {0.4f, 0, -0.9f}) < 0.25f ? moved : aside) += distance(now[i], rest[i]);
     EXPECT_GT(moved, 0.001f);
     EXPECT_EQ(aside, 0);
 }

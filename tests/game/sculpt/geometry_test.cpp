@@ -14,7 +14,8 @@ Keep<Mesh> noisyBall(int segments = 24) {
     Vertices& v = ball->vertices.write();
     auto places = placesOf(v);
     std::map<int, float> dents;
-    for (size_t i = 0; i < v.size(); ++i) v[i] *= 1 + dents.try_emplace(places[i], chance().range(-0.05f, 0.05f)).first->second;
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] *= 1 + dents.try_emplace(places[i], chance().range(-0.05f, 0.05f)).first->second;
     return ball;
 }
 float roughness(const Vertices& v) {
@@ -25,7 +26,8 @@ float roughness(const Vertices& v) {
 bool isClosed(const Vertices& v, const std::vector<int>& places) { // copies of a place are still together
     std::map<int, Vector3> at;
     for (size_t i = 0; i < v.size(); ++i)
-        if (auto [found, isNew] = at.try_emplace(places[i], v[i]); !isNew && distance(found->second, v[i]) > 1e-5f) return false;
+        if (auto [found, isNew] = at.try_emplace(places[i], v[i]); !isNew && distance(found->second, v[i]) > 1e-5f)
+            return false;
     return true;
 }
 }
@@ -39,8 +41,12 @@ TEST(Sculpting, BoundsKnowTheirInside) {
         Vector3 point;
         bool isInside;
         Vector3 closest;
-    } cases[] = {{box, {1, 2, 3}, true, {1, 2, 3}},   {box, {2, 0, 0}, false, {1, 0, 0}}, {ball, {3, 0, 0}, true, {3, 0, 0}},
-                 {ball, {1, 0, 0}, true, {1, 0, 0}},  {ball, {1, 5, 0}, false, {1, 2, 0}}, {capsule, {1.49f, 0, 0}, true, {0.5f, 0, 0}},
+    } cases[] = {{box, {1, 2, 3}, true, {1, 2, 3}},
+                 {box, {2, 0, 0}, false, {1, 0, 0}},
+                 {ball, {3, 0, 0}, true, {3, 0, 0}},
+                 {ball, {1, 0, 0}, true, {1, 0, 0}},
+                 {ball, {1, 5, 0}, false, {1, 2, 0}},
+                 {capsule, {1.49f, 0, 0}, true, {0.5f, 0, 0}},
                  {capsule, {0, 1.51f, 0}, false, {0, 0.5f, 0}}};
     for (auto& c : cases) {
         EXPECT_EQ(c.bound.IsInside(c.point), c.isInside);
@@ -55,7 +61,8 @@ TEST(Sculpting, SmoothingEvensOutAndTearsNothing) {
     Indices triangles = trianglesOf(*ball);
     auto places = placesOf(rough);
     Vertices hc = rough, plain = rough;
-    for (int i = 0; i < 5; ++i) hc = HCFilterSmoothing::HCFilter(hc, triangles, 1), plain = HCFilterSmoothing::HCFilter(plain, triangles, 0);
+    for (int i = 0; i < 5; ++i)
+        hc = HCFilterSmoothing::HCFilter(hc, triangles, 1), plain = HCFilterSmoothing::HCFilter(plain, triangles, 0);
     auto size = [](const Vertices& v) {
         float sum = 0;
         for (const Vector3& p : v) sum += length(p);
@@ -67,7 +74,8 @@ TEST(Sculpting, SmoothingEvensOutAndTearsNothing) {
     EXPECT_LT(roughness(laplace), roughness(rough));
     EXPECT_EQ(LaplacianFilterSmoothing::LaplacianFilter(rough, triangles, 0), rough);
 
-    SculptingAttributes brush{.worldPoint = {0, 1, 0}, .radius = 0.5f, .transformModelData = {Vector3(0), noRotation, Vector3(1)}};
+    SculptingAttributes brush{
+        .worldPoint = {0, 1, 0}, .radius = 0.5f, .transformModelData = {Vector3(0), noRotation, Vector3(1)}};
     Vertices touched = LaplacianFilterSmoothing::LaplacianFilter(rough, triangles, 1, brush);
     for (size_t i = 0; i < rough.size(); ++i)
         ASSERT_TRUE(distance(rough[i], {0, 1, 0}) <= 0.5f || touched[i] == rough[i]);
@@ -146,10 +154,13 @@ TEST(Sculpting, AScriptIsGivenAShapeAndChangesIt) {
     vm.run("plane = Plastrel_ProceduralPrimitives.ProceduralPrimitives_Generate()");
     SceneObject& made = *TypeOf<SceneObject*>::from(vm.global("plane"));
     EXPECT_EQ(made.get<MeshFilter>()->sharedMesh->name, "Plane");
-    vm.run(R"(plane:GetComponent("Plastrel_ProceduralPrimitives"):ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives.PrimitiveType.Cone))");
+    vm.run(
+        R"(plane:GetComponent("Plastrel_ProceduralPrimitives"):ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives.PrimitiveType.Cone))");
     EXPECT_EQ(made.get<MeshFilter>()->sharedMesh->name, "Cone");
-    vm.run("_, why = pcall(Plastrel_ProceduralPrimitives.ProceduralPrimitives_Generate, Plastrel_ProceduralPrimitives.PrimitiveType.Cone)");
-    EXPECT_NE(vm.global("why").text().find("wants a Plastrel_ProceduralPrimitives before the colon"), std::string::npos) << "a dot in its place";
+    vm.run(
+        "_, why = pcall(Plastrel_ProceduralPrimitives.ProceduralPrimitives_Generate, Plastrel_ProceduralPrimitives.PrimitiveType.Cone)");
+    EXPECT_NE(vm.global("why").text().find("wants a Plastrel_ProceduralPrimitives before the colon"), std::string::npos)
+        << "a dot in its place";
 }
 
 TEST(Sculpting, SeamsCloseAndMeshesTurnInsideOut) {
@@ -183,8 +194,13 @@ TEST(Sculpting, AStampPressesOnlyWhereItIsWhite) {
     auto pixels = GeometryModification::CalculateHeightmapPixelData(picture, false);
     ASSERT_TRUE(pixels);
     auto plane = PlastrelGeometry_Plane::GetPrimitive(11, 1, 1, "plane");
-    HeightmapAttributes ha{.vertices = plane->vertices, .transSca = Vector3(1), .brushPos = {0, 0, 0}, .brushDir = {0, 1, 0},
-                           .brushWorldEulerAngles = {90, 0, 0}, .brushSize = 1, .brushIntens = -0.2f};
+    HeightmapAttributes ha{.vertices = plane->vertices,
+                           .transSca = Vector3(1),
+                           .brushPos = {0, 0, 0},
+                           .brushDir = {0, 1, 0},
+                           .brushWorldEulerAngles = {90, 0, 0},
+                           .brushSize = 1,
+                           .brushIntens = -0.2f};
     auto stamped = GeometryModification::StampHeightmap(&ha, &*pixels, nullptr);
     for (size_t i = 0; i < stamped->size(); ++i) {
         const Vector3& was = ha.vertices[i];
@@ -211,5 +227,6 @@ TEST(Sculpting, BakedVerticesMerge) {
 TEST(Sculpting, SmallThingsHaveNormalsToo) {
     auto bead = PlastrelGeometry_Sphere::GetPrimitive(64, 64, 0.01f, 360, 180, "bead");
     Vertices normals = AlternativeNormals::RecalculateNormals({bead->vertices, trianglesOf(*bead)}, 90);
-    for (size_t i = 0; i < normals.size(); ++i) ASSERT_GT(dot(normals[i], normalized(bead->vertices[i] * 100.0f)), 0.99f) << i;
+    for (size_t i = 0; i < normals.size(); ++i)
+        ASSERT_GT(dot(normals[i], normalized(bead->vertices[i] * 100.0f)), 0.99f) << i;
 }

@@ -43,7 +43,10 @@ struct Flat : TestWorld {
         asset->m_vertices = std::move(records);
         return asset;
     }
-    size_t middle() const { return size_t(std::ranges::min_element(rest(), {}, [](const Vector3& v) { return length(v); }) - rest().begin()); }
+    size_t middle() const {
+        return size_t(std::ranges::min_element(rest(), {}, [](const Vector3& v) { return length(v); }) -
+                      rest().begin());
+    }
 };
 }
 
@@ -51,10 +54,12 @@ struct Flat : TestWorld {
 TEST(Offsets, LieOnTheStrokes) {
     Flat scene;
     size_t middle = scene.middle();
-    scene.brush.Kdt_OnCustomSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 1, false, SculptType::SurfaceNormal);
+    scene.brush.Kdt_OnCustomSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 1, false,
+                                      SculptType::SurfaceNormal);
     Vertices stroke = scene.now();
     ASSERT_GT(stroke[middle].y, 0);
-    auto a = Flat::baked({{int(middle), scene.rest()[middle] + Vector3(0, 0.5f, 0)}, {0, scene.rest()[0] + Vector3(1, 0, 0)}});
+    auto a = Flat::baked(
+        {{int(middle), scene.rest()[middle] + Vector3(0, 0.5f, 0)}, {0, scene.rest()[0] + Vector3(1, 0, 0)}});
     auto b = Flat::baked({{int(middle), scene.rest()[middle] + Vector3(0, 0.2f, 0)}});
     auto isStrokePlusB = [&] {
         for (size_t i = 0; i < stroke.size(); ++i)
@@ -80,7 +85,8 @@ TEST(Offsets, LieOnTheStrokes) {
 TEST(Offsets, HairGrowsAndGoesWithoutTheBruise) {
     Flat scene;
     size_t middle = scene.middle();
-    for (int i = 0; i < 20; ++i) scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 10, false);
+    for (int i = 0; i < 20; ++i)
+        scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 10, false);
     Vertices bruised = scene.now();
     ASSERT_GT(bruised[middle].y, 0.05f);
     Vm vm;
@@ -125,23 +131,27 @@ TEST(Offsets, ComeFromPictures) {
     EXPECT_EQ(scene.clay.ExchangeHightMap2BakeVertices(picture(1, 1, {black}), 1)->m_vertices.size(), 0u);
 
     int answers = 0;
-    scene.clay.ExchangeHightMaps2BakeVerticesListAsync({half, nullptr, half}, 1, [&](auto list) { answers += int(list.size()); });
+    scene.clay.ExchangeHightMaps2BakeVerticesListAsync({half, nullptr, half}, 1,
+                                                       [&](auto list) { answers += int(list.size()); });
     EXPECT_TRUE(scene.runUntil([&] { return answers == 2; }));
 
     struct Case {
         float height, mask, wanted;
     };
     for (Case one : {Case{0.5f, 0.2f, 0.01f}, {0.5f, 0, 0.5f}, {0.005f, 1, 0.005f}}) {
-        auto data = Plastrel_TextureDataUtility::CreateTextureData(picture(1, 1, {{one.height, one.height, one.height, 1}}));
+        auto data =
+            Plastrel_TextureDataUtility::CreateTextureData(picture(1, 1, {{one.height, one.height, one.height, 1}}));
         auto mask = Plastrel_TextureDataUtility::CreateTextureData(picture(1, 1, {{one.mask, one.mask, one.mask, 1}}));
         float height = -1;
-        scene.clay.ExchangeTextureData2BakeVerticesListWithMaskAsync({data}, mask, {1}, [&](auto list) { height = list[0]->m_vertices[middle].vertexPosition.y; });
+        scene.clay.ExchangeTextureData2BakeVerticesListWithMaskAsync(
+            {data}, mask, {1}, [&](auto list) { height = list[0]->m_vertices[middle].vertexPosition.y; });
         EXPECT_TRUE(scene.runUntil([&] { return height >= 0; }));
         EXPECT_NEAR(height, one.wanted, 1e-5f);
         EXPECT_EQ(scene.clay.TextureDataToPower[data].size(), scene.rest().size());
     }
     bool called = false;
-    scene.clay.ExchangeTextureData2BakeVerticesListAsync({Plastrel_TextureDataUtility::CreateTextureData(half)}, {}, [&](auto) { called = true; });
+    scene.clay.ExchangeTextureData2BakeVerticesListAsync({Plastrel_TextureDataUtility::CreateTextureData(half)}, {},
+                                                         [&](auto) { called = true; });
     scene.clay.ApplyHigMapAsync(1, [&] { called = true; }); // there is none
     scene.frames(5);
     EXPECT_FALSE(called);
@@ -180,7 +190,8 @@ TEST(TextureData, IsThePictureAgain) {
     auto grid = Plastrel_TextureDataUtility::MergeTextureData({one, one, one}, 4, 4);
     EXPECT_EQ(grid->GetPixel(1, 3), white);
     EXPECT_EQ(grid->GetPixel(3, 3), (Color{0, 0, 0, 0})); // the fourth is not there
-    EXPECT_EQ(Plastrel_TextureDataUtility::ConvertToChannelMask(one, MaskChannel::OneMinusChannelR)->GetPixel(0, 0), black);
+    EXPECT_EQ(Plastrel_TextureDataUtility::ConvertToChannelMask(one, MaskChannel::OneMinusChannelR)->GetPixel(0, 0),
+              black);
 }
 
 // A ball is pushed into hair: the tips lie on it, and whoever wants to know hears of it.

@@ -26,7 +26,8 @@ struct Clinic : TestWorld {
     float now() { return audio.loudness(audio.clock() - 0.02, audio.clock()); }
     bool plays(const std::string& name) { return AudioManager::Instance().GetPlayingTime(name) >= 0; }
 };
-const std::string beep = "event:/gameplay/thermometer_one", jingle = "event:/gameplay/tip", room = "event:/gameplay/room";
+const std::string beep = "event:/gameplay/thermometer_one", jingle = "event:/gameplay/tip",
+                  room = "event:/gameplay/room";
 }
 
 TEST(AudioManager, SoundsEndOrBeginAgainAsTheyWereStarted) {
@@ -58,12 +59,12 @@ TEST(AudioManager, SoundsEndOrBeginAgainAsTheyWereStarted) {
     EXPECT_TRUE(world.plays("on and on"));
     EXPECT_EQ(world.audio.playingCount(), 2u);
     auto begun = [&](const std::string& clip) {
-        return std::count_if(world.audio.heard.begin(), world.audio.heard.end(), [&](auto& h) { return h.clip == clip; });
+        return std::count_if(world.audio.heard.begin(), world.audio.heard.end(),
+                             [&](auto& h) { return h.clip == clip; });
     };
     EXPECT_EQ(begun("beep_1"), 2);
     EXPECT_GE(begun("start"), 3);
-    for (auto& heard : world.audio.heard)
-        EXPECT_EQ(heard.position, Vector3(0, 0, heard.clip == "beep_1" ? 2 : 0));
+    for (auto& heard : world.audio.heard) EXPECT_EQ(heard.position, Vector3(0, 0, heard.clip == "beep_1" ? 2 : 0));
 
     manager.Dispose();
     manager.Dispose();
@@ -154,7 +155,8 @@ TEST(AudioManager, WhatAScriptDestroysEndsAlone) {
     content().load<AudioClip>(event.clips[0])->destroy();
     world.song->destroy();
     EXPECT_FALSE(world.plays("song"));
-    manager.PlayAudioClip(AudioClip::make("next", std::vector<float>(800, 0.5f), 1, 8000), "song", nullptr, PlayMode::Single); // has its name
+    manager.PlayAudioClip(AudioClip::make("next", std::vector<float>(800, 0.5f), 1, 8000), "song", nullptr,
+                          PlayMode::Single); // has its name
     EXPECT_TRUE(world.plays("song"));
     world.run(0.2);
     EXPECT_FALSE(world.plays("song"));

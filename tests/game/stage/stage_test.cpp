@@ -21,13 +21,18 @@ struct Hall : TestWorld {
     Animator& dancer(const std::string& name, std::initializer_list<const char*> states, const char* behaviour = "") {
         std::string list;
         for (const char* state : states)
-            list += (list.empty() ? "" : ",") + format(R"~({"name": "{0}", "clip": {"asset": "stage/second.json"}{1}})~", state, behaviour);
+            list += (list.empty() ? "" : ",") +
+                    format(R"~({"name": "{0}", "clip": {"asset": "stage/second.json"}{1}})~", state, behaviour);
         Animator& animator = create(name).add<Animator>();
-        animator.controller = AnimatorController::parse(R"({"parameters": [{"name": "RandomState", "kind": "Int"}], "layers": [{"states": [)" + list + "]}]}", name);
+        animator.controller = AnimatorController::parse(
+            R"({"parameters": [{"name": "RandomState", "kind": "Int"}], "layers": [{"states": [)" + list + "]}]}",
+            name);
         return animator;
     }
 };
-template <class T> void set(T& object, const char* fields) { JsonReader().readFields(classOf<T>(), &object, parseJson(fields, "test")); }
+template <class T> void set(T& object, const char* fields) {
+    JsonReader().readFields(classOf<T>(), &object, parseJson(fields, "test"));
+}
 }
 
 TEST(Stage, TheEndOfTheDanceIsToldOnce) {
@@ -66,9 +71,15 @@ TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
         int asked;
         double wait;
         const char* plays;
-    } steps[] = {{"begins idle", 0, 0.1, "idle"},         {"may applaud", 3, 0.1, "applause"}, {"goes on without an end", 0, 5, "applause"},
-                 {"is not cheered over", 5, 0.1, "applause"}, {"knows no such thing", 1, 0.1, "applause"}, {"is calmed", 2, 0.5, "calm"},
-                 {"falls back to idle", 0, 1, "idle"}, {"cheers", 5, 0.1, "cheer"}, {"cheers louder", 5, 0.1, "cheer"}};
+    } steps[] = {{"begins idle", 0, 0.1, "idle"},
+                 {"may applaud", 3, 0.1, "applause"},
+                 {"goes on without an end", 0, 5, "applause"},
+                 {"is not cheered over", 5, 0.1, "applause"},
+                 {"knows no such thing", 1, 0.1, "applause"},
+                 {"is calmed", 2, 0.5, "calm"},
+                 {"falls back to idle", 0, 1, "idle"},
+                 {"cheers", 5, 0.1, "cheer"},
+                 {"cheers louder", 5, 0.1, "cheer"}};
     for (auto& step : steps) {
         if (step.asked) audience.StartBehavior(step.asked);
         world.run(step.wait);
@@ -162,7 +173,8 @@ struct Concert : Hall {
     MusicPlayer& music;
     std::vector<float> told;
     explicit Concert(int seconds) : music(create("Music").add<MusicPlayer>()) { // two beats a second
-        content().put("sounds/song", AudioClip::make("song", std::vector<float>(size_t(seconds) * 8000, 0.1f), 1, 8000));
+        content().put("sounds/song",
+                      AudioClip::make("song", std::vector<float>(size_t(seconds) * 8000, 0.1f), 1, 8000));
         std::string bank = R"({"events": {"event:/song": {"clips": ["sounds/song"]}}})";
         part<SoundEvents>().loadBank(Bytes(bank.begin(), bank.end()), "song");
         music.track = make<MusicTrack>();
@@ -238,7 +250,8 @@ TEST(Stage, MusicBeginsWhereItIsTold) {
 TEST(Stage, PayloadsAreReadOffEventsAndPresets) {
     Hall world;
     CameraPayloadPreset presets;
-    set(presets, R"({"cameraPayloadPresets": [{"presetName": "A", "cameraPayload": {"hasMove": true, "mMove": {"speed": 2}}}, {"presetName": "B"}]})");
+    set(presets,
+        R"({"cameraPayloadPresets": [{"presetName": "A", "cameraPayload": {"hasMove": true, "mMove": {"speed": 2}}}, {"presetName": "B"}]})");
     EXPECT_EQ(presets.GetPresetNames(), (std::vector<std::string>{"custom", "A", "B"}));
     EXPECT_EQ(presets.GetPresetIndex("B"), 2);
     EXPECT_EQ(presets.GetPresetIndex("C"), -1);

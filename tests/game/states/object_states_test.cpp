@@ -89,7 +89,8 @@ TEST(ObjectStates, ManagersThatLeadBackToEachOtherComeToAnEnd) {
 TEST(ObjectStates, ScriptsFindManagersByObjectAndName) {
     TestWorld world;
     SceneObject& panel = world.create("Panel");
-    for (int i = 0; i < 3; ++i) panel.add<Manager>().stateGroups = {make<States::StateGroup>("A"), make<States::StateGroup>("B")};
+    for (int i = 0; i < 3; ++i)
+        panel.add<Manager>().stateGroups = {make<States::StateGroup>("A"), make<States::StateGroup>("B")};
     Vm vm;
     vm.run(R"(
         local Manager = Varnholt.ObjectStateManager.ObjectStateManager

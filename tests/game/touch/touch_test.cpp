@@ -57,16 +57,42 @@ TEST_F(TouchTest, EachStartHasItsEnd) {
         std::function<void()> play;
         std::string expected;
     } cases[] = {
-        {"tap", [&] { down(0, {100, 100}), world.run(0.2), lift(0); }, "began 0 world tap ended 0"},
-        {"too slow for a tap", [&] { down(0, {100, 100}), world.run(0.4), lift(0); }, "began 0 world ended 0"},
-        {"held still", [&] { down(0, {100, 100}), world.run(0.6), lift(0); }, "began 0 world press pressEnd ended 0"},
-        {"drag", [&] { down(0, {100, 100}), world.frames(1), move(0, {11, 0}), world.frames(1), move(0, {5, 5}), world.frames(1), lift(0); },
+        {"tap",
+         [&] {
+             down(0, {100, 100}), world.run(0.2), lift(0);
+         },
+         "began 0 world tap ended 0"},
+        {"too slow for a tap",
+         [&] {
+             down(0, {100, 100}), world.run(0.4), lift(0);
+         },
+         "began 0 world ended 0"},
+        {"held still",
+         [&] {
+             down(0, {100, 100}), world.run(0.6), lift(0);
+         },
+         "began 0 world press pressEnd ended 0"},
+        {"drag",
+         [&] {
+             down(0, {100, 100}), world.frames(1), move(0, {11, 0}), world.frames(1), move(0, {5, 5}), world.frames(1),
+                 lift(0);
+         },
          "began 0 world dragStart (100,100)(111,100) dragEnd ended 0"},
-        {"held, then dragged", [&] { down(0, {100, 100}), world.run(0.6), move(0, {0, 20}), world.frames(1), lift(0); },
+        {"held, then dragged",
+         [&] {
+             down(0, {100, 100}), world.run(0.6), move(0, {0, 20}), world.frames(1), lift(0);
+         },
          "began 0 world press dragStart (100,100)(100,120) dragEnd ended 0"},
-        {"two fingers at once", [&] { down(0, {100, 100}), down(1, {130, 100}), world.frames(1), lift(1), lift(0); },
+        {"two fingers at once",
+         [&] {
+             down(0, {100, 100}), down(1, {130, 100}), world.frames(1), lift(1), lift(0);
+         },
          "began 0 world began 1 world tap ended 0 tap ended 1"},
-        {"pinch", [&] { down(0, {100, 100}), down(1, {160, 100}), world.frames(1), move(1, {60, 0}), world.frames(1), lift(0), lift(1), world.frames(1); },
+        {"pinch",
+         [&] {
+             down(0, {100, 100}), down(1, {160, 100}), world.frames(1), move(1, {60, 0}), world.frames(1), lift(0),
+                 lift(1), world.frames(1);
+         },
          "began 0 world began 1 world pinchStart dragStart (160,100)(220,100) tap ended 0 dragEnd ended 1 pinchEnd"},
     };
     for (auto& c : cases) {
@@ -136,12 +162,14 @@ TEST(Phone, TheControlsLieBesideEachOtherHoweverItIsHeld) {
         for (const char* name : {"Joystick", "LeftHand", "RightHand"}) {
             SceneObject& control = *phone.child("Controls")->child(name);
             Rect rect = control.get<engine::Rectangle>()->rect();
-            Vector3 low = control.toWorld({rect.x, rect.y, 0}), high = control.toWorld({rect.x + rect.width, rect.y + rect.height, 0});
+            Vector3 low = control.toWorld({rect.x, rect.y, 0}),
+                    high = control.toWorld({rect.x + rect.width, rect.y + rect.height, 0});
             places.push_back({low.x, low.y, high.x - low.x, high.y - low.y});
             EXPECT_TRUE(low.x >= 0 && low.y >= 0 && high.x <= float(width)) << name << ' ' << width;
         }
         for (size_t i = 0; i + 1 < places.size(); ++i)
-            EXPECT_LE(places[i].x + places[i].width, places[i + 1].x) << "one lies on the other at " << width << 'x' << height;
+            EXPECT_LE(places[i].x + places[i].width, places[i + 1].x)
+                << "one lies on the other at " << width << 'x' << height;
     }
 }
 

@@ -23,13 +23,17 @@ struct TouchUi : testing::Test {
     std::string heard;
 
     void listen(UIClickHandler& handler) {
-        std::pair<Event<>*, const char*> plain[] = {{&handler.OnClick, "click "}, {&handler.OnDoubleClick, "double "},
-                                                    {&handler.OnLongPress, "long "}, {&handler.OnLongPressEnd, "end "}};
+        std::pair<Event<>*, const char*> plain[] = {{&handler.OnClick, "click "},
+                                                    {&handler.OnDoubleClick, "double "},
+                                                    {&handler.OnLongPress, "long "},
+                                                    {&handler.OnLongPressEnd, "end "}};
         for (auto& [event, name] : plain) event->add([this, name = std::string(name)] { heard += name; });
-        std::pair<Event<Vector2>*, const char*> placed[] = {{&handler.OnDragStart, "drag "}, {&handler.OnDragUpdate, "move "}, {&handler.OnDragEnd, "drop "}};
+        std::pair<Event<Vector2>*, const char*> placed[] = {
+            {&handler.OnDragStart, "drag "}, {&handler.OnDragUpdate, "move "}, {&handler.OnDragEnd, "drop "}};
         for (auto& [event, name] : placed) event->add([this, name = std::string(name)](Vector2) { heard += name; });
     }
-    // "d" down, "u" up, "b" the drag begins 40 pixels away, "c" 10 pixels away, "m" moves on; a number waits tenths of a second.
+    // "d" down, "u" up, "b" the drag begins 40 pixels away, "c" 10 pixels away, "m" moves on; a number waits tenths of
+    // a second.
     std::string play(UIClickHandler& handler, const char* strokes) {
         heard.clear();
         finger.position = {100, 100};
@@ -53,9 +57,15 @@ TEST_F(TouchUi, AButtonTellsTapsPressesAndDragsApart) {
         world.clock.scale = pace;
         struct {
             const char *strokes, *wanted;
-        } cases[] = {{"d1u2", ""},           {"d1u4", "click "},        {"d1u1d1u5", "double "}, {"d1u1d0u0d0u5", "double click "},
-                     {"d9", "long "},        {"u5", "end "},            {"d0bmmu5", "drag move move drop "},
-                     {"d0cmmu5", "click "},  {"d9bu5", "long drag end drop "}};
+        } cases[] = {{"d1u2", ""},
+                     {"d1u4", "click "},
+                     {"d1u1d1u5", "double "},
+                     {"d1u1d0u0d0u5", "double click "},
+                     {"d9", "long "},
+                     {"u5", "end "},
+                     {"d0bmmu5", "drag move move drop "},
+                     {"d0cmmu5", "click "},
+                     {"d9bu5", "long drag end drop "}};
         for (auto& c : cases) {
             EXPECT_EQ(play(handler, c.strokes), c.wanted) << c.strokes << " at " << pace;
             if (std::string(c.strokes) == "d1u2") world.run(0.5);

@@ -222,7 +222,9 @@ TEST_F(Boards, TheNameplateCountsToWhatThePlayerHas) {
 }
 
 TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
-    auto report = [](AchievementController& page, int id, int64_t time) { page.UpdateIllness(id, "text", 3, time, "three <size=14>{1}", true, 1000 + id, "today"); };
+    auto report = [](AchievementController& page, int id, int64_t time) {
+        page.UpdateIllness(id, "text", 3, time, "three <size=14>{1}", true, 1000 + id, "today");
+    };
     {
         auto& page = *place("boards/achievements").get<AchievementController>();
         world.frames(2);
@@ -317,7 +319,12 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
     int told = 0, hues = 0;
     board.OnColorChanged.add([&](Color) { ++told; });
     board.sliderCRGB->onValueChanged.add([&](float) { ++hues; });
-    for (Color c : {Color{0.5f, 0.25f, 0.25f, 1}, {0.1f, 0.8f, 0.4f, 1}, {1, 1, 0, 1}, {0, 0, 0, 1}, {1, 1, 1, 1}, {0.3f, 0.3f, 0.9f, 1}}) {
+    for (Color c : {Color{0.5f, 0.25f, 0.25f, 1},
+                    {0.1f, 0.8f, 0.4f, 1},
+                    {1, 1, 0, 1},
+                    {0, 0, 0, 1},
+                    {1, 1, 1, 1},
+                    {0.3f, 0.3f, 0.9f, 1}}) {
         board.SetPanelHSV(c);
         Color now = board.GetBoardColor();
         EXPECT_NEAR(now.r, c.r, 0.012f) << c.r << ' ' << c.g << ' ' << c.b;
@@ -358,7 +365,8 @@ TEST_F(Boards, WidgetsTurnSlideAndGiveBackWhatTheyTook) {
     EXPECT_NEAR(turned, 720, 1);
     EXPECT_EQ(finished, 1);
 
-    // The stick changes a slider under the pointer and does not turn the player, until the pointer or the panel has gone.
+    // The stick changes a slider under the pointer and does not turn the player, until the pointer or the panel has
+    // gone.
     auto& rotation = world.input->object().getOrAdd<Hestan::PlayerRotation>();
     SceneObject& panel = world.create("Slider");
     auto& slider = panel.add<Slider>();
@@ -414,13 +422,24 @@ TEST_F(Boards, ABoardThatGoesInTheMiddleLeavesNothingBehind) {
         const char* address;
         std::function<void(SceneObject&)> begin;
     } cases[] = {
-        {"boards/cabinet", [](SceneObject& o) { o.get<Cabinet>()->setReputation(5000), o.get<Cabinet>()->HideGrid(1, true); }},
-        {"boards/pos_machine", [](SceneObject& o) { o.get<PosMachine>()->setState(PosMachineState::Charging), o.get<PosMachine>()->Shake(); }},
+        {"boards/cabinet",
+         [](SceneObject& o) { o.get<Cabinet>()->setReputation(5000), o.get<Cabinet>()->HideGrid(1, true); }},
+        {"boards/pos_machine",
+         [](SceneObject& o) {
+             o.get<PosMachine>()->setState(PosMachineState::Charging), o.get<PosMachine>()->Shake();
+         }},
         {"boards/nameplate", [](SceneObject& o) { o.get<NameplateController>()->setGoldCoin(10000); }},
         {"boards/feedback", [](SceneObject& o) { o.get<FeedbackManager>()->SetActive(); }},
-        {"boards/achievements", [](SceneObject& o) { o.inChildren<HorizontalScrollHelper>()->JumpToTargetachievement(); }},
-        {"boards/color_picker", [](SceneObject& o) { o.inChildren<ColorBoard>()->SetPanelHSV({0, 1, 0, 1}); }},
-        {"boards/settings", [](SceneObject& o) { o.inChildren<Switch>()->SetSwitch(true), o.inChildren<CountdownTimer>()->SetTotalSecond(5, true); }},
+        {"boards/achievements",
+         [](SceneObject& o) { o.inChildren<HorizontalScrollHelper>()->JumpToTargetachievement(); }},
+        {"boards/color_picker",
+         [](SceneObject& o) {
+             o.inChildren<ColorBoard>()->SetPanelHSV({0, 1, 0, 1});
+         }},
+        {"boards/settings",
+         [](SceneObject& o) {
+             o.inChildren<Switch>()->SetSwitch(true), o.inChildren<CountdownTimer>()->SetTotalSecond(5, true);
+         }},
         {"boards/lists", [](SceneObject& o) { o.inChildren<Varnholt::UI::RecycleView>()->GoToCellPos(900, 1); }},
     };
     world.run(0.1);

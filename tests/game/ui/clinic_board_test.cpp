@@ -47,7 +47,8 @@ TEST_F(ClinicBoardTest, ShowsWhatThePatientHas) {
     };
     const Step steps[] = {
         {"board:UpdateIllness(5, 1, 100, 4)", "Wound ", "1 100 4"},
-        {"board:UpdateIllness(2, 2, 20, 1) board:UpdateIllness(3, IllnessState.New, 30, 2)", "发烧 Wound Fever ", "2 150 7"},
+        {"board:UpdateIllness(2, 2, 20, 1) board:UpdateIllness(3, IllnessState.New, 30, 2)", "发烧 Wound Fever ",
+         "2 150 7"},
         {"board:UpdateIllness(3, 3, 35, 3)", "Wound Fever 发烧* ", "1 155 8"},
         {"board:RemoveIllness(2) board:RemoveIllness(77)", "Wound 发烧* ", "1 135 7"},
         {"board:UpdateIllness(8, 0, 1, 1)", " Wound 发烧* ", "2 136 8"}, // one that nobody has named
@@ -110,7 +111,8 @@ TEST_F(ClinicBoardTest, HearsOfAchievementsForAsLongAsItStands) {
     EXPECT_EQ(bus.listeners(), 3);
     Ref<SceneObject> tag = board.child("NewAchievement");
     using Heard = std::pair<int, bool>;
-    for (auto [eventId, shows] : {Heard(94005, true), Heard(94007, false), Heard(94005, false), Heard(94008, false), Heard(94005, true)}) {
+    for (auto [eventId, shows] :
+         {Heard(94005, true), Heard(94007, false), Heard(94005, false), Heard(94008, false), Heard(94005, true)}) {
         bus.raise(eventId);
         EXPECT_EQ(tag->isActive(), shows) << eventId;
     }

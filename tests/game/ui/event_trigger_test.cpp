@@ -34,18 +34,20 @@ TEST_F(EventTriggers, ClicksThatFollowTooSoon) {
         bool isDouble;
         std::vector<double> clicks;
         int wanted;
-    } cases[] = {{false, {1, 0.3}, 1}, {false, {1, 0.6}, 2},  {true, {1}, 0},           {true, {1, 0.2}, 1},
-                 {true, {1, 0.4}, 0},  {true, {1, 0.2, 0.3, 0.2}, 1}, {true, {1, 0.4, 0.2}, 1}, {true, {1, 0.2, 0.6, 0.2}, 2}};
+    } cases[] = {{false, {1, 0.3}, 1},     {false, {1, 0.6}, 2},         {true, {1}, 0},
+                 {true, {1, 0.2}, 1},      {true, {1, 0.4}, 0},          {true, {1, 0.2, 0.3, 0.2}, 1},
+                 {true, {1, 0.4, 0.2}, 1}, {true, {1, 0.2, 0.6, 0.2}, 2}};
     for (bool withButton : {false, true})
         for (bool standsStill : {false, true})
             for (auto& c : cases) {
                 world.clock.scale = standsStill ? 0 : 1; // menus work behind a question, too
                 heard = 0;
-                RawEventTrigger& made = c.isDouble ? static_cast<RawEventTrigger&>(trigger<PointerDoubleClickEvent>(withButton))
-                                                   : trigger<PointerClickEvent>(withButton);
+                RawEventTrigger& made =
+                    c.isDouble ? static_cast<RawEventTrigger&>(trigger<PointerDoubleClickEvent>(withButton))
+                               : trigger<PointerClickEvent>(withButton);
                 for (double wait : c.clicks) clickAt({wait});
-                EXPECT_EQ(heard, c.wanted) << c.isDouble << " with a button: " << withButton << ", clicks: " << c.clicks.size() << ", the last after "
-                                           << c.clicks.back();
+                EXPECT_EQ(heard, c.wanted) << c.isDouble << " with a button: " << withButton
+                                           << ", clicks: " << c.clicks.size() << ", the last after " << c.clicks.back();
                 made.object().destroyNow();
             }
     EXPECT_GT(world.logged("PointerClickEvent: OnPointerClick: now - codeTime < 0.5f"), 0u);
@@ -72,7 +74,9 @@ TEST_F(EventTriggers, AButtonThatSleepsTellsNothing) {
 TEST_F(EventTriggers, EachKindHearsItsOwnEvent) {
     std::string told;
     SceneObject& thing = world.addControl<PointerDownEvent>("thing", {100, 100}, {80, 30}).object();
-    auto add = [&](RawEventTrigger& made, const char* name) { made.OnAction = [&told, name](PointerEvent* data) { told += data ? name : "?"; }; };
+    auto add = [&](RawEventTrigger& made, const char* name) {
+        made.OnAction = [&told, name](PointerEvent* data) { told += data ? name : "?"; };
+    };
     add(*thing.get<PointerDownEvent>(), "down ");
     add(thing.add<PointerUpEvent>(), "up ");
     add(thing.add<PointerEnterEvent>(), "enter ");
@@ -92,9 +96,10 @@ TEST_F(EventTriggers, EachKindHearsItsOwnEvent) {
 TEST_F(EventTriggers, AHandFeelsWhereAControlBegins) {
     auto& made = trigger<ButtonVibrateEvent>();
     int pulses = 0;
-    Hestan::InputBridge::Instance().onVibrationAsked.add([&](float frequency, float, float, Hestan::ControllerHand hand) {
-        pulses += frequency == 0.05f && hand == Hestan::ControllerHand::Right;
-    });
+    Hestan::InputBridge::Instance().onVibrationAsked.add(
+        [&](float frequency, float, float, Hestan::ControllerHand hand) {
+            pulses += frequency == 0.05f && hand == Hestan::ControllerHand::Right;
+        });
     world.moveMouse({100, 100});
     EXPECT_EQ(pulses, 1);
     made.object().add<Button>().setInteractable(false);
@@ -107,7 +112,8 @@ TEST_F(EventTriggers, AHandFeelsWhereAControlBegins) {
 TEST_F(EventTriggers, PanelsAndScriptsTellEachOther) {
     Vm vm;
     ScriptBus bus(vm);
-    vm.run("heard = {} hotfix(Observer, 'Dispatch', function(_, id, values) heard[#heard + 1] = id .. (#values > 0 and '+' or '') end)");
+    vm.run(
+        "heard = {} hotfix(Observer, 'Dispatch', function(_, id, values) heard[#heard + 1] = id .. (#values > 0 and '+' or '') end)");
     auto& button = world.addControl<Button>("settings", {100, 100}, {80, 30});
     auto& events = button.object().add<ButtonEvent>();
     button.onClick.add(events, &ButtonEvent::OnOpenSetting);
@@ -139,5 +145,6 @@ TEST_F(EventTriggers, AThingListsWhatItReactsTo) {
     auto& binding = thing.add<PointEventBinding>();
     EXPECT_TRUE(binding.GetBindGameObjectBindings().empty());
     binding.objectBindings.push_back({"switch", thing, Varnholt::Framework::EventType::BeGrab, "turn", true});
-    EXPECT_EQ(PointEventBinding::CollectObjectBinding(thing).at(0)->ToString(), "Name: switch, Object: Lamp, Type: 21, BindTo: turn, Vibrable: True");
+    EXPECT_EQ(PointEventBinding::CollectObjectBinding(thing).at(0)->ToString(),
+              "Name: switch, Object: Lamp, Type: 21, BindTo: turn, Vibrable: True");
 }

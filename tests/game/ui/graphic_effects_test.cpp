@@ -29,7 +29,8 @@ TEST(RectHole, EachGuidesThroughItsOwnDarkness) {
     struct {
         Vector2 at;
         bool isOpen;
-    } places[] = {{{200, 300}, true}, {{600, 200}, true}, {{600, 300}, false}, {{400, 300}, false}, {{165, 300}, true}, {{155, 300}, false}};
+    } places[] = {{{200, 300}, true},  {{600, 200}, true}, {{600, 300}, false},
+                  {{400, 300}, false}, {{165, 300}, true}, {{155, 300}, false}};
     for (auto& place : places) {
         EXPECT_EQ(green(place.at), place.isOpen) << place.at.x << ", " << place.at.y;
         clicks = 0;
@@ -79,7 +80,8 @@ TEST_F(Effects, AGraphicLightsUpUnderThePointer) {
     auto& chosen = world.add<Image>("chosen", {300, 100}, {80, 30});
     auto& mark = world.add<Image>("mark", {0, 0}, {10, 10}, &chosen.object());
     mark.setColor({0, 1, 0, 1});
-    chosen.object().add(classOf<GraphicInteractExtend>(), [&](Component& c) { static_cast<GraphicInteractExtend&>(c).selectobj = mark.object(); });
+    chosen.object().add(classOf<GraphicInteractExtend>(),
+                        [&](Component& c) { static_cast<GraphicInteractExtend&>(c).selectobj = mark.object(); });
     world.frames(1);
     world.moveMouse({300, 100});
     EXPECT_EQ(chosen.color(), mark.color());
@@ -133,7 +135,8 @@ TEST_F(Effects, APanelThatClosesUnderThePointerComesBackDark) {
 
 TEST_F(Effects, AColourComesAndGoes) {
     auto& image = world.add<Image>("image", {100, 100}, {80, 30});
-    image.object().add(classOf<GraphicInteractExtend>(), [&](Component& c) { static_cast<GraphicInteractExtend&>(c).targetImage = image; });
+    image.object().add(classOf<GraphicInteractExtend>(),
+                       [&](Component& c) { static_cast<GraphicInteractExtend&>(c).targetImage = image; });
     for (float wanted : {0.0f, 1.0f, 0.0f}) {
         world.run(2);
         EXPECT_NEAR(image.color().r, wanted, 0.05f);

@@ -55,7 +55,8 @@ TEST(CircularArranger, FillsAsManyAsItIsAskedFor) {
     arranger.itemTemplate = world.create("Item");
     Vm vm;
     vm.setGlobal("ring", Value(&arranger));
-    vm.run("function ask(count) filled = '' ring:AddChildren(count, function(item, i) filled = filled .. item.name .. i .. ' ' end) return filled end");
+    vm.run(
+        "function ask(count) filled = '' ring:AddChildren(count, function(item, i) filled = filled .. item.name .. i .. ' ' end) return filled end");
     auto ask = [&](int count) { return vm.global("ask").function()->call(count).text(); };
     EXPECT_EQ(ask(5), "Child_00 Child_11 Child_22 Child_33 Child_44 ");
     EXPECT_EQ(ask(3), "Child_00 Child_11 Child_22 ") << "not those that are about to go";

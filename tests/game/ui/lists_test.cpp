@@ -46,11 +46,13 @@ struct Lists : testing::Test {
     Rect placeOf(SceneObject& cell) { // in the view, from its upper left corner downwards
         auto corners = cell.get<engine::Rectangle>()->worldCorners();
         Vector3 start = viewport.get<engine::Rectangle>()->worldCorners()[1];
-        return {corners[1].x - start.x, start.y - corners[1].y, corners[3].x - corners[0].x, corners[1].y - corners[0].y};
+        return {corners[1].x - start.x, start.y - corners[1].y, corners[3].x - corners[0].x,
+                corners[1].y - corners[0].y};
     }
     static bool isSeen(const Rect& r) { return r.x < 299 && r.y < 299 && r.x + r.width > 1 && r.y + r.height > 1; }
     static bool overlap(const Rect& a, const Rect& b) {
-        return a.x + 0.1f < b.x + b.width && b.x + 0.1f < a.x + a.width && a.y + 0.1f < b.y + b.height && b.y + 0.1f < a.y + a.height;
+        return a.x + 0.1f < b.x + b.width && b.x + 0.1f < a.x + a.width && a.y + 0.1f < b.y + b.height &&
+               b.y + 0.1f < a.y + a.height;
     }
 };
 }
@@ -89,7 +91,8 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
                     EXPECT_EQ(cell->get<Label>()->text(), cell->name());
                 }
                 for (int n = first; n < std::min(1000, first + int(300 / step) * side); ++n)
-                    ASSERT_TRUE(names.contains(std::to_string(n))) << n << " is missing at " << part << ", " << side << " a line";
+                    ASSERT_TRUE(names.contains(std::to_string(n)))
+                        << n << " is missing at " << part << ", " << side << " a line";
                 most = std::max(most, names.size());
             }
             EXPECT_LE(most, size_t((300 / step + 3) * float(side)));
@@ -109,7 +112,8 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
         filled = ""
         list:InitBase(function(cell, index) filled = filled .. index .. " " end)
         list:ShowList(4)
-    )", "test");
+    )",
+           "test");
     EXPECT_EQ(vm.global("filled").text(), "0 1 2 3 ");
     Ref<SceneObject> third = list.GetCellGameObject(3);
     vm.run("filled = '' list:ShowList(3) list:UpdateCell(2)", "test");
@@ -172,7 +176,8 @@ TEST_F(Lists, GroupsUnfoldInAnyOrderAndCoverNothing) {
                     for (size_t a = 0; a < cells.size(); ++a) {
                         if (isSeen(placeOf(*cells[a]))) seen.insert(cells[a]->name());
                         for (size_t b = a + 1; b < cells.size(); ++b)
-                            ASSERT_FALSE(overlap(placeOf(*cells[a]), placeOf(*cells[b]))) << cells[a]->name() << " lies on " << cells[b]->name() << " in " << counts;
+                            ASSERT_FALSE(overlap(placeOf(*cells[a]), placeOf(*cells[b])))
+                                << cells[a]->name() << " lies on " << cells[b]->name() << " in " << counts;
                     }
                 }
                 EXPECT_EQ(seen, all) << counts << ", " << side << " a line";
@@ -203,7 +208,8 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
         } else {
             auto drag = make<PointerEvent>();
             list.OnBeginDrag(*drag);
-            for (int i = chance().range(1, 9); i > 0; --i) drag->position.x += float(chance().range(-80, 81)), list.OnDrag(*drag), world.frames(1);
+            for (int i = chance().range(1, 9); i > 0; --i)
+                drag->position.x += float(chance().range(-80, 81)), list.OnDrag(*drag), world.frames(1);
             if (round % 5 == 0) list.isDraggable = false; // a script, in the middle of it
             list.OnEndDrag(*drag);
             list.isDraggable = true;
@@ -236,7 +242,7 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     pages.achievementController = controller;
     pages.scrollSensitivity = 1;
     pages.setTargetScrollPosition({200, 0}); // before the first frame
-    panel.setLocalScale(Vector3(0.001f)); // a unit is a millimetre
+    panel.setLocalScale(Vector3(0.001f));    // a unit is a millimetre
     SceneObject& tip = world.create("Bip001 R Finger12");
     tip.add<Body>().setKinematic(true);
     tip.add<SphereCollider>().setRadius(0.01f);
@@ -277,7 +283,8 @@ TEST_F(Lists, TextsThatAreTooLongShowTheirEnds) {
     world.run(0.5);
     EXPECT_FALSE(text.isScrolling());
     float least = 0;
-    for (const char* words : {"a text that is longer than its box", "a text that is much longer than its box ever was, and than the last one"}) {
+    for (const char* words : {"a text that is longer than its box",
+                              "a text that is much longer than its box ever was, and than the last one"}) {
         label.setText(words);
         least = 0;
         for (int i = 0; i < 400; ++i) {

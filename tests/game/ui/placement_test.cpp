@@ -149,7 +149,8 @@ struct HandleTest : PlacementTest {
     }
     // So many degrees above the horizon, seen from the head.
     void dragTo(float pitch, float heading = 0) {
-        Vector3 from = hand.forward(), to = head.position() + euler(-pitch, heading, 0) * forward * 2.0f - hand.position();
+        Vector3 from = hand.forward(),
+                to = head.position() + euler(-pitch, heading, 0) * forward * 2.0f - hand.position();
         for (int i = 1; i <= 40; ++i) aimAt(hand.position() + slerp(from, normalized(to), float(i) / 30));
     }
     float pitch() { return pitchOf(offset.position() - head.position()); }

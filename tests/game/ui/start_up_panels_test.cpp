@@ -76,8 +76,10 @@ TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsThroughAPause) {
 
 TEST_F(StartUpPanelsTest, TheViewGoesDarkForAChangeOfScene) {
     Display display(world, {.width = 160, .height = 120});
-    content().put("scenes/Ward", Template::parse(R"({"roots": [{"name": "WardCamera", "tag": "MainCamera", "position": [0, 1, 50],
-        "components": [{"type": "engine.Camera", "clearFlags": "Color", "backgroundColor": [0, 1, 0, 1]}]}]})", "Ward"));
+    content().put("scenes/Ward",
+                  Template::parse(R"({"roots": [{"name": "WardCamera", "tag": "MainCamera", "position": [0, 1, 50],
+        "components": [{"type": "engine.Camera", "clearFlags": "Color", "backgroundColor": [0, 1, 0, 1]}]}]})",
+                                  "Ward"));
     content().load<Template>("scenes/Ward")->load(world, "Hall");
     world.find("WardCamera")->setName("HallCamera");
     SceneObject& boot = world.create("Boot");
@@ -150,7 +152,9 @@ TEST_F(StartUpPanelsTest, StringTables) {
     texts.LoadMultiLang();
     EXPECT_EQ(texts.GetMultiLangValue("20coinsforyou", 0), "送您 20 金币");
     texts.multiLangDatas.clear();
-    putTable("simplechinese", "[\r\n  {\n\t\"id\": \"greet\", \"type\": \"menu\",\n\t\"value\": \"你 好\\u0020医生\"\n  },\n  {\"id\": \"bye\"}\n]");
+    putTable(
+        "simplechinese",
+        "[\r\n  {\n\t\"id\": \"greet\", \"type\": \"menu\",\n\t\"value\": \"你 好\\u0020医生\"\n  },\n  {\"id\": \"bye\"}\n]");
     putTable("twice", R"([{"id": "a", "value": "1"}, {"id": "a", "value": "2"}])");
     texts.multiLangJsonFileNames = {"simplechinese", "twice", "simplechinese"};
     EXPECT_ANY_THROW(texts.LoadMultiLang());
@@ -162,8 +166,10 @@ TEST_F(StartUpPanelsTest, StringTables) {
 }
 
 TEST_F(StartUpPanelsTest, PlayersReadTheirLanguage) {
-    putTable("simplechinese", R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
-    putTable("german", R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Go on", "value": "Weiter"}])");
+    putTable("simplechinese",
+             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
+    putTable("german",
+             R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Go on", "value": "Weiter"}])");
     world.part<Platform>().language = "ChineseSimplified";
     MultiLangManager::Instance().Startup();
     auto says = [](Label& label) {
@@ -200,9 +206,12 @@ TEST_F(StartUpPanelsTest, PlayersReadTheirLanguage) {
 }
 
 TEST_F(StartUpPanelsTest, LanguagesThatAreNotWhole) {
-    putTable("simplechinese", R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
+    putTable("simplechinese",
+             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
     putTable("broken", R"([{"id": "Go on", "value": "?"}, {"id": "Go  on", "value": "!"}])");
-    putTable("dutch", R"([{"id": "Go on", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
+    putTable(
+        "dutch",
+        R"([{"id": "Go on", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
     world.part<Platform>().language = "ChineseSimplified";
     world.settings->set("settings.language", "klingon"); // its table is gone
     auto& words = MultiLangManager::Instance();
@@ -211,8 +220,12 @@ TEST_F(StartUpPanelsTest, LanguagesThatAreNotWhole) {
     for (auto [language, name] : {std::pair("english", "English"), {"dutch", "dutch"}, {"simplechinese", "中文"}})
         EXPECT_EQ(words.nameOf(language), name);
     words.setLanguage("dutch");
-    for (auto [text, shown] : {std::pair("Go on", "Go on"), {"Go on\n\nStay", "Go on\n\nBlijf"}, {"<b>Stay</b>", "<b>Blijf</b>"},
-                               {"First tool <size=14>#1", "Eerste gereedschap <size=14>#1"}, {"1 < 2", "1 < 2"}, {"Stay <", "Blijf <"}})
+    for (auto [text, shown] : {std::pair("Go on", "Go on"),
+                               {"Go on\n\nStay", "Go on\n\nBlijf"},
+                               {"<b>Stay</b>", "<b>Blijf</b>"},
+                               {"First tool <size=14>#1", "Eerste gereedschap <size=14>#1"},
+                               {"1 < 2", "1 < 2"},
+                               {"Stay <", "Blijf <"}})
         EXPECT_EQ(words.translate(text), shown);
     std::string lines;
     for (int i = 0; i < 40000; ++i) lines += "a line\n";
@@ -240,7 +253,8 @@ TEST_F(StartUpPanelsTest, LongerWordsShrinkToTheirRoom) {
     EXPECT_GT(typed.lineCount(), 1) << "an author's own text has the size that he gave it";
     EXPECT_GT(button.preferredWidth(), 110) << "who makes room by it makes enough";
     button.rectangle().setSizeDelta({button.preferredWidth(), 30});
-    EXPECT_NEAR(button.lines()[0].top - button.lines()[0].bottom, typed.lines()[0].top - typed.lines()[0].bottom, 0.01f);
+    EXPECT_NEAR(button.lines()[0].top - button.lines()[0].bottom, typed.lines()[0].top - typed.lines()[0].bottom,
+                0.01f);
 }
 
 TEST_F(StartUpPanelsTest, FontsGetStandIns) {

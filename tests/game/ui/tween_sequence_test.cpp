@@ -9,9 +9,12 @@ using namespace engine;
 struct Tweens : testing::Test {
     PanelWorld world;
     TweenSequence& playing(const std::string& fields) { // on a panel with a thing that has all that can be animated
-        auto made = Template::parse(R"({"name": "Panel", "components": [{"type": "engine.Rectangle"}, {"type": "TweenSequence", )" + fields + R"(}],
+        auto made = Template::parse(
+            R"({"name": "Panel", "components": [{"type": "engine.Rectangle"}, {"type": "TweenSequence", )" + fields +
+                R"(}],
             "children": [{"name": "Thing", "components": [{"type": "engine.Rectangle"}, {"type": "engine.Image", "imageType": "Filled"},
-                {"type": "engine.CanvasGroup"}, {"type": "engine.LayoutElement"}, {"type": "engine.Slider", "maxValue": 1000}]}]})", "panel");
+                {"type": "engine.CanvasGroup"}, {"type": "engine.LayoutElement"}, {"type": "engine.Slider", "maxValue": 1000}]}]})",
+            "panel");
         SceneObject& panel = made->instantiate(world, &world.canvas.object());
         thing = panel.child("Thing");
         return *panel.get<TweenSequence>();
@@ -45,21 +48,31 @@ TEST_F(Tweens, EveryKindGoesFromItsStartToItsEnd) {
         {"Rectangle", [](auto& o) { return Vector4(o.template get<Rectangle>()->anchoredPosition().y); }, 1},
         {"Rectangle", [](auto& o) { return Vector4(o.localPosition().z); }, 1},
         {"Rectangle", [](auto& o) { return Vector4(o.template get<Rectangle>()->anchoredPosition3D(), 0); }, 3},
-        {"Image", [](auto& o) { Color c = o.template get<Image>()->color(); return Vector4(c.r, c.g, c.b, c.a); }, 4},
+        {"Image",
+         [](auto& o) {
+             Color c = o.template get<Image>()->color();
+             return Vector4(c.r, c.g, c.b, c.a);
+         },
+         4},
         {"Image", [](auto& o) { return Vector4(o.template get<Image>()->color().a); }, 1},
         {"CanvasGroup", [](auto& o) { return Vector4(o.template get<CanvasGroup>()->alpha); }, 1},
         {"Image", [](auto& o) { return Vector4(o.template get<Image>()->fillAmount()); }, 1},
-        {"LayoutElement", [](auto& o) { return Vector4(UIExtension::GetFlexibleSize(*o.template get<LayoutElement>()), 0, 0); }, 2},
-        {"LayoutElement", [](auto& o) { return Vector4(UIExtension::GetMinSize(*o.template get<LayoutElement>()), 0, 0); }, 2},
-        {"LayoutElement", [](auto& o) { return Vector4(UIExtension::GetPreferredSize(*o.template get<LayoutElement>()), 0, 0); }, 2},
+        {"LayoutElement",
+         [](auto& o) { return Vector4(UIExtension::GetFlexibleSize(*o.template get<LayoutElement>()), 0, 0); }, 2},
+        {"LayoutElement",
+         [](auto& o) { return Vector4(UIExtension::GetMinSize(*o.template get<LayoutElement>()), 0, 0); }, 2},
+        {"LayoutElement",
+         [](auto& o) { return Vector4(UIExtension::GetPreferredSize(*o.template get<LayoutElement>()), 0, 0); }, 2},
         {"Rectangle", [](auto& o) { return Vector4(o.template get<Rectangle>()->sizeDelta(), 0, 0); }, 2},
         {"Slider", [](auto& o) { return Vector4(o.template get<Slider>()->value()); }, 1},
     };
     ASSERT_EQ(std::size(kinds), enumerationOf(typeid(AnimationKind))->values.size());
     for (size_t kind = 0; kind < std::size(kinds); ++kind) {
         std::string type = *kinds[kind].target ? std::string(R"(, "type": "engine.)") + kinds[kind].target + "\"" : "";
-        auto& sequence = playing(R"("m_Ease": "Linear", "m_Sequence": [{"AnimationType": )" + std::to_string(kind) + R"(, "Target": {"ref": "Thing")" + type +
-                                 R"(}, "UseFromValue": true, "FromValue": [0.2, 0.3, 0.4, 0.5], "ToValue": [0.6, 0.5, 0.8, 0.7], "Ease": "Linear"}])");
+        auto& sequence = playing(
+            R"("m_Ease": "Linear", "m_Sequence": [{"AnimationType": )" + std::to_string(kind) +
+            R"(, "Target": {"ref": "Thing")" + type +
+            R"(}, "UseFromValue": true, "FromValue": [0.2, 0.3, 0.4, 0.5], "ToValue": [0.6, 0.5, 0.8, 0.7], "Ease": "Linear"}])");
         auto at = [&](Vector4 wanted, const char* when) {
             Vector4 value = kinds[kind].value(*thing);
             for (int i = 0; i < kinds[kind].parts; ++i) EXPECT_NEAR(value[i], wanted[i], 0.002f) << kind << when << i;
@@ -108,7 +121,8 @@ TEST_F(Tweens, ReversedItGoesBackTheSameWay) {
 }
 
 TEST_F(Tweens, AnotherPlayEndsTheFormerOne) {
-    auto& sequence = playing(R"("m_Sequence": [{"AnimationType": "ScaleZ", "Target": {"ref": "Thing"}, "UseFromValue": true, "FromValue": [2, 5, 9, 0], "ToValue": 4}])");
+    auto& sequence = playing(
+        R"("m_Sequence": [{"AnimationType": "ScaleZ", "Target": {"ref": "Thing"}, "UseFromValue": true, "FromValue": [2, 5, 9, 0], "ToValue": 4}])");
     EXPECT_EQ(thing->localScale(), Vector3(1, 1, 2));
     sequence.Play();
     Keep<Sequence> former = sequence.m_Tween;

@@ -38,7 +38,8 @@ struct ViewModels : testing::Test {
     ViewModels() {
         deployment().set("scriptKey", "test-key-of-the-sample-content-1");
         auto module = make<TextAsset>(); // as packed content has it
-        module->text = EncryptionHelper::Encrypt(files::readText(SOURCE_FOLDER "/content/scripts/base/viewmodel/orvane.lua"));
+        module->text =
+            EncryptionHelper::Encrypt(files::readText(SOURCE_FOLDER "/content/scripts/base/viewmodel/orvane.lua"));
         content().put("base/viewmodel/orvane", module);
         vm.loader = Varnholt::LuaManager::CustomLoader;
         panel.get<Rectangle>()->fillParent();
@@ -47,12 +48,18 @@ struct ViewModels : testing::Test {
             function model:changed(field, value) if field ~= "told" then self.told = self.told .. field .. " " end end)");
     }
     template <class T> T& control(const std::string& name, Vector2 place, const std::string& field) {
-        T& made = place == Vector2(0) ? world.add<T>(name, place, {100, 30}, &panel) : world.addControl<T>(name, place - Vector2(400, 300), {100, 30}, &panel);
-        binding.uiBindings.push_back({.Name = name, .Component = made, .BindTo = field.empty() ? "" : "model." + field});
+        T& made = place == Vector2(0) ? world.add<T>(name, place, {100, 30}, &panel)
+                                      : world.addControl<T>(name, place - Vector2(400, 300), {100, 30}, &panel);
+        binding.uiBindings.push_back(
+            {.Name = name, .Component = made, .BindTo = field.empty() ? "" : "model." + field});
         return made;
     }
-    Keep<Context> contextOf(const char* options = "return { data = { model = model } }") { return make<Context>(std::string(options), ScriptMachine::of(vm)); }
-    std::string text(const char* expression) { return vm.run(std::string("return tostring(") + expression + ")").text(); }
+    Keep<Context> contextOf(const char* options = "return { data = { model = model } }") {
+        return make<Context>(std::string(options), ScriptMachine::of(vm));
+    }
+    std::string text(const char* expression) {
+        return vm.run(std::string("return tostring(") + expression + ")").text();
+    }
 };
 
 TEST_F(ViewModels, APanelFollowsItsTableAndTheTableItsPanel) {
@@ -125,7 +132,9 @@ TEST_F(ViewModels, AMisspeltNameTellsWhereItStands) {
     auto& other = control<Label>("other", Vector2(0), "count");
     auto context = contextOf();
     context->Attach(panel);
-    EXPECT_EQ(world.logged("Panel/Panel/label, bound to \"model.cuont\": model has no cuont, but changed, choice, count, more"), 1u);
+    EXPECT_EQ(world.logged(
+                  "Panel/Panel/label, bound to \"model.cuont\": model has no cuont, but changed, choice, count, more"),
+              1u);
     EXPECT_EQ(other.text(), "1") << "the others live";
     vm.run("model.count = {}");
     EXPECT_EQ(world.logged("Panel/Panel/other, bound to \"model.count\": "), 1u);
@@ -142,7 +151,8 @@ TEST_F(ViewModels, PanelsMayCloseInTheirOwnCallbacks) {
     vm.setGlobal("context", Value(context));
     Ref<Object> adapter;
     Ref<SceneObject> open = panel;
-    for (const char* close : {"context:Detach(panel)", "context:Detach(panel) context:Attach(panel)", "panel:DestroyNow()"}) {
+    for (const char* close :
+         {"context:Detach(panel)", "context:Detach(panel) context:Attach(panel)", "panel:DestroyNow()"}) {
         vm.run(std::string("function model:close() ") + close + " self.count = self.count + 1 end");
         context->Attach(panel);
         adapter = binding.cacheAdapters[2][0].object();
@@ -178,7 +188,7 @@ TEST_F(ViewModels, OpeningAPanelAgainLeavesNothingBehind) {
     open();
     size_t before = open();
     EXPECT_LT(open(), before + 2000);
-    EXPECT_LT(button.onClick.size(), 70u); // the dead are swept out now and then
+    EXPECT_LT(button.onClick.size(), 70u);       // the dead are swept out now and then
     first->Attach(panel), second->Attach(panel); // both at once
     world.frames(1);
     vm.collect();
@@ -245,14 +255,18 @@ TEST_F(ViewModels, ScriptsThatChangeWhileTheGameRuns) {
     control<Button>("button", {100, 100}, "");
     const char* fields[] = {"shelf.count", "shelf.colour", "shelf.add"};
     for (int i = 0; i < 3; ++i) binding.uiBindings[size_t(i)].BindTo = fields[i];
-    std::string script = "local shelf = { count = 1 } function shelf:add() shelf.count = shelf.count + 1 end return shelf";
-    vm.loader = [&](std::string& name) { return name == "mine.shelf" ? std::optional(script) : Varnholt::LuaManager::CustomLoader(name); };
+    std::string script =
+        "local shelf = { count = 1 } function shelf:add() shelf.count = shelf.count + 1 end return shelf";
+    vm.loader = [&](std::string& name) {
+        return name == "mine.shelf" ? std::optional(script) : Varnholt::LuaManager::CustomLoader(name);
+    };
     auto context = contextOf("return { modules = { shelf = 'mine.shelf' } }");
     context->Attach(panel);
     world.frames(1);
     world.click({100, 100});
     EXPECT_EQ(label.text(), "2");
-    script = "local shelf = { count = 0, colour = 'red' } function shelf:add() shelf.count = shelf.count + 10 end return shelf";
+    script =
+        "local shelf = { count = 0, colour = 'red' } function shelf:add() shelf.count = shelf.count + 10 end return shelf";
     context->ReloadModule("shelf");
     EXPECT_EQ(label.text(), "2") << "what the player has done stays";
     EXPECT_EQ(late.text(), "red") << "a field that was missing";
@@ -273,8 +287,13 @@ TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjects) {
     EXPECT_TRUE(collected.empty()) << "a binding without controls has no groups either";
     EXPECT_TRUE(UiAdapter::Collector::CollectObjectBinding(world.create("None")).empty());
     SceneObject& image = world.add<Image>("image", {100, 100}, {50, 50}).object();
-    binding.objectBindings.push_back({.Name = "image", .Object = image, .Type = UiAdapter::EventType::Click, .BindTo = "model.more", .Vibration = true});
-    binding.objectBindings.push_back({.Name = "image", .Object = image, .Type = UiAdapter::EventType::LongPress, .BindTo = "model.more"});
+    binding.objectBindings.push_back({.Name = "image",
+                                      .Object = image,
+                                      .Type = UiAdapter::EventType::Click,
+                                      .BindTo = "model.more",
+                                      .Vibration = true});
+    binding.objectBindings.push_back(
+        {.Name = "image", .Object = image, .Type = UiAdapter::EventType::LongPress, .BindTo = "model.more"});
     auto context = contextOf();
     context->Attach(panel);
     EXPECT_EQ(world.logged("nothing tells of this event"), 1u);
@@ -287,7 +306,8 @@ TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjects) {
         {"name": "Count", "active": false, "components": [{"type": "engine.Label"}, {"type": "Orvane.UiAdapter.TextAdapter", "BindTo": "model.count"}]},
         {"name": "Name", "components": [{"type": "engine.InputField"}, {"type": "Orvane.UiAdapter.InputFieldAdapter", "BindTo": "model.name"}]},
         {"name": "Choice", "components": [{"type": "engine.Dropdown"}, {"type": "Orvane.UiAdapter.DropdownOptionsAdapter", "BindTo": "model.choices"}]},
-        {"name": "More", "components": [{"type": "engine.Button"}, {"type": "Orvane.UiAdapter.ButtonAdapter", "BindTo": "model.more"}]}]})", "second");
+        {"name": "More", "components": [{"type": "engine.Button"}, {"type": "Orvane.UiAdapter.ButtonAdapter", "BindTo": "model.more"}]}]})",
+                                "second");
     SceneObject& second = made->instantiate(world, &world.canvas.object());
     auto groups = UiAdapter::Collector::Collect(second);
     EXPECT_EQ(groups[0].size(), 3u);
@@ -330,13 +350,17 @@ TEST_F(ViewModels, TheFirstKindThatAControlIsDecides) {
     struct {
         Component* control;
         const char* adapter;
-    } kinds[] = {
-        {&world.create().add<PlainLabel>(), "RawTextAdapter"}, {&world.create().add<Label>(), "RichTextAdapter"},
-        {&world.create().add<BoardLabel>(), "ToolkitRichTextAdapter"}, {&world.create().add<PlainInputField>(), "RawInputFieldAdapter"},
-        {&world.create().add<InputField>(), "RichInputFieldAdapter"}, {&world.create().add<Toggle>(), "RawToggleAdapter"},
-        {&world.create().add<BoardToggle>(), "RawToolkitToggleAdapter"}, {&world.create().add<ScrollBar>(), "RawScrollBarAdapter"},
-        {&world.create().add(*Class::find("ZerArurSlider")), "RawDoubleSideSliderAdapter"}, {&world.create().add<Image>(), "RawImageAdapter"},
-        {&world.create().add<RawImage>(), "RawRawImageAdapter"}};
+    } kinds[] = {{&world.create().add<PlainLabel>(), "RawTextAdapter"},
+                 {&world.create().add<Label>(), "RichTextAdapter"},
+                 {&world.create().add<BoardLabel>(), "ToolkitRichTextAdapter"},
+                 {&world.create().add<PlainInputField>(), "RawInputFieldAdapter"},
+                 {&world.create().add<InputField>(), "RichInputFieldAdapter"},
+                 {&world.create().add<Toggle>(), "RawToggleAdapter"},
+                 {&world.create().add<BoardToggle>(), "RawToolkitToggleAdapter"},
+                 {&world.create().add<ScrollBar>(), "RawScrollBarAdapter"},
+                 {&world.create().add(*Class::find("ZerArurSlider")), "RawDoubleSideSliderAdapter"},
+                 {&world.create().add<Image>(), "RawImageAdapter"},
+                 {&world.create().add<RawImage>(), "RawRawImageAdapter"}};
     for (auto& kind : kinds) {
         binding.uiBindings = {{.Name = "it", .Component = *kind.control, .BindTo = "model.x"}};
         auto groups = binding.GetAdapters();

@@ -42,12 +42,16 @@ struct Talk : TestWorld {
         vm->run("heard = ''");
         return words;
     }
-    void join(const std::string& channel, bool near = false) { voice.JoinChannel(channel, VoiceCapability::TextAndAudio, near, {}); }
+    void join(const std::string& channel, bool near = false) {
+        voice.JoinChannel(channel, VoiceCapability::TextAndAudio, near, {});
+    }
     void answer(const std::string& words, const std::string& why = {}) {
         ASSERT_TRUE(service.answer(words, why)) << "nobody asked to " << words;
         run(0.3);
     }
-    size_t asked(const std::string& words) const { return size_t(std::count(service.asked.begin(), service.asked.end(), words)); }
+    size_t asked(const std::string& words) const {
+        return size_t(std::count(service.asked.begin(), service.asked.end(), words));
+    }
 };
 }
 
@@ -180,7 +184,8 @@ TEST(VoiceChat, AFailedStartOrLoginMayBeRepeated) {
     EXPECT_TRUE(service.isLoggedIn());
     // The key that signs stays with the deployment.
     deployment().set("voiceSecretKey", "secret");
-    EXPECT_EQ(service.account.sign("{\"sub\":\"p1\"}"), "e30.eyJzdWIiOiJwMSJ9.0WvdJLbhYLx5PyM-omyh8tncyKocvMaCjuAUD5Y9C_A");
+    EXPECT_EQ(service.account.sign("{\"sub\":\"p1\"}"),
+              "e30.eyJzdWIiOiJwMSJ9.0WvdJLbhYLx5PyM-omyh8tncyKocvMaCjuAUD5Y9C_A");
     EXPECT_EQ(world.logged("secret"), 0u);
     deployment().set("voiceSecretKey", "");
     EXPECT_THROW(service.account.sign("{}"), Error);

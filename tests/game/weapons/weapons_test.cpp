@@ -49,7 +49,8 @@ struct Pistol {
         if (inBothHands) left.target.setPosition({0, 1, 0}), world.frames(3), left.grab();
     }
     void trigger(float pull) { world.input->RightTrigger = pull; }
-    // p pulls and lets go, h holds for a second, b presses the button that lets the slide go, < > draw the slide back and ahead
+    // p pulls and lets go, h holds for a second, b presses the button that lets the slide go, < > draw the slide back
+    // and ahead
     std::string play(const std::string& inputs) {
         said.clear();
         for (char input : inputs) {
@@ -80,7 +81,7 @@ TEST(Weapons, SlideChamberRoundAndTriggerKeepTheirOrder) {
         {InternalAmmo, 1, false, false, true, FiringType::Semi, "ppppbp", "sseeds"}, // an empty chamber fires, too
         {InternalAmmo, 0, true, true, true, FiringType::Semi, "pppb", "seed"},
         {InternalAmmo, 2, false, true, true, FiringType::Semi, "pp<>ppp", "eedsse"},
-        {InternalAmmo, 3, true, true, true, FiringType::Semi, "<>pp", "dss"}, // the drawn round is thrown out
+        {InternalAmmo, 3, true, true, true, FiringType::Semi, "<>pp", "dss"},     // the drawn round is thrown out
         {InternalAmmo, 2, true, true, false, FiringType::Semi, "ppbpp", "sedse"}, // each one by hand
         {InternalAmmo, 0, false, true, true, FiringType::Semi, "<>p<>p", "dede"},
         {InternalAmmo, 2, true, true, true, FiringType::Automatic, "h", "ssse"},
@@ -92,7 +93,8 @@ TEST(Weapons, SlideChamberRoundAndTriggerKeepTheirOrder) {
             Pistol w(both);
             w.weapon->ReloadMethod = c.rounds;
             w.weapon->InternalAmmo = float(c.count);
-            for (int i = 0; i < c.count && c.rounds == ManualClip; ++i) w.world.create("Round", &w.weapon->object()).add<Bullet>();
+            for (int i = 0; i < c.count && c.rounds == ManualClip; ++i)
+                w.world.create("Round", &w.weapon->object()).add<Bullet>();
             w.weapon->BulletInChamber = c.inChamber;
             w.weapon->MustChamberRounds = c.mustChamber;
             w.weapon->AutoChamberRounds = c.autoChamber;
@@ -165,7 +167,8 @@ TEST(Weapons, NothingIsLeftOfFiftyShots) {
     size_t before = w.world.objectCount();
     int shots = 0;
     weapon.onShootEvent.add([&] { ++shots; });
-    auto pull = InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().RightTrigger = std::fmod(w.world.clock.time, 0.2) < 0.1 ? 1 : 0; });
+    auto pull = InputBridge::OnInputsUpdated->add(
+        [&] { InputBridge::Instance().RightTrigger = std::fmod(w.world.clock.time, 0.2) < 0.1 ? 1 : 0; });
     weapon.FiringRate = 0.1f;
     while (shots < 50) w.world.frame(w.frame);
     EXPECT_GT(w.world.objectCount(), before);
@@ -196,7 +199,10 @@ struct Range : FullHands {
             world.frame(frame);
         }
     }
-    Vector3 palm() { return magazine().GetGrabPoint() ? magazine().object().position() - magazine().GetGrabPoint()->position() : Vector3(0); }
+    Vector3 palm() {
+        return magazine().GetGrabPoint() ? magazine().object().position() - magazine().GetGrabPoint()->position()
+                                         : Vector3(0);
+    }
     void load() {
         if (!sides[0].item) take(sides[0], "toy_magazine");
         run(0.3);
@@ -205,7 +211,8 @@ struct Range : FullHands {
     }
     float gap() { // between the magazine and its place, as it is seen
         SceneObject& there = magazine().object();
-        return distance(there.position(), socket->object().position()) + 0.1f * angle(there.rotation(), socket->object().rotation()) * toRadians;
+        return distance(there.position(), socket->object().position()) +
+               0.1f * angle(there.rotation(), socket->object().rotation()) * toRadians;
     }
     Ref<Grabbable> pistol;
     Ref<RaycastWeapon> weapon;
@@ -239,7 +246,10 @@ TEST(Weapons, AMagazineIsPushedHomeAndStaysWhateverThePlayerDoes) {
         };
         Pose rest = w.sides[1].rest;
         watch("rest", 0.5f, [](float) {});
-        watch("a swing", 1, [&](float t) { w.sides[1].device->set(Pose{rest.position + Vector3(0.2f * std::sin(t * 11), 0.25f * std::sin(t * 8), 0), euler(60 * std::sin(t * 9), 0, 80 * std::sin(t * 7))}); });
+        watch("a swing", 1, [&](float t) {
+            w.sides[1].device->set(Pose{rest.position + Vector3(0.2f * std::sin(t * 11), 0.25f * std::sin(t * 8), 0),
+                                        euler(60 * std::sin(t * 9), 0, 80 * std::sin(t * 7))});
+        });
         w.sides[1].device->set(rest);
         w.run(0.5);
         w.walks = {0, 1};
@@ -409,7 +419,8 @@ TEST(Weapons, SingleRoundsGoInUntilItIsFull) {
 
 TEST(Weapons, TheToysOfTheTryingRoom) {
     PlayWorld world;
-    SceneObject &room = world.create("Room"), &items = world.create("Items"), &ball = world.create("Ball"), &muzzle = world.create("Muzzle");
+    SceneObject &room = world.create("Room"), &items = world.create("Items"), &ball = world.create("Ball"),
+                &muzzle = world.create("Muzzle");
     Grabbable &cup = world.item("Cup", {0, 1, 0}), &taken = world.item("Taken", {1, 1, 0});
     for (Grabbable* item : {&cup, &taken}) item->object().setParent(&items);
     ball.add<Body>().setUsesGravity(false);
@@ -479,8 +490,9 @@ TEST(Weapons, AHandTearsAPartOff) {
 }
 
 TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
-    const std::pair<float, GrabPhysics> cases[] = {{30, GrabPhysics::Velocity}, {72, GrabPhysics::Velocity}, {120, GrabPhysics::Velocity},
-                                                   {72, GrabPhysics::Kinematic}, {72, GrabPhysics::PhysicsJoint}, {72, GrabPhysics::FixedJoint}};
+    const std::pair<float, GrabPhysics> cases[] = {{30, GrabPhysics::Velocity},     {72, GrabPhysics::Velocity},
+                                                   {120, GrabPhysics::Velocity},    {72, GrabPhysics::Kinematic},
+                                                   {72, GrabPhysics::PhysicsJoint}, {72, GrabPhysics::FixedJoint}};
     for (auto& [rate, kind] : cases) {
         SCOPED_TRACE(int(kind));
         Range w(rate, kind);
@@ -522,7 +534,8 @@ TEST(Weapons, NothingPartsWhileThePlayerMoves) {
     for (float rate : rates)
         for (const char* what : {"a walk", "a turn", "a teleport", "a twist of the hand", "a lost controller"})
             for (bool withSlide : {false, true}) {
-                SCOPED_TRACE(format("{0}, {1} frames a second, {2} in the left hand", what, rate, withSlide ? "the slide" : "the magazine"));
+                SCOPED_TRACE(format("{0}, {1} frames a second, {2} in the left hand", what, rate,
+                                    withSlide ? "the slide" : "the magazine"));
                 Range w(rate);
                 SceneObject& slide = *w.pistol->object().child("toy_pistol_slide");
                 if (withSlide) {
@@ -542,8 +555,11 @@ TEST(Weapons, NothingPartsWhileThePlayerMoves) {
                 std::string move = what;
                 if (move == "a walk") w.walks = {0, 1};
                 if (move == "a turn") w.turns = {1, 0};
-                if (move == "a teleport") w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
-                if (move == "a twist of the hand") w.sides[0].device->set(Pose{w.player->pose().inverse() * Pose{w.sides[0].anchor->position(), euler(30, 0, 50)}});
+                if (move == "a teleport")
+                    w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
+                if (move == "a twist of the hand")
+                    w.sides[0].device->set(
+                        Pose{w.player->pose().inverse() * Pose{w.sides[0].anchor->position(), euler(30, 0, 50)}});
                 if (move == "a lost controller") w.world.part<Input>().disconnect(*w.sides[0].device);
                 for (float t = 0; t < 1; t += w.frame) {
                     w.world.frame(w.frame);
@@ -555,7 +571,8 @@ TEST(Weapons, NothingPartsWhileThePlayerMoves) {
                     ASSERT_TRUE(w.pistol->BeingHeld);
                     if (Grabbable* magazine = w.socket->HeldMagazine) {
                         Vector3 place = w.socket->object().toLocal(magazine->object().position());
-                        ASSERT_TRUE(std::hypot(place.x, place.z) < 0.0005f && place.y < 0.0005f) << t << ": " << place.x << " " << place.y << " " << place.z;
+                        ASSERT_TRUE(std::hypot(place.x, place.z) < 0.0005f && place.y < 0.0005f)
+                            << t << ": " << place.x << " " << place.y << " " << place.z;
                     }
                 }
                 w.walks = {0, 0};
@@ -601,13 +618,24 @@ TEST(Weapons, APistolThatIsPutAwayInTheMiddleOfAShotIsWholeAfterwards) {
 // Listeners that take back, let go or destroy, in the middle of what they are told.
 TEST(Weapons, ListenersMayDoAnything) {
     const std::pair<const char*, std::function<void(Range&)>> plans[] = {
-        {"throws it out as it locks", [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.weapon->EjectMagazine(); }); }},
-        {"destroys the magazine as it locks", [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { if (w.sides[0].item) w.magazine().object().destroyNow(); }); }},
-        {"destroys the pistol as it locks", [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.pistol->object().destroyNow(); }); }},
-        {"lets the pistol go as it loads", [](Range& w) { w.weapon->onWeaponChargedEvent.add([&] { w.pistol->DropItem(false, true, false); }); }},
-        {"destroys the pistol as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().destroyNow(); }); }},
-        {"switches the pistol off as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().setActive(false); }); }},
-        {"throws it out as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.weapon->EjectMagazine(); }); }},
+        {"throws it out as it locks",
+         [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.weapon->EjectMagazine(); }); }},
+        {"destroys the magazine as it locks",
+         [](Range& w) {
+             w.weapon->onAttachedAmmoEvent.add([&] {
+                 if (w.sides[0].item) w.magazine().object().destroyNow();
+             });
+         }},
+        {"destroys the pistol as it locks",
+         [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.pistol->object().destroyNow(); }); }},
+        {"lets the pistol go as it loads",
+         [](Range& w) { w.weapon->onWeaponChargedEvent.add([&] { w.pistol->DropItem(false, true, false); }); }},
+        {"destroys the pistol as it shoots",
+         [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().destroyNow(); }); }},
+        {"switches the pistol off as it shoots",
+         [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().setActive(false); }); }},
+        {"throws it out as it shoots",
+         [](Range& w) { w.weapon->onShootEvent.add([&] { w.weapon->EjectMagazine(); }); }},
         {"stops time as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.world.clock.scale = 0; }); }},
     };
     for (auto& [what, plan] : plans) {
