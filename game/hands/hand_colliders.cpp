@@ -1,5 +1,5 @@
-// The hand's own colliders, and copies of those of the thing that it holds: with them the thing stops at walls and
-// pushes others as the hand does.
+// The hand's colliders, and copies of the held item's colliders, with which the item stops at walls and pushes other
+// objects like the hand itself.
 #include "engine/physics/character.h"
 #include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
@@ -12,9 +12,11 @@ using namespace engine;
 
 namespace Hestan {
 
-static bool isIn(const auto& list, const auto& one) { return std::find(list.begin(), list.end(), one) != list.end(); }
+static bool contains(const auto& list, const auto& one) {
+    return std::find(list.begin(), list.end(), one) != list.end();
+}
 
-static bool isTaking(const Grabber* grabber, const Ref<Grabbable>& item) {
+static bool isHoldingOrPulling(const Grabber* grabber, const Ref<Grabbable>& item) {
     return grabber && (grabber->HeldGrabbable == item || grabber->flyingGrabbable == item);
 }
 
@@ -34,8 +36,8 @@ void HandPhysics::IgnoreArrayCollisions(std::vector<Ref<Collider>> colliders, bo
 }
 void HandPhysics::IgnoreGameObjectCollisions(SceneObject* go, bool ignorePhysics) {
     if (!go) return;
-    auto parts =
-        go->allInChildren<Collider>(!ignorePhysics); // what was hidden as soon as it was let go is solid again as well
+    // When collisions are restored, include inactive objects: an item may be hidden right after its release.
+    auto parts = go->allInChildren<Collider>(!ignorePhysics);
     IgnoreArrayCollisions({parts.begin(), parts.end()}, ignorePhysics);
 }
 void HandPhysics::IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) {
@@ -50,56 +52,57 @@ void HandPhysics::EnableHandColliders() {
         if (own) own->setEnabled(true);
 }
 
-// --- holding, and letting go
+// --- holding and releasing
 
-static bool comesAfter(const Grabbable& item, const Grabber* hand) {
+// True for an item that follows the hand by its velocity, and therefore lags behind.
+static bool lagsBehind(const Grabbable& item, const Grabber* hand) {
     bool isMoved = item.GrabPhysics == GrabPhysics::Velocity && item.updateGrabbable && item.CanBeMoved() &&
                    item.LinkType() == RopeLinkType::None;
     return isMoved && item.GetPrimaryGrabber() == hand && item.object().get<Body>();
 }
-// A thing comes a little after the hand. Its colliders are where it will be, or a table would stop them when the hand
-// is through.
-static Pose placeInHand(Grabbable& item, const Grabber* hand) {
-    if (!comesAfter(item, hand)) return item.object().pose();
+// The pose to which the item moves. The copies of its colliders are placed there; if they lagged behind with the item,
+// a table would stop them only after the hand has passed through it.
+static Pose targetPoseOf(Grabbable& item, const Grabber* hand) {
+    if (!lagsBehind(item, hand)) return item.object().pose();
     Vector3 fromGrip =
         item.GrabMechanic == GrabType::Snap ? item.object().position() - item.grabPosition() : Vector3(0);
-    Quaternion turned = item.GetGrabbersAveragedRotation();
-    return {item.GetGrabbersAveragedPosition() - fromGrip + turned * (inverse(item.object().rotation()) * fromGrip),
-            turned};
+    Quaternion rotation = item.GetGrabbersAveragedRotation();
+    return {item.GetGrabbersAveragedPosition() - fromGrip + rotation * (inverse(item.object().rotation()) * fromGrip),
+            rotation};
 }
-// It is seen where they are, once it has come: else it would slip out of the fingers whenever they move fast, and dip
-// into the table that stops them.
-void showAtColliders(HandPhysics& hand) {
+// Without this the item would slip out of fast fingers, and dip into a table that stops them.
+void showItemAtColliders(HandPhysics& hand) {
     Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
-    SceneObject* place = hand.GrabbableColRoot();
-    if (!held || !place || !comesAfter(*held, hand.ThisGrabber)) return;
+    SceneObject* copies = hand.GrabbableColRoot();
+    if (!held || !copies || !lagsBehind(*held, hand.ThisGrabber)) return;
     if (held->BeingHeldByProp || held->attachToGrabbable || (held->disableGrabTrans && !held->forceEnableGrabTrans))
         return;
-    constexpr float begins = 0.1f, takes = 0.2f; // seconds after it was taken
-    float part = clamp01((float(hand.world().clock.time - held->LastGrabTime) - begins) / takes);
-    SceneObject& thing = held->object();
-    if (part > 0)
-        thing.showAt(lerp(thing.position(), place->position(), part), slerp(thing.rotation(), place->rotation(), part));
+    constexpr float delay = 0.1f, duration = 0.2f; // seconds; the delay starts at the grab
+    float amount = clamp01((float(hand.world().clock.time - held->LastGrabTime) - delay) / duration);
+    SceneObject& object = held->object();
+    if (amount > 0)
+        object.showAt(lerp(object.position(), copies->position(), amount),
+                      slerp(object.rotation(), copies->rotation(), amount));
 }
 
 void HandPhysics::watchHeldItem() {
     Ref<Grabbable> held = ThisGrabber ? ThisGrabber->HeldGrabbable : nullptr;
-    if (held && held != _wasHoldingGrabbable) OnGrabbedObject(held);
-    else if (!held && _wasHoldingGrabbable.lifeOrNone()) OnReleasedObject(_wasHoldingGrabbable);
-    if (held && grabbableColRoot) grabbableColRoot->setPose(placeInHand(*held, ThisGrabber));
-    _wasHoldingGrabbable = held;
+    if (held && held != previousGrabbable) OnGrabbedObject(held);
+    else if (!held && previousGrabbable.lifeOrNone()) OnReleasedObject(previousGrabbable);
+    if (held && grabbableColRoot) grabbableColRoot->setPose(targetPoseOf(*held, ThisGrabber));
+    previousGrabbable = held;
 }
 void HandPhysics::OnGrabbedObject(Grabbable* item) {
-    if (_wasHoldingGrabbable) OnReleasedObject(_wasHoldingGrabbable);
+    if (previousGrabbable) OnReleasedObject(previousGrabbable);
     heldGrabbable = item;
     if (DisableHandCollidersOnGrab) DisableHandColliders();
     else IgnoreGrabbableCollisions(item, true);
 }
 void HandPhysics::OnReleasedObject(Grabbable*) {
     if (DisableHandCollidersOnGrab) EnableHandColliders();
-    start(ignorePlayer()); // the other hand may have let go of a thing that this one was on, and that is solid to the
-                           // player again
-    // Not at once, or the hand would knock away what it drops.
+    // The other hand may have released the same item before; this hand then collides with the player again.
+    start(ignorePlayer());
+    // Collisions return after a delay; otherwise the hand would knock the released item away.
     if (heldGrabbable) {
         IgnoreGrabbableCollisions(heldGrabbable, true);
         start(restoreLater(heldGrabbable));
@@ -107,11 +110,11 @@ void HandPhysics::OnReleasedObject(Grabbable*) {
     heldGrabbable = nullptr;
 }
 Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
-    struct Restore { // even when the hand is switched off meanwhile
+    struct Restore { // the destructor also runs when the hand is disabled during the delay
         Restore(HandPhysics& hand, Ref<Grabbable> item) : hand(hand), item(item) {}
         ~Restore() {
-            if (!hand || !item || isIn(hand->passing, item)) return;
-            bool isTaken = hand->isActive() && isTaking(hand->ThisGrabber, item); // a hidden hand keeps nothing
+            if (!hand || !item || contains(hand->ignoredItems, item)) return;
+            bool isTaken = hand->isActive() && isHoldingOrPulling(hand->ThisGrabber, item); // inactive hands are empty
             if (!isTaken) hand->IgnoreGrabbableCollisions(item, false);
         }
         Ref<HandPhysics> hand;
@@ -120,7 +123,7 @@ Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
     co_await seconds(0.1);
 }
 
-// What flies to this hand flies into it.
+// An item that flies to this hand doesn't collide with it.
 void HandPhysics::watchFlyingItem() {
     if (!ThisGrabber) return;
     Ref<Grabbable> flying = ThisGrabber->flyingGrabbable;
@@ -134,15 +137,15 @@ void HandPhysics::watchFlyingItem() {
     IgnoreGrabbableCollisions(flying, true);
 }
 
-// --- what it is about to take
+// --- reaching for small items
 
-// Fingers that come before the grip would push a small thing out of the hand that wants it. Blows, a fist that has been
-// closed for a while, and a palm that looks up meet it all the same.
+// An open hand that reaches for a small item doesn't collide with it; otherwise the fingers would push it away before
+// the grip closes. Fast blows, fists and upturned palms still collide.
 bool HandPhysics::isReaching() const {
-    constexpr float blow = 2; // metres a second
+    constexpr float blowSpeed = 2; // metres per second
     if (!ThisGrabber || ThisGrabber->HoldingItem() || !ThisGrabber->FreshGrip) return false;
     Vector3 palm = object().right() * (controllerHand == ControllerHand::Left ? 1.0f : -1.0f);
-    return palm.y < 0.5f && aimPace < blow;
+    return palm.y < 0.5f && targetSpeed < blowSpeed;
 }
 bool HandPhysics::isSmallAndStill(Grabbable& item) const {
     Body* body = item.object().get<Body>();
@@ -150,136 +153,142 @@ bool HandPhysics::isSmallAndStill(Grabbable& item) const {
     return isSmall && length(body->velocity()) < 0.5f && item.bGrabbable && item.CanBeMoved() &&
            item.IsGrabbable(false);
 }
-void HandPhysics::letSmallThingsPass() {
-    constexpr float reach = 0.15f; // metres: the fingers, and a step ahead of them
-    bool reaches = isReaching();
-    if (!reaches && passing.empty()) return;
+void HandPhysics::ignoreSmallItems() {
+    constexpr float reach = 0.15f; // metres: the fingers and their movement in one step
+    bool isHandReaching = isReaching();
+    if (!isHandReaching && ignoredItems.empty()) return;
     auto isInFingers = [this](const Collider& part) {
         return std::any_of(handColliders.begin(), handColliders.end(),
                            [&](auto& own) { return own && own->bounds().intersects(part.bounds()); });
     };
     auto liesOnHand = [this](const Ref<Collider>& part) {
-        return isIn(collisions, part) && part->bounds().center.y > object().position().y;
+        return contains(collisions, part) && part->bounds().center.y > object().position().y;
     };
     Ref<Collider> near[64];
     size_t count = physics().overlapSphere(object().position(), reach, near, defaultLayers, Triggers::Ignore);
-    std::vector<Ref<Grabbable>> present;
+    std::vector<Ref<Grabbable>> stillIgnored;
     for (auto& part : std::span(near, count)) {
         Ref<Grabbable> item = part ? grabbableOf(*part) : nullptr;
-        if (!item || item->BeingHeld || isIn(present, item)) continue;
-        bool isNew = !isIn(passing, item);
-        if (isNew ? !reaches || !isSmallAndStill(*item) || liesOnHand(part) : !reaches && !isInFingers(*part)) continue;
-        present.push_back(item);
+        if (!item || item->BeingHeld || contains(stillIgnored, item)) continue;
+        bool isNew = !contains(ignoredItems, item);
+        if (isNew ? !isHandReaching || !isSmallAndStill(*item) || liesOnHand(part)
+                  : !isHandReaching && !isInFingers(*part))
+            continue;
+        stillIgnored.push_back(item);
         if (!isNew) continue;
         IgnoreGrabbableCollisions(item, true);
+        // The palm still collides with thick items, to roll a ball; thin ones would shoot out from below it.
         Vector3 half = part->bounds().extents;
         if (std::min({half.x, half.y, half.z}) < 0.025f) continue;
-        for (auto& own :
-             handColliders) // the palm may roll a ball along; what is thin would shoot out between it and the table
+        for (auto& own : handColliders)
             if (dynamic_cast<BoxCollider*>(own.get())) own->ignore(*part, false);
     }
-    for (auto& item : passing)
-        if (item && !isIn(present, item) && !isTaking(ThisGrabber, item)) IgnoreGrabbableCollisions(item, false);
-    passing = std::move(present);
+    for (auto& item : ignoredItems)
+        if (item && !contains(stillIgnored, item) && !isHoldingOrPulling(ThisGrabber, item))
+            IgnoreGrabbableCollisions(item, false);
+    ignoredItems = std::move(stillIgnored);
 }
 
-// What a part of a thing is made of while a hand holds it. Of two hands at one thing the first one decides.
+// A collider's material while a hand holds its item. When two hands hold the item, only the first one changes it.
 struct HeldMaterial : PhysicsMaterial {
-    HeldMaterial(const void* by, const Keep<PhysicsMaterial>& own)
-        : PhysicsMaterial(own ? *own : PhysicsMaterial()), by(by), own(own) {}
-    const void* by;
-    Keep<PhysicsMaterial> own;
+    HeldMaterial(const void* owner, const Keep<PhysicsMaterial>& original)
+        : PhysicsMaterial(original ? *original : PhysicsMaterial()), owner(owner), original(original) {}
+    const void* owner;
+    Keep<PhysicsMaterial> original;
 };
 
-// The surfaces of a thing while a hand holds it. Nothing bounces, or a rubber ball would drum on the wall that it is
-// pressed against. And what is kept from the hand slides along whatever keeps it: a pen gets out from below a desk.
+// Changes the materials of an item and its collider copies while a hand holds it. Nothing bounces; otherwise a rubber
+// ball would drum on a wall that it is pressed against. With `slide(true)` there is no friction, so that an item that
+// is caught on an obstacle comes free, such as a pen below a desk.
 class HeldSurfaces {
 public:
-    HeldSurfaces(SceneObject& thing, SceneObject* copies) {
-        add(thing);
+    HeldSurfaces(SceneObject& item, SceneObject* copies) {
+        add(item);
         if (copies) add(*copies);
         slide(false);
     }
     HeldSurfaces(const HeldSurfaces&) = delete;
     ~HeldSurfaces() {
-        for (auto& part : parts) put(part, part.own);
+        for (auto& part : parts) apply(part, part.original);
     }
-    void slide(bool now) {
-        for (auto& part : parts) put(part, now ? part.smooth : part.held);
+    void slide(bool isSliding) {
+        for (auto& part : parts) apply(part, isSliding ? part.smooth : part.held);
     }
 
 private:
     struct Part {
         Ref<Collider> collider;
-        Keep<PhysicsMaterial> own, held, smooth;
+        Keep<PhysicsMaterial> original, held, smooth;
     };
     static HeldMaterial* heldMaterial(const Collider& part) {
         return dynamic_cast<HeldMaterial*>(part.material().get());
     }
-    void add(SceneObject& thing) {
-        for (Collider* part : thing.allInChildren<Collider>()) {
-            auto* present = heldMaterial(*part);
-            Keep<PhysicsMaterial> own = present ? present->own : part->material(), held = own;
-            if (own && own->bounciness > 0) (held = make<HeldMaterial>(this, own))->bounciness = 0;
-            auto smooth = make<HeldMaterial>(this, own);
+    void add(SceneObject& item) {
+        for (Collider* part : item.allInChildren<Collider>()) {
+            auto* current = heldMaterial(*part);
+            Keep<PhysicsMaterial> original = current ? current->original : part->material(), held = original;
+            if (original && original->bounciness > 0) (held = make<HeldMaterial>(this, original))->bounciness = 0;
+            auto smooth = make<HeldMaterial>(this, original);
             smooth->friction = smooth->staticFriction = smooth->bounciness = 0;
             smooth->frictionCombine = PhysicsMaterial::Combine::Minimum;
-            parts.push_back({*part, own, held, smooth});
+            parts.push_back({*part, original, held, smooth});
         }
     }
-    void put(const Part& part, const Keep<PhysicsMaterial>& material) {
+    void apply(const Part& part, const Keep<PhysicsMaterial>& material) {
         if (!part.collider || part.collider->material() == material) return;
-        auto* present = heldMaterial(*part.collider);
-        if (!present || present->by == this) part.collider->setMaterial(material);
+        auto* current = heldMaterial(*part.collider);
+        if (!current || current->owner == this) part.collider->setMaterial(material);
     }
     std::vector<Part> parts;
 };
 
-// Whoever bends over what he holds, or presses it to his chest, would push it out of his hand, and could not walk on.
-// Thrown from behind the shoulder it passes him too.
+// A held item doesn't collide with the player. Otherwise a player who bends over it or presses it to their chest would
+// push it out of the hand and be unable to walk on. This lasts until the released item is clear of the player, so that
+// it can be thrown from behind the shoulder.
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
     Passing passing(item->object(), world().findByTag("Player"));
     {
-        constexpr float kept = 0.05f; // metres from where the player wants it
-        constexpr float soon = 0.3f;  // seconds: a blow is no way out
-        float pressed = 0;
+        constexpr float blockedDistance = 0.05f; // metres between the item and its target
+        constexpr float slideDelay = 0.3f;       // seconds; a short blow must not make the item slide
+        float blockedTime = 0;
         HeldSurfaces surfaces(item->object(), grabbableColRoot);
         while (item && item->BeingHeld) {
-            float off = distance(item->GetGrabbersAveragedPosition(), item->object().position());
+            float gap = distance(item->GetGrabbersAveragedPosition(), item->object().position());
             if (isReady())
-                off += distance(AttachTo->position(), object().position()); // a joint keeps the hand at the thing
-            bool isKept = off > kept && (item->RecentlyCollided() || !collisions.empty());
-            pressed = isKept ? pressed + world().clock.frameTime : 0;
-            surfaces.slide(pressed > soon);
-            bool isFree = ThisGrabber && ThisGrabber->HeldGrabbable == item && !item->attachToGrabbable;
-            if (isFree && pressed > longAway && off > farAway && comeRound(*this)) pressed = 0;
+                gap += distance(AttachTo->position(), object().position()); // on a joint, the hand stays with the item
+            bool isBlocked = gap > blockedDistance && (item->RecentlyCollided() || !collisions.empty());
+            blockedTime = isBlocked ? blockedTime + world().clock.frameTime : 0;
+            surfaces.slide(blockedTime > slideDelay);
+            bool canReturn = ThisGrabber && ThisGrabber->HeldGrabbable == item && !item->attachToGrabbable;
+            if (canReturn && blockedTime > stuckTime && gap > stuckDistance && returnToController(*this))
+                blockedTime = 0;
             co_await nextFrame();
         }
     }
-    while (item && (item->BeingHeld || !passing.isApart()))
-        co_await nextFrame(); // a hand below it would meet its player from then on
+    // Also wait while the item is held again; otherwise a hand that is attached to it would collide with the player.
+    while (item && (item->BeingHeld || !passing.isApart())) co_await nextFrame();
 }
 
-// --- copies
+// --- copies of the held item's colliders
 
 void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
     if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders)
         CombineGrabbableColliders(item);
     if (item && item->CanBeMoved()) start(whileInHand(item));
 }
-void HandPhysics::OnReleaseEvent(Grabbable*) { dropCopies(); }
+void HandPhysics::OnReleaseEvent(Grabbable*) { removeColliderCopies(); }
 
-void HandPhysics::dropCopies() {
+void HandPhysics::removeColliderCopies() {
     if (auto root = std::exchange(grabbableColRoot, nullptr)) {
         root->setActive(false);
         root->destroy();
     }
-    for (auto& original : std::exchange(switchedOff, {}))
+    for (auto& original : std::exchange(disabledColliders, {}))
         if (original) original->setEnabled(true);
 }
 void HandPhysics::CombineGrabbableColliders(Grabbable* item) {
     if (!item) return logWarning("未指定源对象。");
-    dropCopies(); // those of an earlier call
+    removeColliderCopies(); // from an earlier call
     grabbableColRoot = world().create(grabbableColRootName, &object());
     grabbableColRoot->setPose(item->object().pose());
     CopyColliders(item, grabbableColRoot);
@@ -296,7 +305,7 @@ void HandPhysics::CopyColliders(Grabbable* source, SceneObject* root) {
             continue;
         copyCollider(*original, *source, *root);
         original->setEnabled(false);
-        switchedOff.push_back(original);
+        disabledColliders.push_back(original);
     }
     if (capsule)
         for (Collider* copy : root->allInChildren<Collider>()) copy->ignore(*capsule);

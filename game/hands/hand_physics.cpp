@@ -57,19 +57,19 @@ void HandPhysics::onStart() {
     } else if (configJoint) {
         SceneObject::destroy(*configJoint);
     }
-    if (HandModel) handOffset = {HandModel->localPosition(), HandModel->localRotation()};
+    if (HandModel) modelPose = {HandModel->localPosition(), HandModel->localRotation()};
     handColliders.clear();
     for (Collider* collider : object().allInChildren<Collider>())
         if (collider->isEnabled() && !collider->isTrigger()) {
             handColliders.push_back(collider);
             if (ColliderMaterial) collider->setMaterial(ColliderMaterial);
         }
-    _priorParent = object().parent();
-    if (_priorParent) _priorParent->add<HandTether>().hand = this;
+    priorParent = object().parent();
+    if (priorParent) priorParent->add<HandTether>().hand = this;
     object().survivesScenes = object().root().survivesScenes;
-    object().setParent(nullptr); // from here on only physics moves it
+    object().setParent(nullptr); // from now on only physics moves the hand
     lastPosition = object().position();
-    // The rig and the pointer's system keep one hand for each side.
+    // The rig and the UI system store one hand per side.
     if (controllerHand == ControllerHand::None) return;
     bool isRight = controllerHand == ControllerHand::Right;
     if (auto* rig = world().first<PlayerRig>()) (isRight ? rig->rightHandPhysics : rig->leftHandPhysics) = this;
@@ -79,7 +79,8 @@ void HandPhysics::onStart() {
 
 void HandPhysics::onEnable() {
     start(ignorePlayer());
-    if (std::exchange(isTeleporting, false)) isParked = true; // it was away at the arrival; the next frame frees it
+    if (std::exchange(isTeleporting, false))
+        isParked = true; // the hand missed the end of the teleport; the next frame detaches it
     if (DisableGrabber) DisableGrabber->setEnabled(false);
     if (ThisGrabber) {
         ThisGrabber->setEnabled(true);
@@ -95,7 +96,7 @@ void HandPhysics::onEnable() {
     PlayerMovement::afterMove->add(*this, &HandPhysics::UnlockOffset);
 }
 void HandPhysics::onDisable() {
-    dropCopies(); // others may take over what it holds
+    removeColliderCopies(); // another hand may take over the held item
     if (ThisGrabber) {
         ThisGrabber->onAfterGrabEvent.remove(*this, &HandPhysics::OnAfterGrabEvent);
         ThisGrabber->onReleaseEvent.remove(*this, &HandPhysics::OnReleaseEvent);
@@ -114,29 +115,29 @@ void HandPhysics::onDisable() {
 
 void HandPhysics::onFrame() {
     if (!isReady()) return;
-    hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
-    noteTracked();
+    hitCooldown = std::max(0.0f, hitCooldown - world().clock.frameTime);
+    storeTrackedPose();
     placeModel();
     watchFlyingItem();
     if (SnapBackDistance > 0 && distance(AttachTo->position(), object().position()) > SnapBackDistance) {
         object().setPosition(AttachTo->position());
-        bringAlong(ThisGrabber, Vector3(0));
+        moveHeldItem(ThisGrabber, Vector3(0));
     }
-    if (!AttachTo->isActive()) return park(); // the controller is out of sight
+    if (!AttachTo->isActive()) return park(); // the controller is hidden
     if (std::exchange(isParked, false)) object().setParent(nullptr);
     watchHeldItem();
-    watchEmptyHand();
+    returnStuckHand();
     rigidVelocity = length(rigid->velocity());
     angularVelocity = length(rigid->angularVelocity());
     Vector3 position = object().position();
     if (world().clock.frameTime > 0) velocity = distance(position, lastPosition) / world().clock.frameTime;
     lastPosition = position;
 }
-// One that was below a desk hangs there while the player has his own above it.
-void HandPhysics::watchEmptyHand() {
-    bool isAway = !HoldingObject() && distance(AttachTo->position(), object().position()) > farAway;
-    awayFor = isAway ? awayFor + world().clock.frameTime : 0;
-    if (awayFor > longAway) comeRound(*this);
+// An empty hand can get stuck, for example below a desk; move it back once the way is clear.
+void HandPhysics::returnStuckHand() {
+    bool isAway = !HoldingObject() && distance(AttachTo->position(), object().position()) > stuckDistance;
+    awayTime = isAway ? awayTime + world().clock.frameTime : 0;
+    if (awayTime > stuckTime) returnToController(*this);
 }
 void HandPhysics::park() {
     if (!AttachTo) return;
@@ -146,18 +147,18 @@ void HandPhysics::park() {
 }
 void HandPhysics::placeModel() {
     if (!HandModelOffset || !ThisGrabber) return;
-    GrabbablesInTrigger* reach = ThisGrabber->GrabsInTrigger();
-    bool sticks = reach && reach->ClosestGrabbable && reach->ClosestGrabbable->AutoAttach;
-    SceneObject* grip = HoldingObject() || sticks ? ThisGrabber->HandsGraphics.get() : nullptr;
-    if ((HoldingObject() || sticks) && !grip) return;
-    // A thing that a script hides or shrinks does not take the hand along.
+    GrabbablesInTrigger* near = ThisGrabber->GrabsInTrigger();
+    bool isAutoAttached = near && near->ClosestGrabbable && near->ClosestGrabbable->AutoAttach;
+    SceneObject* grip = HoldingObject() || isAutoAttached ? ThisGrabber->HandsGraphics.get() : nullptr;
+    if ((HoldingObject() || isAutoAttached) && !grip) return;
+    // The hand stays visible when a script hides or shrinks the item.
     Vector3 scale = grip ? glm::abs(grip->worldScale()) : Vector3(1);
-    bool isGone =
+    bool isHidden =
         grip && ((grip->isActiveSelf() && !grip->isActive()) || std::min({scale.x, scale.y, scale.z}) < 0.01f);
-    if (grip && !isGone) {
+    if (grip && !isHidden) {
         HandModelOffset->setParent(grip);
-        HandModelOffset->setLocalPose(handOffset.position / scale, handOffset.rotation);
-        HandModelOffset->setLocalScale(Vector3(1) / glm::abs(inverse(handOffset.rotation) * scale));
+        HandModelOffset->setLocalPose(modelPose.position / scale, modelPose.rotation);
+        HandModelOffset->setLocalScale(Vector3(1) / glm::abs(inverse(modelPose.rotation) * scale));
     } else if (HandModel) {
         HandModelOffset->setParent(HandModel);
         HandModelOffset->setLocalPose(Vector3(0), noRotation);
@@ -172,19 +173,19 @@ void HandPhysics::onStep() {
     switch (updateType) {
     case UpdateType::JOINT:
         if (configJoint) {
-            configJoint->targetPosition = aim().position;
-            configJoint->targetRotation = aim().rotation;
+            configJoint->targetPosition = targetPose().position;
+            configJoint->targetRotation = targetPose().rotation;
         }
         break;
     case UpdateType::RIGID: followByVelocity(); break;
     case UpdateType::FORCE: followByForce(); break;
     }
-    letSmallThingsPass();
+    ignoreSmallItems();
     if (!collisions.empty()) lastTouch = world().clock.time;
     collisions.clear(); // the contacts of this step fill it again
 }
 
-bool HandPhysics::touchesSpecial() const {
+bool HandPhysics::isSlowedByContact() const {
     Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
     bool ice = held && held->object().name() == "ice_broken(Clone)";
     for (auto& collider : collisions) {
@@ -200,57 +201,58 @@ static bool touchesLimb(const std::vector<Ref<Collider>>& collisions) {
                        [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
 }
 
-static Grabbable* onJoint(const Grabber* hand) {
+static Grabbable* itemOnJoint(const Grabber* hand) {
     Grabbable* held = hand ? hand->HeldGrabbable.get() : nullptr;
     bool isJointed =
         held && (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
     return isJointed && held->GetPrimaryGrabber() == hand ? held : nullptr;
 }
-// What hangs on a hand by a joint moves as a part of it; else a light hand would swing with a heavy thing for long.
-// `change`: metres a second in one step. What it touches may stop it, and the joint then stops the hand.
-static void takeAlong(const Body& hand, const Grabbable& held, float change) {
-    Body* thing = held.object().inParents<Body>();
-    if (!thing || thing == &hand || thing->object().get<Joint>()) return;
-    thing->setVelocity(moveTowards(thing->velocity(), hand.velocityAt(thing->worldCenterOfMass()), change));
-    thing->setAngularVelocity(hand.angularVelocity());
+// Gives an item on a joint the hand's velocity; otherwise the light hand would keep swinging with a heavy item.
+// `maxChange`: metres per second in one step; when it is small, an obstacle can stop the item and thereby the hand.
+static void matchHandVelocity(const Body& hand, const Grabbable& held, float maxChange) {
+    Body* item = held.object().inParents<Body>();
+    if (!item || item == &hand || item->object().get<Joint>()) return;
+    item->setVelocity(moveTowards(item->velocity(), hand.velocityAt(item->worldCenterOfMass()), maxChange));
+    item->setAngularVelocity(hand.angularVelocity());
 }
-Pose HandPhysics::aim() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
-// The devices are tracked in a room that goes with the player.
+Pose HandPhysics::targetPose() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
+// The space in which devices are tracked. It moves with the player.
 Pose HandPhysics::trackingSpace() const {
     Camera* eyes = Camera::main();
     SceneObject* space = eyes ? eyes->object().parent() : nullptr;
     return space && AttachTo->isBelow(*space) ? space->pose() : Pose{};
 }
-void HandPhysics::noteTracked() { tracked = trackingSpace().inverse() * AttachTo->pose(); }
-// A step lies between two frames, and aims where the player's hand was at its time. Else the hand would come in jerks,
-// as some steps have more frames between them than others, and what it holds can't follow that.
-Pose HandPhysics::aimInStep() {
+void HandPhysics::storeTrackedPose() { trackedPose = trackingSpace().inverse() * AttachTo->pose(); }
+// The controller's pose at the time of the current physics step, interpolated between the last two frames. Otherwise
+// the hand would move in jerks that the held item can't follow, because the number of frames between two steps varies.
+Pose HandPhysics::targetPoseInStep() {
     auto& clock = world().clock;
-    if (std::exchange(aimedFrame, clock.frame) != clock.frame)
-        stepsToNow = float(clock.blend) + clock.frameTime / clock.step; // the blend is still that of the frame before
-    --stepsToNow;
-    Pose goal = aim(), before = *PlayerMovement::asSeen * trackingSpace() * tracked;
-    constexpr float fastest = 8; // metres a second; whose hand is farther on was put there
-    if (stepsToNow <= 0 || distance(before.position, goal.position) >= fastest * clock.frameTime) return goal;
-    float back = std::min(stepsToNow * clock.step / clock.frameTime, 1.0f);
-    return {lerp(goal.position, before.position, back), slerp(goal.rotation, before.rotation, back)};
+    if (std::exchange(targetFrame, clock.frame) != clock.frame)
+        stepsLeft = float(clock.blend) + clock.frameTime / clock.step; // `blend` is still that of the previous frame
+    --stepsLeft;
+    Pose goal = targetPose(), previous = *PlayerMovement::asSeen * trackingSpace() * trackedPose;
+    constexpr float maxSpeed = 8; // metres per second; a faster hand was teleported
+    if (stepsLeft <= 0 || distance(previous.position, goal.position) >= maxSpeed * clock.frameTime) return goal;
+    float previousWeight = std::min(stepsLeft * clock.step / clock.frameTime, 1.0f);
+    return {lerp(goal.position, previous.position, previousWeight),
+            slerp(goal.rotation, previous.rotation, previousWeight)};
 }
 void HandPhysics::followByVelocity() {
-    Pose goal = aimInStep();
-    goal.position.y += riseOf(*this, goal);
+    Pose goal = targetPoseInStep();
+    goal.position.y += riseAboveFurniture(*this, goal);
     float step = world().clock.step;
-    Grabbable* jointed = onJoint(ThisGrabber);
-    bool thingTouches = jointed && jointed->RecentlyCollided(); // and stops this hand
-    Vector3 way = goal.position - object().position();
-    float off = length(way);
-    if (off > 1) {
-        bringAlong(ThisGrabber, way);
+    Grabbable* jointed = itemOnJoint(ThisGrabber);
+    bool itemTouches = jointed && jointed->RecentlyCollided(); // a blocked item also stops the hand
+    Vector3 offset = goal.position - object().position();
+    float gap = length(offset);
+    if (gap > 1) {
+        moveHeldItem(ThisGrabber, offset);
         rigid->moveTo(goal.position);
     } else {
-        Vector3 approach = way * (step * 1200);
-        if (touchesSpecial()) approach *= 0.1f;
-        else if (!collisions.empty() || thingTouches)
-            approach = way * (clamp(maxMoveThreshold / std::max(off, 1e-6f), 0.1f, 1) * step * 1500);
+        Vector3 approach = offset * (step * 1200);
+        if (isSlowedByContact()) approach *= 0.1f;
+        else if (!collisions.empty() || itemTouches)
+            approach = offset * (clamp(maxMoveThreshold / std::max(gap, 1e-6f), 0.1f, 1) * step * 1500);
         Vector3 wanted = clampLength(approach, smoothPositionSpeed);
         rigid->setVelocity(moveTowards(rigid->velocity(), wanted, 5));
     }
@@ -261,17 +263,17 @@ void HandPhysics::followByVelocity() {
     if (degrees != 0)
         rigid->setAngularVelocity(
             moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
-    if (jointed) takeAlong(*rigid, *jointed, thingTouches ? 1 : unlimited);
+    if (jointed) matchHandVelocity(*rigid, *jointed, itemTouches ? 1 : unlimited);
     else if (HoldingObject() && touchesLimb(collisions))
-        turnHeavily(*rigid, 0.1f); // or the tweezers in it would rock on him from edge to edge
+        turnHeavily(*rigid, 0.1f); // otherwise held tweezers would rock on the patient from edge to edge
     lastFixedTime = world().clock.time;
-    aimPace =
-        lerp(aimPace, distance(goal.position, aimAtStep) / step, 0.3f); // frames and steps differ: it comes in jerks
-    aimAtStep = goal.position;
+    // Smoothed, because the target moves unevenly from step to step.
+    targetSpeed = lerp(targetSpeed, distance(goal.position, targetAtStep) / step, 0.3f);
+    targetAtStep = goal.position;
 }
 void HandPhysics::followByForce() {
     float step = world().clock.step;
-    const Pose goal = aim(), body = rigid->simulatedPose();
+    const Pose goal = targetPose(), body = rigid->simulatedPose();
     rigid->addForce(clampLength(goal.position - body.position, maxDistance) * (forceMultiplier * step));
     float degrees;
     Vector3 axis;
@@ -279,50 +281,50 @@ void HandPhysics::followByForce() {
     rigid->addTorque(axis * (degrees * torqueMultiplier * step));
 }
 
-// --- what is seen: ahead of the last physics step, as the display is faster than that
+// --- display: the hand's pose is predicted between physics steps, because frames are more frequent
 
 void HandPhysics::LockTransform() {
-    _lockTransform = true;
-    locked = object().pose();
+    isLocked = true;
+    lockedPose = object().pose();
 }
 void HandPhysics::onAfterFrame() {
     if (!isReady() || isParked) return;
-    if (HandModelOffset && !HandModelOffset->isActive()) placeModel(); // its thing was hidden in this very frame
-    if (_lockTransform) return object().showAt(locked.position, locked.rotation);
+    if (HandModelOffset && !HandModelOffset->isActive()) placeModel(); // the held item was hidden in this frame
+    if (isLocked) return object().showAt(lockedPose.position, lockedPose.rotation);
     float ratio = lastFixedTime < 0 ? 0 : float(world().clock.blend);
-    bool isPaused = world().clock.frameTime <= 0; // the player still moves, and may point at a menu
+    bool isPaused = world().clock.frameTime <= 0; // the hand still follows the player, who may point at a menu
     if (isPaused) object().showAt(AttachTo->position(), AttachTo->rotation());
     else if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
     if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
-    showAtColliders(*this);
+    showItemAtColliders(*this);
 }
 
 void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
-    Grabbable* jointed = onJoint(ThisGrabber);
-    // A contact is often lost for a single step; without this pause the visible hand would flip towards the controller
-    // and back.
-    constexpr float apart = 0.1f; // seconds
-    bool isTouching = !collisions.empty() || world().clock.time - lastTouch < apart;
+    Grabbable* jointed = itemOnJoint(ThisGrabber);
+    // A contact is often lost for a single step; without this grace time the visible hand would flip towards the
+    // controller and back.
+    constexpr float contactGrace = 0.1f; // seconds
+    bool isTouching = !collisions.empty() || world().clock.time - lastTouch < contactGrace;
     if (isTouching || (jointed && jointed->RecentlyCollided())) return;
     float step = world().clock.step, time = step * ratio;
-    Vector3 target = AttachTo->position() + up * riseOf(*this, AttachTo->pose()), speed = rigid->velocity(),
-            way = target - body.position;
-    float off = length(way);
+    Vector3 target = AttachTo->position() + up * riseAboveFurniture(*this, AttachTo->pose()), speed = rigid->velocity(),
+            offset = target - body.position;
+    float gap = length(offset);
 
     Vector3 acceleration{0};
-    Vector3 wayAtStep = aimAtStep - body.position;
-    if (off >= 0.001f) acceleration = (clampLength(wayAtStep * (step * 1200), smoothPositionSpeed) - speed) / step;
+    Vector3 offsetAtStep = targetAtStep - body.position;
+    if (gap >= 0.001f) acceleration = (clampLength(offsetAtStep * (step * 1200), smoothPositionSpeed) - speed) / step;
     Vector3 byPhysics = body.position + speed * time + acceleration * (0.5f * time * time);
 
     Vector3 byTarget = body.position;
-    if (off >= 0.001f) {
-        float reach = off / smoothPositionSpeed;
-        byTarget += reach <= step ? way : way / off * (smoothPositionSpeed * step);
+    if (gap >= 0.001f) {
+        float duration = gap / smoothPositionSpeed;
+        byTarget += duration <= step ? offset : offset / gap * (smoothPositionSpeed * step);
     }
-    float closeness = off / 0.1f > 1 ? 0.5f : 1 - 0.5f * off / 0.1f;
+    float closeness = gap / 0.1f > 1 ? 0.5f : 1 - 0.5f * gap / 0.1f;
     float pace = clamp01(length(speed) / smoothPositionSpeed);
-    float align = clamp01((dot(normalized(speed), normalized(way)) + 1) * 0.5f);
+    float align = clamp01((dot(normalized(speed), normalized(offset)) + 1) * 0.5f);
     float weight = clamp01(closeness * (pace + std::min(length(acceleration) / 10, 1.0f) + align) / 3);
 
     Vector3 turning = rigid->angularVelocity();
@@ -335,17 +337,17 @@ void HandPhysics::predict(float ratio) {
     } else {
         rotation = slerp(body.rotation, AttachTo->rotation(), ratio);
     }
-    // Not yet in what will stop it.
+    // Don't show the hand inside an obstacle that will stop it.
     Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
-    float most =
-        grabbableColRoot ? 0.002f : 0.02f; // metres; below it the fingers hide it, but not what sticks out of them
-    if (length(ahead) > most) ahead = sweptPlace(object(), seen + ahead) - seen;
+    // The fingers hide a small overlap with an obstacle; an item that sticks out of them doesn't.
+    float tolerance = grabbableColRoot ? 0.002f : 0.02f; // metres
+    if (length(ahead) > tolerance) ahead = sweptPlace(object(), seen + ahead) - seen;
     object().showAt(body.position + ahead, rotation);
 }
 
 // --- while the player is moved
 
-// The view fades for a while, and the player may turn meanwhile: the hand is carried along until the arrival.
+// The hand is a child of the controller until the arrival, because the player may turn while the view fades.
 void HandPhysics::beginTeleport() {
     LockLocalPosition();
     isTeleporting = true;
@@ -356,27 +358,27 @@ void HandPhysics::endTeleport() {
 }
 void HandPhysics::LockLocalPosition() {
     if (isParked || isTeleporting || !AttachTo) return;
-    _priorParent = object().parent();
+    priorParent = object().parent();
     object().setParent(AttachTo);
 }
 void HandPhysics::UnlockLocalPosition() {
     if (isParked || isTeleporting) return;
-    if (AttachTo) noteTracked();
-    object().setParent(_priorParent);
-    comeOutOfWall(*this);
+    if (AttachTo) storeTrackedPose();
+    object().setParent(priorParent);
+    moveOutOfWall(*this);
 }
 void HandPhysics::LockOffset() {
-    if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());
+    if (AttachTo) priorLocalPosition = AttachTo->toLocal(object().position());
 }
 void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
-    noteTracked();
-    Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
-    // Carried along with the player, but not into a wall.
-    if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), place));
+    storeTrackedPose();
+    Vector3 target = AttachTo->toWorld(priorLocalPosition);
+    // Move the hand with the player, but not into a wall.
+    if (distance(object().position(), target) > 0.0005f) object().setPosition(sweptPlace(object(), target));
 }
 
-// --- what it touches
+// --- contacts
 
 bool HandPhysics::isValid(Collider* collider) const {
     if (!collider) return false;
@@ -386,9 +388,9 @@ bool HandPhysics::isValid(Collider* collider) const {
     return !above || !held || above->name() != held->object().name();
 }
 void HandPhysics::onContactBegin(const Contact&) {
-    if (!animationController || hitPause > 0) return;
+    if (!animationController || hitCooldown > 0) return;
     animationController->OnHitCollider(controllerHand != ControllerHand::Left);
-    hitPause = animationControllerForceCompleteCooldown;
+    hitCooldown = animationControllerForceCompleteCooldown;
 }
 void HandPhysics::onContactStay(const Contact& contact) {
     for (auto& point : contact.points)

@@ -7,12 +7,12 @@
 
 namespace Hestan {
 
-// Colliders on its object are not copied into a hand that holds it.
+// Marks an object whose colliders are not copied to a hand that holds it.
 class MergeCollisionIgnore : public engine::Component {};
 
 class HandPhysics;
 
-// Hides one of two hand models that stand close together.
+// Hides a hand model while another one is closer than `DistanceToShow`.
 class HandRepresentationHelper : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> HandToToggle, OtherHandTransform;
@@ -20,7 +20,7 @@ public:
     void onFrame() override;
 };
 
-// On the tracked controller: its hand has left the rig's tree, but goes with the rig.
+// On the tracked controller: hides or destroys the physical hand together with it, as the hand is no longer its child.
 class HandTether : public engine::Component {
 public:
     engine::Ref<HandPhysics> hand;
@@ -28,23 +28,22 @@ public:
     void onDestroy() override;
 };
 
-// Hears when a hand runs into something, as what it plays may end there.
+// Notified when a hand hits something, so that it can end its animation.
 class HandAnimations : public engine::Component {
 public:
     virtual void OnHitCollider(bool isRight) = 0;
 };
 
-// The player's hand as a body: it follows the tracked controller, pushes things, and is stopped by walls and the
-// patient.
+// The player's physical hand: it follows the tracked controller, pushes objects, and is stopped by walls and patients.
 class HandPhysics : public HandBody {
 public:
     using Transform = engine::SceneObject;
     enum class UpdateType { JOINT, RIGID, FORCE };
 
     ControllerHand controllerHand = ControllerHand::Right;
-    engine::Ref<Transform> handPointer, AttachTo; // what it follows
+    engine::Ref<Transform> handPointer, AttachTo; // handPointer points at menus; the hand follows AttachTo
     bool DisableHandCollidersOnGrab = true;
-    float SnapBackDistance = 1; // metres
+    float SnapBackDistance = 1; // metres from the controller at which the hand jumps back
     engine::Ref<Grabber> ThisGrabber, DisableGrabber;
     engine::Keep<engine::PhysicsMaterial> ColliderMaterial;
     engine::Ref<engine::Component> HandCollision;
@@ -60,13 +59,13 @@ public:
     engine::Ref<Grabbable> heldGrabbable;
     std::string grabbableColRootName = "GrabbableColRoot";
     engine::Ref<HandAnimations> animationController;
-    float animationControllerForceCompleteCooldown = 1; // seconds between two reported hits
+    float animationControllerForceCompleteCooldown = 1; // minimum seconds between two reported hits
 
     bool HoldingObject() const;
     Transform* GrabbableColRoot() const { return grabbableColRoot; }
-    void park(); // below the controller, out of sight with it
+    void park(); // hides the hand with its controller, whose child it becomes
     void LockTransform();
-    void UnlockTransform() { _lockTransform = false; }
+    void UnlockTransform() { isLocked = false; }
     virtual void OnGrabbedObject(Grabbable* item);
     virtual void LockLocalPosition();
     virtual void UnlockLocalPosition();
@@ -74,7 +73,7 @@ public:
     virtual void LockOffset();
     virtual void UnlockOffset();
 
-    // --- its colliders, and copies of what it holds
+    // --- the hand's colliders, and copies of those of the held item
     void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) override;
     void IgnoreGameObjectCollisions(Transform* go, bool ignorePhysics);
     void IgnoreArrayCollisions(std::vector<engine::Ref<engine::Collider>> colliders, bool ignorePhysics);
@@ -98,47 +97,47 @@ public:
 private:
     DESCRIBED;
     bool isReady() const { return AttachTo && rigid; }
-    engine::Pose aim() const;
-    engine::Pose aimInStep();
+    engine::Pose targetPose() const;
+    engine::Pose targetPoseInStep();
     engine::Pose trackingSpace() const;
-    void noteTracked();
+    void storeTrackedPose();
     void followByVelocity();
     void followByForce();
     void placeModel();
     void beginTeleport(), endTeleport();
     void watchHeldItem();
     void watchFlyingItem();
-    void watchEmptyHand();
+    void returnStuckHand();
     bool isReaching() const;
     bool isSmallAndStill(Grabbable& item) const;
-    void letSmallThingsPass();
+    void ignoreSmallItems();
     void predict(float ratio);
-    bool touchesSpecial() const;
+    bool isSlowedByContact() const;
     bool isValid(engine::Collider* collider) const;
     void OnAfterGrabEvent(Grabbable* item);
     void OnReleaseEvent(Grabbable* item);
-    void dropCopies();
+    void removeColliderCopies();
     bool copyCollider(engine::Collider& original, Grabbable& item, Transform& root);
     engine::Routine ignorePlayer();
     engine::Routine restoreLater(engine::Ref<Grabbable> item);
     engine::Routine whileInHand(engine::Ref<Grabbable> item);
 
-    engine::Vector3 lastPosition{0}, aimAtStep{0};
-    float aimPace = 0;       // metres a second, of the player's own hand
-    engine::Pose handOffset; // of the model, local
-    engine::Ref<Grabbable> _wasHoldingGrabbable, remoteIgnoredGrabbable;
-    engine::Ref<Transform> grabbableColRoot, _priorParent;
-    float hitPause = 0;
-    float awayFor = 0;                         // seconds that it hangs somewhere, empty
+    engine::Vector3 lastPosition{0}, targetAtStep{0};
+    float targetSpeed = 0;  // metres per second, of the tracked controller
+    engine::Pose modelPose; // the model's local pose
+    engine::Ref<Grabbable> previousGrabbable, remoteIgnoredGrabbable;
+    engine::Ref<Transform> grabbableColRoot, priorParent;
+    float hitCooldown = 0;                     // seconds until the next hit may be reported
+    float awayTime = 0;                        // seconds that the empty hand has been away from the controller
     double lastFixedTime = -1, lastTouch = -1; // game time
-    bool _lockTransform = false, isParked = false, isTeleporting = false;
-    engine::Pose locked;
-    engine::Vector3 _priorLocalOffsetPosition{0};
-    std::vector<engine::Ref<Grabbable>> passing; // small things that it may take, and does not push meanwhile
-    std::vector<engine::Ref<engine::Collider>> switchedOff; // the held item's own, while copies stand for them
-    engine::Pose tracked;                                   // in the last frame, within the tracking space
-    uint64_t aimedFrame = 0;
-    float stepsToNow = 0; // from the present step
+    bool isLocked = false, isParked = false, isTeleporting = false;
+    engine::Pose lockedPose;
+    engine::Vector3 priorLocalPosition{0};
+    std::vector<engine::Ref<Grabbable>> ignoredItems; // small items in reach, which don't collide with the hand
+    std::vector<engine::Ref<engine::Collider>> disabledColliders; // of the held item, replaced by copies
+    engine::Pose trackedPose; // of the controller in the previous frame, relative to the tracking space
+    uint64_t targetFrame = 0;
+    float stepsLeft = 0; // physics steps from the current one to the frame's time
 };
 
 }

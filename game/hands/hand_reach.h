@@ -7,20 +7,21 @@ namespace Hestan {
 class Grabber;
 class HandPhysics;
 
-// A script may put the player elsewhere without a word: what the hand holds comes along, as it does with a teleport.
-// `way`: that the hand has yet to go.
-void bringAlong(const Grabber* grabber, const engine::Vector3& way);
+// Moves the held item to the hand when the hand jumps, for example because a script moved the player. `offset`: the
+// part of the jump that the hand itself has yet to make.
+void moveHeldItem(const Grabber* grabber, const engine::Vector3& offset);
 
-// Who arrives before a wall, or turns round at one, has his arm in it. The hand comes as far as it reaches from his
-// body, with what it holds.
-void comeOutOfWall(HandPhysics& hand);
+// After a teleport or a turn next to a wall, the hand may be behind it. Moves the hand and the held item back to the
+// player's side.
+void moveOutOfWall(HandPhysics& hand);
 
-// What a hand or its thing hangs behind, such as a cabinet or a patient, may be nowhere near the player's own hand,
-// which he sees before him: then they come back to it. False where something hides the hand, or is in it.
-bool comeRound(HandPhysics& hand);
-inline constexpr float farAway = 0.25f, longAway = 1; // metres and seconds after which it is time to
+// Moves a hand that is stuck, for example behind a cabinet or a patient, to its controller, together with the held
+// item. Returns false and does nothing if an obstacle is at the controller or hides it from the player.
+bool returnToController(HandPhysics& hand);
+// A hand is stuck when it has been this far from its controller (metres) for this long (seconds).
+inline constexpr float stuckDistance = 0.25f, stuckTime = 1;
 
-// What it holds, when the hand has its colliders.
-void showAtColliders(HandPhysics& hand);
+// Displays the held item at the pose of its collider copies.
+void showItemAtColliders(HandPhysics& hand);
 
 }

@@ -6,9 +6,9 @@ namespace Hestan {
 
 class HandPhysics;
 
-// A hand that holds something has no colliders of its own, nor for a while after: it would sink into the table on which
-// it puts the thing. One that has them would fall over, pressed into the table. How far it has to stay above `goal` for
-// its fingers to lie on the table instead, in metres.
-float riseOf(const HandPhysics& hand, const engine::Pose& goal);
+// Returns how many metres the hand must stay above `goal` so that its fingers rest on the furniture there. A hand that
+// holds an item, or released it a moment ago, has no colliders and would sink into a table; a hand with colliders would
+// tip over when it is pressed into one.
+float riseAboveFurniture(const HandPhysics& hand, const engine::Pose& goal);
 
 }
