@@ -38,12 +38,12 @@ void AutoPoser::UpdateAutoPose(bool lerp) {
 }
 void AutoPoser::UpdateAutoPoseOnce() {
     UpdateContinuously = true;
-    stopBurst();
+    cancelScheduledStop();
     callAfter(
         0.2f, [this] { UpdateContinuously = false; }, "UpdateAutoPoseOnce");
 }
 
-// --- the search: on plain joints, as moving real bones would move the hand's colliders hundreds of times a frame
+// --- the search: on a copy of the joints, because moving the bones would move the colliders hundreds of times a frame
 
 std::optional<HandPoseDefinition> AutoPoser::GetAutoPose() {
     if (!InspectedPose || !OpenHandPose || !ClosedHandPose) return std::nullopt;
@@ -51,12 +51,12 @@ std::optional<HandPoseDefinition> AutoPoser::GetAutoPose() {
     const HandPoseDefinition& open = OpenHandPose->Joints;
     if (!open.WristJoint.isNone()) tempPose->WristJoint.LocalRotation = open.WristJoint.LocalRotation;
     tempPose->OtherJoints = open.OtherJoints;
-    closed = ClosedHandPose->Joints;
+    closedPose = ClosedHandPose->Joints;
     int stepsLeft[5];
     for (int finger = 0; finger < 5; ++finger) stepsLeft[finger] = openFinger(finger);
-    bool* hits[] = {&_thumbHit, &_indexHit, &_middleHit, &_ringHit, &_pinkyHit};
+    bool* hits[] = {&thumbHit, &indexHit, &middleHit, &ringHit, &pinkyHit};
     for (bool* hit : hits) *hit = false;
-    for (_count = 0; _count < 300 && std::any_of(stepsLeft, stepsLeft + 5, [](int left) { return left > 0; }); ++_count)
+    for (steps = 0; steps < 300 && std::any_of(stepsLeft, stepsLeft + 5, [](int left) { return left > 0; }); ++steps)
         for (int finger = 0; finger < 5; ++finger) {
             if (stepsLeft[finger]-- <= 0) continue;
             *hits[finger] = closeFinger(*InspectedPose, finger);
@@ -64,46 +64,46 @@ std::optional<HandPoseDefinition> AutoPoser::GetAutoPose() {
         }
     return tempPose;
 }
-// Returns in how many steps it is closed, and tested there.
+// Opens the finger and returns the number of steps that close it. With nothing in reach, closes it and returns 0.
 int AutoPoser::openFinger(int finger) {
     const HandPoser::Bones& bones = *InspectedPose.*bonesOf[finger];
     const Joints& open = OpenHandPose->Joints.*jointsOf[finger];
-    Joints &now = *tempPose.*jointsOf[finger], &last = closed.*jointsOf[finger];
-    if (bones.empty() || now.size() != bones.size()) return 0;
-    float most = 0, reach = FingerTipRadius * 2;
+    Joints &current = *tempPose.*jointsOf[finger], &target = closedPose.*jointsOf[finger];
+    if (bones.empty() || current.size() != bones.size()) return 0;
+    float largestAngle = 0, reach = FingerTipRadius * 2;
     for (size_t i = 0; i < bones.size(); ++i) {
-        if (i < open.size()) now[i].LocalRotation = poseFor(*bones[i], open[i]).rotation;
+        if (i < open.size()) current[i].LocalRotation = poseFor(*bones[i], open[i]).rotation;
         if (i) reach += distance(bones[i]->position(), bones[i - 1]->position());
-        if (i >= last.size()) continue;
-        Pose end = poseFor(*bones[i], last[i]);
-        last[i] = {now[i].TransformName, end.position, end.rotation};
-        most = std::max(most, angle(now[i].LocalRotation, last[i].LocalRotation));
+        if (i >= target.size()) continue;
+        Pose end = poseFor(*bones[i], target[i]);
+        target[i] = {current[i].TransformName, end.position, end.rotation};
+        largestAngle = std::max(largestAngle, angle(current[i].LocalRotation, target[i].LocalRotation));
     }
-    if (touches(bones[0]->position(), reach)) return int(std::ceil(most)) + 1;
-    for (size_t i = 0; i < std::min(now.size(), last.size()); ++i) now[i] = last[i]; // nothing that it could meet
+    if (touches(bones[0]->position(), reach)) return int(std::ceil(largestAngle)) + 1;
+    for (size_t i = 0; i < std::min(current.size(), target.size()); ++i) current[i] = target[i]; // nothing in reach
     return 0;
 }
 
-// Where the tip is with the joints of the search.
+// The fingertip's sphere with the joints in `tempPose`.
 AutoPoser::Tip AutoPoser::tipOf(const HandPoser& poser, int finger) const {
     const HandPoser::Bones& bones = poser.*bonesOf[finger];
     const Joints& joints = *tempPose.*jointsOf[finger];
-    Matrix place = bones[0]->parent() ? bones[0]->parent()->matrix() : Matrix(1);
-    Vector3 before{0}, tip{0};
+    Matrix transform = bones[0]->parent() ? bones[0]->parent()->matrix() : Matrix(1);
+    Vector3 previous{0}, tip{0};
     for (size_t i = 0; i < bones.size(); ++i) {
-        place = place * placement(joints[i].LocalPosition, joints[i].LocalRotation, bones[i]->localScale());
-        before = std::exchange(tip, Vector3(place[3]));
+        transform = transform * placement(joints[i].LocalPosition, joints[i].LocalRotation, bones[i]->localScale());
+        previous = std::exchange(tip, Vector3(transform[3]));
     }
     FingerTipCollider* markers[] = {ThumbCollider, IndexFingerCollider, MiddleFingerCollider, RingFingerCollider,
                                     PinkyFingerCollider};
     if (auto* marker = markers[finger])
-        return {transformPoint(place, bones.back()->toLocal(marker->object().position())), marker->Radius};
-    if (bones.size() > 1) tip += normalized(before - tip) * FingerTipRadius;
+        return {transformPoint(transform, bones.back()->toLocal(marker->object().position())), marker->Radius};
+    if (bones.size() > 1) tip += normalized(previous - tip) * FingerTipRadius;
     return {tip, FingerTipRadius};
 }
 bool AutoPoser::closeFinger(HandPoser& poser, int finger) {
     Tip tip = tipOf(poser, finger);
-    return LoopThroughJoints(*tempPose.*jointsOf[finger], closed.*jointsOf[finger], tip.position, tip.radius);
+    return LoopThroughJoints(*tempPose.*jointsOf[finger], closedPose.*jointsOf[finger], tip.position, tip.radius);
 }
 bool AutoPoser::LoopThroughJoints(Joints& from, const Joints& to, const Vector3& tipPosition, float tipRadius) {
     for (size_t i = 0; i < std::min(from.size(), to.size()); ++i) {
@@ -117,7 +117,7 @@ bool AutoPoser::touches(const Vector3& center, float radius) {
     size_t count = physics().overlapSphere(center, radius, found, CollisionLayerMask, Triggers::Ignore);
     return std::any_of(found, found + count, [this](auto& collider) { return IsValidCollision(collider); });
 }
-// The hand's own form and the player's body are in no finger's way; copies of what the hand holds are.
+// Fingers ignore the hand's own colliders and the player's capsule, but not the copied colliders of the held item.
 bool AutoPoser::IsValidCollision(Collider* collider) {
     return collider && !collider->isTrigger() && !dynamic_cast<CharacterCapsule*>(collider) &&
            std::find(ownColliders.begin(), ownColliders.end(), collider) == ownColliders.end();

@@ -7,7 +7,7 @@
 
 namespace Hestan {
 
-// The tip of a finger, for the auto poser.
+// Marks a fingertip for `AutoPoser`.
 class FingerTipCollider : public engine::Component {
 public:
     float Radius = 0.00875f; // metres
@@ -20,27 +20,27 @@ class AutoPoser : public engine::Component {
 public:
     using Joints = HandPoser::Joints;
 
-    engine::Keep<HandPose> OpenHandPose, ClosedHandPose; // each search goes from the first one to the second
-    float FingerTipRadius = 0.00875f;                    // of fingers without a tip of their own
+    engine::Keep<HandPose> OpenHandPose, ClosedHandPose; // the fingers close from the open towards the closed pose
+    float FingerTipRadius = 0.00875f;                    // metres, for fingers without a `FingerTipCollider`
     engine::Ref<FingerTipCollider> ThumbCollider, IndexFingerCollider, MiddleFingerCollider, RingFingerCollider,
         PinkyFingerCollider;
     bool UpdateContinuously = false;
-    engine::Keep<HandPose> IdleHandPose; // while nothing is touched
+    engine::Keep<HandPose> IdleHandPose; // shown while no finger touches anything
     uint32_t CollisionLayerMask = ~0u;
     bool ShowGizmos = true;
     GizmoDisplayType GizmoType = GizmoDisplayType::Wire;
     engine::Color GizmoColor{1, 1, 1, 1};
-    engine::Ref<HandPoser> InspectedPose; // the one that it moves
+    engine::Ref<HandPoser> InspectedPose; // the hand to pose
 
     const std::optional<HandPoseDefinition>& CollisionPose() const { return collisionPose; }
-    bool CollisionDetected() const { return _thumbHit || _indexHit || _middleHit || _ringHit || _pinkyHit; }
+    bool CollisionDetected() const { return thumbHit || indexHit || middleHit || ringHit || pinkyHit; }
 
     virtual void UpdateAutoPose(bool lerp);
-    virtual void UpdateAutoPoseOnce(); // for 0.2 s
-    // Searches without moving a bone.
+    virtual void UpdateAutoPoseOnce(); // updates each frame for 0.2 s
+    // Computes the pose without moving a bone.
     std::optional<HandPoseDefinition> GetAutoPose();
 
-    // One step of a search, for one finger: true when its tip touches something.
+    // Closes one finger by one step of the search; true if its tip touches something.
     bool GetThumbHit(HandPoser& poser) { return closeFinger(poser, 0); }
     bool GetIndexHit(HandPoser& poser) { return closeFinger(poser, 1); }
     bool GetMiddleHit(HandPoser& poser) { return closeFinger(poser, 2); }
@@ -50,7 +50,7 @@ public:
                                    float tipRadius);
     virtual bool IsValidCollision(engine::Collider* collider);
 
-    void stopBurst() { cancelCalls("UpdateAutoPoseOnce"); }
+    void cancelScheduledStop() { cancelCalls("UpdateAutoPoseOnce"); }
     void onStart() override;
     void onFrame() override;
 
@@ -66,9 +66,9 @@ private:
     bool touches(const engine::Vector3& center, float radius);
 
     std::optional<HandPoseDefinition> tempPose, collisionPose;
-    HandPoseDefinition closed; // as this hand's bones take it
-    int _count = 0;            // steps of the last search
-    bool _thumbHit = false, _indexHit = false, _middleHit = false, _ringHit = false, _pinkyHit = false;
+    HandPoseDefinition closedPose; // `ClosedHandPose`, converted to this hand's bones
+    int steps = 0;                 // of the last search
+    bool thumbHit = false, indexHit = false, middleHit = false, ringHit = false, pinkyHit = false;
     std::vector<engine::Ref<engine::Collider>> ownColliders;
 };
 

@@ -7,15 +7,15 @@ using namespace engine;
 
 namespace Hestan {
 
-// Else the body would reach for where its player was last.
-static void letGo(Animator* animator) {
+// Clears the goals of head and limbs; otherwise a disabled body would keep reaching for the player's last position.
+static void clearGoals(Animator* animator) {
     if (!animator) return;
     for (Limb limb : {Limb::LeftHand, Limb::RightHand, Limb::LeftFoot, Limb::RightFoot})
         animator->setGoalWeights(limb, 0, 0);
     animator->setLookAtWeight(0);
 }
 
-// --- a simple body
+// --- the player's body
 
 void CharacterIK::onStart() {
     animator = object().get<Animator>();
@@ -38,7 +38,7 @@ void CharacterIK::onFrame() {
     hide(rightHandJoint, HideRightHand, Vector3(0));
     hide(HipsJoint, HideLegs, Vector3(0));
 }
-void CharacterIK::onDisable() { letGo(animator); }
+void CharacterIK::onDisable() { clearGoals(animator); }
 void CharacterIK::reachTargets(int) {
     if (!isActive() || !animator) return;
     std::pair<Limb, SceneObject*> hands[] = {{Limb::LeftHand, FollowLeftController},
@@ -66,7 +66,7 @@ void CharacterIK::reachTargets(int) {
     }
 }
 
-// --- the mirrored one
+// --- the second body
 
 SceneObject* IKDummy::SetParentAndLocalPosRot(const std::string& transformName, SceneObject* parentToSet) {
     return &world().create(transformName, parentToSet);
@@ -98,8 +98,8 @@ void IKDummy::onAfterFrame() {
     leftHand.follow(LeftHandFollow);
     rightHand.follow(RightHandFollow);
 }
-void IKDummy::onDisable() { letGo(animator); }
-// The hand stands to this body as it does to the player.
+void IKDummy::onDisable() { clearGoals(animator); }
+// Gives the hand the same pose relative to this body as the player's hand has relative to the player.
 void IKDummy::Hand::follow(SceneObject* anchor) {
     if (!anchor || !dummy || !onPlayer) return;
     onPlayer->setPose(anchor->pose());
@@ -121,7 +121,7 @@ void IKDummy::reachWith(Limb limb, const Hand& hand, const Vector3& offset) {
     animator->setGoalRotation(limb, object().rotation() * hand.dummy->localRotation());
 }
 
-// --- its height
+// --- the body's height
 
 void HestanIKPlayerScale::onAfterFrame() {
     if (!InputBridge::Instance().GetControllerBindingValue(ScalePlayerInput) &&
@@ -129,9 +129,10 @@ void HestanIKPlayerScale::onAfterFrame() {
         return;
     if (!ik || !ik->headTarget || !ik->bones.root || !ik->bones.head) return;
     SceneObject& root = *ik->bones.root;
-    float ground = root.position().y, tall = ik->bones.head->position().y - ground,
-          wanted = ik->headTarget->position().y - ground;
-    if (tall > 0.01f && wanted > 0.01f) root.setLocalScale(root.localScale() * (wanted / tall * scaleMlp));
+    float ground = root.position().y, height = ik->bones.head->position().y - ground,
+          wantedHeight = ik->headTarget->position().y - ground;
+    if (height > 0.01f && wantedHeight > 0.01f)
+        root.setLocalScale(root.localScale() * (wantedHeight / height * scaleMlp));
 }
 
 }

@@ -6,7 +6,7 @@
 // Bodies that move with the player's head and hands.
 namespace Hestan {
 
-// A simple body: its animator reaches for the controllers, and parts that would be in the player's view are hidden.
+// The player's body: its animator reaches for the controllers, and parts that would block the view are hidden.
 class CharacterIK : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -27,7 +27,7 @@ private:
     engine::Ref<engine::Animator> animator;
 };
 
-// A second body that faces the camera and does what the player does.
+// A second body that faces the camera and copies the movements of the player's hands.
 class IKDummy : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -52,10 +52,10 @@ private:
     engine::Ref<engine::Animator> animator;
 };
 
-// Makes a whole body as tall as the player, on a button or the Enter key; the player's rig may ask for it, too.
+// Scales a full body to the player's height when `ScalePlayerInput` or the Enter key is pressed.
 class HestanIKPlayerScale : public engine::Component {
 public:
-    virtual void ScaleRoot() {}
+    virtual void ScaleRoot() {} // called by the player's rig after it measured the player
     engine::Ref<engine::FullBodyIk> ik;
     float scaleMlp = 1;
     ControllerBinding ScalePlayerInput = ControllerBinding::AButtonDown;

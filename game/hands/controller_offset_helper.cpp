@@ -7,7 +7,7 @@ using namespace engine;
 namespace Hestan {
 
 void ControllerOffsetHelper::onStart() { waiting = start(waitForController()); }
-void ControllerOffsetHelper::onEnable() { // it was away while its controller still slept
+void ControllerOffsetHelper::onEnable() { // wait again if it was disabled before the controller's name was known
     if (waiting && !waiting->isRunning() && controllerModelName.empty()) onStart();
 }
 
@@ -43,7 +43,7 @@ static ControllerOffset mirrored(const char* name, const Vector3& left, float pi
 ControllerOffset ControllerOffsetHelper::GetOpenXROffset() {
     return mirrored("Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60);
 }
-void ControllerOffsetHelper::DefineControllerOffsets() { // the first that fits counts
+void ControllerOffsetHelper::DefineControllerOffsets() { // `GetControllerOffset` uses the first match
     ControllerOffsets = {mirrored("Touch Controller OpenXR", {0, -0.02f, 0.04f}, 60),
                          mirrored("Index Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60),
                          mirrored("Touch Controller", Vector3(0), 0),

@@ -5,14 +5,14 @@
 
 namespace Hestan {
 
-// How a controller of this name lies in the hand.
+// The hands' offsets from controllers whose name begins with `ControllerName`.
 struct ControllerOffset {
     std::string ControllerName;
     engine::Vector3 LeftControllerPositionOffset{0}, RightControllerPositionOffset{0}; // metres
     engine::Vector3 LeftControllerRotationOffset{0}, RightControlleRotationOffset{0};  // degrees
 };
 
-// Shifts a hand to where the model of its controller wants it, once the controller has told its name.
+// Offsets a hand to match the model of its controller, as soon as the controller's name is known.
 class ControllerOffsetHelper : public engine::Component {
 public:
     Hestan::ControllerHand ControllerHand = Hestan::ControllerHand::Right;

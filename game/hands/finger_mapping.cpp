@@ -16,20 +16,20 @@ void FingerMapping::AfterBodyIK() {
     if (weight <= 0) return;
     for (const Finger& finger : fingers) {
         if (mode == Mode::FromToRotation) pointBones(finger);
-        else turnBones(finger);
+        else copyRotations(finger);
     }
 }
-// Each bone points at the other skeleton's next joint.
+// Points each bone at the target skeleton's next joint.
 void FingerMapping::pointBones(const Finger& finger) const {
     auto& bones = finger.avatarBones;
     for (size_t i = 0; i + 1 < std::min(bones.size(), finger.targetBones.size()); ++i) {
         if (!bones[i] || !bones[i + 1] || !finger.targetBones[i + 1]) continue;
         Vector3 from = bones[i]->position();
-        Quaternion turn = fromTo(bones[i + 1]->position() - from, finger.targetBones[i + 1]->position() - from);
-        bones[i]->setRotation(slerp(noRotation, turn, weight) * bones[i]->rotation());
+        Quaternion rotation = fromTo(bones[i + 1]->position() - from, finger.targetBones[i + 1]->position() - from);
+        bones[i]->setRotation(slerp(noRotation, rotation, weight) * bones[i]->rotation());
     }
 }
-void FingerMapping::turnBones(const Finger& finger) const {
+void FingerMapping::copyRotations(const Finger& finger) const {
     bool sameAxes =
         same(finger.avatarForwardAxis, finger.targetForwardAxis) && same(finger.avatarUpAxis, finger.targetUpAxis);
     Quaternion change = sameAxes ? noRotation
@@ -51,23 +51,22 @@ void BoneMapping::onFrame() {
 }
 
 void IKHandTargetMover::onStart() {
-    if (grabber)
-        grabber->onReleaseEvent.add(*this,
-                                    &IKHandTargetMover::comeBack); // or it would end with a thing that is used up
+    // Otherwise the IK target would be destroyed together with an item that is consumed.
+    if (grabber) grabber->onReleaseEvent.add(*this, &IKHandTargetMover::returnToHand);
 }
-void IKHandTargetMover::putBelow(SceneObject* parent, const Vector3& position, const Vector3& angles) {
+void IKHandTargetMover::attachTo(SceneObject* parent, const Vector3& position, const Vector3& angles) {
     object().setParent(parent);
     object().setLocalPose(position, euler(angles));
 }
-void IKHandTargetMover::comeBack(Grabbable*) {
-    if (HandTarget) putBelow(HandTarget, Vector3(0), Vector3(0));
+void IKHandTargetMover::returnToHand(Grabbable*) {
+    if (HandTarget) attachTo(HandTarget, Vector3(0), Vector3(0));
 }
 void IKHandTargetMover::onFrame() {
     Grabbable* item = grabber ? grabber->HeldGrabbable.get() : nullptr;
-    if (!item) return comeBack();
+    if (!item) return returnToHand();
     SceneObject* point = item->GetGrabPoint();
     if (!point && item->ActiveGrabPoint) point = &item->ActiveGrabPoint->object();
-    if (item->GrabMechanic == GrabType::Snap && point) putBelow(point, positionOffset, rotationOffset);
+    if (item->GrabMechanic == GrabType::Snap && point) attachTo(point, positionOffset, rotationOffset);
     else if (grabber->HandsGraphics) object().setParent(grabber->HandsGraphics);
 }
 

@@ -3,10 +3,10 @@
 #include "engine/animation/ik.h"
 #include "game/grab/grabber.h"
 
-// Fingers of one skeleton that follow those of another.
+// Components that copy finger and hand poses to another skeleton.
 namespace Hestan {
 
-// The posed hand's fingers on the avatar, after its body was solved.
+// Copies the fingers of the posed hand model to the avatar, after each solve of the avatar's IK.
 class FingerMapping : public engine::Component {
 public:
     enum class Mode { FromToRotation, MatchRotation };
@@ -25,7 +25,7 @@ public:
 
 private:
     void pointBones(const Finger& finger) const;
-    void turnBones(const Finger& finger) const;
+    void copyRotations(const Finger& finger) const;
 };
 
 class BoneMapping : public engine::Component {
@@ -39,7 +39,7 @@ public:
     void onFrame() override;
 };
 
-// Puts the target of a hand's IK on the grab point of what the hand holds.
+// Moves a hand's IK target to the grab point of the held item.
 class IKHandTargetMover : public engine::Component {
 public:
     engine::Ref<Grabber> grabber;
@@ -49,8 +49,8 @@ public:
     void onFrame() override;
 
 private:
-    void putBelow(engine::SceneObject* parent, const engine::Vector3& position, const engine::Vector3& angles);
-    void comeBack(Grabbable* = nullptr);
+    void attachTo(engine::SceneObject* parent, const engine::Vector3& position, const engine::Vector3& angles);
+    void returnToHand(Grabbable* = nullptr);
 };
 
 }

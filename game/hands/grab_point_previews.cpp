@@ -6,21 +6,21 @@
 using namespace engine;
 using namespace Hestan;
 
-// Previews of the hands at a grab point, where a scene holds them. Scripts bring them up to date.
-static constexpr const char* previews[] = {"LeftHandModelsEditorPreview", "RightHandModelsEditorPreview"};
+// Hand models in a scene that preview the pose at their grab point. Scripts call the functions below to update them.
+static constexpr const char* previewNames[] = {"LeftHandModelsEditorPreview", "RightHandModelsEditorPreview"};
 
 static void UpdatePreviewTransforms(GrabPoint& point) {
     Vector3* offsets[] = {&point.previewModelOffsetLeft, &point.previewModelOffsetRight};
     for (int side = 0; side < 2; ++side) {
         if (SceneObject* grabber = point.world().find(side ? "RightController/Grabber" : "LeftController/Grabber"))
             *offsets[side] = -grabber->localPosition();
-        if (SceneObject* preview = point.object().child(previews[side]))
+        if (SceneObject* preview = point.object().child(previewNames[side]))
             preview->setLocalPose(*offsets[side], noRotation);
     }
 }
 template <class Poser> static std::vector<Poser*> posersAt(GrabPoint& point) {
     std::vector<Poser*> found;
-    for (const char* name : previews)
+    for (const char* name : previewNames)
         if (SceneObject* preview = point.object().child(name))
             if (auto* poser = preview->inChildren<Poser>(true)) found.push_back(poser);
     return found;

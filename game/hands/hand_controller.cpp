@@ -8,12 +8,12 @@ using namespace engine;
 
 namespace Hestan {
 
-// What was found before serves as long as it is active.
+// False when the component has to be looked up again.
 template <class T> static bool isUsable(const Ref<T>& component) { return component && component->isActive(); }
 
 void HandController::onStart() {
     rigid = object().get<Body>();
-    offset = object().get<ControllerOffsetHelper>();
+    offsetHelper = object().get<ControllerOffsetHelper>();
     offsetTransform = world().create("OffsetHelper", &object());
     if (HandAnchor) {
         object().setParent(HandAnchor);
@@ -30,7 +30,7 @@ void HandController::onStart() {
 }
 void HandController::Update() {
     if (!HandPoseOverride && std::exchange(wasOverridden, false) && held())
-        PreviousHeldObject = nullptr; // its own source begins anew
+        PreviousHeldObject = nullptr; // restarts the item's own pose
     CheckForGrabChange();
     UpdateFromInputs();
     if (HandPoseOverride) UpdateHandPoser();
@@ -46,29 +46,28 @@ void HandController::UpdateFromInputs() {
     }
     InputBridge& input = InputBridge::Instance();
     if (grabber->HandSide != ControllerHand::None) {
-        _indexIsNear = isRight() ? input.RightTriggerNear : input.LeftTriggerNear;
-        _thumbIsNear = isRight() ? input.RightThumbNear : input.LeftThumbNear;
-        _triggerValue = isRight() ? input.RightTrigger : input.LeftTrigger;
-        _gripValue = isRight() ? input.RightGrip : input.LeftGrip;
+        isIndexNear = isRight() ? input.RightTriggerNear : input.LeftTriggerNear;
+        isThumbNear = isRight() ? input.RightThumbNear : input.LeftThumbNear;
+        triggerInput = isRight() ? input.RightTrigger : input.LeftTrigger;
+        gripInput = isRight() ? input.RightGrip : input.LeftGrip;
     }
-    GripAmount = _gripValue;
-    ThumbAmount = _thumbIsNear ? 0 : 1;
-    PointAmount = (1 - _triggerValue) * (input.InputSource == XRInputSource::SteamVR ? 0.25f : 0.5f);
-    bool isLifted = input.SupportsIndexTouch ? !_indexIsNear && PointAmount != 0 : _triggerValue == 0;
+    GripAmount = gripInput;
+    ThumbAmount = isThumbNear ? 0 : 1;
+    PointAmount = (1 - triggerInput) * (input.InputSource == XRInputSource::SteamVR ? 0.25f : 0.5f);
+    bool isLifted = input.SupportsIndexTouch ? !isIndexNear && PointAmount != 0 : triggerInput == 0;
     if (isLifted) PointAmount = 1;
 }
 
-// --- taking and letting go
+// --- grabbing and releasing
 
 void HandController::CheckForGrabChange() {
     if (!grabber) return;
     if (grabber->RemoteGrabbingItem()) DisablePoseBlender();
     Grabbable* item = held();
-    if (!item && PreviousHeldObject.lifeOrNone()) return OnGrabDrop(); // it may have been destroyed
+    if (!item && PreviousHeldObject.lifeOrNone()) return OnGrabDrop(); // also when the item was destroyed
     if (item && PreviousHeldObject != &item->object()) return OnGrabChange(&item->object());
-    if (HandPoseOverride) isUsingGrabBlend = false; // starts anew after it
-    else if (CheckGrabPoseBlending())
-        UpdateGrabBlending(_updateGrabBlendingOnlyCustom ? _updateGrabBlendingCustomTriggerValue : triggerOfHand());
+    if (HandPoseOverride) isUsingGrabBlend = false; // blending restarts after the override
+    else if (CheckGrabPoseBlending()) UpdateGrabBlending(hasCustomTrigger ? customTrigger : triggerOfHand());
 }
 void HandController::OnGrabChange(SceneObject* newlyHeldObject) {
     if (Grabbable* item = held(); item && !HandPoseOverride) {
@@ -139,12 +138,12 @@ bool HandController::IsAutoPoserGrabbable() const {
             held()->handPoseType == HandPoseType::AutoPoseContinuous);
 }
 
-// --- a pose from outside
+// --- pose override
 
 void HandController::SetHandPoseOverride(HandPose* handPose) {
     HandPoseOverride = handPose;
     if (handPose) return UpdateHandPoser();
-    if (HoldingObject()) return; // the next frame shows its pose again
+    if (HoldingObject()) return; // the next frame restores the item's pose
     OnGrabDrop();
     UpdateIdleState();
 }
@@ -159,18 +158,18 @@ HandPose* HandController::secondPoseOf(const Grabbable& item) const {
     return isRight() ? item.SecondRightHandPose : item.SecondLeftHandPose;
 }
 void HandController::SetGrabBlending(float triggerValue) {
-    _updateGrabBlendingCustomTriggerValue = triggerValue;
-    _updateGrabBlendingOnlyCustom = true;
+    customTrigger = triggerValue;
+    hasCustomTrigger = true;
 }
 bool HandController::CheckGrabPoseBlending() const { return held() && held()->HaveSecondHandPose; }
 void HandController::UpdateGrabBlending(float value) {
     if (!isUsingGrabBlend) InitializeGrabBlending();
     if (!grabPoseBlender) return;
-    grabPoseBlender->IndexValue = lerp(grabPoseBlender->IndexValue, value, frameShare(HandAnimationSpeed));
+    grabPoseBlender->IndexValue = lerp(grabPoseBlender->IndexValue, value, lerpAmount(HandAnimationSpeed));
     grabPoseBlender->UpdatePoseFromInputs();
 }
 void HandController::InitializeGrabBlending() {
-    // On the hand that is shown: an avatar brings its own.
+    // The blender must be on the visible hand, because an avatar has its own hands.
     if (findPoser() && !(grabPoseBlender && &grabPoseBlender->object() == &handPoser->object()))
         grabPoseBlender = handPoser->object().getOrAdd<GrabHandPoseBlender>();
     if (!grabPoseBlender || !held()) return;
@@ -198,11 +197,11 @@ void HandController::UpdateHandPoserIdleState() {
     if (!grabber || !grabber->RemoteGrabbingItem()) poseBlender->UpdatePose = true;
     if (DoneUpdatePoseBlender) return;
     if (UseIndexFingerTracking && InputBridge::Instance().IsValveIndexController()) return UpdateIndexFingerBlending();
-    float share = frameShare(handPoser->AnimationSpeed);
-    poseBlender->ThumbValue = lerp(poseBlender->ThumbValue, _thumbIsNear ? 1.0f : 0.0f, share);
-    float index = _indexIsNear ? std::max(_triggerValue, 0.1f) : _triggerValue;
-    poseBlender->IndexValue = lerp(poseBlender->IndexValue, index, share);
-    poseBlender->GripValue = _gripValue;
+    float amount = lerpAmount(handPoser->AnimationSpeed);
+    poseBlender->ThumbValue = lerp(poseBlender->ThumbValue, isThumbNear ? 1.0f : 0.0f, amount);
+    float index = isIndexNear ? std::max(triggerInput, 0.1f) : triggerInput;
+    poseBlender->IndexValue = lerp(poseBlender->IndexValue, index, amount);
+    poseBlender->GripValue = gripInput;
 }
 HandPoser* HandController::findPoser() {
     if (!isUsable(handPoser)) handPoser = object().inChildren<HandPoser>();
@@ -230,7 +229,7 @@ Keep<HandPose> HandController::GetDefaultClosedPose() {
 void HandController::UpdateHandPoser() {
     if (!DoUpdateHandPoser) return;
     findPoser();
-    if (HandPoseOverride) { // nobody else writes the bones
+    if (HandPoseOverride) { // no other component may write the bones
         wasOverridden = true;
         DisableHandAnimator();
         DisableAutoPoser();
@@ -248,8 +247,7 @@ void HandController::UpdateCurrentHandPose() {
     handPoser->OnPoseChanged();
 }
 
-// --- the hand's animator: "Flex" closes it, "Pose" chooses a grip, layer 1 lifts the thumb and layer 2 the index
-// finger
+// --- the hand's animator: "Flex" closes the hand, "Pose" selects a grip, layer 1 lifts the thumb, 2 the index finger
 
 void HandController::SetHandAnimator() {
     if (!HandAnimator || !HandAnimator->object().isActive()) HandAnimator = object().inChildren<Animator>();
@@ -258,13 +256,13 @@ void HandController::UpdateAnimimationStates() {
     if (!DoUpdateAnimationStates) return;
     if (IsAnimatorGrabbable() && !HandAnimator->isActive()) EnableHandAnimator();
     if (!isUsable(HandAnimator) || !HandAnimator->controller) return;
-    float share = frameShare(HandAnimationSpeed);
-    _prevGrip = lerp(_prevGrip, GripAmount, share);
-    _prevThumb = lerp(_prevThumb, ThumbAmount, share);
-    _prevPoint = lerp(_prevPoint, PointAmount, share);
-    HandAnimator->setFloat("Flex", _prevGrip);
-    HandAnimator->setLayerWeight(1, _prevThumb);
-    HandAnimator->setLayerWeight(2, _prevPoint);
+    float amount = lerpAmount(HandAnimationSpeed);
+    smoothedGrip = lerp(smoothedGrip, GripAmount, amount);
+    smoothedThumb = lerp(smoothedThumb, ThumbAmount, amount);
+    smoothedPoint = lerp(smoothedPoint, PointAmount, amount);
+    HandAnimator->setFloat("Flex", smoothedGrip);
+    HandAnimator->setLayerWeight(1, smoothedThumb);
+    HandAnimator->setLayerWeight(2, smoothedPoint);
     if (Grabbable* item = held()) {
         for (int layer : {0, 1, 2}) HandAnimator->setLayerWeight(layer, 0);
         PoseId = int(item->CustomHandPose);
@@ -284,7 +282,7 @@ void HandController::setAnimatorBlend(float, float max, float input, int layer) 
     HandAnimator->setLayerWeight(layer, max * input);
 }
 
-// --- switches
+// --- enabling and disabling
 
 void HandController::EnableHandPoser() {
     if (handPoser) DisableHandAnimator();
@@ -293,7 +291,7 @@ void HandController::EnableAutoPoser(bool continuous) {
     if (!autoPoser || !autoPoser->object().isActive())
         autoPoser = (handPoser ? handPoser->object() : object()).inChildren<AutoPoser>();
     if (autoPoser) {
-        autoPoser->stopBurst();
+        autoPoser->cancelScheduledStop();
         autoPoser->UpdateContinuously = continuous;
         if (!continuous) autoPoser->UpdateAutoPoseOnce();
         if (handPoser) handPoser->CurrentPose = nullptr;
@@ -303,7 +301,7 @@ void HandController::EnableAutoPoser(bool continuous) {
 }
 void HandController::DisableAutoPoser() {
     if (!autoPoser) return;
-    autoPoser->stopBurst();
+    autoPoser->cancelScheduledStop();
     autoPoser->UpdateContinuously = false;
 }
 void HandController::DisablePoseBlender() {
@@ -317,7 +315,7 @@ void HandController::DisableHandAnimator() {
     if (HandAnimator && HandAnimator->isEnabled()) HandAnimator->setEnabled(false);
 }
 
-// --- what is solid
+// --- collisions
 
 void HandCollision::onStart() {
     handColliders.clear();
@@ -336,14 +334,14 @@ void HandCollision::onFrame() {
     bool isSolid = EnableCollisionOnAllPoses || (holding && EnableCollisionDuringGrab) ||
                    (pointing && EnableCollisionOnPoint) || (MakingFist && EnableCollisionOnFist);
     if ((holding && !EnableCollisionDuringGrab) || justDropped) isSolid = false;
-    if (isSolid && !wasSolid && (isAtOtherHandsThing() || isInPatient())) isSolid = false;
+    if (isSolid && !wasSolid && (isNearHeldItem() || isInPatient())) isSolid = false;
     wasSolid = isSolid;
     for (auto& collider : handColliders)
         if (collider) collider->setEnabled(isSolid);
 }
-// A hand that has just put a magazine into a pistol, or let its slide go, is still in it: solid at once it would tear
-// it out of the other one.
-bool HandCollision::isAtOtherHandsThing() const {
+// True near an item that is held. A hand that has just loaded a magazine or released the slide is still inside the
+// pistol; if it collided at once, it would tear the pistol out of the other hand.
+bool HandCollision::isNearHeldItem() const {
     if (!HandGrabber) return false;
     Ref<Collider> near[32];
     size_t count = physics().overlapSphere(HandGrabber->object().position(), 0.07f, near, allLayers, Triggers::Ignore);
@@ -352,8 +350,8 @@ bool HandCollision::isAtOtherHandsThing() const {
         return item && item->BeingHeld;
     });
 }
-// One that has let go of what it pressed on him goes on into him. Solid before its fingers are out, it would be caught
-// there.
+// True inside a patient. A hand that releases an item pressed on the patient moves on into the body; if it collided
+// before the fingers are out, it would get stuck there.
 bool HandCollision::isInPatient() {
     float reach = wasInPatient ? 0.1f : 0.01f; // metres
     Ref<Collider> limb[1];

@@ -9,11 +9,11 @@
 
 namespace Hestan {
 
-// What shapes an empty hand.
+// The component that poses an empty hand.
 enum class HandPoserType { HandPoser, Animator, AutoPoser, None };
 
-// Reads the controller's sensors and decides what shapes the hand. From strongest to weakest: a pose set from outside,
-// the second grip of a tool, the pose of the held item, the idle source.
+// Reads the controller's sensors and chooses how the hand is posed. In order of priority: `HandPoseOverride`, the
+// second grip of a tool, the pose of the held item, `IdlePoseType`.
 class HandController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -32,21 +32,21 @@ public:
     engine::Ref<Grabber> grabber;
     engine::Keep<HandPose> HandPoseOverride;
     engine::Keep<HandPose> DefualtOpenHandPose, DefualtClosedHandPose;
-    float GripAmount = 0, PointAmount = 0, ThumbAmount = 0; // 0 to 1; the thumb counts when it is lifted
-    int PoseId = 0;                                         // of the hand's animator
+    float GripAmount = 0, PointAmount = 0, ThumbAmount = 0; // 0 to 1; ThumbAmount is 1 while the thumb is lifted
+    int PoseId = 0;                                         // the `Pose` parameter of the hand's animator
     engine::Ref<Transform> PreviousHeldObject;
     bool DoUpdateAnimationStates = true, DoUpdateHandPoser = true;
 
-    engine::Vector3 offsetPosition() const { return offset ? offset->OffsetPosition : engine::Vector3(0); }
-    engine::Vector3 offsetRotation() const { return offset ? offset->OffsetRotation : engine::Vector3(0); }
+    engine::Vector3 offsetPosition() const { return offsetHelper ? offsetHelper->OffsetPosition : engine::Vector3(0); }
+    engine::Vector3 offsetRotation() const { return offsetHelper ? offsetHelper->OffsetRotation : engine::Vector3(0); }
 
-    // --- from outside
-    void SetHandPoseOverride(HandPose* handPose); // none: back to what else there is
-    void SetGrabBlending(float triggerValue);     // in place of the trigger, until `EndCustomGrabBlending`
-    void EndCustomGrabBlending() { _updateGrabBlendingOnlyCustom = false; }
+    // --- overrides
+    void SetHandPoseOverride(HandPose* handPose); // null removes the override
+    void SetGrabBlending(float triggerValue);     // replaces the trigger's value until `EndCustomGrabBlending`
+    void EndCustomGrabBlending() { hasCustomTrigger = false; }
     virtual void OnGrabTriggerChange(Transform* newlyHeldObject);
 
-    // --- what is held
+    // --- the held item
     virtual bool HoldingObject() const { return grabber && grabber->HeldGrabbable; }
     virtual void CheckForGrabChange();
     virtual void OnGrabChange(Transform* newlyHeldObject);
@@ -57,7 +57,7 @@ public:
     virtual void UpdateIdleState();
     virtual void UpdateFromInputs();
 
-    // --- the sources
+    // --- components that pose the hand
     virtual void SetHandAnimator();
     virtual void UpdateAnimimationStates();
     virtual void UpdateHandPoser();
@@ -91,20 +91,20 @@ private:
     float triggerOfHand() const;
     Grabbable* held() const { return grabber ? grabber->HeldGrabbable.get() : nullptr; }
     HandPose* secondPoseOf(const Grabbable& item) const;
-    float frameShare(float speed) const { return engine::clamp01(world().clock.frameTime * speed); }
+    float lerpAmount(float speed) const { return engine::clamp01(world().clock.frameTime * speed); }
     HandPoser* findPoser();
 
-    float _prevGrip = 0, _prevPoint = 0, _prevThumb = 0; // as the animator has them
-    bool _thumbIsNear = false, _indexIsNear = false;
-    float _triggerValue = 0, _gripValue = 0;
-    bool isUsingGrabBlend = false, _updateGrabBlendingOnlyCustom = false, wasOverridden = false;
-    float _updateGrabBlendingCustomTriggerValue = 0;
-    engine::Ref<ControllerOffsetHelper> offset;
+    float smoothedGrip = 0, smoothedPoint = 0, smoothedThumb = 0; // as sent to the animator
+    bool isThumbNear = false, isIndexNear = false;
+    float triggerInput = 0, gripInput = 0;
+    bool isUsingGrabBlend = false, hasCustomTrigger = false, wasOverridden = false;
+    float customTrigger = 0;
+    engine::Ref<ControllerOffsetHelper> offsetHelper;
     engine::Ref<engine::Body> rigid;
     engine::Ref<Transform> offsetTransform;
 };
 
-// Makes the hand solid only in shapes that are meant to push: a fist, a pointing finger.
+// Enables the hand's colliders only in poses that are meant to push: a fist or a pointing finger.
 class HandCollision : public engine::Component {
 public:
     engine::Ref<HandController> HandControl;
@@ -118,7 +118,7 @@ public:
     void onFrame() override;
 
 private:
-    bool isAtOtherHandsThing() const;
+    bool isNearHeldItem() const;
     bool isInPatient();
     bool wasSolid = true, wasInPatient = false;
 };

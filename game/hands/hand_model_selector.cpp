@@ -8,17 +8,17 @@ using namespace engine;
 
 namespace Hestan {
 
-static constexpr const char* storedUnder = "HandSelection";
+static constexpr const char* selectionSetting = "HandSelection";
 
 void HandModelSelector::onStart() {
     uiPoint = object().inChildren<UIPointer>();
     CacheHandModels();
-    ChangeHandsModel(LoadHandSelectionFromPrefs ? int(world().settings->whole(storedUnder, DefaultHandsModel))
+    ChangeHandsModel(LoadHandSelectionFromPrefs ? int(world().settings->whole(selectionSetting, DefaultHandsModel))
                                                 : DefaultHandsModel,
                      false);
 }
 void HandModelSelector::onFrame() {
-    if (ExtensionMethods::GetDown(ToggleHandsInput)) ChangeHandsModel(_selectedHandGFX + 1, LoadHandSelectionFromPrefs);
+    if (ExtensionMethods::GetDown(ToggleHandsInput)) ChangeHandsModel(selectedModel + 1, LoadHandSelectionFromPrefs);
 }
 void HandModelSelector::CacheHandModels() {
     auto modelsIn = [](SceneObject* holder) {
@@ -33,26 +33,26 @@ void HandModelSelector::ChangeHandsModel(int childIndex, bool save) {
     for (auto* model : {&activatedLeftModel, &activatedRightModel})
         if (*model) (*model)->setActive(false);
     bool isKnown = childIndex >= 0 && size_t(childIndex) < std::min(leftHandModels.size(), rightHandModels.size());
-    _selectedHandGFX = isKnown ? childIndex : 0;
+    selectedModel = isKnown ? childIndex : 0;
     auto activate = [this](const std::vector<Ref<SceneObject>>& models) {
-        Ref<SceneObject> chosen = models.empty() ? nullptr : models[size_t(_selectedHandGFX)];
+        Ref<SceneObject> chosen = models.empty() ? nullptr : models[size_t(selectedModel)];
         if (chosen) chosen->setActive(true);
         return chosen;
     };
     activatedLeftModel = activate(leftHandModels);
     activatedRightModel = activate(rightHandModels);
-    if (save) world().settings->set(storedUnder, int64_t(_selectedHandGFX));
+    if (save) world().settings->set(selectionSetting, int64_t(selectedModel));
     if (!activatedLeftModel) return;
 
     const std::string& name = activatedLeftModel->name();
     bindAnimators(lowered(name).find("physical") != std::string::npos);
     if (IKBody) IKBody->object().setActive(name.find("IK") != std::string::npos);
     bool isController = name.starts_with("TrackedControllerModel") || name.starts_with("ControllerReferences");
-    if (uiPoint && (isController || _selectedHandGFX))
+    if (uiPoint && (isController || selectedModel))
         uiPoint->object().setLocalPose(isController ? Vector3(0, 0, 0.0462f) : Vector3(0.0392f, 0.0033f, 0.0988f),
                                        noRotation);
 }
-void HandModelSelector::bindAnimators(bool isPhysical) { // a physical hand has none
+void HandModelSelector::bindAnimators(bool isPhysical) { // physical hands have no animator
     auto controllerOf = [](SceneObject* holder) {
         return holder && holder->parent() ? holder->parent()->get<HandController>() : nullptr;
     };

@@ -5,14 +5,14 @@
 
 namespace Hestan {
 
-// The pair of models that the player's hands wear, remembered from one game to the next.
+// Selects the models of the player's hands, and stores the selection in the settings.
 class HandModelSelector : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     int DefaultHandsModel = 1;
     bool LoadHandSelectionFromPrefs = false;
     ControllerBinding ToggleHandsInput = ControllerBinding::RightThumbstickDown;
-    engine::Ref<Transform> LeftHandGFXHolder, RightHandGFXHolder; // below the hands, with the models in them
+    engine::Ref<Transform> LeftHandGFXHolder, RightHandGFXHolder; // parents of the models to choose from
     engine::Ref<CharacterIK> IKBody;
 
     void ChangeHandsModel(int childIndex, bool save);
@@ -23,13 +23,13 @@ public:
 private:
     DESCRIBED;
     void bindAnimators(bool isPhysical);
-    int _selectedHandGFX = 0;
+    int selectedModel = 0;
     std::vector<engine::Ref<Transform>> leftHandModels, rightHandModels;
     engine::Ref<Transform> activatedLeftModel, activatedRightModel;
     engine::Ref<UIPointer> uiPoint;
 };
 
-// A region that gives its model to hands that enter it.
+// A trigger region that selects `HandModelId` when a hand enters it.
 class HandModelSwitcher : public engine::Component {
 public:
     int HandModelId = 1;

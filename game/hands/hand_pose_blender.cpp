@@ -30,7 +30,7 @@ void FingerBlender::UpdateGrip(float amount) {
     UpdateMiddle(amount);
     UpdateRing(amount);
     UpdatePinky(amount);
-    _lastGripValue = amount;
+    lastGripValue = amount;
 }
 
 // --- the empty hand
@@ -45,7 +45,7 @@ void HandPoseBlender::DoIdleBlendPose() {
     handPoser->UpdateHandPose(Pose1, false);
     UpdateThumb(ThumbValue);
     UpdateIndex(IndexValue);
-    if (GripValue != _lastGripValue) return UpdateGrip(GripValue);
+    if (GripValue != lastGripValue) return UpdateGrip(GripValue);
     UpdateMiddle(MiddleValue);
     UpdateRing(RingValue);
     UpdatePinky(PinkyValue);
@@ -89,7 +89,7 @@ DESCRIBE(Hestan::FingerBlender, Component) {
     field<&Self::PinkyValue>("PinkyValue");
     field<&Self::GripValue>("GripValue");
     field<&Self::IsUseHandPose>("IsUseHandPose");
-    // The same under the names that older scripts use.
+    // Aliases for older scripts.
     field<&Self::ThumbValue>("ThumbValue_").isStored = false;
     field<&Self::IndexValue>("IndexValue_").isStored = false;
     field<&Self::MiddleValue>("MiddleValue_").isStored = false;

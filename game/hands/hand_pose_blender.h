@@ -4,17 +4,17 @@
 
 namespace Hestan {
 
-// How far each finger is on its way from one pose to another.
+// Blends each finger between two poses.
 class FingerBlender : public engine::Component {
 public:
-    engine::Keep<HandPose> Pose1, Pose2; // at 0 and at 1
+    engine::Keep<HandPose> Pose1, Pose2; // the fingers' poses at value 0 and at value 1
     float ThumbValue = 0, IndexValue = 0, MiddleValue = 0, RingValue = 0, PinkyValue = 0;
-    float GripValue = 0;        // middle, ring and little finger together
-    bool IsUseHandPose = false; // for the scripts
+    float GripValue = 0;        // sets the middle, ring and little finger together
+    bool IsUseHandPose = false; // has no effect; kept for scripts
 
     virtual void UpdatePoseFromInputs() { DoIdleBlendPose(); }
     virtual void DoIdleBlendPose() = 0;
-    // From where they are so far towards the second pose.
+    // Moves the finger from its current pose towards `Pose2`; `amount` is 0 to 1.
     void UpdateThumb(float amount);
     void UpdateIndex(float amount);
     void UpdateMiddle(float amount);
@@ -28,13 +28,13 @@ protected:
     DESCRIBED;
     HandPoser* findPoser();
     engine::Ref<HandPoser> handPoser;
-    float _lastGripValue = 0;
+    float lastGripValue = 0;
 };
 
-// Shapes the empty hand by what its fingers do on the controller.
+// Poses the empty hand according to the fingers on the controller.
 class HandPoseBlender : public FingerBlender {
 public:
-    bool UpdatePose = true; // each frame
+    bool UpdatePose = true; // update the pose each frame
     void DoIdleBlendPose() override;
     bool FistBump() const;
     bool Clap(engine::SceneObject* target) const;
@@ -42,10 +42,10 @@ public:
     void onFrame() override;
 };
 
-// Shapes the hand around a tool with two grips, such as tweezers.
+// Blends the hand between the two grips of a tool, such as tweezers.
 class GrabHandPoseBlender : public FingerBlender {
 public:
-    void DoIdleBlendPose() override; // all fingers by `IndexValue`
+    void DoIdleBlendPose() override; // applies `IndexValue` to all fingers
     void ResetBlending();
 };
 

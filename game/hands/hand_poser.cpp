@@ -9,7 +9,7 @@ using namespace engine;
 
 namespace Hestan {
 
-// "Bip001 L Finger1" is the other side's "Bip001 R Finger1".
+// True for the names of the same bone on different hands: "Bip001 L Finger1" and "Bip001 R Finger1".
 static bool isOtherSide(const std::string& a, const std::string& b) {
     if (a.size() != b.size()) return false;
     auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin());
@@ -69,9 +69,9 @@ void HandPoser::UpdateJoints(const Joints& joints, const Bones& bones, bool doLe
 }
 void HandPoser::UpdateJoints(const Joints& joints, const Bones& bones, float amount) {
     if (IsUseHandPose) return;
-    bool byPlace = joints.size() == bones.size(); // else only where the names agree
+    bool byIndex = joints.size() == bones.size(); // otherwise only joints with the bone's name
     for (size_t i = 0; i < std::min(joints.size(), bones.size()); ++i)
-        if (bones[i] && (byPlace || joints[i].TransformName == bones[i]->name()))
+        if (bones[i] && (byIndex || joints[i].TransformName == bones[i]->name()))
             UpdateJoint(joints[i], bones[i], amount, UpdateJointPositions, UpdateJointRotations);
 }
 void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, bool doLerp, bool updatePosition,
@@ -82,7 +82,7 @@ void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, float a
     if (IsUseHandPose || !bone) return;
     bool moves = amount == 1 ? UpdateJointPositions : updatePosition;
     if (!moves && !UpdateJointRotations) return;
-    // The wrist hangs on the model itself, which has the same axes on both sides.
+    // The wrist is never mirrored: its parent is the model itself, which has the same axes for both hands.
     Pose to = bone == WristJoint ? Pose{joint.LocalPosition, joint.LocalRotation} : poseFor(*bone, joint);
     bone->setLocalPose(moves ? lerp(bone->localPosition(), to.position, amount) : bone->localPosition(),
                        UpdateJointRotations ? lerp(bone->localRotation(), to.rotation, amount) : bone->localRotation());
@@ -110,15 +110,16 @@ int HandPoser::GetTotalJointsCount() const {
 Vector3 HandPoser::GetFingerTipPositionWithOffset(const Bones& bones, float tipRadius) {
     SceneObject* tip = GetTip(bones);
     if (!tip) return Vector3(0);
-    SceneObject* before = bones.size() > 1 ? bones[bones.size() - 2].get() : nullptr;
-    return before ? tip->position() + normalized(before->position() - tip->position()) * tipRadius : tip->position();
+    SceneObject* previous = bones.size() > 1 ? bones[bones.size() - 2].get() : nullptr;
+    return previous ? tip->position() + normalized(previous->position() - tip->position()) * tipRadius
+                    : tip->position();
 }
 
 // --- recording
 
 void HandPoser::CreateUniquePose(const std::string& poseName) {
-    std::string first = poseName.empty() ? "Pose" : poseName, name = first;
-    for (int k = 0; content().has(ResourcePath + name + ".asset"); ++k) name = format("{0} {1}", first, k);
+    std::string baseName = poseName.empty() ? "Pose" : poseName, name = baseName;
+    for (int k = 0; content().has(ResourcePath + name + ".asset"); ++k) name = format("{0} {1}", baseName, k);
     SavePoseAsAsset(name);
 }
 void HandPoser::SavePoseAsAsset(const std::string&) {

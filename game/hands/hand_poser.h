@@ -6,7 +6,7 @@
 
 namespace Hestan {
 
-// Knows which bones of a hand model belong to which finger, and moves them to poses.
+// Assigns the bones of a hand model to fingers, and moves them to poses.
 class HandPoser : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -16,20 +16,21 @@ public:
     bool ShowGizmos = true;
     TrackableDevice TrackingDevice = TrackableDevice::RightController;
     std::string ResourcePath = "content/poses/", PoseName = "Default";
-    engine::Keep<HandPose> CurrentPose; // what it moves to
-    float AnimationSpeed = 15;          // of the way that is left, a second
+    engine::Keep<HandPose> CurrentPose; // the pose that the hand moves to
+    float AnimationSpeed = 15;          // rate of approach to a pose, per second
     bool UpdateJointRotations = true;
-    bool UpdateJointPositions = false, UpdateWristPosition = true; // the second one while it moves gradually
-    bool IsUseHandPose = false;                                    // then it writes no bone at all
+    bool UpdateJointPositions = false,
+         UpdateWristPosition = true; // UpdateWristPosition applies to gradual movement only
+    bool IsUseHandPose = false;      // true: no bone is moved
     engine::Ref<Transform> WristJoint;
     Bones ThumbJoints, IndexJoints, MiddleJoints, RingJoints, PinkyJoints, OtherJoints;
-    engine::Event<HandPoser*> AfterDoPsseUpdate; // after each step of the pose blender
-    bool ContinuousUpdate = false;               // else it moves for a while after each change
+    engine::Event<HandPoser*> AfterDoPsseUpdate; // raised after each update of the bones
+    bool ContinuousUpdate = false;               // false: stops `maxEditorAnimationTime` after each change of pose
 
     HandPoseDefinition HandPoseJoints() { return GetHandPoseDefinition(); }
     void OnPoseChanged();
 
-    // At once, or one frame's step of the way.
+    // Moves the hand to the pose: at once, or with `lerp` by one frame's step.
     virtual void UpdateHandPose(HandPose* pose, bool lerp);
     virtual void UpdateHandPose(const HandPoseDefinition& pose, bool lerp);
     virtual void UpdateJoint(const FingerJoint& joint, Transform* bone, bool doLerp, bool updatePosition,
@@ -39,7 +40,7 @@ public:
     virtual void UpdateJoints(const Joints& joints, const Bones& bones, bool doLerp);
     virtual void UpdateJoints(const Joints& joints, const Bones& bones, float lerpAmount);
 
-    virtual HandPoseDefinition GetHandPoseDefinition(); // as the bones are now
+    virtual HandPoseDefinition GetHandPoseDefinition(); // the current pose of the bones
     virtual Joints GetJointsFromTransforms(const Bones& bones);
     virtual FingerJoint GetJointFromTransform(Transform* bone);
     FingerJoint GetWristJoint() { return GetJointFromTransform(WristJoint); }
@@ -57,7 +58,7 @@ public:
     Transform* GetMiddleTip() const { return GetTip(MiddleJoints); }
     Transform* GetRingTip() const { return GetTip(RingJoints); }
     Transform* GetPinkyTip() const { return GetTip(PinkyJoints); }
-    // The middle of a ball of that radius that ends where the finger does.
+    // The fingertip's position, moved back by `tipRadius`: the centre of a sphere that ends where the finger ends.
     static engine::Vector3 GetFingerTipPositionWithOffset(const Bones& bones, float tipRadius);
 
     virtual void CreateUniquePose(const std::string& poseName);
@@ -76,7 +77,7 @@ private:
     float editorAnimationTime = 0, maxEditorAnimationTime = 2; // seconds
 };
 
-// How a bone takes a finger's joint: one that was recorded from the other hand is mirrored.
+// Returns the bone's local pose for a recorded joint; mirrored if the joint was recorded from the other hand.
 engine::Pose poseFor(const engine::SceneObject& bone, const FingerJoint& joint);
 
 }

@@ -19,15 +19,16 @@ void HandTrackingPoser::onHandTrackingChange(bool isTracking) {
     if (handPoseBlender) handPoseBlender->setEnabled(!isTracking);
 }
 
-// The model's bones run along -x with the back of the hand at -y, tracked ones along z with their back at y.
-static Quaternion matched(const Quaternion& tracked) {
+// Converts a tracked rotation to the model: tracked bones point along z with the back of the hand at y, the model's
+// along -x with the back at -y.
+static Quaternion toModelAxes(const Quaternion& tracked) {
     return tracked * lookRotation(forward, up) * inverse(lookRotation(-right, -up));
 }
 void HandTrackingPoser::UpdateJoint(SceneObject* bone, const Pose& jointPose) {
-    if (bone) bone->setLocalRotation(matched(jointPose.rotation));
+    if (bone) bone->setLocalRotation(toModelAxes(jointPose.rotation));
 }
 void HandTrackingPoser::DebugUpdateJoint(SceneObject* bone, const Quaternion& rotation) {
-    if (bone) bone->setRotation(matched(rotation));
+    if (bone) bone->setRotation(toModelAxes(rotation));
 }
 void HandTrackingPoser::onFrame() {
     if (!enableDebug) return;
@@ -48,8 +49,8 @@ Quaternion HandTrackingPoser::RemapRotation(const Quaternion& rotation) const {
     return euler(RemapAxis(angles, xMapping), RemapAxis(angles, yMapping), RemapAxis(angles, zMapping));
 }
 float HandTrackingPoser::RemapAxis(const Vector3& axis, AxisMapping mapping) {
-    int number = int(mapping);
-    return number < 0 || number > 5 ? 0 : number < 3 ? axis[number] : -axis[number - 3];
+    int index = int(mapping);
+    return index < 0 || index > 5 ? 0 : index < 3 ? axis[index] : -axis[index - 3];
 }
 void HandTrackingPoser::CalculateLocalTransformPose(const Pose& parentPose, const Pose& jointPose,
                                                     Pose& jointLocalPose) {

@@ -4,7 +4,7 @@
 
 namespace Hestan {
 
-// Connects a hand model to optical hand tracking: while the hand is seen, nothing else may shape it.
+// Connects a hand model to optical hand tracking. While the hand is tracked, the pose blender is disabled.
 class HandTrackingPoser : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -16,10 +16,10 @@ public:
 
     engine::Ref<HandPoser> handPoser;
     engine::Ref<HandPoseBlender> handPoseBlender;
-    TrackableDevice trackableDevice = TrackableDevice::HMD; // which hand this is
+    TrackableDevice trackableDevice = TrackableDevice::HMD; // LeftController or RightController: the side of this hand
     AxisMapping xMapping = AxisMapping::NormalX, yMapping = AxisMapping::NormalY, zMapping = AxisMapping::NormalZ;
-    bool enableDebug = false; // mirrors the tracked fingers each frame
-    HandPoser::Bones thumbJoints, indexJoints, middleJoints, ringJoints, pinkyJoints; // of the tracked skeleton
+    bool enableDebug = false; // copies the tracked fingers each frame
+    HandPoser::Bones thumbJoints, indexJoints, middleJoints, ringJoints, pinkyJoints; // bones of the tracked skeleton
     HandPoser::Bones visualHandJoints;
     std::vector<AxisChoice> AxisMappingChoices{{"X", AxisMapping::NormalX},   {"Y", AxisMapping::NormalY},
                                                {"Z", AxisMapping::NormalZ},   {"-X", AxisMapping::InverseX},

@@ -3,7 +3,7 @@
 #include "engine/input/action.h"
 #include "game/hands/hand_poser.h"
 
-// For developers who record poses.
+// Tools for recording poses.
 namespace Hestan {
 
 // Marks a joint for authoring tools.
@@ -27,7 +27,7 @@ public:
     void onQuit() override { isQuiting = true; }
 };
 
-// Saves the hand's pose when its action is triggered.
+// Saves the hand's pose when `SaveInput` is triggered.
 class SavePoseBinding : public engine::Component {
 public:
     engine::Keep<engine::InputAction> SaveInput;

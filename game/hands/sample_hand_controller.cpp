@@ -45,15 +45,15 @@ bool SampleHandController::GetIndexIsNear() const { return getFeatureUsage(contr
 
 void SampleHandController::UpdateFingerInputs() {
     if (!poseBlender) return;
-    float share = clamp01(world().clock.frameTime * (handPoser ? handPoser->AnimationSpeed : 15));
-    poseBlender->ThumbValue = lerp(poseBlender->ThumbValue, GetThumbIsNear() ? 1.0f : 0.0f, share);
+    float amount = clamp01(world().clock.frameTime * (handPoser ? handPoser->AnimationSpeed : 15));
+    poseBlender->ThumbValue = lerp(poseBlender->ThumbValue, GetThumbIsNear() ? 1.0f : 0.0f, amount);
     float index = correctValue(getFeatureUsage(controller, Control::Trigger));
     if (GetIndexIsNear()) index = std::max(index, 0.1f);
-    poseBlender->IndexValue = lerp(poseBlender->IndexValue, index, share);
+    poseBlender->IndexValue = lerp(poseBlender->IndexValue, index, amount);
     poseBlender->GripValue = correctValue(getFeatureUsage(controller, Control::Grip));
 }
 
-// --- what it holds
+// --- the held item
 
 void SampleHandController::SetCurrentlyHeldObject(SceneObject* obj) {
     HeldObject = obj ? obj->get<PoseableObject>() : nullptr;
@@ -79,7 +79,7 @@ void SampleHandController::DoIdlePose() {
 void SampleHandController::DisableContinousAutoPose() {
     if (autoPoser) autoPoser->UpdateContinuously = false;
 }
-void SampleHandController::DoHeldItemPose() { // once, as it is taken
+void SampleHandController::DoHeldItemPose() { // only once after each grab
     if (std::exchange(wasHoldingObject, true)) return;
     bool automatic =
         HeldObject->poseType == PoseType::AutoPoseOnce || HeldObject->poseType == PoseType::AutoPoseContinuous;

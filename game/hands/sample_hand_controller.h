@@ -9,7 +9,7 @@ namespace Hestan {
 
 enum class PoseType { HandPose, AutoPoseOnce, AutoPoseContinuous, Animator, Other, None };
 
-// How a hand of a simple scene holds this thing.
+// Defines how the hand of a `SampleHandController` holds this item.
 class PoseableObject : public engine::Component {
 public:
     PoseType poseType = PoseType::HandPose;
@@ -18,7 +18,7 @@ public:
     int HandPoseID = 0;
 };
 
-// A hand for simple scenes: it reads the tracked controller itself, and is told what it holds.
+// A hand for simple scenes: it reads the tracked controller itself, and scripts set the held item.
 class SampleHandController : public engine::Component {
 public:
     ControllerHandedness ControllerSide = ControllerHandedness::Right;
@@ -43,9 +43,9 @@ public:
     virtual engine::InputDevice* GetRightController();
     virtual bool GetThumbIsNear() const;
     virtual bool GetIndexIsNear() const;
-    static float getFeatureUsage(const engine::InputDevice* device,
-                                 engine::Control usage); // 0 to 1; 0 where it is missing
-    static float correctValue(float inputValue);         // to three decimals
+    // 0 to 1; 0 if the device or its control is missing.
+    static float getFeatureUsage(const engine::InputDevice* device, engine::Control usage);
+    static float correctValue(float inputValue); // rounds to three decimals
 
     void onStart() override;
     void onFrame() override { Update(); }
