@@ -44,7 +44,7 @@ void Passing::renew() {
 }
 void Passing::end() {
     Ref<SceneObject> first = std::exchange(one, nullptr), second = std::exchange(other, nullptr);
-    if (first && second) guarded("things that collide again", [&] { setPassThrough(*first, *second, false); });
+    if (first && second) guarded("restored collisions", [&] { setPassThrough(*first, *second, false); });
 }
 bool Passing::isApart() const {
     if (!one || !other) return true;
