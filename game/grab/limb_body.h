@@ -16,7 +16,7 @@ public:
     virtual engine::SceneObject* animatedTarget(int muscle) = 0; // has the limb's animated pose
     virtual engine::SceneObject* joint(int muscle) = 0;          // the limb itself
     virtual engine::SceneObject* customTarget(int muscle) = 0;   // the grab point that the limb is pinned to, or null
-    virtual engine::Vector3 force(int muscle) = 0;               // accumulated
+    virtual engine::Vector3 force(int muscle) = 0;               // accumulated on the muscle
     virtual void hit(int muscle, float unPin, const engine::Vector3& force, const engine::Vector3& point) = 0;
 
     virtual void OnGrabbedEvent(int muscle, engine::SceneObject& grabPoint) = 0;
@@ -25,7 +25,7 @@ public:
     virtual void OnDisPulledOff(engine::SceneObject& limb, engine::SceneObject& item, Hestan::Grabber* grabber) = 0;
 
     engine::Event<engine::Vector3, engine::Vector3, bool, bool>
-        OnHitEvent; // force, point, whether it killed, whether it counts
+        OnHitEvent; // force, point, whether the hit killed, whether it counts
 
     // Raised before the body's own after-frame update, when the bones have this frame's animation.
     engine::Event<> BeforeUpdate;

@@ -48,7 +48,7 @@ public:
     double LastSnapTime = -1000;
 };
 
-// Holds one item at a fixed place, such as a stand, a slot on a tool or a finger.
+// A socket that holds one item: a stand, a place on a tool, a finger.
 class SnapZone : public engine::Component {
 public:
     engine::Ref<Grabbable> HeldItem, StartingItem;

@@ -37,7 +37,7 @@ class PlayerSkinBindingHelper : public engine::Component {
 public:
     engine::Ref<HandController> lhandController, rhandController;
     engine::Ref<IKTargetReference> reference;
-    engine::Keep<engine::Template> dummyReference; // for copies of the avatar
+    engine::Keep<engine::Template> dummyReference; // template for copies of the avatar
     engine::Vector3 offset{0};                     // initial position of the avatar; zero: keep its position
     std::vector<engine::Ref<DummyController>> dummyControllers;
 

@@ -14,7 +14,7 @@ public:
     using Object = engine::SceneObject;
     static inline engine::PerWorld<engine::Ref<CenterRaycastInteraction>> Instance;
 
-    std::vector<engine::Hit> raycastHits = std::vector<engine::Hit>(10); // of the latest cast; unused entries are empty
+    std::vector<engine::Hit> raycastHits = std::vector<engine::Hit>(10); // latest hits; unused entries are empty
     uint32_t interactLayerMask = 0, assistantLayerMask = 0, ragdollLayerMask = 0;
     engine::Vector3 lastRayDirection{0};
     float maxDistance = 20; // metres

@@ -31,7 +31,7 @@ private:
     std::vector<engine::Ref<engine::Collider>> collisions;
 };
 
-// On the same ball, which collides with walls: moves the view back to the ball when the head is in a wall.
+// On a ball that follows the head but collides with walls: moves the view back to the ball when the head is in a wall.
 class HeadCollisionMove : public engine::Component {
 public:
     bool CollisionEnabled = true, OnlyCollideAgainstWorld = true;
@@ -45,7 +45,7 @@ private:
     void pushBack();
 };
 
-// Moves such a ball to the head, as far as collisions allow.
+// Moves its object, a ball, to the player's head, as far as collisions allow.
 class HeadFollower : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> head;

@@ -46,8 +46,9 @@ public:
 class RichVRKeyboard : public engine::Component {
 public:
     engine::Ref<engine::InputField> AttachedInputField;
-    engine::Ref<engine::InputField> CodeInputField; // for codes; its child "stylelist" has a box for each character
-    int num = 0;                                    // maximum number of characters; 0 or less: no limit
+    // Input field for codes. Its child "stylelist" has a box for each character.
+    engine::Ref<engine::InputField> CodeInputField;
+    int num = 0; // maximum number of characters; 0 or less: no limit
     bool UseShift = false;
     std::string KeyPressSound, KeyEnterSound;                // event paths
     std::vector<engine::Ref<RichVRKeyboardKey>> SpecialKeys; // keys that overlap the rows and take precedence

@@ -51,7 +51,7 @@ public:
     float AirControlSpeed = 1;
     engine::Ref<PlayerBound> BoxBound;
     engine::Event<> beforeMoveAction; // raised in each frame while the stick is pushed
-    engine::Event<> afterMoveAction;  // raised in each frame while it isn't
+    engine::Event<> afterMoveAction;  // raised in each frame while the stick is at rest
     float Magnitude = 0;              // metres of the last move
     int GroundContacts = 0;
     float SurfaceAngle = 0, SurfaceHeight = 0;
