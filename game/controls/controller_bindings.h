@@ -2,7 +2,7 @@
 
 #include "engine/reflect/describe.h"
 
-// What components keep in their settings to ask the input singleton for.
+// Enumerations for settings that refer to input of `InputBridge`.
 namespace Hestan {
 
 enum class ControllerHand { Left, Right, None };
@@ -43,7 +43,7 @@ enum class ControllerBinding {
     YButtonUp,
 };
 
-// The buttons of the hand that holds an item.
+// Buttons of the hand that holds an item.
 enum class GrabbedControllerBinding {
     None,
     Button1,

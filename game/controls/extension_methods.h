@@ -4,7 +4,7 @@
 
 namespace Hestan::ExtensionMethods {
 
-// Whether the player does now what this binding stands for.
+// Returns whether the input of a binding is active.
 inline bool GetDown(ControllerBinding binding) { return InputBridge::Instance().GetControllerBindingValue(binding); }
 
 }

@@ -26,9 +26,9 @@ std::vector<std::string> HandTrackingCondition::rightGestureNames() const {
 }
 
 void HandVisualizer::setHand(bool isLeft, bool isTracked, const Pose& pose) {
-    (isLeft ? _leftHandTracked : _rightHandTracked) = isTracked;
-    (isLeft ? _leftHandPosition : _rightHandPosition) = pose.position;
-    (isLeft ? _leftHandRotation : _rightHandRotation) = pose.rotation;
+    (isLeft ? isLeftTracked : isRightTracked) = isTracked;
+    (isLeft ? leftTrackedPosition : rightTrackedPosition) = pose.position;
+    (isLeft ? leftTrackedRotation : rightTrackedRotation) = pose.rotation;
 }
 
 void HandVisualizer::UpdateRenderingVisibility(Component* trackingPoser, bool isTracked) {
@@ -45,14 +45,14 @@ void HandVisualizer::onGui() {
         for (auto& gesture : gestures)
             if (gesture) row(format("    {0}: {1}", gesture->name(), gesture->m_WasDetected));
     };
-    if (screen.button({x, 0, 400, 20}, "Toggle Debug")) _debug = !_debug;
-    if (!_debug) return;
-    row(format("Left Hand Tracking: {0}", _leftHandTracked));
-    row(format("Right Hand Tracking: {0}", _rightHandTracked));
+    if (screen.button({x, 0, 400, 20}, "Toggle Debug")) showsDebug = !showsDebug;
+    if (!showsDebug) return;
+    row(format("Left Hand Tracking: {0}", isLeftTracked));
+    row(format("Right Hand Tracking: {0}", isRightTracked));
     SceneObject* rig = object().childAt(0);
     row(format("Camera Rig Position: {0}", rig ? rig->localPosition() : Vector3(0)));
-    if (_leftHandTracked) row(format("Left Hand Position: {0}", _leftHandPosition));
-    if (_rightHandTracked) row(format("Right Hand Position: {0}", _rightHandPosition));
+    if (isLeftTracked) row(format("Left Hand Position: {0}", leftTrackedPosition));
+    if (isRightTracked) row(format("Right Hand Position: {0}", rightTrackedPosition));
     if (!HandGestureSet) return;
     poses("Left Hand Pose:", HandGestureSet->leftHandGestures);
     poses("Right Hand Pose:", HandGestureSet->rightHandGestures);
@@ -74,7 +74,7 @@ DESCRIBE(Hestan::StaticHandGesture, engine::Object) {
     field<&Self::m_PerformedTriggered>("m_PerformedTriggered");
     field<&Self::m_TimeOfLastConditionCheck>("m_TimeOfLastConditionCheck");
     field<&Self::m_HoldStartTime>("m_HoldStartTime");
-    // The same under the names of its properties.
+    // The same fields under the names of their properties.
     field<&Self::m_HandShapeOrPose>("handShapeOrPose");
     field<&Self::m_TargetTransform>("targetTransform");
     event<&Self::m_GesturePerformed>("gesturePerformed");

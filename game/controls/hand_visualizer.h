@@ -4,8 +4,8 @@
 
 namespace Hestan {
 
-// A hand shape that stands in for a button while hands are tracked without controllers. Sets, tables and detectors
-// share the same record.
+// A hand gesture that replaces a button while hands are tracked without controllers. Pose sets, tables and detectors
+// share the same object.
 class StaticHandGesture : public engine::Counted {
 public:
     bool expand = false;
@@ -15,7 +15,7 @@ public:
     float m_MinimumHoldTime = 0.2f;          // seconds
     float m_GestureDetectionInterval = 0.1f; // seconds
     engine::Ref<class HandVisualizer> m_HandVisualizer;
-    bool m_WasDetected = false; // by the provider of hand tracking
+    bool m_WasDetected = false; // set by the provider of hand tracking
     bool m_PerformedTriggered = false;
     float m_TimeOfLastConditionCheck = 0, m_HoldStartTime = 0;
 
@@ -28,18 +28,19 @@ public:
     std::vector<engine::Keep<StaticHandGesture>> leftHandGestures, rightHandGestures;
 };
 
-// Blocks pointer input while a hand is tracked, as long as it names gestures.
+// Blocks pointer input while a hand is tracked, if it lists any gestures.
 struct HandTrackingCondition {
     engine::Keep<HandPoseSet> handPoseSet;
     std::vector<std::string> leftHandGesture, rightHandGesture;
-    std::vector<std::string> leftGestureNames() const, rightGestureNames() const; // those that there are to choose from
+    // Names of the gestures in `handPoseSet`.
+    std::vector<std::string> leftGestureNames() const, rightGestureNames() const;
 };
 
-// State and pose of each hand that is tracked without a controller. Whoever tracks hands writes them; without such a
-// provider no hand is ever tracked.
+// State and pose of the hands that are tracked without controllers. A provider of hand tracking sets them; without one,
+// no hand is ever tracked.
 class HandVisualizer : public engine::Component {
 public:
-    engine::Ref<engine::Component> leftHand, rightHand; // the tracking posers, which enter themselves
+    engine::Ref<engine::Component> leftHand, rightHand; // the tracking posers, which register themselves
     engine::Ref<engine::Component> leftHandPoser, rightHandPoser;
     engine::Ref<engine::SceneObject> leftHandViusalizer, rightHandViusalizer;
     engine::Ref<engine::Component> leftLineRenderer, rightLineRenderer;
@@ -54,28 +55,28 @@ public:
     engine::Keep<HandPoseSet> HandGestureSet;
     std::map<std::string, engine::Keep<StaticHandGesture>> leftHandGesturesDic, rightHandGesturesDic;
 
-    bool leftHandTracked() const { return _leftHandTracked; }
-    bool rightHandTracked() const { return _rightHandTracked; }
-    engine::Vector3 leftHandPosition() const { return _leftHandPosition; }
-    engine::Quaternion leftHandRotation() const { return _leftHandRotation; }
-    engine::Vector3 rightHandPosition() const { return _rightHandPosition; }
-    engine::Quaternion rightHandRotation() const { return _rightHandRotation; }
+    bool leftHandTracked() const { return isLeftTracked; }
+    bool rightHandTracked() const { return isRightTracked; }
+    engine::Vector3 leftHandPosition() const { return leftTrackedPosition; }
+    engine::Quaternion leftHandRotation() const { return leftTrackedRotation; }
+    engine::Vector3 rightHandPosition() const { return rightTrackedPosition; }
+    engine::Quaternion rightHandRotation() const { return rightTrackedRotation; }
 
-    // For the provider of hand tracking.
+    // Called by the provider of hand tracking.
     void setHand(bool isLeft, bool isTracked, const engine::Pose& pose = {});
 
-    // Tells a tracking poser that its hand is seen, or no longer.
+    // Notifies a tracking poser whether its hand is tracked.
     void UpdateRenderingVisibility(engine::Component* trackingPoser, bool isTracked);
     void onGui() override;
 
 private:
     DESCRIBED;
-    bool _leftHandTracked = false, _rightHandTracked = false, _debug = false;
-    engine::Vector3 _leftHandPosition{0}, _rightHandPosition{0};
-    engine::Quaternion _leftHandRotation{1, 0, 0, 0}, _rightHandRotation{1, 0, 0, 0};
+    bool isLeftTracked = false, isRightTracked = false, showsDebug = false;
+    engine::Vector3 leftTrackedPosition{0}, rightTrackedPosition{0};
+    engine::Quaternion leftTrackedRotation{1, 0, 0, 0}, rightTrackedRotation{1, 0, 0, 0};
 };
 
-// How tracked hands are to be smoothed. Content sets it; nothing reads it yet.
+// Settings for smoothing tracked hands. Stored in content, but not used yet.
 class HandProcessor : public engine::Component {
 public:
     enum class ProcessorExampleMode { None, Smoothing, Invert };
@@ -83,6 +84,6 @@ public:
     float leftHandSmoothingFactor = 16, rightHandSmoothingFactor = 16;
     int callbackOrder() const { return 0; }
 };
-class HandTrackingSkeleton : public engine::Component {}; // marks one
+class HandTrackingSkeleton : public engine::Component {}; // marks the skeleton of a tracked hand
 
 }

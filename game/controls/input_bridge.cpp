@@ -11,21 +11,21 @@ using namespace engine;
 
 namespace Hestan {
 
-// --- one for the world
+// --- the world's instance
 
 static TheOne<InputBridge> instance;
 
 InputBridge& InputBridge::Instance() {
     if (!instance.look()) {
         SceneObject& object = World::current().create("InputBridge");
-        object.add(classOf<InputBridge>(), [](Component& made) { static_cast<InputBridge&>(made).isStandIn = true; });
+        object.add(classOf<InputBridge>(), [](Component& made) { static_cast<InputBridge&>(made).isTemporary = true; });
     }
     return **instance;
 }
 
 void InputBridge::onCreate() {
-    if (Ref<InputBridge> present = *instance; present && present->isStandIn)
-        present->object().destroy(); // the rig has come
+    if (Ref<InputBridge> present = *instance; present && present->isTemporary)
+        present->object().destroy(); // the rig's instance replaces the temporary one
     instance.take(*this);
 }
 
@@ -41,7 +41,7 @@ void InputBridge::onStart() {
 void InputBridge::onDisable() {
     DisableActions();
     if (Ref<InputBridge> next = *instance; next && next != this && next->isActive())
-        next->EnableActions(); // they share the set
+        next->EnableActions(); // it uses the same action set
 }
 
 void InputBridge::EnableActions() {
@@ -51,12 +51,12 @@ void InputBridge::DisableActions() {
     if (actionSet) actionSet->disable();
 }
 
-// --- the player looks at something else, a system menu for instance
+// --- input focus, lost for example to a system menu
 
 void InputBridge::OnInputFocusLost() {
     SceneObject* body = world().find("Boot/MaleContrller/PlayerController/basic_low(Clone)");
     if (!body) return;
-    hiddenBody = body; // a look-up by path would not find it again
+    hiddenBody = body; // an inactive object can't be found by its path again
     body->setActive(false);
 }
 void InputBridge::OnInputFocusAcquired() {
@@ -66,7 +66,7 @@ void InputBridge::OnInputFocusAcquired() {
     Observer::Instance().Dispatch(focusAcquired);
 }
 
-// --- questions
+// --- reading the fields
 
 bool InputBridge::GetControllerBindingValue(ControllerBinding binding) const {
     switch (binding) {
@@ -143,7 +143,7 @@ void InputBridge::GetKeyboardInput(Key keyCode, bool& keyDown, bool& keyUp) cons
     if (!isLetter) logWarning("GetKeyboardInput: KeyCode not recognized: {0}", nameOf(keyCode));
 }
 
-// Whether the player does now what the binding stands for. A number that is no binding is never done.
+// Returns whether the input of a binding is active; false for a number that is no binding.
 static bool bindingValue(const InputBridge& input, AnyNumber<ControllerBinding> binding) {
     return input.GetControllerBindingValue(binding.value);
 }

@@ -9,37 +9,40 @@ namespace Hestan {
 struct ControllerHandGestureCondition {
     engine::Keep<HandPoseSet> handPoseSet;
     ControllerBinding controllerBinding = ControllerBinding::None;
-    std::string handGesture; // by its name in the set
+    std::string handGesture; // name of a gesture in the set
 };
 
-// Where controller input enters the game: once a frame, ahead of everything that a player moves, it fills these fields.
-// On a desktop or a phone the headset emulator then writes what keys, mouse and fingers stand for.
+// Provides controller input to the game. Updates its fields once a frame, before anything that the player moves. On a
+// desktop or phone, `VREmulator` then writes the input of keys, mouse and fingers.
 class InputBridge : public engine::Component {
 public:
-    // Never none: it makes one that serves until the rig brings its own, so ask anew rather than keep what it gave.
+    // Never null: creates a temporary instance until the rig has its own. So call this again instead of storing the
+    // result.
     static InputBridge& Instance();
 
-    static inline engine::PerWorld<engine::Event<>> OnInputsUpdated; // after each update
+    static inline engine::PerWorld<engine::Event<>> OnInputsUpdated; // raised after each update
     static inline engine::PerWorld<engine::Event<>> OnControllerFound;
 
     engine::Ref<HandVisualizer> handVisualizer;
     std::vector<ControllerHandGestureCondition> handGestureConditions;
-    std::map<ControllerBinding, engine::Keep<StaticHandGesture>>
-        handGestures;                                   // stand in for a button of a tracked hand
+    // Gestures that replace buttons while hands are tracked.
+    std::map<ControllerBinding, engine::Keep<StaticHandGesture>> handGestures;
     XRInputSource InputSource = XRInputSource::XRInput; // only `ActionInput` reads controllers
     engine::Keep<engine::InputActionSet> actionSet;
     bool AllowRecenter = true;
     float ThumbstickDeadzoneX = 0.001f, ThumbstickDeadzoneY = 0.001f;
 
-    // --- what stands in this frame. Down and Up are true only in the frame in which it changed.
-    float LeftGrip = 0; // analogue values 0 to 1
+    // --- input of this frame; Down and Up are only true in the frame of the change
+    float LeftGrip = 0; // 0 to 1, like all analogue values
     bool LeftGripDown = false, LeftGripUp = false;
     float RightGrip = 0;
     bool RightGripDown = false, RightGripUp = false;
     float LeftTrigger = 0;
-    bool LeftTriggerNear = false, LeftTriggerUp = false, LeftTriggerDown = false; // Near: a finger rests on it
+    bool LeftTriggerNear = false; // a finger rests on the trigger
+    bool LeftTriggerUp = false, LeftTriggerDown = false;
     float RightTrigger = 0;
-    bool RightTriggerUp = false, RightTriggerDown = false, RightTriggerNear = false;
+    bool RightTriggerUp = false, RightTriggerDown = false;
+    bool RightTriggerNear = false; // a finger rests on the trigger
     bool LeftThumbNear = false, RightThumbNear = false;
     bool LeftThumbstickDown = false, LeftThumbstickUp = false, RightThumbstickDown = false, RightThumbstickUp = false;
     bool LeftThumbstick = false, RightThumbstick = false; // pressed in
@@ -49,17 +52,18 @@ public:
     bool YButton = false, YButtonDown = false, YButtonUp = false;
     bool StartButton = false, StartButtonDown = false;
     bool BackButton = false, BackButtonDown = false;
-    engine::Vector2 LeftThumbstickAxis{0}, RightThumbstickAxis{0}; // each part -1 to 1, as the device says it
+    // Components from -1 to 1, as the device reports them.
+    engine::Vector2 LeftThumbstickAxis{0}, RightThumbstickAxis{0};
     engine::Vector2 LeftTouchPadAxis{0}, RightTouchPadAxis{0};
 
-    // For the scripts.
+    // Kept for scripts; no device sets them.
     float LeftThumbCurl = 0, LeftIndexCurl = 0, LeftMiddleCurl = 0, LeftRingCurl = 0, LeftPinkyCurl = 0;
     float RightThumbCurl = 0, RightIndexCurl = 0, RightMiddleCurl = 0, RightRingCurl = 0, RightPinkyCurl = 0;
 
-    float DownThreshold() const { return downThreshold; } // from here on a grip or trigger counts as pressed
+    float DownThreshold() const { return downThreshold; } // value from which a grip or trigger counts as pressed
     bool SteamVRSupport = false;
     ControllerType ConnectedControllerType = ControllerType::None;
-    bool HMDActive = false; // a headset is worn; the emulated one counts
+    bool HMDActive = false; // a headset is worn, real or emulated
     int staticFrame = 0;
     bool DebugHMDActive = true;
     bool SupportsBothTouchPadAndJoystick = false, SupportsIndexTouch = false, SupportsThumbTouch = false;
@@ -71,12 +75,12 @@ public:
     bool IsPicoDevice() const { return isPicoDevice; }
     bool IsValveIndexController() const { return isValveIndexController; }
 
-    // --- questions about the fields above
+    // --- reading the fields above
     bool GetControllerBindingValue(ControllerBinding binding) const;
     bool GetGrabbedControllerBinding(GrabbedControllerBinding binding, ControllerHand hand) const;
     engine::Vector2 GetInputAxisValue(InputAxis axis) const;
     static engine::Vector2 ApplyDeadZones(engine::Vector2 position, float deadZoneX, float deadZoneY);
-    void GetKeyboardInput(engine::Key keyCode, bool& keyDown, bool& keyUp) const; // letters only
+    void GetKeyboardInput(engine::Key keyCode, bool& keyDown, bool& keyUp) const; // supports letter keys only
     bool IsLeftHandTracking() const;
     bool IsRightHandTracking() const;
 
@@ -97,7 +101,7 @@ public:
     void OnInputFocusLost();
     void OnInputFocusAcquired();
 
-    // --- the devices; fixed answers until a vendor's source overrides them
+    // --- devices: defaults, to be overridden for a vendor's devices
     virtual bool GetSupportsXRInput() const;
     virtual bool GetSupportsIndexTouch() const { return true; }
     virtual SDKProvider GetLoadedSDK() const { return SDKProvider::Unknown; }
@@ -117,7 +121,7 @@ public:
     engine::Vector3 GetControllerVelocity(ControllerHand) const { return engine::Vector3(0); }
     void setDeviceProperties();
 
-    // Vibration: every request is accepted, and none reaches a controller.
+    // Requests a vibration. Raises `onVibrationAsked`, but doesn't reach a controller yet.
     void VibrateController(float frequency, float amplitude, float duration, ControllerHand hand);
     void VibrateControllerPriority(float frequency, float amplitude, float duration, ControllerHand hand, int priority);
     virtual bool IsControllerVibrating(ControllerHand) const { return false; }
@@ -130,7 +134,7 @@ public:
     void onDisable() override;
 
 protected:
-    // Each from a path of its own; made when the component is switched on.
+    // One action for each control, created when the component is enabled.
     engine::Keep<engine::InputAction> leftGrip, leftTrigger, leftTriggerNear, rightGrip, rightTrigger, rightTriggerNear;
     engine::Keep<engine::InputAction> leftThumbstick, leftThumbstickDown, leftThumbNear, leftTouchpad, leftTouchpadDown;
     engine::Keep<engine::InputAction> rightThumbstick, rightThumbstickDown, rightThumbNear, rightTouchpad,
@@ -139,14 +143,14 @@ protected:
 
 private:
     DESCRIBED;
-    void clearEdges();
+    void clearChanges();
 
     float downThreshold = 0.2f;
     SDKProvider loadedSDK = SDKProvider::Unknown;
     bool isTouchFamilyDevice = false, isStandaloneTouchHeadset = false, isHTCDevice = false, isPicoDevice = false;
     bool isValveIndexController = false;
     engine::Ref<engine::SceneObject> hiddenBody;
-    bool isStandIn = false, wasHandTracking = false;
+    bool isTemporary = false, wasHandTracking = false;
 };
 
 }

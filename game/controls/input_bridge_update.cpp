@@ -2,13 +2,13 @@
 
 #include <cmath>
 
-// What the input singleton does each frame.
+// The update of `InputBridge` in each frame.
 using namespace engine;
 
 namespace Hestan {
 
 void InputBridge::onFrame() {
-    if (&Instance() != this) return; // a second one that is about to end
+    if (&Instance() != this) return; // a second instance that is about to be destroyed
     UpdateDeviceActive();
     UpdateInputs();
 }
@@ -19,7 +19,8 @@ void InputBridge::UpdateInputs() {
     bool isHandTracking =
         handVisualizer && handVisualizer->isEnabled() && (IsLeftHandTracking() || IsRightHandTracking());
     if (isHandTracking) {
-        if (!wasHandTracking) clearEdges(); // else the last controller's would stand for as long as the hands are seen
+        // Otherwise the controller's last changes would remain set while hands are tracked.
+        if (!wasHandTracking) clearChanges();
         UpdateHandTracking();
     } else {
         switch (InputSource) {
@@ -85,12 +86,12 @@ void InputBridge::CreateControllerActions() {
     }
 }
 
-// To three decimals, halves to the even neighbour.
+// Rounds to three decimals, halves to even.
 static float correctValue(float inputValue) { return float(roundEven(inputValue * 1000.0f)) / 1000; }
 static float read(const Keep<InputAction>& action) { return action ? correctValue(action->value()) : 0; }
 static Vector2 read2D(const Keep<InputAction>& action) { return action ? action->value2D() : Vector2(0); }
 
-// Resting exactly on the threshold counts as pressed, and leaving it from there raises no release.
+// A value equal to the threshold counts as pressed, but dropping from exactly there doesn't set `up`.
 static void readAnalogue(const Keep<InputAction>& action, float threshold, float& value, bool& down, bool& up) {
     float before = std::exchange(value, read(action));
     down = value >= threshold && before < threshold;
@@ -134,7 +135,7 @@ void InputBridge::UpdateActionInput() {
 
 // --- hands without controllers
 
-void InputBridge::clearEdges() {
+void InputBridge::clearChanges() {
     for (bool* edge : {&LeftGripDown, &LeftGripUp, &RightGripDown, &RightGripUp, &LeftTriggerDown, &LeftTriggerUp,
                        &RightTriggerDown, &RightTriggerUp, &StartButtonDown, &BackButtonDown})
         *edge = false;

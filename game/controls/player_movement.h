@@ -4,16 +4,15 @@
 
 namespace Hestan {
 
-// What hands and the things in them hear when the player is moved. The player's own classes raise these under their
-// names.
+// Events that notify the hands and held items when the player is moved. Raised by the player's own components.
 struct PlayerMovement {
     static inline engine::PerWorld<engine::Event<>> beforeTeleport, afterTeleport, beforeTurn, afterTurn, beforeMove,
         afterMove;
-    static inline engine::PerWorld<bool> isMovedByStick; // in this frame
-    // A lift is ahead in a physics step of where its rider has seen it last: this leads from there to what he has seen.
+    static inline engine::PerWorld<bool> isMovedByStick; // the stick moves the player in this frame
+    // Transforms a pose on a platform from the physics step, which is ahead, to where the player last saw the platform.
     static inline engine::PerWorld<engine::Pose> asSeen;
 
-    // Hands and what they hold come along with whatever `move` does to the player.
+    // Calls `move`, which moves the player, and makes the hands and held items follow.
     template <class Move> static void withHands(Move&& move) {
         beforeMove->raise();
         move();

@@ -4,7 +4,7 @@
 
 namespace Hestan {
 
-// Passes on what the pointer does to an element or a collider, to listeners wired in content or added by scripts.
+// Raises events for pointer input on a UI element or collider. Content and scripts can subscribe to them.
 class PointerEvents : public engine::Component,
                       public engine::PointerClickHandler,
                       public engine::PointerEnterHandler,
@@ -13,11 +13,11 @@ class PointerEvents : public engine::Component,
                       public engine::PointerUpHandler {
 public:
     using PointerEventDataEvent = engine::Event<engine::PointerEvent*>;
-    float MaxDistance = 100; // metres; farther away it takes no click, enter or down
-    bool Enabled = true;     // for the scripts
+    float MaxDistance = 100; // metres; clicks, enters and presses from farther away are ignored
+    bool Enabled = true;     // only used by scripts
     PointerEventDataEvent OnPointerClickEvent, OnPointerEnterEvent, OnPointerExitEvent, OnPointerDownEvent,
         OnPointerUpEvent;
-    double coldTime = 0.5; // game time of the last click; the next one counts half a second later
+    double coldTime = 0.5; // game time of the last click; further clicks are ignored for half a second
 
     void OnPointerClick(engine::PointerEvent& data) override;
     void OnPointerEnter(engine::PointerEvent& data) override;

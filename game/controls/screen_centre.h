@@ -4,7 +4,7 @@
 
 namespace Hestan {
 
-// What the ray through the middle of a phone's screen hits; the player's own component writes it.
+// The object under the middle of a phone's screen. Set by `CenterRaycastInteraction`.
 struct ScreenCentre {
     static inline engine::PerWorld<engine::Ref<engine::SceneObject>> lastHitObject;
 };

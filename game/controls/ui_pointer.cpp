@@ -21,10 +21,10 @@ void UIPointer::onCreate() {
 }
 void UIPointer::onEnable() { updateUITransforms(); }
 void UIPointer::updateUITransforms() {
-    join(VRUISystem::Instance());
+    registerAt(VRUISystem::Instance());
     uiSystem->UpdateControllerHand(ControllerSide);
 }
-void UIPointer::join(VRUISystem& system) {
+void UIPointer::registerAt(VRUISystem& system) {
     uiSystem = system;
     if (!AutoUpdateUITransforms || isEnding()) return;
     if (ControllerSide == ControllerHand::Left) system.LeftPointerTransform = object();
@@ -45,7 +45,7 @@ void UIPointer::UpdatePointer() {
         if (!takesPointer(hit)) return HidePointer();
         _cursor->setPose(hit.worldPosition, fromTo(forward, hit.worldNormal));
         _cursor->setActive(isVisible);
-        // Menus lie in front of all panels, and would hide what points at them.
+        // Menus are in front of all panels and would otherwise hide the cursor.
         if (auto* canvas = _cursor->inChildren<Canvas>(true)) canvas->sortingOrder = hit.sortingOrder + 1;
     }
     if (!lineRenderer) return;
@@ -60,7 +60,7 @@ bool UIPointer::isShownOn(const PointerHit& hit) const {
     return hit.distance > 0 && (!isMasked || uiSystem->ShowRaycastWhenHitMaskLayer);
 }
 
-// Panels do; other things only where they listen to pointers, and within their distance.
+// True for panels, and for objects with `PointerEvents` within their distance.
 bool UIPointer::takesPointer(const PointerHit& hit) {
     selectedPointerEvents = hit.gameObject->get<PointerEvents>();
     if (selectedPointerEvents) return hit.distance <= selectedPointerEvents->MaxDistance;

@@ -8,24 +8,25 @@
 
 namespace Hestan {
 
-// The line from a hand to what its pointer hits, and the mark that lies there.
+// Draws a hand's pointer: a line to the point that it hits, and a cursor there.
 class UIPointer : public engine::Component {
 public:
     ControllerHand ControllerSide = ControllerHand::Right;
-    bool AutoUpdateUITransforms = true; // enters itself as that hand's pointer
+    bool AutoUpdateUITransforms = true; // registers itself as the pointer of its hand
     engine::Keep<engine::Template> cursor;
     engine::Ref<engine::SceneObject> _cursor;
     bool HidePointerIfNoObjectsFound = true;
-    float FixedPointerLength = 0.5f, LineDistanceModifier = 0.8f; // of the stub that shows where nothing is hit, metres
+    float FixedPointerLength = 0.5f;   // metres; length of the line when nothing is hit
+    float LineDistanceModifier = 0.8f; // factor for `FixedPointerLength`
     engine::Ref<engine::LineRenderer> lineRenderer;
-    bool navisopen = false; // the scripts' guidance is on the screen
+    bool navisopen = false; // the scripts' guidance is shown
 
     virtual void UpdatePointer();
     virtual void HidePointer();
     float GetCastDistance() const;
     engine::Vector3 GetCastDirection() const { return object().forward(); }
     void SetLineRenderColor(const engine::Color& color);
-    void join(VRUISystem& system); // as its hand's pointer
+    void registerAt(VRUISystem& system); // registers this as the pointer of its hand
 
     void onCreate() override;
     void onEnable() override;
@@ -39,7 +40,9 @@ private:
 
     engine::Ref<VRUISystem> uiSystem;
     engine::Ref<PointerEvents> selectedPointerEvents;
-    ScriptEvents guidance; // 23001 closed, 23002 shown, 23003 hidden; 23004 and 23005: its robot comes and goes
+    // Script events: 23001 guidance closed, 23002 guidance shown, 23003 guidance hidden, 23004 its robot shown, 23005
+    // its robot hidden.
+    ScriptEvents guidance;
 };
 
 }

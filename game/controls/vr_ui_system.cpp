@@ -10,20 +10,21 @@ using namespace engine;
 namespace Hestan {
 
 VRUISystem& VRUISystem::Instance() {
-    if (!_instance.look()) EventSystem::require().object().add<VRUISystem>();
-    return **_instance;
+    if (!instance.look()) EventSystem::require().object().add<VRUISystem>();
+    return **instance;
 }
 
 void VRUISystem::onCreate() {
     if (!serves())
         callAfter(0.1f, [this] {
-            if (!serves()) object().destroy(); // the panels stay with the first one
+            if (!serves()) object().destroy(); // another instance serves the panels
         });
 }
 bool VRUISystem::serves() {
-    if (!_instance.take(*this)) return false;
+    if (!instance.take(*this)) return false;
     if (eventData) return true;
-    for (UIPointer* pointer : world().all<UIPointer>(true)) pointer->join(*this); // those of a system that is gone
+    for (UIPointer* pointer : world().all<UIPointer>(true))
+        pointer->registerAt(*this); // pointers of a destroyed instance
     InitEventSystem();
     return true;
 }
@@ -31,7 +32,7 @@ void VRUISystem::onStart() {
     if (cameraCaster) AssignCameraToAllCanvases(cameraCaster);
 }
 void VRUISystem::onDestroy() {
-    if (cameraCaster) cameraCaster->object().destroy(); // it hangs on a hand
+    if (cameraCaster) cameraCaster->object().destroy(); // a child of the hand
 }
 
 void VRUISystem::InitEventSystem() {
@@ -39,20 +40,20 @@ void VRUISystem::InitEventSystem() {
     UpdateControllerHand(SelectedHand);
     AssignCameraToAllCanvases(cameraCaster);
     eventData = make<PointerEvent>();
-    aim();
+    centrePointer();
 }
 
-void VRUISystem::init() {
+void VRUISystem::createCaster() {
     if (cameraCaster) return;
     SceneObject& object = world().create("CameraCaster");
     Camera& camera = object.add<Camera>();
-    camera.setEnabled(false); // it draws nothing: only its view counts
+    camera.setEnabled(false); // renders nothing, only used for raycasts
     camera.fieldOfView = 5;
     camera.nearClip = 0.01f;
     camera.clearFlags = ClearFlags::Nothing;
     cameraCaster = camera;
     if (AddPhysicsRaycaster) object.add<PhysicsRaycaster>().eventMask = PhysicsRaycasterEventMask | RayCastMaskLayer;
-    if (eventData) AssignCameraToAllCanvases(cameraCaster); // the former one went with its hand
+    if (eventData) AssignCameraToAllCanvases(cameraCaster); // the previous camera was destroyed with its hand
 }
 
 // --- panels
@@ -75,7 +76,7 @@ void VRCanvas::onStart() { VRUISystem::Instance().AddCanvas(object().get<Canvas>
 
 void VRUISystem::UpdateControllerHand(ControllerHand hand) {
     HOTFIX(void, UpdateControllerHand, hand);
-    init();
+    createCaster();
     if (!LeftPointerTransform || !RightPointerTransform || hand == ControllerHand::None) return;
     bool isRight = hand == ControllerHand::Right;
     Ref<Transform> chosen = isRight ? RightPointerTransform : LeftPointerTransform;
@@ -98,23 +99,23 @@ Camera* VRUISystem::CameraCaster() {
 }
 bool VRUISystem::allowInput() {
     HOTFIX(bool, get_allowInput);
-    return _allowInput;
+    return isInputAllowed;
 }
 void VRUISystem::ContextMenu_AllowInput() {
     HOTFIX(void, ContextMenu_AllowInput);
-    setAllowInput(!_allowInput);
+    setAllowInput(!isInputAllowed);
 }
 void VRUISystem::setAllowInput(bool allow) {
     HOTFIX(void, set_allowInput, allow);
-    if (allow != _allowInput) letGo();
-    _allowInput = allow;
+    if (allow != isInputAllowed) cancelPress();
+    isInputAllowed = allow;
     if (allow) return UpdateControllerHand(SelectedHand);
     for (auto& hand : {LeftPointerTransform, RightPointerTransform})
         if (hand) hand->setActive(false);
 }
 void VRUISystem::SetGrabed(bool isHolding) {
     HOTFIX(void, SetGrabed, isHolding);
-    grabed = isHolding;
+    isHandFull = isHolding;
 }
 void VRUISystem::SetGraphicLevel(int level) {
     HOTFIX(void, SetGraphicLevel, level);
@@ -150,29 +151,29 @@ bool VRUISystem::isEnterScrollView() {
 
 void VRUISystem::Process() {
     HOTFIX(void, Process);
-    if (_allowInput && serves()) DoProcess();
+    if (isInputAllowed && serves()) DoProcess();
 }
 
 void VRUISystem::DoProcess() {
     HOTFIX(void, DoProcess);
     if (!eventData) return;
-    if (!CameraCasterReady()) return letGo();
-    look();
+    if (!CameraCasterReady()) return cancelPress();
+    updateHit();
     send<DragHandler>(eventData->pointerDrag, *eventData);
     if (RightThumbstickScroll) scroll();
 
     bool isPulled = InputReady();
     isStale = isStale && isPulled;
     inputDown = IsInputDown = isPulled && !isStale;
-    if (!grabed) chooseHand();
+    if (!isHandFull) chooseHand();
     if (!inputDown) Release();
-    else if (_lastInputDown) Press();
+    else if (wasInputDown) Press();
     else PressDown();
-    _lastInputDown = inputDown;
+    wasInputDown = inputDown;
 }
 
-void VRUISystem::look() {
-    aim();
+void VRUISystem::updateHit() {
+    centrePointer();
     if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
     const PointerHit* hit = firstHit(hits);
     eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
@@ -182,7 +183,7 @@ void VRUISystem::look() {
     handlePointerExitAndEnter(*eventData, over);
     enterUi = over && (over->layer() == 5 || over->layer() == 10);
 }
-void VRUISystem::aim() {
+void VRUISystem::centrePointer() {
     if (!cameraCaster) return;
     Rect pixels = cameraCaster->pixelRect();
     eventData->position = {float(int(pixels.width) / 2), float(int(pixels.height) / 2)};
@@ -206,17 +207,18 @@ void VRUISystem::chooseHand() {
     UpdateControllerHand(SelectedHand);
     isRightCutOff = isRightCutOff && isRightPulled;
     if (SelectedHand == before) return;
-    bool isLeft =
-        SelectedHand == ControllerHand::Left; // it goes before the right one: just pulled, or else just let go
-    if (_lastInputDown) { // what one hand holds does not jump to where the other one points: that one presses anew
-        if (isLeft) letGo();
+    // The left trigger has priority: a change to the left hand means that its trigger was just pulled, a change to the
+    // right hand that the left trigger was just released.
+    bool isLeft = SelectedHand == ControllerHand::Left;
+    if (wasInputDown) { // a press doesn't move to the other hand: it ends, and the other hand presses again
+        if (isLeft) cancelPress();
         else Release();
         isRightCutOff = isRightCutOff || (isLeft && isRightPulled);
-        _lastInputDown = isStale = false;
+        wasInputDown = isStale = false;
     }
     if (isRightCutOff) isStale = !isLeft;
     inputDown = IsInputDown = InputReady() && !isStale;
-    look();
+    updateHit();
 }
 
 bool VRUISystem::CameraCasterReady() {
@@ -247,15 +249,15 @@ static bool takesLongPresses(const Ref<SceneObject>& object) { return object && 
 void VRUISystem::PressDown() {
     HOTFIX(void, PressDown);
     eventData->pointerPressRaycast = eventData->pointerCurrentRaycast;
-    _initialPressObject = handlerAbove<PointerClickHandler>(eventData->pointerPressRaycast.gameObject);
-    SetPressingObject(_initialPressObject, false);
+    initialPressObject = handlerAbove<PointerClickHandler>(eventData->pointerPressRaycast.gameObject);
+    SetPressingObject(initialPressObject, false);
     heldDown = eventData->pointerPress;
     send<PointerDownHandler>(eventData->pointerPress, *eventData);
     canDrag = false;
     lastPos = aimPoint();
 }
 
-// What may go on changing its drag target while it is dragged. No single control is all of these.
+// True for objects whose drag target may change during a drag. They need all these components, which no control has.
 static bool isEverySlider(SceneObject& object) {
     for (const char* name : {"engine.ScrollView", "ZerArurSlider", "engine.RangeSlider", "Hestan.Slider"}) {
         const Class* type = Class::find(name);
@@ -270,9 +272,9 @@ void VRUISystem::Press() {
     SceneObject* over = eventData->pointerPressRaycast.gameObject;
     SetPressingObject(handlerAbove<PointerClickHandler>(over), false);
     canDrag = canDrag || distance(aimPoint(), lastPos) >= 0.15f;
-    if (!canDrag || (_lastDragObject && !isEverySlider(*_lastDragObject))) return;
-    if (takesLongPresses(_lastPressObject))
-        over = _lastPressObject; // a quick hand has left a small handle before the drag begins
+    if (!canDrag || (lastDragObject && !isEverySlider(*lastDragObject))) return;
+    // The pointer may have left a small handle before the drag starts.
+    if (takesLongPresses(lastPressObject)) over = lastPressObject;
     SetDraggingObject(handlerAbove<DragHandler>(over), false);
     send<BeginDragHandler>(eventData->pointerDrag, *eventData);
 }
@@ -280,7 +282,7 @@ void VRUISystem::Press() {
 void VRUISystem::Release() {
     HOTFIX(void, Release);
     SetReleasingObject(handlerAbove<PointerClickHandler>(eventData->pointerCurrentRaycast.gameObject));
-    // Who drags a list along by its rows does not press the row that the ray ends on.
+    // Dragging a list by its rows must not click the row under the ray.
     bool dragsAnother = eventData->pointerDrag && eventData->pointerDrag != eventData->pointerPress;
     if (eventData->pointerPress == ReleasingObject && !dragsAnother)
         send<PointerClickHandler>(eventData->pointerPress, *eventData);
@@ -290,12 +292,11 @@ void VRUISystem::Release() {
     send<EndDragHandler>(eventData->pointerDrag, *eventData);
     ClearAll();
 }
-// Of whatever it presses, without a click: what happens to the trigger from here on is not seen, or means something
-// else.
-void VRUISystem::letGo() {
+// Ends the press without a click, because further input of the trigger isn't received or has another meaning.
+void VRUISystem::cancelPress() {
     isStale = true;
-    if (!inputDown && !_lastInputDown) return;
-    _lastInputDown = inputDown = IsInputDown = false;
+    if (!inputDown && !wasInputDown) return;
+    wasInputDown = inputDown = IsInputDown = false;
     Ref<SceneObject> pressed = eventData->pointerPress, down = std::exchange(heldDown, nullptr),
                      dragged = eventData->pointerDrag;
     ClearAll();
@@ -311,19 +312,20 @@ void VRUISystem::ClearAll() {
 
 void VRUISystem::SetPressingObject(SceneObject* target, bool isRelease) {
     HOTFIX(void, SetPressingObject, target, isRelease);
-    if (_lastPressObject == target || (!isRelease && takesLongPresses(_lastPressObject))) return;
-    // One that the ray has left would stay drawn as pressed; one that is dragged along hears of its end at the release.
+    if (lastPressObject == target || (!isRelease && takesLongPresses(lastPressObject))) return;
+    // An element that the ray has left would otherwise still look pressed; a dragged element is notified on release.
     if (!isRelease && heldDown && heldDown != target && heldDown != eventData->pointerDrag)
         send<PointerUpHandler>(std::exchange(heldDown, nullptr), *eventData);
-    eventData->pointerPress = _lastPressObject = PressingObject = target;
+    eventData->pointerPress = lastPressObject = PressingObject = target;
 }
 void VRUISystem::SetDraggingObject(SceneObject* target, bool isRelease) {
     HOTFIX(void, SetDraggingObject, target, isRelease);
-    bool isDropped = isRelease && eventData->pointerDrag != target; // a drag of a single frame has not come that far
-    if ((_lastDragObject == target && !isDropped) || (!isRelease && takesLongPresses(_lastDragObject))) return;
+    // A drag of a single frame isn't in `lastDragObject` yet.
+    bool isDropped = isRelease && eventData->pointerDrag != target;
+    if ((lastDragObject == target && !isDropped) || (!isRelease && takesLongPresses(lastDragObject))) return;
     if (!isRelease && eventData->pointerDrag != target) send<EndDragHandler>(eventData->pointerDrag, *eventData);
     eventData->pointerDrag = target;
-    _lastDragObject = std::exchange(DraggingObject, Ref<SceneObject>(target));
+    lastDragObject = std::exchange(DraggingObject, Ref<SceneObject>(target));
 }
 void VRUISystem::SetReleasingObject(SceneObject* target) {
     HOTFIX(void, SetReleasingObject, target);

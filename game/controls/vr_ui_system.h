@@ -11,30 +11,31 @@ class Canvas;
 class ScrollView;
 }
 
-// On an element that stays pressed until the trigger is let go, wherever the pointer's ray has gone.
+// On a UI element that stays pressed until the trigger is released, even if the pointer leaves it.
 class LongPointerPress : public engine::Component {};
 
 namespace Hestan {
 
-// A ray from one hand points at panels; a trigger presses, and the other hand's trigger brings the pointer over there.
-// Panels see it through a narrow camera that looks along the ray, so its place on that camera's screen never changes.
-// Down, begin-drag, drag in each frame, click, up, end-drag; the press target follows the ray.
+// Pointer input for panels by a ray from one hand. That hand's trigger presses; the other hand's trigger moves the
+// pointer over to it. Panels see the pointer through a narrow camera that looks along the ray, so its position on that
+// camera's screen never changes. Order of events: down, begin-drag, drag in each frame, click, up, end-drag. The press
+// target follows the ray.
 class VRUISystem : public engine::InputModule {
 public:
     using Transform = engine::SceneObject;
-    static VRUISystem& Instance(); // never none: it joins the event system where the scene has no such module
+    static VRUISystem& Instance(); // never null: added to the event system if the scene has none
 
     ControllerHand SelectedHand = ControllerHand::Right;
     engine::Ref<Transform> LeftPointerTransform, RightPointerTransform;
     std::vector<ControllerBinding> ControllerInput{ControllerBinding::RightTrigger,
-                                                   ControllerBinding::LeftTrigger}; // any presses
+                                                   ControllerBinding::LeftTrigger}; // any of them presses
     engine::Keep<engine::InputAction> UIInputAction;                                // presses at exactly 1
     HandTrackingCondition handTrackingCondition;
-    bool AddPhysicsRaycaster = false; // colliders take the pointer too, on the layers of both masks
+    bool AddPhysicsRaycaster = false; // colliders on the layers of both masks receive the pointer too
     uint32_t PhysicsRaycasterEventMask = 0, RayCastMaskLayer = 0;
     bool ShowRaycastWhenHitMaskLayer = false;
     bool RightThumbstickScroll = true;
-    bool IsInputDown = false; // for the scripts
+    bool IsInputDown = false; // whether the pointer is pressed; for scripts
     engine::Ref<engine::SceneObject> PressingObject, DraggingObject, ReleasingObject;
 
     engine::PointerEvent* EventData();
@@ -42,10 +43,10 @@ public:
     bool allowInput();
     void setAllowInput(bool allow);
     void ContextMenu_AllowInput();
-    bool enterUi = false;                       // the ray rests on layer 5 or 10
-    engine::Ref<engine::ScrollView> scrollView; // that `isEnterScrollView` found
+    bool enterUi = false;                       // the ray hits an object on layer 5 or 10
+    engine::Ref<engine::ScrollView> scrollView; // set by `isEnterScrollView`
 
-    void SetGrabed(bool grabed);
+    void SetGrabed(bool isHandFull);
     void SetGraphicLevel(int level);
     engine::Vector3 GetCasterDirection();
     float GetCasterDistance();
@@ -72,37 +73,38 @@ public:
 
     void onCreate() override;
     void onStart() override;
-    void onDisable() override { letGo(); }
+    void onDisable() override { cancelPress(); }
     void onDestroy() override;
 
 private:
     DESCRIBED;
-    void init();
+    void createCaster();
     bool serves();
-    void letGo();
-    void look(); // at what lies under the ray
-    void aim();
+    void cancelPress();
+    void updateHit(); // finds what is under the ray
+    void centrePointer();
     void scroll();
     void chooseHand();
     engine::Vector3 aimPoint() const; // 10 m along the ray
     class UIPointer* pointerOf(const engine::Ref<Transform>& hand) const;
 
-    static inline engine::TheOne<VRUISystem> _instance;
+    static inline engine::TheOne<VRUISystem> instance;
     engine::Keep<engine::PointerEvent> eventData;
     std::vector<engine::PointerHit> hits;
     engine::Ref<engine::Camera> cameraCaster;
     engine::Ref<Transform> originTransform;
-    engine::Ref<engine::SceneObject> _initialPressObject, _lastPressObject, _lastDragObject;
-    engine::Ref<engine::SceneObject> heldDown; // has had its down and not yet its up
-    bool _lastInputDown = false, inputDown = false, _allowInput = true, grabed = false;
-    bool isStale = false;       // the trigger is held since before the pointer came back: that is no press
-    bool isRightCutOff = false; // the left trigger has ended its press, though it is still held
+    engine::Ref<engine::SceneObject> initialPressObject, lastPressObject, lastDragObject;
+    engine::Ref<engine::SceneObject> heldDown; // received a down event, but no up event yet
+    bool wasInputDown = false, inputDown = false, isInputAllowed = true, isHandFull = false;
+    bool isStale = false; // the trigger was held before the pointer became active, which doesn't count as a press
+    // The left hand took over while the right trigger was held; it is ignored until released.
+    bool isRightCutOff = false;
     int graphicLevel = 2;
     engine::Vector3 lastPos{0};
     bool canDrag = false; // the ray has moved far enough since the press
 };
 
-// On a canvas that comes later: the hands' pointer sees it from its start on.
+// On a canvas that is created later: registers it with the hands' pointer.
 class VRCanvas : public engine::Component {
 public:
     void onStart() override;

@@ -12,7 +12,7 @@
 
 using namespace engine;
 
-static constexpr size_t mostLines = 60;
+static constexpr size_t maxLines = 60;
 static constexpr float rowHeight = 36;
 
 DebugConsole::~DebugConsole() {
@@ -22,7 +22,7 @@ void DebugConsole::Init() {
     if (tap) return;
     tap = theLog().tap([this](const LogLine& line) {
         lines.push_back(textPart(line.text, 0, 300));
-        if (lines.size() > mostLines) lines.erase(lines.begin());
+        if (lines.size() > maxLines) lines.erase(lines.begin());
     });
 }
 
@@ -35,7 +35,7 @@ void DebugConsole::RemoveOptionContainer(DebugOptionContainer& container) {
     refresh();
 }
 void DebugConsole::refresh() {
-    if (thePanel && thePanel->isActive()) fill();
+    if (panelRoot && panelRoot->isActive()) fill();
 }
 
 std::vector<Keep<DebugOption>> DebugConsole::options() const {
@@ -67,7 +67,7 @@ static SceneObject& part(SceneObject& parent, const char* name, Vector2 anchorMi
 }
 static Label& write(SceneObject& object, const std::string& text) {
     auto& label = object.add<Label>();
-    label.setRichText(false); // lines of the log are shown as they are
+    label.setRichText(false); // shows tags in log lines as plain text
     label.setFontSize(20);
     label.setAlignment(Alignment::MiddleLeft);
     label.raycastTarget = false;
@@ -86,8 +86,8 @@ static void addButton(SceneObject& object, const std::string& text, std::functio
 }
 
 SceneObject& DebugConsole::panel() {
-    if (thePanel && thePanel->child("Board/View/List")) return *thePanel;
-    if (thePanel) thePanel->destroy(); // a script has taken parts of it away
+    if (panelRoot && panelRoot->child("Board/View/List")) return *panelRoot;
+    if (panelRoot) panelRoot->destroy(); // a script has removed parts of it
     SceneObject& root = world.create("DebugConsolePanel");
     root.survivesScenes = true;
     root.setLayer(5);
@@ -101,7 +101,7 @@ SceneObject& DebugConsole::panel() {
     addButton(part(board, "Log", {0.31f, 0.9f}, {0.6f, 1}), "Log", [this] { ShowPanel(); });
     addButton(part(board, "Close", {0.85f, 0.9f}, {1, 1}), "Close", [this] { HidePanel(); });
     SceneObject& view = part(board, "View", {0, 0}, {1, 0.88f});
-    paint(view, {0, 0, 0, 0.01f}); // takes the pointer that scrolls
+    paint(view, {0, 0, 0, 0.01f}); // nearly invisible, but receives the pointer for scrolling
     view.add<RectMask>();
     auto& scroll = view.add<ScrollView>();
     scroll.horizontal = false;
@@ -113,7 +113,7 @@ SceneObject& DebugConsole::panel() {
     column.spacing = 4;
     list.add<SizeFitter>().verticalFit = SizeFitter::Fit::PreferredSize;
     scroll.content = list.get<Rectangle>();
-    thePanel = root;
+    panelRoot = root;
     return root;
 }
 
@@ -129,7 +129,7 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
         toggle.graphic = paint(part(control, "Tick", {0.2f, 0.2f}, {0.8f, 0.8f}), {0.4f, 0.9f, 0.5f, 1});
         toggle.SetIsOnWithoutNotify(option->get().flag());
         toggle.setEnabled(false);
-        toggle.setEnabled(true); // shows the tick that it has now
+        toggle.setEnabled(true); // updates the tick
         toggle.onValueChanged.add([option](bool on) { option->set(on); });
         return;
     }
@@ -143,12 +143,12 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
         double number = 0;
         if (option->kind == DebugOption::Kind::String) option->set(text);
         else if (parseNumber(text, number)) option->set(number);
-        show(); // what became of it
+        show(); // the value that was accepted
     });
 }
 
 void DebugConsole::fill() {
-    SceneObject* present = thePanel ? thePanel->child("Board/View/List") : nullptr;
+    SceneObject* present = panelRoot ? panelRoot->child("Board/View/List") : nullptr;
     if (!present) return;
     SceneObject& list = *present;
     for (SceneObject* old : std::vector(list.children())) old->destroy();
@@ -175,15 +175,15 @@ void DebugConsole::ShowPanel(bool optionsTab) {
     fill();
 }
 void DebugConsole::HidePanel() {
-    if (thePanel) thePanel->setActive(false);
+    if (panelRoot) panelRoot->setActive(false);
 }
-// At a scale of 3 a thousand of its units are a metre.
+// At a scale of 3, 1000 units of the panel are a metre.
 SceneObject& DebugConsole::EnableWorldSpace() {
     SceneObject& board = *panel().child("Board");
     board.getOrAdd<Canvas>().renderMode = CanvasMode::World;
     board.setLocalPose(Vector3(0), noRotation);
     board.setLocalScale(Vector3(1 / 3000.0f));
     board.getOrAdd<Rectangle>().fillParent();
-    board.getOrAdd<Hestan::VRCanvas>(); // the hands point at it
+    board.getOrAdd<Hestan::VRCanvas>(); // makes it visible to the hands' pointer
     return panel();
 }

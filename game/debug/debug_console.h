@@ -3,14 +3,14 @@
 #include "engine/scene/world.h"
 #include "engine/ui/canvas.h"
 
-// Something that developers and game masters do or change while the game runs.
+// An action or setting in the debug console, for developers and game masters.
 struct DebugOption : engine::Counted {
     enum class Kind { Action, Bool, Int, Float, String };
     std::string label, category;
     int sortPriority = 0;
     Kind kind = Kind::Action;
-    std::function<void()> run;          // of an action
-    std::function<engine::Value()> get; // of the others
+    std::function<void()> run;          // for actions
+    std::function<engine::Value()> get; // for settings
     std::function<void(const engine::Value&)> set;
 };
 
@@ -20,7 +20,7 @@ public:
     std::vector<engine::Keep<DebugOption>> options;
 };
 
-// Their console: a panel on the screen, or in the world, with a tab for the options and one for the log.
+// The debug console: a panel on the screen or in the world, with one tab for the options and one for the log.
 class DebugConsole {
 public:
     explicit DebugConsole(engine::World& world) : world(world) {}
@@ -28,16 +28,16 @@ public:
     static DebugConsole& Instance() { return engine::World::current().part<DebugConsole>(); }
 
     bool IsInitialized() const { return tap; }
-    void Init(); // listens to the log from now on
+    void Init(); // starts to record the log
     void AddOptionContainer(DebugOptionContainer& container);
     void RemoveOptionContainer(DebugOptionContainer& container);
-    std::vector<engine::Keep<DebugOption>> options() const; // by category, then by priority
+    std::vector<engine::Keep<DebugOption>> options() const; // sorted by category, then by priority
     DebugOption* find(std::string_view label) const;
 
     void ShowPanel(bool optionsTab = false);
     void HidePanel();
-    void refresh();                          // what the panel shows, where a container has got further options
-    engine::SceneObject& EnableWorldSpace(); // the panel itself, to be placed
+    void refresh();                          // updates the panel after options were added to a container
+    engine::SceneObject& EnableWorldSpace(); // shows the panel in the world; returns it, so that callers can place it
 
 private:
     engine::SceneObject& panel();
@@ -46,8 +46,8 @@ private:
 
     engine::World& world;
     std::vector<engine::Keep<DebugOptionContainer>> containers;
-    engine::Ref<engine::SceneObject> thePanel;
-    std::vector<std::string> lines; // the newest ones of the log
+    engine::Ref<engine::SceneObject> panelRoot;
+    std::vector<std::string> lines; // the latest lines of the log
     bool showsOptions = true;
     int tap = 0;
 };

@@ -5,16 +5,16 @@ using namespace engine;
 Keep<DebugOptionContainer> DebugConsoleManager::CreateContainer() {
     auto container = make<DebugOptionContainer>();
     DebugConsole::Instance().AddOptionContainer(*container);
-    _containers.push_back(container);
+    containers.push_back(container);
     return container;
 }
 void DebugConsoleManager::RemoveContainer(DebugOptionContainer& container) {
     Keep<DebugOptionContainer> until = &container;
     DebugConsole::Instance().RemoveOptionContainer(container);
-    std::erase(_containers, &container);
+    std::erase(containers, &container);
 }
 void DebugConsoleManager::AddOption(DebugOption& option) {
-    for (auto& container : _containers) AddContainerOption(*container, option);
+    for (auto& container : containers) AddContainerOption(*container, option);
 }
 
 DebugConsoleManager::Option DebugConsoleManager::newOption(DebugOption::Kind kind, const std::string& label,

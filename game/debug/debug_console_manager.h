@@ -3,7 +3,7 @@
 #include "game/base/mono_singleton.h"
 #include "game/debug/debug_console.h"
 
-// Owns the option containers that the game's own code puts into the developers' console.
+// Owns the option containers that the game's code adds to the debug console.
 class DebugConsoleManager : public Varnholt::Framework::MonoSingleton<DebugConsoleManager>,
                             public Varnholt::Framework::IInitializable {
 public:
@@ -14,9 +14,9 @@ public:
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
     void Startup() override { initState = Varnholt::Framework::InitState::Inited; }
 
-    engine::Keep<DebugOptionContainer> CreateContainer(); // it is in the console at once
+    engine::Keep<DebugOptionContainer> CreateContainer(); // already added to the console
     void RemoveContainer(DebugOptionContainer& container);
-    void AddOption(DebugOption& option); // to every container
+    void AddOption(DebugOption& option); // adds the option to every container
     void AddContainerOption(DebugOptionContainer& container, DebugOption& option) { container.AddOption(option); }
 
     static Option CreateOptionFromMethod(const std::string& label, const std::string& category, int sortPriority,
@@ -49,5 +49,5 @@ private:
         option->set = [setter](const engine::Value& value) { setter(engine::TypeOf<T>::from(value)); };
         return option;
     }
-    std::vector<engine::Keep<DebugOptionContainer>> _containers;
+    std::vector<engine::Keep<DebugOptionContainer>> containers;
 };

@@ -2,13 +2,13 @@
 
 #include "game/debug/debug_console_manager.h"
 
-// Fills the console with what game masters and ad testers need.
+// Adds options for game masters and ad testers to the debug console.
 class GMCustomOptions : public engine::Component {
 public:
-    engine::Keep<DebugOptionContainer> _container;
-    bool _testMode = false, _showFPS = false, _godMode = false; // for the console alone
-    int _coinCount = 1000;
-    float _resolutionScale = 1;
+    engine::Keep<DebugOptionContainer> container;
+    bool testMode = false, showFps = false, godMode = false; // only shown in the console
+    int coinCount = 1000;
+    float resolutionScale = 1;
 
     void TestDebugConsole();
     void onStart() override { start(begin()); }

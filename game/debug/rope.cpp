@@ -33,7 +33,7 @@ Body& Rope::addLink(const Vector3& place) {
     body.setDamping(0.5f);
     return body;
 }
-// Two links are never further apart than this, and may come as near as they like.
+// Limits the distance between two links; they can come closer.
 void Rope::tie(Body& link, Body* to, float distance) {
     auto& joint = link.object().getOrAdd<ConfigurableJoint>();
     joint.setAutomaticAnchor(false);
@@ -62,7 +62,7 @@ void Rope::generate() {
     letOut = linkLength;
     speed = 0;
     tieFirst();
-    if (isLoop) links.back()->setKinematic(true); // back where it began
+    if (isLoop) links.back()->setKinematic(true); // the last link stays at the start
 }
 void Rope::onDestroy() {
     for (auto& link : links)
@@ -90,7 +90,7 @@ void Rope::onStep() {
         letOut = clamp(letOut, 0, linkLength);
         Vector3 toObject = object().position() - links.front()->object().position();
         if (speed > 0) links.front()->wake();
-        else if (speed < 0) links.front()->setVelocity(clampLength(toObject / passed, -speed)); // the rest follows it
+        else if (speed < 0) links.front()->setVelocity(clampLength(toObject / passed, -speed)); // the others follow
     }
     tieFirst(); // the object may have moved
 }

@@ -2,7 +2,7 @@
 
 #include "engine/physics/joint.h"
 
-// A chain of small weights that hangs from its object and may be let out and pulled in.
+// A rope of small linked bodies that hangs from its object. It can be let out and pulled in.
 class Rope : public engine::Component {
 public:
     std::vector<engine::Vector3> path{engine::Vector3(0), engine::Vector3(0, -1, 0)}; // in the object's space
@@ -12,12 +12,13 @@ public:
 
     bool canResize = false;
     int minLinks = 1, maxLinks = 100;
-    float resizeSpeed = 0;               // metres a second; below 0 it is pulled in
-    float acceleration = 1, damping = 1; // how soon it reaches that speed; 1 / s
+    float resizeSpeed = 0;  // metres per second; negative values pull the rope in
+    float acceleration = 1; // metres per second squared, towards `resizeSpeed`
+    float damping = 1;      // 1/s; stops the rope when `resizeSpeed` is 0
 
-    std::vector<engine::Ref<engine::Body>> links; // from the object on
+    std::vector<engine::Ref<engine::Body>> links; // in order, starting at the object
     void generate();
-    float length() const; // between its ends, when it is taut
+    float length() const; // metres between its ends when it is taut
 
     void onCreate() override { generate(); }
     void onStep() override;

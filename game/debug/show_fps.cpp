@@ -26,7 +26,7 @@ void ShowFPS::onFrame() {
         restart();
         return fpsText->setText("");
     }
-    float passed = world().clock.unscaledFrameTime; // goes on while the game is paused
+    float passed = world().clock.unscaledFrameTime; // also advances while the game is paused
     if (passed <= 0) return;
     ++totalFrameCount;
     totalFrameTimeCount += passed;

@@ -2,12 +2,12 @@
 
 #include "engine/ui/label.h"
 
-// How many frames a second there are; its button opens the developers' console as a panel in the world.
+// Shows the frames per second. Its button opens the debug console as a panel in the world.
 class ShowFPS : public engine::Component {
 public:
     engine::Ref<engine::Label> fpsText;
     engine::Ref<engine::SceneObject> debugButton, DebugPanel; // shown together with the text
-    float warningFPS = 45;                                    // up to here the numbers are red
+    float warningFPS = 45;                                    // frames per second up to which the text is red
     int totalFrameCount = 0;
     float totalFrameTimeCount = 0;
 

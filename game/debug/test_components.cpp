@@ -27,7 +27,7 @@ void RaycastShooter::onFrame() {
     Vector3 direction = camera->screenPointToRay(Vector3(input().mousePosition, 0)).direction;
     if (showDebugRay)
         debugRay(camera->object().position(), direction * maxRayDistance, debugRayColor, debugRayDuration);
-    shoot(direction); // whether or not there is something in the way
+    shoot(direction); // whether or not the ray hits anything
 }
 void RaycastShooter::shoot(const Vector3& direction) {
     if (!ballPrefab) return logWarning("没有设置球体预制体！");

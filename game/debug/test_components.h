@@ -7,16 +7,16 @@
 #include "game/debug/rope.h"
 #include "game/states/component_state.h"
 
-// What developers put into scenes to try physics, ropes and object states with mouse and keys. Nothing else needs them.
+// Components for trying physics, ropes and object states with mouse and keys. The game doesn't use them.
 
-// Shoots boxes at what the mouse points at.
+// Shoots boxes towards the mouse pointer.
 class FPSControllerShoot : public engine::Component {
 public:
-    float velocity = 1000; // the push, in newtons
+    float velocity = 1000; // force in newtons
     void onFrame() override;
 };
 
-// Throws balls along the mouse's ray.
+// Throws balls towards the mouse pointer.
 class RaycastShooter : public engine::Component {
 public:
     engine::Keep<engine::Template> ballPrefab;
@@ -32,14 +32,14 @@ private:
 
 class KinematicRigidController : public engine::Component {
 public:
-    engine::Vector3 _velocity{0}; // metres a second
-    float speed = 0;              // 0 stands still, whatever the velocity
+    engine::Vector3 _velocity{0}; // metres per second
+    float speed = 0;              // 0: stands still, whatever the velocity
     const engine::Vector3& velocity() const { return _velocity; }
     void SetVelocity(float speed, const engine::Vector3& dir);
     void onFrame() override;
 };
 
-// Pulls bodies about with the mouse, as on a rubber band.
+// Drags bodies with the mouse, as if on a rubber band.
 class RagdollMouseDrag : public engine::Component {
 public:
     float forceMultiplier = 500, maxForce = 1000, damping = 5, springStrength = 50;
@@ -50,7 +50,7 @@ public:
     engine::Vector3 offset{0}, targetPosition{0};
     float selectionDistance = 0;
     bool isDragging = false;
-    float dragForce = 0; // the last one, to look at
+    float dragForce = 0; // the latest force, for display
     engine::Ref<engine::LineRenderer> dragLine;
 
     void onStart() override;
@@ -63,7 +63,7 @@ private:
     void release();
 };
 
-// Lets a rope out and in with the arrow keys.
+// Lets a rope out and pulls it in with the arrow keys.
 class RopeController : public engine::Component {
 public:
     int minJointCount = 3;
@@ -73,7 +73,7 @@ public:
     void onFrame() override;
 };
 
-// Two buttons that switch the state of its object.
+// Switches the state of its object with two buttons.
 class MainUI : public engine::Component {
 public:
     engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager;
@@ -87,7 +87,7 @@ public:
     void onContactBegin(const engine::Contact& contact) override;
 };
 
-// --- these only hold things
+// --- components that only store data
 
 class PressableButtonReference : public engine::Component {
 public:
@@ -107,7 +107,7 @@ class ToggleAdapter : public engine::Component {};
 
 namespace Varnholt::ObjectStateManager {
 
-// Fields of many kinds, for states to write; it lists them at its start.
+// Has fields of many types for trying object states, and logs them at the start.
 class FieldListTest : public engine::Component {
 public:
     int testInt = 0;

@@ -19,70 +19,70 @@ void FixJoint::onStart() {
     entity();
 }
 ScriptedEntity* FixJoint::entity() {
-    if (!_enc) _enc = object().get<ScriptedEntity>();
-    return _enc;
+    if (!scriptedEntity) scriptedEntity = object().get<ScriptedEntity>();
+    return scriptedEntity;
 }
-// What is hidden, maybe with its room, hangs where it did when it is back: else it would stay in the air there.
+// A hidden item is pinned to its previous targets again once it is shown; otherwise it would float in mid-air.
 void FixJoint::onEnable() {
-    auto [position, rotation] = std::exchange(hungOn, {});
+    auto [position, rotation] = std::exchange(savedTargets, {});
     if (position && rotation && !targetPosition && !targetRotation)
         targetPosition = position, targetRotation = rotation;
 }
 void FixJoint::onDisable() {
-    if (!object().isActive()) hungOn = {targetPosition, targetRotation};
+    if (!object().isActive()) savedTargets = {targetPosition, targetRotation};
     targetPosition = targetRotation = nullptr;
 }
 void FixJoint::onDestroy() {
-    dropAnchors();
-    if (_registerToRagdoll) _registerToRagdoll->BeforeUpdate.remove(*this, &FixJoint::StepJoint);
+    destroyAnchors();
+    if (subscribedRagdoll) subscribedRagdoll->BeforeUpdate.remove(*this, &FixJoint::StepJoint);
 }
 void FixJoint::RegisterRagdollUpdateEvent(LimbBody* ragdoll) {
-    if (stepAfterFrame || _registerToRagdoll || !ragdoll) return;
-    _registerToRagdoll = ragdoll;
+    if (stepAfterFrame || subscribedRagdoll || !ragdoll) return;
+    subscribedRagdoll = ragdoll;
     ragdoll->BeforeUpdate.add(*this, &FixJoint::StepJoint);
 }
 
-// --- what it hangs on
+// --- targets
 
-void FixJoint::placeAnchors() {
+void FixJoint::updateAnchors() {
     auto make = [this](Ref<SceneObject>& anchor, const char* name) {
         if (anchor) return;
         anchor = world().create(name);
         anchor->isHidden = true;
     };
-    make(_targetPosition, "FixedJointTargetPosition");
-    make(_targetRotation, "FixedJointTargetRotation");
-    if (targetPosition) _targetPosition->setPose(targetPosition->pose());
-    if (targetRotation) _targetRotation->setPose(targetRotation->pose());
+    make(positionAnchor, "FixedJointTargetPosition");
+    make(rotationAnchor, "FixedJointTargetRotation");
+    if (targetPosition) positionAnchor->setPose(targetPosition->pose());
+    if (targetRotation) rotationAnchor->setPose(targetRotation->pose());
 }
-void FixJoint::dropAnchors() {
-    for (auto* anchor : {&_targetPosition, &_targetRotation})
+void FixJoint::destroyAnchors() {
+    for (auto* anchor : {&positionAnchor, &rotationAnchor})
         if (*anchor) std::exchange(*anchor, nullptr)->destroy();
 }
 
 void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool resetTr, SceneObject* offset) {
     targetPosition = tp;
     targetRotation = tr;
-    hungOn = {};
+    savedTargets = {};
     hasBroken = false;
-    if (resetTp || !tp) localPullOffset = Vector3(0); // the way that it slid in the former place
-    placeAnchors();
+    if (resetTp || !tp) localPullOffset = Vector3(0); // the slide relative to the previous target
+    updateAnchors();
     if (!offset) return SetReference(resetTp, resetTr);
-    referencePosition = _targetPosition->toLocal(offset->position());
-    referenceRotation = inverse(_targetRotation->rotation()) * offset->rotation();
+    referencePosition = positionAnchor->toLocal(offset->position());
+    referenceRotation = inverse(rotationAnchor->rotation()) * offset->rotation();
 }
 void FixJoint::SetReference(bool resetPosition, bool resetRotation) {
-    if (!_targetPosition || !_targetRotation) placeAnchors();
-    if (resetPosition && targetPosition) referencePosition = _targetPosition->toLocal(object().position());
-    if (resetRotation && targetRotation) referenceRotation = inverse(_targetRotation->rotation()) * object().rotation();
+    if (!positionAnchor || !rotationAnchor) updateAnchors();
+    if (resetPosition && targetPosition) referencePosition = positionAnchor->toLocal(object().position());
+    if (resetRotation && targetRotation) referenceRotation = inverse(rotationAnchor->rotation()) * object().rotation();
 }
 void FixJoint::ForceUpdateTransform() {
     if (!targetPosition || !targetRotation) return;
-    if (!_targetPosition || !_targetRotation) placeAnchors();
-    object().setPose(_targetPosition->toWorld(referencePosition), _targetRotation->rotation() * referenceRotation);
+    if (!positionAnchor || !rotationAnchor) updateAnchors();
+    object().setPose(positionAnchor->toWorld(referencePosition), rotationAnchor->rotation() * referenceRotation);
 }
 
-// --- which way it slides
+// --- the free axis
 
 void FixJoint::RefreshConstraint() {
     int freeAxes = !lockPositionX + !lockPositionY + !lockPositionZ;
@@ -124,9 +124,9 @@ void FixJoint::StepJoint() {
     if (!targetPosition || !targetRotation || !isFinite(targetPosition->position()) ||
         !isFinite(targetRotation->rotation()))
         return;
-    placeAnchors();
-    Quaternion rotation = normalized(_targetRotation->rotation() * referenceRotation);
-    object().setPose(_targetPosition->toWorld(referencePosition) +
+    updateAnchors();
+    Quaternion rotation = normalized(rotationAnchor->rotation() * referenceRotation);
+    object().setPose(positionAnchor->toWorld(referencePosition) +
                          rotation * (localPullOffset + referencePositionSelfOffset),
                      rotation);
 
@@ -149,11 +149,11 @@ void FixJoint::StepJoint() {
 
 void FixJoint::ApplySpring(Vector3& step, Hestan::Grabber* by) {
     if (!springController || !by) return;
-    Vector3 way = by->object().position() - springController->position();
-    if (length(way) <= 0.0001f) return;
+    Vector3 offset = by->object().position() - springController->position();
+    if (length(offset) <= 0.0001f) return;
     float time = world().clock.frameTime;
-    constexpr float pull = 1 / 72.0f; // seconds: what the stiffness and damper are meant for, at any frame rate
-    velocity = (object().directionToLocal(way) * springStiffness - velocity * damper) * pull;
+    constexpr float pull = 1 / 72.0f; // seconds; stiffness and damper are tuned for this step, whatever the frame rate
+    velocity = (object().directionToLocal(offset) * springStiffness - velocity * damper) * pull;
     step = withoutLocked(step + velocity * time);
     if (!bSingleDirection) return;
     float along = dot(moveForward, step);
@@ -166,31 +166,31 @@ void FixJoint::ApplyAutoPull(Vector3& step) {
     step += withoutLocked(GetAutoPullDirection() * (autoPullSpeed * world().clock.frameTime));
 }
 
-void FixJoint::limitTo(float most) {
+void FixJoint::limitPull(float maximum) {
     float size = length(localPullOffset);
-    if (size > most) localPullOffset *= most / size;
+    if (size > maximum) localPullOffset *= maximum / size;
 }
 void FixJoint::slide(const Vector3& step) {
     localPullOffset += step;
-    float way = PushDistance(), most = maxPositionOffset.x, least = maxPositionOffset.y;
+    float pushed = PushDistance(), maximum = maxPositionOffset.x, minimum = maxPositionOffset.y;
     bool outward = punctureType == PunctureType::Item || punctureType == PunctureType::Swab;
-    bool allowed = outward ? way < 0 : way >= 0;
+    bool allowed = outward ? pushed < 0 : pushed >= 0;
     if (!allowed) {
-        bool past = outward ? way > most : way < least;
+        bool past = outward ? pushed > maximum : pushed < minimum;
         if (bDistanceBreak && past && punctureType != PunctureType::None) BreakJoint();
         return;
     }
     Ref<FixJoint> self(this);
     onTinyItemPullPush(length(localPullOffset));
     if (!self || punctureType == PunctureType::None) return;
-    limitTo(punctureType == PunctureType::Item ? std::abs(least) : most);
+    limitPull(punctureType == PunctureType::Item ? std::abs(minimum) : maximum);
 }
 
-// --- a hand takes it, and lets go
+// --- grabbing, releasing and breaking
 
-void FixJoint::setPunctured(bool punctured) {
-    _isPunctured = punctured;
-    (punctured ? LastPuncturedTime : LastPuncturedDropTime) = world().clock.time;
+void FixJoint::setPunctured(bool value) {
+    punctured = value;
+    (value ? LastPuncturedTime : LastPuncturedDropTime) = world().clock.time;
 }
 void FixJoint::OnPunctureGrab(Hestan::Grabber* by, Hestan::Grabbable* held) {
     if (!by) return;
@@ -212,17 +212,17 @@ void FixJoint::OnPunctureRelease() {
     if (auto* bridge = entity()) bridge->tell("pull_out_end");
 }
 
-void FixJoint::tellPullOutEnd() {
+void FixJoint::notifyPullOutEnd() {
     Ref<FixJoint> self(this);
     if (auto* bridge = entity()) bridge->tell("pull_out_end");
     if (!self) return;
     if (auto* prop = object().get<PropItem>(); prop && prop->luaPullOutEnd) prop->luaPullOutEnd->call(prop->luaObject);
 }
 void FixJoint::BreakJoint() {
-    dropAnchors();
+    destroyAnchors();
     transFixJoint = nullptr;
     targetPosition = targetRotation = nullptr;
-    hungOn = {};
+    savedTargets = {};
     bCanBreak = false;
     hasBroken = true;
     localPullOffset = Vector3(0);
@@ -232,8 +232,8 @@ void FixJoint::BreakJoint() {
     if (cameOut && isActive()) start(addPullOffForce(GetAutoPullDirection(), item && item->isInZone()));
     isAutoPulling = autoPullEnabled = false;
     OnBreakEvent.raise();
-    if (self) tellPullOutEnd();
-    // What is attached stays in mid-air, unless a listener has put it elsewhere.
+    if (self) notifyPullOutEnd();
+    // The item would otherwise stay attached in mid-air. A listener may have moved it elsewhere already.
     if (self && cameOut && item && from && item->attachToGrabbable == from && !targetPosition)
         item->DetachFromGrabbable(true);
 }
@@ -241,7 +241,7 @@ Routine FixJoint::DelayedBreakCallback() {
     co_await nextFrame();
     try {
         OnBreakEvent.raiseUnguarded();
-        tellPullOutEnd();
+        notifyPullOutEnd();
     } catch (const std::exception& error) {
         logError("[FixJoint-一体机] 回调执行异常: {0}", error.what());
     }

@@ -9,7 +9,7 @@ namespace Hestan {
 class Grabbable;
 }
 
-// Beside a `FixJoint`: values that win over what callers configure.
+// On the object of a `FixJoint`: overrides the values that callers set on the joint.
 class FixJointCfgOverride : public engine::Component {
 public:
     bool lockPositionX = true, lockPositionY = true, lockPositionZ = true;
@@ -18,9 +18,9 @@ public:
     engine::Ref<engine::SceneObject> fixjointOffSet;
 };
 
-// Pins an item into or onto something: a needle in the patient, a clip on a finger. It writes the item's pose itself
-// after each frame, so that it never lags behind a moving bone; a hand may slide it along one axis until it stops or
-// breaks.
+// Pins an item to another object, such as a needle in the patient or a clip on a finger. The joint sets the item's pose
+// after each frame, so that the item never lags behind a moving bone. A hand can slide the item along one axis, up to a
+// limit at which it stops or the joint breaks.
 class FixJoint : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -28,18 +28,18 @@ public:
     engine::Ref<Transform> targetPosition, targetRotation;
     engine::Vector3 referencePosition{0};
     engine::Quaternion referenceRotation{1, 0, 0, 0};
-    engine::Ref<Transform> springController; // where the hand was when it took the item
+    engine::Ref<Transform> springController; // marks the hand's pose at the start of the grab
     float springStiffness = 10, damper = 2;
-    engine::Vector3 velocity{0};    // in the item's own frame
-    engine::Vector3 moveForward{0}; // the free axis with its sign; zero when the item is fixed
-    bool bDistanceBreak = false;    // passing the limit on the other side breaks it
+    engine::Vector3 velocity{0};    // metres per second, in the item's local space
+    engine::Vector3 moveForward{0}; // signed direction of the free axis; zero when the item can't slide
+    bool bDistanceBreak = false;    // whether sliding past the limit against the allowed direction breaks the joint
     float positionResponseFactor = 1;
-    engine::Vector2 maxPositionOffset{0.02f, -0.02f}; // metres along `moveForward` and against it
+    engine::Vector2 maxPositionOffset{0.02f, -0.02f}; // metres: x along `moveForward`, y against it (negative)
     bool bMoveForward = true;
     PunctureType punctureType = PunctureType::None;
     float pullPushDistance = 0;
     double LastPuncturedTime = 0, LastPuncturedDropTime = 0;
-    engine::Ref<FixJoint> transFixJoint; // gets this one's spring while this one is fixed
+    engine::Ref<FixJoint> transFixJoint; // receives the hand's pull while this joint can't slide
     engine::Vector3 transSpring{0};
     bool bUseTransSpringValue = true;
     engine::Vector3 referencePositionSelfOffset{0};
@@ -48,12 +48,13 @@ public:
     engine::Event<> OnBreakEvent;
     bool lockPositionX = true, lockPositionY = true, lockPositionZ = true;
     engine::Vector3 localPullOffset{0};
-    engine::Callback<void(float)> onTinyItemPullPush; // metres that it slid on the allowed side
+    // Called with the metres that the item slid in the allowed direction.
+    engine::Callback<void(float)> onTinyItemPullPush;
     bool bCanBreak = true, nextFrameForceFollow = false;
     engine::Ref<engine::Component> puncture;
-    bool stepAfterFrame = true; // false: from a ragdoll's notice instead
+    bool stepAfterFrame = true; // false: updated by the ragdoll instead, see `RegisterRagdollUpdateEvent`
     engine::Ref<Hestan::Grabber> grabber;
-    float autoPullSpeed = 0.01f; // metres a second
+    float autoPullSpeed = 0.01f; // metres per second
     bool autoPullEnabled = false, isAutoPulling = false;
     float autoPullForceMul = 0.2f;
 
@@ -78,8 +79,8 @@ public:
     }
     bool IsFixed() const { return engine::isZero(moveForward); }
     float PushDistance() const { return engine::dot(moveForward, localPullOffset); }
-    bool isBroken() const { return hasBroken && !targetPosition; } // and everybody has heard of it
-    bool isPunctured() const { return _isPunctured; }
+    bool isBroken() const { return hasBroken && !targetPosition; } // true until the item is pinned again
+    bool isPunctured() const { return punctured; }
     void setPunctured(bool punctured);
     void ForceUpdateTransform();
     void MoveForce(engine::Vector3 v) { referencePositionSelfOffset = v; }
@@ -92,7 +93,7 @@ public:
     void ApplySpring(engine::Vector3& step, Hestan::Grabber* by);
     void ApplyAutoPull(engine::Vector3& step);
 
-    void onStart() override; // after the calls that configured it
+    void onStart() override; // runs after the calls that configure a new joint
     void onAfterFrame() override {
         if (stepAfterFrame) StepJoint();
     }
@@ -102,19 +103,19 @@ public:
 
 private:
     DESCRIBED;
-    void placeAnchors();
-    void dropAnchors();
+    void updateAnchors();
+    void destroyAnchors();
     void slide(const engine::Vector3& step);
-    void limitTo(float most);
-    void tellPullOutEnd();
+    void limitPull(float maximum);
+    void notifyPullOutEnd();
     engine::Vector3 withoutLocked(engine::Vector3 v) const;
     ScriptedEntity* entity();
     engine::Routine addPullOffForce(engine::Vector3 direction, bool wasInZone);
 
-    engine::Ref<Transform> _targetPosition, _targetRotation;          // the anchors: place and turn without scale
-    std::pair<engine::Ref<Transform>, engine::Ref<Transform>> hungOn; // the targets, while it is hidden
-    bool hasBroken = false, _isPunctured = false, oldLockPositionX = true, oldLockPositionY = true,
+    engine::Ref<Transform> positionAnchor, rotationAnchor; // hidden objects with the targets' poses, but without scale
+    std::pair<engine::Ref<Transform>, engine::Ref<Transform>> savedTargets; // the targets while the item is inactive
+    bool hasBroken = false, punctured = false, oldLockPositionX = true, oldLockPositionY = true,
          oldLockPositionZ = true;
-    engine::Ref<ScriptedEntity> _enc;
-    engine::Ref<LimbBody> _registerToRagdoll;
+    engine::Ref<ScriptedEntity> scriptedEntity;
+    engine::Ref<LimbBody> subscribedRagdoll;
 };

@@ -12,11 +12,11 @@ void LimbGrabbableCondition::onStart() {
 }
 void LimbGrabbableCondition::onContactBegin(const Contact& contact) {
     if (contact.points.empty()) return;
-    note(contact, true);
+    updateTouch(contact, true);
 }
-void LimbGrabbableCondition::onContactEnd(const Contact& contact) { note(contact, false); }
+void LimbGrabbableCondition::onContactEnd(const Contact& contact) { updateTouch(contact, false); }
 
-void LimbGrabbableCondition::note(const Contact& contact, bool touches) {
+void LimbGrabbableCondition::updateTouch(const Contact& contact, bool touches) {
     if (!CouldBeingHeldByHand || !contact.object || contact.object->tag() != "Hand") return;
     bool isRight = contact.object->name().find("right") != std::string::npos;
     auto& fingers = isRight ? rightFingers : leftFingers;
@@ -24,12 +24,12 @@ void LimbGrabbableCondition::note(const Contact& contact, bool touches) {
     if (touches) fingers.push_back(contact.collider);
     else if (auto gone = std::find(fingers.begin(), fingers.end(), contact.collider); gone != fingers.end())
         fingers.erase(gone);
-    if (!touches && !fingers.empty()) return; // others of this hand are still there
+    if (!touches && !fingers.empty()) return; // other fingers of this hand still touch the limb
     Vector3 normal{0}, point{0};
     if (touches) normal = contact.points[0].normal, point = contact.points[0].position;
     if (isRight) RightHitPointNormal = normal, RightHitPointPosition = point, canRightGrabbed = touches;
     else LeftHitPointNormal = normal, LeftHitPointPosition = point, canLeftGrabbed = touches;
-    canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still be there
+    canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still touch it
 }
 
 DESCRIBE(GrabbableCondition, Component) {

@@ -7,7 +7,7 @@ namespace Hestan {
 class Grabbable;
 }
 
-// A veto: a grabbable is taken only while all its conditions agree.
+// Restricts grabbing: a grabbable can only be grabbed while `IsGrabbable` is true for all its conditions.
 class GrabbableCondition : public engine::Component {
 public:
     engine::Ref<Hestan::Grabbable> grabbable;
@@ -17,11 +17,11 @@ public:
     void onStart() override;
 };
 
-// A limb of the patient is taken only by a hand that touches it.
+// Allows only a hand that touches the patient's limb to grab it.
 class LimbGrabbableCondition : public GrabbableCondition {
 public:
     bool CouldBeingHeldByHand = true;
-    float grabOffset = 0; // metres that the hand's model stands off the skin
+    float grabOffset = 0; // metres between the hand model and the skin
     engine::Vector3 LeftHitPointNormal{0}, LeftHitPointPosition{0}, RightHitPointNormal{0}, RightHitPointPosition{0};
     bool canRightGrabbed = false, canLeftGrabbed = false;
 
@@ -36,6 +36,6 @@ public:
     void onContactEnd(const engine::Contact& contact) override;
 
 private:
-    void note(const engine::Contact& contact, bool touches);
-    std::vector<engine::Ref<engine::Collider>> leftFingers, rightFingers; // that touch it
+    void updateTouch(const engine::Contact& contact, bool touches);
+    std::vector<engine::Ref<engine::Collider>> leftFingers, rightFingers; // touching the limb
 };

@@ -11,16 +11,16 @@ namespace Hestan {
 class Grabbable;
 class GrabbablesInTrigger;
 
-// A place at which hands take a thing, on a child of it.
+// Marks a position at which hands hold an item. Placed on a child of the item.
 class GrabPoint : public engine::Component {
 public:
-    bool IsDynamic = false; // moves to where the hand is
+    bool IsDynamic = false; // moves to the hand's pose when the item is grabbed
     HandPoseType handPoseType = HandPoseType::HandPose;
     engine::Keep<Hestan::HandPose> SelectedHandPose;
     HandPoseId HandPose = HandPoseId::Default;
     bool LeftHandIsValid = true, RightHandIsValid = true;
     engine::Ref<engine::SceneObject> HandPosition;
-    float MaxDegreeDifferenceAllowed = 360; // between hand and point
+    float MaxDegreeDifferenceAllowed = 360; // degrees between the rotations of hand and grab point
     float IndexBlendMin = 0, IndexBlendMax = 0, ThumbBlendMin = 0, ThumbBlendMax = 0;
     engine::Vector3 previewModelOffsetLeft{0.007f, -0.0179f, 0.0071f},
         previewModelOffsetRight{-0.029f, 0.0328f, 0.044f};
@@ -29,17 +29,18 @@ public:
     bool isFor(ControllerHand hand) const;
 };
 
-// On a child collider: the item that it belongs to.
+// Marks a child's collider as a part of an item, so that hands can grab the item there.
 class GrabbableChild : public engine::Component {
 public:
     engine::Ref<Grabbable> ParentGrabbable;
 };
 
-// On a collider that stands in for a grabbable, such as a copy in a hand.
+// On a collider that represents a grabbable elsewhere, such as a held item's copy on the hand.
 class GrabbableReference : public engine::Component {
 public:
     engine::Ref<Grabbable> targetGrabbable;
-    std::vector<engine::Ref<GrabbablesInTrigger>> JoinGrabbablesInTrigger; // the hands that have it in reach
+    // Hands and snap zones that have the collider in reach.
+    std::vector<engine::Ref<GrabbablesInTrigger>> JoinGrabbablesInTrigger;
     void onDestroy() override;
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// How things are grabbed, held and let go. The numbers are stored in templates and known to the scripts.
+// Options for grabbing, holding and releasing items. Templates and scripts use the numeric values, so they can't
+// change.
 namespace Hestan {
 
 enum class GrabButton { Grip, Trigger, Inherit, GripOrTrigger };
@@ -18,5 +19,5 @@ enum class RopeLinkType { None, BeFollowed, Following, ForceMove };
 
 }
 
-// How an item is pinned into another thing, and which way it can be pushed and pulled.
+// Selects how an item is pinned to another object, and in which direction it can be pushed and pulled.
 enum class PunctureType { None, TinyItem, Item, Npc, Swab };

@@ -50,17 +50,17 @@ void Grabbable::onCreate() {
 
 void Grabbable::onDestroy() {
     if (BeingHeld && !quitting) {
-        // Each hand goes by itself, the first one last, so that none of them keeps it.
+        // Drop it from each hand separately, from the primary one last; otherwise a hand would keep it.
         for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))
             if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
         DropItem(false, false, false);
     }
-    if (remoteGrabbing && !quitting) ResetGrabbing();                                        // its body may stay
-    for (auto& carrier : {isOwnCarrier ? _grabTransform : nullptr, _grabTransformSecondary}) // they hang on hands
+    if (remoteGrabbing && !quitting) ResetGrabbing(); // the body may belong to a parent that stays
+    for (auto& carrier : {isOwnCarrier ? primaryCarrier : nullptr, secondaryCarrier}) // children of the hands
         if (carrier) carrier->destroy();
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
-    for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables)) // what is not a part of it comes off
+    for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables)) // those that aren't destroyed too come off
         if (hanging && !hanging->isEnding() && !world().isQuitting()) hanging->DetachFromGrabbable(true);
 }
 
@@ -72,7 +72,7 @@ Grabbable* grabbableOf(const Collider& collider) {
     return copy ? copy->targetGrabbable.get() : nullptr;
 }
 
-// --- questions
+// --- state
 
 bool Grabbable::canBeMoved() const {
     return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable;
@@ -80,12 +80,12 @@ bool Grabbable::canBeMoved() const {
 bool Grabbable::isInZone() const { return snappedInto && snappedInto->HeldItem == this; }
 void Grabbable::leaveZone(const Transform& zone) {
     if (object().parent() == &zone) object().setParent(nullptr);
-    for (auto* before : {&OldParent, &_priorParent})
+    for (auto* before : {&OldParent, &priorParent})
         if (*before == &zone) *before = nullptr;
 }
 bool Grabbable::isHandleOnJoint() const { return isHandle() && rigid->object().get<Joint>(); }
-Pose Grabbable::bodyAt(const Pose& place) const {
-    return isHandle() ? place * (object().pose().inverse() * carried().pose()) : place;
+Pose Grabbable::bodyPoseFor(const Pose& pose) const {
+    return isHandle() ? pose * (object().pose().inverse() * carried().pose()) : pose;
 }
 Vector3 Grabbable::gripOnBody() const {
     return isHandle() ? carried().toLocal(object().toWorld(GrabPositionOffset())) : GrabPositionOffset();
@@ -95,7 +95,7 @@ bool Grabbable::BeingHeldWithTwoHands() const {
            (BeingHeld && SecondaryGrabbable && SecondaryGrabbable->BeingHeld);
 }
 bool Grabbable::RecentlyCollided() const {
-    return !collisions.empty() || (_lastCollisionSeconds >= 0 && world().clock.time - _lastCollisionSeconds <= 0.1);
+    return !collisions.empty() || (lastCollisionTime >= 0 && world().clock.time - lastCollisionTime <= 0.1);
 }
 Vector3 Grabbable::grabPosition() const {
     return primaryGrabOffset ? primaryGrabOffset->position() : object().position();
@@ -108,18 +108,18 @@ Vector3 Grabbable::GrabRotationOffset() const {
 }
 
 SceneObject& Grabbable::grabTransform() {
-    if (!_grabTransform) {
-        _grabTransform = world().create(format("{0}'s Grab Transform", object().name()), &object());
+    if (!primaryCarrier) {
+        primaryCarrier = world().create(format("{0}'s Grab Transform", object().name()), &object());
         isOwnCarrier = true;
     }
-    return *_grabTransform;
+    return *primaryCarrier;
 }
 SceneObject& Grabbable::grabTransformSecondary() {
-    if (!_grabTransformSecondary) {
-        _grabTransformSecondary = world().create("Grab Transform Secondary", &object());
-        _grabTransformSecondary->isHidden = true;
+    if (!secondaryCarrier) {
+        secondaryCarrier = world().create("Grab Transform Secondary", &object());
+        secondaryCarrier->isHidden = true;
     }
-    return *_grabTransformSecondary;
+    return *secondaryCarrier;
 }
 
 ControllerHand Grabbable::GetControllerHand(Grabber* g) const { return g ? g->HandSide : ControllerHand::None; }
@@ -135,11 +135,11 @@ void Grabbable::IgnoreCollisions(SceneObject* other, bool ignore) {
         for (Collider* one : others) own->ignore(*one, ignore);
 }
 PlayerRig* Grabbable::GetHestanPlayerController() {
-    if (_player) return _player;
+    if (player) return player;
     SceneObject* tagged = world().findByTag("Player");
-    _player = tagged ? tagged->inChildren<PlayerRig>() : nullptr;
-    if (!_player) _player = world().first<PlayerRig>();
-    return _player;
+    player = tagged ? tagged->inChildren<PlayerRig>() : nullptr;
+    if (!player) player = world().first<PlayerRig>();
+    return player;
 }
 
 bool Grabbable::IsGrabbable(bool isRemoteGrab) {
@@ -153,19 +153,19 @@ bool Grabbable::IsGrabbable(bool isRemoteGrab) {
     return true;
 }
 
-bool Grabbable::isHolding(const Grabber& grabber) const { return grabber.HeldGrabbable == this; }
+bool Grabbable::isHeldBy(const Grabber& grabber) const { return grabber.HeldGrabbable == this; }
 
-// Another handle of the same thing that is in a hand.
-Grabbable* Grabbable::heldBesides() const {
+// Returns another held handle of the same body; null if there is none.
+Grabbable* Grabbable::otherHeldHandle() const {
     if (rigid)
         for (Grabbable* other : rigid->object().allInChildren<Grabbable>())
             if (other != this && other->BeingHeld && other->rigid == rigid) return other;
     return nullptr;
 }
-// Only one of them moves the thing: the one that knows the other as its second handle, else the one that was taken
-// first.
+// With several held handles, only one moves the body: the one whose `SecondaryGrabbable` is the other, otherwise the
+// one that was grabbed first.
 bool Grabbable::leads() const {
-    Grabbable* other = heldBesides();
+    Grabbable* other = otherHeldHandle();
     if (!other) return true;
     if (SecondaryGrabbable == other || other->SecondaryGrabbable == this) return SecondaryGrabbable == other;
     return std::pair(LastGrabTime, this) < std::pair(other->LastGrabTime, static_cast<const Grabbable*>(other));
@@ -173,7 +173,7 @@ bool Grabbable::leads() const {
 
 Grabber* Grabbable::GetPrimaryGrabber() const {
     for (auto& grabber : heldByGrabbers)
-        if (grabber && isHolding(*grabber)) return grabber;
+        if (grabber && isHeldBy(*grabber)) return grabber;
     return nullptr;
 }
 Grabber* Grabbable::GetClosestGrabber() const {
@@ -181,8 +181,8 @@ Grabber* Grabbable::GetClosestGrabber() const {
     float nearest = 9999;
     for (auto& grabber : validGrabbers) {
         if (!grabber) continue;
-        float way = distance(grabPosition(), grabber->object().position());
-        if (way < nearest) nearest = way, closest = grabber;
+        float gap = distance(grabPosition(), grabber->object().position());
+        if (gap < nearest) nearest = gap, closest = grabber;
     }
     return closest;
 }
@@ -191,7 +191,7 @@ void Grabbable::AddValidGrabber(Grabber* grabber) {
 }
 void Grabbable::RemoveValidGrabber(Grabber* grabber) { std::erase(validGrabbers, grabber); }
 
-// --- settings that change while it is dragged
+// --- settings that differ while the item is dragged
 
 GrabSettings Grabbable::settings() const {
     return {updateGrabbable, GrabPhysics, GrabMechanic, ParentToHands, ParentHandModel, SnapHandModel};
@@ -205,13 +205,13 @@ void Grabbable::apply(const GrabSettings& s) {
     SnapHandModel = s.SnapHandModel;
 }
 void Grabbable::SwitchToDrag() {
-    if (std::exchange(_isDragStatus, true)) return;
+    if (std::exchange(isDragged, true)) return;
     apply(
         {dragUpdateGrabbable, dragGrabPhysic, dragMechanic, dragParentToHands, dragParentHandModel, dragSnapHandModel});
     originRemoteGrab = std::exchange(RemoteGrabbable, false);
 }
 void Grabbable::SwitchToOrigin() {
-    _isDragStatus = false;
+    isDragged = false;
     apply({originUpdateGrabbable, originGrabPhisic, originMechanic, originParentToHands, originParentHandModel,
            originSnapHandModel});
     RemoteGrabbable = originRemoteGrab;
@@ -233,18 +233,18 @@ SceneObject* Grabbable::GetClosestGrabPoint(Grabber* grabber) {
     for (auto& place : GrabPoints) {
         GrabPoint* point = place ? place->get<GrabPoint>() : nullptr;
         if (!point || !point->isFor(grabber->HandSide)) continue;
-        float way = distance(place->position(), grabber->object().position());
+        float gap = distance(place->position(), grabber->object().position());
         float turn = engine::angle(grabber->object().rotation(), place->rotation());
-        if (way > nearest || turn > point->MaxDegreeDifferenceAllowed) continue;
+        if (gap > nearest || turn > point->MaxDegreeDifferenceAllowed) continue;
         if (turn > leastAngle && point->MaxDegreeDifferenceAllowed != 360) continue;
-        nearest = way, leastAngle = turn, chosen = place;
+        nearest = gap, leastAngle = turn, chosen = place;
     }
     return chosen;
 }
 void Grabbable::autoAttach(Grabber* grabbedBy) {
     ResetGrabbing();
     primaryGrabOffset = GetClosestGrabPoint(grabbedBy);
-    takePose(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
+    useHandPoseOf(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
 }
 
 }
@@ -350,7 +350,7 @@ DESCRIBE(Hestan::Grabbable, Component) {
     field<&Self::UseCustomInspector>("UseCustomInspector");
     property<&Self::LinkType, &Self::setLinkType>("LinkType").isStored = true;
 
-    // What it does at present; copies begin anew.
+    // Current state, which copies don't inherit.
     for (Field* present :
          {&field<&Self::ActiveGrabPoint>("ActiveGrabPoint"), &field<&Self::attachToGrabbable>("attachToGrabbable"),
           &field<&Self::attachedGrabbables>("attachedGrabbables"), &field<&Self::originMechanic>("originMechanic"),

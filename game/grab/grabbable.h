@@ -12,7 +12,7 @@ namespace Hestan {
 
 class PlayerRig;
 
-// The settings that an item has once for the free hand and once for being dragged while it is attached.
+// Settings with separate values for a free item and for one that is dragged while attached.
 struct GrabSettings {
     bool updateGrabbable = true;
     Hestan::GrabPhysics GrabPhysics = Hestan::GrabPhysics::Velocity;
@@ -20,31 +20,31 @@ struct GrabSettings {
     bool ParentToHands = false, ParentHandModel = true, SnapHandModel = true;
 };
 
-// Makes an object something that a hand can pick up: the contract of every prop, tool and limb.
+// Lets hands grab, hold and release an object. Every prop, tool and limb that can be held has one.
 class Grabbable : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
-    // --- how it is taken
+    // --- grabbing
     Hestan::GrabButton GrabButton = Hestan::GrabButton::Inherit;
     HoldType Grabtype = HoldType::Inherit;
     GrabType GrabMechanic = GrabType::Precise;
     Hestan::GrabPhysics GrabPhysics = Hestan::GrabPhysics::Velocity;
     float GrabSpeed = 15;
     float snapToPreciseTransitionTime = 0.4f; // seconds
-    bool updateGrabbable = true;              // false: this component never moves it
-    bool bGrabbable = true;                   // false: input never takes it; a forced grab does
+    bool updateGrabbable = true;              // false: this component doesn't move the item
+    bool bGrabbable = true;                   // false: only a forced grab works, not the player's input
     bool CanBeDropped = true, CanBeSnappedToSnapZone = true;
     uint32_t ExcludeGrabberLayer = 0;
     engine::Ref<Grabbable> OtherGrabbableMustBeGrabbed;
-    bool EnableTeleportGrab = false; // a remote grab brings the hand to the item
+    bool EnableTeleportGrab = false; // a remote grab moves the hand to the item instead of the item to the hand
     bool ParentToHands = false, ParentHandModel = true, SnapHandModel = true, HideHandGraphics = false;
     float snapHandDistance = 0.001f; // metres
     bool InstantMovement = false, MakeChildCollidersGrabbable = false, ForceDisableKinematicOnDrop = false;
     bool RestoreOldParent = false;
-    float BreakDistance = 0; // metres between hand and grab position; 0: never
+    float BreakDistance = 0; // metres between hand and grab position at which the item is dropped; 0: never
 
-    // --- how it follows the hand
+    // --- following the hand
     float CollisionSpring = 3000, CollisionSlerp = 500;
     engine::JointMotion CollisionLinearMotionX = engine::JointMotion::Free,
                         CollisionLinearMotionY = engine::JointMotion::Free,
@@ -64,12 +64,12 @@ public:
     TwoHandedDropMechanic TwoHandedDropBehavior = TwoHandedDropMechanic::Drop;
     TwoHandedLookDirection TwoHandedLookVector = TwoHandedLookDirection::Horizontal;
     float SecondHandLookSpeed = 40;
-    engine::Ref<Grabbable> SecondaryGrabbable; // a handle whose holder counts as the second hand
+    engine::Ref<Grabbable> SecondaryGrabbable; // a handle of this item; a hand that holds it counts as the second hand
     engine::Vector3 SecondaryLookOffset{0};
     engine::Ref<Transform> SecondaryLookAtTransform;
     engine::Ref<LimitSwapHand> limitSwapHand;
 
-    // --- from afar, and thrown
+    // --- remote grabs and throwing
     bool RemoteGrabbable = false;
     RemoteGrabMovement RemoteGrabMechanic = RemoteGrabMovement::Linear;
     float RemoteGrabDistance = 2;
@@ -87,11 +87,11 @@ public:
     engine::Ref<GrabPoint> ActiveGrabPoint;
 
     // --- rope
-    float maxMoveDistancePerFrame = 0.05f; // metres in a physics step
+    float maxMoveDistancePerFrame = 0.05f; // metres per physics step
     float RopeMaxLength = 0, RopeHaywireRate = 0.9f, RopeHaywireLength = 0, LastDistanceBetweenTwoPoint = 0;
     engine::Ref<Grabbable> OtherRopePointGrabbable;
 
-    // --- attached to another thing, and dragged there
+    // --- attached to another item, and dragged while attached
     engine::Ref<Grabbable> attachToGrabbable;
     std::vector<engine::Ref<Grabbable>> attachedGrabbables;
     bool CanPulledOff = true;
@@ -115,17 +115,17 @@ public:
     bool disableGrabTrans = false, forceEnableGrabTrans = false;
     engine::Ref<Transform> OldParent;
 
-    // --- and the rest
+    // --- other
     std::string LuaTypeName = "Grabbable";
-    int grabPriority = 0; // lower ones are equipped first
+    int grabPriority = 0; // items with higher values come off a limb first
     bool AutoAttach = false, autoCombineColliders = true;
     engine::Vector3 initialScale{1};
     engine::Ref<Transform> LocalOffsetTransform;
     bool UseCustomInspector = true;
     bool BeingHeld = false;
     double LastGrabTime = 0, LastDropTime = 0;
-    std::vector<engine::Ref<engine::Collider>> collisions; // those that touch the held item
-    engine::Ref<SnapZone> snappedInto;                     // the latest zone that took it
+    std::vector<engine::Ref<engine::Collider>> collisions; // colliders that touch the held item
+    engine::Ref<SnapZone> snappedInto;                     // the latest snap zone that held the item
 
     GrabberEvent OnGrabBeforeEvent, OnGrabEvent, OnGrabFinalEvent;
     engine::Event<> OnReleaseEvent;
@@ -133,7 +133,7 @@ public:
     GrabbableEvent OnPullOffEvent;
     engine::Event<RigidGrab*> OnEquipEvent;
 
-    // --- questions
+    // --- state
     bool BeingHeldWithTwoHands() const;
     std::vector<engine::Ref<Grabber>>& HeldByGrabbers() { return heldByGrabbers; }
     bool RecentlyCollided() const;
@@ -141,35 +141,35 @@ public:
     engine::Vector3 grabPosition() const;
     engine::Vector3 GrabPositionOffset() const;
     engine::Vector3 GrabRotationOffset() const;
-    Transform& grabTransform(); // where the item should be, carried by the hand
-    void setGrabTransform(Transform* carrier) { _grabTransform = carrier, isOwnCarrier = false; }
+    Transform& grabTransform(); // target pose of the item; a child of the hand
+    void setGrabTransform(Transform* carrier) { primaryCarrier = carrier, isOwnCarrier = false; }
     Transform& grabTransformSecondary();
-    bool LockPos() const { return _lockPos && enableLockPos; }
-    bool LockRot() const { return _lockRot && enableLockRot; }
+    bool LockPos() const { return positionLocked && enableLockPos; }
+    bool LockRot() const { return rotationLocked && enableLockRot; }
     bool BAttachToGrabbable() const { return bool(attachToGrabbable); }
-    bool IsBeingDragged() const { return _isDragStatus; }
-    bool bHasFixJoint() const { return _bHasFixJoint; }
+    bool IsBeingDragged() const { return isDragged; }
+    bool bHasFixJoint() const { return hasFixJoint; }
     bool DidParentHands() const { return didParentHands; }
     engine::Vector3 OriginalScale() const { return originalScale; }
-    RopeLinkType LinkType() const { return _linkType; }
-    void setLinkType(RopeLinkType type) { _linkType = type; }
+    RopeLinkType LinkType() const { return linkType; }
+    void setLinkType(RopeLinkType type) { linkType = type; }
     bool RemoteGrabbing() const { return remoteGrabbing; }
     void setRemoteGrabbing(bool flying);
     Grabber* FlyingToGrabber() const { return flyingTo; }
-    double lastCollisionSeconds() const { return _lastCollisionSeconds; }
-    float lastNoCollisionSeconds() const { return _lastNoCollisionSeconds; }
-    double requestSpringTime() const { return _requestSpringTime; }
+    double lastCollisionSeconds() const { return lastCollisionTime; }
+    float lastNoCollisionSeconds() const { return timeWithoutCollision; }
+    double requestSpringTime() const { return springUntil; }
     ControllerHand GetControllerHand(Grabber* g) const;
     bool CanThisHandGrabbed(bool isRight);
     void ResetScale() { object().setLocalScale(originalScale); }
     void UpdateOriginalParent(Transform* newOriginalParent) { originalParent = newOriginalParent; }
     void UpdateOriginalParent() { originalParent = object().parent(); }
-    bool WasKinematic() const { return wasKinematic; } // as it is in nobody's hand, and on nothing
+    bool WasKinematic() const { return wasKinematic; } // whether the body is kinematic while neither held nor attached
     bool isInZone() const;
-    void leaveZone(const Transform& zone); // which is no parent to come back to
+    void leaveZone(const Transform& zone); // forgets the zone as a parent to restore
     void IgnoreCollisions(Transform* other, bool ignore);
 
-    // --- taking and letting go
+    // --- grabbing and releasing
     virtual void Update(); // each frame
     virtual bool IsGrabbable(bool isRemoteGrab);
     virtual void GrabItem(Grabber& grabbedBy, bool forceEnableGrabTrans, GrabPoint* specifiedPoint);
@@ -204,14 +204,14 @@ public:
     virtual void UpdateFixedJoints();
     virtual void UpdateKinematicPhysics();
     virtual void UpdateVelocityPhysics();
-    void showInHand(); // after the hand was moved or shown elsewhere
+    void showInHand(); // updates the displayed pose after the hand's has changed
     virtual void RequestSpringTime(float seconds);
     virtual bool IsValidCollision(const engine::Contact& collision) {
         return IsValidCollision(collision.collider.get());
     }
     virtual bool IsValidCollision(engine::Collider* col) const;
 
-    // --- flying to a hand
+    // --- remote grabs: the item flies to the hand
     virtual void GrabRemoteItem(Grabber& grabbedBy);
     virtual void UpdateRemoteGrab();
     virtual void CheckRemoteGrabLinear();
@@ -221,7 +221,7 @@ public:
     engine::Vector3 GetVelocityToHitTargetByTime(engine::Vector3 startPosition, engine::Vector3 targetPosition,
                                                  engine::Vector3 gravityBase, float timeToTarget) const;
 
-    // --- attached, dragged, roped
+    // --- attaching, dragging and ropes
     FixJoint* AttachToGrabbable(Grabbable* grabbable, ControllerHand handSide, float pullOffDis, bool IsFixed,
                                 Transform* targetTransform, PunctureType punctureType);
     FixJoint* AttachToGrabbable(Transform* go, ControllerHand handSide, float pullOffDis, bool IsFixed,
@@ -234,14 +234,14 @@ public:
     void SwitchToDrag();
     void SwitchToOrigin();
     void LinkToRope(engine::Body* ropePoint, float maxLength);
-    void TurnToRopeMainPoint() { _linkType = RopeLinkType::BeFollowed; }
-    void TurnToRopeNormalPoint() { _linkType = RopeLinkType::Following; }
-    void TurnToForceMovePoint() { _linkType = RopeLinkType::ForceMove; }
+    void TurnToRopeMainPoint() { linkType = RopeLinkType::BeFollowed; }
+    void TurnToRopeNormalPoint() { linkType = RopeLinkType::Following; }
+    void TurnToForceMovePoint() { linkType = RopeLinkType::ForceMove; }
     void MoveWithRope();
     Transform* GetPropRefPoint(Grabber* grabber);
     void MoveWithProp();
 
-    // --- while the player is moved
+    // --- held items while the player is moved
     virtual void SubscribeToMoveEvents();
     virtual void UnsubscribeFromMoveEvents();
     virtual void LockGrabbable() { LockGrabbable(true, false, false); }
@@ -270,40 +270,41 @@ public:
 protected:
     DESCRIBED;
     bool canBeMoved() const;
-    bool isHolding(const Grabber& grabber) const;
-    Transform& carried() const { return rigid ? rigid->object() : object(); } // a handle takes its whole thing along
+    bool isHeldBy(const Grabber& grabber) const;
+    // A handle moves its parent, which has the body.
+    Transform& carried() const { return rigid ? rigid->object() : object(); }
     bool isHandle() const { return rigid && &rigid->object() != &object(); }
-    bool isHandleOnJoint() const;                         // as that of a door
-    engine::Pose bodyAt(const engine::Pose& place) const; // where its body is once it stands there itself
+    bool isHandleOnJoint() const;                             // such as a door's handle
+    engine::Pose bodyPoseFor(const engine::Pose& pose) const; // the body's pose when this object has `pose`
     engine::Vector3 gripOnBody() const;
     bool isMovedHere() const;
-    Grabbable* heldBesides() const;
+    Grabbable* otherHeldHandle() const;
     bool leads() const;
     GrabSettings settings() const;
     void apply(const GrabSettings& settings);
 
     // grabbable_grab.cpp
     void take(Grabber& by, bool forceEnable, GrabPoint* specifiedPoint);
-    void settle();
-    bool isHeldOtherwise() const;
-    void carryOn(Grabber& next);
-    void takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched);
-    void takeSecond(Grabber& by);
-    void takePose(GrabPoint* point);
+    void updateCarriedBy();
+    bool needsNewHold() const;
+    void continueWith(Grabber& next);
+    void grabWithFirstHand(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched);
+    void grabWithSecondHand(Grabber& by);
+    void useHandPoseOf(GrabPoint* point);
     void carryBy(Grabber& by);
     void setupGrab(Grabber& by);
     void placeHandModel(Grabber& by);
     void releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand);
-    bool passOn();
+    bool transferToOtherHand();
     void dropSecondHand();
     void keepWithOtherHand(Grabber& former);
-    void leaveHand();
-    void beAnyThing();
+    void detachFromHand();
+    void endDragAfterDetach();
     void restoreBody();
     void throwFrom(Grabber& by);
     void removeGrabber(Grabber* grabber);
     void callEvents(Grabber& grabber);
-    bool loseTooFar(Grabber& grabber);
+    bool dropIfTooFar(Grabber& grabber);
     void stopBody();
 
     // grabbable_movement.cpp
@@ -311,8 +312,8 @@ protected:
     void pullHandle();
     void setCollisionModeWhileHeld();
     void makeSpeculative();
-    float eagerness() const; // of the way to the hand, 0 to 1
-    static float fastestTo(float way, float change, float step);
+    float followStrength() const; // 0 to 1; lower at a limb
+    static float maxApproachSpeed(float distance, float change, float step);
     void moveWithVelocity();
     void rotateWithVelocity();
     void checkSecondaryLook();
@@ -321,11 +322,11 @@ protected:
     engine::Quaternion lookAtSecond();
     Grabber* otherHand() const;
     float snapProgress() const;
-    void noteCollision(engine::Collider* collider);
+    void addCollision(engine::Collider* collider);
 
     // grabbable_remote.cpp
     void remoteTarget(engine::Vector3& position, engine::Quaternion& rotation);
-    void land(), arrive();
+    void moveToTarget(), finishRemoteGrab();
 
     // grabbable_attach.cpp
     void beginTeleport(), endTeleport();
@@ -336,52 +337,53 @@ protected:
     std::vector<engine::Ref<GrabbableEvents>> events;
     std::vector<engine::Ref<GrabbableCondition>> grabConditions;
     engine::Ref<engine::Collider> col;
-    engine::Ref<engine::Body> rigid; // maybe the parent's
+    engine::Ref<engine::Body> rigid; // the object's own or its parent's
     engine::Ref<InputBridge> input;
     bool wasKinematic = false, usedGravity = true;
     engine::CollisionMode initialCollisionMode{};
     engine::Interpolation initialInterpolationMode{};
-    engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, _grabTransform,
-        _grabTransformSecondary;
+    engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, primaryCarrier, secondaryCarrier;
     engine::Ref<engine::ConfigurableJoint> connectedJoint;
-    engine::Ref<engine::FixedJoint> fixedJoint; // on the hand
+    engine::Ref<engine::FixedJoint> fixedJoint; // on the holding hand
     bool remoteGrabbing = false;
     engine::Ref<Grabber> flyingTo, carriedBy;
     float journeyLength = 0;
     double snapEndTime = 0;
     engine::Vector3 previousPosition{0}, originalScale{1};
     double lastItemTeleportTime = -1;
-    double _lastCollisionSeconds = -1, _requestSpringTime = -1;
-    float _lastNoCollisionSeconds = 0;
-    float offLimb = 1; // seconds since it touched a patient
+    double lastCollisionTime = -1, springUntil = -1;
+    float timeWithoutCollision = 0;
+    float sinceLimbContact = 1; // seconds since the item touched a patient's limb
     bool didParentHands = false, isOwnCarrier = true;
-    int holds = 0;         // how often it was taken; a caller sees by it that a listener took it anew
-    int attachments = 0;   // the same for what it is attached to
-    bool isLeading = true; // of the held handles of one thing
-    std::optional<std::pair<Hestan::GrabPhysics, GrabType>> heldAs; // by the hand that carries it
+    // Incremented by each grab and each attachment, so that a caller notices when a listener has grabbed or attached
+    // the item again.
+    int grabCount = 0, attachCount = 0;
+    bool isLeading = true; // whether this handle moves the item while several handles are held
+    std::optional<std::pair<Hestan::GrabPhysics, GrabType>> heldAs; // settings for which the present hold was set up
     engine::Keep<HandPose> initialHandPose;
     HandPoseId initialHandPoseId{};
     HandPoseType initialHandPoseType{};
     float angle = 0;
     engine::Vector3 axis{0}, angularTarget{0}, angularMovement{0};
     bool initiatedFlick = false;
-    float flickStartVelocity = 1.5f, FlickSpeed = 0.5f; // seconds of flight
+    float flickStartVelocity = 1.5f;
+    float flickDuration = 0.5f; // seconds
     double lastFlickTime = 0;
-    bool _isDragStatus = false, _bHasFixJoint = false, originRemoteGrab = false, detaching = false;
-    bool cameOffInHand = false; // which still drags it
-    RopeLinkType _linkType = RopeLinkType::None;
-    bool _lockPos = false, _lockRot = false, grabbableIsLocked = false, isTeleporting = false;
+    bool isDragged = false, hasFixJoint = false, originRemoteGrab = false, detaching = false;
+    bool detachedWhileHeld = false; // the hand still uses the drag settings
+    RopeLinkType linkType = RopeLinkType::None;
+    bool positionLocked = false, rotationLocked = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;
-    engine::Ref<Transform> _priorParent;
-    engine::Vector3 _priorLocalOffsetPosition{0};
-    engine::Quaternion _priorLocalOffsetRotation{1, 0, 0, 0};
-    engine::Ref<Grabber> _priorPrimaryGrabber;
+    engine::Ref<Transform> priorParent;
+    engine::Vector3 lockedPosition{0};
+    engine::Quaternion lockedRotation{1, 0, 0, 0};
+    engine::Ref<Grabber> lockingGrabber;
     std::vector<std::pair<engine::Event<>*, engine::ListenerKey>> moveSubscriptions;
-    engine::Ref<PlayerRig> _player;
+    engine::Ref<PlayerRig> player;
     bool quitting = false;
 };
 
-// The thing that a collider is of, or stands in for in a hand; none when it is of none.
+// Returns the grabbable that a collider belongs to or represents; null if there is none.
 Grabbable* grabbableOf(const engine::Collider& collider);
 
 }

@@ -1,4 +1,4 @@
-// Attached to another thing, dragged there, tied to a rope; and kept in the hand while the player is moved.
+// Attaches items to others and to ropes, and keeps held items in the hand while the player moves.
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -10,7 +10,7 @@ using namespace engine;
 
 namespace Hestan {
 
-void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { letPass(object(), target.object(), ignore); }
+void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { setPassThrough(object(), target.object(), ignore); }
 
 FixJoint* Grabbable::AttachToGrabbable(SceneObject* go, ControllerHand handSide, float distance, bool IsFixed,
                                        SceneObject* targetTransform, PunctureType punctureType) {
@@ -21,7 +21,7 @@ FixJoint* Grabbable::AttachToGrabbable(SceneObject* go, ControllerHand handSide,
 FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand handSide, float distance, bool IsFixed,
                                        SceneObject* targetTransform, PunctureType punctureType) {
     if (!grabbable || grabbable == this || (attachToGrabbable == grabbable && !detaching)) return nullptr;
-    ++attachments;
+    ++attachCount;
     if (attachToGrabbable) {
         std::erase(attachToGrabbable->attachedGrabbables, this);
         ignoreAttached(*attachToGrabbable, false);
@@ -34,7 +34,7 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
     attachToGrabbable = grabbable;
     grabbable->attachedGrabbables.push_back(this);
     pullOffDis = distance;
-    bool wasPinned = std::exchange(_bHasFixJoint, false);
+    bool wasPinned = std::exchange(hasFixJoint, false);
     if (!IsFixed) {
         if (auto* former = wasPinned ? object().get<FixJoint>() : nullptr)
             former->SetTarget(nullptr, false, nullptr, false, nullptr);
@@ -50,11 +50,11 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
                                                               : nullptr;
     joint.SetTarget(targetTransform, true, targetTransform, true, offset);
     joint.punctureType = punctureType;
-    _bHasFixJoint = true;
+    hasFixJoint = true;
     return &joint;
 }
 
-// Puts the item so that its own offset object lies on the target's fix point.
+// Moves the item so that its `fixjointOffSet` object lies on the target's fix point.
 void Grabbable::alignFixPoint(Grabbable& target) {
     auto* own = object().get<FixJointCfgOverride>();
     if (!own) return;
@@ -82,39 +82,40 @@ void Grabbable::SubscribeRigidGrabEvents(Grabber* grabbedBy) {
 }
 
 void Grabbable::DetachFromGrabbable(bool resumeCollider) {
-    if (detaching) return; // a listener of the joint's break asks for it too
+    if (detaching) return; // called again by a listener of the joint's `OnBreakEvent`
     detaching = true;
     Ref<Grabbable> self(this), from = attachToGrabbable;
-    Ref<FixJoint> joint = _bHasFixJoint ? object().get<FixJoint>() : nullptr;
+    Ref<FixJoint> joint = hasFixJoint ? object().get<FixJoint>() : nullptr;
     bool wasBroken = joint && joint->isBroken();
-    int attachment = attachments;
+    int attachment = attachCount;
     UnsubscribeRigidGrabEvents();
-    tellListeners(events, [&](GrabbableEvents& listener) { listener.OnPullOff(from); });
+    notifyListeners(events, [&](GrabbableEvents& listener) { listener.OnPullOff(from); });
     if (!self) return;
     OnPullOffEvent.raise(from.get());
     if (!self) return;
     originalParent = nullptr;
-    if (resumeCollider && from && attachments == attachment) ignoreAttached(*from, false);
+    if (resumeCollider && from && attachCount == attachment) ignoreAttached(*from, false);
     if (joint) {
         logInfo("[Grabbable] {0} Detaching from {1} with FixJoint", object().name(), from ? from->object().name() : "");
         if (!wasBroken && !joint->isBroken()) joint->OnBreakEvent.raise();
         if (!self) return;
     }
-    if (attachments != attachment) return void(detaching = false); // a listener has put it onto something
+    if (attachCount != attachment) return void(detaching = false); // a listener has attached it again
     if (joint) {
         joint->SetTarget(nullptr, false, nullptr, false, nullptr);
         joint->springController = nullptr;
     }
-    _bHasFixJoint = false;
+    hasFixJoint = false;
     attachToGrabbable = nullptr;
     detaching = false;
-    cameOffInHand = BeingHeld;
-    if (_isDragStatus && !BeingHeld) SwitchToOrigin();
-    if (rigid && GrabPhysics == Hestan::GrabPhysics::None) { // hands never touch these, but the attaching has
+    detachedWhileHeld = BeingHeld;
+    if (isDragged && !BeingHeld) SwitchToOrigin();
+    // `restoreBody` skips these, but attaching changed the body.
+    if (rigid && GrabPhysics == Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic || isInZone());
         rigid->setUsesGravity(usedGravity);
     }
-    if (!BeingHeld) restoreBody(); // else the hand's letting go does that
+    if (!BeingHeld) restoreBody(); // otherwise the release restores it
 }
 
 bool Grabbable::CheckCanbePulledOff() {
@@ -130,28 +131,28 @@ bool Grabbable::CheckCanbePulledOff() {
 
 void Grabbable::LinkToRope(Body* ropePoint, float maxLength) {
     if (!ropePoint) return;
-    _linkType = RopeLinkType::Following;
+    linkType = RopeLinkType::Following;
     OtherRopePointGrabbable = ropePoint->object().get<Grabbable>();
     RopeMaxLength = maxLength;
     RopeHaywireLength = RopeHaywireRate * maxLength;
 }
 void Grabbable::MoveWithRope() {
-    if (_linkType != RopeLinkType::BeFollowed) return;
+    if (linkType != RopeLinkType::BeFollowed) return;
     Vector3 position = object().position();
     Vector3 next = lerp(position, GetGrabbersAveragedPosition(), snapProgress());
     next = moveTowards(position, next, maxMoveDistancePerFrame);
     if (OtherRopePointGrabbable) {
-        RopeLinkType other = OtherRopePointGrabbable->_linkType;
+        RopeLinkType other = OtherRopePointGrabbable->linkType;
         Vector3 end = OtherRopePointGrabbable->object().position();
-        float way = distance(next, end);
+        float gap = distance(next, end);
         bool isFixed = other == RopeLinkType::BeFollowed || other == RopeLinkType::ForceMove;
-        if (isFixed && way >= RopeHaywireLength && way >= LastDistanceBetweenTwoPoint) return;
+        if (isFixed && gap >= RopeHaywireLength && gap >= LastDistanceBetweenTwoPoint) return;
         LastDistanceBetweenTwoPoint = distance(position, end);
     }
     moveTo({next, grabTransform().rotation()});
 }
 
-// --- while the player is moved
+// --- held items while the player is moved
 
 void Grabbable::SubscribeToMoveEvents() {
     if (!canBeMoved() || !moveSubscriptions.empty() || GrabPhysics == Hestan::GrabPhysics::None) return;
@@ -167,22 +168,23 @@ void Grabbable::SubscribeToMoveEvents() {
         subscribe(*event, &Grabbable::UnlockGrabbable);
     bool withRotation = GrabPhysics == Hestan::GrabPhysics::Kinematic && ParentToHands;
     bool isJointed = GrabPhysics == Hestan::GrabPhysics::FixedJoint || GrabPhysics == Hestan::GrabPhysics::PhysicsJoint;
-    if (Grabber* hand = GetPrimaryGrabber(); isJointed && hand && !hand->handPhysics) return; // the joint carries it
+    // The hand's joint moves the item along.
+    if (Grabber* hand = GetPrimaryGrabber(); isJointed && hand && !hand->handPhysics) return;
     subscribe(*PlayerMovement::beforeMove, withRotation
                                                ? &Grabbable::LockGrabbableWithRotation
                                                : static_cast<void (Grabbable::*)()>(&Grabbable::LockGrabbable));
 }
 void Grabbable::UnsubscribeFromMoveEvents() {
-    // Exactly those that were added: the settings may have changed meanwhile.
+    // Remove the stored subscriptions, because the settings may have changed since they were added.
     for (auto& [event, key] : std::exchange(moveSubscriptions, {})) event->removeKey(key);
-    bool isCarried = lockRequests > 0 || (grabbableIsLocked && _lockPos && _lockRot);
-    if (isCarried && _priorPrimaryGrabber && carried().parent() == &_priorPrimaryGrabber->GrabbableParent())
-        carried().setParent(_priorParent);
+    bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
+    if (isCarried && lockingGrabber && carried().parent() == &lockingGrabber->GrabbableParent())
+        carried().setParent(priorParent);
     lockRequests = 0;
     grabbableIsLocked = isTeleporting = false;
 }
 
-// The view fades for a while, and the player may walk and turn meanwhile: the item stays locked until the arrival.
+// The player may walk and turn while the view fades, so the item stays locked until the teleport has finished.
 void Grabbable::beginTeleport() {
     LockGrabbableWithRotation();
     isTeleporting = true;
@@ -193,53 +195,53 @@ void Grabbable::endTeleport() {
 }
 
 void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overridePriorLock) {
-    if (!BeingHeld || !_priorPrimaryGrabber || isTeleporting || (grabbableIsLocked && !overridePriorLock)) return;
-    SceneObject& hand = _priorPrimaryGrabber->object();
-    bool isCarried = lockRequests > 0 || (grabbableIsLocked && _lockPos && _lockRot);
-    _lockPos = lockPosition;
-    _lockRot = lockRotation;
-    if (lockPosition) _priorLocalOffsetPosition = hand.toLocal(carried().position());
+    if (!BeingHeld || !lockingGrabber || isTeleporting || (grabbableIsLocked && !overridePriorLock)) return;
+    SceneObject& hand = lockingGrabber->object();
+    bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
+    positionLocked = lockPosition;
+    rotationLocked = lockRotation;
+    if (lockPosition) lockedPosition = hand.toLocal(carried().position());
     if (lockPosition && lockRotation) {
-        if (!isCarried) _priorParent = carried().parent();
-        carried().setParent(&_priorPrimaryGrabber->GrabbableParent());
+        if (!isCarried) priorParent = carried().parent();
+        carried().setParent(&lockingGrabber->GrabbableParent());
     } else if (lockRotation) {
-        _priorLocalOffsetRotation = fromTo(carried().forward(), hand.forward());
+        lockedRotation = fromTo(carried().forward(), hand.forward());
     }
     grabbableIsLocked = true;
 }
 void Grabbable::UnlockGrabbable() {
-    if (!BeingHeld || !grabbableIsLocked || !_priorPrimaryGrabber || isTeleporting) return;
-    SceneObject& hand = _priorPrimaryGrabber->object();
-    Vector3 place = hand.toWorld(_priorLocalOffsetPosition);
+    if (!BeingHeld || !grabbableIsLocked || !lockingGrabber || isTeleporting) return;
+    SceneObject& hand = lockingGrabber->object();
+    Vector3 place = hand.toWorld(lockedPosition);
     float off = distance(carried().position(), place);
     if (LockPos() && LockRot()) {
         if (off > 0.001f) carried().setPosition(place);
     } else if (LockPos()) {
-        // A walk carries it along, but not into what stands in the way.
+        // Walking moves the item along, but not through obstacles.
         if (off > 0.0005f) carried().setPosition(sweptPlace(carried(), place));
-        if (LockRot()) carried().setRotation(hand.rotation() * _priorLocalOffsetRotation);
+        if (LockRot()) carried().setRotation(hand.rotation() * lockedRotation);
     }
-    if (_lockPos && _lockRot)
-        carried().setParent(_priorParent); // whatever `enableLockPos` and `enableLockRot` say by now
+    // Even if `enableLockPos` or `enableLockRot` has changed since the lock.
+    if (positionLocked && rotationLocked) carried().setParent(priorParent);
     grabbableIsLocked = false;
 }
 void Grabbable::RequestLockGrabbable() {
     if (RecentlyCollided()) return;
-    if (++lockRequests == 1) _priorParent = carried().parent();
-    if (!_priorPrimaryGrabber) return;
-    carried().setParent(&_priorPrimaryGrabber->GrabbableParent());
-    _priorLocalOffsetPosition = _priorPrimaryGrabber->object().toLocal(carried().position());
+    if (++lockRequests == 1) priorParent = carried().parent();
+    if (!lockingGrabber) return;
+    carried().setParent(&lockingGrabber->GrabbableParent());
+    lockedPosition = lockingGrabber->object().toLocal(carried().position());
 }
 void Grabbable::RequestUnlockGrabbable() {
     if (!RecentlyCollided()) ResetLockResets();
 }
 void Grabbable::ResetLockResets() {
     if (lockRequests <= 0) return;
-    carried().setParent(_priorParent);
+    carried().setParent(priorParent);
     lockRequests = 0;
 }
 
-// --- props that hold things
+// --- items held by props
 
 SceneObject* Grabbable::GetPropRefPoint(Grabber* grabber) {
     if (!PropRefTransform) PropRefTransform = world().create("PropRefPoint");

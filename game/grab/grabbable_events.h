@@ -17,21 +17,22 @@ using GrabberEvent = engine::Event<Grabber*>;
 using GrabbableEvent = engine::Event<Grabbable*>;
 using SnapZoneEvent = engine::Event<SnapZone*>;
 
-// The base of all that reacts to what happens to the grabbable on its object. Override the hooks that you need.
+// Base class of components that react to events of the grabbable on the same object. Override the hooks that you need.
 class GrabbableEvents : public engine::Component {
 public:
     engine::Ref<Grabbable> grab;
-    engine::Ref<Grabber> thisGrabber; // the one of the latest grab; it stays after the release
+    engine::Ref<Grabber> thisGrabber; // hand of the latest grab; kept after the release
     engine::Ref<InputBridge> input;
-    engine::Ref<Grabber> inputGrabber; // whose hand an input hook is for: two hands call it twice
+    // Hand that the current input hook is called for; with two hands, each hook is called twice.
+    engine::Ref<Grabber> inputGrabber;
 
-    // Two hands on a thing call each input hook twice, and the idle one's 0 would undo what the other one pulls.
-    // Whoever wants one answer listens only while this is true: for the hand that took it, or else the first one that
-    // holds it.
+    // With two hands on an item, each input hook is called for both, and the idle hand's 0 would cancel the other one's
+    // trigger. Listeners that need a single value ignore calls while this is false: it is true for the hand that
+    // grabbed the item last, or for the first one that still holds it.
     bool isMeant() const;
-    Grabber* meantHand() const; // none while nobody holds it
+    Grabber* meantHand() const; // null while no hand holds the item
 
-    void onCreate() override; // an override does this too
+    void onCreate() override; // overrides must call this
 
     virtual void OnGrab(Grabber* grabber);
     virtual void OnRelease() {}
@@ -43,8 +44,8 @@ public:
     virtual void OnBecomesClosestRemoteGrabbable(Grabber*) {}
     virtual void OnNoLongerClosestRemoteGrabbable(ControllerHand) {}
     virtual void OnNoLongerClosestRemoteGrabbable(Grabber*) {}
-    virtual void OnGrip(float) {} // each frame while held, as the following
-    virtual void OnTrigger(float) {}
+    virtual void OnGrip(float) {}    // called each frame while held
+    virtual void OnTrigger(float) {} // called each frame while held
     virtual void OnTriggerDown() {}
     virtual void OnTriggerUp() {}
     virtual void OnButton1() {}
@@ -57,11 +58,11 @@ public:
     virtual void OnSnapZoneExit() {}
     virtual void OnSnapZoneGetIn(SnapZone*) {}
     virtual void OnSnapZoneGetOut(SnapZone*) {}
-    virtual void OnPullOff(Grabbable*) {}    // from that one
-    virtual void OnGrabRemote(Grabbable*) {} // it starts to fly to a hand
+    virtual void OnPullOff(Grabbable*) {}    // called when the item comes off the given one
+    virtual void OnGrabRemote(Grabbable*) {} // called when the item starts to fly to a hand
 };
 
-// Passes every hook on to events that content and scripts wire up.
+// Raises an event for each hook, to which content and scripts can subscribe.
 class GrabbableRelayEvents : public GrabbableEvents {
 public:
     GrabberEvent onGrab;
@@ -102,13 +103,14 @@ public:
     void OnPullOff(Grabbable* from) override { onPullOff.raiseUnguarded(from); }
     void OnGrabRemote(Grabbable* item) override { onGrabRemote.raiseUnguarded(item); }
 
-    void ClearAllListeners(); // those added at run time
+    void ClearAllListeners(); // removes the listeners that were added at run time
     void onDestroy() override { ClearAllListeners(); }
 };
 
-// Calls a hook of each listener; what one throws is logged, and the next operation of the caller goes on.
-template <class Listeners, class Call> void tellListeners(const Listeners& listeners, Call&& call) {
-    auto present = listeners; // one of them may change the list
+// Calls a hook of each listener. An exception is logged and skips the remaining listeners, but doesn't reach the
+// caller.
+template <class Listeners, class Call> void notifyListeners(const Listeners& listeners, Call&& call) {
+    auto present = listeners; // a copy, because listeners may change the list
     engine::guarded("a grab listener", [&] {
         for (auto& listener : present)
             if (engine::Ref<GrabbableEvents> alive = listener) call(*alive);

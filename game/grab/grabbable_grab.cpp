@@ -1,4 +1,4 @@
-// How a grabbable is taken, shared, passed on and let go.
+// Grabbing an item, sharing it between two hands, handing it over and releasing it.
 #include "engine/physics/passing.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
@@ -12,7 +12,7 @@ using namespace engine;
 namespace Hestan {
 
 void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
-    if (!isHolding(grabbedBy)) { // scripts may call it directly
+    if (!isHeldBy(grabbedBy)) { // scripts may call this directly
         if (grabbedBy.HeldGrabbable) return;
         grabbedBy.HeldGrabbable = this;
     }
@@ -20,9 +20,9 @@ void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specif
     Ref<Grabber> by(grabbedBy);
     take(grabbedBy, forceEnable, specifiedPoint);
     if (!self) return;
-    settle();
-    if (by && isHolding(*by) && std::find(heldByGrabbers.begin(), heldByGrabbers.end(), by) == heldByGrabbers.end())
-        by->HeldGrabbable = nullptr; // a listener gave it to somebody else
+    updateCarriedBy();
+    if (by && isHeldBy(*by) && std::find(heldByGrabbers.begin(), heldByGrabbers.end(), by) == heldByGrabbers.end())
+        by->HeldGrabbable = nullptr; // a listener gave the item to another hand
 }
 
 void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
@@ -30,7 +30,8 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
     Ref<Grabber> by(grabbedBy);
     bool wasInZone = isInZone();
     OnGrabBeforeEvent.raise(&grabbedBy);
-    if (!self || !by || !isHolding(grabbedBy) || (isInZone() && !wasInZone)) return; // a listener had other plans
+    // A listener may have moved the item elsewhere.
+    if (!self || !by || !isHeldBy(grabbedBy) || (isInZone() && !wasInZone)) return;
     if (attachToGrabbable) SwitchToDrag();
     forceEnableGrabTrans = forceEnable;
 
@@ -40,7 +41,7 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
         bool lets = !forceEnable && disableGrabTrans;
         Grabber* former = GetPrimaryGrabber();
         DropItem(former, lets, true, !lets);
-        if (!self || !by || !isHolding(grabbedBy) || GetPrimaryGrabber()) return;
+        if (!self || !by || !isHeldBy(grabbedBy) || GetPrimaryGrabber()) return;
     }
     bool wasHeld = GetPrimaryGrabber();
     if (!wasHeld) OldParent = object().parent();
@@ -48,34 +49,34 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
     if (grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
     LastGrabTime = world().clock.time;
     if (!wasHeld) {
-        ++holds;
-        takeFirst(grabbedBy, specifiedPoint, handSwitched);
+        ++grabCount;
+        grabWithFirstHand(grabbedBy, specifiedPoint, handSwitched);
     } else if (dual) {
-        takeSecond(grabbedBy);
+        grabWithSecondHand(grabbedBy);
     }
-    if (!self || !by || !isHolding(grabbedBy)) return;
+    if (!self || !by || !isHeldBy(grabbedBy)) return;
     if (HideHandGraphics) grabbedBy.HideHandGraphics();
     journeyLength = distance(grabPosition(), grabbedBy.object().position());
     validGrabbers.clear();
 }
 
-void Grabbable::takePose(GrabPoint* point) {
+void Grabbable::useHandPoseOf(GrabPoint* point) {
     ActiveGrabPoint = point;
     CustomHandPose = point ? point->HandPose : initialHandPoseId;
     SelectedHandPose = point ? point->SelectedHandPose : initialHandPose;
     handPoseType = point ? point->handPoseType : initialHandPoseType;
 }
 
-void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched) {
-    if (remoteGrabbing && flyingTo == &by) land(); // caught before it arrived
+void Grabbable::grabWithFirstHand(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched) {
+    if (remoteGrabbing && flyingTo == &by) moveToTarget(); // grabbed before it arrived
     ResetGrabbing();
     if (!BeingHeldByProp || IsPimple)
         primaryGrabOffset = specifiedPoint ? &specifiedPoint->object() : GetClosestGrabPoint(&by);
     secondaryGrabOffset = nullptr;
-    takePose(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
+    useHandPoseOf(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
     addOnce(heldByGrabbers, &by);
     carryBy(by);
-    // An arrow that stuck somewhere comes loose.
+    // Release an arrow that is stuck in something.
     if (const Class* projectile = Class::find("Hestan.Projectile"); projectile && object().get(*projectile))
         if (auto* stuck = object().get<FixedJoint>()) SceneObject::destroy(*stuck);
     setupGrab(by);
@@ -83,10 +84,10 @@ void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitc
 
     Ref<Grabbable> self(this);
     Ref<Grabber> alive(by);
-    tellListeners(events, [&](GrabbableEvents& listener) { listener.OnGrab(alive); });
+    notifyListeners(events, [&](GrabbableEvents& listener) { listener.OnGrab(alive); });
     if (!self) return;
     OnGrabEvent.raise(alive.get());
-    if (!self || !alive || !isHolding(by)) return;
+    if (!self || !alive || !isHeldBy(by)) return;
     checkParentHands(&by);
     placeHandModel(by);
     SubscribeRigidGrabEvents(&by);
@@ -94,23 +95,23 @@ void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitc
     if (auto* limb = object().get<RigidGrab>()) limb->OnGrabEvent(by.RigidGrabPoint, handSwitched);
 }
 
-// Whatever listeners and other hands did meanwhile: the first of the hands that still hold it carries it.
-void Grabbable::settle() {
+// Makes the first of the hands that still hold the item carry it. Listeners may have changed the hands or the settings.
+void Grabbable::updateCarriedBy() {
     removeGrabber(nullptr);
     Grabber* first = GetPrimaryGrabber();
-    if (first && (carriedBy != first || isLeading != leads() || isHeldOtherwise())) carryOn(*first);
+    if (first && (carriedBy != first || isLeading != leads() || needsNewHold())) continueWith(*first);
 }
-// A script may change how it follows the hand that has it, or have taken it off what held the two of them.
-bool Grabbable::isHeldOtherwise() const { return !attachToGrabbable && heldAs != std::pair(GrabPhysics, GrabMechanic); }
+// True when the hold has to be set up again, because a script has changed the settings or detached the item.
+bool Grabbable::needsNewHold() const { return !attachToGrabbable && heldAs != std::pair(GrabPhysics, GrabMechanic); }
 
-void Grabbable::carryOn(Grabber& next) {
+void Grabbable::continueWith(Grabber& next) {
     if (carriedBy != &next) primaryGrabOffset = std::exchange(secondaryGrabOffset, nullptr);
-    leaveHand();
-    if (isHeldOtherwise()) {
+    detachFromHand();
+    if (needsNewHold()) {
         if (object().parent() == &next.GrabbableParent()) object().setParent(originalParent);
-        if (rigid && !heldBesides()) {
-            bool isMoved =
-                GrabPhysics != Hestan::GrabPhysics::None; // also what hovers while nobody has it, as a robot does
+        if (rigid && !otherHeldHandle()) {
+            // A held item isn't kinematic, even if it hovers when released, such as a robot.
+            bool isMoved = GrabPhysics != Hestan::GrabPhysics::None;
             rigid->setKinematic((wasKinematic && !isMoved) || isInZone());
             rigid->setUsesGravity(usedGravity);
         }
@@ -122,10 +123,10 @@ void Grabbable::carryOn(Grabber& next) {
     SubscribeToMoveEvents();
 }
 
-// The carrier is where the item should be; it hangs on the hand from now on.
+// Attaches the carrier, which marks the item's target pose, to the hand.
 void Grabbable::carryBy(Grabber& by) {
-    carriedBy = _priorPrimaryGrabber = by;
-    if (BeingHeldByProp && !IsPimple) object().setParent(&by.GrabbableParent()); // nothing else moves it along
+    carriedBy = lockingGrabber = by;
+    if (BeingHeldByProp && !IsPimple) object().setParent(&by.GrabbableParent()); // nothing else moves it with the prop
     SceneObject& carrier = grabTransform();
     carrier.setParent(&by.GrabbableParent());
     by.object().setLocalRotation(inverse(euler(GrabRotationOffset())));
@@ -140,7 +141,7 @@ void Grabbable::setupGrab(Grabber& by) {
     isLeading = leads();
     heldAs = {GrabPhysics, GrabMechanic};
     if (!isLeading || isHandleOnJoint()) return;
-    if (heldBesides()) rigid->setKinematic(wasKinematic); // as the other handle had it
+    if (otherHeldHandle()) rigid->setKinematic(wasKinematic); // undoes the setup for the other handle
     switch (GrabPhysics) {
     case Hestan::GrabPhysics::PhysicsJoint: setupConfigJointGrab(by, GrabMechanic); break;
     case Hestan::GrabPhysics::Kinematic: setupKinematicGrab(by, GrabMechanic); break;
@@ -148,7 +149,7 @@ void Grabbable::setupGrab(Grabber& by) {
     case Hestan::GrabPhysics::Velocity: setupVelocityGrab(by, GrabMechanic); break;
     case Hestan::GrabPhysics::None: return;
     }
-    if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it is a part of the prop
+    if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it moves as a part of the prop
 }
 void Grabbable::stopBody() {
     if (!rigid || !isLeading || rigid->isKinematic()) return; // a kinematic body has no velocity of its own
@@ -172,7 +173,7 @@ void Grabbable::placeHandModel(Grabber& by) {
     hand.setPosition(point + normalized(normal) * limb->grabOffset + (hand.position() - by.object().position()));
 }
 
-void Grabbable::takeSecond(Grabber& by) {
+void Grabbable::grabWithSecondHand(Grabber& by) {
     secondaryGrabOffset = GetClosestGrabPoint(&by);
     addOnce(heldByGrabbers, &by);
     SceneObject& carrier = grabTransformSecondary();
@@ -185,11 +186,11 @@ void Grabbable::takeSecond(Grabber& by) {
     by.HandsGraphics->setLocalPose(by.handsGraphicsGrabberOffset, euler(by.handsGraphicsGrabberOffsetRotation));
 }
 
-// --- letting go
+// --- releasing
 
-static void tellRelease(Grabbable& item, const std::vector<Ref<GrabbableEvents>>& events, Ref<Grabber> by) {
+static void notifyRelease(Grabbable& item, const std::vector<Ref<GrabbableEvents>>& events, Ref<Grabber> by) {
     Ref<Grabbable> alive(item);
-    tellListeners(events, [](GrabbableEvents& listener) { listener.OnRelease(); });
+    notifyListeners(events, [](GrabbableEvents& listener) { listener.OnRelease(); });
     if (alive) item.OnReleaseEvent.raise();
     if (alive) item.OnGrabReleaseEvent.raise(by.get());
 }
@@ -199,16 +200,16 @@ void Grabbable::DropItem(bool resetVelocity, bool resetParent, bool switchHand) 
 }
 
 void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParent, bool switchHand) {
-    if (!droppedBy) { // nobody holds it, or the hand is gone
+    if (!droppedBy) { // not held, or the hand was destroyed
         removeGrabber(nullptr);
         if (!heldByGrabbers.empty() || !std::exchange(BeingHeld, false)) return;
         BeingHeldByProp = false;
         if (resetParent) object().setParent(originalParent);
-        leaveHand();
+        detachFromHand();
         primaryGrabOffset = nullptr;
-        takePose(nullptr);
+        useHandPoseOf(nullptr);
         restoreBody();
-        return tellRelease(*this, events, nullptr);
+        return notifyRelease(*this, events, nullptr);
     }
     if (object().layer() == layers::ragdoll)
         if (auto* limb = object().get<LimbGrabbableCondition>())
@@ -218,35 +219,35 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
     bool wasHeld = BeingHeld;
     if (droppedBy == GetPrimaryGrabber()) {
         releasePrimary(*droppedBy, resetVelocity, resetParent, switchHand);
-    } else if (isHolding(*droppedBy)) {
+    } else if (isHeldBy(*droppedBy)) {
         removeGrabber(droppedBy);
         secondaryGrabOffset = nullptr;
         droppedBy->DidDrop();
     }
     if (!self) return;
-    settle();
+    updateCarriedBy();
     BeingHeld = !heldByGrabbers.empty();
     if (BeingHeld || !wasHeld) return;
-    collisions.clear(); // nobody keeps the list from here on
+    collisions.clear(); // not updated after the release
     if (RestoreOldParent) object().setParent(OldParent);
     OldParent = nullptr;
 }
 
-// Whatever ties it to the hand that carries it.
-void Grabbable::leaveHand() {
+// Removes everything that ties the item to the hand that carries it.
+void Grabbable::detachFromHand() {
     if (connectedJoint) {
         connectedJoint->setAutomaticAnchor(false);
         connectedJoint->setAnchor(Vector3(0));
         connectedJoint->setConnectedBody(nullptr);
-        connectedJoint->setEnabled(false); // without a body it would hold the hand to the world
+        connectedJoint->setEnabled(false); // without a connected body it would fix the hand to the world
         connectedJoint = nullptr;
     }
     if (fixedJoint) SceneObject::destroyNow(*fixedJoint);
     UnsubscribeFromMoveEvents();
     clearLookAtTransform();
     didParentHands = false;
-    carriedBy = _priorPrimaryGrabber = nullptr;
-    if (auto carrier = std::exchange(_grabTransform, nullptr); carrier && isOwnCarrier) carrier->destroy();
+    carriedBy = lockingGrabber = nullptr;
+    if (auto carrier = std::exchange(primaryCarrier, nullptr); carrier && isOwnCarrier) carrier->destroy();
 }
 
 void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand) {
@@ -258,24 +259,24 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     if (otherHolds && (!withTwo || TwoHandedDropBehavior == TwoHandedDropMechanic::None)) return keepWithOtherHand(by);
 
     if (resetParent || object().parent() == &by.GrabbableParent()) object().setParent(originalParent);
-    leaveHand();
-    int hold = holds;
+    detachFromHand();
+    int hold = grabCount;
     by.DidDrop();
-    if (!self || holds != hold) return; // a listener gave it to a hand again
+    if (!self || grabCount != hold) return; // a listener had a hand grab it again
     primaryGrabOffset = nullptr;
 
     bool passedOn = withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::Transfer;
     if (withTwo && TwoHandedDropBehavior == TwoHandedDropMechanic::Drop) dropSecondHand();
-    if (!self || holds != hold) return; // given back to a hand
-    if (passedOn && passOn()) return;
+    if (!self || grabCount != hold) return; // grabbed again
+    if (passedOn && transferToOtherHand()) return;
     if (!self) return;
 
     BeingHeld = BeingHeldByProp = false;
     LastDropTime = world().clock.time;
     restoreBody();
-    tellRelease(*this, events, hand);
-    if (!self || !heldByGrabbers.empty()) return; // again
-    takePose(nullptr);
+    notifyRelease(*this, events, hand);
+    if (!self || !heldByGrabbers.empty()) return; // grabbed again
+    useHandPoseOf(nullptr);
     if (resetVelocity && hand) throwFrom(*hand);
     auto letGo = [](SceneObject& of, bool switched) {
         if (auto* limb = of.get<RigidGrab>()) {
@@ -289,11 +290,11 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
 
 void Grabbable::removeGrabber(Grabber* grabber) {
     std::erase(heldByGrabbers, grabber);
-    std::erase_if(heldByGrabbers, [this](auto& g) { return !g || !isHolding(*g); });
+    std::erase_if(heldByGrabbers, [this](auto& g) { return !g || !isHeldBy(*g); });
 }
 
-// The other hand takes it over: listeners hear of a release and then of a grab.
-bool Grabbable::passOn() {
+// Hands the item over to the other hand. Listeners are notified of a release and a grab.
+bool Grabbable::transferToOtherHand() {
     Ref<Grabbable> self(this);
     Ref<Grabber> next = heldByGrabbers.empty() ? nullptr : heldByGrabbers.front();
     if (!next) return false;
@@ -310,10 +311,10 @@ void Grabbable::dropSecondHand() {
     else if (!heldByGrabbers.empty()) DropItem(Ref<Grabber>(heldByGrabbers.front()));
 }
 
-// The first hand goes, the second becomes the one that carries it. Nobody hears of a release, as there is none.
+// Makes the second hand carry the item. Listeners aren't notified, because the item is still held.
 void Grabbable::keepWithOtherHand(Grabber& former) {
     Ref<Grabber> next = heldByGrabbers.front();
-    carryOn(*next);
+    continueWith(*next);
     if (auto* limb = object().get<RigidGrab>()) {
         limb->OnReleaseEvent(true);
         limb->OnGrabEvent(next->RigidGrabPoint, true);
@@ -324,17 +325,18 @@ void Grabbable::keepWithOtherHand(Grabber& former) {
     former.DidDrop();
 }
 
-// What came off something in the hand is no longer dragged there, and the hand takes hold anew.
-void Grabbable::beAnyThing() {
-    if (!std::exchange(cameOffInHand, false)) return;
-    if (_isDragStatus) SwitchToOrigin();
+// When the item was detached in the hand, ends the drag and has the hold set up again.
+void Grabbable::endDragAfterDetach() {
+    if (!std::exchange(detachedWhileHeld, false)) return;
+    if (isDragged) SwitchToOrigin();
     heldAs.reset();
 }
 void Grabbable::restoreBody() {
     if (attachToGrabbable) return;
-    bool wasMoved = heldAs && heldAs->first != Hestan::GrabPhysics::None; // whatever a script has made of it since
-    beAnyThing();
-    if (!rigid || heldBesides()) return;
+    // Uses the settings of the hold, because a script may have changed `GrabPhysics` since.
+    bool wasMoved = heldAs && heldAs->first != Hestan::GrabPhysics::None;
+    endDragAfterDetach();
+    if (!rigid || otherHeldHandle()) return;
     if (wasMoved || GrabPhysics != Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic);
         rigid->setUsesGravity(usedGravity);
@@ -345,14 +347,14 @@ void Grabbable::restoreBody() {
         rigid->setKinematic(false);
         if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
     }
-    if (isInZone()) rigid->setKinematic(true); // a listener has put it there meanwhile
+    if (isInZone()) rigid->setKinematic(true); // a listener has put it into a snap zone
 }
 void Grabbable::throwFrom(Grabber& by) {
-    if (attachToGrabbable || isHandleOnJoint() || heldBesides() || !rigid || !AddControllerVelocityOnDrop ||
+    if (attachToGrabbable || isHandleOnJoint() || otherHeldHandle() || !rigid || !AddControllerVelocityOnDrop ||
         GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
         return;
-    Body* hand =
-        by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr; // else it moves as the tracker has measured already
+    // The velocity tracker already includes the motion of a kinematic hand.
+    Body* hand = by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr;
     Release(by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0)),
             by.GetGrabberAveragedAngularVelocity() + (hand ? hand->angularVelocity() : Vector3(0)));
 }
@@ -365,11 +367,11 @@ void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
 }
 void Grabbable::ResetGrabbing() {
     if (rigid) setPassing(*rigid, false);
-    if (rigid && !heldBesides()) {
+    if (rigid && !otherHeldHandle()) {
         rigid->setKinematic(wasKinematic || isInZone());
-        if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // else it would float for ever
+        if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // gravity was off during the flight
     }
-    heldAs.reset(); // a hand that has it takes hold anew
+    heldAs.reset(); // a hand that holds the item sets up the hold again
     flyingTo = nullptr;
     remoteGrabbing = false;
     collisions.clear();
@@ -390,22 +392,22 @@ void Grabbable::Update() {
         if (attachToGrabbable && rigid && !rigid->isKinematic()) rigid->setKinematic(true);
         return;
     }
-    if (!attachToGrabbable) beAnyThing();
-    settle(); // hands may have been destroyed, or emptied by a script
+    if (!attachToGrabbable) endDragAfterDetach();
+    updateCarriedBy(); // hands may have been destroyed, or emptied by a script
     if (heldByGrabbers.empty()) return DropItem(nullptr, true, true, false);
     double now = world().clock.time;
     auto gone = std::find_if(collisions.begin(), collisions.end(), [](auto& c) { return !c || !c->isActive(); });
     if (gone != collisions.end()) collisions.erase(gone);
-    _priorPrimaryGrabber = GetPrimaryGrabber();
-    if (collisions.empty()) _lastNoCollisionSeconds += world().clock.frameTime;
-    else _lastNoCollisionSeconds = 0, _lastCollisionSeconds = now;
+    lockingGrabber = GetPrimaryGrabber();
+    if (collisions.empty()) timeWithoutCollision += world().clock.frameTime;
+    else timeWithoutCollision = 0, lastCollisionTime = now;
     if (distance(object().position(), previousPosition) > 0.1f) lastItemTeleportTime = now;
 
     Ref<Grabbable> self(this);
     auto holders = heldByGrabbers;
     for (auto& holder : holders) {
-        if (!holder || !isHolding(*holder)) continue;
-        if (loseTooFar(*holder)) break;
+        if (!holder || !isHeldBy(*holder)) continue;
+        if (dropIfTooFar(*holder)) break;
         callEvents(*holder);
         if (!self) break;
     }
@@ -423,7 +425,7 @@ void Grabbable::Update() {
             if (holder) holder->PullDownGrabbable();
 }
 
-bool Grabbable::loseTooFar(Grabber& grabber) {
+bool Grabbable::dropIfTooFar(Grabber& grabber) {
     bool recentlyTeleported = lastItemTeleportTime >= 0 && world().clock.time - lastItemTeleportTime < 0.2;
     bool tooFar = !recentlyTeleported && BreakDistance > 0 &&
                   distance(grabPosition(), grabber.object().position()) > BreakDistance;
@@ -441,35 +443,34 @@ void Grabbable::callEvents(Grabber& grabber) {
     const InputBridge& in = *input;
     bool right = grabber.HandSide == ControllerHand::Right;
     float grip = right ? in.RightGrip : in.LeftGrip, trigger = right ? in.RightTrigger : in.LeftTrigger;
-    // While the game stands still the trigger presses a menu's buttons: then what the hand holds only hears of what is
-    // let go.
-    bool goesOn = world().clock.frameTime > 0;
+    // While the game is paused, the trigger operates a menu, so the held item is only notified of released buttons.
+    bool isRunning = world().clock.frameTime > 0;
     using Hook = void (GrabbableEvents::*)();
     const std::pair<bool, Hook> hooks[] = {
         {right ? in.RightTriggerUp : in.LeftTriggerUp, &GrabbableEvents::OnTriggerUp},
-        {goesOn && (right ? in.RightTriggerDown : in.LeftTriggerDown), &GrabbableEvents::OnTriggerDown},
-        {goesOn && (right ? in.AButton : in.XButton), &GrabbableEvents::OnButton1},
-        {goesOn && (right ? in.AButtonDown : in.XButtonDown), &GrabbableEvents::OnButton1Down},
+        {isRunning && (right ? in.RightTriggerDown : in.LeftTriggerDown), &GrabbableEvents::OnTriggerDown},
+        {isRunning && (right ? in.AButton : in.XButton), &GrabbableEvents::OnButton1},
+        {isRunning && (right ? in.AButtonDown : in.XButtonDown), &GrabbableEvents::OnButton1Down},
         {right ? in.AButtonUp : in.XButtonUp, &GrabbableEvents::OnButton1Up},
-        {goesOn && (right ? in.BButton : in.YButton), &GrabbableEvents::OnButton2},
-        {goesOn && (right ? in.BButtonDown : in.YButtonDown), &GrabbableEvents::OnButton2Down},
+        {isRunning && (right ? in.BButton : in.YButton), &GrabbableEvents::OnButton2},
+        {isRunning && (right ? in.BButtonDown : in.YButtonDown), &GrabbableEvents::OnButton2Down},
         {right ? in.BButtonUp : in.YButtonUp, &GrabbableEvents::OnButton2Up},
     };
     Ref<Grabber> by(grabber);
     auto present = events;
-    auto tellWhose = [&](Grabber* hand) { // one listener may pass a hook on to another
+    auto setInputGrabber = [&](Grabber* hand) { // for all of them, because one listener may forward a hook to another
         for (auto& listener : present)
             if (listener) listener->inputGrabber = hand;
     };
-    tellWhose(by);
-    tellListeners(events, [&](GrabbableEvents& listener) {
+    setInputGrabber(by);
+    notifyListeners(events, [&](GrabbableEvents& listener) {
         Ref<GrabbableEvents> alive(listener);
         listener.OnGrip(grip);
-        if (alive && goesOn) alive->OnTrigger(trigger);
+        if (alive && isRunning) alive->OnTrigger(trigger);
         for (auto& [isSet, hook] : hooks)
             if (isSet && alive) (alive.get()->*hook)();
     });
-    tellWhose(nullptr);
+    setInputGrabber(nullptr);
 }
 
 // --- the hand's model

@@ -1,4 +1,4 @@
-// How a held item follows the hand, or two hands, in each physics step.
+// Moves a held item with one or two hands, in each physics step.
 #include "engine/physics/character.h"
 #include "engine/physics/heavy.h"
 #include "engine/scene/lists.h"
@@ -15,12 +15,12 @@ namespace Hestan {
 
 void Grabbable::moveTo(const Pose& place) {
     if (!rigid) return object().setPose(place);
-    Pose body = bodyAt(place);
+    Pose body = bodyPoseFor(place);
     rigid->moveTo(body.position);
     rigid->turnTo(body.rotation);
 }
 
-// What a handle with a body of its own is fixed to, as that of a pot's lid.
+// Returns the body that a handle with its own body is fixed to, such as a pot's lid; null if there is none.
 static Body* fixedTo(const Body& handle) {
     for (auto* joint : handle.object().all<FixedJoint>())
         if (Body* lid = joint->connectedBody(); lid && !lid->isKinematic()) return lid;
@@ -36,12 +36,12 @@ static bool isHinged(const Body& lid, const Body& handle) {
     return std::any_of(joints.begin(), joints.end(), [&](Joint* joint) { return joint->connectedBody() != &handle; });
 }
 
-// The joint says how a door moves; the hand only pulls at the handle, as a strong spring does.
+// Pulls the handle towards the hand like a strong spring. Its joint, such as a door's hinge, determines the movement.
 void Grabbable::pullHandle() {
-    Vector3 handle = object().position(), way = clampLength(GetGrabbersAveragedPosition() - handle, 0.2f);
+    Vector3 handle = object().position(), offset = clampLength(GetGrabbersAveragedPosition() - handle, 0.2f);
     Body* lid = fixedTo(*rigid);
     float mass = rigid->mass() + (lid ? lid->mass() : 0);
-    rigid->addForceAt((way * 150.0f - rigid->velocityAt(handle) * 15.0f) * mass, handle);
+    rigid->addForceAt((offset * 150.0f - rigid->velocityAt(handle) * 15.0f) * mass, handle);
     if (!lid || isHinged(*lid, *rigid)) return;
     if (lid->usesGravity()) rigid->addForceAt(physics().gravity * -lid->mass(), handle);
     float degrees;
@@ -58,12 +58,12 @@ bool Grabbable::isMovedHere() const {
 void Grabbable::FixedUpdate() {
     if (remoteGrabbing) UpdateRemoteGrab();
     if (!BeingHeld) return;
-    if (_linkType != RopeLinkType::None) return MoveWithRope();
+    if (linkType != RopeLinkType::None) return MoveWithRope();
     if (!updateGrabbable) return;
     bool touchesLimb = std::any_of(collisions.begin(), collisions.end(),
                                    [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
-    offLimb = touchesLimb ? 0 : offLimb + world().clock.step;
-    collisions.clear(); // the contacts of this step fill it again
+    sinceLimbContact = touchesLimb ? 0 : sinceLimbContact + world().clock.step;
+    collisions.clear(); // filled again by the contacts of this step
     if (!isMovedHere()) return;
     if (isHandleOnJoint()) return GrabPhysics == Hestan::GrabPhysics::None ? void() : pullHandle();
     switch (GrabPhysics) {
@@ -75,7 +75,7 @@ void Grabbable::FixedUpdate() {
     }
 }
 
-// --- where the hands want it
+// --- target pose
 
 Vector3 Grabbable::GetGrabberWithGrabPointOffset(Grabber* grabber, SceneObject* grabPoint) const {
     if (!grabber) return Vector3(0);
@@ -109,11 +109,11 @@ Vector3 Grabbable::GetGrabbersAveragedPosition() {
 
 Quaternion Grabbable::lookAtSecond() {
     Grabber* hand = GetPrimaryGrabber();
-    Vector3 way = GetGrabberVector3(SecondaryGrabbable->GetPrimaryGrabber(), false) - GetGrabberVector3(hand, false);
-    if (!hand || isZero(way)) return GetGrabberQuaternion(hand, false);
+    Vector3 offset = GetGrabberVector3(SecondaryGrabbable->GetPrimaryGrabber(), false) - GetGrabberVector3(hand, false);
+    if (!hand || isZero(offset)) return GetGrabberQuaternion(hand, false);
     if (TwoHandedLookVector == TwoHandedLookDirection::Horizontal)
-        return lookRotation(way, -hand->object().up()) * angleAxis(180, up) * angleAxis(180, forward);
-    return lookRotation(way, -hand->object().right()) * angleAxis(90, right) * angleAxis(180, forward) *
+        return lookRotation(offset, -hand->object().up()) * angleAxis(180, up) * angleAxis(180, forward);
+    return lookRotation(offset, -hand->object().right()) * angleAxis(90, right) * angleAxis(180, forward) *
            angleAxis(-90, up);
 }
 Quaternion Grabbable::GetGrabbersAveragedRotation() {
@@ -131,7 +131,7 @@ Quaternion Grabbable::GetGrabbersAveragedRotation() {
                                                              : lerp(first, second, TwoHandedRotationLerpAmount);
 }
 
-// --- what each kind of hold sets up
+// --- setup for each kind of `GrabPhysics`
 
 void Grabbable::makeSpeculative() {
     if (rigid && rigid->collisionMode() == CollisionMode::Discrete)
@@ -141,8 +141,8 @@ static Vector3 palmOn(const Joint& joint, const Grabber& hand) {
     return joint.object().toLocal(hand.object().position());
 }
 
-// Joints tie bodies as the simulation has them, and a moving hand is shown a little elsewhere: the thing goes where it
-// is seen.
+// Places an item that a joint is about to connect, so that it keeps the offset to the hand that the player sees. Joints
+// use simulated poses, which differ slightly from the displayed ones while the hand moves.
 static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& item, const Quaternion& rotation) {
     Pose onThing = thing.object().pose().inverse() * item.pose(), place{item.position(), rotation};
     if (Body* palm = hand.handPhysics ? hand.handPhysics->rigid.get() : nullptr)
@@ -150,9 +150,9 @@ static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& i
     thing.object().setPose(place * onThing.inverse());
 }
 
-// A wall that stops a thing stops the hand, however light the thing is: to their joint the hand is the lighter one.
-// What hangs on a joint of its own needs the hand's whole weight.
-static void letThingLead(Joint& joint, const Body& thing) {
+// Makes the joint treat the item as the heavier body, so that a wall that stops even a light item also stops the hand.
+// An item on a joint of its own is pulled with the hand's full mass.
+static void letItemDominate(Joint& joint, const Body& thing) {
     constexpr float lighter = 100;
     float weight = joint.body() ? joint.body()->mass() / thing.mass() : 1;
     joint.massScale = thing.object().get<Joint>() ? 1 : lighter * std::max(weight, 1.0f);
@@ -162,7 +162,7 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     connectedJoint = grabbedBy.joint;
     if (!connectedJoint || !rigid) return;
     connectedJoint->setEnabled(true);
-    letThingLead(*connectedJoint, *rigid);
+    letItemDominate(*connectedJoint, *rigid);
     placeForJoint(grabbedBy, *rigid, object(),
                   grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     if (grabType == GrabType::Precise) {
@@ -174,17 +174,17 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
         connectedJoint->setAnchor(palmOn(*connectedJoint, grabbedBy));
         connectedJoint->setConnectedAnchor(gripOnBody());
     }
-    rigid->setUsesGravity(false); // the hand bears it
+    rigid->setUsesGravity(false); // the hand carries its weight
     makeSpeculative();
 }
 void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
-    if (!rigid) return; // the joint would hold the hand to the world
+    if (!rigid) return; // the joint would fix the hand to the world
     placeForJoint(grabbedBy, *rigid, object(),
                   grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     FixedJoint& joint =
         (grabbedBy.handPhysics ? grabbedBy.handPhysics->object() : grabbedBy.object()).add<FixedJoint>();
     fixedJoint = joint;
-    letThingLead(joint, *rigid);
+    letItemDominate(joint, *rigid);
     joint.setAutomaticAnchor(grabType == GrabType::Precise);
     joint.setConnectedBody(rigid);
     if (grabType != GrabType::Precise) {
@@ -206,7 +206,7 @@ void Grabbable::setupVelocityGrab(Grabber&, GrabType) {
     makeSpeculative();
 }
 
-// --- each step
+// --- each physics step
 
 void Grabbable::setCollisionModeWhileHeld() {
     rigid->setCollisionMode(rigid->isKinematic() ? CollisionMode::Discrete : CollisionMode::ContinuousDynamic);
@@ -220,12 +220,12 @@ void Grabbable::UpdatePhysicsJoints() {
         joint.setAnchor(palmOn(joint, *hand));
         joint.setConnectedAnchor(gripOnBody());
     }
-    bool isFree = (collisions.empty() && _lastNoCollisionSeconds >= 0.1f) || BeingHeldWithTwoHands();
+    bool isFree = (collisions.empty() && timeWithoutCollision >= 0.1f) || BeingHeldWithTwoHands();
     joint.rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
     auto slerpDrive = [&](float spring, float damper) {
         joint.slerpDrive.spring = spring, joint.slerpDrive.damper = damper;
     };
-    if (!isFree || world().clock.time < _requestSpringTime) { // gives way to what it touches
+    if (!isFree || world().clock.time < springUntil) { // yields to obstacles
         joint.xMotion = CollisionLinearMotionX;
         joint.yMotion = CollisionLinearMotionY;
         joint.zMotion = CollisionLinearMotionZ;
@@ -234,7 +234,7 @@ void Grabbable::UpdatePhysicsJoints() {
         joint.angularZMotion = CollisionAngularMotionZ;
         joint.setLinearDrives(CollisionSpring, 5);
         slerpDrive(CollisionSlerp, 5);
-    } else { // as good as fixed
+    } else { // nearly rigid
         joint.setMotions(JointMotion::Limited, JointMotion::Limited);
         joint.setLinearDrives(CollisionSpring, 10);
         slerpDrive(CollisionSlerp, 10);
@@ -253,7 +253,7 @@ void Grabbable::UpdateFixedJoints() {
     if (ApplyCorrectiveForce) moveWithVelocity();
 }
 
-// How far a snapped item has come to the hand, 0 to 1.
+// Progress of a snapped item towards the hand, 0 to 1.
 float Grabbable::snapProgress() const {
     return journeyLength > 0 ? clamp01(float(world().clock.time - LastGrabTime) * GrabSpeed / journeyLength) : 1;
 }
@@ -262,8 +262,8 @@ void Grabbable::UpdateKinematicPhysics() {
     SceneObject& carrier = grabTransform();
     Grabber* hand = GetPrimaryGrabber();
     float step = world().clock.step;
-    bool isPartOfHand =
-        ParentToHands && !isHandle() && carrier.parent() && object().parent() == carrier.parent(); // and moves with it
+    // Then the item moves with the hand by itself.
+    bool isPartOfHand = ParentToHands && !isHandle() && carrier.parent() && object().parent() == carrier.parent();
     auto follow = [&] {
         isPartOfHand ? object().setLocalPose(carrier.localPosition(), carrier.localRotation()) : moveTo(carrier.pose());
     };
@@ -273,8 +273,8 @@ void Grabbable::UpdateKinematicPhysics() {
         float t = duration > 0 ? clamp01((world().clock.time - snapEndTime + duration) / duration) : 1;
         if (t >= 0.99999f || !hand) return follow();
         carried().setPose(
-            bodyAt({lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
-                    slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t)}));
+            bodyPoseFor({lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
+                         slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t)}));
         return;
     }
     Vector3 target = GetGrabbersAveragedPosition();
@@ -290,7 +290,7 @@ void Grabbable::UpdateKinematicPhysics() {
     }
 }
 
-// An end of a rope follows the hand no farther than the rope reaches, and not at any speed.
+// True when a rope's end can't follow the hand to `place`, because the rope is taut or the step would be too long.
 static bool isKeptByRope(const Grabbable& end, const Body& body, const Vector3& place) {
     if (end.LinkType() == RopeLinkType::None) return false;
     const Grabbable* other = end.OtherRopePointGrabbable;
@@ -300,20 +300,20 @@ static bool isKeptByRope(const Grabbable& end, const Body& body, const Vector3& 
     return isTaut || distance(body.simulatedPose().position, place) > end.maxMoveDistancePerFrame;
 }
 
-// A kinematic body is a part of the hand: between the steps too it is seen there, wherever the hand is shown by now.
+// Displays a kinematic item at the hand's current pose in every frame, not only after physics steps.
 void Grabbable::showInHand() {
-    bool isPaused = world().clock.frameTime <= 0 &&
-                    GrabPhysics != Hestan::GrabPhysics::None; // else the glove would hang in the air with it
+    // While the game is paused, this applies to all held items; otherwise the glove would stay behind with the item.
+    bool isPaused = world().clock.frameTime <= 0 && GrabPhysics != Hestan::GrabPhysics::None;
     bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && isMovedHere() &&
                    !ParentToHands;
     if (!isRigid || attachToGrabbable || isHandleOnJoint()) return;
     Pose place = grabTransform().pose();
     if (GrabMechanic == GrabType::Snap && BeingHeldWithTwoHands()) place.position = GetGrabbersAveragedPosition();
-    constexpr float turnTime = 0.25f; // seconds after which a snapped item has come to the hand's rotation
+    constexpr float turnTime = 0.25f; // seconds until a snapped item has reached the hand's rotation
     bool flies = GrabMechanic == GrabType::Snap
                      ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
                      : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;
-    Pose body = bodyAt(place);
+    Pose body = bodyPoseFor(place);
     if (!flies && !isKeptByRope(*this, *rigid, body.position)) carried().showAt(body.position, body.rotation);
 }
 
@@ -326,78 +326,77 @@ void Grabbable::UpdateVelocityPhysics() {
     }
     if (rigid) {
         setCollisionModeWhileHeld();
-        if (fixedTo(*rigid)) return pullHandle(); // the handle alone is too light to take it along
-        rotateWithVelocity();                     // first: a thing that turns swings about the hand
+        if (fixedTo(*rigid)) return pullHandle(); // moving only the light handle wouldn't move the lid
+        rotateWithVelocity();                     // first, because rotation also moves the item around the hand
         moveWithVelocity();
     }
     if (!ParentToHands || isHandle()) return;
     Grabber* hand = GetPrimaryGrabber();
-    if (!collisions.empty() || _lastNoCollisionSeconds < 0.2f) object().setParent(nullptr);
+    if (!collisions.empty() || timeWithoutCollision < 0.2f) object().setParent(nullptr);
     else if (hand) object().setParent(&hand->GrabbableParent());
 }
 
-// Limbs are round: a thing that is pressed on them as hard as on a table would rattle there, and the hand with it.
-float Grabbable::eagerness() const { return offLimb < 0.05f ? 0.15f : 1; }
+// Softens the pull at a limb: an item that is pressed hard on a round limb would rattle, and the hand with it.
+float Grabbable::followStrength() const { return sinceLimbContact < 0.05f ? 0.15f : 1; }
 
-// What gains or loses up to `change` in each step comes to rest at the end of its way at this speed; a faster one would
-// swing about it for ever.
-float Grabbable::fastestTo(float way, float change, float step) {
-    return change * (std::sqrt(1 + 8 * way / (change * step)) - 1) / 2;
+// Returns the highest speed from which a body whose speed changes by up to `change` per step can stop within the
+// distance. A faster body would oscillate around its target.
+float Grabbable::maxApproachSpeed(float offset, float change, float step) {
+    return change * (std::sqrt(1 + 8 * offset / (change * step)) - 1) / 2;
 }
 void Grabbable::moveWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    float change = eagerness(), step = world().clock.step; // metres a second in one step
-    Vector3 way = GetGrabbersAveragedPosition() - object().position();
+    float change = followStrength(), step = world().clock.step; // metres per second, in each step
+    Vector3 offset = GetGrabbersAveragedPosition() - object().position();
     Grabber* by = GetPrimaryGrabber();
     Body* hand = by && by->handPhysics ? by->handPhysics->rigid.get() : nullptr;
-    Vector3 held = GrabMechanic == GrabType::Snap ? grabPosition() : object().position(); // what should be at the hand
+    // The point of the item that belongs at the hand.
+    Vector3 held = GrabMechanic == GrabType::Snap ? grabPosition() : object().position();
     Vector3 along = hand ? hand->velocityAt(held) : Vector3(0);
-    if (length(way) > 0.002f) {
-        float fastest = fastestTo(length(way), change, step);
-        Vector3 wanted = along + clampLength(way * (MoveVelocityForce * step), fastest);
+    if (length(offset) > 0.002f) {
+        float fastest = maxApproachSpeed(length(offset), change, step);
+        Vector3 wanted = along + clampLength(offset * (MoveVelocityForce * step), fastest);
         Vector3 speed = rigid->velocityAt(held);
-        // One whose colliders are on the hand is stopped by what stops that, and flies no farther. One at a limb is
-        // pulled too gently to brake by it, and would swing there to and fro.
+        // Removes excess speed at once in two cases: an item whose colliders are copied to the hand stops together with
+        // the hand, and an item at a limb is pulled too softly to brake in time and would oscillate.
         bool stopsAtOnce = (!ParentHandModel && autoCombineColliders) || change < 1;
         Vector3 from = speed, ahead = speed - along;
-        if (stopsAtOnce) from = along + (dot(ahead, way) > 0 ? clampLength(ahead, fastest) : Vector3(0));
+        if (stopsAtOnce) from = along + (dot(ahead, offset) > 0 ? clampLength(ahead, fastest) : Vector3(0));
         rigid->setVelocity(rigid->velocity() + moveTowards(from, wanted, change) - speed);
     } else {
-        rigid->moveTo(rigid->object().position() + way);
+        rigid->moveTo(rigid->object().position() + offset);
         rigid->setVelocity(rigid->velocity() + along - rigid->velocityAt(held));
     }
 }
 
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    if (eagerness() < 1)
-        turnHeavily(*rigid, 0.1f); // as the hand does: what is thin or small would rock there from edge to edge
+    // As for the hand: a thin or small item would rock from edge to edge on a limb.
+    if (followStrength() < 1) turnHeavily(*rigid, 0.1f);
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) {
         rigid->turnTo(rotation * inverse(present) * rigid->object().rotation());
     };
-    if (InstantMovement && collisions.empty() && _lastNoCollisionSeconds >= 0.5f)
+    if (InstantMovement && collisions.empty() && timeWithoutCollision >= 0.5f)
         return turnTo(slerp(present, target, step * SecondHandLookSpeed));
     toAngleAxis(target * inverse(present), angle, axis);
     if (angle > 180) angle -= 360;
     if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
-    float pace = eagerness() * std::min(MoveAngularVelocityForce * step,
-                                        toRadians / step); // never past it within one step, or it shakes for ever
+    // Limited so that the item doesn't turn past the target within one step, which would make it shake.
+    float pace = followStrength() * std::min(MoveAngularVelocityForce * step, toRadians / step);
     angularTarget = axis * (angle * pace);
     angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
     if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
-    if (std::abs(angle) < 1 && !RecentlyCollided()) { // else it would be turned into what it touches, bit by bit
+    if (std::abs(angle) < 1 && !RecentlyCollided()) { // otherwise the item would gradually turn into what it touches
         turnTo(target);
         rigid->setAngularVelocity(Vector3(0));
     }
 }
 
-void Grabbable::RequestSpringTime(float seconds) {
-    _requestSpringTime = std::max(_requestSpringTime, world().clock.time + seconds);
-}
+void Grabbable::RequestSpringTime(float seconds) { springUntil = std::max(springUntil, world().clock.time + seconds); }
 
-// --- a hand that looks at the second one
+// --- the first hand points at the second one
 
 void Grabbable::makeLookAtTarget() {
     Grabber* second = SecondaryGrabbable->GetPrimaryGrabber();
@@ -422,9 +421,9 @@ void Grabbable::checkSecondaryLook() {
     if (!SecondaryLookAtTransform)
         return hand.setLocalRotation(slerp(hand.localRotation(), inverse(euler(GrabRotationOffset())), time * 20));
     float roll = hand.localEulerAngles().z;
-    Vector3 way = SecondaryLookAtTransform->position() - hand.position();
-    if (isZero(way)) return;
-    hand.setRotation(slerp(hand.rotation(), lookRotation(way), time * SecondHandLookSpeed));
+    Vector3 offset = SecondaryLookAtTransform->position() - hand.position();
+    if (isZero(offset)) return;
+    hand.setRotation(slerp(hand.rotation(), lookRotation(offset), time * SecondHandLookSpeed));
     Vector3 angles = hand.localEulerAngles();
     hand.setLocalEulerAngles({angles.x, angles.y, roll});
 }
@@ -434,7 +433,7 @@ void Grabbable::clearLookAtTransform() {
     SecondaryLookAtTransform = nullptr;
 }
 
-// --- what it touches
+// --- contacts
 
 bool Grabbable::IsValidCollision(Collider* collider) const {
     if (!collider) return false;
@@ -442,15 +441,15 @@ bool Grabbable::IsValidCollision(Collider* collider) const {
         if (collider->object().name().find(part) != std::string::npos) return false;
     return !collider->object().get<CharacterCapsule>();
 }
-void Grabbable::noteCollision(Collider* collider) {
+void Grabbable::addCollision(Collider* collider) {
     if (IsValidCollision(collider)) addOnce(collisions, collider);
 }
 void Grabbable::onContactBegin(const Contact& contact) {
-    if (BeingHeld) noteCollision(contact.collider);
+    if (BeingHeld) addCollision(contact.collider);
 }
 void Grabbable::onContactStay(const Contact& contact) {
     if (!BeingHeld) return;
-    for (auto& point : contact.points) noteCollision(point.otherCollider);
+    for (auto& point : contact.points) addCollision(point.otherCollider);
 }
 void Grabbable::onContactEnd(const Contact& contact) {
     if (BeingHeld) std::erase(collisions, contact.collider);

@@ -1,4 +1,4 @@
-// An item that flies to a hand from afar.
+// Remote grabs: the item flies to the hand.
 #include "engine/physics/passing.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -9,18 +9,18 @@ namespace Hestan {
 
 void Grabbable::GrabRemoteItem(Grabber& grabbedBy) {
     Ref<Grabbable> self(this);
-    if (attachToGrabbable) DetachFromGrabbable(true); // a needle that sticks in somebody would stay there
+    if (attachToGrabbable) DetachFromGrabbable(true); // otherwise a needle would stay in the patient
     if (!self) return;
     flyingTo = grabbedBy;
     SceneObject& carrier = grabTransform();
     carrier.setParent(&grabbedBy.GrabbableParent());
     carrier.setLocalPose(-GrabPositionOffset() * object().localScale(), euler(GrabRotationOffset()));
     remoteGrabbing = true;
-    tellListeners(events, [this](GrabbableEvents& listener) { listener.OnGrabRemote(this); });
+    notifyListeners(events, [this](GrabbableEvents& listener) { listener.OnGrabRemote(this); });
 }
 void Grabbable::setRemoteGrabbing(bool flying) {
     if (flying) remoteGrabbing = true;
-    else if (remoteGrabbing) ResetGrabbing(); // or it would hang in the air
+    else if (remoteGrabbing) ResetGrabbing(); // otherwise the item would float in mid-air
 }
 void Grabbable::UpdateRemoteGrab() {
     if (!flyingTo) return ResetGrabbing();
@@ -37,15 +37,15 @@ void Grabbable::remoteTarget(Vector3& position, Quaternion& rotation) {
     rotation = grabTransform().rotation();
     if (point) rotation = rotation * inverse(point->localRotation());
 }
-// At once, as the hand holds it where it is when it is taken.
-void Grabbable::land() {
+// Moves the item to its target at once, because a hand keeps the pose that the item has when grabbed.
+void Grabbable::moveToTarget() {
     Vector3 target;
     Quaternion turn;
     remoteTarget(target, turn);
-    carried().setPose(bodyAt({target, grabTransform().rotation()}));
+    carried().setPose(bodyPoseFor({target, grabTransform().rotation()}));
 }
-void Grabbable::arrive() {
-    land();
+void Grabbable::finishRemoteGrab() {
+    moveToTarget();
     stopBody();
     Ref<Grabber> hand = flyingTo;
     hand->GrabGrabbable(this, true, nullptr);
@@ -54,14 +54,14 @@ void Grabbable::arrive() {
 void Grabbable::CheckRemoteGrabLinear() {
     if (!remoteGrabbing || !flyingTo) return;
     if (rigid && !rigid->isKinematic()) rigid->setKinematic(true);
-    if (rigid) setPassing(*rigid, true); // or it would sweep its neighbours off the table
+    if (rigid) setPassing(*rigid, true); // otherwise it would push other items off the table
     Vector3 target;
     Quaternion turn;
     remoteTarget(target, turn);
     Vector3 position = object().position();
-    float way = distance(position, target), pace = world().clock.step * GrabSpeed;
-    if (way <= 0.15f) return arrive();
-    bool isNear = way < 0.3f;
+    float offset = distance(position, target), pace = world().clock.step * GrabSpeed;
+    if (offset <= 0.15f) return finishRemoteGrab();
+    bool isNear = offset < 0.3f;
     moveTo({isNear ? moveTowards(position, target, pace * 2) : lerp(position, target, pace),
             slerp(object().rotation(), turn, isNear ? pace * 2 : pace)});
 }
@@ -72,11 +72,11 @@ void Grabbable::CheckRemoteGrabVelocity() {
     Vector3 target;
     Quaternion turn;
     remoteTarget(target, turn);
-    Vector3 way = target - object().position();
-    if (length(way) <= 0.0025f) return arrive();
-    constexpr float change = 1; // metres a second in one step
+    Vector3 offset = target - object().position();
+    if (length(offset) <= 0.0025f) return finishRemoteGrab();
+    constexpr float change = 1; // metres per second, in each step
     float step = world().clock.step;
-    Vector3 wanted = clampLength(way * (MoveVelocityForce * step), fastestTo(length(way), change, step));
+    Vector3 wanted = clampLength(offset * (MoveVelocityForce * step), maxApproachSpeed(length(offset), change, step));
     rigid->setVelocity(moveTowards(rigid->velocity(), wanted, change));
     rigid->turnTo(slerp(object().rotation(), GetGrabbersAveragedRotation(), step * GrabSpeed));
 }
@@ -89,15 +89,15 @@ void Grabbable::InitiateFlick() {
     initiatedFlick = true;
     lastFlickTime = world().clock.time;
     Vector3 target = flyingTo->object().position();
-    float time = distance(object().position(), target) < 1 ? FlickSpeed / 1.5f : FlickSpeed;
+    float time = distance(object().position(), target) < 1 ? flickDuration / 1.5f : flickDuration;
     rigid->setVelocity(GetVelocityToHitTargetByTime(object().position(), target, physics().gravity * 1.1f, time));
     initiatedFlick = false;
 }
 
 Vector3 Grabbable::GetVelocityToHitTargetByTime(Vector3 start, Vector3 target, Vector3 gravity, float time) const {
     if (time <= 0) return Vector3(0);
-    Vector3 way = target - start;
-    Vector3 across = project(way, cross(gravity, cross(way, gravity))), along = project(way, gravity);
+    Vector3 offset = target - start;
+    Vector3 across = project(offset, cross(gravity, cross(offset, gravity))), along = project(offset, gravity);
     float height = dot(-gravity, along) >= 0 ? length(along) : -length(along);
     float upward = (height + 0.5f * length(gravity) * time * time) / time;
     return normalized(across) * (length(across) / time) - normalized(gravity) * upward;

@@ -11,9 +11,9 @@ using namespace engine;
 
 namespace Hestan {
 
-void GrabbablesInTrigger::onStart() { _grabber = object().get<Grabber>(); }
+void GrabbablesInTrigger::onStart() { grabber = object().get<Grabber>(); }
 
-bool GrabbablesInTrigger::isThere(const Ref<Collider>& col, const Ref<Grabbable>& grab) const {
+bool GrabbablesInTrigger::isUsable(const Ref<Collider>& col, const Ref<Grabbable>& grab) const {
     return col && grab && col->isEnabled() && grab->isActive();
 }
 float GrabbablesInTrigger::distanceTo(const Grabbable& grab) const {
@@ -21,50 +21,50 @@ float GrabbablesInTrigger::distanceTo(const Grabbable& grab) const {
 }
 
 void GrabbablesInTrigger::onFrame() {
-    if (_frameCounter++ % 2 == 0) return; // every second frame is soon enough
-    if (!_grabber && NearbyGrabbables.empty()) return;
+    if (frameCounter++ % 2 == 0) return; // every second frame is enough
+    if (!grabber && NearbyGrabbables.empty()) return;
     prune();
     findClosest();
     findClosestRemote();
     if (DebugGrabbables) showDebugLists();
 }
 
-// What is gone, switched off, torn away or out of reach leaves; it comes back by entering the trigger again.
+// Removes entries that were destroyed, disabled or moved out of reach. They return by entering the trigger again.
 void GrabbablesInTrigger::prune() {
-    bool checksDistance = _frameCounter % 60 == 0;
+    bool checksDistance = frameCounter % 60 == 0;
     std::erase_if(NearbyGrabbables, [&](auto& entry) {
         auto& [col, grab] = entry;
-        if (!isThere(col, grab)) return true;
-        bool canBreak = _grabber && grab->BreakDistance > 0; // a snap zone does not pull at things
+        if (!isUsable(col, grab)) return true;
+        bool canBreak = grabber && grab->BreakDistance > 0; // doesn't apply to snap zones
         if (!canBreak && !checksDistance) return false;
-        float way = distanceTo(*grab);
-        return (canBreak && way > grab->BreakDistance) || (checksDistance && way > 2 * nearbyGrabbableDistance);
+        float gap = distanceTo(*grab);
+        return (canBreak && gap > grab->BreakDistance) || (checksDistance && gap > 2 * nearbyGrabbableDistance);
     });
 }
 
 bool GrabbablesInTrigger::isCandidate(Grabbable& grab) {
     if (grab.ExcludeGrabberLayer & object().layerBit() || !grab.IsGrabbable(false)) return false;
     auto* zone = grab.IsSnapZoneProxy ? grab.object().get<SnapZone>() : nullptr;
-    return !zone || zone->HeldItem; // an empty zone is nothing to take
+    return !zone || zone->HeldItem; // an empty zone has nothing to grab
 }
 
 void GrabbablesInTrigger::findClosest() {
     Ref<Grabbable> former = std::exchange(ClosestGrabbable, nullptr);
-    if (!_grabber || _grabber->HoldingItem()) return;
+    if (!grabber || grabber->HoldingItem()) return;
     float nearest = 2 * nearbyGrabbableDistance;
     for (auto& [col, grab] : NearbyGrabbables) {
-        float way = distanceTo(*grab);
-        if (grab == former) way -= 0.003f; // a hand that trembles between two things stays with one
-        if (way > nearest || (way == nearest && ClosestGrabbable) || !isCandidate(*grab)) continue;
-        nearest = way;
+        float gap = distanceTo(*grab);
+        if (grab == former) gap -= 0.003f; // keeps a hand between two items from switching back and forth
+        if (gap > nearest || (gap == nearest && ClosestGrabbable) || !isCandidate(*grab)) continue;
+        nearest = gap;
         ClosestGrabbable = grab;
     }
 }
 void GrabbablesInTrigger::findClosestRemote() {
     SceneObject* hit = *ScreenCentre::lastHitObject;
-    _closestRemoteGrabbable = hit ? hit->get<Grabbable>() : nullptr;
-    if (hit && !_closestRemoteGrabbable) // a part of an item
-        if (auto* child = hit->get<GrabbableChild>()) _closestRemoteGrabbable = child->ParentGrabbable;
+    closestRemoteGrabbable = hit ? hit->get<Grabbable>() : nullptr;
+    if (hit && !closestRemoteGrabbable) // a part of an item
+        if (auto* child = hit->get<GrabbableChild>()) closestRemoteGrabbable = child->ParentGrabbable;
 }
 
 Grabbable* GrabbablesInTrigger::GetClosestGrabbable(const Map& grabbables, bool remoteOnly, bool) {
@@ -72,10 +72,10 @@ Grabbable* GrabbablesInTrigger::GetClosestGrabbable(const Map& grabbables, bool 
     float nearest = 2 * nearbyGrabbableDistance;
     std::vector<Ref<Collider>> gone;
     for (auto& [col, grab] : grabbables) {
-        if (!isThere(col, grab) || !grab->IsGrabbable(remoteOnly) || distanceTo(*grab) > 2 * nearbyGrabbableDistance) {
+        if (!isUsable(col, grab) || !grab->IsGrabbable(remoteOnly) || distanceTo(*grab) > 2 * nearbyGrabbableDistance) {
             gone.push_back(col);
-        } else if (float way = distanceTo(*grab); way < nearest || !closest) {
-            nearest = way;
+        } else if (float gap = distanceTo(*grab); gap < nearest || !closest) {
+            nearest = gap;
             closest = grab;
         }
     }
@@ -85,25 +85,25 @@ Grabbable* GrabbablesInTrigger::GetClosestGrabbable(const Map& grabbables, bool 
 }
 
 bool GrabbablesInTrigger::isValidGrabbable(Collider* col, Grabbable* grab) {
-    return isThere(col, grab) && distanceTo(*grab) <= 2 * nearbyGrabbableDistance && isCandidate(*grab) &&
+    return isUsable(col, grab) && distanceTo(*grab) <= 2 * nearbyGrabbableDistance && isCandidate(*grab) &&
            !(ClosestGrabbable == grab && grab->BreakDistance > 0 && distanceTo(*grab) > grab->BreakDistance);
 }
 const GrabbablesInTrigger::Map& GrabbablesInTrigger::SanitizeGrabbables(const Map& grabs) {
-    _filtered.clear();
+    filtered.clear();
     for (auto& [col, grab] : grabs)
-        if (isThere(col, grab) && !(grab->ExcludeGrabberLayer & object().layerBit()) &&
+        if (isUsable(col, grab) && !(grab->ExcludeGrabberLayer & object().layerBit()) &&
             (grab->BreakDistance <= 0 || distanceTo(*grab) <= grab->BreakDistance))
-            _filtered.emplace(col, grab);
-    return _filtered;
+            filtered.emplace(col, grab);
+    return filtered;
 }
 const GrabbablesInTrigger::Map& GrabbablesInTrigger::GetValidGrabbables(const Map& grabs) {
-    _valids.clear();
+    valid.clear();
     for (auto& [col, grab] : grabs)
-        if (isValidGrabbable(col, grab)) _valids.emplace(col, grab);
-    return _valids;
+        if (isValidGrabbable(col, grab)) valid.emplace(col, grab);
+    return valid;
 }
 
-// --- who comes and goes
+// --- entering and leaving the trigger
 
 void GrabbablesInTrigger::AddNearbyGrabbable(Collider* col, Grabbable* grabObject) {
     if (col && grabObject && grabObject->isEnabled()) NearbyGrabbables.emplace(col, grabObject);

@@ -5,14 +5,14 @@
 
 namespace Hestan {
 
-// What a hand or a snap zone has in reach. Of the things in its trigger it names the nearest one that can be taken.
+// Tracks the grabbables in the trigger of a hand or a snap zone, and finds the closest one that can be grabbed.
 class GrabbablesInTrigger : public engine::Component {
 public:
     using Map = std::unordered_map<engine::Ref<engine::Collider>, engine::Ref<Grabbable>,
                                    engine::SameObject<engine::Collider>, engine::SameObject<engine::Collider>>;
 
     bool RejectNonePropItem = false;
-    float nearbyGrabbableDistance = 0.5f; // metres; in reach up to twice as far
+    float nearbyGrabbableDistance = 0.5f; // metres; items up to twice as far away count as in reach
     Map NearbyGrabbables, ValidGrabbables, ValidRemoteGrabbables;
     engine::Ref<Grabbable> ClosestGrabbable;
     bool FireGrabbableEvents = true, RaycastRemoteGrabbables = false, RemoteGrabbablesMustBeVisible = false;
@@ -22,8 +22,8 @@ public:
         debugValidRemoteGrabbables;
     engine::Ref<engine::Component> remoteGrabber;
 
-    Grabbable* ClosestRemoteGrabbable() const { return _closestRemoteGrabbable; }
-    void setClosestRemoteGrabbable(Grabbable* item) { _closestRemoteGrabbable = item; }
+    Grabbable* ClosestRemoteGrabbable() const { return closestRemoteGrabbable; }
+    void setClosestRemoteGrabbable(Grabbable* item) { closestRemoteGrabbable = item; }
 
     virtual Grabbable* GetClosestGrabbable(const Map& grabbables, bool remoteOnly, bool raycastCheck);
     virtual bool isValidGrabbable(engine::Collider* col, Grabbable* grab);
@@ -42,7 +42,7 @@ public:
 
 private:
     DESCRIBED;
-    bool isThere(const engine::Ref<engine::Collider>& col, const engine::Ref<Grabbable>& grab) const;
+    bool isUsable(const engine::Ref<engine::Collider>& col, const engine::Ref<Grabbable>& grab) const;
     bool isCandidate(Grabbable& grab);
     float distanceTo(const Grabbable& grab) const;
     void prune();
@@ -50,10 +50,10 @@ private:
     void findClosestRemote();
     void showDebugLists();
 
-    engine::Ref<Grabbable> _closestRemoteGrabbable;
-    engine::Ref<Grabber> _grabber;
-    Map _filtered, _valids;
-    int _frameCounter = 0;
+    engine::Ref<Grabbable> closestRemoteGrabbable;
+    engine::Ref<Grabber> grabber;
+    Map filtered, valid;
+    int frameCounter = 0;
 };
 
 }

@@ -16,14 +16,15 @@ namespace Hestan {
 void Grabber::onStart() {
     origin = {object().localPosition(), object().localRotation()};
     rb = object().get<Body>();
-    if (!rb) { // a hand is not pushed by what it holds
+    if (!rb) { // kinematic, so that held items don't push the hand
         rb = object().add<Body>();
         rb->setKinematic(true);
     }
     grabsInTrigger = object().get<GrabbablesInTrigger>();
     if (!handPhysics) handPhysics = object().inParents<HandBody>();
     joint = object().get<ConfigurableJoint>();
-    if (!joint) { // on the physical hand, where there is one: what it holds stops it at walls and tables
+    // The joint is on the physical hand, if there is one, so that obstacles that stop a held item stop the hand too.
+    if (!joint) {
         SceneObject& holder = handPhysics ? handPhysics->object() : object();
         joint = static_cast<ConfigurableJoint&>(
             holder.add(classOf<ConfigurableJoint>(), [](Component& added) { added.setEnabled(false); }));
@@ -45,13 +46,13 @@ void Grabber::onStart() {
             velocityTracker->controllerHand = HandSide;
         }
     }
-    _springController = object().inChildren<SpringController>();
-    if (!RigidGrabPoint && _springController) RigidGrabPoint = _springController->object();
+    springController = object().inChildren<SpringController>();
+    if (!RigidGrabPoint && springController) RigidGrabPoint = springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
 }
 SpringController* Grabber::GetSpringController() {
-    if (!_springController) _springController = object().inParents<SpringController>();
-    return _springController;
+    if (!springController) springController = object().inParents<SpringController>();
+    return springController;
 }
 
 void Grabber::onFrame() {
@@ -59,7 +60,7 @@ void Grabber::onFrame() {
         flyingTime += world().clock.frameTime;
         if (flyingTime > 5) resetFlyingGrabbable();
     }
-    if (isAway && !HoldingItem()) toOrigin(); // somebody else took the thing, which no release told of
+    if (isAway && !HoldingItem()) returnToOrigin(); // the item was taken without a release
     checkGrabbableEvents();
     if (isControllerLost() && !ForceGrab && !ForceRelease) return;
     updateFreshGrabStatus();
@@ -69,8 +70,8 @@ void Grabber::onFrame() {
         TryRelease();
 }
 
-// A hand that goes, or is hidden with its player, can hold nothing. What a prop holds is hidden with the prop. Nothing
-// glows for a hand that can't take it.
+// A hand that is destroyed or hidden drops its item. A prop keeps its item, which is hidden with it. Clearing the
+// candidates keeps them from staying highlighted.
 void Grabber::onDisable() {
     if (world().isQuitting()) return;
     bool isGone = !object().isActive() || isEnding();
@@ -86,14 +87,15 @@ void Grabber::onDisable() {
 
 // --- input
 
-// A controller that drops out for a moment reads as an open hand, and as a new grip once it is back: neither is meant.
+// True while a controller is briefly disconnected, and in the first frame after that: its input would look like an open
+// hand and then like a new grip.
 bool Grabber::isControllerLost() {
     constexpr float grace = 0.3f; // seconds
     if (HandSide == ControllerHand::None) return false;
     InputDevice* controller = world().part<Input>().device(HandSide == ControllerHand::Right ? InputDevice::RightHand
                                                                                              : InputDevice::LeftHand);
     bool isBack = controller && controller->has(Control::Grip);
-    float wasAwayFor = std::exchange(awayFor, isBack ? 0 : awayFor + world().clock.frameTime);
+    float wasAwayFor = std::exchange(controllerLostFor, isBack ? 0 : controllerLostFor + world().clock.frameTime);
     return wasAwayFor < grace && (!isBack || wasAwayFor > 0);
 }
 
@@ -105,7 +107,7 @@ void Grabber::updateFreshGrabStatus() {
     }
     if (grip > GripAmount) currentGrabTime += world().clock.frameTime;
     if (currentGrabTime > GrabCheckSeconds) FreshGrip = false;
-    if (squeeze(GrabButton::GripOrTrigger) <= ReleaseGripAmount) mustLetGo = false;
+    if (squeeze(GrabButton::GripOrTrigger) <= ReleaseGripAmount) waitsForRelease = false;
 }
 static constexpr const char* inheritWarning =
     "Inherit found on both Grabber and Grabbable. Consider updating the Grabber's DefaultHoldType";
@@ -158,7 +160,7 @@ bool Grabber::GetInputDownForGrabbable(Grabbable* item) {
     if (!item->bGrabbable) return false;
     if (type == HoldType::Toggle) return getToggleInput(button);
     if (button == GrabButton::Grip && !FreshGrip) return false;
-    if (mustLetGo) return false;
+    if (waitsForRelease) return false;
     return squeeze(button) >= GripAmount;
 }
 float Grabber::squeeze(GrabButton button) {
@@ -190,7 +192,7 @@ bool Grabber::InputCheckGrab() {
     return false;
 }
 
-// --- candidates hear of it
+// --- events for the candidates
 
 void Grabber::checkGrabbableEvents() {
     if (!grabsInTrigger) return;
@@ -198,11 +200,11 @@ void Grabber::checkGrabbableEvents() {
         Ref<Grabbable> next(present);
         if (previous == next) return;
         if (Ref<Grabbable> former = previous) {
-            tellListeners(former->object().all<GrabbableEvents>(), noLonger);
+            notifyListeners(former->object().all<GrabbableEvents>(), noLonger);
             if (former) former->RemoveValidGrabber(this);
         }
         if (next && !HoldingItem()) {
-            tellListeners(next->object().all<GrabbableEvents>(), becomes);
+            notifyListeners(next->object().all<GrabbableEvents>(), becomes);
             if (next) next->AddValidGrabber(this);
         }
         previous = next;
@@ -234,9 +236,9 @@ void Grabber::checkGrabbableEvents() {
         });
 }
 
-// --- taking
+// --- grabbing
 
-bool Grabber::mayTake(const Grabbable& item) const {
+bool Grabber::mayGrab(const Grabbable& item) const {
     return !_onlyGrabSpecificItems || item.object().tag() == _specificItemTag;
 }
 bool Grabber::TryGrab() {
@@ -247,7 +249,7 @@ bool Grabber::TryGrab() {
         return HeldGrabbable == candidate;
     }
     Grabbable* remote = grabsInTrigger->ClosestRemoteGrabbable();
-    return remote && !flyingGrabbable && mayTake(*remote) && startRemoteGrab(*remote);
+    return remote && !flyingGrabbable && mayGrab(*remote) && startRemoteGrab(*remote);
 }
 void Grabber::RemoteGrabGrabbable(Grabbable* item) {
     if (item && !flyingGrabbable) startRemoteGrab(*item);
@@ -271,29 +273,29 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     Ref<Grabbable> item(given);
     Ref<Grabber> self(this);
     Ref<GrabPoint> point(specifiedPoint);
-    if (!item || !mayTake(*item) || !item->isEnabled() || (flyingGrabbable && flyingGrabbable != item)) return;
+    if (!item || !mayGrab(*item) || !item->isEnabled() || (flyingGrabbable && flyingGrabbable != item)) return;
     if (HeldGrabbable == item) return;
     flyingGrabbable = nullptr;
     flyingTime = 0;
     if (HeldGrabbable) TryRelease();
     if (!self || !item) return;
-    if (HeldGrabbable) { // what may not be dropped stays, and a hand holds one thing
+    if (HeldGrabbable) { // still holds an item that can't be dropped
         if (item->FlyingToGrabber() == this) item->ResetGrabbing();
         return;
     }
     HeldGrabbable = item;
-    FreshGrip = mustLetGo = false;
+    FreshGrip = waitsForRelease = false;
     bool wasInZone = item->isInZone();
     onGrabEvent.raise(item.get());
     if (self && item && HeldGrabbable == item && item->isInZone() && !wasInZone)
-        HeldGrabbable = nullptr; // a listener has put it there
+        HeldGrabbable = nullptr; // a listener has put it into a snap zone
     if (!self || !item || HeldGrabbable != item) return;
     if (auto points = item->GetGrabPoints(HandSide); !points.empty() && points[0]->IsDynamic && HandsGraphics)
         points[0]->object().setPose(HandsGraphics->position(), object().rotation());
     item->GrabItem(*this, forceEnableGrabTrans, point);
     if (!self) return;
     if (!item || (HeldGrabbable == item && !item->BeingHeld))
-        HeldGrabbable = nullptr; // it changed its mind, or is gone
+        HeldGrabbable = nullptr; // the item refused the grab or was destroyed
     if (!item || HeldGrabbable != item) return;
     onAfterGrabEvent.raise(item.get());
     if (item && self) item->OnGrabFinalEvent.raise(this);
@@ -302,22 +304,22 @@ void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
     if (!grabbable || HeldGrabbable == grabbable || !grabbable->IsGrabbable(false)) return;
     object().setPose(grabbable->object().pose());
     isAway = true;
-    if (velocityTracker) velocityTracker->beginHere(); // or it would throw the thing across the room
+    if (velocityTracker) velocityTracker->ignoreJump(); // otherwise the jump would count as velocity and throw the item
     GrabGrabbable(grabbable, false, specifiedPoint);
 }
 
-// --- letting go
+// --- releasing
 
-void Grabber::toOrigin() {
+void Grabber::returnToOrigin() {
     object().setLocalPose(origin.position, origin.rotation);
-    if (std::exchange(isAway, false) && velocityTracker) velocityTracker->beginHere();
+    if (std::exchange(isAway, false) && velocityTracker) velocityTracker->ignoreJump();
 }
-void Grabber::OnRestPositon() { toOrigin(); }
+void Grabber::OnRestPositon() { returnToOrigin(); }
 
 void Grabber::DidDrop() {
     Ref<Grabber> self(this);
     Ref<Grabbable> item = std::exchange(HeldGrabbable, nullptr);
-    if (item && squeeze(GetGrabButton(item)) > ReleaseGripAmount) mustLetGo = true;
+    if (item && squeeze(GetGrabButton(item)) > ReleaseGripAmount) waitsForRelease = true;
     object().setLocalEulerAngles(Vector3(0));
     LastDropTime = world().clock.time;
     resetFlyingGrabbable();
@@ -329,7 +331,7 @@ void Grabber::TryRelease() {
     Ref<Grabber> self(this);
     if (HeldGrabbable && HeldGrabbable->CanBeDropped) HeldGrabbable->DropItem(this);
     if (!self) return;
-    toOrigin();
+    returnToOrigin();
     resetFlyingGrabbable();
 }
 void Grabber::HideHandGraphics() {
@@ -364,7 +366,7 @@ void Grabber::AllowGrabAll() {
     logInfo("{0} Allow Grab All !!!", object().name());
 }
 
-// --- an item that is pinned into another thing
+// --- items that are pinned to another object
 
 void Grabber::PullDownGrabbable() {
     Ref<Grabbable> item = HeldGrabbable;
@@ -391,7 +393,7 @@ void Grabber::RefreshSpingController(Grabbable*, FixJoint* fixJoint) {
     bool wasOn = item->BAttachToGrabbable();
     item->DropItem(this);
     if (!item) return;
-    if (item->BAttachToGrabbable() == wasOn) item->SwitchToDrag(); // else a listener has taken it off
+    if (item->BAttachToGrabbable() == wasOn) item->SwitchToDrag(); // otherwise a listener has attached or detached it
     GrabGrabbable(item, false, nullptr);
     GrabItemRefreshSpingController(pin);
 }

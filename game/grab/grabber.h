@@ -15,7 +15,7 @@ namespace Hestan {
 class GrabPoint;
 class HandBody;
 
-// One on each hand, and on props that hold things: turns input into taking and letting go.
+// Grabs and releases items by the player's input. Each hand has one, and so has each prop that can hold items.
 class Grabber : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -27,17 +27,18 @@ public:
     HoldType DefaultHoldType = HoldType::HoldDown;
     GrabButton DefaultGrabButton = GrabButton::Grip;
     engine::Keep<engine::InputAction> GrabAction;
-    float GripAmount = 0.9f, ReleaseGripAmount = 0.5f; // pressed from here, released from there
-    float GrabCheckSeconds = 0.5f;                     // how long a held grip stays fresh
+    float GripAmount = 0.9f;        // grip value, 0 to 1, from which the hand grabs
+    float ReleaseGripAmount = 0.5f; // grip value, 0 to 1, at which the hand releases
+    float GrabCheckSeconds = 0.5f;  // seconds after which a closed hand no longer grabs the items that it reaches
     float currentGrabTime = 0;
     engine::Ref<Grabbable> EquipGrabbableOnStart;
     engine::Ref<Transform> HandsGraphics, _grabbableParent;
     engine::Ref<Grabbable> HeldGrabbable;
     bool ForceGrab = false, ForceRelease = false, CanDropRelease = true;
     double LastDropTime = 0;
-    bool isSnapToParent = false; // then nothing is released
+    bool isSnapToParent = false; // true: nothing is released
     float snapToParentSpeed = 10;
-    bool isAutoAttach = false; // then input releases nothing
+    bool isAutoAttach = false; // true: input releases nothing
     engine::Ref<Grabbable> flyingGrabbable;
     float flyingTime = 0;
     engine::Vector3 handsGraphicsGrabberOffset{0}, handsGraphicsGrabberOffsetRotation{0};
@@ -67,7 +68,7 @@ public:
     virtual bool getToggleInput(GrabButton button);
     virtual bool TryGrab();
     virtual void GrabGrabbable(Grabbable* item, bool forceEnableGrabTrans, GrabPoint* specifiedPoint);
-    virtual void DidDrop(); // the item lets go of this hand
+    virtual void DidDrop(); // called by the item when it leaves this hand
     virtual void HideHandGraphics();
     virtual void ResetHandGraphics();
     virtual void TryRelease();
@@ -96,24 +97,25 @@ protected:
     Grabbable* getClosestOrRemote() const;
     void resetFlyingGrabbable();
     void checkGrabbableEvents();
-    void toOrigin();
-    float squeeze(GrabButton button); // of the controller or of `GrabAction`
+    void returnToOrigin();
+    float squeeze(GrabButton button); // the larger value of the controller and of `GrabAction`
     bool startRemoteGrab(Grabbable& item);
-    bool mayTake(const Grabbable& item) const;
+    bool mayGrab(const Grabbable& item) const;
     bool isControllerLost();
 
     engine::Ref<GrabbablesInTrigger> grabsInTrigger;
     engine::Ref<Grabbable> previousClosest, previousClosestRemote;
     engine::Ref<Transform> handsGraphicsParent;
     engine::Pose handsGraphicsPose, origin; // local
-    bool isAway = false;                    // at a thing that it was brought to
+    bool isAway = false;                    // moved to an item by `TeleportGrab`
     engine::Vector3 handsGraphicsScale{1};
     engine::Ref<InputBridge> input;
-    engine::Ref<SpringController> _springController;
+    engine::Ref<SpringController> springController;
     std::string fixedJointControllerName = "fixedJointController";
     engine::Ref<Transform> fixedJointController;
-    bool mustLetGo = false; // lost its item to the other hand with the button still down
-    float awayFor = 1e9f;   // seconds since the controller was there
+    bool waitsForRelease =
+        false; // the item left the hand while the button was pressed; no new grab until it is released
+    float controllerLostFor = 1e9f; // seconds since the controller was last connected
 };
 
 }

@@ -7,11 +7,12 @@ namespace Hestan {
 
 class Grabbable;
 
-// What a grabber asks of the physical hand that it belongs to.
+// Interface of the physical hand that a grabber belongs to.
 class HandBody : public engine::Component {
 public:
     engine::Ref<engine::Body> rigid;
-    std::vector<engine::Ref<engine::Collider>> handColliders; // its fingers: with the glove they hang on what it holds
+    // The fingers' colliders; children of the held item while the glove is attached to it.
+    std::vector<engine::Ref<engine::Collider>> handColliders;
     virtual void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) = 0;
 };
 

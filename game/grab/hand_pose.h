@@ -6,11 +6,11 @@ namespace Hestan {
 
 enum class HandPoseId { Default = 0, Generic = 1, PingPongBall = 2, Controller = 3, Rock = 4, PistolGrip = 50 };
 
-// A marker without fields or behaviour, which stored objects carry.
+// Marker without fields or behaviour, kept because stored objects contain it.
 class HandPoseDefinitions : public engine::Component {};
 
 struct FingerJoint {
-    std::string TransformName; // of the bone that it was recorded from
+    std::string TransformName; // name of the recorded bone
     engine::Vector3 LocalPosition{0};
     engine::Quaternion LocalRotation{1, 0, 0, 0};
     bool isNone() const {

@@ -4,11 +4,11 @@
 
 namespace Hestan {
 
-// Keeps the second hand from snatching an item that the first one holds.
+// Lets the second hand take an item out of the first one only from close by.
 class LimitSwapHand : public engine::Component {
 public:
     float swapDistance = 0.2f;    // metres; 0 or less: no limit
-    double lastNotPassedTime = 0; // of the last refusal, game time
+    double lastNotPassedTime = 0; // game time of the last refusal
 };
 
 }

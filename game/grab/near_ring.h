@@ -2,13 +2,13 @@
 
 #include "engine/scene/component.h"
 
-// A mark that shows where on the patient something can be put.
+// Marker that shows where an item can be placed on the patient.
 class NearRing : public engine::Component {
 public:
     virtual void DoUpdate(float deltaTime, float unscaledDeltaTime) = 0;
 };
 
-// Updates the patient's marks in one go; it is the component that updates its snap zones, too.
+// Updates all of the patient's `NearRing` markers. Implemented by the component that also updates the snap zones.
 class NearRingUpdater {
 public:
     virtual ~NearRingUpdater() = default;

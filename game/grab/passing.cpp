@@ -7,8 +7,8 @@
 
 using namespace engine;
 
-// Fingers are a part of their hand, wherever they are, and none of the thing that it holds: that lets go of them. Nor
-// is the bottle in a syringe a part of that.
+// Returns the colliders of an object. Fingers always belong to their hand, even while they are children of the item
+// that it holds. Items in a snap zone, such as a bottle in a syringe, don't count as parts.
 static std::vector<Collider*> partsOf(SceneObject& thing) {
     auto parts = thing.allInChildren<Collider>(true);
     thing.world().each<Hestan::HandBody>([&](Hestan::HandBody& hand) {
@@ -23,7 +23,7 @@ static std::vector<Collider*> partsOf(SceneObject& thing) {
     });
     return parts;
 }
-void letPass(SceneObject& one, SceneObject& other, bool passes) {
+void setPassThrough(SceneObject& one, SceneObject& other, bool passes) {
     auto others = partsOf(other);
     for (Collider* a : partsOf(one))
         for (Collider* b : others) a->ignore(*b, passes);
@@ -31,7 +31,7 @@ void letPass(SceneObject& one, SceneObject& other, bool passes) {
 
 Passing::Passing(Ref<SceneObject> one, Ref<SceneObject> other) : one(one), other(other) { renew(); }
 Passing& Passing::operator=(Passing&& from) {
-    // The new pair may be the old one, so that ends first.
+    // End the old pair first, because the new one may be the same.
     Passing next(std::move(from));
     end();
     std::swap(one, next.one);
@@ -40,11 +40,11 @@ Passing& Passing::operator=(Passing&& from) {
     return *this;
 }
 void Passing::renew() {
-    if (one && other) letPass(*one, *other, true);
+    if (one && other) setPassThrough(*one, *other, true);
 }
 void Passing::end() {
     Ref<SceneObject> first = std::exchange(one, nullptr), second = std::exchange(other, nullptr);
-    if (first && second) guarded("things that collide again", [&] { letPass(*first, *second, false); });
+    if (first && second) guarded("restored collisions", [&] { setPassThrough(*first, *second, false); });
 }
 bool Passing::isApart() const {
     if (!one || !other) return true;

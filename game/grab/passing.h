@@ -2,10 +2,10 @@
 
 #include "engine/scene/object.h"
 
-// Whether they pass through each other, until this is called anew.
-void letPass(engine::SceneObject& one, engine::SceneObject& other, bool passes);
+// Makes two objects pass through each other or collide again, until the next call.
+void setPassThrough(engine::SceneObject& one, engine::SceneObject& other, bool passes);
 
-// Two things that pass through each other as long as this lives: a tool and the body that wears it, a hand and a rope.
+// Lets two objects pass through each other during its lifetime, such as a worn tool and the body, or a hand and a rope.
 class Passing {
 public:
     using SceneObject = engine::SceneObject;
@@ -16,9 +16,9 @@ public:
     Passing& operator=(Passing&& from);
     ~Passing() { end(); }
 
-    void end();           // they collide again
-    void renew();         // somebody else may have let them collide
-    bool isApart() const; // nothing of one reaches into the other
+    void end();           // makes them collide again
+    void renew();         // repeats it, in case other code has made them collide
+    bool isApart() const; // true when no collider's bounds overlap with the other object's
     explicit operator bool() const { return one && other; }
 
 private:

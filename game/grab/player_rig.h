@@ -6,7 +6,7 @@ namespace Hestan {
 
 class HandPhysics;
 
-// The player's rig, as his hands and the things in them know it. Each physical hand enters itself.
+// The player's rig, as seen by the hands and held items. Each physical hand registers itself.
 class PlayerRig : public engine::Component {
 public:
     engine::Ref<HandPhysics> leftHandPhysics, rightHandPhysics;

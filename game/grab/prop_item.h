@@ -2,7 +2,7 @@
 
 #include "engine/scene/world.h"
 
-// The kinds of props. Scripts know them by these numbers, which are their configuration ids.
+// Kinds of props. The values are configuration ids, which the scripts use.
 enum class PropType : int32_t {
     None = 0,
     Hammer = 10001,
@@ -71,7 +71,7 @@ enum class PropType : int32_t {
     Defibrillator = 100010,
 };
 
-// Where a prop's template, its scripts and the other components meet: its data, and what happens to it.
+// Holds a prop's data, and the script functions to call when something happens to the prop.
 class PropItem : public engine::Component {
 public:
     using Script = engine::Keep<engine::Function>;
@@ -84,19 +84,19 @@ public:
     int size = 0;
     bool grabbed = false;
     int grabbed_effect = 0, grabbed_sound = 0;
-    bool CouldBeShattered = false; // by a blow
+    bool CouldBeShattered = false; // whether a blow can shatter it
     int ShatteredEffect = 0, ShatteredSound = 0;
     bool Shatterable = false;
     int ShatterableSound = 0;
-    bool SnapZoneItemGrabbable = false; // a hand may take it straight out of a snap zone
-    bool EnableDistanceRelease = false; // a snap zone lets it go beyond the distance
+    bool SnapZoneItemGrabbable = false; // hands can grab the prop directly out of a snap zone
+    bool EnableDistanceRelease = false; // a snap zone releases the prop beyond `ReleaseDistance`
     float ReleaseDistance = 1;          // metres
     bool Spiked = false;                // can be skewered
     bool Broken = false, BeforeBrokenChange = false, BeforeBrokenLock = false;
-    float TinyItemMaxDepth = 0.005f; // metres of push that squeeze a tiny item out
+    float TinyItemMaxDepth = 0.005f; // metres of pushing that squeeze a tiny item out
     bool BrokenAble = false;
 
-    engine::Keep<engine::Table> luaObject; // first argument of every call below
+    engine::Keep<engine::Table> luaObject; // the prop's script table: first argument of every script function below
     Script luaOnExtrusionHandle, luaOnEnterExitExtrusionHandle, luaOnBreakEventHandle, luaOnJointEventHandle,
         luaOnHitSleepyBubble, luaOnTweezerClampOrRelease, luaOnTweezerAfterGrab, luaOnWaterGunHit, luaOnWaterGunHitNpc,
         luaOnWaterGunHitGround, luaOnWaterGunHitHand, luaPullOutEnd, luaOnFixJoint2Grabbable;
@@ -109,7 +109,7 @@ public:
     void FreeSelfBeauseOfExtrusion() { onKillSelfBeauseExtrusion(); }
     void RunExtrusionHandle(engine::SceneObject* object, float changeVlaue);
     void RunEnterExitExtrusionHandle(engine::SceneObject* object, bool bEnter);
-    void OnFixJoint2Grabbable(engine::SceneObject* object); // pinned to a tool
+    void OnFixJoint2Grabbable(engine::SceneObject* object); // called when the prop is pinned to a tool
     void RunLuaHitSleepyBubble(engine::SceneObject* transform);
 
 private:

@@ -18,7 +18,7 @@ void RigidGrab::onStart() {
 void RigidGrab::OnHitEvent(Vector3, Vector3, bool isDead, bool) { canBePulledOff |= isDead; }
 
 void RigidGrab::onFrame() {
-    std::erase(equipGrabbables, nullptr); // destroyed meanwhile
+    std::erase(equipGrabbables, nullptr); // removes destroyed items
     bool held = grabbable && grabbable->BeingHeld;
     if (!held && !targetTransform) {
         if (onGrab) OnReleaseEvent(false);
@@ -82,7 +82,7 @@ void RigidGrab::OnReleaseEvent(bool switchHand) {
     heldGrabber = nullptr;
     if (!grabPoint) {
         bool wasDestroyed = std::exchange(grabPoint, nullptr).lifeOrNone();
-        if (wasDestroyed && !switchHand) letGo(unPin, forceVector()); // or the body would go on as if it were held
+        if (wasDestroyed && !switchHand) releaseMuscle(unPin, forceVector()); // otherwise the body would stay pinned
         return;
     }
     if (springController) {
@@ -94,16 +94,16 @@ void RigidGrab::OnReleaseEvent(bool switchHand) {
         if (handIsGone) grabPoint->destroy();
     }
     springController = nullptr;
-    if (!switchHand) letGo(unPin, forceVector()); // else the other hand takes over
+    if (!switchHand) releaseMuscle(unPin, forceVector()); // otherwise the other hand takes over
 }
 void RigidGrab::onDisable() {
     if (world().isQuitting()) return;
     targetTransform = nullptr;
     OnReleaseEvent(false);
 }
-void RigidGrab::DoHit(float unPinValue, const Vector3& forceDir) { letGo(unPinValue, forceDir); }
+void RigidGrab::DoHit(float unPinValue, const Vector3& forceDir) { releaseMuscle(unPinValue, forceDir); }
 
-void RigidGrab::letGo(float unPinValue, const Vector3& force) {
+void RigidGrab::releaseMuscle(float unPinValue, const Vector3& force) {
     if (!body) return;
     body->OnReleaseEvent(muscle);
     if (!body->hasPinnedMuscles()) body->hit(muscle, unPinValue, -force, object().position());

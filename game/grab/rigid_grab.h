@@ -5,19 +5,20 @@
 
 enum class PullOffType { None, Distance, Velocity };
 
-// On a limb beside its grabbable: while a hand holds the limb, its muscle is pinned to a grab point that a spring pulls
-// towards the hand. It also keeps what the scripts equipped on the limb.
+// Lets a hand hold the limb on the same object: the limb's muscle is pinned to a grab point that a spring pulls towards
+// the hand. Also keeps the list of items that the scripts equipped on the limb.
 class RigidGrab : public engine::Component {
 public:
     engine::Ref<Hestan::Grabbable> grabbable;
-    engine::Ref<engine::SceneObject> targetTransform; // a grab point forced by an item that is attached here
+    // Grab point of a hand that holds an item attached to this limb; null if there is none.
+    engine::Ref<engine::SceneObject> targetTransform;
     engine::Ref<SpringController> springController;
-    float pullOffDis = 0.5f; // metres from the limb's own place at which the hand loses it
+    float pullOffDis = 0.5f; // metres between grab point and animated limb at which the hand loses it
     bool canBePulledOff = false;
     float unPin = 10;
     PullOffType pullOffType = PullOffType::Distance;
-    float pullOffDisFreak = 0.2f; // metres at which one equipped item comes off
-    float pulloffVelocity = 1;    // metres a second of the hand
+    float pullOffDisFreak = 0.2f; // metres between grab point and limb at which an equipped item comes off
+    float pulloffVelocity = 1;    // metres per second of the hand at which an equipped item comes off
     bool onGrab = false;
     std::string grabPointName = "LimbGrabberPoint";
     engine::Ref<engine::SceneObject> grabPoint;
@@ -44,7 +45,7 @@ private:
     DESCRIBED;
     void OnHitEvent(engine::Vector3 hitForce, engine::Vector3 hitPoint, bool isDead, bool isHit);
     void loseEquipment(Hestan::Grabber* holder);
-    void letGo(float unPinValue, const engine::Vector3& force);
+    void releaseMuscle(float unPinValue, const engine::Vector3& force);
 
     engine::Ref<LimbBody> body;
     int muscle = LimbBody::noMuscle;

@@ -3,15 +3,15 @@
 #include "engine/core/error.h"
 #include "engine/scene/world.h"
 
-// The bridge between an object and its table in the scripts: the patient has one, and many props.
+// Connects an object to its script table. The patient has one, and so do many props.
 class ScriptedEntity : public engine::Component {
 public:
     virtual engine::Keep<engine::Table> scriptTable() = 0;
-    // Calls the table's function of that name with the table; nothing happens without one.
+    // Calls the table's function of that name with the table as argument. Does nothing if there is no such function.
     void tell(std::string_view function) {
         if (auto table = scriptTable()) table->call(function);
     }
-    // The same for a function that such a table has to have.
+    // Calls a function that the table must have; throws if it is missing.
     template <class... Arguments> void demand(std::string_view function, const Arguments&... arguments) {
         auto table = scriptTable();
         if (!table) return;

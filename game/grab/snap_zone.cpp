@@ -12,7 +12,7 @@ using namespace engine;
 
 namespace Hestan {
 
-// --- what items bring along
+// --- components on items
 
 Pose SnapZoneOffset::offsetFor(const std::string& zone) const {
     for (auto& own : SnapZoneOffsets)
@@ -37,12 +37,13 @@ void SnapZoneScale::onStart() {
 // --- the zone
 
 SceneObject& SnapZone::SnapRefTransform() {
-    if (!_snapRefTransform) _snapRefTransform = world().create("SnapRopePointRef", &object());
-    return *_snapRefTransform;
+    if (!snapRefTransform) snapRefTransform = world().create("SnapRopePointRef", &object());
+    return *snapRefTransform;
 }
 
-// Where an item belongs that came with a zone: in its scene, so that it ends with that, but on nothing that moves.
-static SceneObject* groundOf(SceneObject& zone) {
+// Returns the parent for an item that the content placed in a zone: an object of the same scene, so that both end
+// together, but not below anything that moves.
+static SceneObject* fixedAncestorOf(SceneObject& zone) {
     SceneObject* ground = &zone.root();
     for (SceneObject* o = &zone; o; o = o->parent())
         if (o->get<Body>()) ground = o->parent();
@@ -53,36 +54,36 @@ void SnapZone::onStart() {
     UpdateHelper = object().root().inChildren<SnapZoneUpdater>(true);
     if (UpdateHelper) UpdateHelper->RegisterSnapZone(this);
     gZone = object().get<GrabbablesInTrigger>();
-    _scaleTo = ScaleItem;
-    if (HeldItem && HeldItem->isInZone()) return; // a script was faster
+    targetScale = ScaleItem;
+    if (HeldItem && HeldItem->isInZone()) return; // a script has already filled the zone
     Ref<Grabbable> first = StartingItem ? StartingItem : std::exchange(HeldItem, nullptr);
     if (!first) return;
-    if (first->object().parent() == &object()) { // content built it in
-        first->object().setParent(groundOf(object()));
+    if (first->object().parent() == &object()) { // placed there by the content
+        first->object().setParent(fixedAncestorOf(object()));
         first->UpdateOriginalParent();
     }
     first->object().setPosition(object().position());
-    Keep<AudioClip> sound = std::exchange(SoundOnSnap, nullptr); // it lies there from the beginning
+    Keep<AudioClip> sound = std::exchange(SoundOnSnap, nullptr); // no sound, because the item is there from the start
     GrabGrabbable(first, true);
     SoundOnSnap = sound;
 }
 void SnapZone::onDestroy() {
     if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);
-    if (HeldItem && !object().isEnding()) ReleaseAll(); // else nobody could ever take it
+    if (HeldItem && !object().isEnding()) ReleaseAll(); // otherwise the item would stay disabled
 }
 void SnapZone::onFrame() {
-    bool isUpdated = UpdateHelper && UpdateHelper->object().isActive(); // a patient who is hidden updates nobody else's
+    bool isUpdated = UpdateHelper && UpdateHelper->object().isActive(); // a hidden patient doesn't update the zones
     if (!isUpdated) DoUpdate(world().clock.frameTime, world().clock.unscaledFrameTime);
 }
 
 void SnapZone::DoUpdate(float, float) {
     double now = world().clock.time;
     if (lastUpdateTime == 0 || now - lastUpdateTime > UpdateInterval) {
-        _cachedClosestGrabbable = getClosestGrabbable();
+        cachedClosestGrabbable = getClosestGrabbable();
         lastUpdateTime = now;
     }
-    ClosestGrabbable = _cachedClosestGrabbable;
-    // Once for each drop: an item that was refused is not asked again until a hand dropped it anew.
+    ClosestGrabbable = cachedClosestGrabbable;
+    // Try once for each drop: an item that was rejected is tried again only after a hand has dropped it again.
     bool isNew = ClosestGrabbable &&
                  (lastAutoSnapped != ClosestGrabbable || lastAutoSnappedDrop != ClosestGrabbable->LastDropTime);
     if (!HeldItem && isNew && !ClosestGrabbable->BeingHeld && wasJustDropped(*ClosestGrabbable) &&
@@ -92,19 +93,19 @@ void SnapZone::DoUpdate(float, float) {
         GrabGrabbable(ClosestGrabbable, true);
     }
     if (HeldItem) updateHeld();
-    bool isFree =
-        trackedItem && !trackedItem->BeingHeld && !trackedItem->attachToGrabbable; // not on a patient's finger, say
+    // An attached item isn't free, for example one on a patient's finger.
+    bool isFree = trackedItem && !trackedItem->BeingHeld && !trackedItem->attachToGrabbable;
     if (!CanDropItem && !HeldItem && isFree) GrabGrabbable(trackedItem, true);
 }
 
 void SnapZone::updateHeld() {
-    if (_lastHeldItem != HeldItem) {
-        _cachedPropItem = HeldItem->object().get<PropItem>();
-        _lastHeldItem = HeldItem;
+    if (lastHeldItem != HeldItem) {
+        cachedPropItem = HeldItem->object().get<PropItem>();
+        lastHeldItem = HeldItem;
     }
     Grabbable& item = *HeldItem;
-    if (_cachedPropItem && _cachedPropItem->EnableDistanceRelease) {
-        if (distance(item.object().position(), object().position()) > _cachedPropItem->ReleaseDistance) ReleaseAll();
+    if (cachedPropItem && cachedPropItem->EnableDistanceRelease) {
+        if (distance(item.object().position(), object().position()) > cachedPropItem->ReleaseDistance) ReleaseAll();
         return;
     }
     bool isRope = item.LinkType() != RopeLinkType::None;
@@ -116,7 +117,7 @@ void SnapZone::updateHeld() {
     }
 }
 
-// A hand took it: it holds it as usual from here on.
+// Called when a hand has grabbed the held item: releases the item from the zone and repeats the grab as usual.
 void SnapZone::handOver() {
     Ref<Grabbable> item = ReleaseAll();
     Ref<Grabber> hand = item ? item->GetPrimaryGrabber() : nullptr;
@@ -145,9 +146,9 @@ Grabbable* SnapZone::getClosestGrabbable() {
     float nearest = 99980000; // square metres
     for (auto& [collider, item] : gZone->NearbyGrabbables) {
         if (!item) continue;
-        float way = lengthSquared(item->object().position() - object().position());
-        if (way >= nearest || !accepts(*item)) continue;
-        nearest = way;
+        float gap = lengthSquared(item->object().position() - object().position());
+        if (gap >= nearest || !accepts(*item)) continue;
+        nearest = gap;
         closest = item;
     }
     return closest;
@@ -167,22 +168,23 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     }
     if (HeldItem) ReleaseAll();
     if (item && self && !HeldItem) clearHands(*item);
-    if (!item || !self || HeldItem || item->BeingHeld || item->isInZone()) return; // listeners had other plans
+    // A listener may have moved the item elsewhere or filled the zone.
+    if (!item || !self || HeldItem || item->BeingHeld || item->isInZone()) return;
     HeldItem = item;
     item->snappedInto = this;
-    _lastHeldItem = nullptr;
+    lastHeldItem = nullptr;
     disabledColliders.clear();
     heldItemRigid = item->object().get<Body>();
     heldItemWasKinematic =
         heldItemRigid && (item->attachToGrabbable ? item->WasKinematic() : heldItemRigid->isKinematic());
     if (heldItemRigid) heldItemRigid->setKinematic(true);
     auto* scale = item->object().get<SnapZoneScale>();
-    _scaleTo = scale ? scale->Scale : ScaleItem;
+    targetScale = scale ? scale->Scale : ScaleItem;
     place(*item);
     disableGrabbable(*item);
     disableCollider(*item);
     LastSnapTime = now;
-    note(*item, true);
+    addNotifications(*item, true);
     if (sendevent) {
         OnSnapEvent.raise(item.get());
         if (self) playSound(SoundOnSnap);
@@ -190,22 +192,22 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
         SnappedEvent.raise();
         if (self) OnSnapEvent.raise(item.get());
     }
-    if (self) tellNotes();
+    if (self) sendNotifications();
 }
-void SnapZone::note(Grabbable& item, bool isIn) {
-    for (auto* listener : item.object().all<GrabbableEvents>()) notes.push_back({listener, isIn});
+void SnapZone::addNotifications(Grabbable& item, bool isIn) {
+    for (auto* listener : item.object().all<GrabbableEvents>()) notifications.push_back({listener, isIn});
 }
-void SnapZone::tellNotes() {
+void SnapZone::sendNotifications() {
     Ref<SnapZone> self(this);
     guarded("a grab listener", [&] {
-        while (self && !notes.empty()) {
-            auto [to, isIn] = notes.front();
-            notes.erase(notes.begin());
+        while (self && !notifications.empty()) {
+            auto [to, isIn] = notifications.front();
+            notifications.erase(notifications.begin());
             if (to) isIn ? to->OnSnapZoneEnter() : to->OnSnapZoneExit();
             if (to) isIn ? to->OnSnapZoneGetIn(self) : to->OnSnapZoneGetOut(self);
         }
     });
-    if (self) notes.clear(); // one that failed stops those after it
+    if (self) notifications.clear(); // a listener that throws skips the remaining ones
 }
 
 void SnapZone::clearHands(Grabbable& given) {
@@ -226,9 +228,9 @@ void SnapZone::place(Grabbable& item) {
     if (!isRope) item.object().setParent(&object());
     SceneObject& placed = isRope ? SnapRefTransform() : item.object();
     placed.setLocalPose(where.position, where.rotation);
-    placed.setLocalScale(Vector3(_scaleTo));
+    placed.setLocalScale(Vector3(targetScale));
     if (!isRope) return;
-    item.TurnToForceMovePoint(); // it is drawn along the way
+    item.TurnToForceMovePoint(); // `onStep` moves it into the zone
     journeyLength = distance(placed.position(), item.object().position());
 }
 
@@ -261,9 +263,9 @@ Grabbable* SnapZone::ReleaseAll() {
     }
     playSound(SoundOnUnsnap);
     if (gZone) gZone->RemoveNearbyGrabbable(item);
-    note(*item, false);
+    addNotifications(*item, false);
     OnDetachEvent.raise(item.get());
-    if (self) tellNotes();
+    if (self) sendNotifications();
     return item && !item->isInZone() ? item.get() : nullptr;
 }
 
@@ -274,13 +276,13 @@ void SnapZone::disableGrabbable(Grabbable& item) {
 void SnapZone::disableCollider(Grabbable& item) {
     if (!DisableColliders) return;
     for (Collider* collider : item.object().allInChildren<Collider>()) {
-        if (collider->isTrigger() || !collider->isEnabled()) continue; // what is off by itself stays off afterwards
+        if (collider->isTrigger() || !collider->isEnabled()) continue; // so that it stays disabled after the release
         collider->setEnabled(false);
         addOnce(disabledColliders, collider);
     }
 }
 
-// --- taken out on request
+// --- taking the item out on request
 
 bool SnapZone::CanBeRemoved() {
     if (!CanRemoveItem) return false;

@@ -9,7 +9,7 @@ namespace Hestan {
 
 class GrabbablesInTrigger;
 
-// Updates the patient's snap zones in one go.
+// Updates all of the patient's snap zones.
 class SnapZoneUpdater : public engine::Component {
 public:
     virtual void RegisterSnapZone(SnapZone* zone) = 0;
@@ -17,21 +17,21 @@ public:
 };
 
 struct SnapZoneOffsetData {
-    std::string SnapZoneName; // of the zone's object
+    std::string SnapZoneName; // name of the zone's object
     engine::Vector3 PositionOffset{0}, RotationOffset{0};
 };
 
-// On an item: how it lies in a zone, with exceptions for some of them.
+// On an item: its position and rotation in snap zones, with exceptions for individual zones.
 class SnapZoneOffset : public engine::Component {
 public:
     engine::Vector3 LocalPositionOffset{0}, LocalRotationOffset{0};
     std::vector<SnapZoneOffsetData> SnapZoneOffsets;
-    void Replace();   // for the present parent
-    void AddOffset(); // keeps the present pose for it
+    void Replace();   // moves the item to the offset for its present parent
+    void AddOffset(); // stores the present pose as the offset for the present parent
     engine::Pose offsetFor(const std::string& zone) const;
 };
 
-// On an item: its size in a zone, and its own.
+// On an item: its scale in a snap zone, and outside.
 class SnapZoneScale : public engine::Component {
 public:
     float Scale = 1;
@@ -52,9 +52,9 @@ public:
 class SnapZone : public engine::Component {
 public:
     engine::Ref<Grabbable> HeldItem, StartingItem;
-    bool CanDropItem = true; // false: it takes an item back as soon as no hand holds it
+    bool CanDropItem = true; // false: the zone takes its item back as soon as no hand holds it
     bool CanSwapItem = true, CanRemoveItem = true;
-    float ScaleItem = 1, _scaleTo = 1;
+    float ScaleItem = 1, targetScale = 1;
     bool DisableColliders = true;
     std::vector<engine::Ref<engine::Collider>> disabledColliders;
     bool DisableGrabbable = true, DuplicateItemOnGrab = false;
@@ -62,7 +62,7 @@ public:
     float MinSnapZoneDistance = 3.4028235e38f;
     double LastSnapTime = 0;
     std::vector<std::string> OnlyAllowNames, ExcludeTransformNames;
-    engine::Callback<bool(Grabbable*)> CheckCanSnap; // a veto
+    engine::Callback<bool(Grabbable*)> CheckCanSnap; // returns false to reject an item
     engine::Keep<engine::AudioClip> SoundOnSnap, SoundOnUnsnap;
     GrabbableEvent OnSnapEvent;
     engine::Event<> SnappedEvent;
@@ -70,7 +70,7 @@ public:
     engine::Ref<SnapZoneUpdater> UpdateHelper;
     float UpdateInterval = 0.1f;
     engine::Ref<Grabbable> ClosestGrabbable;
-    float snapSpeed = 2; // metres a second of a rope's end
+    float snapSpeed = 2; // metres per second at which a rope's end moves into the zone
 
     engine::SceneObject& SnapRefTransform();
     void DoUpdate(float deltaTime, float unscaledDeltaTime);
@@ -78,7 +78,7 @@ public:
     virtual void GrabEquipped(Grabber* grabber);
     void GrabEquippedByPunch();
     virtual bool CanBeRemoved();
-    virtual Grabbable* ReleaseAll(); // the item that it lets go; none when a listener took it back
+    virtual Grabbable* ReleaseAll(); // returns the released item; null if a listener has snapped it again
 
     void onStart() override;
     void onFrame() override;
@@ -97,24 +97,26 @@ private:
     void handOver();
     void duplicate(Grabbable& item);
     void clearHands(Grabbable& item);
-    void note(Grabbable& item, bool isIn);
-    void tellNotes();
+    void addNotifications(Grabbable& item, bool isIn);
+    void sendNotifications();
     void playSound(const engine::Keep<engine::AudioClip>& clip);
 
     double lastUpdateTime = 0;
-    engine::Ref<Grabbable> _cachedClosestGrabbable, _lastHeldItem, trackedItem, lastAutoSnapped;
+    engine::Ref<Grabbable> cachedClosestGrabbable, lastHeldItem, trackedItem, lastAutoSnapped;
     double lastAutoSnappedDrop = -1;
-    engine::Ref<PropItem> _cachedPropItem;
+    engine::Ref<PropItem> cachedPropItem;
     engine::Ref<GrabbablesInTrigger> gZone;
     engine::Ref<engine::Body> heldItemRigid;
     bool heldItemWasKinematic = false;
     float journeyLength = 0;
-    struct Note {
+    struct Notification {
         engine::Ref<GrabbableEvents> to;
         bool isIn;
     };
-    std::vector<Note> notes; // yet to be told: each listener hears of in and out in turn, whatever another one does
-    engine::Ref<engine::SceneObject> _snapRefTransform;
+    // Pending notifications. The queue ensures that each listener is notified of entering and leaving in order, even if
+    // another listener changes the zone meanwhile.
+    std::vector<Notification> notifications;
+    engine::Ref<engine::SceneObject> snapRefTransform;
 };
 
 }

@@ -42,20 +42,20 @@ void SpringController::SetEnableControl(bool enable) {
 
 void SpringController::TakeControl() {
     isControlled = controls = true;
-    velocity = Vector3(0); // in the hand it has swung along, and would push the limb with that
+    velocity = Vector3(0); // the point's motion with the hand would push the limb
     if (attachedPoint) OriginTarget = attachedPoint->position();
     else if (SceneObject* target = limbTarget()) OriginTarget = target->position();
     if (!controlPointC) return;
     controlVisualTransform.Init(*controlPointC);
     referenceRotation = inverse(controlPointC->rotation()) * object().rotation();
-    reach = inverse(controlPointC->rotation()) * (object().position() - controlPointC->position());
+    offsetFromHand = inverse(controlPointC->rotation()) * (object().position() - controlPointC->position());
 }
-void SpringController::pullFrom(const Vector3& place) {
-    if (controlPointC) controlVisualTransform.position = place - controlPointC->rotation() * reach;
+void SpringController::pullFrom(const Vector3& position) {
+    if (controlPointC) controlVisualTransform.position = position - controlPointC->rotation() * offsetFromHand;
 }
-void SpringController::carry(const Pose& way) {
-    controlVisualTransform.position = (way * Pose{controlVisualTransform.position}).position;
-    object().setPosition((way * Pose{object().position()}).position);
+void SpringController::carry(const Pose& displacement) {
+    controlVisualTransform.position = (displacement * Pose{controlVisualTransform.position}).position;
+    object().setPosition((displacement * Pose{object().position()}).position);
 }
 void SpringController::ResetSpring() {
     static_cast<SpringSettingsOfGrab&>(*this) = defaults;
@@ -69,9 +69,9 @@ bool SpringController::IsConnected() const {
 void SpringController::onFrame() {
     if (!isControlled || !controlPointC) return;
     float time = world().clock.frameTime;
-    Vector3 handWay = controlPointC->position() - controlVisualTransform.position;
+    Vector3 handOffset = controlPointC->position() - controlVisualTransform.position;
     if (isRigid || springStiffness <= 0)
-        return object().setPose(OriginTarget + handWay, controlPointC->rotation() * referenceRotation);
+        return object().setPose(OriginTarget + handOffset, controlPointC->rotation() * referenceRotation);
 
     SceneObject* target = limbTarget();
     SceneObject* anchor = target ? target : attachedPoint.get();
@@ -81,14 +81,15 @@ void SpringController::onFrame() {
         if (anchor) object().setPose(anchor->pose());
         return;
     }
-    float way = length(handWay);
-    if (freeDistance > 0 && way > freeDistance) handWay = normalized(handWay) * (way - freeDistance);
-    // A stiff spring would throw the point ever further in a long frame, so it gets several short ones.
+    float handDistance = length(handOffset);
+    if (freeDistance > 0 && handDistance > freeDistance)
+        handOffset = normalized(handOffset) * (handDistance - freeDistance);
+    // A stiff spring is unstable with a long time step, so a long frame is split into several steps.
     int rounds = std::clamp(int(std::ceil(time * std::max(std::sqrt(springStiffness), damping))), 1, 50);
     Vector3 position = object().position();
     for (int i = 0; i < rounds; ++i) {
         springForce = (OriginTarget - position) * springStiffness;
-        curForce = springForce + handWay * controlStiffness - velocity * damping;
+        curForce = springForce + handOffset * controlStiffness - velocity * damping;
         velocity += curForce * (time / float(rounds));
         position += velocity * (time / float(rounds));
     }

@@ -4,7 +4,7 @@
 
 #include <limits>
 
-// Where a thing stood at a moment.
+// Stores the pose and scale of an object.
 struct VisualTransform {
     engine::Vector3 position{0};
     engine::Quaternion rotation{1, 0, 0, 0};
@@ -15,27 +15,29 @@ struct VisualTransform {
 
 struct SpringSettingsOfGrab {
     float springStiffness = 10, controlStiffness = 15, damping = 2;
-    float breakForce = std::numeric_limits<float>::max(), breakDistance = std::numeric_limits<float>::max(); // metres
-    float freeDistance = 0; // metres that the hand moves for nothing
+    float breakForce = std::numeric_limits<float>::max();
+    float breakDistance = std::numeric_limits<float>::max(); // metres
+    float freeDistance = 0; // metres that are subtracted from the hand's offset if that is longer
 };
 
-// The grab point of a hand that holds a limb: a damped mass between the limb's own place and the way that the hand went
-// since the grab, so that the limb gives way like a body and not like a puppet.
+// Grab point of a hand that holds a limb. It moves like a damped mass between two springs: one pulls it to the animated
+// limb, the other one follows the hand's movement since the grab. This makes the limb yield softly.
 class SpringController : public engine::Component, public SpringSettingsOfGrab {
 public:
-    engine::Vector3 OriginTarget{0}; // the anchor
+    engine::Vector3 OriginTarget{0}; // position that the point springs back to
     engine::Ref<engine::SceneObject> attachedPoint, controlPointC, oldParent;
     engine::Ref<LimbBody> body;
     int muscle = LimbBody::noMuscle;
     bool isRigid = false, isControlled = true, autoUpdateAnchor = true;
-    float rotateSpeed = 360; // degrees a second
+    float rotateSpeed = 360; // degrees per second
     engine::Vector3 curForce{0}, springForce{0}, controlForce{0}, velocity{0};
     float forceManual = 0;
 
     void TakeControl();
     void ReleaseControl() { isControlled = false; }
-    void carry(const engine::Pose& way);         // whoever it holds goes on by that, and it goes along
-    void pullFrom(const engine::Vector3& place); // as if the hand had taken the limb there
+    void carry(const engine::Pose& displacement);   // moves the point along when the held body is moved
+    void pullFrom(const engine::Vector3& position); // continues as if the hand had grabbed the limb there
+
     void ResetSpring();
     bool IsConnected() const;
     bool EnableControl() const { return controls; }
@@ -53,9 +55,10 @@ private:
     SpringSettingsOfGrab defaults;
     bool defaultIsRigid = false, controls = true;
     engine::Quaternion referenceRotation{1, 0, 0, 0};
-    engine::Vector3 reach{0}; // from the hand to what it took, as the hand is turned: a tool's length
+    // From the hand to the grab point, in the hand's space; for a tool in the hand, its length.
+    engine::Vector3 offsetFromHand{0};
     VisualTransform controlVisualTransform;
 };
 
-// On an item: other values for the time in which the hand that holds it grabs a limb.
+// On an item: spring settings that apply while the hand holds a limb by means of the item.
 class SpringControllerOverride : public engine::Component, public SpringSettingsOfGrab {};

@@ -4,7 +4,7 @@
 
 namespace Hestan {
 
-// Where an object comes to when it moves to `target` in one go: it stops at the first solid thing on its way.
+// Returns the position that an object reaches when it moves straight to `target` and stops at the first obstacle.
 engine::Vector3 sweptPlace(const engine::SceneObject& object, const engine::Vector3& target);
 
 }

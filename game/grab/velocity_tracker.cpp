@@ -31,12 +31,12 @@ Vector3 VelocityTracker::History::mean() const {
 
 void VelocityTracker::onStart() {
     playSpace = world().find("TrackingSpace");
-    PlayerMovement::afterTeleport->add(*this, &VelocityTracker::beginHere);
-    beginHere();
+    PlayerMovement::afterTeleport->add(*this, &VelocityTracker::ignoreJump);
+    ignoreJump();
 }
 void VelocityTracker::onFrame() {
     current = object().pose();
-    if (world().clock.frameTime <= 0) { // the game stands still, the hand does not
+    if (world().clock.frameTime <= 0) { // the game is paused, but the hand still moves
         last = current;
         return;
     }
@@ -56,7 +56,7 @@ void VelocityTracker::UpdateAngularVelocity() {
     float degrees;
     Vector3 axis;
     toAngleAxis(current.rotation * inverse(last.rotation), degrees, axis);
-    if (degrees > 180) degrees -= 360; // the shorter way
+    if (degrees > 180) degrees -= 360; // the shorter direction
     turning.add(axis * (degrees * toRadians / clock.frameTime), clock.time, timeWindow, AverageVelocityCount);
 }
 Vector3 VelocityTracker::GetVelocity() {

@@ -8,7 +8,7 @@ namespace Hestan {
 
 enum class VelocityTrackingType { Device, PerFrame };
 
-// Measures each frame how fast its object moves and turns, and remembers it for a moment: a hand throws with that.
+// Measures the velocity and angular velocity of its object, and averages them over a short time for throwing.
 class VelocityTracker : public engine::Component {
 public:
     VelocityTrackingType trackingType = VelocityTrackingType::Device;
@@ -21,24 +21,25 @@ public:
     virtual engine::Vector3 GetVelocity();
     virtual engine::Vector3 GetAveragedVelocity() { return linear.mean(); }
     virtual engine::Vector3 GetWeightedVelocity() { return linear.weighted; }
-    virtual engine::Vector3 GetAngularVelocity() { return turning.latest; } // radians a second
+    virtual engine::Vector3 GetAngularVelocity() { return turning.latest; } // radians per second
     virtual float GetSpeedValue() { return engine::length(linear.latest); }
     virtual engine::Vector3 GetAveragedAngularVelocity() { return turning.mean(); }
     virtual engine::Vector3 GetWeightedAngularVelocity() { return turning.weighted; }
 
-    void beginHere() { last = object().pose(); } // it was put here, and has not moved by that
+    // Call after placing the object, so that the jump doesn't count as movement.
+    void ignoreJump() { last = object().pose(); }
 
     void onStart() override;
-    void onEnable() override { beginHere(); }
+    void onEnable() override { ignoreJump(); }
     void onFrame() override;
 
 private:
     DESCRIBED;
-    // The latest samples, and those of a short while, where the newest weigh most.
+    // The latest sample, the mean of the last few, and an average of a short while in which newer samples count more.
     struct History {
         engine::Vector3 latest{0}, weighted{0}, ring[3]{};
         int next = 0, filled = 0;
-        std::vector<std::pair<engine::Vector3, double>> samples; // with the time of each
+        std::vector<std::pair<engine::Vector3, double>> samples; // with their times
         void add(const engine::Vector3& sample, double now, float window, int count);
         engine::Vector3 mean() const;
     };

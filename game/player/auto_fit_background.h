@@ -5,13 +5,13 @@
 
 namespace Palmvane::UI {
 
-// Keeps a background as large as the screen, whichever way the phone is held, without squeezing its picture.
+// Fits a background to the screen in either orientation, without distorting its image.
 class AutoFitBackgroundSize : public engine::Component {
 public:
-    bool fitToScreenHeight = true; // else its width follows the canvas
+    bool fitToScreenHeight = true; // true: fit the height; false: fit the width
     bool centerBackground = true;
     bool useImageAspectRatio = true;
-    float customAspectRatio = 1.78f; // width by height
+    float customAspectRatio = 1.78f; // width divided by height
     bool showDebugInfo = false;
 
     void FitBackgroundToScreen();

@@ -31,20 +31,20 @@ SceneObject* IKTargetReference::GetIKTarget(const std::string& name) {
 // --- copies
 
 void DummyController::StartInit(FullBodyIk* masterIK) {
-    _masterIK = masterIK;
-    _slaveIK = object().get<FullBodyIk>();
-    if (_slaveIK) _slaveIK->setEnabled(false); // it is told each bone
+    playerIk = masterIK;
+    ownIk = object().get<FullBodyIk>();
+    if (ownIk) ownIk->setEnabled(false); // `UpdatePose` sets its bones
     auto poser = [this](const char* name) {
         SceneObject* hand = object().descendant(name);
         return hand ? hand->get<HandPoser>() : nullptr;
     };
-    _leftHandPoser = poser("LeftHandAnimationReference");
-    _rightHandPoser = poser("RightHandAnimationReference");
+    leftHandPoser = poser("LeftHandAnimationReference");
+    rightHandPoser = poser("RightHandAnimationReference");
 }
 void DummyController::UpdatePose() {
-    if (!_masterIK || !_slaveIK) return;
+    if (!playerIk || !ownIk) return;
     for (int i = 0; i < int(HumanBone::Count); ++i) {
-        SceneObject *from = _masterIK->bones[HumanBone(i)], *to = _slaveIK->bones[HumanBone(i)];
+        SceneObject *from = playerIk->bones[HumanBone(i)], *to = ownIk->bones[HumanBone(i)];
         if (!from || !to) continue;
         to->setLocalPosition(from->localPosition());
         if (HumanBone(i) != HumanBone::LeftToes && HumanBone(i) != HumanBone::RightToes)
@@ -53,15 +53,15 @@ void DummyController::UpdatePose() {
 }
 void DummyController::UpdateHandPose(HandPoser* master) {
     if (!master) return;
-    HandPoser* slave = master->TrackingDevice == TrackableDevice::RightController ? _rightHandPoser : _leftHandPoser;
-    if (!slave) return;
+    HandPoser* own = master->TrackingDevice == TrackableDevice::RightController ? rightHandPoser : leftHandPoser;
+    if (!own) return;
     auto copy = [](SceneObject* from, SceneObject* to) {
         if (from && to) to->setLocalRotation(from->localRotation());
     };
-    copy(master->WristJoint, slave->WristJoint);
+    copy(master->WristJoint, own->WristJoint);
     for (auto finger : {&HandPoser::ThumbJoints, &HandPoser::IndexJoints, &HandPoser::MiddleJoints,
                         &HandPoser::RingJoints, &HandPoser::PinkyJoints}) {
-        auto &from = master->*finger, &to = slave->*finger;
+        auto &from = master->*finger, &to = own->*finger;
         for (size_t i = 0; i < std::min(from.size(), to.size()); ++i) copy(from[i], to[i]);
     }
 }
@@ -72,7 +72,7 @@ void PlayerSkinBindingHelper::StartBind() {
     if (length(offset) > 0) object().setPosition(offset);
     SceneObject* parent = object().parent();
     reference = parent ? parent->get<IKTargetReference>() : nullptr;
-    _showReferenceNotExit = !reference;
+    isReferenceMissing = !reference;
     FullBodyIk* body = ik();
     if (!reference || !body) return;
     body->headTarget = reference->GetIKTarget("IKEyeTarget");
@@ -93,7 +93,8 @@ void PlayerSkinBindingHelper::StartBind() {
 
     body->setEnabled(true);
     body->solve();
-    body->onSolved.remove(*this, &PlayerSkinBindingHelper::OnPostUpdate); // the second binding adds no second one
+    // Avoids a second subscription when it is bound again.
+    body->onSolved.remove(*this, &PlayerSkinBindingHelper::OnPostUpdate);
     body->onSolved.add(*this, &PlayerSkinBindingHelper::OnPostUpdate);
 }
 void PlayerSkinBindingHelper::bindHand(HandController* controller, SceneObject* hand, const char* reference) {
@@ -140,7 +141,7 @@ void PlayerSkinBindingHelper::onDestroy() {
         if (dummy) dummy->object().destroy();
 }
 
-// --- the figure for clothes
+// --- the dress-up mannequin
 
 void DressIKDummy::onStart() {
     if (Camera* camera = Camera::main()) cam = camera->object();

@@ -7,7 +7,7 @@
 
 namespace Hestan {
 
-// What a body reaches for, by name.
+// A named IK target.
 struct IKReference {
     std::string name;
     engine::Ref<engine::SceneObject> target;
@@ -16,11 +16,11 @@ class IKTargetReference : public engine::Component {
 public:
     std::vector<IKReference> ikTargets;
     std::string _buttonName = "Search", _regexPattern = "^IK.*Target$";
-    void FindAllIkTargets(); // whatever is named so below it, the deepest first
+    void FindAllIkTargets(); // all descendants whose names match `_regexPattern`, children before their parents
     engine::SceneObject* GetIKTarget(const std::string& name);
 };
 
-// A copy of the player's body, as in a mirror.
+// A copy of the player's avatar that repeats its pose, for example in a mirror.
 class DummyController : public engine::Component {
 public:
     void StartInit(engine::FullBodyIk* masterIK);
@@ -28,17 +28,17 @@ public:
     void UpdateHandPose(HandPoser* master);
 
 private:
-    engine::Ref<engine::FullBodyIk> _masterIK, _slaveIK;
-    engine::Ref<HandPoser> _leftHandPoser, _rightHandPoser;
+    engine::Ref<engine::FullBodyIk> playerIk, ownIk;
+    engine::Ref<HandPoser> leftHandPoser, rightHandPoser;
 };
 
-// On the player's full body: gives it the rig's head and hands to follow, and keeps its copies in step.
+// On the player's avatar: makes its IK follow the rig's head and hands, and updates its copies.
 class PlayerSkinBindingHelper : public engine::Component {
 public:
     engine::Ref<HandController> lhandController, rhandController;
     engine::Ref<IKTargetReference> reference;
-    engine::Keep<engine::Template> dummyReference; // a copy to be made
-    engine::Vector3 offset{0};                     // where the body is put first; zero: nowhere else
+    engine::Keep<engine::Template> dummyReference; // template for copies of the avatar
+    engine::Vector3 offset{0};                     // initial position of the avatar; zero: keep its position
     std::vector<engine::Ref<DummyController>> dummyControllers;
 
     void StartBind();
@@ -53,11 +53,11 @@ private:
     engine::FullBodyIk* ik() const { return object().get<engine::FullBodyIk>(); }
     void bindHand(HandController* controller, engine::SceneObject* hand, const char* reference);
     std::vector<HandPoser*> handPosers() const;
-    bool _showReferenceNotExit = false; // there is no rig above
+    bool isReferenceMissing = false; // the parent has no `IKTargetReference`
 };
 
-// A figure for trying on clothes: it faces the camera and holds its hands as the player does. It only moves what the
-// figure's solver reaches for.
+// A dress-up mannequin that faces the camera and holds its hands like the player. This component only moves the targets
+// of the mannequin's IK.
 class DressIKDummy : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -73,11 +73,12 @@ private:
     engine::Ref<Transform> cam;
 };
 
-// How a thing lies at places that are known by name.
+// Position and rotation of an object at each named attachment node.
 class AttachNodeOffset : public engine::Component {
 public:
     std::vector<std::string> _attachNodeNames;
-    std::vector<engine::Vector3> _offsetLocalPositions, _offsetLocalRotations; // degrees
+    std::vector<engine::Vector3> _offsetLocalPositions;
+    std::vector<engine::Vector3> _offsetLocalRotations; // degrees
     void UpdatePositionAndRotation(const std::string& attachNodeName, engine::SceneObject* target);
 };
 

@@ -29,7 +29,7 @@ void ToggleActiveOnInputAction::toggle(engine::InputAction*) {
     if (ToggleObject) ToggleObject->setActive(!ToggleObject->isActiveSelf());
 }
 
-// --- arms that swing
+// --- arm swinging
 
 void ArmSwingLocomotion::onStart() {
     if (!characterController) characterController = object().inChildren<CharacterCapsule>();
@@ -63,18 +63,18 @@ bool ArmSwingLocomotion::RightInputReady() {
 void CalibratePlayerHeight::onStart() {
     if (CalibrateHeightAction) {
         CalibrateHeightAction->enable();
-        CalibrateHeightAction->performed.add(*this, &CalibratePlayerHeight::asked);
+        CalibrateHeightAction->performed.add(*this, &CalibratePlayerHeight::onCalibrateAction);
     }
     if (!PlayerController) PlayerController = object().inChildren<HestanPlayerController>();
-    if (CalibrateOnStart) calibrating = start(calibrateSoon());
+    if (CalibrateOnStart) calibrating = start(calibrateOnceTracked());
 }
-void CalibratePlayerHeight::onEnable() { // it was away before the head was tracked
-    if (calibrating && !calibrating->isRunning()) calibrating = start(calibrateSoon());
+void CalibratePlayerHeight::onEnable() { // restarts a calibration that was interrupted before the head was tracked
+    if (calibrating && !calibrating->isRunning()) calibrating = start(calibrateOnceTracked());
 }
-Routine CalibratePlayerHeight::calibrateSoon() {
+Routine CalibratePlayerHeight::calibrateOnceTracked() {
     co_await seconds(0.1);
-    co_await until(
-        [this] { return GetCurrentPlayerHeight() > 0.1f; }); // a head that is not tracked yet is on the floor
+    // An untracked head is at floor level.
+    co_await until([this] { return GetCurrentPlayerHeight() > 0.1f; });
     calibrating = nullptr;
     SetInitialOffset();
     CalibrateHeight();
@@ -83,10 +83,10 @@ void CalibratePlayerHeight::CalibrateHeight(float height) {
     if (PlayerController) PlayerController->CharacterControllerYOffset = height - GetCurrentPlayerHeight();
 }
 void CalibratePlayerHeight::SetInitialOffset() {
-    if (PlayerController) _initialOffset = PlayerController->CharacterControllerYOffset;
+    if (PlayerController) initialOffset = PlayerController->CharacterControllerYOffset;
 }
 void CalibratePlayerHeight::ResetPlayerHeight() {
-    if (PlayerController) PlayerController->CharacterControllerYOffset = _initialOffset;
+    if (PlayerController) PlayerController->CharacterControllerYOffset = initialOffset;
 }
 
 void PlayerScaler::onFrame() {

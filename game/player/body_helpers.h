@@ -4,16 +4,17 @@
 #include "engine/physics/trigger_box.h"
 #include "game/player/player_controller.h"
 
-// Small optional parts of the player's rig, and switches for scenes.
+// Small optional components for the player's rig and for scenes.
 namespace Hestan {
 
-// Holds while an action is pressed, or from the release after a press until the box has answered.
+// Condition that is true while an input action is pressed, or once it was released after a press, until the trigger box
+// has responded.
 class XRInputCondition : public engine::TriggerCondition {
 public:
     enum class TriggerType { OnPressed, OnReleased };
     engine::Keep<engine::InputAction> MetAction;
     TriggerType triggerType = TriggerType::OnPressed;
-    bool triggered = false; // pressed since the last answer
+    bool triggered = false; // pressed since the trigger box last responded
     engine::Ref<engine::TriggerBox> triggerBox;
     void ResetComponent() override { triggered = false; }
     bool ExecuteAction() override;
@@ -31,13 +32,13 @@ private:
     void toggle(engine::InputAction*);
 };
 
-// Walks as fast as the arms swing.
+// Moves the player forwards at a speed proportional to the swinging of the arms.
 class ArmSwingLocomotion : public engine::Component {
 public:
     engine::Ref<engine::CharacterCapsule> characterController;
     float SpeedModifier = 5;
     engine::Ref<engine::SceneObject> ForwardDirection;
-    float MinInput = 0.1f; // metres a second, of both hands together
+    float MinInput = 0.1f; // metres per second, sum of both hands
     bool MustBeHoldingLeftTrigger = true, MustBeHoldingRightTrigger = true;
     bool MustBeHoldingLeftGrip = false, MustBeHoldingRightGrip = false;
     float leftVelocity = 0, rightVelocity = 0;
@@ -50,7 +51,7 @@ public:
     void onFrame() override;
 };
 
-// Makes every player's body equally tall.
+// Offsets the player's body so that all players are equally tall.
 class CalibratePlayerHeight : public engine::Component {
 public:
     float DesiredPlayerHeight = 1.8f; // metres
@@ -67,17 +68,17 @@ public:
     void onEnable() override;
 
 private:
-    void asked(engine::InputAction*) { CalibrateHeight(); }
-    engine::Routine calibrateSoon();
+    void onCalibrateAction(engine::InputAction*) { CalibrateHeight(); }
+    engine::Routine calibrateOnceTracked();
     engine::RoutineHandle calibrating;
-    float _initialOffset = 0;
+    float initialOffset = 0;
 };
 
 class PlayerScaler : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SceneObject>> ScaleObjects;
     float Scale = 1;
-    float scaleSpeed = 0.1f; // kept for content
+    float scaleSpeed = 0.1f; // unused; kept for stored content
     void onFrame() override;
 };
 

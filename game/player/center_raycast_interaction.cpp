@@ -16,7 +16,7 @@ void CenterRaycastInteraction::onDestroy() {
     Hestan::ScreenCentre::lastHitObject = Ref<SceneObject>();
 }
 
-void CenterRaycastInteraction::onDisable() { // points at nothing that a hand could take
+void CenterRaycastInteraction::onDisable() { // clears the target, so that nothing can be grabbed remotely
     if (world().isQuitting()) return;
     lastHasHit = false;
     aimAt(nullptr);
@@ -51,7 +51,7 @@ void CenterRaycastInteraction::onFrame() {
 size_t CenterRaycastInteraction::cast(const Ray& ray, uint32_t layers) {
     raycastHits.resize(10);
     size_t count = layers ? physics().rayAll(ray.origin, ray.direction, raycastHits, maxDistance, layers) : 0;
-    std::fill(raycastHits.begin() + ptrdiff_t(count), raycastHits.end(), Hit()); // nothing of an earlier cast
+    std::fill(raycastHits.begin() + ptrdiff_t(count), raycastHits.end(), Hit()); // clears the results of earlier casts
     return count;
 }
 
@@ -59,8 +59,8 @@ void CenterRaycastInteraction::aimAt(Object* object) {
     if (lastHitObject == object) return;
     const Hit hit = LastHit;
     Ref<SceneObject> former = lastHitObject, next(object);
-    if (former) OnCenterMiss.raise(former); // whoever hears it still finds it as the last one
-    if (lastHitObject != former) return;    // a listener has switched this off
+    if (former) OnCenterMiss.raise(former); // raised first, so that listeners still get it from `LastHitObject`
+    if (lastHitObject != former) return;    // a listener has disabled this component
     lastHitObject = next;
     Hestan::ScreenCentre::lastHitObject = next;
     if (next) OnCenterHit.raise(next, hit);

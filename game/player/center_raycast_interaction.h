@@ -7,27 +7,29 @@
 
 namespace Palmvane::Interaction {
 
-// Stands in for the pointing hand of a phone player: a ray through the middle of the screen. The scripts choose which
-// of its hits counts, and until one of them listens nothing is cast.
+// Casts a ray through the middle of the screen, which replaces the pointing hand for phone players. Scripts choose the
+// hit that counts; without a listener for `OnCheckRaycast` no ray is cast.
 class CenterRaycastInteraction : public engine::Component {
 public:
     using Object = engine::SceneObject;
     static inline engine::PerWorld<engine::Ref<CenterRaycastInteraction>> Instance;
 
-    std::vector<engine::Hit> raycastHits = std::vector<engine::Hit>(10); // shared by all casts; the rest is empty
+    std::vector<engine::Hit> raycastHits = std::vector<engine::Hit>(10); // latest hits; unused entries are empty
     uint32_t interactLayerMask = 0, assistantLayerMask = 0, ragdollLayerMask = 0;
     engine::Vector3 lastRayDirection{0};
     float maxDistance = 20; // metres
     bool debugDrawRay = true, debugLogHitInfo = false, debugUseBtn = false, debugStopUseBtn = false;
     engine::Event<Object*, const engine::Hit&> OnCenterHit;
     engine::Event<Object*> OnCenterMiss;
-    engine::Event<engine::OwnList<std::vector<engine::Hit>>> OnCheckRaycast; // who listens writes the next two
+    // The listener sets `LastHit` and `lastHasHit`.
+    engine::Event<engine::OwnList<std::vector<engine::Hit>>> OnCheckRaycast;
     engine::Hit LastHit;
     bool lastHasHit = false;
     std::unordered_map<engine::Ref<Object>, engine::Vector3, engine::SameObject<Object>, engine::SameObject<Object>>
         AssistantHitObject;
     std::vector<engine::Ref<Object>> RagdollHitObject;
-    engine::Ref<engine::Rectangle> referenceRectTransform; // the ray goes through it instead
+    // The ray goes through this element instead of the middle of the screen.
+    engine::Ref<engine::Rectangle> referenceRectTransform;
 
     Object* LastHitObject() const { return lastHitObject; }
     void SetAssistantLayerMask(int layer) { assistantLayerMask |= 1u << (layer & 31); }

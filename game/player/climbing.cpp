@@ -22,7 +22,7 @@ void Climbable::findPlayer() {
     if (Component* player = GetHestanPlayerController()) playerClimbing = player->object().inChildren<PlayerClimbing>();
 }
 void Climbable::GrabItem(Grabber& grabbedBy, bool forceEnableGrabTrans, GrabPoint* specifiedPoint) {
-    findPlayer(); // who may have come after the ladder
+    findPlayer(); // the player may have been created after the ladder
     if (playerClimbing) playerClimbing->AddClimber(this, &grabbedBy);
     Grabbable::GrabItem(grabbedBy, forceEnableGrabTrans, specifiedPoint);
 }
@@ -31,14 +31,14 @@ void Climbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
     Grabbable::DropItem(droppedBy, resetVelocity, resetParent, switchHand);
 }
 
-// --- who holds on
+// --- grips
 
 void PlayerClimbing::onStart() {
     characterController = object().inChildren<CharacterCapsule>();
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
     playerGravity = object().inChildren<PlayerGravity>(true);
     playerRigid = object().get<Body>();
-    PlayerMovement::beforeTeleport->add(*this, &PlayerClimbing::letGo);
+    PlayerMovement::beforeTeleport->add(*this, &PlayerClimbing::releaseAll);
 }
 void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     if (!climbable || !grabber || std::find(climbers.begin(), climbers.end(), grabber) != climbers.end()) return;
@@ -57,23 +57,23 @@ void PlayerClimbing::RemoveClimber(Grabber* grabber) {
 }
 bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     for (auto& grabber : climbers) {
-        if (!holdsOn(grabber)) continue;
-        if (told != grabber) logInfo("Gripping Climber : {0}", grabber->object().name());
-        told = grabber;
+        if (!isGripping(grabber)) continue;
+        if (loggedClimber != grabber) logInfo("Gripping Climber : {0}", grabber->object().name());
+        loggedClimber = grabber;
         return true;
     }
     climbers.clear();
-    told = nullptr;
+    loggedClimber = nullptr;
     return rise > 0;
 }
-void PlayerClimbing::letGo() { // a hand cannot stay where its player leaves
+void PlayerClimbing::releaseAll() { // also for teleports, because a hand can't stay behind
     for (auto& grabber : std::vector<Ref<Grabber>>(climbers))
-        if (holdsOn(grabber)) grabber->HeldGrabbable->DropItem(grabber);
+        if (isGripping(grabber)) grabber->HeldGrabbable->DropItem(grabber);
     rise = 0;
 }
 void PlayerClimbing::onDisable() {
-    letGo();
-    if (std::exchange(wasGrippingClimbable, false)) hold(false);
+    releaseAll();
+    if (std::exchange(wasGrippingClimbable, false)) setClimbing(false);
 }
 
 // --- each frame
@@ -86,36 +86,36 @@ void PlayerClimbing::onAfterFrame() {
 Vector3 PlayerClimbing::gripOf(const Grabber& grabber) {
     return grabber.DummyTransform ? grabber.DummyTransform->position() : grabber.object().position();
 }
-Grabber* PlayerClimbing::leadingHand() const { // the one that took hold last
-    auto last = std::find_if(climbers.rbegin(), climbers.rend(), holdsOn);
+Grabber* PlayerClimbing::leadingHand() const { // the hand that gripped last
+    auto last = std::find_if(climbers.rbegin(), climbers.rend(), isGripping);
     return last == climbers.rend() ? nullptr : last->get();
 }
 
 void PlayerClimbing::checkClimbing() {
     Grabber* hand = leadingHand();
     if (hand) rise = 0;
-    else if (wasGrippingClimbable && rise <= 0) rise = wayUpToGround();
+    else if (wasGrippingClimbable && rise <= 0) rise = riseToGround();
     GrippingClimbable = GrippingAtLeastOneClimbable();
-    if (GrippingClimbable != wasGrippingClimbable) hold(GrippingClimbable);
+    if (GrippingClimbable != wasGrippingClimbable) setClimbing(GrippingClimbable);
     if (hand && IsRigidbodyPlayer()) {
         DoPhysicalClimbing();
     } else if (hand) {
-        moveBody(wayOf(*hand));
+        moveBody(pullOf(*hand));
     } else if (rise > 0) {
         float up = std::min(rise, 1.5f * world().clock.frameTime);
         moveBody({0, up, 0});
         rise = rise - up < 1e-4f ? 0 : rise - up;
     }
     for (auto& grabber : climbers)
-        if (holdsOn(grabber)) grabber->PreviousPosition = gripOf(*grabber);
+        if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
     wasGrippingClimbable = GrippingClimbable;
 }
-void PlayerClimbing::hold(bool gripping) {
+void PlayerClimbing::setClimbing(bool gripping) {
     if (smoothLocomotion) gripping ? smoothLocomotion->DisableMovement() : smoothLocomotion->EnableMovement();
     if (playerGravity) static_cast<PlayerGravity&>(*playerGravity).ToggleGravity(!gripping);
 }
-// The hand's way turned round, and that of the thing which it holds.
-Vector3 PlayerClimbing::wayOf(const Grabber& hand) {
+// Returns the displacement for the body: opposite to the hand's own movement, plus that of the object which it holds.
+Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     bool right = hand.HandSide == ControllerHand::Right;
     SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform;
     if (!controller) return Vector3(0);
@@ -123,17 +123,18 @@ Vector3 PlayerClimbing::wayOf(const Grabber& hand) {
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
-void PlayerClimbing::moveBody(const Vector3& way) {
-    if (isZero(way)) return;
-    if (smoothLocomotion) smoothLocomotion->MoveCharacter(way);
-    else if (characterController) characterController->move(way);
+void PlayerClimbing::moveBody(const Vector3& offset) {
+    if (isZero(offset)) return;
+    if (smoothLocomotion) smoothLocomotion->MoveCharacter(offset);
+    else if (characterController) characterController->move(offset);
 }
 
-// --- over the top
+// --- climbing over an edge
 
-// A climber is a short capsule around the hips. Where the legs would end in a floor that he was pulled over, he has to
-// be lifted onto it before he grows again. Rungs are no floor.
-float PlayerClimbing::wayUpToGround() {
+// Returns how far the player must be lifted to stand on a floor that they were pulled over. While climbing, the capsule
+// is short and ends at the hips, so the legs would otherwise end up in the floor. `Climbable` objects don't count as
+// floor.
+float PlayerClimbing::riseToGround() {
     if (!characterController || IsRigidbodyPlayer()) return 0;
     SceneObject& body = characterController->object();
     Vector3 middle = body.toWorld(characterController->center());
@@ -153,17 +154,17 @@ float PlayerClimbing::wayUpToGround() {
 // --- as a rigid body
 
 bool PlayerClimbing::IsRigidbodyPlayer() {
-    if (!_checkedRigidPlayer) {
-        _isRigidPlayer = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
-        _checkedRigidPlayer = true;
+    if (!hasCheckedRigidPlayer) {
+        isRigidPlayer = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
+        hasCheckedRigidPlayer = true;
     }
-    return _isRigidPlayer;
+    return isRigidPlayer;
 }
 void PlayerClimbing::DoPhysicalClimbing() {
     Grabber* hand = leadingHand();
-    Vector3 way = hand ? hand->object().position() - hand->PreviousPosition : Vector3(0);
-    if (isZero(way) || !playerRigid) return;
-    playerRigid->setVelocity(moveTowards(playerRigid->velocity(), -way * (world().clock.step * 2000), 1));
+    Vector3 offset = hand ? hand->object().position() - hand->PreviousPosition : Vector3(0);
+    if (isZero(offset) || !playerRigid) return;
+    playerRigid->setVelocity(moveTowards(playerRigid->velocity(), -offset * (world().clock.step * 2000), 1));
 }
 
 }

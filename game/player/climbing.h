@@ -8,7 +8,7 @@ namespace Hestan {
 
 class PlayerClimbing;
 
-// A rung, an edge: it does not come into the hand, but holds the hand, and the body moves instead.
+// A fixed hold for climbing, such as a rung or an edge. It stays in place, and the hand that grabs it moves the player.
 class Climbable : public Grabbable {
 public:
     engine::Ref<PlayerClimbing> playerClimbing;
@@ -22,7 +22,8 @@ private:
     void findPlayer();
 };
 
-// Moves the body against the hand that holds on: pulled down, it lifts the player. Nobody walks or falls meanwhile.
+// Moves the player opposite to the hand that holds a `Climbable`: pulling it down lifts the player. Walking and gravity
+// are off meanwhile.
 class PlayerClimbing : public ClimbingBody {
 public:
     using Transform = engine::SceneObject;
@@ -43,20 +44,20 @@ public:
     void onDisable() override;
 
 private:
-    static bool holdsOn(const engine::Ref<Grabber>& grabber) { return grabber && grabber->HoldingItem(); }
+    static bool isGripping(const engine::Ref<Grabber>& grabber) { return grabber && grabber->HoldingItem(); }
     static engine::Vector3 gripOf(const Grabber& grabber);
     Grabber* leadingHand() const;
-    void hold(bool gripping);
-    engine::Vector3 wayOf(const Grabber& hand);
-    void moveBody(const engine::Vector3& way);
+    void setClimbing(bool gripping);
+    engine::Vector3 pullOf(const Grabber& hand);
+    void moveBody(const engine::Vector3& offset);
     void DoPhysicalClimbing();
-    float wayUpToGround();
-    void letGo();
+    float riseToGround();
+    void releaseAll();
 
     std::vector<engine::Ref<Grabber>> climbers;
-    engine::Ref<Grabber> told; // whose grip stands in the log
-    bool wasGrippingClimbable = false, _checkedRigidPlayer = false, _isRigidPlayer = false;
-    float rise = 0; // metres that are left until the feet stand on what the body was pulled over
+    engine::Ref<Grabber> loggedClimber; // whose grip was logged last
+    bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
+    float rise = 0; // metres that the player still has to rise to stand on the floor that they were pulled over
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Component> playerGravity;

@@ -22,7 +22,7 @@ void CheckDebugBuild::onEnable() {
         material->setColor("_BaseColor", {1, 0, 0, 1});
 }
 
-bool MirrorManager::isAsked(Hestan::ControllerBinding button, Key key) {
+bool MirrorManager::isPressed(Hestan::ControllerBinding button, Key key) {
     bool isHeld =
         button != Hestan::ControllerBinding::None && InputBridge::Instance().GetControllerBindingValue(button);
     return isHeld || world().part<Input>().keys.wentDown(key);
@@ -32,9 +32,9 @@ void MirrorManager::show(bool old, bool fresh) {
     if (newMirror) newMirror->setActive(fresh);
 }
 void MirrorManager::onFrame() {
-    if (isAsked(ButtonInput0, keycode0)) show(true, false);
-    if (isAsked(ButtonInput1, keycode1)) show(false, true);
-    if (isAsked(ButtonInput2, keycode2)) show(false, false);
+    if (isPressed(ButtonInput0, keycode0)) show(true, false);
+    if (isPressed(ButtonInput1, keycode1)) show(false, true);
+    if (isPressed(ButtonInput2, keycode2)) show(false, false);
 }
 
 void RopeDebugger::onFrame() {

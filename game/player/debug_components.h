@@ -6,9 +6,9 @@
 #include "engine/ui/label.h"
 #include "game/controls/controller_bindings.h"
 
-// Small things that developers place in scenes.
+// Small debugging components that developers place in scenes.
 
-// Where head and hands are, in letters.
+// Shows the positions of head and hands as text.
 class DebugPanelInfo : public engine::Component {
 public:
     engine::Ref<engine::Label> headPosition, headRotation, leftHandPosition, leftHandRotation, rightHandPosition,
@@ -17,14 +17,14 @@ public:
     void onFrame() override;
 };
 
-// Paints its renderer red.
+// Colours `checkRenderer` red.
 class CheckDebugBuild : public engine::Component {
 public:
     engine::Ref<engine::Renderer> checkRenderer;
     void onEnable() override;
 };
 
-// Shows the old mirror, the new one, or none; by buttons and keys.
+// Switches between the old mirror, the new one and none, by buttons and keys.
 class MirrorManager : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> oldMirror, newMirror;
@@ -35,21 +35,21 @@ public:
     void onFrame() override;
 
 private:
-    bool isAsked(Hestan::ControllerBinding button, engine::Key key);
+    bool isPressed(Hestan::ControllerBinding button, engine::Key key);
     void show(bool old, bool fresh);
 };
 
-// Lets a rope's links be tuned while it hangs.
+// Applies its settings to the joints of a rope in each frame, for tuning.
 class RopeDebugger : public engine::Component {
 public:
-    std::vector<engine::Ref<engine::ConfigurableJoint>> ropeJoints; // in order
+    std::vector<engine::Ref<engine::ConfigurableJoint>> ropeJoints; // in the rope's order
     float angularDamper = 2, angularDrag = 0.05f;
     float verticalSpring = 5000, verticalDamper = 500;
-    float mass = 1; // kilograms, of the first; each further one has 20 g more
+    float mass = 1; // kilograms of the first link; each further one weighs 20 g more
     void onFrame() override;
 };
 
-// Draws where its object looks, for those who edit scenes.
+// Draws the forward direction of its object, for debugging.
 class ShowForwardDir : public engine::Component {
 public:
     void onFrame() override;

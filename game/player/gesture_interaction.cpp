@@ -10,25 +10,25 @@ void GestureInteractionMono::InitCallBack(OnTouch enter, OnTouch exit) {
     HOTFIX(void, InitCallBack, enter, exit);
     if (!playerInfo || !playerInfo->master) return;
     setEnabled(true);
-    entered = std::move(enter);
-    left = std::move(exit);
+    onTouchBegin = std::move(enter);
+    onTouchEnd = std::move(exit);
 }
 void GestureInteractionMono::ReleaseCallBack() {
     HOTFIX(void, ReleaseCallBack);
-    entered = left = {};
+    onTouchBegin = onTouchEnd = {};
     setEnabled(false);
 }
 
 void GestureInteractionMono::OnTriggerEnter(Collider& other) {
     HOTFIX(void, OnTriggerEnter, other);
-    tell(entered, other);
+    notify(onTouchBegin, other);
 }
 void GestureInteractionMono::OnTriggerExit(Collider& other) {
     HOTFIX(void, OnTriggerExit, other);
-    tell(left, other);
+    notify(onTouchEnd, other);
 }
 
-void GestureInteractionMono::tell(const OnTouch& listener, Collider& other) {
+void GestureInteractionMono::notify(const OnTouch& listener, Collider& other) {
     if (other.object().layer() != layers::interaction) return;
     PlayerInfo* player = other.object().inParents<PlayerInfo>();
     if (!player || (playerInfo && player->playerId == playerInfo->playerId)) return;

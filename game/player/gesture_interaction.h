@@ -5,10 +5,11 @@
 
 enum class GestureInteractionType { RightHandPlam = 1, LeftHandPlam, RightHandBack, LeftHandBack };
 
-// A zone of a player's hand that notices another player's: a clap, a fist bump. Only the player of this device listens.
+// Detects when a zone of the player's hand touches another player's, for a clap or a fist bump. Only the player of this
+// device gets callbacks.
 class GestureInteractionMono : public engine::Component {
 public:
-    using OnTouch = engine::Callback<void(int, PlayerInfo*)>; // which zone of the other player, and who
+    using OnTouch = engine::Callback<void(int, PlayerInfo*)>; // touched zone of the other player, and that player
     GestureInteractionType gestureInteractionType = GestureInteractionType::RightHandPlam;
     engine::Ref<PlayerInfo> playerInfo;
 
@@ -23,6 +24,6 @@ public:
     void onTriggerExit(engine::Collider& other) override { OnTriggerExit(other); }
 
 private:
-    void tell(const OnTouch& listener, engine::Collider& other);
-    OnTouch entered, left;
+    void notify(const OnTouch& listener, engine::Collider& other);
+    OnTouch onTouchBegin, onTouchEnd;
 };

@@ -15,8 +15,8 @@ void HeadCollisionFade::onStart() {
     if (Camera* camera = Camera::main()) fader = camera->object().get<ScreenFader>();
 }
 
-// What a player holds, hangs about him or is himself.
-bool HeadCollisionFade::isHarmless(const Contact& contact) const {
+// True for held items, for objects with a joint, such as worn ones, and for the player's own body.
+bool HeadCollisionFade::isIgnored(const Contact& contact) const {
     if (!contact.object) return false;
     auto* item = contact.object->get<Grabbable>();
     return (IgnoreHeldGrabbables && item && item->BeingHeld) || contact.collider->object().get<Joint>() ||
@@ -24,7 +24,7 @@ bool HeadCollisionFade::isHarmless(const Contact& contact) const {
 }
 void HeadCollisionFade::onContactBegin(const Contact& contact) {
     if (!contact.collider) return;
-    if (isHarmless(contact)) {
+    if (isIgnored(contact)) {
         if (contact.ownCollider) contact.ownCollider->ignore(*contact.collider);
         return;
     }
@@ -45,7 +45,7 @@ void HeadCollisionFade::onAfterFrame() {
     else currentFade = std::max(currentFade - step, 0.0f);
     if (currentFade == lastFade) return;
     lastFade = currentFade;
-    fader->SetSceneAlpha(currentFade, true); // at once: a fade towards it would come too late
+    fader->SetSceneAlpha(currentFade, true); // immediately, because a gradual fade would come too late
 }
 void HeadCollisionFade::onDisable() {
     collisions.clear();
@@ -65,18 +65,19 @@ void HeadCollisionMove::pushBack() {
 void HeadCollisionMove::onContactStay(const Contact& contact) {
     if (CollisionEnabled && isWall(contact.collider)) pushBack();
 }
-// A cupboard holds the ball back, but not the eye, which would see the next room through the wall behind it.
+// Furniture holds the ball back but not the head, which could then look through the wall behind; this moves the view
+// back.
 void HeadCollisionMove::onStep() {
     if (!CollisionEnabled || !OnlyCollideAgainstWorld || !centerEyeAnchor) return;
-    Vector3 ball = object().position(), way = centerEyeAnchor->position() - ball;
-    constexpr float near = 0.1f;                       // metres that the view needs before it
-    if (length(way) < near || length(way) > 2) return; // the player was taken elsewhere
+    Vector3 ball = object().position(), offset = centerEyeAnchor->position() - ball;
+    constexpr float near = 0.1f;                             // metres between the eyes and a wall
+    if (length(offset) < near || length(offset) > 2) return; // farther away: the player was moved elsewhere
     Hit hits[16];
-    size_t count = physics().rayAll(ball, way, hits, length(way) + near, allLayers, Triggers::Ignore);
+    size_t count = physics().rayAll(ball, offset, hits, length(offset) + near, allLayers, Triggers::Ignore);
     if (std::any_of(hits, hits + count, [this](const Hit& hit) { return isWall(hit.collider); })) pushBack();
 }
 
-void HeadFollower::onStart() { // what moves the player must not carry it through a wall
+void HeadFollower::onStart() { // detached, so that moving the player doesn't carry the ball through walls
     object().survivesScenes = object().root().survivesScenes;
     object().setParent(nullptr);
     if (head) object().setPosition(head->position());
@@ -85,18 +86,18 @@ void HeadFollower::onStep() {
     auto* body = object().get<Body>();
     if (!head) return object().destroy();
     if (!body) return;
-    Vector3 way = head->position() - object().position();
-    if (length(way) > 0.5f && isFree(head->position())) { // teleported, or the player stepped right through
+    Vector3 offset = head->position() - object().position();
+    if (length(offset) > 0.5f && isFree(head->position())) { // teleported, or the player walked through an obstacle
         object().setPosition(head->position());
-        way = Vector3(0);
+        offset = Vector3(0);
     }
-    body->setVelocity(clampLength(way, 0.5f) / world().clock.step);
+    body->setVelocity(clampLength(offset, 0.5f) / world().clock.step);
 }
-// Or it would be put into the thing that the player looks into, and find it light there.
-bool HeadFollower::isFree(const Vector3& place) const {
+// True when no object is at the position. A ball that is placed inside an object wouldn't darken the view.
+bool HeadFollower::isFree(const Vector3& position) const {
     auto* own = object().get<Collider>();
     Ref<Collider> found[32];
-    size_t count = physics().overlapSphere(place, 0.08f, found, allLayers, Triggers::Ignore);
+    size_t count = physics().overlapSphere(position, 0.08f, found, allLayers, Triggers::Ignore);
     return std::none_of(found, found + count, [&](const Ref<Collider>& one) {
         bool isLoose = one->body() && !one->body()->isKinematic();
         return one != own && !isLoose && !(own && own->ignores(*one)) && !one->object().get<CharacterCapsule>();

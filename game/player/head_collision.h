@@ -5,13 +5,14 @@
 
 namespace Hestan {
 
-// On a ball that follows the head: darkens the view while the head is in something, so that nobody looks through it.
+// On a ball that follows the head: darkens the view while the head is inside an object, so that the player can't look
+// through it.
 class HeadCollisionFade : public engine::Component {
 public:
-    float FadeDistance = 0.1f;      // metres from the head in the last frame
-    float FadeOutDistance = 0.045f; // from here on it gets dark
+    float FadeDistance = 0.1f;      // metres between ball and head, in the last frame
+    float FadeOutDistance = 0.045f; // metres from which on the view darkens
     float MinFade = 0.5f, MaxFade = 0.95f;
-    float FadeSpeed = 1; // a second
+    float FadeSpeed = 1; // per second
     bool CheckOnlyIfHMDActive = false, IgnoreHeldGrabbables = true;
     engine::Ref<engine::SceneObject> DistanceTransform; // the tracked head
 
@@ -23,14 +24,14 @@ public:
 
 private:
     DESCRIBED;
-    bool isHarmless(const engine::Contact& contact) const;
+    bool isIgnored(const engine::Contact& contact) const;
     engine::Ref<ScreenFader> fader;
     int cols = 0;
     float currentFade = 0, lastFade = 0;
     std::vector<engine::Ref<engine::Collider>> collisions;
 };
 
-// On the same ball, which physics keeps out of walls: puts the view back to it.
+// On a ball that follows the head but collides with walls: moves the view back to the ball when the head is in a wall.
 class HeadCollisionMove : public engine::Component {
 public:
     bool CollisionEnabled = true, OnlyCollideAgainstWorld = true;
@@ -44,7 +45,7 @@ private:
     void pushBack();
 };
 
-// Keeps such a ball at the head, as far as physics lets it.
+// Moves its object, a ball, to the player's head, as far as collisions allow.
 class HeadFollower : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> head;
@@ -52,7 +53,7 @@ public:
     void onStep() override;
 
 private:
-    bool isFree(const engine::Vector3& place) const;
+    bool isFree(const engine::Vector3& position) const;
 };
 
 }

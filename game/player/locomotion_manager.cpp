@@ -13,7 +13,7 @@ void LocomotionManager::onStart() {
     player = object().inChildren<HestanPlayerController>();
     teleport = object().inChildren<PlayerTeleport>(true);
     LocomotionType type = DefaultLocomotion;
-    if (LoadLocomotionFromPrefs) // a player who has not chosen yet begins with the teleport
+    if (LoadLocomotionFromPrefs) // without a stored selection, the player starts with the teleport
         type = world().settings->whole(storedName) == 0 ? LocomotionType::Teleport : LocomotionType::SmoothLocomotion;
     ChangeLocomotion(type, false);
 }
@@ -29,7 +29,8 @@ void LocomotionManager::onDisable() {
     if (LocomotionToggleAction) {
         LocomotionToggleAction->disable();
         LocomotionToggleAction->performed.remove(*this, &LocomotionManager::OnLocomotionToggle);
-        world().each<LocomotionManager>([&](LocomotionManager& other) { // of a rig that has come in this one's place
+        // A rig that replaces this one needs the shared action.
+        world().each<LocomotionManager>([&](LocomotionManager& other) {
             if (&other != this && other.isActive() && other.LocomotionToggleAction == LocomotionToggleAction)
                 LocomotionToggleAction->enable();
         });
@@ -58,7 +59,7 @@ void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
     if (!teleport) teleport = object().inChildren<PlayerTeleport>(true);
     if (teleport) type == LocomotionType::Teleport ? teleport->EnableTeleportation() : teleport->DisableTeleportation();
     if (smoothLocomotion) smoothLocomotion->setEnabled(type == LocomotionType::SmoothLocomotion);
-    UpdateTeleportStatus(); // else the player could not move at all
+    UpdateTeleportStatus(); // otherwise the player couldn't move at all
 }
 void LocomotionManager::UpdateTeleportStatus() {
     if (teleport) teleport->setEnabled(selectedLocomotion == LocomotionType::Teleport);

@@ -7,12 +7,12 @@ namespace Hestan {
 
 enum class LocomotionType { Teleport, SmoothLocomotion, None };
 
-// How the player gets about: by teleport or by walking.
+// Switches the player's locomotion between teleport and walking.
 class LocomotionManager : public engine::Component {
 public:
     LocomotionType DefaultLocomotion = LocomotionType::SmoothLocomotion,
                    selectedLocomotion = LocomotionType::SmoothLocomotion;
-    bool LoadLocomotionFromPrefs = false; // and store what is toggled
+    bool LoadLocomotionFromPrefs = false; // restore the stored selection at the start, and store changes
     std::vector<ControllerBinding> locomotionToggleInput{ControllerBinding::None};
     engine::Keep<engine::InputAction> LocomotionToggleAction;
     engine::Ref<HestanPlayerController> player;

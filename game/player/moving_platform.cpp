@@ -22,7 +22,8 @@ void MoveToWaypoint::onFrame() {
     previousPosition = object().position();
 }
 void MoveToWaypoint::onStep() {
-    if (MoveInUpdate || MoveInFixedUpdate) movePlatform(); // a body moves in steps, whoever asks
+    // Kinematic bodies move in physics steps, whichever of the two is set.
+    if (MoveInUpdate || MoveInFixedUpdate) movePlatform();
 }
 void MoveToWaypoint::movePlatform() {
     if (!IsActive || ReachedDestination || !reachedDelay || !Destination || !rigid) return;
@@ -43,7 +44,7 @@ void MovingPlatform::onFrame() {
 }
 void MovingPlatform::onDisable() {
     if (auto* rider = object().inChildren<Hestan::PlayerMovingPlatformSupport>(true))
-        rider->StepOff(); // else the player goes with it
+        rider->StepOff(); // otherwise the player would be disabled with the platform
 }
 
 DESCRIBE_ENUM(MovingPlatformMethod, ParentToPlatform, PositionDifference);

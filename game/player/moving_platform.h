@@ -8,7 +8,7 @@ enum class MovingPlatformMethod { ParentToPlatform, PositionDifference };
 // A point of a path.
 class Waypoint : public engine::Component {
 public:
-    engine::Ref<Waypoint> Destination; // the next one; none ends the path
+    engine::Ref<Waypoint> Destination; // the next waypoint; null at the end of the path
 };
 
 // Moves a kinematic body from waypoint to waypoint, waiting at each.
@@ -16,13 +16,13 @@ class MoveToWaypoint : public engine::Component {
 public:
     bool IsActive = true;
     engine::Ref<Waypoint> Destination;
-    float MovementSpeed = 1; // metres a second
+    float MovementSpeed = 1; // metres per second
     bool ReachedDestination = false;
     float StartDelay = 0; // seconds, at the start and at each waypoint
     bool MoveInUpdate = true, MoveInFixedUpdate = true;
-    engine::Vector3 PositionDifference{0}; // since the frame before
+    engine::Vector3 PositionDifference{0}; // metres moved since the previous frame
 
-    void resetDelayStatus(); // it waits anew
+    void resetDelayStatus(); // starts the delay again
 
     void onStart() override;
     void onFrame() override;
@@ -36,7 +36,7 @@ private:
     bool reachedDelay = false;
 };
 
-// Knows how far it moved in a frame, so that who stands on it can ride along.
+// Measures its own movement in each frame, so that a player who stands on it can be moved along.
 class MovingPlatform : public engine::Component {
 public:
     MovingPlatformMethod MovementMethod = MovingPlatformMethod::ParentToPlatform;

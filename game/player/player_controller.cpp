@@ -14,16 +14,16 @@ using namespace engine;
 
 namespace Hestan {
 
-static constexpr float abyss = std::numeric_limits<float>::max();
+static constexpr float noGround = std::numeric_limits<float>::max();
 
-Hit groundBelow(const SceneObject& from, uint32_t layers, float& way) {
+Hit groundBelow(const SceneObject& from, uint32_t layers, float& height) {
     constexpr float lift = 0.2f;
     Hit ground = physics().ray(from.position() + from.up() * lift, -from.up(), 20 + lift, layers, Triggers::Ignore);
-    way = ground.distance - lift;
+    height = ground.distance - lift;
     return ground;
 }
 
-// --- who plays
+// --- players
 
 void HestanPlayerController::onCreate() {
     PlayerID = (*PlayerCount)++;
@@ -53,7 +53,7 @@ void HestanPlayerController::onStart() {
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
     teleport = object().inChildren<PlayerTeleport>(true);
     mainCamera = world().findByTag("MainCamera");
-    _initialPosition = (body() ? body() : &object())->position();
+    initialPosition = (body() ? body() : &object())->position();
     playerClimbing = object().inChildren<ClimbingBody>();
 }
 
@@ -80,7 +80,7 @@ void HestanPlayerController::onFrame() {
     CheckCharacterCollisionMove();
     if (RotateCharacterWithCamera) RotateTrackingSpaceToCamera();
     CheckPlayerElevationRespawn();
-    UpdateDistanceFromGround(); // before the locomotion asks whether it stands
+    UpdateDistanceFromGround(); // before the locomotion checks whether the player is grounded
 }
 
 void HestanPlayerController::onAfterFrame() {
@@ -105,7 +105,7 @@ void HestanPlayerController::UpdateCharacterHeight() {
         characterController->setHeight(
             limited(CharacterControllerYOffset + CameraHeight - characterController->skinWidth));
         if (isGripping() && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
-        characterController->setCenter({0, std::max(CameraHeight, lower) * 0.5f, 0}); // its feet stay on the ground
+        characterController->setCenter({0, std::max(CameraHeight, lower) * 0.5f, 0}); // keeps the feet on the ground
     } else if (playerRigid && playerCapsule) {
         float height = limited(CameraHeight + CharacterControllerYOffset);
         playerCapsule->setHeight(height);
@@ -121,7 +121,7 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     if (length(cameraDelta) <= 0) return;
     if (playerScaleUpdate) return CameraRig->setPosition({rig.x - cameraDelta.x, rig.y, rig.z - cameraDelta.z});
     if (smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::CharacterController) {
-        smoothLocomotion->keptStill = CameraRig; // back in its place before hands hear of the move
+        smoothLocomotion->keptStill = CameraRig; // restored before the hands are notified of the move
         smoothLocomotion->MoveCharacter(cameraDelta);
         smoothLocomotion->keptStill = nullptr;
     } else if (smoothLocomotion) {
@@ -129,7 +129,7 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     } else if (characterController) {
         characterController->move(cameraDelta);
     }
-    float rise = object().position().y - here.y; // a step that the body climbed lifts the view for good
+    float rise = object().position().y - here.y; // when the body climbs a step, the view rises too
     CameraRig->setPosition({rig.x, rig.y + rise, rig.z});
 }
 
@@ -138,10 +138,10 @@ void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePositi
     moveTest = movePosition;
     auto* capsule = object().get<CapsuleCollider>();
     float reach = capsule ? capsule->height() * 0.5f : 0;
-    Vector3 here = object().position(), way = movePosition - here;
+    Vector3 here = object().position(), offset = movePosition - here;
     Hit wall = physics().sphereCast(movePosition, 0.2f, object().up(), reach, GroundedLayers, Triggers::Ignore);
-    if (!wall && !isZero(way)) // the one above does not see what it begins in
-        wall = physics().sphereCast(here + object().up() * reach, 0.09f, way, length(way), GroundedLayers,
+    if (!wall && !isZero(offset)) // the cast above misses colliders that it starts in
+        wall = physics().sphereCast(here + object().up() * reach, 0.09f, offset, length(offset), GroundedLayers,
                                     Triggers::Ignore);
     if (!wall) return object().setPosition(movePosition);
     hit = wall;
@@ -164,27 +164,27 @@ void HestanPlayerController::CheckPlayerElevationRespawn() {
     for (SceneObject* lost : {characterController ? &characterController->object() : nullptr,
                               playerRigid ? &playerRigid->object() : nullptr})
         if (lost && (lost->position().y < MinElevation || lost->position().y > MaxElevation)) {
-            lost->setPosition(_initialPosition);
+            lost->setPosition(initialPosition);
             jumped(*lost);
             isLost = true;
         }
     if (auto* gravity = isLost ? object().inChildren<PlayerGravity>() : nullptr) gravity->StopFalling();
 }
 
-// --- questions
+// --- ground and size
 
 void HestanPlayerController::UpdateDistanceFromGround() {
     HOTFIX(void, UpdateDistanceFromGround);
     SceneObject& from = playerRigid && playerCapsule ? playerCapsule->object() : object();
-    float way = 0;
-    groundHit = groundBelow(from, GroundedLayers, way);
+    float height = 0;
+    groundHit = groundBelow(from, GroundedLayers, height);
     if (!groundHit) {
-        DistanceFromGround = abyss;
+        DistanceFromGround = noGround;
         return;
     }
-    way += playerRigid && playerCapsule ? playerCapsule->center().y - playerCapsule->height() * 0.5f : -0.0875f;
-    way = float(roundEven(way, 3)) - DistanceFromGroundOffset;
-    DistanceFromGround = std::abs(way) < 0.001f ? 0 : way;
+    height += playerRigid && playerCapsule ? playerCapsule->center().y - playerCapsule->height() * 0.5f : -0.0875f;
+    height = float(roundEven(height, 3)) - DistanceFromGroundOffset;
+    DistanceFromGround = std::abs(height) < 0.001f ? 0 : height;
 }
 bool HestanPlayerController::IsGrounded() {
     HOTFIX(bool, IsGrounded);
@@ -206,7 +206,7 @@ float HestanPlayerController::GetPlayerHandLength() {
 void HestanPlayerController::UpdatePlayerHeight(bool isAsked) {
     HOTFIX(void, UpdatePlayerHeight, isAsked);
     float height = GetPlayerHeight();
-    if (!isFinite(height) || height <= 0) return; // a headset on the floor measures nobody
+    if (!isFinite(height) || height <= 0) return; // for example when the headset lies on the floor
     playerHeight = height;
     auto* shown = object().inChildren<HestanIKPlayerScale>(true);
     if (allowPlayerHeightAdjust) {

@@ -12,34 +12,35 @@ class SmoothLocomotion;
 
 enum class PlayerControllerType { CharacterController, Rigidbody };
 
-// What climbing tells the body; the component that climbs derives from it.
+// Interface of the climbing component for the player's body.
 class ClimbingBody : public engine::Component {
 public:
     float ClimbingCapsuleHeight = 0.5f, ClimbingCapsuleCenter = -0.25f; // metres
     virtual bool GrippingAtLeastOneClimbable() { return false; }
 };
-// Looks down from an object's origin, which may have sunk a little into the ground: `way` is then below 0.
-engine::Hit groundBelow(const engine::SceneObject& from, uint32_t layers, float& way);
+// Casts a ray down from an object's origin. `height` is the origin's height above the ground, in metres; it is negative
+// when the origin is slightly below the ground.
+engine::Hit groundBelow(const engine::SceneObject& from, uint32_t layers, float& height);
 
-// The root of the player's rig: keeps the body, a capsule, under the tracked head while the view stays where it is.
+// Root of the player's rig. Keeps the capsule of the body under the tracked head, without moving the view.
 class HestanPlayerController : public PlayerRig {
 public:
     using Transform = engine::SceneObject;
 
-    ControllerBinding ScalePlayerInput = ControllerBinding::AButtonDown; // measures the player anew
+    ControllerBinding ScalePlayerInput = ControllerBinding::AButtonDown; // measures the player's height again
     float armSpanToHeight = 1;
     float playerHeight = 1.88f, modelStandHeight = 1.88f, modelCurrentHeight = 1.88f; // metres
-    float rotationHorizontal = 0, rotationVertical = 0; // degrees, of the camera rig once it is placed
-    bool allowPlayerHeightAdjust = true;                // scale the rig; else the shown body
+    float rotationHorizontal = 0, rotationVertical = 0; // degrees; rotation of the camera rig after `OnSetCameraRigPos`
+    bool allowPlayerHeightAdjust = true; // true: adjust the height by scaling the rig; false: by scaling the avatar
     bool MoveCharacterWithCamera = true, RotateCharacterWithCamera = true, ResizeCharacterHeightWithCamera = true;
     engine::Ref<Transform> TrackingSpace, CameraRig, CenterEyeAnchor;
     uint32_t GroundedLayers = 1;
-    float DistanceFromGround = 0; // metres; the largest number over an abyss
+    float DistanceFromGround = 0; // metres; the largest float if there is no ground
     float DistanceFromGroundOffset = 0;
     float MinimumCapsuleHeight = 0.4f, MaximumCapsuleHeight = 3;
     double LastTeleportTime = 0;
     float CharacterControllerYOffset = -0.025f;
-    float CameraHeight = 0; // of the head above the rig's floor
+    float CameraHeight = 0; // metres of the head above the rig's floor
     bool ElevateCameraIfNoHMDPresent = true, EnableResetPlayerHeight = true;
     float ElevateCameraHeight = 1.8f;
     float MinElevation = -6000, MaxElevation = 6000;
@@ -58,17 +59,17 @@ public:
     std::vector<float> rigScaleSmoothList;
     int camRigScaleSmoothGroupSize = 5;
     float camRigScaleValue = 1;
-    bool playerScaleUpdate = false; // the rig's scale is on its way
+    bool playerScaleUpdate = false; // the rig's scale is still changing
     int PlayerID = 0;
     float SphereColliderRadius = 0.08f;
     engine::Vector3 cameraDelta{0}, moveTest{0};
 
-    static inline engine::PerWorld<int> PlayerCount; // the next id
+    static inline engine::PerWorld<int> PlayerCount; // id of the next player
     static inline engine::PerWorld<std::map<int, engine::Ref<HestanPlayerController>>> PlayerControllers;
     static HestanPlayerController* GetPlayerController(int playerId);
-    static HestanPlayerController* player(); // the first one, or the latest that lives
+    static HestanPlayerController* player(); // the player with id 0, otherwise the latest one
 
-    void OnSetCameraRigPos(); // once the headset is worn, or after 5 seconds
+    void OnSetCameraRigPos(); // places the camera rig once the headset is worn, after 5 seconds at the latest
     void OnSetCameraRigPosRecenter();
     float GetPlayerHeight();
     float GetPlayerHandLength();
@@ -86,7 +87,7 @@ public:
     virtual void CheckCharacterCollisionMove();
     virtual void CheckRigidbodyCapsuleMove(const engine::Vector3& movePosition);
     virtual bool IsGrounded();
-    virtual void OnClimbingChange(); // for scripts to fill
+    virtual void OnClimbingChange(); // empty; scripts can replace it
 
     void onCreate() override;
     void onStart() override;
@@ -100,7 +101,7 @@ private:
     bool isGripping() const { return playerClimbing && playerClimbing->GrippingAtLeastOneClimbable(); }
     Transform* body() const;
     bool isClimbing = false, wasClimbing = false;
-    engine::Vector3 _initialPosition{0};
+    engine::Vector3 initialPosition{0};
 };
 
 }

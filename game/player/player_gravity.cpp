@@ -12,9 +12,9 @@ void CharacterConstraint::CheckCharacterCollisionMove() {
     HestanPlayerController* rig = HestanPlayerController::player();
     if (!rig || !rig->CameraRig || !rig->CenterEyeAnchor || !character) return;
     Vector3 place = rig->CameraRig->position(), eye = rig->CenterEyeAnchor->position(), here = object().position();
-    Vector3 way(eye.x - here.x, 0, eye.z - here.z);
-    if (length(way) <= 0) return;
-    character->move(way);
+    Vector3 offset(eye.x - here.x, 0, eye.z - here.z);
+    if (length(offset) <= 0) return;
+    character->move(offset);
     rig->CameraRig->setPosition(place);
 }
 
@@ -34,38 +34,38 @@ void PlayerGravity::onStart() {
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
     playerRigidbody = object().get<Body>();
     platform = object().get<PlayerMovingPlatformSupport>();
-    _initialGravityModifier = Gravity;
+    initialGravity = Gravity;
 }
 void PlayerGravity::ToggleGravity(bool gravityOn) {
     GravityEnabled = gravityOn;
-    Gravity = gravityOn ? _initialGravityModifier : Vector3(0);
+    Gravity = gravityOn ? initialGravity : Vector3(0);
     StopFalling();
 }
 void PlayerGravity::onAfterFrame() {
-    if (!GravityEnabled) isStanding = false; // he may be carried off the ground meanwhile
+    if (!GravityEnabled) isStanding = false; // the player may be lifted off the ground meanwhile
     if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
     float duration = world().clock.frameTime;
-    _movementY += Gravity.y * duration;
-    Vector3 motion(0, std::min(_movementY * duration, -dropOfTheGround()), 0);
+    verticalSpeed += Gravity.y * duration;
+    Vector3 motion(0, std::min(verticalSpeed * duration, -groundDrop()), 0);
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(motion);
     else characterController->move(motion);
     bool hasStood = std::exchange(isStanding, characterController->isGrounded()),
          jumps = smoothLocomotion && smoothLocomotion->IsJumping();
-    // A lift that sinks is gone from below his feet in each frame: who fell after it would hop all the way down.
+    // A lift that moves down leaves the player's feet in each frame. Without this, they would hop all the way down.
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
     if (isStanding) StopFalling();
 }
-// Who walks down a slope keeps to it, instead of hopping from one small fall to the next.
-float PlayerGravity::dropOfTheGround() {
-    Vector3 here = object().position(), way = here - std::exchange(lastPlace, here);
+// Returns how far the player may drop in this frame to stay on a slope. Otherwise they would hop down in small falls.
+float PlayerGravity::groundDrop() {
+    Vector3 here = object().position(), offset = here - std::exchange(lastPosition, here);
     if (!isStanding || Gravity.y >= 0 || (smoothLocomotion && smoothLocomotion->IsJumping())) return 0;
-    return std::min(length(Vector3(way.x, 0, way.z)), characterController->stepOffset);
+    return std::min(length(Vector3(offset.x, 0, offset.z)), characterController->stepOffset);
 }
 void PlayerGravity::onStep() {
     if (playerRigidbody && GravityEnabled) playerRigidbody->addForce(Gravity * playerRigidbody->mass());
 }
 
-// --- riding along
+// --- moving platforms
 
 SceneObject& PlayerMovingPlatformSupport::body() {
     return characterController ? characterController->object() : object();
@@ -74,90 +74,92 @@ SceneObject& PlayerMovingPlatformSupport::body() {
 void PlayerMovingPlatformSupport::onStart() {
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
     characterController = object().inChildren<CharacterCapsule>();
-    _initialCharacterParent = body().parent();
+    initialParent = body().parent();
 }
 void PlayerMovingPlatformSupport::UpdateDistanceFromGround() {
-    float way = 0;
-    groundHit = groundBelow(body(), GroundedLayers, way);
+    float height = 0;
+    groundHit = groundBelow(body(), GroundedLayers, height);
     DistanceFromGround = 9999;
     if (!groundHit) return;
-    onGround = groundHit.object()->toLocal(groundHit.point);
+    groundPoint = groundHit.object()->toLocal(groundHit.point);
     if (characterController)
-        way +=
+        height +=
             characterController->center().y - (characterController->height() * 0.5f + characterController->skinWidth);
-    DistanceFromGround = float(roundEven(way, 3));
+    DistanceFromGround = float(roundEven(height, 3));
 }
 void PlayerMovingPlatformSupport::UpdateCurrentPlatform() {
     SceneObject* ground = groundHit.object();
-    if (ground == _lastHitObject) return;
-    _lastHitObject = ground;
-    CurrentPlatform = ground ? ground->inParents<MovingPlatform>() : nullptr; // its floor may be a part of it
+    if (ground == lastGround) return;
+    lastGround = ground;
+    // The ground may be a child of the platform.
+    CurrentPlatform = ground ? ground->inParents<MovingPlatform>() : nullptr;
 }
 
-// Whether there is a platform below.
-bool PlayerMovingPlatformSupport::ride() {
+// Moves the player with the platform below; false if there is none.
+bool PlayerMovingPlatformSupport::ridePlatform() {
     if (!CurrentPlatform || !CurrentPlatform->isActive()) return false;
     if (CurrentPlatform->MovementMethod == MovingPlatformMethod::PositionDifference) {
-        const Vector3& way = CurrentPlatform->PositionDelta;
-        if (isZero(way)) return true;
-        if (!smoothLocomotion && characterController) characterController->move(way);
+        const Vector3& offset = CurrentPlatform->PositionDelta;
+        if (isZero(offset)) return true;
+        if (!smoothLocomotion && characterController) characterController->move(offset);
         else if (smoothLocomotion && smoothLocomotion->ControllerType != PlayerControllerType::Rigidbody)
-            smoothLocomotion->MoveCharacter(way);
+            smoothLocomotion->MoveCharacter(offset);
         return true;
     }
     bool isRigid = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
     if (characterController || isRigid) {
-        if (body().parent() != &CurrentPlatform->object()) seen = CurrentPlatform->object().pose();
+        if (body().parent() != &CurrentPlatform->object()) followedPose = CurrentPlatform->object().pose();
         body().setParent(&CurrentPlatform->object());
         requiresReparent = true;
     }
     return true;
 }
-// What he is a part of while he stands on it.
-MovingPlatform* PlayerMovingPlatformSupport::carrier() {
+// Returns the platform that the player is attached to; null if there is none.
+MovingPlatform* PlayerMovingPlatformSupport::attachedPlatform() {
     return wasOnPlatform && body().parent() ? body().parent()->get<MovingPlatform>() : nullptr;
 }
 void PlayerMovingPlatformSupport::onStep() {
     UpdateDistanceFromGround();
-    MovingPlatform* platform = carrier();
-    PlayerMovement::asSeen = platform ? seen * platform->object().pose().inverse() : Pose{};
+    MovingPlatform* platform = attachedPlatform();
+    PlayerMovement::asSeen = platform ? followedPose * platform->object().pose().inverse() : Pose{};
 }
 void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::asSeen = Pose{}; }
 
-// The platform has carried the player along already. Hands hear of it as of any other move, from where it began, and
-// before they are shown; and where a wall is in his way, it goes on below his feet.
-void PlayerMovingPlatformSupport::goAlong() {
-    MovingPlatform* platform = carrier();
+// The platform has already moved the player as its child. This repeats the movement from the previous position, so that
+// the hands are notified before they are drawn, and so that a wall holds the player back while the platform moves on.
+void PlayerMovingPlatformSupport::followPlatform() {
+    MovingPlatform* platform = attachedPlatform();
     if (!platform) return;
-    Pose there = platform->object().pose(), before = std::exchange(seen, there) * there.inverse() * body().pose();
-    Vector3 carried = body().position(), way = carried - before.position;
-    if (isZero(way)) return;
+    Pose there = platform->object().pose(),
+         before = std::exchange(followedPose, there) * there.inverse() * body().pose();
+    Vector3 carried = body().position(), offset = carried - before.position;
+    if (isZero(offset)) return;
     body().setPosition(before.position);
     PlayerMovement::withHands([&] {
         using Capsule = CharacterCapsule;
-        int touched = characterController ? characterController->move(way) : Capsule::None;
+        int touched = characterController ? characterController->move(offset) : Capsule::None;
         isHindered |= touched & (Capsule::Sides | Capsule::Above) && distance(body().position(), carried) > 0.001f;
         if (!isHindered) body().setPosition(carried);
     });
 }
 void PlayerMovingPlatformSupport::CheckMovingPlatform() {
     isHindered = false;
-    goAlong();
-    // A platform that sinks is up to a few physics steps ahead of its rider.
+    followPlatform();
+    // A platform that moves down can be a few physics steps ahead of the player.
     if (groundHit && DistanceFromGround < (wasOnPlatform ? 0.06f : 0.01f)) {
         UpdateCurrentPlatform();
-        if (ride()) {
+        if (ridePlatform()) {
             wasOnPlatform = true;
             return;
         }
     } else {
         CurrentPlatform = nullptr;
-        _lastHitObject = nullptr;
+        lastGround = nullptr;
     }
     StepOff();
 }
-// Who falls onto it lands where physics has it, and it is shown up to a step behind: he would tremble. So he stands on
-// the spot of its floor that was below him, wherever that is shown.
+// Keeps the player on the displayed floor of the platform. Gravity lands them on the simulated floor, which is up to a
+// physics step ahead, so the view would tremble.
 bool PlayerMovingPlatformSupport::StandStill() {
     if (!wasOnPlatform || isHindered || !CurrentPlatform || !characterController || !groundHit.object() ||
         groundHit.normal.y < 0.999f)
@@ -165,12 +167,12 @@ bool PlayerMovingPlatformSupport::StandStill() {
     float feet =
         characterController->center().y - characterController->height() * 0.5f - characterController->skinWidth;
     Vector3 place = body().position();
-    float y = groundHit.object()->toWorld(onGround).y - feet;
+    float y = groundHit.object()->toWorld(groundPoint).y - feet;
     if (std::abs(y - place.y) > 1e-5f) PlayerMovement::withHands([&] { body().setPosition({place.x, y, place.z}); });
     return true;
 }
 void PlayerMovingPlatformSupport::StepOff() {
-    if (std::exchange(wasOnPlatform, false) && requiresReparent) body().setParent(_initialCharacterParent);
+    if (std::exchange(wasOnPlatform, false) && requiresReparent) body().setParent(initialParent);
 }
 
 }

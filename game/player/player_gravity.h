@@ -5,7 +5,7 @@
 
 namespace Hestan {
 
-// Pulls a capsule under the head.
+// Moves a capsule under the player's head.
 class CharacterConstraint : public engine::Component {
 public:
     virtual void CheckCharacterCollisionMove();
@@ -16,7 +16,7 @@ private:
     engine::Ref<engine::CharacterCapsule> character;
 };
 
-// Stays one metre below its grandparent, whatever height its parent takes.
+// Keeps its object one metre below the grandparent, whatever the parent's height.
 class CharacterYOffset : public engine::Component {
 public:
     void onAfterFrame() override;
@@ -24,14 +24,14 @@ public:
 
 class PlayerMovingPlatformSupport;
 
-// Lets the player fall. Climbing and things that pull the player switch it off.
+// Applies gravity to the player. Climbing and mechanisms that pull the player disable it.
 class PlayerGravity : public engine::Component {
 public:
     bool GravityEnabled = true;
-    engine::Vector3 Gravity{0}; // metres a second squared
+    engine::Vector3 Gravity{0}; // metres per second squared
 
     void ToggleGravity(bool gravityOn);
-    void StopFalling() { _movementY = 0; }
+    void StopFalling() { verticalSpeed = 0; }
 
     void onCreate() override;
     void onStart() override;
@@ -43,14 +43,14 @@ private:
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Body> playerRigidbody;
     engine::Ref<PlayerMovingPlatformSupport> platform;
-    float dropOfTheGround(); // metres in this frame
-    float _movementY = 0;    // metres a second
+    float groundDrop();      // metres, in this frame
+    float verticalSpeed = 0; // metres per second
     bool isStanding = false;
-    engine::Vector3 lastPlace{0};
-    engine::Vector3 _initialGravityModifier{0};
+    engine::Vector3 lastPosition{0};
+    engine::Vector3 initialGravity{0};
 };
 
-// Carries the player along on what moves below.
+// Moves the player along with a platform below.
 class PlayerMovingPlatformSupport : public engine::Component {
 public:
     uint32_t GroundedLayers = 1;
@@ -61,25 +61,25 @@ public:
     virtual void UpdateCurrentPlatform();
     virtual void UpdateDistanceFromGround();
     void StepOff();
-    bool StandStill(); // on a floor that moves; false where there is none
+    bool StandStill(); // keeps the player in place on the displayed floor of a platform; false if there is none
 
     void onStart() override;
     void onDisable() override;
     void onFrame() override { CheckMovingPlatform(); }
-    void onAfterFrame() override { goAlong(); }
+    void onAfterFrame() override { followPlatform(); }
     void onStep() override;
 
 private:
-    bool ride();
-    MovingPlatform* carrier();
-    void goAlong();
+    bool ridePlatform();
+    MovingPlatform* attachedPlatform();
+    void followPlatform();
     engine::SceneObject& body();
     engine::Hit groundHit;
-    engine::Vector3 onGround{0}; // the point hit, in the space of what it belongs to
-    engine::Pose seen;           // of the platform, up to where the hands have come along
+    engine::Vector3 groundPoint{0}; // the ground hit, in the local space of the object that was hit
+    engine::Pose followedPose;      // pose of the platform up to which the hands have followed
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::CharacterCapsule> characterController;
-    engine::Ref<engine::SceneObject> _initialCharacterParent, _lastHitObject;
+    engine::Ref<engine::SceneObject> initialParent, lastGround;
     bool wasOnPlatform = false, requiresReparent = false, isHindered = false;
 };
 

@@ -2,7 +2,7 @@
 
 #include "engine/scene/world.h"
 
-// Whose body this is.
+// Identifies the player to whom a body belongs.
 class PlayerInfo : public engine::Component {
 public:
     int playerId = 0;

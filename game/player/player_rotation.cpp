@@ -28,7 +28,7 @@ float PlayerRotation::GetAxisInput() {
     return winner;
 }
 void PlayerRotation::turn() {
-    PlayerMovement::beforeTurn->raise(); // hands and what they hold turn along
+    PlayerMovement::beforeTurn->raise(); // hands and held items turn along
     Vector3 angles = object().eulerAngles();
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
     if (RotationType == RotationMechanic::Snap) jumped(object());

@@ -7,7 +7,7 @@ namespace Hestan {
 
 enum class RotationMechanic { Snap, Smooth };
 
-// Turns the player with the right stick: by a fixed angle at each push, or steadily.
+// Turns the player with the right stick: by a fixed angle at each push, or smoothly.
 class PlayerRotation : public engine::Component {
 public:
     bool AllowInput = true;
@@ -16,11 +16,12 @@ public:
     RotationMechanic RotationType = RotationMechanic::Snap;
     float SnapRotationAmount = 45; // degrees
     float SnapInputAmount = 0.75f;
-    float SmoothTurnSpeed = 40; // degrees a second at full stick
+    float SmoothTurnSpeed = 40; // degrees per second at full stick
     float SmoothTurnMinInput = 0.1f;
-    engine::Ref<engine::SceneObject> uirobotmanager; // a menu that goes once the player is `dirpos` metres away
+    engine::Ref<engine::SceneObject> uirobotmanager; // a menu that is hidden once the player is `dirpos` metres away
     float dirpos = 0;
-    engine::Event<> beforeRotateAction, afterRotateAction; // of steady turns: while turning, and while not
+    engine::Event<> beforeRotateAction; // with smooth rotation: raised in each frame with a turn
+    engine::Event<> afterRotateAction;  // with smooth rotation: raised in each frame without a turn
 
     virtual float GetAxisInput();
     virtual void DoSnapRotation(float xInput);

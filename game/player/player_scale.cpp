@@ -17,10 +17,10 @@ void PlayerScale::SetScaleMulp(float bodyScale) {
     HestanPlayerController* player = rig();
     updatePlayerScaleNextFrame = !player;
     if (!player) return;
-    tell(*player);
+    updateRig(*player);
     UpdateIKSolverScale(scaleResult);
 }
-void PlayerScale::tell(HestanPlayerController& player) {
+void PlayerScale::updateRig(HestanPlayerController& player) {
     player.modelStandHeight = standBodyHeight;
     player.modelCurrentHeight = standBodyHeight * scaleResult;
     float scale = scaleMlp * player.modelCurrentHeight / player.playerHeight;
@@ -44,7 +44,7 @@ void PlayerScale::ScaleRoot() {
 void PlayerScale::onAfterFrame() {
     HestanPlayerController* player = rig();
     if (updatePlayerScaleNextFrame) {
-        if (player) tell(*player);
+        if (player) updateRig(*player);
         updatePlayerScaleNextFrame = !player;
         UpdateIKSolverScale(scaleResult);
     }

@@ -5,15 +5,14 @@
 
 namespace Hestan {
 
-// On the player's shown body: ties its size, that of its solver and that of the player's rig together. A change takes a
-// few frames.
+// On the player's avatar: scales the avatar, its IK and the player's rig together, smoothed over a few frames.
 class PlayerScale : public HestanIKPlayerScale {
 public:
     float standBodyHeight = 1.8f; // metres, at scale 1
     bool onGroundSafe = true;
-    bool updatePlayerScaleNextFrame = false; // there was no rig above when the scale was set
-    engine::Vector3 stageOffset{0};          // of the body, times its scale
-    bool resetPosition = true;               // else it is neither placed nor smoothed
+    bool updatePlayerScaleNextFrame = false; // the scale was set without a rig above; applied once there is one
+    engine::Vector3 stageOffset{0};          // position of the avatar, multiplied by its scale
+    bool resetPosition = true;               // false: neither place the avatar nor smooth its scale
     float ikScaleMlp = 1;
     int SmoothGroupSize = 5; // frames
     float scaleResult = 1, rootScale = 1;
@@ -30,7 +29,7 @@ public:
 
 private:
     HestanPlayerController* rig() const { return object().inParents<HestanPlayerController>(); }
-    void tell(HestanPlayerController& rig);
+    void updateRig(HestanPlayerController& rig);
     void onTeleported() { onGroundSafe = false; }
 };
 

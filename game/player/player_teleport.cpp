@@ -31,7 +31,7 @@ void PlayerTeleport::setupVariables() {
         TeleportLine->object().survivesScenes = object().root().survivesScenes;
         TeleportLine->object().setParent(nullptr);
         TeleportLine->object().setPose(Vector3(0), noRotation);
-        _initialLineWidth = TeleportLine->startWidth;
+        initialLineWidth = TeleportLine->startWidth;
     }
     if (CollisionLayers == 0) {
         logInfo("Teleport layer not set. Setting Default.");
@@ -55,7 +55,7 @@ void PlayerTeleport::onDisable() {
     hideTeleport();
 }
 void PlayerTeleport::onDestroy() {
-    if (setVariables && TeleportLine) TeleportLine->object().destroy(); // it has left the rig
+    if (setVariables && TeleportLine) TeleportLine->object().destroy(); // no longer a child of the rig
 }
 
 SceneObject* PlayerTeleport::teleportTransform() {
@@ -86,11 +86,11 @@ void PlayerTeleport::DisableTeleportation() {
 bool PlayerTeleport::isScrolling() const {
     return vRUISystem && vRUISystem->SelectedHand == ControllerHand::Left && vRUISystem->isEnterScrollView();
 }
-// Out at three quarters, and held until it is nearly back.
+// True from when the stick is pushed beyond 0.75 until it is back at 0.25.
 bool PlayerTeleport::holdsStick(const Vector2& axis) {
     float most = std::max(std::abs(axis.x), std::abs(axis.y));
-    if (most >= 0.75f) _reachThumbThreshold = true;
-    return _reachThumbThreshold && most > 0.25f;
+    if (most >= 0.75f) isStickPushed = true;
+    return isStickPushed && most > 0.25f;
 }
 bool PlayerTeleport::KeyDownForTeleport() {
     HOTFIX(bool, KeyDownForTeleport);
@@ -126,7 +126,7 @@ void PlayerTeleport::onAfterFrame() {
     if (aimingTeleport) {
         DoCheckTeleport();
     } else if (KeyUpFromTeleport()) {
-        _reachThumbThreshold = false;
+        isStickPushed = false;
         TryOrHideTeleport();
     }
     if (aimingTeleport) calculateParabola();
@@ -141,12 +141,12 @@ void PlayerTeleport::DoCheckTeleport() {
     HOTFIX(void, DoCheckTeleport);
     if (TeleportLine) {
         TeleportLine->setEnabled(true);
-        Color color = validTeleport || _invalidFrames <= 2 ? ValidTeleport : InvalidTeleport;
+        Color color = validTeleport || invalidFrames <= 2 ? ValidTeleport : InvalidTeleport;
         color.a = 1;
         TeleportLine->startColor = color;
         color.a = 0;
         TeleportLine->endColor = color;
-        TeleportLine->startWidth = _initialLineWidth;
+        TeleportLine->startWidth = initialLineWidth;
     }
     if (playerController) playerController->LastTeleportTime = world().clock.time;
     updateTeleport();
@@ -167,38 +167,38 @@ void PlayerTeleport::hideTeleport() {
     if (TeleportMarker && TeleportMarker->isActiveSelf()) TeleportMarker->setActive(false);
 }
 
-// The player's fingers and what they hold do not stand in the arc's way.
+// True for the player's hands and held items, which don't block the arc.
 static bool isInHand(const Collider& collider) {
     if (collider.object().inParents<HandPhysics>()) return true;
     auto* item = collider.object().inParents<Grabbable>();
     return item && item->BeingHeld;
 }
-// A wall stops the hand that is seen, though the real one may reach through. The arc begins before it, or the player
-// would land outside of the room.
+// Returns the start of the arc: the hand, or a point in front of a wall that the real hand reaches through. Otherwise
+// the player could teleport out of the room.
 Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
     SceneObject* eyes = playerController ? playerController->CenterEyeAnchor.get() : nullptr;
     if (!eyes) return hand.position();
     constexpr float before = 0.05f; // metres
-    Vector3 way = hand.position() - eyes->position();
-    float reach = length(way);
+    Vector3 offset = hand.position() - eyes->position();
+    float reach = length(offset);
     std::array<Hit, 16> hits;
-    size_t count = physics().rayAll(eyes->position(), way, hits, reach, CollisionLayers, Triggers::Ignore);
+    size_t count = physics().rayAll(eyes->position(), offset, hits, reach, CollisionLayers, Triggers::Ignore);
     for (const Hit& hit : std::span(hits).first(count))
         if (!hit.collider->body() && !isInHand(*hit.collider))
             reach = std::min(reach, std::max(0.0f, hit.distance - before));
-    return eyes->position() + normalized(way) * reach;
+    return eyes->position() + normalized(offset) * reach;
 }
 void PlayerTeleport::calculateParabola() {
     HOTFIX(void, calculateParabola);
     validTeleport = false;
-    _hitObject = nullptr;
+    hitCollider = nullptr;
     SceneObject* start = teleportTransform();
     if (!start || !TeleportMarker || SegmentCount < 2) return;
     segments.resize(size_t(SegmentCount));
     segments[0] = arcStart(*start);
     const Clock& clock = world().clock;
-    bool isSlowed =
-        clock.scale > 0 && clock.scale < 0.95f; // the step has shrunk with the time, the player's throw has not
+    // In slow motion the physics step is shorter, but the arc keeps its range.
+    bool isSlowed = clock.scale > 0 && clock.scale < 0.95f;
     Vector3 speed = start->forward() * (SimulationVelocity * (isSlowed ? clock.step / clock.scale : clock.step));
     Hestan::TeleportDestination* spot = nullptr;
     float slope = 0;
@@ -209,36 +209,37 @@ void PlayerTeleport::calculateParabola() {
         speed += physics().gravity * duration;
         Vector3& next = segments[size_t(count)];
         next = from + speed * duration;
-        // From a little before: a ray that begins in the skin of a wall, as the arc grazes it, would not see that wall.
+        // Starts a few segments back, because a ray that begins inside a wall which the arc grazes would miss that
+        // wall.
         const Vector3& before = segments[size_t(std::max(0, count - 4))];
         Hit hit = physics().ray(before, next - before, distance(before, next), CollisionLayers);
         if (!hit || isInHand(*hit.collider)) continue;
-        _hitObject = hit.collider;
+        hitCollider = hit.collider;
         next = hit.point;
         slope = angle(object().up(), hit.normal);
-        TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) *
-                                          TeleportMarker->rotation()); // keeps its facing
+        // Aligned with the ground, keeping its direction.
+        TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) * TeleportMarker->rotation());
         spot = hit.collider->object().get<Hestan::TeleportDestination>();
         if (spot) TeleportMarker->setPose(spot->object().pose());
         break;
     }
-    validTeleport = _hitObject && (spot || (slope <= MaxSlope && mayLandOn(*_hitObject)));
+    validTeleport = hitCollider && (spot || (slope <= MaxSlope && mayLandOn(*hitCollider)));
     if (TeleportLine) TeleportLine->positions.assign(segments.begin(), segments.begin() + count);
-    _invalidFrames = validTeleport ? 0 : _invalidFrames + 1;
+    invalidFrames = validTeleport ? 0 : invalidFrames + 1;
 }
 bool PlayerTeleport::mayLandOn(Collider& ground) {
     return !ground.object().get<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
 }
-// Furniture and people beside the landing point.
-bool PlayerTeleport::wouldStandIn(const Vector3& place) {
+// True when furniture or people leave no room for the player's capsule.
+bool PlayerTeleport::isBlocked(const Vector3& position) {
     Vector3 up = object().up();
     float radius = controller->radius();
     std::array<Ref<Collider>, 32> around;
-    size_t count = physics().overlapCapsule(place + up * (controller->stepOffset + radius),
-                                            place + up * (controller->height() - radius), radius, around,
+    size_t count = physics().overlapCapsule(position + up * (controller->stepOffset + radius),
+                                            position + up * (controller->height() - radius), radius, around,
                                             CollisionLayers, Triggers::Ignore);
     return std::any_of(around.begin(), around.begin() + ptrdiff_t(count),
-                       [&](auto& one) { return one && one != _hitObject && !isInHand(*one); });
+                       [&](auto& one) { return one && one != hitCollider && !isInHand(*one); });
 }
 bool PlayerTeleport::teleportClear() {
     HOTFIX(bool, teleportClear);
@@ -250,9 +251,9 @@ bool PlayerTeleport::teleportClear() {
         if (physics().ray(TeleportMarker->position(), TeleportMarker->up(), controller->height(), CollisionLayers,
                           Triggers::Ignore))
             return false;
-        if (wouldStandIn(TeleportMarker->position())) return false;
+        if (isBlocked(TeleportMarker->position())) return false;
     }
-    return _hitObject && (ValidLayers & _hitObject->object().layerBit());
+    return hitCollider && (ValidLayers & hitCollider->object().layerBit());
 }
 
 void PlayerTeleport::rotateMarker() {
@@ -261,7 +262,7 @@ void PlayerTeleport::rotateMarker() {
         DirectionIndicator->setActive(AllowTeleportRotation);
     if (!AllowTeleportRotation || !TeleportMarker) return;
     Vector2 axis = handedThumbstickAxis();
-    if (axis == Vector2(0)) axis = {0, 1}; // aimed with a key: straight on
+    if (axis == Vector2(0)) axis = {0, 1}; // aimed with a key: forwards
     SceneObject& body = controller ? controller->object() : object();
     Vector3 wanted = body.directionToWorld({axis.x, 0, axis.y});
     float turn =
@@ -272,11 +273,11 @@ void PlayerTeleport::rotateMarker() {
 
 // --- the move
 
-void PlayerTeleport::setFades(bool covered) {
+void PlayerTeleport::fadeView(bool covered) {
     if (!FadeScreenOnTeleport || !fader) return;
     isCovered = covered;
     if (!covered) return fader->DoFadeOut();
-    if (!usualFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // others cover the view at their own pace
+    if (!usualFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // restored afterwards, because others use the fader too
     fader->FadeInSpeed = TeleportFadeSpeed;
     fader->DoFadeIn();
 }
@@ -289,29 +290,29 @@ void PlayerTeleport::endFade() {
 void PlayerTeleport::BeforeTeleportFade() {
     HOTFIX(void, BeforeTeleportFade);
     OnBeforeTeleportFade->raise();
-    setFades(true);
+    fadeView(true);
 }
 void PlayerTeleport::BeforeTeleport() {
     HOTFIX(void, BeforeTeleport);
-    setFades(true);
+    fadeView(true);
     PlayerMovement::beforeTeleport->raise();
 }
 void PlayerTeleport::BeforeTeleportNoAuto() {
     HOTFIX(void, BeforeTeleportNoAuto);
     PlayerMovement::beforeTeleport->raise();
 }
-void PlayerTeleport::tellArrival() {
+void PlayerTeleport::notifyArrival() {
     PlayerMovement::afterTeleport->raise();
     if (auto spot = std::exchange(DestinationObject, nullptr)) spot->OnPlayerTeleported.raise();
 }
 void PlayerTeleport::AfterTeleport() {
     HOTFIX(void, AfterTeleport);
-    setFades(false);
-    tellArrival();
+    fadeView(false);
+    notifyArrival();
 }
 void PlayerTeleport::AfterTeleportNoAuto() {
     HOTFIX(void, AfterTeleportNoAuto);
-    tellArrival();
+    notifyArrival();
 }
 
 void PlayerTeleport::tryTeleport() {
@@ -321,7 +322,7 @@ void PlayerTeleport::tryTeleport() {
         Vector3 target = TeleportDestination->position();
         Quaternion facing = TeleportMarker->rotation();
         bool turns = AllowTeleportRotation;
-        DestinationObject = _hitObject ? _hitObject->object().get<Hestan::TeleportDestination>() : nullptr;
+        DestinationObject = hitCollider ? hitCollider->object().get<Hestan::TeleportDestination>() : nullptr;
         if (DestinationObject && DestinationObject->DestinationTransform) {
             target = DestinationObject->DestinationTransform->position();
             if (DestinationObject->ForcePlayerRotation) {
@@ -349,13 +350,13 @@ void PlayerTeleport::TeleportPlayerToTransform(SceneObject& destination) {
     TeleportPlayer(destination.position(), destination.rotation());
 }
 
-// While the rig is moved neither capsule nor gravity act, however the move ends.
-struct PlayerTeleport::Grounding {
-    explicit Grounding(PlayerTeleport& teleport) : capsule(teleport.controller), gravity(teleport.playerGravity) {
+// Disables capsule and gravity while the rig is moved, and enables them again even if the move is interrupted.
+struct PlayerTeleport::PhysicsPause {
+    explicit PhysicsPause(PlayerTeleport& teleport) : capsule(teleport.controller), gravity(teleport.playerGravity) {
         set(false);
     }
-    Grounding(const Grounding&) = delete;
-    ~Grounding() { set(true); }
+    PhysicsPause(const PhysicsPause&) = delete;
+    ~PhysicsPause() { set(true); }
     void set(bool acts) {
         if (gravity) gravity->StopFalling();
         if (gravity) gravity->setEnabled(acts);
@@ -365,11 +366,11 @@ struct PlayerTeleport::Grounding {
     Ref<PlayerGravity> gravity;
 };
 
-// The view comes back too, even to a rig that is switched off on the way.
-struct PlayerTeleport::Covering {
-    explicit Covering(PlayerTeleport& teleport) : teleport(teleport) {}
-    Covering(const Covering&) = delete;
-    ~Covering() {
+// Ends the fade with the routine, even if the rig is disabled during the teleport.
+struct PlayerTeleport::FadeGuard {
+    explicit FadeGuard(PlayerTeleport& teleport) : teleport(teleport) {}
+    FadeGuard(const FadeGuard&) = delete;
+    ~FadeGuard() {
         if (teleport) teleport->endFade();
     }
     Ref<PlayerTeleport> teleport;
@@ -381,14 +382,14 @@ Routine PlayerTeleport::doTeleport(const Vector3& position, const Quaternion& ro
 }
 Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
     setupVariables();
-    Covering covering(*this);
+    FadeGuard fadeGuard(*this);
     if (TeleportDelay > 0) co_await seconds(TeleportDelay);
-    Grounding grounding(*this);
+    PhysicsPause physicsPause(*this);
     automatic ? BeforeTeleport() : BeforeTeleportNoAuto();
     SceneObject& body = controller ? controller->object() : object();
     body.setPosition(position);
     if (turns) body.setEulerAngles({0, eulerAngles(rotation).y, 0});
-    jumped(object()); // with the hands, and what they hold
+    jumped(object()); // including the hands and held items
     if (playerController) playerController->LastTeleportTime = world().clock.time;
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();

@@ -11,16 +11,16 @@ namespace Hestan {
 
 class LocomotionManager;
 
-// A spot where the player lands exactly.
+// A fixed landing point: a teleport that hits this object ends exactly here.
 class TeleportDestination : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> DestinationTransform;
     bool ForcePlayerRotation = false;
     engine::Event<> OnPlayerTeleported;
 };
-class InvalidTeleportArea : public engine::Component {}; // nobody lands on its collider
+class InvalidTeleportArea : public engine::Component {}; // the player can't teleport onto its collider
 
-// Sends whoever walks into it elsewhere.
+// Teleports a player who enters its trigger.
 class TeleportPlayerOnEnter : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> TeleportDestination;
@@ -29,7 +29,7 @@ public:
 
 enum class TeleportControls { ThumbstickRotate, ThumbstickDown, BButton, None };
 
-// Aims an arc from a hand and moves the rig to where it ends, once the stick is let go.
+// Shows an arc from a hand while aiming, and teleports the player to its end when the stick is released.
 class PlayerTeleport : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -37,14 +37,14 @@ public:
     engine::Ref<engine::LineRenderer> TeleportLine;
     engine::Color ValidTeleport{0, 1, 0, 1}, InvalidTeleport{1, 0, 0, 1};
     ControllerHand HandSide = ControllerHand::Left;
-    engine::Ref<Transform> TeleportBeginTransform,
-        TeleportBeginTransformAlt;              // where the arc starts: left hand, other hand
-    engine::Ref<Transform> TeleportDestination; // below the marker: the landing point, which must be free
+    engine::Ref<Transform> TeleportBeginTransform;    // start of the arc for the left hand
+    engine::Ref<Transform> TeleportBeginTransformAlt; // start of the arc for the right hand
+    engine::Ref<Transform> TeleportDestination;       // landing point, a child of the marker; must be free
     engine::Ref<Hestan::TeleportDestination> DestinationObject;
     engine::Ref<Transform> TeleportMarker, DirectionIndicator;
     float MaxRange = 20;
     int SegmentCount = 1000;
-    float SimulationVelocity = 500; // metres a second for a second of a physics step
+    float SimulationVelocity = 500; // metres per second, after multiplication by the physics step
     float SegmentScale = 0.01f;     // metres
     uint32_t CollisionLayers = 0, ValidLayers = 0;
     TeleportControls ControlType = TeleportControls::ThumbstickRotate;
@@ -92,17 +92,17 @@ public:
 
 private:
     DESCRIBED;
-    struct Grounding;
-    struct Covering;
+    struct PhysicsPause;
+    struct FadeGuard;
     void setupVariables();
-    bool isScrolling() const; // the left hand points at a list that its stick moves
+    bool isScrolling() const; // the left hand points at a list, which its stick scrolls
     bool holdsStick(const engine::Vector2& axis);
     engine::Vector3 arcStart(const engine::SceneObject& hand) const;
     bool mayLandOn(engine::Collider& ground);
-    bool wouldStandIn(const engine::Vector3& place);
-    void setFades(bool covered);
+    bool isBlocked(const engine::Vector3& position);
+    void fadeView(bool covered);
     void endFade();
-    void tellArrival();
+    void notifyArrival();
     engine::Routine doTeleport(const engine::Vector3& position, const engine::Quaternion& rotation, bool turns,
                                bool automatic);
     engine::Routine moveRig(engine::Vector3 position, engine::Quaternion rotation, bool turns, bool automatic);
@@ -114,12 +114,12 @@ private:
     engine::Ref<Transform> cameraRig;
     engine::Ref<ScreenFader> fader;
     bool aimingTeleport = false, validTeleport = false, teleportationEnabled = true;
-    bool _reachThumbThreshold = false, setVariables = false;
-    int _invalidFrames = 0;
-    float _initialLineWidth = 0.02f;
-    std::optional<float> usualFadeSpeed; // of the fader, while a teleport has set its own
-    bool isCovered = false;              // the view, by a teleport
-    engine::Ref<engine::Collider> _hitObject;
+    bool isStickPushed = false, setVariables = false;
+    int invalidFrames = 0;
+    float initialLineWidth = 0.02f;
+    std::optional<float> usualFadeSpeed; // the fader's own speed, while a teleport overrides it
+    bool isCovered = false;              // a teleport has faded the view out
+    engine::Ref<engine::Collider> hitCollider;
     std::vector<engine::Vector3> segments;
 };
 

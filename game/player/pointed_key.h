@@ -7,8 +7,8 @@ namespace Hestan {
 
 bool isOver(const engine::Rectangle* area, const engine::PointerEvent& data);
 
-// A key of a panel that finds by itself what the pointer is on. Its looks are the states "Normal", "Highlighted" and
-// "Pressed"; the hand feels it light up.
+// A key of a panel that determines the key under the pointer itself. The key has the object states "Normal",
+// "Highlighted" and "Pressed"; highlighting it vibrates the controller.
 class PointedKey : public engine::Component {
 public:
     engine::Ref<engine::Rectangle> rectTransform;
@@ -20,16 +20,16 @@ public:
     void onCreate() override;
 
 protected:
-    void play(const std::string& sound); // an event path, or none
+    void play(const std::string& sound); // an event path, or empty
 };
 
-// The first one under the pointer, or none.
+// Returns the first key under the pointer; null if there is none.
 template <class Key> Key* keyUnder(const std::vector<engine::Ref<Key>>& keys, const engine::PointerEvent& data) {
     for (auto& key : keys)
         if (key && isOver(key->rectTransform, data)) return key;
     return nullptr;
 }
-// Where the pointer is on a panel; none while it rests.
+// Returns the pointer's position on a panel; empty if the pointer hasn't moved.
 std::optional<engine::Vector2> movedTo(engine::Vector2 before, const engine::Rectangle* panel,
                                        const engine::PointerEvent* data);
 

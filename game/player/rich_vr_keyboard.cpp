@@ -22,7 +22,7 @@ void RichVRKeyboardKey::PlayClickSound() {
 void RichVRKeyboardKey::ToggleShift() {
     UseCapsKey = !UseCapsKey;
     if (thisButtonText && !KeycodeCaps.empty())
-        thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // others may show a sign
+        thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // other keys may show a symbol
 }
 void RichVRKeyboardKey::OnKeyHit() { OnKeyHit(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode); }
 void RichVRKeyboardKey::OnKeyHit(const std::string& key) {
@@ -68,7 +68,7 @@ void RichVRKeyboard::onFrame() {
     if (inHover) OnMoveKeyBorder();
 }
 
-void RichVRKeyboard::onDisable() { // a key that closed it is let go of unseen
+void RichVRKeyboard::onDisable() { // forgets a key that is still pressed when the keyboard closes
     inHover = false;
     pressedKey = nullptr;
     hover(nullptr);
@@ -104,7 +104,7 @@ void RichVRKeyboard::hover(RichVRKeyboardKey* key) {
 void RichVRKeyboard::OnPressDownKeyBorder(PointerEvent* by) {
     HOTFIX(void, OnPressDownKeyBorder, by);
     pointer = by;
-    OnMoveKeyBorder(); // a quick hand is already over another key than a frame ago
+    OnMoveKeyBorder(); // the pointer may have moved to another key since the last frame
     if (!hoveredKey || hoveredKey == pressedKey) return;
     pressedKey = hoveredKey;
     pressedKey->EnterState("Pressed");
@@ -143,8 +143,8 @@ void RichVRKeyboard::PressKey(const std::string& key) {
     if (AttachedInputField) UpdateInputField(key);
 }
 
-// Whether the field takes it; if not, those who show tips hear why.
-bool RichVRKeyboard::mayType(const std::string& key) {
+// True if the field accepts the key; otherwise raises the event for the reason.
+bool RichVRKeyboard::acceptsKey(const std::string& key) {
     bool isWrongKind = inputFieldType == RichInputFieldType::num && !(!key.empty() && key[0] >= '0' && key[0] <= '9');
     bool isFull = num >= 1 && textLength >= num;
     if (isWrongKind) OnInputEventTip2.raise();
@@ -176,7 +176,7 @@ void RichVRKeyboard::UpdateInputField(const std::string& key) {
         if (inputFieldType == RichInputFieldType::num) return OnInputEventTip2.raise();
         ToggleShift();
     } else if (command != "enter") {
-        if (!mayType(key)) return;
+        if (!acceptsKey(key)) return;
         text = textPart(text, 0, size_t(caretPosition)) + key + textPart(text, size_t(caretPosition));
         SetCaretPosition(caretPosition + int(engine::textLength(key)));
     }
@@ -202,7 +202,7 @@ void RichVRKeyboard::MoveCaretBack(int n) {
     start(moveCaret(-int64_t(n)));
 }
 Routine RichVRKeyboard::placeCaret(int place) {
-    co_await frameEnd(); // the field takes its focus first
+    co_await frameEnd(); // after the field has got the focus
     if (!AttachedInputField) co_return;
     AttachedInputField->setCaretPosition(place);
     AttachedInputField->setSelectionAnchorPosition(place);
@@ -220,21 +220,21 @@ Routine RichVRKeyboard::moveCaret(int64_t by) {
 
 void RichVRKeyboard::findBoxes() {
     codeBoxTexts.clear();
-    curAnim.clear();
+    boxCarets.clear();
     SceneObject* list = CodeInputField->object().child("stylelist");
     if (!list) return;
     for (Label* box : list->allInChildren<Label>()) codeBoxTexts.push_back(box);
-    for (ClipPlayer* caret : list->allInChildren<ClipPlayer>(true)) curAnim.push_back(caret);
-    if (!curAnim.empty()) curAnim[0]->play("gb");
+    for (ClipPlayer* caret : list->allInChildren<ClipPlayer>(true)) boxCarets.push_back(caret);
+    if (!boxCarets.empty()) boxCarets[0]->play("gb");
 }
 void RichVRKeyboard::showBoxes(const std::string& text) {
     size_t length = engine::textLength(text);
     for (size_t i = 0; i < codeBoxTexts.size(); ++i)
         if (codeBoxTexts[i]) codeBoxTexts[i]->setText(i < length ? textPart(text, i, 1) : "");
-    for (size_t i = 0; i < curAnim.size(); ++i) {
-        if (!curAnim[i]) continue;
-        curAnim[i]->object().setActive(i == length);
-        if (i == length) curAnim[i]->play("gb");
+    for (size_t i = 0; i < boxCarets.size(); ++i) {
+        if (!boxCarets[i]) continue;
+        boxCarets[i]->object().setActive(i == length);
+        if (i == length) boxCarets[i]->play("gb");
     }
 }
 

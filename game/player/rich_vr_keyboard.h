@@ -5,7 +5,7 @@
 #include "engine/ui/input_field.h"
 #include "game/player/pointed_key.h"
 
-// What kind of text a field takes.
+// Kind of text that an input field accepts.
 enum class RichInputFieldType { common = 1, account, password, code, num };
 enum class RichVRKeyboardTips { InputMoreThanMaxNum = 1, OnlyInputNumber };
 
@@ -17,8 +17,8 @@ class RichVRKeyboardKey : public PointedKey {
 public:
     engine::Ref<engine::Label> thisButtonText;
     engine::Ref<RichVRKeyboard> vrKeyboard;
-    std::string Keycode;     // what it types, or "del", "enter", "caps"
-    std::string KeycodeCaps; // empty: the same
+    std::string Keycode;     // text that the key types, or "del", "enter", "caps"
+    std::string KeycodeCaps; // text with caps on; empty: the same as `Keycode`
     bool UseCapsKey = false;
 
     void begin(RichVRKeyboard& keyboard);
@@ -41,15 +41,17 @@ public:
     void onCreate() override;
 };
 
-// The game's keyboard: it finds the key under the pointer by itself, lights it up, and types when that one presses.
+// The game's on-screen keyboard. It determines the key under the pointer itself, highlights it, and types it on a
+// press.
 class RichVRKeyboard : public engine::Component {
 public:
     engine::Ref<engine::InputField> AttachedInputField;
-    engine::Ref<engine::InputField> CodeInputField; // its child "stylelist" has a box for each character of a code
-    int num = 0;                                    // most characters; 0 and below: as many as one likes
+    // Input field for codes. Its child "stylelist" has a box for each character.
+    engine::Ref<engine::InputField> CodeInputField;
+    int num = 0; // maximum number of characters; 0 or less: no limit
     bool UseShift = false;
     std::string KeyPressSound, KeyEnterSound;                // event paths
-    std::vector<engine::Ref<RichVRKeyboardKey>> SpecialKeys; // they lie above the rows
+    std::vector<engine::Ref<RichVRKeyboardKey>> SpecialKeys; // keys that overlap the rows and take precedence
     std::vector<engine::Ref<RichVRKeyboardRow>> KeyboardRows;
     std::vector<engine::Ref<RichVRKeyboardKey>> KeyboardKeys;
     engine::Ref<engine::Rectangle> rectTransform;
@@ -57,11 +59,12 @@ public:
     engine::Ref<RichVRKeyboardKey> hoveredKey, pressedKey;
     engine::Vector2 RayLocalPoint{0};
     bool inHover = false, caretAtEnd = false, iscompleted = false;
-    int caretPosition = 0, textLength = 0, selectionStart = 0, selectionEnd = 0,
-        selectedCharacterCount = 0; // at the last key
+    // State of the text at the last key press.
+    int caretPosition = 0, textLength = 0, selectionStart = 0, selectionEnd = 0, selectedCharacterCount = 0;
     RichInputFieldType inputFieldType{};
-    engine::Event<> OnInputEvent, OnInputEventTip2;                       // refused: it is full; it takes digits only
-    static inline engine::PerWorld<engine::Ref<RichVRKeyboard>> instance; // the one that started last
+    engine::Event<> OnInputEvent;     // raised when a key is refused because the text is full
+    engine::Event<> OnInputEventTip2; // raised when a key is refused because only digits are allowed
+    static inline engine::PerWorld<engine::Ref<RichVRKeyboard>> instance; // the keyboard that was started last
     engine::Ref<engine::SceneObject> debugInfo;
     engine::Ref<engine::Label> textLengthText, caretPositionText, selectionStartText, selectionEndText, textTypeText,
         inputKeyText;
@@ -75,7 +78,7 @@ public:
     void MoveCaretUp(int n);
     void MoveCaretBack(int n);
     virtual void PlayClickSound();
-    // The panel's events tell whose pointer it is; scripts that leave it out mean the hand's.
+    // `by` is the pointer that raised the panel's event; without it, the hand's pointer is used.
     void OnEnterKeyBorder(engine::PointerEvent* by = nullptr);
     void OnExitKeyBorder();
     void OnPressDownKeyBorder(engine::PointerEvent* by = nullptr);
@@ -87,7 +90,7 @@ public:
     void onDisable() override;
 
 private:
-    bool mayType(const std::string& key);
+    bool acceptsKey(const std::string& key);
     void remove(std::string& text);
     void hover(RichVRKeyboardKey* key);
     void findBoxes();
@@ -96,7 +99,7 @@ private:
     engine::Routine moveCaret(int64_t by);
     engine::Keep<engine::PointerEvent> pointer;
     std::vector<engine::Ref<engine::Label>> codeBoxTexts;
-    std::vector<engine::Ref<engine::ClipPlayer>> curAnim; // the carets of the boxes
+    std::vector<engine::Ref<engine::ClipPlayer>> boxCarets; // the carets of the boxes
 };
 
 }

@@ -37,7 +37,7 @@ bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
     return true;
 }
 
-// --- down
+// --- sitting down
 
 Vector3 SitDownResponse::facing(const Vector3& person) const {
     Vector3 ahead = object().rotation() * euler(directorEuler) * forward;
@@ -72,7 +72,7 @@ void SitDownResponse::setColliders(bool on) {
         if (collider) collider->setEnabled(on);
 }
 
-// --- and up again
+// --- standing up
 
 void SitDownResponse::standUp() {
     if (std::exchange(isStand, true)) return;
@@ -81,7 +81,7 @@ void SitDownResponse::standUp() {
     setPose(-1);
     seated = trackingSpace = nullptr;
 }
-void SitDownResponse::onFrame() { // who is carried away from the seat does not sit on it
+void SitDownResponse::onFrame() { // stands up when the player was moved away from the seat
     if (isStand || !box) return;
     auto inside = box->inside();
     bool isThere =

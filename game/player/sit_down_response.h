@@ -6,24 +6,25 @@
 
 namespace Hestan {
 
-// On a seat with a trigger box: seats the player on an action, and lets him stand up when he pushes a stick.
+// On a seat with a trigger box: seats the player on an input action, and lets them stand up when they push a stick.
 class SitDownResponse : public engine::TriggerResponse {
 public:
     enum class ReferenceType { ObjectReference, ObjectName, CollisionObject };
 
-    engine::Ref<engine::SceneObject> animationTarget; // who sits
+    engine::Ref<engine::SceneObject> animationTarget; // the object to seat
     std::string targetObjectName;
-    std::string animatorParameter = "interaction"; // an integer of his animator: his pose; -1 is none
+    // Integer parameter of the animator that selects the pose; -1: no pose.
+    std::string animatorParameter = "interaction";
     int animatorParameterValue = 0;
     bool stopAnim = false;
-    engine::Keep<engine::Clip> animationClip; // played by him whenever the box answers
+    engine::Keep<engine::Clip> animationClip; // played on the seated object whenever the trigger box responds
     ReferenceType referenceType = ReferenceType::ObjectReference;
     engine::Keep<engine::InputAction> startAction, endAction;
-    engine::Vector3 sitPositionOffset{0}; // metres, in the world
-    engine::Vector3 directorEuler{0};     // where the seat faces; degrees
-    float sitRadiusOffset = 0;            // metres along the way he faces
-    float zoneAngle = 0;                  // who comes from within it sits as he came; degrees
-    float trackingYOffset = 0;            // metres that the view is lifted
+    engine::Vector3 sitPositionOffset{0}; // metres, in world space
+    engine::Vector3 directorEuler{0};     // degrees; direction that the seat faces
+    float sitRadiusOffset = 0;            // metres along the direction that the seated player faces
+    float zoneAngle = 0; // degrees; a player who comes from within this angle faces that way, others face like the seat
+    float trackingYOffset = 0; // metres that the view is raised while seated
     bool isStand = true;
 
     bool ExecuteAction(engine::SceneObject* collisionObject) override;

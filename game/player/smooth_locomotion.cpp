@@ -70,10 +70,11 @@ void SmoothLocomotion::SetupRigidbodyPlayer() {
     playerRigid->setDamping(1);
     playerRigid->setAngularDamping(0.05f);
     playerRigid->setConstraints(Freeze::Rotation);
-    playerRigid->setInterpolation(Interpolation::None); // the head moves it from where it is shown: it must be there
+    // The head moves the body from its displayed position, which must be the simulated one.
+    playerRigid->setInterpolation(Interpolation::None);
     if (auto* rig = object().get<HestanPlayerController>()) {
         rig->DistanceFromGroundOffset = -0.087f;
-        rig->playerRigid = playerRigid; // it has looked for one before, in vain
+        rig->playerRigid = playerRigid; // the rig looked for a body before this one existed
     }
     auto& capsule = object().add<CapsuleCollider>();
     capsule.setRadius(0.1f);
@@ -94,7 +95,7 @@ Vector2 SmoothLocomotion::GetMovementAxis() {
         if (isNothing(winner) || (!isNothing(value) && length(value) > length(winner))) winner = value;
     };
     for (InputAxis axis : inputAxis) compete(InputBridge::Instance().GetInputAxisValue(axis));
-    if (mayRead(MoveAction)) compete(MoveAction->value2D());
+    if (canRead(MoveAction)) compete(MoveAction->value2D());
     if (Vector2 stick = GetVirtualJoystickInput(); !isNothing(stick)) compete(stick);
     return winner;
 }
@@ -148,7 +149,7 @@ void SmoothLocomotion::UpdateInputs() {
 }
 bool SmoothLocomotion::WhetherSwitchToRun() {
     HOTFIX(bool, WhetherSwitchToRun);
-    return isAny(switchRunBindings) || (mayRead(SwitchRunAction) && SwitchRunAction->isPressed());
+    return isAny(switchRunBindings) || (canRead(SwitchRunAction) && SwitchRunAction->isPressed());
 }
 bool SmoothLocomotion::CheckJump() {
     HOTFIX(bool, CheckJump);
@@ -184,17 +185,17 @@ Vector3 SmoothLocomotion::movement() {
 }
 void SmoothLocomotion::MoveCharacter() {
     HOTFIX(void, MoveCharacter);
-    Vector3 way = movement();
-    // For a moment after a jump the ground is still near: it must not end the jump.
+    Vector3 wanted = movement();
+    // Just after a jump the ground is still near, but it must not end the jump.
     if (playerController && playerController->IsGrounded() && !hasJustJumped(0.2)) {
-        _verticalSpeed = 0;
+        verticalSpeed = 0;
         if (CheckJump()) {
-            _verticalSpeed = JumpForce;
+            verticalSpeed = JumpForce;
             lastJumpTime = world().clock.time;
         }
     }
     if (playerController) playerController->LastPlayerMoveTime = world().clock.time;
-    Vector3 speed(way.x, _verticalSpeed, way.z);
+    Vector3 speed(wanted.x, verticalSpeed, wanted.z);
     if (!isZero(speed)) MoveCharacter(speed * world().clock.frameTime);
 }
 void SmoothLocomotion::MoveCharacter(Vector3 motion) {
@@ -202,18 +203,19 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     if (isZero(motion)) return;
     Magnitude = float(roundEven(length(motion), 3));
     CheckControllerReferences();
-    bool isTold = Magnitude > 0;
-    if (isTold) PlayerMovement::beforeMove->raise();
+    bool isNotified = Magnitude > 0;
+    if (isNotified) PlayerMovement::beforeMove->raise();
     if (ControllerType == PlayerControllerType::CharacterController && characterController &&
         characterController->isEnabled()) {
         Vector3 here = object().position(), kept = keptStill ? keptStill->position() : here;
         if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion))
             motion = BoxBound->GetClosesPoint(here + motion) - here;
-        if (characterController->move(motion) & CharacterCapsule::Above) _verticalSpeed = 0; // a ceiling ends the jump
+        if (characterController->move(motion) & CharacterCapsule::Above) verticalSpeed = 0; // a ceiling ends the jump
         if (keptStill)
-            keptStill->setPosition({kept.x, kept.y + object().position().y - here.y, kept.z}); // up a step too
+            // Rises with the player on steps.
+            keptStill->setPosition({kept.x, kept.y + object().position().y - here.y, kept.z});
     }
-    if (isTold) PlayerMovement::afterMove->raise();
+    if (isNotified) PlayerMovement::afterMove->raise();
 }
 
 // --- as a rigid body
@@ -229,19 +231,19 @@ void SmoothLocomotion::MoveRigidCharacter() {
     HOTFIX(void, MoveRigidCharacter);
     if (!playerRigid) return;
     Body& body = *playerRigid;
-    body.wake(); // or nothing would tell that he stands on the ground
-    Vector3 way = movement(), speed = body.velocity();
-    const float most = MovementForce * world().clock.step; // of a change, metres a second
-    Vector3 missing(way.x - speed.x, 0, way.z - speed.z);
-    bool isMoving = length(way) > 0.001f;
+    body.wake(); // a sleeping body reports no ground contacts
+    Vector3 wanted = movement(), speed = body.velocity();
+    const float maxChange = MovementForce * world().clock.step; // largest change of the velocity, metres per second
+    Vector3 missing(wanted.x - speed.x, 0, wanted.z - speed.z);
+    bool isMoving = length(wanted) > 0.001f;
     if (!IsGrounded()) {
         body.setDamping(AirDrag);
         if (isMoving && AirControl && !hasJustJumped(0.1))
-            body.addForce(clampLength(missing, most * AirControlSpeed * 0.01f), ForceMode::VelocityChange);
+            body.addForce(clampLength(missing, maxChange * AirControlSpeed * 0.01f), ForceMode::VelocityChange);
     } else if (!hasJustJumped(0.1)) {
         if (playerSphere) playerSphere->setMaterial(isMoving ? MovementMaterial : FrictionMaterial);
         body.setDamping(isMoving ? MovementDrag : StaticDrag);
-        if (isMoving) body.addForce(clampLength(missing, most), ForceMode::VelocityChange);
+        if (isMoving) body.addForce(clampLength(missing, maxChange), ForceMode::VelocityChange);
     }
     speed = body.velocity();
     Vector3 level = clampLength({speed.x, 0, speed.z}, MaxHorizontalVelocity);

@@ -14,21 +14,24 @@ public:
     virtual engine::Vector3 GetClosesPoint(const engine::Vector3& worldPoint) = 0;
 };
 
-// Walks, runs and jumps. All that moves a capsule player, gravity and the head included, passes `MoveCharacter`.
+// Lets the player walk, run and jump. Every movement of a capsule player, including gravity and head movement, goes
+// through `MoveCharacter`.
 class SmoothLocomotion : public engine::Component {
 public:
     using Bindings = std::vector<ControllerBinding>;
     using Action = engine::Keep<engine::InputAction>;
 
     PlayerControllerType ControllerType = PlayerControllerType::CharacterController;
-    float WalkSpeed = 1.25f, RunSpeed = 2.4f; // metres a second
-    // As a rigid body:
+    float WalkSpeed = 1.25f, RunSpeed = 2.4f; // metres per second
+    // Only used by a player with a rigid body.
     float MovementForce = 500, MaxHorizontalVelocity = 5, MaxVerticalVelocity = 10;
-    float StepHeight = 0.1f, MaxSlopeAngle = 45; // what counts as ground
+    float StepHeight = 0.1f;  // metres up to which a contact counts as ground
+    float MaxSlopeAngle = 45; // degrees up to which a contact counts as ground
     engine::Keep<engine::PhysicsMaterial> MovementMaterial, FrictionMaterial;
     float MovementDrag = 1, StaticDrag = 5, AirDrag = 1;
 
-    engine::Ref<engine::SceneObject> ForwardDirection; // the stick's frame; none: this object
+    // Object whose axes define the directions of the stick; null: this object.
+    engine::Ref<engine::SceneObject> ForwardDirection;
     bool AllowInput = true, UpdateMovement = true, UpdateJump = true;
     std::vector<InputAxis> inputAxis{InputAxis::LeftThumbStickAxis};
     Bindings switchRunBindings{ControllerBinding::LeftThumbstick};
@@ -41,14 +44,15 @@ public:
     bool AutoFindVirtualJoystick = true;
     std::string VirtualJoystickTag = "VirtualJoystick";
     float StrafeSpeed = 1, StrafeSprintSpeed = 1.25f;
-    float JumpForce = 3; // metres a second
+    float JumpForce = 3; // metres per second
     Bindings JumpInput{ControllerBinding::None};
     Action JumpAction;
     bool AirControl = true;
     float AirControlSpeed = 1;
     engine::Ref<PlayerBound> BoxBound;
-    engine::Event<> beforeMoveAction, afterMoveAction; // while the stick is out, and while it is not
-    float Magnitude = 0;                               // metres, of the last move
+    engine::Event<> beforeMoveAction; // raised in each frame while the stick is pushed
+    engine::Event<> afterMoveAction;  // raised in each frame while the stick is at rest
+    float Magnitude = 0;              // metres of the last move
     int GroundContacts = 0;
     float SurfaceAngle = 0, SurfaceHeight = 0;
 
@@ -56,7 +60,7 @@ public:
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<engine::Body> playerRigid;
     engine::Ref<engine::SphereCollider> playerSphere;
-    engine::Ref<engine::SceneObject> keptStill; // stays where it is during a move of what carries it
+    engine::Ref<engine::SceneObject> keptStill; // a child that keeps its world position during a move
 
     virtual void Update();
     virtual void FixedUpdate();
@@ -70,9 +74,9 @@ public:
     virtual void ClearVirtualJoystick();
     virtual bool WhetherSwitchToRun();
     virtual void MoveCharacter();
-    virtual void MoveRigidCharacter(const engine::Vector3& motion); // for scripts to fill
+    virtual void MoveRigidCharacter(const engine::Vector3& motion); // empty; scripts can replace it
     virtual void MoveRigidCharacter();
-    virtual void MoveCharacter(engine::Vector3 motion); // metres
+    virtual void MoveCharacter(engine::Vector3 motion); // `motion` in metres
     virtual bool CheckJump();
     virtual bool CheckSprint();
     virtual bool IsGrounded();
@@ -80,8 +84,8 @@ public:
     virtual void SetupRigidbodyPlayer();
     virtual void EnableMovement();
     virtual void DisableMovement();
-    bool IsJumping() const { return _verticalSpeed > 0; }
-    bool IfInputMovement(); // true while there is none
+    bool IsJumping() const { return verticalSpeed > 0; }
+    bool IfInputMovement(); // true while there is no input
 
     void onFrame() override { Update(); }
     void onStep() override { FixedUpdate(); }
@@ -90,10 +94,10 @@ public:
 
 private:
     DESCRIBED;
-    bool mayRead(const Action& action) const { return action && (!RequireAppFocus || world().isFocused); }
+    bool canRead(const Action& action) const { return action && (!RequireAppFocus || world().isFocused); }
     engine::Vector3 movement();
     bool hasJustJumped(double within) const { return world().clock.time < lastJumpTime + within; }
-    float movementX = 0, movementY = 0, movementZ = 0, _verticalSpeed = 0;
+    float movementX = 0, movementY = 0, movementZ = 0, verticalSpeed = 0;
     bool playerInitialized = false;
     double lastJumpTime = -1;
 };

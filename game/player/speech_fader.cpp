@@ -40,7 +40,7 @@ void SpeechFader::initialize() {
     if (volume && volume->profile) vignette = volume->profile->find<Vignette>();
 }
 
-// Walking and turning each say what they do; the view is wide only when neither goes on.
+// The view is narrow while the player walks or turns.
 void SpeechFader::setMoving(bool moving) {
     FadeType type = moving ? FadeType::FadeIn : FadeType::FadeOut;
     if (std::exchange(fadeType, type) != type) fade();

@@ -7,18 +7,18 @@
 
 namespace Hestan {
 
-// Narrows the view while the stick moves or turns the player, who feels better so.
+// Narrows the view with a vignette while the stick moves or turns the player, to reduce motion sickness.
 class SpeechFader : public engine::Component {
 public:
     enum class FadeType { FadeIn, FadeOut };
     enum class RotateFadeType { RotateFadeIn, RotateFadeOut };
 
-    float FadeInSpeed = 1, FadeOutSpeed = 2; // of the intensity, a second
-    engine::Vector2 indensityRange{0, 0.5f}; // at rest, and while moving
+    float FadeInSpeed = 1, FadeOutSpeed = 2; // change of the vignette's intensity per second
+    engine::Vector2 indensityRange{0, 0.5f}; // intensity at rest and while moving
     FadeType fadeType = FadeType::FadeOut;
     RotateFadeType rotatefadeType = RotateFadeType::RotateFadeOut;
 
-    void SetIndensity(float value) { indensityRange.y = value; } // from the next narrowing on
+    void SetIndensity(float value) { indensityRange.y = value; } // intensity while moving, from the next fade on
     virtual void initialize();
     virtual void DoFadeIn() { setMoving(true); }
     virtual void DoFadeIn_Rotate() { setTurning(true); }

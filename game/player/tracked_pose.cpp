@@ -20,7 +20,7 @@ void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
     object().setLocalPose(position, rotation);
 }
 
-// --- straight from the devices
+// --- directly from the devices
 
 InputDevice* XRTrackedPoseDriver::GetHMD() const { return find(InputDevice::Head); }
 InputDevice* XRTrackedPoseDriver::GetLeftController() const { return find(InputDevice::LeftHand); }
@@ -37,7 +37,7 @@ void XRTrackedPoseDriver::RefreshDeviceStatus() {
              : Device == TrackableXRDevice::LeftController ? GetLeftController()
                                                            : GetRightController();
 }
-// What is lost for a moment stays where it was seen last.
+// A device that isn't tracked keeps its last pose.
 void XRTrackedPoseDriver::UpdateDevice() {
     if (device && device->isTracked())
         apply(device->position().value_or(currentLocalPosition), device->rotation().value_or(currentLocalRotation));
@@ -60,7 +60,7 @@ Quaternion XRTrackedPoseDriver::GetControllerLocalRotation(ControllerHandedness 
     return held ? held->rotation().value_or(noRotation) : noRotation;
 }
 
-// --- through the input singleton
+// --- through `InputBridge`
 
 void TrackedDevice::UpdateDevice() {
     if (!device) return;

@@ -7,8 +7,8 @@ namespace Hestan {
 
 enum class TrackableXRDevice { HMD, LeftController, RightController };
 
-// Puts its object where a device is, within its parent: each frame, each physics step and once more before drawing.
-// While the device is away, the object stays where it was.
+// Gives its object the local pose of a device: in each frame, in each physics step and once more before rendering.
+// While the device isn't tracked, the object keeps its pose.
 class TrackedPose : public engine::Component {
 public:
     engine::Vector3 initialLocalPosition{0}, currentLocalPosition{0};
@@ -28,7 +28,7 @@ protected:
     engine::Ref<engine::InputDevice> device;
 };
 
-// Reads the devices themselves.
+// Reads the pose directly from the input device.
 class XRTrackedPoseDriver : public TrackedPose {
 public:
     TrackableXRDevice Device = TrackableXRDevice::HMD;
@@ -48,8 +48,8 @@ private:
     engine::InputDevice* controller(ControllerHandedness handSide) const;
 };
 
-// Follows what the input singleton says of a device, without the trembling of its rotation. It waits for a vendor's
-// source that hands it a device.
+// Follows the pose that `InputBridge` reports for a device, with a dead zone against trembling. Inactive until `follow`
+// sets the device.
 class TrackedDevice : public TrackedPose {
 public:
     TrackableDevice Device = TrackableDevice::HMD;
@@ -61,7 +61,7 @@ public:
     static engine::Vector3 ApplyDeadZones(engine::Vector3 euler, float deadZoneX, float deadZoneY, float deadZoneZ);
 };
 
-// Shows the child that looks like the controller in the player's hand.
+// Shows the child that looks like the connected controller.
 class ControllerModelSelector : public engine::Component {
 public:
     void UpdateControllerModel();

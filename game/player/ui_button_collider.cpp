@@ -21,9 +21,9 @@ void UIButtonCollider::onTriggerExit(Collider& collider) {
     std::erase_if(fingers, [&](auto& finger) { return finger == &collider; });
 }
 void UIButtonCollider::onDisable() {
-    if (!object().isActive()) fingers.clear(); // whoever is inside enters anew
+    if (!object().isActive()) fingers.clear(); // fingers that are inside will enter again
 }
-// A finger that is hidden or ends inside the key does not go on pressing it.
+// Fingers that were hidden or destroyed inside the volume no longer count.
 int UIButtonCollider::itemsInTrigger() {
     std::erase_if(fingers, [](auto& finger) { return !finger || !finger->isActive(); });
     return int(fingers.size());
@@ -51,7 +51,7 @@ void UIButtonCollider::press() {
     if (uiButton) uiButton->onClick.raise();
 }
 
-// The volume stays where it is in the world while the key sinks in.
+// Moves the key; the volume keeps its world position.
 void UIButtonCollider::moveKey(float to) {
     if (!AnimateKey) return;
     float part = world().clock.frameTime * PressInSpeed;

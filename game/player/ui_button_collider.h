@@ -8,19 +8,19 @@ namespace Hestan {
 // On the collider of a fingertip that presses keys.
 class UITrigger : public engine::Component {};
 
-// The volume before a key: a finger in it pushes the key in and clicks the button above, again and again while it
+// Trigger volume in front of a key. A finger inside pushes the key in and clicks the parent button, repeatedly while it
 // stays.
 class UIButtonCollider : public engine::Component {
 public:
     bool CanBeHeldDown = true;
-    float InitialHoldDownDelay = 0.5f,
-          HoldDownDelay = 0.1f; // seconds before the second click, and between further ones
+    float InitialHoldDownDelay = 0.5f; // seconds before the second click
+    float HoldDownDelay = 0.1f;        // seconds between further clicks
     bool AnimateKey = true;
-    float PressedInZValue = 0.01f; // metres that the key, our parent, sinks in
-    float PressInSpeed = 15;       // part of the way a second
+    float PressedInZValue = 0.01f; // metres that the key, which is the parent object, is pushed in
+    float PressInSpeed = 15;       // fraction of the distance per second
     engine::Ref<engine::Button> uiButton;
 
-    int itemsInTrigger(); // fingers
+    int itemsInTrigger(); // number of fingers in the volume
 
     void onCreate() override;
     void onFrame() override;

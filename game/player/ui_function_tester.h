@@ -5,11 +5,11 @@
 
 namespace Palmvane::Testing {
 
-// Tries in a running scene whether buttons work as the touch package wants them.
+// Tests the buttons of the touch UI in a running scene.
 class UIFunctionTester : public engine::Component {
 public:
     bool autoRunTests = false, verboseLogging = true;
-    float testInterval = 2; // seconds between two groups
+    float testInterval = 2; // seconds between two groups of tests
     engine::Ref<engine::Label> resultDisplay;
 
     void RunAllTestsManual();

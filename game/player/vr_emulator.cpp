@@ -13,7 +13,7 @@ using Palmvane::MobileInputManager;
 
 namespace Hestan {
 
-// --- the rig, by the names of its parts
+// --- finding the rig's parts by name
 
 static SceneObject* findCameraRig(SceneObject& above) {
     SceneObject* rig = above.descendant("CameraRig");
@@ -67,12 +67,12 @@ Routine VREmulator::listenToFingers() {
 
 void VREmulator::onDisable() {
     if (EmulatorActionSet) EmulatorActionSet->disable();
-    world().each<VREmulator>([&](VREmulator& other) { // a rig that has come in this one's place shares the keys
+    world().each<VREmulator>([&](VREmulator& other) { // a rig that replaces this one uses the same actions
         if (&other != this && other.isActive() && other.EmulatorActionSet) other.EmulatorActionSet->enable();
     });
     if (world().isQuitting()) return;
     ResetAll();
-    letGo();
+    stopLooking();
     if (listening) listening->stop();
     InputBridge::OnInputsUpdated->remove(*this, &VREmulator::UpdateInputs);
     MobileInputManager::OnDragStart->remove(*this, &VREmulator::OnMobileDragStart);
@@ -81,8 +81,8 @@ void VREmulator::onDisable() {
     MobileInputManager::OnWorldTouch->remove(*this, &VREmulator::OnMobileWorldTouch);
 }
 
-// Of the view: nobody will hear when the finger or the key comes up.
-void VREmulator::letGo() {
+// Stops looking around, because the release of the finger or key won't be noticed.
+void VREmulator::stopLooking() {
     dragFinger = -1;
     speed = targetDelta = Vector2(0);
     Input& input = world().part<Input>();
@@ -95,7 +95,7 @@ bool VREmulator::HasRequiredFocus() const { return !EditorOnly || !RequireGameFo
 // --- each frame
 
 void VREmulator::onFrame() {
-    noticeDevices();
+    detectDevices();
     if (!EmulatorEnabled || !HasRequiredFocus()) return;
     controlHead();
     if (!EditorOnly && !isHeadReal) controlPlayer();
@@ -105,9 +105,9 @@ void VREmulator::onFrame() {
     UpdateControllerPositions();
 }
 
-// A device may wake late, and then takes back what stood in for it: for good, as a pose that is lost for a moment
-// leaves head and hands where they were seen last.
-void VREmulator::noticeDevices() {
+// Hands control over to a device once it is tracked. This is permanent, because head and hands keep their last pose
+// when tracking is lost for a moment.
+void VREmulator::detectDevices() {
     auto wakes = [&](uint32_t traits, bool& isReal) {
         InputDevice* device = isReal ? nullptr : world().part<Input>().device(traits);
         return device && (isReal = device->isTracked());
@@ -115,8 +115,8 @@ void VREmulator::noticeDevices() {
     if (wakes(InputDevice::LeftHand, isLeftReal)) place(leftController, Vector3(0));
     if (wakes(InputDevice::RightHand, isRightReal)) place(rightController, Vector3(0));
     if (isHeadReal) {
-        const Input& input =
-            world().part<Input>(); // who has unplugged the headset plays on from the first key or click on
+        // After the headset was unplugged, the first key or click switches to desktop control.
+        const Input& input = world().part<Input>();
         if (input.keys.any() || input.mouse.any()) goToDesk();
         return;
     }
@@ -135,28 +135,28 @@ void VREmulator::goToDesk() {
         if (auto* driver = part ? part->inParents<TrackedPose>() : nullptr)
             driver->object().setLocalPose(driver->initialLocalPosition, driver->initialLocalRotation);
     };
-    PlayerMovement::beforeTeleport->raise(); // hands that hurried there would strike whoever is near
-    Vector3 before = eyes ? eyes->position() : Vector3(0);
+    PlayerMovement::beforeTeleport->raise(); // handled as a teleport, so that the moving hands don't strike anybody
+    Vector3 previous = eyes ? eyes->position() : Vector3(0);
     isHeadReal = false;
     rest(eyes);
-    if (cameraRig && eyes) cameraRig->move({before.x - eyes->position().x, 0, before.z - eyes->position().z}, true);
+    if (cameraRig && eyes) cameraRig->move({previous.x - eyes->position().x, 0, previous.z - eyes->position().z}, true);
     if (!input.device(InputDevice::LeftHand) && std::exchange(isLeftReal, false)) rest(leftController);
     if (!input.device(InputDevice::RightHand) && std::exchange(isRightReal, false)) rest(rightController);
     placeHead();
     UpdateControllerPositions();
-    makeRoom();
+    stepBack();
     PlayerMovement::afterTeleport->raise();
 }
 
-// Whoever stands where the hands will hang would be thrown over: the player steps back from him.
-void VREmulator::makeRoom() {
-    constexpr float fist = 0.2f, step = 0.05f, most = 0.8f; // metres
+// Moves the player back if somebody stands where the emulated hands will be, and would be knocked over.
+void VREmulator::stepBack() {
+    constexpr float fist = 0.2f, step = 0.05f, maximum = 0.8f; // metres
     if (!cameraRig || !eyes || !player) return;
     Vector3 back = eyes->forward() * Vector3(-1, 0, -1);
     auto strikes = [&](SceneObject* hand) {
         return hand && physics().checkSphere(hand->position(), fist, 1u << layers::ragdoll, Triggers::Ignore);
     };
-    for (float gone = 0; gone < most && (strikes(leftController) || strikes(rightController)); gone += step) {
+    for (float gone = 0; gone < maximum && (strikes(leftController) || strikes(rightController)); gone += step) {
         if (physics().ray(eyes->position(), back, 0.3f, player->GroundedLayers, Triggers::Ignore)) return; // a wall
         cameraRig->move(back * step, true);
     }
@@ -164,7 +164,7 @@ void VREmulator::makeRoom() {
 
 void VREmulator::controlHead() {
     Input& input = world().part<Input>();
-    constexpr float padSpeed = 90; // degrees a second, up and down; sideways its stick turns the player
+    constexpr float padSpeed = 90; // degrees per second, vertically; horizontally the stick turns the player
     if (InputDevice* pad = isHeadReal ? nullptr : input.device(InputDevice::GameController))
         if (float tilt = pad->axis(Control::RightStick).y) look(0, -tilt * padSpeed * world().clock.frameTime, 1, 1);
     if (!LockCameraAction) return;
@@ -172,8 +172,8 @@ void VREmulator::controlHead() {
     input.showsCursor = !isLooking;
     input.locksCursor = isLooking;
     if (!isLooking) return;
-    Vector2 way = CameraLookAction ? CameraLookAction->value2D() : input.mouseDelta;
-    look(way.x, -way.y, CameraLookSensitivityX, CameraLookSensitivityY);
+    Vector2 offset = CameraLookAction ? CameraLookAction->value2D() : input.mouseDelta;
+    look(offset.x, -offset.y, CameraLookSensitivityX, CameraLookSensitivityY);
 }
 
 void VREmulator::controlPlayer() {
@@ -196,8 +196,8 @@ void VREmulator::controlPlayer() {
     else smoothLocomotion->MoveRigidCharacter();
 }
 
-// The emulated head is the origin of the tracking space, so that pitch turns the view about the eyes. Real hands
-// measure from the floor, though: until their headset wakes too, the eyes rise alone.
+// Raises the emulated head to the player's height. It is the origin of the tracking space, so that pitch turns the view
+// around the eyes. Real hands are measured from the floor, so with them only the eyes are raised.
 void VREmulator::placeHead() {
     if (isHeadReal || !player) return;
     player->ElevateCameraIfNoHMDPresent = true;
@@ -211,14 +211,16 @@ void VREmulator::placeHead() {
     head.setPosition(raised);
 }
 
-// Held upright, a phone would show neither the hands nor who sits beside the middle.
+// Enlarges the vertical field of view on narrow screens. An upright phone would otherwise show neither the hands nor a
+// patient beside the middle.
 void VREmulator::widenView() {
     Camera* camera = eyes ? eyes->get<Camera>() : nullptr;
     if (!camera) return;
     constexpr float half = pi / 360;
-    if (camera->fieldOfView != shownView) usualView = camera->fieldOfView; // somebody has chosen another one
+    if (camera->fieldOfView != appliedFieldOfView) normalFieldOfView = camera->fieldOfView; // changed by other code
     float growth = isHeadReal ? 1 : leastAspect / camera->aspect();
-    camera->fieldOfView = shownView = growth <= 1 ? usualView : std::atan(std::tan(usualView * half) * growth) / half;
+    camera->fieldOfView = appliedFieldOfView =
+        growth <= 1 ? normalFieldOfView : std::atan(std::tan(normalFieldOfView * half) * growth) / half;
 }
 
 void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY) {
@@ -229,7 +231,7 @@ void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY
         trackingSpace->setLocalEulerAngles({mouseRotationY, trackingSpace->localEulerAngles().y, 0});
     float yaw = dx * sensitivityX;
     if (!player || yaw == 0 || !isFinite(yaw)) return;
-    PlayerMovement::beforeTurn->raise(); // hands and what they hold turn along
+    PlayerMovement::beforeTurn->raise(); // hands and held items turn along
     player->object().turn({0, yaw, 0});
     PlayerMovement::afterTurn->raise();
 }
@@ -246,14 +248,14 @@ std::vector<VREmulator::Emulated> VREmulator::emulatedInputs() {
             {&VREmulator::RightGripAction, InputDevice::RightHand, &B::RightGrip, &B::RightGripDown, &B::RightGripUp}};
 }
 
-// Whether the mouse presses something on a panel. That click is no grip, too.
+// True while the mouse presses a UI element. Such a click must not count as a grip as well.
 static bool isPanelClicked(World& world) {
     EventSystem* panels = *EventSystem::current;
     auto* module = panels ? panels->object().get<ScreenInput>() : nullptr;
     PointerEvent* mouse = module ? module->pointer(-1) : nullptr;
     if (!mouse) return false;
     if (!world.part<Input>().mouse.wentDown(MouseButton::Left)) return mouse->pointerPress || mouse->pointerDrag;
-    SceneObject* over = mouse->pointerEnter; // which has not heard of it yet
+    SceneObject* over = mouse->pointerEnter; // not notified of the press yet
     return handlerAbove<PointerDownHandler>(over) || handlerAbove<PointerClickHandler>(over);
 }
 
@@ -261,24 +263,24 @@ void VREmulator::UpdateInputs() {
     if (!EmulatorEnabled || HMDIsActive || !HasRequiredFocus()) return;
     InputBridge& input = InputBridge::Instance();
     float pressed = input.DownThreshold();
-    auto isHere = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // with a pose or without
+    auto isHere = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // connected, tracked or not
     bool isClick = isPanelClicked(world());
     for (Emulated& e : emulated) {
         const Action& action = this->*e.action;
         if (!action) continue;
-        bool isReal = isHere(e.hand), isFree = e.before < pressed;
-        float before = std::exchange(e.before, isReal ? input.*e.value : isClick && isFree ? 0 : action->value());
+        bool isReal = isHere(e.hand), isFree = e.previous < pressed;
+        float previous = std::exchange(e.previous, isReal ? input.*e.value : isClick && isFree ? 0 : action->value());
         if (isReal) continue;
-        input.*e.value = e.before;
-        input.*e.down = before < pressed && e.before >= pressed;
-        input.*e.up = before >= pressed && e.before < pressed;
+        input.*e.value = e.previous;
+        input.*e.down = previous < pressed && e.previous >= pressed;
+        input.*e.up = previous >= pressed && e.previous < pressed;
     }
     if (LeftThumbNearAction && !isHere(InputDevice::LeftHand)) input.LeftThumbNear = LeftThumbNearAction->value() == 1;
     if (RightThumbNearAction && !isHere(InputDevice::RightHand))
         input.RightThumbNear = RightThumbNearAction->value() == 1;
 }
 
-// Before the eyes, wherever these are by now.
+// Places the emulated hands in front of the eyes.
 void VREmulator::UpdateControllerPositions() {
     Pose view = eyes && eyes->parent() == trackingSpace ? Pose{eyes->localPosition(), eyes->localRotation()} : Pose{};
     auto hang = [&](SceneObject* controller, const Vector3& position) {
@@ -314,14 +316,15 @@ int VREmulator::fingerAt(Vector2 position) const {
 void VREmulator::OnMobileDragStart(Vector2 startPosition, Vector2 currentPosition) {
     MobileInputManager* manager = *MobileInputManager::Instance;
     int finger = fingerAt(currentPosition);
-    bool isBusy = dragFinger >= 0 && dragFinger != finger && manager &&
-                  manager->GetTouchInfo(dragFinger); // else it was forgotten
+    // A finger that the manager no longer knows doesn't count.
+    bool isBusy = dragFinger >= 0 && dragFinger != finger && manager && manager->GetTouchInfo(dragFinger);
     if (isBusy || IsPositionOverUI(startPosition)) return;
     dragFinger = finger;
     world().part<Input>().showsCursor = false;
 }
 void VREmulator::OnMobileDrag(Vector2 currentPosition, Vector2 deltaPosition) {
-    if (dragFinger < 0 || fingerAt(currentPosition) != dragFinger) return; // another one holds the joystick
+    // Another finger, for example on the joystick.
+    if (dragFinger < 0 || fingerAt(currentPosition) != dragFinger) return;
     if (!player) findRig();
     if (!player) return logInfo("[VREmulator] Player not found. Cannot apply mobile camera rotation");
     if (!EnableMobileSmoothing)
@@ -331,19 +334,19 @@ void VREmulator::OnMobileDragEnd(Vector2 endPosition) {
     if (dragFinger < 0 || fingerAt(endPosition) != dragFinger) return;
     dragFinger = -1;
     world().part<Input>().showsCursor = true;
-    if (EnableMobileSmoothing && length(speed) > 1) targetDelta = speed * 0.3f; // it swings on a little
+    if (EnableMobileSmoothing && length(speed) > 1) targetDelta = speed * 0.3f; // the view keeps turning for a moment
 }
 
-// How far the finger has moved in this frame. `OnDrag` is told less often than a fast screen shows frames.
-Vector2 VREmulator::dragged() const {
+// Returns the finger's movement in this frame. On a fast screen, `OnDrag` isn't raised in every frame.
+Vector2 VREmulator::dragDelta() const {
     for (const Touch& touch : world().part<Input>().touches())
         if (touch.finger == dragFinger && fingerAt(touch.position) == dragFinger)
             return {touch.delta.x, -touch.delta.y};
     return Vector2(0);
 }
 void VREmulator::smoothDrag() {
-    if (Vector2 way = dragged(); way != Vector2(0)) {
-        targetDelta = way;
+    if (Vector2 offset = dragDelta(); offset != Vector2(0)) {
+        targetDelta = offset;
     } else {
         speed *= InputDecayRate;
         targetDelta *= InputDecayRate;
@@ -357,7 +360,7 @@ void VREmulator::smoothDrag() {
     if (length(speed) > InputDeadzone) look(speed.x, speed.y, MobileCameraSensitivityX, MobileCameraSensitivityY);
 }
 
-// --- poses from elsewhere
+// --- received poses
 
 void RPCEmulator::onStart() {
     cameraRig = findCameraRig(object());
@@ -379,7 +382,7 @@ void RPCEmulator::CheckUpdateDeviceTransform(TrackableDevice device, const Vecto
         if (cameraRig) cameraRig->setLocalPose(position, rotation);
         return;
     }
-    (device == TrackableDevice::LeftController ? leftTold : rightTold) = Pose{position, rotation};
+    (device == TrackableDevice::LeftController ? receivedLeft : receivedRight) = Pose{position, rotation};
     UpdateControllerPositions();
 }
 void RPCEmulator::CheckUpdateTransofrm(const Vector3& position, const Quaternion& rotation) {
@@ -396,11 +399,11 @@ void RPCEmulator::UpdateControllerPositions() {
         Pose pose = told.value_or(Pose{usual});
         if (controller) controller->setLocalPose(pose.position, pose.rotation);
     };
-    hold(leftController, leftTold, LeftControllerPosition);
-    hold(rightController, rightTold, RightControllerPosition);
+    hold(leftController, receivedLeft, LeftControllerPosition);
+    hold(rightController, receivedRight, RightControllerPosition);
 }
 void RPCEmulator::ResetHands() {
-    leftTold = rightTold = {};
+    receivedLeft = receivedRight = {};
     place(leftController, Vector3(0));
     place(rightController, Vector3(0));
 }

@@ -7,37 +7,38 @@
 
 namespace Hestan {
 
-// The game without a headset: on a desktop the mouse looks around and keys grip, on a phone a finger that is dragged
-// over the world turns the player. It sits above the camera rig and finds that rig's parts by their names. Head and
-// hands that have once been tracked for real are left alone.
+// Controls the player without a headset: with mouse and keys on a desktop, and by dragging a finger on a phone. The
+// component is on an ancestor of the camera rig and finds the rig's parts by name. It leaves the head and hands alone
+// once a real device has tracked them.
 class VREmulator : public engine::Component {
 public:
     using Action = engine::Keep<engine::InputAction>;
     bool EmulatorEnabled = true;
-    bool EditorOnly = true; // height and walking keys work in an editor only
+    bool EditorOnly = true; // the keys for height and walking only work in an editor
     bool RequireGameFocus = true;
     engine::Keep<engine::InputActionSet> EmulatorActionSet;
     bool ForceStraightTeleportRotation = true;
     bool AllowUpDownControls = true;
     Action PlayerUpAction, PlayerDownAction;
     float MinPlayerHeight = 0.2f, MaxPlayerHeight = 5;                  // metres
-    Action LockCameraAction;                                            // the mouse looks around while it is held
-    Action CameraLookAction;                                            // none: the mouse's way
-    float CameraLookSensitivityX = 0.1f, CameraLookSensitivityY = 0.1f; // degrees for a pixel
+    Action LockCameraAction;                                            // the mouse turns the view while this is held
+    Action CameraLookAction;                                            // null: the movement of the mouse
+    float CameraLookSensitivityX = 0.1f, CameraLookSensitivityY = 0.1f; // degrees per pixel
     float MinimumCameraY = -90, MaximumCameraY = 90;                    // degrees
     Action LeftGripAction, LeftTriggerAction, LeftThumbNearAction, RightGripAction, RightTriggerAction,
         RightThumbNearAction;
     bool EnableMobileInput = true;
-    float MobileCameraSensitivityX = 0.25f, MobileCameraSensitivityY = 0.25f; // degrees for a pixel
+    float MobileCameraSensitivityX = 0.25f, MobileCameraSensitivityY = 0.25f; // degrees per pixel
     bool EnableMobileSmoothing = true;
-    float MobileSmoothingFactor = 0.65f; // share of the old speed that a frame keeps
+    float MobileSmoothingFactor = 0.65f; // fraction of the previous speed that a frame keeps
     float MaxRotationSpeedPerFrame = 15; // pixels
     float InputDeadzone = 0.1f;
-    float InputDecayRate = 0.6f; // for each frame without a drag
-    float leastAspect = 0.79f;   // a screen that is narrower for its height shows more above and below, not less beside
-    bool HMDIsActive = false;    // no emulated grips and triggers at all
+    float InputDecayRate = 0.6f; // factor for the speed in each frame without a drag
+    // Width by height; on a narrower screen the view grows vertically instead of losing width.
+    float leastAspect = 0.79f;
+    bool HMDIsActive = false; // disables emulated grips and triggers
     engine::Vector3 LeftControllerPosition{-0.2f, -0.2f, 0.5f}, RightControllerPosition{0.2f, -0.2f, 0.5f};
-    engine::Ref<HestanPlayerController> player; // found in the scene when it is not set
+    engine::Ref<HestanPlayerController> player; // null: found in the scene
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<PlayerTeleport> playerTeleport;
 
@@ -49,7 +50,7 @@ public:
     virtual void ResetHands();
     virtual void ResetAll();
     void UpdateInputs();
-    void goToDesk(); // on without the headset that was worn, unless it is still there
+    void goToDesk(); // switches to desktop control, unless the headset is still connected
 
     void OnMobileDragStart(engine::Vector2 startPosition, engine::Vector2 currentPosition);
     void OnMobileDrag(engine::Vector2 currentPosition, engine::Vector2 deltaPosition);
@@ -64,27 +65,27 @@ public:
 
 private:
     DESCRIBED;
-    // A grip or a trigger that a key stands for while there is no controller. It knows what it was last, by key or
-    // device: the input singleton has written its own meanwhile.
+    // A grip or trigger that a key emulates while no controller is connected. Stores the previous value of key or
+    // device, because `InputBridge` has already overwritten its own.
     struct Emulated {
         Action VREmulator::*action;
         uint32_t hand;
         float InputBridge::*value;
         bool InputBridge::*down, InputBridge::*up;
-        float before = 0;
+        float previous = 0;
     };
     static std::vector<Emulated> emulatedInputs();
 
     void findRig();
-    void noticeDevices();
-    void makeRoom();
+    void detectDevices();
+    void stepBack();
     void controlHead();
     void controlPlayer();
     void placeHead();
     void widenView();
-    engine::Vector2 dragged() const;
+    engine::Vector2 dragDelta() const;
     void smoothDrag();
-    void letGo();
+    void stopLooking();
     void look(float dx, float dy, float sensitivityX, float sensitivityY);
     engine::Routine listenToFingers();
     int fingerAt(engine::Vector2 position) const;
@@ -93,16 +94,16 @@ private:
     std::vector<Emulated> emulated = emulatedInputs();
     engine::Keep<engine::RunningRoutine> listening;
     float mouseRotationY = 0;
-    float usualView = 0, shownView = 0; // degrees, from the lower to the upper edge
-    float originalHeight = 1.8f;        // of the camera, metres
+    float normalFieldOfView = 0, appliedFieldOfView = 0; // vertical, in degrees
+    float originalHeight = 1.8f;                         // metres, of the camera
     bool priorStraightSetting = false, isHeadEmulated = false;
-    bool isHeadReal = false, isLeftReal = false, isRightReal = false; // has been seen, if only once
+    bool isHeadReal = false, isLeftReal = false, isRightReal = false; // a real device has tracked it at least once
     engine::Vector3 trackingSpaceRest{0};
-    int dragFinger = -1;                      // the one that turns the player
-    engine::Vector2 targetDelta{0}, speed{0}; // pixels in a frame
+    int dragFinger = -1;                      // the finger that turns the player; -1: none
+    engine::Vector2 targetDelta{0}, speed{0}; // pixels per frame
 };
 
-// Moves rig, hands and body to poses that somebody else tells: another player's, for instance.
+// Applies received poses, for example another player's, to rig, hands and body.
 class RPCEmulator : public engine::Component {
 public:
     enum class TrackableDevice { HMD, LeftController, RightController };
@@ -122,7 +123,7 @@ public:
     void onBeforeRender() override { UpdateControllerPositions(); }
 
 private:
-    std::optional<engine::Pose> leftTold, rightTold; // and kept until the next one
+    std::optional<engine::Pose> receivedLeft, receivedRight; // the latest received poses
     engine::Ref<engine::SceneObject> cameraRig, leftController, rightController;
     engine::Ref<HestanPlayerController> player;
     engine::Ref<SmoothLocomotion> smoothLocomotion;

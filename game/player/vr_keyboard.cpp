@@ -11,7 +11,7 @@ void VRKeyboard::onCreate() {
 }
 void VRKeyboard::PressKey(const std::string& key) {
     if (AttachedInputField) return UpdateInputField(key);
-    logInfo("Pressed Key : without a field"); // what it was may be part of a password
+    logInfo("Pressed Key : without a field"); // the key isn't logged, because it may be part of a password
 }
 void VRKeyboard::ToggleShift() {
     UseShift = !UseShift;
@@ -61,7 +61,7 @@ void VRKeyboardKey::onCreate() {
 void VRKeyboardKey::ToggleShift() {
     UseShiftKey = !UseShiftKey;
     if (thisButtonText && !KeycodeShift.empty())
-        thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // others may show a sign
+        thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // other keys may show a symbol
 }
 void VRKeyboardKey::OnKeyHit() { OnKeyHit(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode); }
 void VRKeyboardKey::OnKeyHit(const std::string& key) {
@@ -84,7 +84,8 @@ void VRTextInput::onFrame() {
 void VRTextInput::OnInputSelect() {
     if (!AttachedKeyboard) return;
     SceneObject& keyboard = AttachedKeyboard->object();
-    if (keyboard.isActive()) return AttachedKeyboard->AttachToInputField(thisInputField); // it may have typed elsewhere
+    // It may be attached to another field.
+    if (keyboard.isActive()) return AttachedKeyboard->AttachToInputField(thisInputField);
     if (!ActivateKeyboardOnSelect) return;
     keyboard.setActive(true);
     AttachedKeyboard->AttachToInputField(thisInputField);

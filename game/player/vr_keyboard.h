@@ -9,7 +9,7 @@ namespace Hestan {
 
 class VRKeyboardKey;
 
-// A keyboard of buttons in the world, which types into one field.
+// A keyboard of UI buttons in the world that types into one input field.
 class VRKeyboard : public engine::Component {
 public:
     engine::Ref<engine::InputField> AttachedInputField;
@@ -32,8 +32,8 @@ private:
 
 class VRKeyboardKey : public engine::Component {
 public:
-    std::string Keycode;      // what it types, or "space", "backspace", "enter", "shift"
-    std::string KeycodeShift; // empty: the same
+    std::string Keycode;      // text that the key types, or "space", "backspace", "enter", "shift"
+    std::string KeycodeShift; // text with shift on; empty: the same as `Keycode`
     bool UseShiftKey = false;
 
     virtual void ToggleShift();
@@ -47,7 +47,7 @@ private:
     engine::Ref<VRKeyboard> vrKeyboard;
 };
 
-// On a field: shows the keyboard while the player writes there.
+// On an input field: shows the keyboard while the field has the focus.
 class VRTextInput : public engine::Component {
 public:
     bool ActivateKeyboardOnSelect = true, DeactivateKeyboardOnDeselect = false;
