@@ -38,11 +38,11 @@ float Camera::aspect() const {
     return pixels.width > 0 && pixels.height > 0 ? pixels.width / pixels.height : 1;
 }
 
-static Matrix looking(const Pose& from) {
+static Matrix viewFrom(const Pose& from) {
     Quaternion back = inverse(from.rotation);
     return placement(back * -from.position, back, Vector3(1));
 }
-static Matrix reaching(const Vector4& edges, float near, float far) {
+static Matrix perspectiveWithin(const Vector4& edges, float near, float far) {
     float width = edges.y - edges.x, height = edges.w - edges.z;
     Matrix m{0};
     m[0][0] = 2 / width, m[1][1] = 2 / height;
@@ -50,8 +50,8 @@ static Matrix reaching(const Vector4& edges, float near, float far) {
     m[3][2] = -2 * far * near / (far - near);
     return m;
 }
-// Seen from between the eyes, as far as one of them sees; they may look past each other.
-static Vector4 reachOfBoth() {
+// The edges of what either eye sees, as seen from the midpoint between the eyes. The two views may diverge.
+static Vector4 edgesOfBothEyes() {
     Vector4 all(0);
     for (Eye which : {Eye::Left, Eye::Right}) {
         const EyeView& eye = eyeView(which);
@@ -69,13 +69,13 @@ static Vector4 reachOfBoth() {
 Pose Camera::eyePose(Eye which) const {
     return which == Eye::Left || which == Eye::Right ? object().pose() * eyeView(which).pose : object().pose();
 }
-Matrix Camera::viewMatrix() const { return looking(object().pose()); }
-Matrix Camera::eyeViewMatrix(Eye which) const { return looking(eyePose(which)); }
+Matrix Camera::viewMatrix() const { return viewFrom(object().pose()); }
+Matrix Camera::eyeViewMatrix(Eye which) const { return viewFrom(eyePose(which)); }
 Matrix Camera::eyeProjectionMatrix(Eye which) const {
-    Vector4 reach = which == Eye::None ? Vector4(0) : which == Eye::Both ? reachOfBoth() : eyeView(which).reach;
+    Vector4 reach = which == Eye::None ? Vector4(0) : which == Eye::Both ? edgesOfBothEyes() : eyeView(which).reach;
     if (orthographic || reach == Vector4(0)) return projectionMatrix();
     float near = std::max(nearClip, 0.001f);
-    return reaching(reach, near, std::max(farClip, near + 0.001f));
+    return perspectiveWithin(reach, near, std::max(farClip, near + 0.001f));
 }
 Matrix Camera::projectionMatrix() const {
     float near = orthographic ? nearClip : std::max(nearClip, 0.001f), far = std::max(farClip, near + 0.001f);

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// Cloth moves what the bones have placed, and its outline goes along.
+// Copies the vertices of the source, because cloth may have moved them after the bones.
 Mesh* CompanionSkin::shownMesh(const Camera* camera) {
     if (!isShown()) return nullptr;
     Mesh* own = SkinnedMeshRenderer::shownMesh(camera);

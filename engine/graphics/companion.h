@@ -4,12 +4,12 @@
 
 namespace engine {
 
-// Drawn with another renderer, where that one is and only while it is shown: its outline, for one. Those who look
-// through an object's renderers leave them out.
+// A renderer that accompanies another one, such as an outline: it is drawn at the other one's place, and only while
+// that one is visible. Code that walks through an object's renderers skips companions.
 struct Companion {
     virtual ~Companion() = default;
-    Ref<Renderer> source; // none: it stands for itself
-    bool isShown() const { return !source || (source->isActive() && source->hiddenFrom == 0); }
+    Ref<Renderer> source; // null: shown on its own
+    bool isShown() const { return !source || (source->isActive() && source->hiddenInView == 0); }
 };
 inline bool isCompanion(const Renderer& renderer) { return dynamic_cast<const Companion*>(&renderer); }
 
@@ -25,7 +25,7 @@ public:
     Mesh* shownMesh(const Camera* camera = nullptr) override;
 
 private:
-    uint32_t sourceVersion = 0, ownVersion = 0; // of the vertices, when they were taken over
+    uint32_t sourceVersion = 0, ownVersion = 0; // of the vertex lists at the last copy
 };
 
 }

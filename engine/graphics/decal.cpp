@@ -33,8 +33,8 @@ const std::vector<SkinPatch::Cutting>& DecalProjector::coverOn(std::span<Skinned
         found[i] = patch.cover(box, object().position());
     }
     if (!isOnSkin) return none;
-    if (found != pieces) pieces = found, seen = uppermost(pieces, size.z);
-    return seen;
+    if (found != pieces) pieces = found, visiblePieces = removeHidden(pieces, size.z);
+    return visiblePieces;
 }
 }
 

@@ -4,27 +4,28 @@
 
 namespace engine {
 
-// Throws a picture along its forward axis onto whatever lies in its box and has a common rendering layer. One that
-// hangs on a limb is a mark on that limb's skin: it bends with it, and shows on no other skin.
+// Projects its material along its forward axis onto the surfaces in its box that share a rendering layer. A decal
+// attached to a limb is a mark on that limb's skin: it bends with the skin and shows on no other one.
 class DecalProjector : public Component {
 public:
     Keep<Material> material;
     Vector3 size{1, 1, 1};     // width, height, depth
-    Vector3 pivot{0, 0, 0.5f}; // where the middle of the box lies, in the space of its object, metres
+    Vector3 pivot{0, 0, 0.5f}; // centre of the box in the object's space, metres
     float fadeFactor = 1;
     float drawDistance = 1000, startAngleFade = 180, endAngleFade = 180;
     uint32_t renderingLayers = 1;
     Vector2 uvScale{1}, uvOffset{0};
 
-    Matrix boxMatrix() const;      // a unit cube to the world
-    const PropertyBlock& values(); // what its shader wants to know
-    // What it covers of these skins, one after another. Empty: it hangs on none of them.
+    Matrix boxMatrix() const;      // from a unit cube to world space
+    const PropertyBlock& values(); // the shader properties of this decal
+    // The part of each skin that the decal covers, in the order of `skins`; empty if it is attached to none of them.
     const std::vector<SkinPatch::Cutting>& coverOn(std::span<SkinnedMeshRenderer* const> skins);
 
 private:
     SkinPatch& patchOn(SkinnedMeshRenderer& skin);
-    std::vector<SkinPatch> patches;               // of each skin that it came across
-    std::vector<SkinPatch::Cutting> pieces, seen; // of the skins that were shown last, and what of them lies on top
+    std::vector<SkinPatch> patches; // one for each skin seen so far
+    std::vector<SkinPatch::Cutting> pieces,
+        visiblePieces; // for each skin: the covered part, and what no other skin hides of it
     PropertyBlock block;
 };
 

@@ -1,7 +1,7 @@
 #include "engine/graphics/mesh.h"
 #include "engine/reflect/describe.h"
 
-// What scripts see of a mesh: its lists are read as copies and written back.
+// The mesh functions for scripts. Lists are read as copies and written back.
 using namespace engine;
 
 template <auto list> static auto get(Mesh& mesh) { return (mesh.*list).list(); }

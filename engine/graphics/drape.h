@@ -7,13 +7,13 @@ namespace engine {
 class Mesh;
 class SceneObject;
 
-// Moves a skin on from where its bones have it, as cloth does. It is asked when the skin is drawn, so who is not seen
-// costs nothing.
+// Changes a skin after its bones have deformed it, as cloth does. Called when the skin is drawn, so that invisible
+// skins cost nothing.
 struct Drape {
     virtual ~Drape() = default;
     virtual void hang(Mesh& shown) = 0;
 };
-// Those of a world, by the object whose skin they move.
+// The drapes of a world, by the object with the skin that they change.
 struct Drapes {
     std::unordered_map<const SceneObject*, Drape*> list;
 };

@@ -17,7 +17,7 @@ void Drawing::setPixelView(float width, float height) {
 }
 void Drawing::pushView() { views.emplace_back(view, projection); }
 void Drawing::popView() {
-    if (views.empty()) throw Error("no view was put aside");
+    if (views.empty()) throw Error("popView was called without pushView");
     auto [formerView, formerProjection] = views.back();
     views.pop_back();
     setView(formerView, formerProjection);

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// On what moves with a face but is no part of its mesh, such as teeth: its blend shapes follow the face's of the same
-// names.
+// For a part of the face with a mesh of its own, such as the teeth: gives its blend shapes the weights of the face's
+// blend shapes with the same names.
 class FacePart : public Component {
 public:
     Ref<SkinnedMeshRenderer> face;

@@ -23,7 +23,7 @@ struct Plane {
     float above(const Vector3& point) const { return dot(normal, point) - away; }
 };
 
-// An open border, as the faces beside it go along it.
+// An edge of an open border, in the direction of the adjacent face.
 struct Edge {
     Vector3 from, to;
     int submesh;
@@ -33,14 +33,14 @@ bool isBefore(const Vector3& a, const Vector3& b) {
     return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.z < b.z;
 }
 
-// Both faces of an edge get the very same point.
+// Sorts the ends, so that both faces of an edge get exactly the same point.
 Corner between(const Corner& a, const Corner& b, const Plane& plane) {
     if (isBefore(b.place, a.place)) return between(b, a, plane);
     float low = plane.above(a.place), high = plane.above(b.place), t = low / (low - high);
     return {lerp(a.place, b.place, t), normalized(lerp(a.normal, b.normal, t)), a.uv + (b.uv - a.uv) * t};
 }
 
-// What lies above the plane, and its new border.
+// Keeps what lies above the plane, and collects the new border.
 void keepAbove(const Faces& faces, const Plane& plane, Faces& kept, std::vector<Edge>& border) {
     for (const Face& face : faces) {
         bool isAbove[3];
@@ -48,7 +48,7 @@ void keepAbove(const Faces& faces, const Plane& plane, Faces& kept, std::vector<
         for (int i = 0; i < 3; ++i) count += isAbove[i] = plane.above(face.corners[i].place) >= 0;
         if (count == 3) kept.push_back(face);
         if (count == 0 || count == 3) continue;
-        int odd = 0; // the corner that is alone on its side
+        int odd = 0; // the only corner on its side of the plane
         while (isAbove[odd] != (count == 1)) ++odd;
         const Corner &a = face.corners[odd], &b = face.corners[(odd + 1) % 3], &c = face.corners[(odd + 2) % 3];
         Corner ab = between(a, b, plane), ca = between(a, c, plane);
@@ -67,7 +67,7 @@ struct Before {
     bool operator()(const Vector3& a, const Vector3& b) const { return isBefore(a, b); }
 };
 
-// Each ring of the border gets a face with a point in its middle.
+// Closes each ring of the border with triangles around its centre.
 void close(const std::vector<Edge>& border, Faces& faces) {
     std::map<Vector3, size_t, Before> numbers;
     std::vector<size_t> ring;
@@ -110,10 +110,10 @@ void close(const std::vector<Edge>& border, Faces& faces) {
     }
 }
 
-// A label around a tin is open at both ends, and so would be all that is cut from it.
+// Closes open meshes, such as the label around a tin; otherwise everything cut from them would be open, too.
 void closeHoles(Faces& faces) {
     struct Beside {
-        int balance = 0; // how much more often faces go from the first point to the second one
+        int surplus = 0; // faces that go from the first point to the second, minus those in the other direction
         int submesh = 0;
     };
     struct PairBefore {
@@ -128,12 +128,12 @@ void closeHoles(Faces& faces) {
             if (from == to) continue;
             bool isForward = isBefore(from, to);
             Beside& beside = edges[isForward ? std::pair(from, to) : std::pair(to, from)];
-            beside.balance += isForward ? 1 : -1, beside.submesh = face.submesh;
+            beside.surplus += isForward ? 1 : -1, beside.submesh = face.submesh;
         }
     std::vector<Edge> border;
     for (auto& [ends, beside] : edges)
-        for (int i = std::abs(beside.balance); i > 0; --i)
-            border.push_back(beside.balance > 0 ? Edge{ends.first, ends.second, beside.submesh}
+        for (int i = std::abs(beside.surplus); i > 0; --i)
+            border.push_back(beside.surplus > 0 ? Edge{ends.first, ends.second, beside.submesh}
                                                 : Edge{ends.second, ends.first, beside.submesh});
     close(border, faces);
 }
@@ -163,8 +163,8 @@ Keep<Mesh> meshOf(const Faces& faces, int submeshes) {
 }
 }
 
-// Corners that only rounding keeps apart are one: about 0.01 mm.
-static Vector3 settled(const Vector3& place) { return glm::round(place * 65536.0f) / 65536.0f; }
+// Rounds a position to about 0.01 mm, so that corners which differ only by rounding errors become equal.
+static Vector3 rounded(const Vector3& place) { return glm::round(place * 65536.0f) / 65536.0f; }
 
 std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
     std::vector<Faces> parts(1);
@@ -177,7 +177,7 @@ std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
             face.submesh = s;
             for (size_t i = 0; i < 3; ++i) {
                 uint32_t v = triangles[t + i];
-                face.corners[i] = {settled(mesh.vertices[v]), hasNormals ? mesh.normals[v] : up,
+                face.corners[i] = {rounded(mesh.vertices[v]), hasNormals ? mesh.normals[v] : up,
                                    hasUv ? mesh.uv[0][v] : Vector2(0)};
             }
             parts[0].push_back(face);
@@ -191,7 +191,7 @@ std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
             std::max_element(parts.begin(), parts.end(), [&](auto& a, auto& b) { return sizeOf(a) < sizeOf(b); });
         Bounds box = boundsOf(*largest);
         Vector3 along = normalized(box.extents / std::max(length(box.extents), 1e-6f) +
-                                   random.onSphere() * 0.6f); // rather across its length
+                                   random.onSphere() * 0.6f); // cuts mostly across the longest side
         Plane plane{along, dot(along, box.center + box.extents * random.range(-0.2f, 0.2f))},
             back{-plane.normal, -plane.away};
         Faces upper, lower;

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Cuts a mesh into about so many closed pieces, where chance wants it. Each keeps its place and its submeshes; a cut
-// face belongs to the submesh that was cut there, and what was open gets a lid.
+// Cuts a mesh at random planes into up to `pieces` closed meshes. Vertices keep their positions and submeshes. A cut
+// face belongs to the submesh that was cut there, and holes in the mesh are closed.
 std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random);
 
 }

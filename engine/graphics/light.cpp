@@ -23,7 +23,7 @@ Keep<CubeMap> ReflectionProbe::capture() const {
     if (!drawing.works()) return nullptr;
     SceneObject& eye = world().create("Reflections");
     auto& camera = eye.add<Camera>();
-    camera.setEnabled(false); // only drawn here
+    camera.setEnabled(false); // drawn only by `render` below
     camera.fieldOfView = 90, camera.nearClip = 0.05f;
     camera.cullingMask = cullingMask;
     camera.data.postProcessing = false;
@@ -41,7 +41,7 @@ Keep<CubeMap> ReflectionProbe::capture() const {
         drawing.read(camera.target, seen);
         for (int y = 0; y < resolution; ++y)
             for (int x = 0; x < resolution; ++x) {
-                // A cube's faces are pictures from outside, their first row on top.
+                // The faces of a cube map are seen from outside, with the first row at the top.
                 float s = (float(x) + 0.5f) / float(resolution) * 2 - 1,
                       t = (float(y) + 0.5f) / float(resolution) * 2 - 1;
                 const Vector3 directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t},
@@ -60,7 +60,7 @@ using namespace engine;
 DESCRIBE_ENUM(engine::LightType, Spot, Directional, Point);
 DESCRIBE_ENUM(engine::LightShadows, None, Hard, Soft);
 DESCRIBE(engine::Light, engine::Component) {
-    field<&Self::type>("lightType"); // a component's "type" is its class
+    field<&Self::type>("lightType"); // "type" is the component's class
     field<&Self::color>("color");
     field<&Self::intensity>("intensity");
     field<&Self::range>("range");

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-// Each point becomes two edges of the ribbon; caps round its ends with further pairs.
+// Writes the two edges of a ribbon for each point; caps round its ends with further pairs.
 class Ribbon {
 public:
     Ribbon(Mesh& mesh)
@@ -69,7 +69,7 @@ void LineRenderer::build(Mesh& into, const Vector3& eye) const {
             if (isZero(direction)) direction = after;
             Vector3 normal = facing(points[i]), side = normalized(cross(normal, direction));
             float along = lengths[i] / whole;
-            // A bend keeps the ribbon's width, but a sharp one does not shoot out.
+            // Widens the ribbon at bends to keep its width, but with a limit, so that sharp bends don't form spikes.
             float bend = std::min(1 / std::max(dot(direction, after), 0.3f), 2.0f);
             if (i == 0) cap(0, -after, side, true);
             ribbon.pair(points[i], side * (width(along) / 2 * bend), normal, color(along), along);
@@ -77,7 +77,7 @@ void LineRenderer::build(Mesh& into, const Vector3& eye) const {
             before = after;
         }
     }
-    // The indices change only with the number of points.
+    // The indices depend only on the number of points.
     size_t quads = ribbon.vertices.size() / 2, wanted = quads ? (quads - 1) * 6 : 0;
     if (into.indices().size() != wanted) {
         std::vector<uint32_t> triangles;
@@ -97,14 +97,14 @@ Mesh* LineRenderer::shownMesh(const Camera* seenBy) {
         shown->isDynamic = true;
     }
     auto& mesh = static_cast<LineMesh&>(*shown);
-    if (mesh.fits(*this)) return world().part<StillLines>().take(*this, mesh) ? nullptr : shown.get();
+    if (mesh.isValidFor(*this)) return world().part<StillLines>().take(*this, mesh) ? nullptr : shown.get();
     if (!seenBy) seenBy = Camera::main();
     build(*shown, seenBy ? seenBy->object().position() : object().position() - forward);
     mesh.remember(*this);
     return shown;
 }
 Bounds LineRenderer::bounds() {
-    if (shown && static_cast<LineMesh&>(*shown).fits(*this)) return static_cast<LineMesh&>(*shown).place;
+    if (shown && static_cast<LineMesh&>(*shown).isValidFor(*this)) return static_cast<LineMesh&>(*shown).lineBounds;
     if (positions.empty()) return {object().position(), Vector3(0)};
     Bounds whole{positions[0], Vector3(0)};
     for (const Vector3& position : positions) whole.include(position);

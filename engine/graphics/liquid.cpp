@@ -39,7 +39,7 @@ void Liquid::onBeforeRender() {
     slosh.advance(object(), world().clock.frameTime);
     PropertyBlock& block = renderer->writeBlock();
     block.setVector(place, Vector4(object().position(), 0));
-    // An empty one shows nothing, also while it sloshes.
+    // An empty container shows no liquid, even while it is moved.
     block.setFloat(height, level <= 0 ? -1000 : lowest + (highest - lowest) * clamp01(level) - 0.001f);
     block.setFloat(x, slosh.lean.x);
     block.setFloat(z, slosh.lean.y);

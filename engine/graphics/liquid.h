@@ -4,12 +4,12 @@
 
 namespace engine {
 
-// How a liquid leans after its container was moved or turned. Whoever shows one writes `lean` to "_WobbleX" and
-// "_WobbleZ".
+// The tilt of a liquid's surface after its container was moved or turned. `lean` is for the material's properties
+// "_WobbleX" and "_WobbleZ".
 struct Slosh {
-    float most = 0.03f; // that one frame adds
-    float speed = 1;    // back and forth, times a second
-    float recovery = 1; // how fast it comes to rest, share a second
+    float most = 0.03f; // maximum tilt that one frame adds
+    float speed = 1;    // oscillations per second
+    float recovery = 1; // fraction of the tilt that is lost per second
     Vector2 lean{0}, amplitude{0};
     float time = 0.5f;
 
@@ -21,22 +21,23 @@ private:
     bool knowsContainer = false;
 };
 
-// Fills the mesh beside it, whose material has the shader "Liquid", up to a level that stays flat however it is held.
+// Fills the mesh of its object up to `level`; the surface stays horizontal however the object is held. The mesh's
+// material must have the shader "Liquid".
 class Liquid : public Component {
 public:
-    float level = 1; // 0 to 1 of the height that it has just now
+    float level = 1; // 0 to 1 of the mesh's current height in the world
     Slosh slosh;
 
     void onEnable() override;
     void onBeforeRender() override;
 
 private:
-    bool measure(); // whether it has another form or stands elsewhere
+    bool measure(); // updates `lowest` and `highest`; false if mesh and transform are unchanged
     Ref<MeshRenderer> renderer;
     Ref<Mesh> measured;
     uint32_t placeVersion = 0;
     float shownLevel = -1;
-    float lowest = 0, highest = 0; // in the world, from the container's origin
+    float lowest = 0, highest = 0; // height above the container's origin, in world space
 };
 
 }

@@ -5,22 +5,22 @@
 namespace engine {
 
 struct LodLevel {
-    float screenHeight = 0; // the share of the screen's height below which the next level takes over
+    float screenHeight = 0; // fraction of the screen's height below which the next level is shown
     std::vector<Ref<Renderer>> renderers;
 };
 
-// Shows one of several sets of renderers, by how large the group looks.
+// Shows one of several sets of renderers, depending on the group's height on the screen.
 class LodGroup : public Component {
 public:
-    std::vector<LodLevel> levels; // finest first
-    float size = 1;               // metres across; `recalculateBounds` measures it
-    Vector3 center{0};            // local
-    static inline float bias = 1; // above 1 keeps fine levels longer
+    std::vector<LodLevel> levels; // most detailed first
+    float size = 1;               // largest dimension, metres; computed by `recalculateBounds`
+    Vector3 center{0};            // centre of the group, in the object's space
+    static inline float bias = 1; // above 1 shows detailed levels from further away
 
     void setLevels(std::vector<LodLevel> levels) { this->levels = std::move(levels); }
     void recalculateBounds();
-    void force(int level) { forced = level; } // -1: it chooses by itself
-    int levelAt(float screenHeight) const;    // -1: too small to be shown
+    void force(int level) { forced = level; } // shows this level permanently; -1: chooses by size again
+    int levelAt(float screenHeight) const;    // -1 when too small to be shown
     int levelFor(const class Camera& camera) const;
 
 private:

@@ -4,15 +4,15 @@
 
 namespace engine {
 
-// --- which skin lies on top
+// --- hidden parts
 
 namespace {
-// How near to the mark's eye a piece reaches, cell by cell.
-class Relief {
+// A grid of depths: how close a piece comes to the projector in each cell.
+class DepthGrid {
 public:
     static constexpr int cells = 32;
     static constexpr float nothing = 1e9f;
-    explicit Relief(const SkinCutting& piece) {
+    explicit DepthGrid(const SkinCutting& piece) {
         heights.fill(nothing);
         for (size_t t = 0; t < piece.triangles.size(); t += 3)
             eachCell(piece, t, [&](size_t cell, float height) {
@@ -22,7 +22,7 @@ public:
     }
     float at(size_t cell) const { return heights[cell]; }
 
-    // The cells whose middles lie in a triangle, until `see` is content.
+    // Calls `see` for each cell whose centre lies in a triangle, until it returns true.
     template <class See> static bool eachCell(const SkinCutting& piece, size_t t, const See& see) {
         Vector2 corners[3];
         float height[3];
@@ -69,32 +69,32 @@ static SkinPatch::Cutting keep(const SkinCutting& from, const std::vector<uint32
     return kept;
 }
 
-std::vector<SkinPatch::Cutting> uppermost(const std::vector<SkinPatch::Cutting>& pieces, float depth) {
+std::vector<SkinPatch::Cutting> removeHidden(const std::vector<SkinPatch::Cutting>& pieces, float depth) {
     auto isThere = [](auto& piece) { return piece != nullptr; };
     if (std::ranges::count_if(pieces, isThere) < 2) return pieces;
-    std::vector<std::optional<Relief>> reliefs(pieces.size());
+    std::vector<std::optional<DepthGrid>> depthGrids(pieces.size());
     for (size_t i = 0; i < pieces.size(); ++i)
-        if (pieces[i]) reliefs[i].emplace(*pieces[i]);
-    float least = 0.003f / std::max(depth, 0.003f); // metres between two skins where one hides the other for sure
+        if (pieces[i]) depthGrids[i].emplace(*pieces[i]);
+    float least = 0.003f / std::max(depth, 0.003f); // metres; a skin hides another one only at a larger distance
     std::vector<SkinPatch::Cutting> seen(pieces.size());
     for (size_t i = 0; i < pieces.size(); ++i) {
         if (!pieces[i]) continue;
         auto isSeen = [&](size_t cell, float height) {
-            for (size_t other = 0; other < reliefs.size(); ++other)
-                if (other != i && reliefs[other] && reliefs[other]->at(cell) < height - least) return false;
+            for (size_t other = 0; other < depthGrids.size(); ++other)
+                if (other != i && depthGrids[other] && depthGrids[other]->at(cell) < height - least) return false;
             return true;
         };
         const SkinCutting& piece = *pieces[i];
         std::vector<uint32_t> kept;
         for (size_t t = 0; t < piece.triangles.size(); t += 3) {
             auto isCornerSeen = [&](uint32_t corner) {
-                constexpr int cells = Relief::cells;
+                constexpr int cells = DepthGrid::cells;
                 auto cellOf = [](float place) { return std::clamp(int((place + 0.5f) * float(cells)), 0, cells - 1); };
                 return isSeen(size_t(cellOf(piece.at[corner].y) * cells + cellOf(piece.at[corner].x)),
                               piece.depth[corner].x);
             };
             auto corners = std::span(piece.triangles).subspan(t, 3);
-            if (std::ranges::any_of(corners, isCornerSeen) || Relief::eachCell(piece, t, isSeen))
+            if (std::ranges::any_of(corners, isCornerSeen) || DepthGrid::eachCell(piece, t, isSeen))
                 kept.insert(kept.end(), corners.begin(), corners.end());
         }
         seen[i] = kept.size() == piece.triangles.size() ? pieces[i] : keep(piece, kept);
@@ -102,9 +102,9 @@ std::vector<SkinPatch::Cutting> uppermost(const std::vector<SkinPatch::Cutting>&
     return seen;
 }
 
-// --- many marks as one mesh
+// --- combined marks
 
-bool MarkSheet::isUnder(const SkinCutting& other) const {
+bool MarkSheet::mayOverlap(const SkinCutting& other) const {
     return std::ranges::any_of(cuttings, [&](auto& cutting) { return cutting->bounds.intersects(other.bounds); });
 }
 
@@ -121,21 +121,21 @@ void MarkSheet::join() {
     mesh->vertices.write().resize(at.size());
     mesh->setTriangles(triangles);
     joined = cuttings;
-    takenFrom = nullptr;
+    lastSkin = nullptr;
 }
 
 void MarkSheet::bend(const Mesh& skin) {
     if (cuttings != joined) join();
     uint32_t version = skin.vertices.version;
-    if (std::exchange(takenFrom, &skin) == &skin && takenVersion == version) return;
-    takenVersion = version;
+    if (std::exchange(lastSkin, &skin) == &skin && lastVersion == version) return;
+    lastVersion = version;
     auto &places = mesh->vertices.write(), &normals = mesh->normals.write();
     bool hasNormals = skin.normals.size() == skin.vertices.size();
     normals.resize(hasNormals ? places.size() : 0);
     auto blend = [](const std::vector<Vector3>& list, const SkinCutting::Corner& corner) {
-        if (corner.shares.x == 1) return list[corner.vertices[0]];
-        return list[corner.vertices[0]] * corner.shares.x + list[corner.vertices[1]] * corner.shares.y +
-               list[corner.vertices[2]] * corner.shares.z;
+        if (corner.weights.x == 1) return list[corner.vertices[0]];
+        return list[corner.vertices[0]] * corner.weights.x + list[corner.vertices[1]] * corner.weights.y +
+               list[corner.vertices[2]] * corner.weights.z;
     };
     size_t i = 0;
     for (auto& cutting : cuttings)

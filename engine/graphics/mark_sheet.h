@@ -4,24 +4,24 @@
 
 namespace engine {
 
-// What is left of each piece where another skin lies over it: a sticker on a shirt is not on the back below, and one on
-// a mouth is not on the tongue. `depth`: of the mark's box, metres.
-std::vector<SkinPatch::Cutting> uppermost(const std::vector<SkinPatch::Cutting>& pieces, float depth);
+// Removes the triangles that another skin hides: a sticker on a shirt doesn't show on the back below, and one on the
+// mouth doesn't show on the tongue. `depth` is that of the mark's box in metres.
+std::vector<SkinPatch::Cutting> removeHidden(const std::vector<SkinPatch::Cutting>& pieces, float depth);
 
-// Marks on one skin as one mesh, which bends with it.
+// Combines the marks on one skin into one mesh that bends with the skin.
 class MarkSheet {
 public:
     Keep<Mesh> mesh = make<Mesh>();
     void restart() { cuttings.clear(); }
     void add(const SkinPatch::Cutting& cutting) { cuttings.push_back(cutting); }
-    bool isUnder(const SkinCutting& other) const; // one of them
-    void bend(const Mesh& skin);                  // as it is shown now
+    bool mayOverlap(const SkinCutting& other) const; // whether any mark may touch `other`
+    void bend(const Mesh& skin);                     // moves the vertices to the current shape of `skin`
 
 private:
     void join();
     std::vector<SkinPatch::Cutting> cuttings, joined;
-    const Mesh* takenFrom = nullptr; // only compared
-    uint32_t takenVersion = 0;
+    const Mesh* lastSkin = nullptr; // never dereferenced
+    uint32_t lastVersion = 0;
 };
 
 }

@@ -117,7 +117,7 @@ int Material::defaultQueue() const {
 bool Material::has(Property property) const {
     return values.has(property) || (theShader && theShader->defaults.has(property));
 }
-float Material::getFloat(Property property) const { // for each thing in each frame
+float Material::getFloat(Property property) const { // called for each object in each frame
     auto found = values.find(property);
     if (!found && theShader) found = theShader->defaults.find(property);
     return found ? found->value.x : 0;
@@ -128,7 +128,7 @@ Color Material::getColor(Property property) const {
 Vector4 Material::getVector(Property property) const {
     return values.has(property) || !theShader ? values.getVector(property) : theShader->defaults.getVector(property);
 }
-// The shader's own plain texture counts as none.
+// Null if only the shader's default texture applies.
 Texture* Material::getTexture(Property property) const { return values.getTexture(property); }
 
 static Property tilingOf(Property texture) { return texture.name() + "_ST"; }
@@ -186,10 +186,10 @@ static void readProperty(Material& material, const std::string& name, const Json
         try {
             auto texture = content().load<Texture>(address);
             auto usual = material.shader()->defaults.getTexture(name);
-            if (usual && usual->isLinear()) texture->setLinear(true); // it holds data
+            if (usual && usual->isLinear()) texture->setLinear(true); // not colours
             return material.setTexture(name, texture);
         } catch (const std::exception& error) {
-            logError("{0} wants a picture for {1}: {2}", file, name, error.what());
+            logError("{0}: the texture for {1} can't be loaded: {2}", file, name, error.what());
             return material.setTexture(name, &Texture::placeholder());
         }
     }

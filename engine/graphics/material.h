@@ -8,7 +8,8 @@
 
 namespace engine {
 
-// The name of a shader's property: as quick to compare as a number. Scripts pass a text or `engine.Material.id(name)`.
+// The name of a shader's property, held as a number for fast comparison. Scripts pass the name, or the number that
+// `engine.Material.Id(name)` returns.
 class Property {
 public:
     Property() = default;
@@ -26,7 +27,7 @@ template <> struct TypeOf<Property> {
     static const Type& type();
 };
 
-// Plain bytes for shaders that read more than uniforms hold: a uniform block or a storage block of that name.
+// Raw data for a shader's uniform block or storage block with the name of the property.
 class GpuBuffer : public Asset {
 public:
     GpuBuffer() = default;
@@ -40,7 +41,7 @@ private:
     Bytes bytes;
 };
 
-// Values for a shader by property name: what a material holds, and what a renderer lays over it.
+// Shader values by property name. A material has a block, and a renderer can override its values with others.
 class PropertyBlock {
 public:
     enum class Kind : uint8_t { Float, Int, Color, Vector, Matrix, Texture, Floats, Vectors, Matrices, Buffer };
@@ -65,7 +66,7 @@ public:
     void setVectors(Property property, const std::vector<Vector4>& values);
     void setMatrices(Property property, const std::vector<Matrix>& values);
 
-    // The default when it is not set.
+    // The getters return 0 or null if the property isn't set.
     float getFloat(Property property) const { return find(property) ? find(property)->value.x : 0; }
     int getInt(Property property) const { return int(getFloat(property)); }
     Color getColor(Property property) const;
@@ -77,35 +78,35 @@ public:
     void clear() { entries.clear(), version = nextVersion(); }
     bool empty() const { return entries.empty(); }
     const std::vector<Entry>& all() const { return entries; }
-    uint32_t version = 1; // equal ones hold the same, also in copies
+    uint32_t version = 1; // blocks with the same version hold the same values, also copies
 
 private:
     static uint32_t nextVersion();
     Entry& set(Property property, Kind kind);
-    std::vector<Entry> entries; // by id
+    std::vector<Entry> entries; // sorted by property id
 };
 
-// A file of content/shaders: its properties with their defaults, keywords, passes and code. See
-// content/shaders/README.md.
+// A shader from content/shaders: its properties with their defaults, keywords, passes and code.
+// content/shaders/README.md describes the format.
 class Shader : public Asset {
 public:
     struct Pass {
-        std::string name = "Forward"; // "Forward", "Shadow", "Depth", or whatever a feature asks for
-        PropertyBlock state;          // "_Cull", "_ZWrite", … where the material says nothing
+        std::string name = "Forward"; // "Forward", "Shadow", "Depth", or a name that a render feature draws
+        PropertyBlock state;          // render state: "_Cull", "_ZWrite", …
         std::string vertex, fragment;
     };
 
-    static Shader*
-    find(const std::string& name); // "Lit" is content/shaders/Lit.shader; none when there is no such file
+    static Shader* find(const std::string& name); // "Lit" is content/shaders/Lit.shader; null if there is no such file
     static Keep<Shader> parse(std::string_view text, const std::string& name); // throws an Error that names the line
     static Shader& lit();
     static Shader& unlit();
-    static Shader& placeholder(); // loud, shown in place of what can't be drawn
+    static Shader& placeholder(); // magenta stripes, shown in place of what can't be drawn
 
     PropertyBlock defaults;
     struct Slot {
         Property property;
-        bool isOptional = false; // a texture whose code is only there when a material has it: HAS_BumpMap
+        // For a texture: the code sees HAS_BumpMap, for example, only if the material has one.
+        bool isOptional = false;
         bool isCube = false;
     };
     std::vector<Slot> properties; // in the order of the file
@@ -113,42 +114,43 @@ public:
     std::vector<Pass> passes;
     int renderQueue = 2000;
     int levelOfDetail = 0;
-    std::string fault;                     // why it can't be drawn with: the placeholder is shown instead
-    int pass(std::string_view name) const; // -1 when it has none
+    std::string fault;                     // why the shader can't be used; the placeholder replaces it
+    int pass(std::string_view name) const; // index, or -1
 
-    // Values and switches that all shaders see.
+    // Property values and keywords that apply to all shaders.
     static PropertyBlock& globals();
     static void setGlobalKeyword(const std::string& keyword, bool on);
     static const std::set<std::string>& globalKeywords();
     static uint32_t globalKeywordsVersion();
-    static inline int mostLevelOfDetail = 0; // shaders above it are drawn with their fallback; 0: no limit
+    // Shaders with a higher `levelOfDetail` are replaced by "Unlit"; 0: no limit.
+    static inline int mostLevelOfDetail = 0;
 
     mutable std::unique_ptr<GpuSide> gpu;
 };
 
 enum class RenderQueue { Background = 1000, Geometry = 2000, AlphaTest = 2450, Transparent = 3000, Overlay = 4000 };
 
-// How a surface looks: a shader with values. Its render state comes from properties too: "_Cull" (0 off, 1 front, 2
-// back),
-// "_ZWrite", "_ZTest" (4 less-equal, 5 greater, 8 always), "_Surface" (1: transparent), "_SrcBlend", "_DstBlend",
-// "_ColorMask", "_Stencil", "_StencilComp", "_StencilOp", "_StencilReadMask", "_StencilWriteMask".
+// The look of a surface: a shader and values for its properties. These properties set the render state: "_Cull" (0 off,
+// 1 front, 2 back), "_ZWrite", "_ZTest" (4 less-equal, 5 greater, 8 always), "_Surface" (1: transparent), "_SrcBlend",
+// "_DstBlend", "_ColorMask", "_Stencil", "_StencilComp", "_StencilOp", "_StencilReadMask", "_StencilWriteMask".
 class Material : public Asset {
 public:
     Material();
     explicit Material(Shader* shader);
-    static Keep<Material> of(const std::string& shader); // by the shader's name; an unknown one shows the placeholder
+    // Creates a material with the shader of this name, or the placeholder if there is none.
+    static Keep<Material> of(const std::string& shader);
     static Keep<Material> plain(const Color& color, float metallic = 0, float smoothness = 0.3f);
     static Material& standard(); // lit, light grey
-    static Material& sprite();   // of lines and particles: shows its vertices' colours
+    static Material& sprite();   // default of lines and particles; shows their vertex colours
     Keep<Material> copy() const;
     void copyFrom(const Material& other);
 
     Shader* shader() const { return theShader; }
-    void setShader(Shader* shader); // values stay
+    void setShader(Shader* shader); // keeps the property values
     int renderQueue() const { return queue >= 0 ? queue : defaultQueue(); }
-    void setRenderQueue(int queue) { this->queue = queue; } // -1: the shader's
+    void setRenderQueue(int queue) { this->queue = queue; } // -1: the default for surface type and shader
 
-    bool has(Property property) const; // its shader has it, or it was set
+    bool has(Property property) const; // true if the shader has the property, or it was set
     float getFloat(Property property) const;
     int getInt(Property property) const { return int(getFloat(property)); }
     Color getColor(Property property) const;
@@ -164,13 +166,14 @@ public:
     void setFloats(Property property, std::vector<float> value) { values.setFloats(property, std::move(value)); }
     void setVectors(Property property, const std::vector<Vector4>& value) { values.setVectors(property, value); }
     void setMatrices(Property property, const std::vector<Matrix>& value) { values.setMatrices(property, value); }
-    // Tiling and offset of a texture live in "_BaseMap_ST": x, y scale, z, w offset.
+    // Scale and offset of a texture are stored in a property with the suffix "_ST", such as "_BaseMap_ST": x, y scale;
+    // z, w offset.
     Vector2 textureScale(Property texture) const;
     Vector2 textureOffset(Property texture) const;
     void setTextureScale(Property texture, const Vector2& scale);
     void setTextureOffset(Property texture, const Vector2& offset);
 
-    // "_BaseColor" and "_BaseMap", or "_Color" and "_MainTex" where the shader has those.
+    // Main colour and texture: "_BaseColor" and "_BaseMap", or "_Color" and "_MainTex" if the shader has only those.
     Color color() const { return getColor(colorProperty()); }
     void setColor(const Color& color) { setColor(colorProperty(), color); }
     Texture* mainTexture() const { return getTexture(textureProperty()); }
@@ -182,12 +185,12 @@ public:
     void setKeywords(std::set<std::string> keywords);
     bool isPassEnabled(const std::string& pass) const { return !passesOff.contains(pass); }
     void setPassEnabled(const std::string& pass, bool on);
-    bool instancing = true; // objects with the same mesh may be drawn together
+    bool instancing = true; // objects with the same mesh may share a draw call
 
     PropertyBlock values;
     static int id(const std::string& property) { return Property(property).id; }
     mutable std::unique_ptr<GpuSide> gpu;
-    uint32_t version = 1; // of shader and keywords
+    uint32_t version = 1; // changes with the shader and the keywords
 
 private:
     int defaultQueue() const;

@@ -40,10 +40,10 @@ void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, i
     if (index < 0 || size_t(index) >= submeshes.size())
         throw Error("{0} has {1} submeshes, there is no {2}", name, submeshes.size(), index);
     if (topology == Topology::Triangles && indices.size() % 3)
-        throw Error("{0} indices make no whole triangles", indices.size());
+        throw Error("{0} indices don't form whole triangles", indices.size());
     uint32_t least = UINT32_MAX, most = 0;
     for (uint32_t vertex : indices) least = std::min(least, vertex), most = std::max(most, vertex);
-    if (most == UINT32_MAX) throw Error("no mesh has a vertex {0}", UINT32_MAX); // one more is 0 again
+    if (most == UINT32_MAX) throw Error("no mesh has a vertex {0}", UINT32_MAX); // `most + 1` would overflow
     Submesh& part = submeshes[size_t(index)];
     auto& all = theIndices.write();
     if (indices.size() == part.indexCount) {
@@ -61,7 +61,7 @@ void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, i
     if (!vertices.empty()) recalculateBounds();
 }
 
-// --- what follows from the vertices
+// --- data derived from the vertices
 
 void Mesh::recalculateBounds() {
     if (vertices.empty()) {
@@ -74,15 +74,15 @@ void Mesh::recalculateBounds() {
 }
 
 void Mesh::recalculateNormals() {
-    const auto& places = vertices.list();
+    const auto& positions = vertices.list();
     auto& made = normals.write();
-    made.assign(places.size(), Vector3(0));
+    made.assign(positions.size(), Vector3(0));
     const auto& all = theIndices.list();
     for (const Submesh& part : submeshes) {
-        if (part.topology != Topology::Triangles || part.firstVertex + part.vertexCount > places.size()) continue;
+        if (part.topology != Topology::Triangles || part.firstVertex + part.vertexCount > positions.size()) continue;
         for (size_t i = part.firstIndex; i + 2 < size_t(part.firstIndex) + part.indexCount; i += 3) {
-            const Vector3 &a = places[all[i]], &b = places[all[i + 1]], &c = places[all[i + 2]];
-            Vector3 area = glm::cross(b - a, c - a); // larger triangles count for more
+            const Vector3 &a = positions[all[i]], &b = positions[all[i + 1]], &c = positions[all[i + 2]];
+            Vector3 area = glm::cross(b - a, c - a); // its length weights the normal by the triangle's area
             made[all[i]] += area, made[all[i + 1]] += area, made[all[i + 2]] += area;
         }
     }
@@ -93,18 +93,18 @@ void Mesh::recalculateNormals() {
 }
 
 void Mesh::recalculateTangents() {
-    const auto& places = vertices.list();
+    const auto& positions = vertices.list();
     const auto& pictures = uv[0].list();
-    if (normals.size() != places.size()) recalculateNormals();
-    std::vector<Vector3> along(places.size(), Vector3(0)), across(places.size(), Vector3(0));
+    if (normals.size() != positions.size()) recalculateNormals();
+    std::vector<Vector3> along(positions.size(), Vector3(0)), across(positions.size(), Vector3(0));
     const auto& all = theIndices.list();
     for (const Submesh& part : submeshes) {
-        if (part.topology != Topology::Triangles || part.firstVertex + part.vertexCount > places.size() ||
-            pictures.size() != places.size())
+        if (part.topology != Topology::Triangles || part.firstVertex + part.vertexCount > positions.size() ||
+            pictures.size() != positions.size())
             continue;
         for (size_t i = part.firstIndex; i + 2 < size_t(part.firstIndex) + part.indexCount; i += 3) {
             uint32_t a = all[i], b = all[i + 1], c = all[i + 2];
-            Vector3 ab = places[b] - places[a], ac = places[c] - places[a];
+            Vector3 ab = positions[b] - positions[a], ac = positions[c] - positions[a];
             Vector2 uvAb = pictures[b] - pictures[a], uvAc = pictures[c] - pictures[a];
             float area = uvAb.x * uvAc.y - uvAc.x * uvAb.y;
             if (std::abs(area) < 1e-12f) continue;
@@ -113,8 +113,8 @@ void Mesh::recalculateTangents() {
         }
     }
     auto& made = tangents.write();
-    made.resize(places.size());
-    for (size_t i = 0; i < places.size(); ++i) {
+    made.resize(positions.size());
+    for (size_t i = 0; i < positions.size(); ++i) {
         const Vector3& normal = normals[i];
         Vector3 tangent = normalized(along[i] - normal * glm::dot(normal, along[i]));
         if (isZero(tangent)) tangent = normalized(glm::cross(std::abs(normal.y) < 0.9f ? up : right, normal));
@@ -185,7 +185,7 @@ void Mesh::addBlendShapeFrame(const std::string& shape, float weight, std::vecto
     }
     auto& frames = blendShapes[size_t(index)].frames;
     if (!frames.empty() && frames.back().weight >= weight)
-        throw Error("the frames of the shape {0} want rising weights", shape);
+        throw Error("the frames of the shape {0} need rising weights", shape);
     frames.push_back({weight, std::move(positions), std::move(shapeNormals), std::move(shapeTangents)});
 }
 int Mesh::blendShape(std::string_view shape) const {
@@ -194,7 +194,7 @@ int Mesh::blendShape(std::string_view shape) const {
     return -1;
 }
 
-// --- the whole
+// --- the whole mesh
 
 Keep<Mesh> Mesh::copy() const {
     auto made = make<Mesh>();
@@ -224,7 +224,7 @@ uint32_t Mesh::version() const {
     return sum;
 }
 
-// The part of a mesh's vertices that one submesh uses, or all of them.
+// A range of vertices: those of one submesh, or all.
 struct PartRange {
     const Mesh* mesh;
     const Mesh::Part* part;
@@ -260,7 +260,7 @@ void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices
             ranges.push_back({&from, &part, from.submesh(part.submesh).firstVertex,
                               from.submesh(part.submesh).vertexCount, part.submesh, part.submesh});
     }
-    auto result = make<Mesh>(); // a part may be this mesh itself
+    auto result = make<Mesh>(); // separate, because a part may be this mesh itself
     join(
         result->vertices, ranges, Vector3(0), [](auto& m) -> auto& { return m.vertices; });
     join(

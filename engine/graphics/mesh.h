@@ -7,7 +7,8 @@
 
 namespace engine {
 
-// One list of a mesh. Reads like a vector; assigning it, or changing it in place through `write`, marks it for upload.
+// A list of a mesh. It reads like a vector; assigning it, or changing it in place through `write`, marks it for upload
+// to the GPU.
 template <class T> class MeshList {
 public:
     MeshList() = default;
@@ -47,46 +48,46 @@ struct BoneWeight {
     float weight = 0;
     bool operator==(const BoneWeight&) const = default;
 };
-struct FourBones { // the heaviest four, their sum is 1
+struct FourBones { // the four largest weights, scaled to a sum of 1
     int bones[4] = {0, 0, 0, 0};
     float weights[4] = {0, 0, 0, 0};
 };
 
 struct BlendShapeFrame {
-    float weight = 100;                                // where this frame counts in full
-    std::vector<Vector3> positions, normals, tangents; // what is added; normals and tangents may be empty
+    float weight = 100;                                // the shape's weight at which this frame applies fully
+    std::vector<Vector3> positions, normals, tangents; // offsets; normals and tangents may be empty
 };
 struct BlendShape {
     std::string name;
-    std::vector<BlendShapeFrame> frames; // by weight
+    std::vector<BlendShapeFrame> frames; // sorted by weight
 };
 
-struct Submesh { // a range of the indices
+struct Submesh { // a range of the mesh's indices
     uint32_t firstIndex = 0, indexCount = 0;
     Topology topology = Topology::Triangles;
-    uint32_t firstVertex = 0, vertexCount = 0; // the vertices that it uses lie in this range
+    uint32_t firstVertex = 0, vertexCount = 0; // range that contains all vertices in use
 };
 
-// Triangles that others show: positions and whatever else a vertex has. Lists that are absent are empty; they may be
-// set one after another in any order, and are only checked when they are used.
+// Triangles with vertex data, for renderers and colliders. Lists of absent vertex data are empty. The lists may be set
+// in any order; they are checked for consistency only when the mesh is used.
 class Mesh : public Surface {
 public:
     MeshList<Vector3> vertices, normals;
-    MeshList<Vector4> tangents; // w: which way the third axis points
+    MeshList<Vector4> tangents; // w: sign of the bitangent, 1 or -1
     MeshList<Color> colors;
     std::array<MeshList<Vector2>, 8> uv;
 
-    // Bones: how many each vertex hangs on, and all their weights in one list.
+    // The number of bones of each vertex, and the weights of all vertices in one list.
     MeshList<uint8_t> bonesPerVertex;
     MeshList<BoneWeight> boneWeights;
-    MeshList<Matrix> bindPoses; // mesh to bone
+    MeshList<Matrix> bindPoses; // from mesh to bone space
     void setFourBones(const std::vector<FourBones>& weights);
     std::vector<FourBones> fourBones() const;
 
     std::vector<BlendShape> blendShapes;
     void addBlendShapeFrame(const std::string& name, float weight, std::vector<Vector3> positions,
                             std::vector<Vector3> normals = {}, std::vector<Vector3> tangents = {});
-    int blendShape(std::string_view name) const; // its index, or -1
+    int blendShape(std::string_view name) const; // index, or -1
     int blendShapeCount() const { return int(blendShapes.size()); }
     std::string blendShapeName(int index) const { return blendShapes.at(size_t(index)).name; }
 
@@ -95,28 +96,31 @@ public:
     void setSubmeshCount(int count);
     const Submesh& submesh(int index) const { return submeshes.at(size_t(index)); }
     std::vector<uint32_t> triangles(int submesh) const;
-    std::span<const Vector3> points() const override { return vertices.list(); } // these two for colliders
+    // For colliders, like `triangles`.
+    std::span<const Vector3> points() const override { return vertices.list(); }
     std::span<const uint32_t> triangles() const override;
     void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) {
         setIndices(triangles, Topology::Triangles, submesh);
     }
-    void setIndices(const std::vector<uint32_t>& indices, Topology topology,
-                    int submesh = 0);                                // bounds follow, if there are vertices
-    const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes, one after another
+    // Also recalculates the bounds if there are vertices.
+    void setIndices(const std::vector<uint32_t>& indices, Topology topology, int submesh = 0);
+    const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes in order
     void takeIndices(const Mesh& from) { theIndices = from.theIndices, submeshes = from.submeshes; }
-    bool wideIndices = false; // stored with 32 bits; the GPU gets what the vertices need
+    // Whether 32-bit indices are wanted; the GPU's format depends only on the number of vertices.
+    bool wideIndices = false;
 
-    Bounds bounds; // local; culling relies on it
+    Bounds bounds; // in mesh space; used for culling
     void recalculateBounds();
-    void recalculateNormals(); // vertices that share a place but not an index keep their own
+    // Smooths only vertices that triangles share by index; others at the same position keep their own normals.
+    void recalculateNormals();
     void recalculateTangents();
     void markDynamic() { isDynamic = true; }
-    bool isDynamic = false; // changes often
+    bool isDynamic = false; // changes often, a hint for the GPU
     bool isReadable = true;
 
     Keep<Mesh> copy() const;
     void clear();
-    // Says in words what is wrong with it (an index past the end, a channel of another length), or nothing.
+    // Describes what is wrong with the mesh (an index past the end, a list of the wrong length); empty if it is valid.
     std::string fault() const;
 
     struct Part {
@@ -124,8 +128,8 @@ public:
         int submesh = -1; // -1: all
         Matrix matrix{1};
     };
-    // `merged`: one submesh; else one for each part. Without matrices the parts stay where they are, and their bones
-    // are appended part by part.
+    // Replaces this mesh with the combined parts: in one submesh if `merged`, otherwise in one for each part. Without
+    // matrices, vertices keep their positions. Bones are appended part by part.
     void combine(const std::vector<Part>& parts, bool merged = true, bool useMatrices = true);
 
     static Keep<Mesh> box(const Vector3& size = Vector3(1));
@@ -133,16 +137,16 @@ public:
     static Keep<Mesh> capsule(float radius = 0.5f, float height = 2, int segments = 24); // along y
     static Keep<Mesh> cylinder(float radius = 0.5f, float height = 2, int segments = 24);
     static Keep<Mesh> plane(float size = 10); // faces up
-    static Keep<Mesh> quad();                 // 1 by 1, faces back, as seen from where cameras look
+    static Keep<Mesh> quad();                 // 1 by 1, faces backwards (-z), towards a camera that looks along z
     static Mesh& placeholder();
 
-    uint32_t version() const; // changes with any list
+    uint32_t version() const; // changes with each list
     mutable std::unique_ptr<GpuSide> gpu;
 
 private:
     MeshList<uint32_t> theIndices;
     std::vector<Submesh> submeshes{1};
-    mutable std::vector<uint32_t> solid; // the triangles, where there are lines and points beside them
+    mutable std::vector<uint32_t> solid; // result of `triangles` if there are also lines or points
 };
 
 }

@@ -59,7 +59,7 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
     int left = std::max(int(middle.x - reach), 0), right = std::min(int(middle.x + reach) + 1, width);
     int low = std::max(int(middle.y - reach), 0), high = std::min(int(middle.y + reach) + 1, height);
     if (left >= right || low >= high) return;
-    Bytes& bytes = target->writeData(); // four for each texel, as `picture` makes it
+    Bytes& bytes = target->writeData(); // four per texel, as created by `picture`
     const float wanted[] = {color.r * 255, color.g * 255, color.b * 255, color.a * 255};
     for (int y = low; y < high; ++y) {
         uint8_t* texel = &bytes[(size_t(y) * size_t(width) + size_t(left)) * 4];
@@ -76,7 +76,7 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
         for (int column = left / tile; column * tile < right; ++column)
             paintedTiles[size_t(row) * columns + size_t(column)] = true;
 }
-// A skin's picture is large, and what somebody has drawn on it is little.
+// Restores only the painted tiles, because a skin's texture is large and the drawing on it small.
 void Paintable::clean() {
     if (!own) return;
     int width = own->width(), height = own->height(), columns = (width + tile - 1) / tile;
@@ -106,7 +106,7 @@ int Paintable::count(int channel) {
     if (countedVersion != target->version()) {
         countedVersion = target->version();
         std::fill(std::begin(counted), std::end(counted), 0);
-        const Bytes& bytes = target->data(); // four for each texel, as `picture` makes it
+        const Bytes& bytes = target->data(); // four per texel, as created by `picture`
         for (size_t i = 0; i + 3 < bytes.size(); i += 4)
             for (size_t part = 0; part < 4; ++part) counted[part] += bytes[i + part] >= 128;
     }
@@ -127,15 +127,15 @@ Vector2 Paintable::uvAt(const Vector3& point) {
         Vector3 normal = cross(b - a, c - a);
         float area = dot(normal, normal);
         if (area <= 0) continue;
-        Vector3 shares(dot(cross(c - b, at - b), normal) / area, dot(cross(a - c, at - c), normal) / area, 0);
-        shares.z = 1 - shares.x - shares.y;
-        shares = glm::max(shares, Vector3(0)); // beside the triangle: a point of its rim
-        shares /= shares.x + shares.y + shares.z;
-        float away = distance(a * shares.x + b * shares.y + c * shares.z, at);
+        Vector3 weights(dot(cross(c - b, at - b), normal) / area, dot(cross(a - c, at - c), normal) / area, 0);
+        weights.z = 1 - weights.x - weights.y;
+        weights = glm::max(weights, Vector3(0)); // outside of the triangle: use a point on its edge
+        weights /= weights.x + weights.y + weights.z;
+        float away = distance(a * weights.x + b * weights.y + c * weights.z, at);
         if (away >= least) continue;
         least = away;
-        found = mesh->uv[0][triangles[t]] * shares.x + mesh->uv[0][triangles[t + 1]] * shares.y +
-                mesh->uv[0][triangles[t + 2]] * shares.z;
+        found = mesh->uv[0][triangles[t]] * weights.x + mesh->uv[0][triangles[t + 1]] * weights.y +
+                mesh->uv[0][triangles[t + 2]] * weights.z;
     }
     return found;
 }

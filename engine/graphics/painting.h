@@ -5,30 +5,32 @@
 
 namespace engine {
 
-// Beside a mesh: its picture is its own, can be painted on, and tells how much of the paint is left.
+// Gives the renderer of its object a texture of its own that can be painted on, and measures how much paint is on it.
 class Paintable : public Component {
 public:
-    std::string property = "_BaseMap"; // the material's picture that is painted on
-    int size = 512;                    // texels across, where the material has no picture
-    Color ground{1, 1, 1, 1};          // the same
+    std::string property = "_BaseMap"; // material property of the texture to paint on
+    int size = 512;                    // width and height in texels, if the material has no texture
+    Color ground{1, 1, 1, 1};          // colour of the texture, if the material has none
 
-    Texture* picture(); // made on first access; none without a renderer
-    // A round dab at a place of the picture; the radius is a part of its width.
+    Texture* picture(); // created on first access; null without a renderer
+    // Paints a disc at a texture coordinate; the radius is a fraction of the texture's width.
     void paint(const Vector2& uv, float radius, const Color& color);
     void paintLine(const Vector2& from, const Vector2& to, float radius, const Color& color);
-    void clean();                       // takes off all that was painted
-    int count(int channel);             // texels with at least half of red, green, blue or alpha: 0 to 3
-    Vector2 uvAt(const Vector3& point); // of a point on the mesh, in the world
+    void clean(); // removes all paint
+    // Number of texels in which a channel (0 red, 1 green, 2 blue, 3 alpha) is at least half of its maximum.
+    int count(int channel);
+    Vector2 uvAt(const Vector3& point); // texture coordinate of the mesh where it is nearest to a point in world space
 
     void onStart() override;
 
 private:
     Keep<Texture> copyOf(const Texture& given);
     static constexpr int tile = 64; // texels
-    Task<Keep<Texture>> sheet;      // for the copy: so much fresh memory takes a frame's time, so the pool fetches it
+    // Memory for the copy. The thread pool allocates it, because so much new memory would take a whole frame.
+    Task<Keep<Texture>> sheet;
     Keep<Texture> own, unpainted;
     std::vector<bool> paintedTiles; // row by row
-    int counted[4] = {};            // with `countedVersion`
+    int counted[4] = {};            // for each channel, at `countedVersion`
     uint32_t countedVersion = 0;
 };
 

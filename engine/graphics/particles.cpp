@@ -7,19 +7,19 @@
 
 namespace engine {
 
-static constexpr float particleStep = 1 / 50.0f; // seconds; fixed, so that a time always shows the same picture
-static constexpr float fastestNozzle = 15;       // metres a second; what is faster was put elsewhere, as by a teleport
-static constexpr float mostTurn = 40;            // degrees in a frame; what is more was a snap turn
+static constexpr float particleStep = 1 / 50.0f; // seconds; constant, so that the same time shows the same picture
+static constexpr float maxNozzleSpeed = 15;      // metres per second; a faster nozzle was teleported
+static constexpr float maxNozzleTurn = 40;       // degrees per frame; a larger rotation was a snap turn
 
-template <class Call> void ParticleEffect::below(bool withChildren, const Call& call) {
+template <class Call> void ParticleEffect::forEachEffect(bool withChildren, const Call& call) {
     if (!withChildren) return call(*this);
     for (ParticleEffect* effect : object().allInChildren<ParticleEffect>(true)) call(*effect);
 }
 
 void ParticleEffect::play(bool withChildren) {
-    below(withChildren, [](ParticleEffect& e) {
+    forEachEffect(withChildren, [](ParticleEffect& e) {
         if (!e.paused && !e.playing) {
-            e.clock = e.due = 0;
+            e.clock = e.emissionDue = 0;
             if (e.particles.empty()) e.random.setSeed(e.seed);
             if (e.prewarm && e.looping) e.advance(e.duration, true);
         }
@@ -27,21 +27,21 @@ void ParticleEffect::play(bool withChildren) {
     });
 }
 void ParticleEffect::pause(bool withChildren) {
-    below(withChildren, [](ParticleEffect& e) {
+    forEachEffect(withChildren, [](ParticleEffect& e) {
         if (e.playing) e.paused = true;
     });
 }
 void ParticleEffect::stop(bool withChildren, bool clear) {
-    below(withChildren, [&](ParticleEffect& e) {
+    forEachEffect(withChildren, [&](ParticleEffect& e) {
         e.emitting = e.paused = false;
         if (clear) e.particles.clear();
     });
 }
 void ParticleEffect::clear(bool withChildren) {
-    below(withChildren, [](ParticleEffect& e) { e.particles.clear(); });
+    forEachEffect(withChildren, [](ParticleEffect& e) { e.particles.clear(); });
 }
 void ParticleEffect::emit(int count) {
-    for (count = std::min(count, most()); count > 0; --count) spawn(0);
+    for (count = std::min(count, limit()); count > 0; --count) spawn(0);
     if (!particles.empty()) playing = true;
 }
 void ParticleEffect::sendEvent(const std::string& name) {
@@ -51,13 +51,13 @@ void ParticleEffect::sendEvent(const std::string& name) {
 }
 bool ParticleEffect::isLive() const { return emitting || !particles.empty(); }
 
-// The same seed and the same steps lead to the same particles at a time, whatever was shown before.
+// The same seed and steps always lead to the same particles at a time, whatever was shown before.
 void ParticleEffect::simulate(float time, bool withChildren, bool restart) {
-    below(withChildren, [&](ParticleEffect& e) {
+    forEachEffect(withChildren, [&](ParticleEffect& e) {
         if (restart) {
             e.particles.clear();
             e.random.setSeed(e.seed);
-            e.clock = e.due = 0;
+            e.clock = e.emissionDue = 0;
         }
         e.emitting = e.playing = e.paused = true;
         e.advance(std::max(time, 0.0f), true);
@@ -65,7 +65,7 @@ void ParticleEffect::simulate(float time, bool withChildren, bool restart) {
 }
 
 void ParticleEffect::spawn(float age) {
-    if (int(particles.size()) >= most()) return;
+    if (int(particles.size()) >= limit()) return;
     Vector3 position(0), direction = forward;
     if (shape == ParticleShape::Sphere) {
         direction = random.onSphere();
@@ -95,78 +95,78 @@ void ParticleEffect::spawn(float age) {
     if (useWorldSpace) {
         p.position = object().toWorld(p.position);
         p.velocity = object().directionToWorld(p.velocity);
-        if (motion.length > 0) beginEarlier(p, age);
+        if (motion.length > 0) startAlongPath(p, age);
     }
     Vector3 from = p.position;
     if (barrel > 0) from = useWorldSpace ? object().position() - object().forward() * barrel : Vector3(0, 0, -barrel);
     move(p, age);
-    if (p.lifetime > 0 && flies(p, from)) particles.push_back(p);
+    if (p.lifetime > 0 && moveIsFree(p, from)) particles.push_back(p);
 }
 
 void ParticleEffect::move(Particle& p, float seconds) const {
     p.age += seconds;
-    p.position += p.velocity * seconds + pull * (seconds * seconds / 2);
-    p.velocity += pull * seconds;
+    p.position += p.velocity * seconds + acceleration * (seconds * seconds / 2);
+    p.velocity += acceleration * seconds;
     p.angle += spin * seconds;
 }
 
-// A nozzle in a swinging hand is elsewhere in each frame; its drops begin all along the way, or the jet would be in
-// pieces.
+// Records the nozzle's movement in this frame. New particles start all along its path; otherwise the jet from a
+// swinging hand would have gaps.
 void ParticleEffect::followNozzle(float seconds) {
     motion = {};
     Pose now = object().pose();
-    if (wasAt && seconds > 0 && distance(wasAt->position, now.position) < fastestNozzle * seconds &&
-        angle(wasAt->rotation, now.rotation) < mostTurn)
-        motion = {seconds, 0, now.position - wasAt->position, wasAt->rotation * inverse(now.rotation)};
-    wasAt = now;
+    if (lastPose && seconds > 0 && distance(lastPose->position, now.position) < maxNozzleSpeed * seconds &&
+        angle(lastPose->rotation, now.rotation) < maxNozzleTurn)
+        motion = {seconds, 0, now.position - lastPose->position, lastPose->rotation * inverse(now.rotation)};
+    lastPose = now;
 }
-void ParticleEffect::beginEarlier(Particle& p, float age) const {
-    float part = std::min((age + motion.left) / motion.length, 1.0f);
-    Quaternion turn = slerp(noRotation, motion.turn, part);
+void ParticleEffect::startAlongPath(Particle& p, float age) const {
+    float part = std::min((age + motion.remaining) / motion.length, 1.0f);
+    Quaternion rotation = slerp(noRotation, motion.rotation, part);
     Vector3 nozzle = object().position();
-    p.position = nozzle + turn * (p.position - nozzle) - motion.way * part;
+    p.position = nozzle + rotation * (p.position - nozzle) - motion.offset * part;
     Vector3 own =
-        clampLength(motion.way / motion.length, length(p.velocity)); // a flame that is waved about stays behind
-    p.velocity = turn * p.velocity + own * inheritVelocity;
+        clampLength(motion.offset / motion.length, length(p.velocity)); // limited, so that a waved flame stays behind
+    p.velocity = rotation * p.velocity + own * inheritVelocity;
 }
 
-bool ParticleEffect::flies(Particle& particle, const Vector3& from) {
-    if (!collides || isQuiet) return true;
+bool ParticleEffect::moveIsFree(Particle& particle, const Vector3& from) {
+    if (!collides || ignoresCollisions) return true;
     auto inWorld = [&](const Vector3& at) { return useWorldSpace ? at : object().toWorld(at); };
     Obstacle obstacle = Obstacle::between(inWorld(from), inWorld(particle.position), colliderForce, collisionLayers,
                                           barrel > 0 ? &object() : nullptr);
     if (!obstacle) return true;
-    addOnce(struck, obstacle.object);
+    addOnce(hitObjects, obstacle.object);
     return false;
 }
 void ParticleEffect::reportHits() {
-    for (const Ref<SceneObject>& object : std::exchange(struck, {}))
+    for (const Ref<SceneObject>& object : std::exchange(hitObjects, {}))
         if (object) onHit.raise(object);
 }
 
-// Content and scripts may ask for anything; a frame must end all the same.
-int ParticleEffect::most() const { return std::min(mostParticles, 100000); }
+// Limits what content and scripts can set, so that a frame always ends.
+int ParticleEffect::limit() const { return std::min(mostParticles, 100000); }
 
 void ParticleEffect::advance(float seconds, bool quietly) {
     seconds = std::min(seconds, 600.0f);
-    isQuiet = quietly;
-    pull = Vector3(0, -9.81f * gravity, 0);
-    if (!useWorldSpace && gravity) pull = object().directionToLocal(pull);
+    ignoresCollisions = quietly;
+    acceleration = Vector3(0, -9.81f * gravity, 0);
+    if (!useWorldSpace && gravity) acceleration = object().directionToLocal(acceleration);
     for (; seconds > 1e-6f; seconds -= particleStep) {
         float step = std::min(seconds, particleStep), before = clock;
         clock += step;
-        motion.left = seconds - step;
+        motion.remaining = seconds - step;
         for (Particle& p : particles) {
             Vector3 from = p.position;
             move(p, step);
-            if (!flies(p, from)) p.age = p.lifetime;
+            if (!moveIsFree(p, from)) p.age = p.lifetime;
         }
         std::erase_if(particles, [](const Particle& p) { return p.age >= p.lifetime; });
-        if (emitting) emitDue(before, step);
-        if (!struck.empty()) reportHits();
+        if (emitting) emitNext(before, step);
+        if (!hitObjects.empty()) reportHits();
     }
 }
-void ParticleEffect::emitDue(float before, float step) {
+void ParticleEffect::emitNext(float before, float step) {
     float end = std::max(duration, 0.001f);
     if (!looping && before >= end) {
         emitting = false;
@@ -175,17 +175,18 @@ void ParticleEffect::emitDue(float before, float step) {
     float from = looping ? std::fmod(before, end) : before, to = from + step;
     for (const ParticleBurst& burst : bursts)
         if ((burst.time >= from && burst.time < to) || (looping && burst.time + end >= from && burst.time + end < to))
-            for (int i = std::min(burst.count, most()); i > 0; --i) spawn(0);
-    for (due = std::min(due + rate * step, float(most())); due >= 1; due -= 1) spawn(random.value() * step);
+            for (int i = std::min(burst.count, limit()); i > 0; --i) spawn(0);
+    for (emissionDue = std::min(emissionDue + rate * step, float(limit())); emissionDue >= 1; emissionDue -= 1)
+        spawn(random.value() * step);
 }
 
 void ParticleEffect::onEnable() {
     random.setSeed(seed);
-    wasAt.reset();
+    lastPose.reset();
     if (playOnAwake) play(false);
 }
 void ParticleEffect::onFrame() {
-    if (!playing || paused) return wasAt.reset();
+    if (!playing || paused) return lastPose.reset();
     float passed = world().clock.frameTime * simulationSpeed;
     followNozzle(passed);
     advance(passed, false);
@@ -218,19 +219,19 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
         float c = std::cos(p.angle * toRadians), s = std::sin(p.angle * toRadians);
         Vector3 x = (right * c + up * s) * half, y = (up * c - right * s) * half;
         if (stretch > 0) {
-            Vector3 way =
+            Vector3 offset =
                 (useWorldSpace ? p.velocity : object().directionToWorld(p.velocity)) * (std::min(stretch, p.age) / 2);
-            Vector3 side = normalized(cross(way, eye ? *eye - middle : facing));
-            middle -= way;
-            if (side != Vector3(0))
-                x = side * half, y = way + normalized(way) * half; // else it comes straight at the eye
+            Vector3 side = normalized(cross(offset, eye ? *eye - middle : facing));
+            middle -= offset;
+            // If `side` is zero, the particle flies straight towards the camera.
+            if (side != Vector3(0)) x = side * half, y = offset + normalized(offset) * half;
         }
         vertices.insert(vertices.end(), {middle - x - y, middle + x - y, middle - x + y, middle + x + y});
         normals.insert(normals.end(), 4, facing);
         colors.insert(colors.end(), 4, color);
         uv.insert(uv.end(), {{0, 0}, {1, 0}, {0, 1}, {1, 1}});
     }
-    // Always room for the most particles there were: the list of triangles seldom changes.
+    // The list of triangles depends only on the number of particles.
     size_t quads = into.indices().size() / 6;
     if (quads != particles.size()) {
         std::vector<uint32_t> triangles;

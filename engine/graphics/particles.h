@@ -14,13 +14,13 @@ struct ParticleBurst {
     int count = 10;
 };
 
-// Small pictures that fly: drops, sparks, dust. What it does at a time depends only on its seed, so that it can be
-// shown at any time, also backwards.
+// Flying sprites: drops, sparks, dust. The state at any time depends only on the seed, so that every time can be shown,
+// also backwards.
 class ParticleEffect : public Renderer {
 public:
     float duration = 5;
     bool looping = true, playOnAwake = true, prewarm = false;
-    float rate = 10; // a second
+    float rate = 10; // particles per second
     std::vector<ParticleBurst> bursts;
     float lifetimeMin = 2, lifetimeMax = 2;
     float speedMin = 1, speedMax = 1;
@@ -29,7 +29,7 @@ public:
     Gradient colorOverLife;
     Curve sizeOverLife;
     float gravity = 0; // times 9.81 m/s²
-    float spin = 0;    // degrees a second
+    float spin = 0;    // degrees per second
     ParticleShape shape = ParticleShape::Cone;
     float shapeAngle = 25, shapeRadius = 0.1f;
     Vector3 shapeBox{1};
@@ -38,14 +38,18 @@ public:
     uint32_t seed = 1;
     float simulationSpeed = 1;
     ParticleStop stopAction = ParticleStop::None;
-    bool collides = false;                 // ends where it hits something solid
-    uint32_t collisionLayers = ~(1u << 2); // all but "Ignore Raycast"
-    float colliderForce = 0;               // newtons with which each one pushes what it hits
-    float barrel = 0;  // metres behind the nozzle where they come from: pressed into a wall it lets nothing through
-    float stretch = 0; // seconds of its flight that one is long, like a drop in a jet
-    float inheritVelocity = 0;           // part of the nozzle's own motion that they take along, in world space
-    std::map<std::string, float> values; // named numbers for whoever reads them
-    Ref<SkinnedMeshRenderer> surface;    // they start on its skin instead of in the shape
+    bool collides = false;                 // particles disappear when they hit something solid
+    uint32_t collisionLayers = ~(1u << 2); // bit mask; by default, all layers but "Ignore Raycast"
+    float colliderForce = 0;               // newtons with which each particle pushes what it hits
+    // Metres behind the nozzle from which new particles are tested for collisions, so that none gets through a wall
+    // that the nozzle is pressed into.
+    float barrel = 0;
+    // Length of a particle as seconds of its flight, for the drops of a jet; 0: as long as wide.
+    float stretch = 0;
+    // Fraction of the nozzle's own velocity that particles take along; only with `useWorldSpace`.
+    float inheritVelocity = 0;
+    std::map<std::string, float> values; // named numbers for scripts
+    Ref<SkinnedMeshRenderer> surface;    // particles start on its vertices instead of in the shape
 
     void play(bool withChildren = true);
     void pause(bool withChildren = true);
@@ -53,15 +57,17 @@ public:
     void clear(bool withChildren = true);
     void emit(int count);
     void simulate(float time, bool withChildren = true, bool restart = true);
-    void sendEvent(const std::string& name); // "OnPlay" and "OnStop" play and stop; each reaches `onEvent`
+    // "OnPlay" and "OnStop" play and stop the effect. Every event raises `onEvent`.
+    void sendEvent(const std::string& name);
     bool isPlaying() const { return playing; }
     bool isPaused() const { return paused; }
-    bool isLive() const; // playing, or some still fly
+    bool isLive() const; // still emitting, or some particles are left
     int particleCount() const { return int(particles.size()); }
     float time() const { return clock; }
     void setTime(float time) { simulate(time, false, true); }
 
-    Event<Ref<SceneObject>> onHit; // once for an object and step, however many hit it
+    // Raised once per object and simulation step, however many particles hit the object.
+    Event<Ref<SceneObject>> onHit;
     Event<> onStopped;
     Event<const std::string&> onEvent;
 
@@ -75,35 +81,35 @@ public:
     Mesh* shownMesh(const Camera* = nullptr) override;
     Matrix shownMatrix() override { return Matrix(1); }
     Bounds bounds() override;
-    Material& usualMaterial() const override { return Material::sprite(); }
+    Material& defaultMaterial() const override { return Material::sprite(); }
 
     void onEnable() override;
     void onFrame() override;
 
 private:
-    int most() const;
+    int limit() const;
     void advance(float seconds, bool quietly);
-    void emitDue(float before, float step);
+    void emitNext(float before, float step);
     void spawn(float age);
-    bool flies(Particle& particle, const Vector3& from); // false: something stands in its way
+    bool moveIsFree(Particle& particle, const Vector3& from); // false if it hits something on the way
     void move(Particle& particle, float seconds) const;
     void followNozzle(float seconds);
-    void beginEarlier(Particle& particle, float age) const;
+    void startAlongPath(Particle& particle, float age) const;
     void reportHits();
-    template <class Call> void below(bool withChildren, const Call& call);
+    template <class Call> void forEachEffect(bool withChildren, const Call& call);
     std::vector<Particle> particles;
-    std::vector<Ref<SceneObject>> struck; // in this step
-    bool isQuiet = false;                 // shows another time, and touches nothing
+    std::vector<Ref<SceneObject>> hitObjects; // hit in this step
+    bool ignoresCollisions = false;           // simulates another time, without collisions
     Random random;
     bool playing = false, paused = false, emitting = false;
-    float clock = 0, due = 0;
-    Vector3 pull{0}; // metres a second, each second
+    float clock = 0, emissionDue = 0;
+    Vector3 acceleration{0}; // m/s²
 
-    std::optional<Pose> wasAt; // in the frame before
-    struct {
-        float length = 0, left = 0; // seconds of this frame, and those still to be shown
-        Vector3 way{0};
-        Quaternion turn = noRotation; // back to the frame before
+    std::optional<Pose> lastPose; // of the nozzle in the previous frame
+    struct Motion {
+        float length = 0, remaining = 0; // seconds of this frame, and those still to be simulated
+        Vector3 offset{0};
+        Quaternion rotation = noRotation; // back to the previous frame
     } motion;
     Keep<Mesh> shown;
 };

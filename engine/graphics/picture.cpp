@@ -1,4 +1,4 @@
-// The picture formats. The library's code lives in this file only.
+// Image files. The code of the stb libraries is compiled in this file only.
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_NO_JPEG
@@ -27,15 +27,15 @@
 
 namespace engine {
 
-constexpr int64_t mostPixels = 8192 * 8192; // a small file may claim any number
-constexpr int64_t longestSide = 16384;      // as of any texture: what is longer would be black
+constexpr int64_t maxPixels = 8192 * 8192; // limit, because even a small file can claim any size
+constexpr int64_t maxSide = 16384;         // maximum for textures; longer ones would be black
 
 static void checkSize(int64_t width, int64_t height, const std::string& name) {
-    if (width * height > mostPixels || std::max(width, height) > longestSide)
+    if (width * height > maxPixels || std::max(width, height) > maxSide)
         throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
 }
 
-// --- JPEG has a library of its own, as it comes from outside more than all others
+// --- JPEG has a separate library, because most files from outside are in this format
 
 namespace {
 struct Jpeg {
@@ -44,16 +44,16 @@ struct Jpeg {
     jpeg_progress_mgr progress{};
     std::jmp_buf failed;
     char why[JMSG_LENGTH_MAX] = "";
-    bool isInk = false;
+    bool isCmyk = false;
 
     static void fail(j_common_ptr of) {
         auto& self = *static_cast<Jpeg*>(of->client_data);
         of->err->format_message(of, self.why);
         std::longjmp(self.failed, 1);
     }
-    static void look(j_common_ptr of) { // each scan goes over the whole picture
-        constexpr int mostScans = 200;
-        if (reinterpret_cast<j_decompress_ptr>(of)->input_scan_number <= mostScans) return;
+    static void look(j_common_ptr of) { // called for each scan, which decodes the whole image again
+        constexpr int maxScans = 200;
+        if (reinterpret_cast<j_decompress_ptr>(of)->input_scan_number <= maxScans) return;
         std::strcpy(static_cast<Jpeg*>(of->client_data)->why, "it has too many scans");
         std::longjmp(static_cast<Jpeg*>(of->client_data)->failed, 1);
     }
@@ -62,7 +62,7 @@ struct Jpeg {
         reader.err = jpeg_std_error(&errors);
         reader.client_data = this;
         errors.error_exit = fail;
-        errors.emit_message = [](j_common_ptr, int) {}; // damage that it gets over
+        errors.emit_message = [](j_common_ptr, int) {}; // ignore warnings about damage that can be decoded
         progress.progress_monitor = look;
         jpeg_create_decompress(&reader);
         reader.progress = &progress;
@@ -73,18 +73,18 @@ struct Jpeg {
     bool readHead() {
         if (setjmp(failed)) return false;
         jpeg_read_header(&reader, TRUE);
-        isInk = reader.num_components == 4;
-        reader.out_color_space = isInk ? JCS_CMYK : JCS_EXT_RGBA;
+        isCmyk = reader.num_components == 4;
+        reader.out_color_space = isCmyk ? JCS_CMYK : JCS_EXT_RGBA;
         return true;
     }
-    bool readInto(uint8_t* pixels) { // the lowest row first
+    bool readInto(uint8_t* pixels) { // bottom row first
         if (setjmp(failed)) return false;
         jpeg_start_decompress(&reader);
         size_t stride = size_t(reader.output_width) * 4;
         while (reader.output_scanline < reader.output_height) {
             uint8_t* to = pixels + (reader.output_height - 1 - reader.output_scanline) * stride;
             jpeg_read_scanlines(&reader, &to, 1);
-            for (size_t i = 0; isInk && i < stride; i += 4) { // of print, stored as what is left of the light
+            for (size_t i = 0; isCmyk && i < stride; i += 4) { // convert from CMYK, which is stored inverted
                 for (size_t c = 0; c < 3; ++c) to[i + c] = uint8_t(to[i + c] * to[i + 3] / 255);
                 to[i + 3] = 255;
             }
@@ -98,7 +98,7 @@ struct Jpeg {
 namespace {
 struct Picture {
     int width = 0, height = 0;
-    Bytes pixels; // four bytes each, the lowest row first
+    Bytes pixels; // four bytes each, bottom row first
 };
 }
 
@@ -165,7 +165,7 @@ std::vector<Rect> packAtlas(Texture& atlas, const std::vector<Keep<Texture>>& pi
             places[i] = {int(i), length(pictures[i]->width()), length(pictures[i]->height()), 0, 0, 0};
         }
         stbrp_context context;
-        // Padding lies between pictures, not at the far edges.
+        // Padding is only needed between pictures, not at the far edges.
         stbrp_init_target(&context, side + padding, side + padding, nodes.data(), int(nodes.size()));
         return stbrp_pack_rects(&context, places.data(), int(places.size())) != 0;
     };
@@ -195,7 +195,7 @@ std::vector<Rect> packAtlas(Texture& atlas, const std::vector<Keep<Texture>>& pi
     return regions;
 }
 
-// A damaged file is shown as what it is: the placeholder.
+// For an invalid file, returns the placeholder.
 static AssetReader readsPictures(classOf<Texture>, {".png", ".jpg", ".jpeg", ".tga", ".bmp"},
                                  [](const AssetFile& file) -> Keep<Asset> {
                                      try {

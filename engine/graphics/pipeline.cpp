@@ -26,7 +26,8 @@ static Keep<Quality> usualLevels() {
         pipeline->ambientOcclusion = samples > 2;
         made->levels.push_back({name, pipeline});
     };
-    // Far enough apart that a lower level is still faster where a game draws the highest at 0.7 of its size.
+    // The levels differ so much that a lower one is still faster in a game that draws the highest one at 0.7 of its
+    // size.
     add("Low", 0.5f, 1, 1024);
     add("Medium", 0.6f, 2, 1024);
     add("High", 1, 4, 1536);

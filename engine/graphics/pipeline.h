@@ -6,22 +6,23 @@
 
 namespace engine {
 
-// One thing to draw. Sources add them anew for each camera.
+// One mesh to draw. Sources add their items again for each camera.
 struct DrawItem {
     Mesh* mesh = nullptr;
-    Material* material = nullptr; // none: the standard one
+    Material* material = nullptr; // null: the standard material
     int submesh = 0;
     Matrix matrix{1};                         // mesh to world
-    const PropertyBlock* block = nullptr;     // laid over the material, must live until the frame is drawn
-    const PropertyBlock* slotBlock = nullptr; // over both
+    const PropertyBlock* block = nullptr;     // overrides the material's values; must live until the frame is drawn
+    const PropertyBlock* slotBlock = nullptr; // overrides both
     Renderer* renderer = nullptr;
     int queue = -1;       // -1: the material's
-    int sortingOrder = 0; // among those of the transparent queues
-    float distance = -1;  // from the camera; -1: to the mesh's middle, or to its origin when it is ruled
+    int sortingOrder = 0; // within a transparent queue
+    // Metres from the camera; -1: measured to the centre of the bounds, or to the mesh's origin if `isRuled`.
+    float distance = -1;
     uint8_t layer = 0;
     uint32_t renderingLayers = 1;
     bool receiveShadows = true, castShadows = false;
-    bool isRuled = false; // panels: those with the same matrix stay in the order in which they were added
+    bool isRuled = false; // for panels: items with the same matrix are drawn in the order in which they were added
 };
 
 class DrawList {
@@ -30,16 +31,16 @@ public:
     std::vector<DrawItem> items;
 };
 
-// Whoever shows things without a Renderer: panels, for one.
+// Draws something without a `Renderer`, such as panels.
 class DrawSource {
 public:
     virtual ~DrawSource() = default;
-    virtual void draw(Camera&, DrawList&) {} // in the world; once a frame and camera, for both eyes
-    virtual void drawScreen(DrawList&, Vector2) {
-    } // over all cameras: positions in pixels from the lower left, size of the screen
+    virtual void draw(Camera&, DrawList&) {} // items in the world; called once per frame and camera, for both eyes
+    // Items in front of all cameras, positioned in pixels from the lower left corner. The vector is the screen's size.
+    virtual void drawScreen(DrawList&, Vector2) {}
 };
 
-// Where passes plug in; passes of one point run in the order in which they were added.
+// The time at which a pass runs. Passes of the same point run in the order in which they were added.
 enum class PassPoint {
     BeforeAll = 0,
     AfterShadows = 100,
@@ -53,7 +54,7 @@ enum class PassPoint {
     AfterAll = 1000
 };
 
-// What a pass may use while a camera draws.
+// Gives a pass access to the camera that is being drawn.
 class PassContext {
 public:
     virtual ~PassContext() = default;
@@ -66,25 +67,25 @@ public:
     struct Filter {
         int queueFrom = 0, queueTo = 5000;
         uint32_t layers = ~0u, renderingLayers = ~0u;
-        std::vector<std::string> passes{"Forward"}; // each that a shader has, in this order
-        bool backToFront = false;                   // by distance, whatever the queues
-        Material* material = nullptr;               // instead of their own
+        std::vector<std::string> passes{"Forward"}; // draws those that the shader has, in this order
+        bool backToFront = false;                   // sorts by distance only, not by queue
+        Material* material = nullptr;               // replaces the materials of the renderers
         int materialPass = 0;
     };
-    // What this camera sees, once more, into the present target.
+    // Draws what this camera sees again, into the current target.
     virtual void drawRenderers(const Filter& filter) = 0;
-    // A target of the camera's size that lasts until its camera is drawn; the same name gives the same one.
+    // Returns a target of the camera's size that is valid until the camera is done. The same name returns the same
+    // target.
     virtual RenderTexture& temporary(const std::string& name = "_TempRT", bool depth = false) = 0;
-    virtual void copyColorTo(RenderTexture& target) = 0; // resolved, so that shaders may read it
-    virtual void setTarget(RenderTexture* target) = 0;   // none: back to the camera's own
+    virtual void copyColorTo(RenderTexture& target) = 0; // resolves multisampling, so that shaders can read the copy
+    virtual void setTarget(RenderTexture* target) = 0;   // null: the camera's own target
 };
 
 class RenderPass : public Counted {
 public:
     PassPoint point = PassPoint::AfterOpaque;
-    // What it reads is there, whatever the switches of camera and pipeline say: "_CameraDepthTexture" from AfterOpaque
-    // on,
-    // "_CameraOpaqueTexture" from AfterSky on.
+    // Textures that the pass reads. They are provided even if the camera and the pipeline turn them off:
+    // "_CameraDepthTexture" from AfterOpaque on, "_CameraOpaqueTexture" from AfterSky on.
     bool readsDepth = false, readsColor = false;
     virtual void draw(PassContext& context) = 0;
 };
@@ -94,7 +95,7 @@ struct PassList {
     void add(RenderPass& pass) { passes.push_back(&pass); }
 };
 
-// Something that later rooms add to the picture. `create` runs once, `addPasses` for each camera.
+// Extends the rendering from another module. `create` runs once, `addPasses` for each camera.
 class RenderFeature : public Asset {
 public:
     bool isActive = true;
@@ -104,13 +105,13 @@ public:
     bool isCreated = false;
 };
 
-// How a camera is drawn: a list of features, and whether the usual passes run at all.
+// Defines how a camera is drawn: the features, and whether the scene itself is drawn.
 class CameraRenderer : public Asset {
 public:
     std::vector<Keep<RenderFeature>> features;
-    bool drawsScene = true;                       // off: only the features draw
-    Keep<Material> override;                      // everything is drawn with it
-    virtual void addPasses(PassList&, Camera&) {} // its own, ahead of those of its features
+    bool drawsScene = true;                       // false: only the features draw
+    Keep<Material> override;                      // replaces all materials
+    virtual void addPasses(PassList&, Camera&) {} // the renderer's own passes, before those of its features
 };
 
 class PipelineAsset : public Asset {
@@ -118,14 +119,14 @@ public:
     float renderScale = 1;
     int msaaSamples = 4;
     bool hdr = true;
-    bool depthTexture = false, opaqueTexture = false; // "_CameraDepthTexture", "_CameraOpaqueTexture"
+    bool depthTexture = false, opaqueTexture = false; // provide "_CameraDepthTexture" and "_CameraOpaqueTexture"
     bool dynamicBatching = false, batcher = true;
     bool shadows = true, softShadows = true;
-    int shadowMapSize = 1536;                    // finer ones have sharper edges
+    int shadowMapSize = 1536;                    // texels; larger maps have sharper edges
     float shadowDistance = 12;                   // metres
-    float ambientOcclusion = 0;                  // how dark corners get; costs a pass over the screen
-    int lightsPerPixel = 4;                      // besides the main one
-    std::vector<Keep<CameraRenderer>> renderers; // none: the one that content has in settings/renderer
+    float ambientOcclusion = 0;                  // darkness of corners; above 0, costs passes over the screen
+    int lightsPerPixel = 4;                      // maximum, in addition to the main light
+    std::vector<Keep<CameraRenderer>> renderers; // empty: the content's settings/renderer
     int defaultRenderer = 0;
 
     CameraRenderer& renderer(int index = -1);
@@ -134,18 +135,18 @@ public:
 
 struct QualityLevel {
     std::string name;
-    Keep<PipelineAsset> pipeline; // none: the default one
+    Keep<PipelineAsset> pipeline; // null: the default pipeline
 };
 
-// Choosing a level is cheap: nothing is loaded or rebuilt but what differs.
+// The quality levels. Changing the level is cheap, because only differences are loaded or rebuilt.
 class Quality : public Asset {
 public:
     std::vector<QualityLevel> levels;
     Keep<PipelineAsset> defaultPipeline;
     int level() const { return chosen; }
     void setLevel(int index, bool applyExpensiveChanges = true);
-    PipelineAsset& pipeline(); // of the level, or the default one
-    int antiAliasing = 0;      // samples, as scripts were told last; what is drawn follows the pipeline
+    PipelineAsset& pipeline(); // of the current level, or the default one
+    int antiAliasing = 0;      // samples in the graphics settings, for scripts; the pipeline decides what is drawn
     int targetFrameRate = -1;
     bool debugPanel = false;
 
@@ -155,7 +156,7 @@ private:
     int chosen = 2;
 };
 
-// Everything that draws without being a Renderer. `world.part<DrawSources>().add(…)`.
+// All draw sources of a world. Register one with `world.part<DrawSources>().add(…)`.
 class DrawSources {
 public:
     void add(DrawSource& source) { list.push_back(&source); }
@@ -163,17 +164,18 @@ public:
     std::vector<DrawSource*> list;
 };
 
-// Of the frame drawn last: world.part<FrameTiming>().
+// Timing of the last frame: `world.part<FrameTiming>()`.
 struct FrameTiming {
-    double cpuTime = 0, gpuTime = 0;               // milliseconds; 0 where it can't be measured
-    uint64_t frameComplete = 0, presentCalled = 0; // time stamps
-    uint64_t cpuFrequency = 0, gpuFrequency = 0;   // ticks a second; 0: not supported
+    double cpuTime = 0, gpuTime = 0;               // milliseconds; 0 if not measurable
+    uint64_t frameComplete = 0, presentCalled = 0; // time stamps, in ticks of `cpuFrequency`
+    uint64_t cpuFrequency = 0, gpuFrequency = 0;   // ticks per second; 0: not supported
 };
 struct DrawCounts {
     int calls = 0, shadowCalls = 0, triangles = 0, objects = 0, culled = 0;
 };
 
-// Buffers that shrink while drawing is slow: 0.5 to 1 of a side.
+// The resolution of cameras with `dynamicResolution` while drawing is slow, as fractions of width and height from 0.5
+// to 1.
 class ScalableBuffers {
 public:
     static void resize(float width, float height);

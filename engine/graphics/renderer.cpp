@@ -45,7 +45,7 @@ std::vector<Keep<Material>> Renderer::materials() {
     return slots;
 }
 
-// --- values laid over them
+// --- overridden values
 
 const PropertyBlock* Renderer::blockOrNone(int slot) const {
     size_t index = size_t(slot) + 1;

@@ -8,11 +8,11 @@ namespace engine {
 
 class Camera;
 
-// Which mesh an object has, shown or not.
+// Holds the mesh of an object, whether it is shown or not.
 class MeshFilter : public Component {
 public:
     Keep<Mesh> sharedMesh;
-    Mesh* mesh(); // a copy of its own, made on first access
+    Mesh* mesh(); // this object's own copy, made on first access
     void setMesh(Mesh* mesh) { sharedMesh = mesh, own = mesh; }
 
 private:
@@ -22,11 +22,11 @@ private:
 enum class ShadowMode { Off, On, TwoSided, ShadowsOnly };
 enum class MotionVectors { Camera, Object, None };
 
-// Shows something with materials, one a submesh.
+// Draws a mesh, with one material for each submesh.
 class Renderer : public Component {
 public:
-    // Shared materials are seen by all who use them. `materials` gives this renderer copies of its own, made on first
-    // access. Both are lists to read and to write back.
+    // A change to a shared material shows on all renderers that use it. `materials` gives this renderer copies of its
+    // own, made on first access. To replace a material, write the whole list back.
     const std::vector<Keep<Material>>& sharedMaterials() const { return slots; }
     void setSharedMaterials(std::vector<Keep<Material>> materials);
     Material* sharedMaterial(int slot = 0) const {
@@ -35,9 +35,9 @@ public:
     void setSharedMaterial(Material* material, int slot = 0);
     std::vector<Keep<Material>> materials();
     void setMaterials(std::vector<Keep<Material>> materials) { setSharedMaterials(std::move(materials)); }
-    Material* material(int slot = 0); // its own copy
+    Material* material(int slot = 0); // this renderer's own copy
 
-    // Values laid over the materials: of one slot, or of all (-1).
+    // Values that override those of the materials: of one slot, or of all slots (-1).
     const PropertyBlock& block(int slot = -1) const;
     PropertyBlock& writeBlock(int slot = -1);
     void setBlock(const PropertyBlock& block, int slot = -1) { writeBlock(slot) = block; }
@@ -46,55 +46,55 @@ public:
 
     ShadowMode shadows = ShadowMode::On;
     bool receiveShadows = true;
-    uint32_t renderingLayers = 1; // decals and lights look for a common bit
-    int sortingOrder = 0;         // among transparent things of one queue: higher ones lie in front
+    uint32_t renderingLayers = 1; // bit mask; decals and lights affect renderers with which they share a bit
+    int sortingOrder = 0;         // within a transparent queue; higher values are drawn in front
     int priority = 0;
-    MotionVectors motionVectors = MotionVectors::Object; // kept for content
-    bool occludedWhenDynamic = true, lightProbes = true; // kept for content
+    MotionVectors motionVectors = MotionVectors::Object; // no effect; accepted for existing content
+    bool occludedWhenDynamic = true, lightProbes = true; // no effect; accepted for existing content
 
-    virtual Mesh* shownMesh(const Camera* /*seenBy*/ = nullptr) { return nullptr; } // none: nothing to draw
+    virtual Mesh* shownMesh(const Camera* /*seenBy*/ = nullptr) { return nullptr; } // null: nothing to draw
     virtual Matrix shownMatrix() { return object().matrix(); }
-    virtual bool isMirrored() {
-        return glm::determinant(glm::mat3(shownMatrix())) < 0;
-    }                                                                        // its triangles turn the other way
-    virtual Bounds bounds();                                                 // in the world
-    virtual Material& usualMaterial() const { return Material::standard(); } // where a slot has none
-    bool isVisible() const;                                                  // a camera saw it in the last frame
-    uint64_t lastSeen = 0;                                                   // a frame
-    uint64_t hiddenFrom = 0; // the view that shows another level of detail
+    // True if the winding of its triangles is reversed.
+    virtual bool isMirrored() { return glm::determinant(glm::mat3(shownMatrix())) < 0; }
+    virtual Bounds bounds();                                                   // in world space
+    virtual Material& defaultMaterial() const { return Material::standard(); } // for slots without one
+    bool isVisible() const;                                                    // a camera saw it in the last frame
+    uint64_t lastSeen = 0;                                                     // frame number
+    uint64_t hiddenInView = 0; // number of the view in which another level of detail replaces it
 
 private:
     DESCRIBED;
     std::vector<Keep<Material>> slots;
-    std::vector<Ref<Material>> owned;  // those of `slots` that are copies
-    std::vector<PropertyBlock> blocks; // [0] for all, then one a slot
+    std::vector<Ref<Material>> owned;  // the copies among `slots`
+    std::vector<PropertyBlock> blocks; // [0] for all slots, then one for each slot
 };
 
-// Shows the mesh of the MeshFilter beside it.
+// Draws the mesh of the `MeshFilter` on the same object.
 class MeshRenderer : public Renderer {
 public:
     Mesh* sharedMesh() const;
-    void setSharedMesh(Mesh* mesh); // gives the object a MeshFilter when it has none
+    void setSharedMesh(Mesh* mesh); // adds a `MeshFilter` if the object has none
     Mesh* shownMesh(const Camera* = nullptr) override;
 
 private:
     mutable Ref<MeshFilter> filter;
 };
 
-// A mesh that follows bones and blend shapes.
+// Draws a mesh that is deformed by bones and blend shapes.
 class SkinnedMeshRenderer : public Renderer {
 public:
     Keep<Mesh> sharedMesh;
-    std::vector<Ref<SceneObject>> bones; // as the mesh's bind poses count them
+    std::vector<Ref<SceneObject>> bones; // in the order of the mesh's bind poses
     Ref<SceneObject> rootBone;
-    Bounds localBounds; // around the root bone; empty: the mesh's own, widened
-    int quality = 0;    // kept for content: every vertex follows all its bones
+    Bounds localBounds; // in the root bone's space; zero extents: computed from the bones
+    int quality = 0;    // no effect: each vertex always follows all its bones
     bool updateWhenOffscreen = false;
-    bool skinnedMotionVectors = true; // kept for content
+    bool skinnedMotionVectors = true; // no effect; accepted for existing content
 
     float blendShapeWeight(int index) const { return size_t(index) < weights.size() ? weights[size_t(index)] : 0; }
     void setBlendShapeWeight(int index, float weight);
-    // The present shape in the space of this object (without its scale, unless asked for).
+    // Writes the current shape into a mesh, in this object's space. Without `useScale`, that space ignores the object's
+    // scale.
     void bake(Mesh& into, bool useScale = false);
 
     Mesh* shownMesh(const Camera* = nullptr) override; // in world space, computed once for all cameras and shadows
@@ -111,12 +111,12 @@ private:
     std::vector<float> weights; // 0 to 100
     Keep<Mesh> shown;
     std::vector<Matrix> pose, shownPose;
-    std::vector<Vector3> shapedVertices, shapedNormals; // with blend shapes, where any counts
-    std::vector<Bounds> boneBounds;                     // of what hangs on each bone, in its own space
+    std::vector<Vector3> shapedVertices, shapedNormals; // with blend shapes applied; empty while all weights are 0
+    std::vector<Bounds> boneBounds; // for each bone, around the vertices that it moves; in mesh space
     uint32_t shapedVersion = 0, shownVersion = 0, boundsVersion = 0;
     bool shapesChanged = true, isFaulty = false;
     Ref<Mesh> shownOf;
-    std::array<uint32_t, 10> copied{}; // versions of the lists that `shown` has copies of
+    std::array<uint32_t, 10> copied{}; // versions of the lists that were copied to `shown`
 };
 
 }

@@ -19,7 +19,7 @@ struct PropertyNames {
     std::deque<std::string> names{""};
 };
 static PropertyNames& propertyNames() {
-    static auto& names = *new PropertyNames; // shaders may outlive what is static
+    static auto& names = *new PropertyNames; // never destroyed, because static shaders may outlive it
     return names;
 }
 Property::Property(std::string_view name) {
@@ -174,7 +174,7 @@ private:
     std::vector<std::string> words;
     std::string* code = nullptr;
     size_t at = 0;
-    int number = 0, depth = 0; // of the line, and of who includes whom
+    int number = 0, depth = 0; // current line; depth of nested includes
 };
 
 Keep<Shader> Shader::parse(std::string_view text, const std::string& name) {
@@ -184,7 +184,7 @@ Keep<Shader> Shader::parse(std::string_view text, const std::string& name) {
     return shader;
 }
 
-// A damaged file still gives a shader: what uses it shows the placeholder.
+// An invalid file still returns a shader, for which the placeholder is drawn.
 static AssetReader readsShaders(classOf<Shader>, {".shader"}, [](const AssetFile& file) -> Keep<Asset> {
     std::string name = file.address;
     if (name.starts_with("shaders/")) name = name.substr(8);
@@ -232,7 +232,7 @@ int Shader::pass(std::string_view wanted) const {
     return -1;
 }
 
-// --- what all shaders see
+// --- values and keywords for all shaders
 
 static PerWorld<PropertyBlock> globalValues;
 struct GlobalSwitches {
@@ -242,7 +242,7 @@ struct GlobalSwitches {
 static PerWorld<GlobalSwitches> globalSwitches;
 PropertyBlock& Shader::globals() { return *globalValues; }
 void Shader::setGlobalKeyword(const std::string& keyword, bool on) {
-    static uint32_t changes = 0; // never the same in two worlds
+    static uint32_t changes = 0; // shared by all worlds, so that no two have the same version
     if (on ? globalSwitches->on.insert(keyword).second : globalSwitches->on.erase(keyword) > 0)
         globalSwitches->version = ++changes;
 }

@@ -37,7 +37,7 @@ Keep<Mesh> Mesh::box(const Vector3& size) {
         Vector3 normal(0);
         normal[face / 2] = face % 2 ? -1.0f : 1.0f;
         Vector3 upwards = face / 2 == 1 ? forward : up;
-        Vector3 side = cross(normal, upwards); // to the right, for who looks at this face
+        Vector3 side = cross(normal, upwards); // to the right, as seen from outside
         addGrid(*mesh, triangles, 1, 1, [&](float u, float v, Vector3& p, Vector3& n) {
             p = (normal * 0.5f + side * (u - 0.5f) + upwards * (v - 0.5f)) * size;
             n = normal;

@@ -8,7 +8,7 @@
 
 namespace engine {
 
-// Four numbers that the processor handles as one.
+// Four numbers that the processor handles in one instruction.
 using Four = float __attribute__((vector_size(16)));
 struct BoneColumns {
     Four column[4];
@@ -19,13 +19,13 @@ static BoneColumns columnsOf(const Matrix& m) {
     return columns;
 }
 static Four times(Four a, float b) { return a * Four{b, b, b, b}; }
-// Less than a fiftieth nobody sees.
+// True if the scales of the axes differ by more than 2 %; less isn't visible.
 static bool isSquashed(const Matrix& m) {
     float x = glm::length(Vector3(m[0])), y = glm::length(Vector3(m[1])), z = glm::length(Vector3(m[2]));
     return std::abs(x - y) > 0.02f * x || std::abs(x - z) > 0.02f * x;
 }
-// What turns normals on a squashed bone, where they lean the other way than what lies below them.
-static BoneColumns leaningOf(const Matrix& m) {
+// Returns the matrix for normals on a bone with uneven scale: the inverse transpose, up to a factor.
+static BoneColumns normalColumnsOf(const Matrix& m) {
     Vector3 a(m[0]), b(m[1]), c(m[2]), bc = cross(b, c);
     float side = dot(a, bc) < 0 ? -1.0f : 1.0f;
     return columnsOf(
@@ -41,7 +41,7 @@ void SkinnedMeshRenderer::setBlendShapeWeight(int index, float weight) {
     shapesChanged = true;
 }
 
-// What `weight` adds: between two frames they mix, beyond the last one it goes on.
+// Adds a blend shape: interpolates between two frames, and extrapolates beyond the last one.
 static void addShape(const BlendShape& shape, float weight, std::vector<Vector3>& vertices,
                      std::vector<Vector3>& normals) {
     auto add = [&](const BlendShapeFrame& frame, float part) {
@@ -97,14 +97,14 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     bool hasBones = from.bonesPerVertex.size() == count && !from.bindPoses.empty();
 
     static thread_local std::vector<BoneColumns> columns,
-        leaning; // and one that moves nothing, for bones that are not there
-    columns.resize(places.size() + 1), leaning.resize(places.size() + 1);
+        normalColumns; // the last one is zero, for bones that don't exist
+    columns.resize(places.size() + 1), normalColumns.resize(places.size() + 1);
     for (size_t i = 0; i < places.size(); ++i) {
         columns[i] = columnsOf(places[i]);
-        columns[i].column[0][3] = isSquashed(places[i]); // a number that no place needs
-        leaning[i] = columns[i].column[0][3] ? leaningOf(places[i]) : columns[i];
+        columns[i].column[0][3] = isSquashed(places[i]); // an unused number, because column 0 is a direction
+        normalColumns[i] = columns[i].column[0][3] ? normalColumnsOf(places[i]) : columns[i];
     }
-    columns.back() = leaning.back() = {};
+    columns.back() = normalColumns.back() = {};
     auto numberOf = [&](const BoneWeight& weight) { return std::min(size_t(weight.bone), places.size()); };
     auto boneOf = [&](const BoneWeight& weight) -> const BoneColumns& { return columns[numberOf(weight)]; };
 
@@ -115,13 +115,13 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     Four least = {1e30f, 1e30f, 1e30f, 0}, most = -least;
     const BoneWeight* weight = from.boneWeights.data();
     for (size_t v = 0; v < count; ++v) {
-        int hangs = hasBones ? from.bonesPerVertex[v] : 0;
-        const BoneColumns& first = hangs ? boneOf(*weight) : columns[0];
+        int boneCount = hasBones ? from.bonesPerVertex[v] : 0;
+        const BoneColumns& first = boneCount ? boneOf(*weight) : columns[0];
         Four x = first.column[0], y = first.column[1], z = first.column[2], origin = first.column[3];
-        if (hangs > 1 || (hangs && weight->weight != 1)) { // most hang on a single bone
+        if (boneCount > 1 || (boneCount && weight->weight != 1)) { // most vertices have a single bone
             float share = weight->weight;
             x = times(x, share), y = times(y, share), z = times(z, share), origin = times(origin, share);
-            for (int i = 1; i < hangs; ++i) {
+            for (int i = 1; i < boneCount; ++i) {
                 const BoneColumns& other = boneOf(weight[i]);
                 share = weight[i].weight;
                 x += times(other.column[0], share), y += times(other.column[1], share),
@@ -129,7 +129,7 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
                 origin += times(other.column[3], share);
             }
         }
-        weight += hangs;
+        weight += boneCount;
         const Vector3& p = vertices[v];
         Four place = times(x, p.x) + times(y, p.y) + times(z, p.z) + origin;
         toVertices[v] = {place[0], place[1], place[2]};
@@ -142,12 +142,12 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
             toNormals[v] = turn(normals[v]);
         } else if (hasNormals) {
             const Vector3& n = normals[v];
-            auto lean = [&](const BoneColumns& bone) {
+            auto transformNormal = [&](const BoneColumns& bone) {
                 return times(bone.column[0], n.x) + times(bone.column[1], n.y) + times(bone.column[2], n.z);
             };
-            Four sum = hangs ? Four{} : lean(leaning[0]);
-            for (const BoneWeight* each = weight - hangs; each != weight; ++each)
-                sum += times(lean(leaning[numberOf(*each)]), each->weight);
+            Four sum = boneCount ? Four{} : transformNormal(normalColumns[0]);
+            for (const BoneWeight* each = weight - boneCount; each != weight; ++each)
+                sum += times(transformNormal(normalColumns[numberOf(*each)]), each->weight);
             toNormals[v] = normalized(Vector3(sum[0], sum[1], sum[2]));
         }
         if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
@@ -155,12 +155,13 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     into.bounds = count ? Bounds::between({least[0], least[1], least[2]}, {most[0], most[1], most[2]}) : Bounds{};
 }
 
-// What does not move with the bones, where it has changed since the last time.
+// Copies the lists that bones don't change, if they have changed since the last call.
 static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& copied) {
     auto changed = [&](size_t slot, uint32_t version) { return std::exchange(copied[slot], version) != version; };
     if (changed(0, from.indices().version)) into.takeIndices(from);
     if (changed(1, from.colors.version))
-        into.colors.write() = from.colors.list(); // in the same memory: a bruise grows frame by frame
+        // Reuses the memory, because a bruise changes the colours in every frame.
+        into.colors.write() = from.colors.list();
     for (size_t i = 0; i < from.uv.size(); ++i)
         if (changed(i + 2, from.uv[i].version)) into.uv[i] = from.uv[i];
 }
@@ -168,14 +169,14 @@ static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& cop
 Mesh* SkinnedMeshRenderer::shownMesh(const Camera* seenBy) {
     if (!sharedMesh) return nullptr;
     if (shownOf != sharedMesh.get() || shownVersion != sharedMesh->version()) isFaulty = !sharedMesh->fault().empty();
-    if (isFaulty) return sharedMesh; // whoever draws it says why
+    if (isFaulty) return sharedMesh; // drawing it logs the fault
     if (!shown || shownOf != sharedMesh.get()) {
         shown = make<Mesh>();
         shown->name = sharedMesh->name;
         shown->isDynamic = true;
         shownOf = sharedMesh.get();
         shownPose.clear();
-        shapedVersion = boundsVersion = shownVersion = 0; // another mesh may have come as far as the former one
+        shapedVersion = boundsVersion = shownVersion = 0; // another mesh may have the same version numbers
         copied = {};
     }
     applyShapes();
@@ -200,11 +201,11 @@ void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     Matrix own = useScale ? object().matrix() : placement(object().position(), object().rotation(), Vector3(1));
     std::vector<Matrix> places;
     takePose(places, glm::inverse(own));
-    Keep<Mesh> source = sharedMesh; // `into` may be this very mesh
+    Keep<Mesh> source = sharedMesh; // `into` may be the same mesh
     if (&into != source.get()) {
         std::vector<Vector3> vertices = std::move(into.vertices.write()), normals = std::move(into.normals.write());
         std::vector<Vector4> tangents = std::move(into.tangents.write());
-        into.clear(); // but it keeps their memory: some are baked into in each frame
+        into.clear(); // keeps the memory of these lists, because some meshes are baked in every frame
         into.vertices = std::move(vertices), into.normals = std::move(normals), into.tangents = std::move(tangents);
         std::array<uint32_t, 10> none{};
         copyRest(*source, into, none);
@@ -252,7 +253,8 @@ std::vector<Vector3> SkinPose::bend(std::vector<Vector3> vertices) const {
     return vertices;
 }
 
-// A box around all that hangs on a bone moves with it, so that what nobody sees need not be bent.
+// Computes a box for each bone around its vertices. The boxes move with the bones, so that invisible skins need not be
+// deformed to find their bounds.
 void SkinnedMeshRenderer::measureBones() {
     const Mesh& from = *sharedMesh;
     uint32_t version = from.vertices.version + from.boneWeights.version + from.bindPoses.version;

@@ -5,9 +5,9 @@
 
 namespace engine {
 
-// The limb that physics moves has the name of the bone that is shown.
+// Finds the limb at or above `holder`. The object that physics moves has the same name as the visible bone.
 SkinPatch::SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder) : skin(skin), holder(holder) {
-    constexpr float nearby = 0.5f; // metres; another patient has bones of the same names
+    constexpr float nearby = 0.5f; // metres; excludes other patients, whose bones have the same names
     for (SceneObject* part = holder; part && !limb; part = part->parent())
         for (size_t i = 0; i < skin.bones.size(); ++i) {
             const auto& shown = skin.bones[i];
@@ -31,15 +31,15 @@ const SkinPatch::Cutting& SkinPatch::cover(const Matrix& box, const Vector3& poi
     const Mesh& rest = *skin->sharedMesh;
     Matrix toLimb = limb->inverseMatrix(), inLimb = toLimb * box;
     uint32_t newForm = rest.indices().version + rest.bonesPerVertex.version;
-    if (form != newForm || !isSame(inLimb, chosenAt)) {
-        form = newForm, chosenAt = inLimb;
+    if (meshVersion != newForm || !isSame(inLimb, cutBox)) {
+        meshVersion = newForm, cutBox = inLimb;
         Matrix toRest = glm::inverse(rest.bindPoses[bone]);
-        choose(toRest * inLimb, transformPoint(toRest * toLimb, point));
+        findCovered(toRest * inLimb, transformPoint(toRest * toLimb, point));
     }
     return cutting;
 }
 
-void SkinPatch::choose(const Matrix& box, const Vector3& point) {
+void SkinPatch::findCovered(const Matrix& box, const Vector3& point) {
     const Mesh& rest = *skin->sharedMesh;
     Matrix toBox = glm::inverse(box);
     Vector3 along = normalized(Vector3(box[2]));
@@ -55,7 +55,7 @@ void SkinPatch::choose(const Matrix& box, const Vector3& point) {
     cutting = cut(rest, triangles, corners);
 }
 
-// Of those that reach into the cube: each by its first index.
+// Returns the first index of each triangle that reaches into the cube and faces the projector.
 std::vector<uint32_t> SkinPatch::facingTriangles(const std::vector<Corner>& corners, const Vector3& along) const {
     auto indices = skin->sharedMesh->triangles();
     std::vector<uint32_t> found;
@@ -68,38 +68,40 @@ std::vector<uint32_t> SkinPatch::facingTriangles(const std::vector<Corner>& corn
     return found;
 }
 
-// Only what hangs together with the nearest one: not the other leg, which faces the mark too.
+// Keeps only what is connected to the triangle nearest to `point`: not the other leg, which may face the projector too.
 void SkinPatch::keepConnected(std::vector<uint32_t>& triangles, const Vector3& point) const {
     if (triangles.empty()) return;
     const Mesh& rest = *skin->sharedMesh;
     auto indices = rest.triangles();
-    auto placeOf = [&](uint32_t index) -> const Vector3& { return rest.vertices[indices[index]]; };
+    auto positionOf = [&](uint32_t index) -> const Vector3& { return rest.vertices[indices[index]]; };
 
-    // Vertices at a seam of the texture share a place, but no number.
+    // At a seam of the texture, vertices have the same position but different indices, so number the positions.
     std::vector<uint32_t> sorted;
     for (uint32_t t : triangles) sorted.insert(sorted.end(), {t, t + 1, t + 2});
     std::sort(sorted.begin(), sorted.end(), [&](uint32_t i, uint32_t k) {
-        const Vector3 &a = placeOf(i), &b = placeOf(k);
+        const Vector3 &a = positionOf(i), &b = positionOf(k);
         return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.z < b.z;
     });
-    std::vector<std::pair<uint32_t, uint32_t>> numbers; // an index, the number of its place
+    std::vector<std::pair<uint32_t, uint32_t>> positionIds; // an index, and the number of its position
     for (size_t i = 0, number = 0; i < sorted.size(); ++i) {
-        if (i && placeOf(sorted[i]) != placeOf(sorted[i - 1])) ++number;
-        numbers.emplace_back(sorted[i], uint32_t(number));
+        if (i && positionOf(sorted[i]) != positionOf(sorted[i - 1])) ++number;
+        positionIds.emplace_back(sorted[i], uint32_t(number));
     }
-    std::sort(numbers.begin(), numbers.end()); // as `triangles` has them
+    std::sort(positionIds.begin(), positionIds.end()); // in the order of `triangles`
     std::vector<bool> isReached(sorted.size()), isKept(triangles.size());
     auto keep = [&](size_t t) {
         isKept[t] = true;
-        for (size_t i = 0; i < 3; ++i) isReached[numbers[t * 3 + i].second] = true;
+        for (size_t i = 0; i < 3; ++i) isReached[positionIds[t * 3 + i].second] = true;
     };
-    auto away = [&](uint32_t t) { return distance((placeOf(t) + placeOf(t + 1) + placeOf(t + 2)) / 3.0f, point); };
+    auto away = [&](uint32_t t) {
+        return distance((positionOf(t) + positionOf(t + 1) + positionOf(t + 2)) / 3.0f, point);
+    };
     keep(size_t(std::ranges::min_element(triangles, {}, away) - triangles.begin()));
     for (bool hasGrown = true; std::exchange(hasGrown, false);)
         for (size_t t = 0; t < triangles.size(); ++t) {
             if (isKept[t]) continue;
-            if (!isReached[numbers[t * 3].second] && !isReached[numbers[t * 3 + 1].second] &&
-                !isReached[numbers[t * 3 + 2].second])
+            if (!isReached[positionIds[t * 3].second] && !isReached[positionIds[t * 3 + 1].second] &&
+                !isReached[positionIds[t * 3 + 2].second])
                 continue;
             keep(t);
             hasGrown = true;
@@ -114,22 +116,23 @@ void SkinPatch::keepConnected(std::vector<uint32_t>& triangles, const Vector3& p
 
 namespace {
 struct CutPoint {
-    Vector3 at{0}; // in the cube
+    Vector3 at{0}; // position in the cube
     float facing = 0;
-    Vector3 shares{0}; // of the triangle's corners
+    Vector3 weights{0}; // barycentric weights of the triangle's corners
 };
 }
 
 static CutPoint between(const CutPoint& a, const CutPoint& b, int axis, float edge) {
-    if (a.at[axis] > b.at[axis]) return between(b, a, axis, edge); // the neighbour gets the very same point
+    // Sorts the ends, so that neighbouring triangles get exactly the same point.
+    if (a.at[axis] > b.at[axis]) return between(b, a, axis, edge);
     float part = (edge - a.at[axis]) / (b.at[axis] - a.at[axis]);
     CutPoint cut{a.at + (b.at - a.at) * part, a.facing + (b.facing - a.facing) * part,
-                 a.shares + (b.shares - a.shares) * part};
+                 a.weights + (b.weights - a.weights) * part};
     cut.at[axis] = edge;
     return cut;
 }
 
-// What of a triangle lies in the cube, corner by corner.
+// Clips a polygon to the cube.
 static void cutToCube(std::vector<CutPoint>& shape) {
     static thread_local std::vector<CutPoint> whole;
     for (int axis = 0; axis < 3; ++axis)
@@ -157,7 +160,7 @@ SkinPatch::Cutting SkinPatch::cut(const Mesh& rest, const std::vector<uint32_t>&
         made->bounds.include(place);
         return uint32_t(made->corners.size() - 1);
     };
-    std::unordered_map<uint32_t, uint32_t> known; // vertices that are whole
+    std::unordered_map<uint32_t, uint32_t> known; // original vertices that were already added, with their new indices
     std::vector<CutPoint> shape;
     auto indices = rest.triangles();
     for (uint32_t t : triangles) {
@@ -166,16 +169,16 @@ SkinPatch::Cutting SkinPatch::cut(const Mesh& rest, const std::vector<uint32_t>&
         for (int i = 0; i < 3; ++i) {
             CutPoint& point =
                 shape.emplace_back(CutPoint{corners[vertices[size_t(i)]].at, corners[vertices[size_t(i)]].facing});
-            point.shares[i] = 1;
+            point.weights[i] = 1;
         }
         cutToCube(shape);
         std::vector<uint32_t> numbers;
         for (const CutPoint& point : shape) {
             Vector3 place(0);
-            for (int i = 0; i < 3; ++i) place += corners[vertices[size_t(i)]].place * point.shares[i];
-            int whole = point.shares.x == 1 ? 0 : point.shares.y == 1 ? 1 : point.shares.z == 1 ? 2 : -1;
+            for (int i = 0; i < 3; ++i) place += corners[vertices[size_t(i)]].place * point.weights[i];
+            int whole = point.weights.x == 1 ? 0 : point.weights.y == 1 ? 1 : point.weights.z == 1 ? 2 : -1;
             if (whole < 0) {
-                numbers.push_back(add({vertices, point.shares}, point, place));
+                numbers.push_back(add({vertices, point.weights}, point, place));
                 continue;
             }
             uint32_t vertex = vertices[size_t(whole)];

@@ -4,41 +4,42 @@
 
 namespace engine {
 
-// The piece of a skin that a mark covers, cut out of the skin at rest along the edges of the mark's box. Skins of one
-// body share that rest.
+// The part of a skin that a mark covers, cut out of the undeformed mesh along the edges of the mark's box. All skins of
+// a body share one rest pose.
 struct SkinCutting {
-    struct Corner { // somewhere in a triangle of the skin
+    struct Corner { // a point in a triangle of the skin
         std::array<uint32_t, 3> vertices{};
-        Vector3 shares{0};
+        Vector3 weights{0};
     };
     std::vector<Corner> corners;
-    std::vector<Vector2> at,
-        depth; // where each lies in the box; its depth there, and how straight it looks at the mark's eye
+    std::vector<Vector2> at;    // position of each corner in the box, seen along the projection
+    std::vector<Vector2> depth; // x: depth in the box; y: how directly the surface faces the projector, up to 1
     std::vector<uint32_t> triangles;
-    Bounds bounds; // on the resting skin
+    Bounds bounds; // in the rest pose
 };
 
-// Finds what lies under a mark. That is decided once, on the skin at rest: whatever the body does then, the mark stays
-// on its spot, and never falls on a belly behind the hand that it is on.
+// Finds the part of a skin under a mark. It is determined once, in the rest pose, so that the mark keeps its place
+// however the body moves, and never shows on the belly behind a marked hand.
 class SkinPatch {
 public:
     using Cutting = std::shared_ptr<const SkinCutting>;
-    SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder); // what the mark hangs on
+    SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder); // `holder`: the object to which the mark is attached
     bool isOf(const SkinnedMeshRenderer& other, const SceneObject* holder) const {
         return skin == &other && this->holder == holder;
     }
     bool isOld(const SceneObject* present) const { return !skin || holder != present; }
-    bool isOnSkin() const { return limb; } // it hangs on one of the skin's bones
+    bool isOnSkin() const { return limb; } // attached to one of the skin's bones
 
-    // `box`: a unit cube to the world, `point`: where the mark is. None: it lies beside the skin.
+    // Returns the part under the mark, or null if it lies beside the skin. `box` transforms a unit cube to world space;
+    // `point` is the mark's position.
     const Cutting& cover(const Matrix& box, const Vector3& point);
 
 private:
     struct Corner {
-        Vector3 place{0}, at{0}; // on the resting skin, in the cube
-        float facing = 0;        // 1: straight towards the mark's eye
+        Vector3 place{0}, at{0}; // in the rest pose; in the cube
+        float facing = 0;        // 1: directly towards the projector
     };
-    void choose(const Matrix& box, const Vector3& point); // on the resting skin
+    void findCovered(const Matrix& box, const Vector3& point); // in the rest pose
     std::vector<uint32_t> facingTriangles(const std::vector<Corner>& corners, const Vector3& along) const;
     void keepConnected(std::vector<uint32_t>& triangles, const Vector3& point) const;
     static Cutting cut(const Mesh& rest, const std::vector<uint32_t>& triangles, const std::vector<Corner>& corners);
@@ -46,8 +47,8 @@ private:
     Ref<SkinnedMeshRenderer> skin;
     Ref<SceneObject> holder, limb;
     size_t bone = 0;
-    Matrix chosenAt{0}; // the cube, as seen from the limb
-    uint32_t form = 0;
+    Matrix cutBox{0}; // the cube of `cutting`, in the limb's space
+    uint32_t meshVersion = 0;
     Cutting cutting;
 };
 

@@ -7,8 +7,8 @@
 
 namespace engine {
 
-// The skin in small patches, each with a ball around it that all its bones carry along: what is far away need not be
-// bent.
+// Divides a skin into small patches with bounding spheres, so that a search only has to deform the vertices of nearby
+// patches.
 struct SkinMap {
     struct Patch {
         uint32_t firstTriangle = 0, triangleCount = 0; // of `triangles`
@@ -16,26 +16,27 @@ struct SkinMap {
         uint32_t firstBone = 0, boneCount = 0;         // of `bones`
         uint32_t firstOwner = 0, ownerCount = 0;       // of `owners`
         Vector3 center{0};
-        float radius = 0; // with all that blend shapes may add
-        float shapes = 0; // what they may add
+        float radius = 0; // includes `shapes`
+        float shapes = 0; // the furthest that all blend shapes together can move a vertex
     };
     struct Triangle {
-        uint32_t number;     // in the mesh
-        uint16_t corners[3]; // among the patch's vertices
-        int owner;           // the bone that moves it most
+        uint32_t number;     // index in the mesh
+        uint16_t corners[3]; // indices among the patch's vertices
+        int owner;           // the bone with the largest weight
     };
     std::vector<Patch> patches;
     std::vector<Triangle> triangles;
-    std::vector<uint32_t> vertices, firstWeights; // the latter for each vertex of the mesh
-    std::vector<int> bones, owners; // those that move anything of a patch, and those that move a triangle of it most
-    std::vector<Vector3> measured;  // where the mesh's vertices were when the patches were measured
+    std::vector<uint32_t> vertices, firstWeights; // `firstWeights`: for each vertex of the mesh
+    // For each patch: the bones that move any of its vertices, and the owners of its triangles.
+    std::vector<int> bones, owners;
+    std::vector<Vector3> measured; // the mesh's vertices when the patches were last measured
     uint32_t version = 0, form = 0;
 
-    void follow(const Mesh& mesh); // throws for a mesh that is wrong
+    void update(const Mesh& mesh); // brings the map up to date; throws if the mesh is faulty
 
 private:
     void build(const Mesh& mesh);
-    void measure(const Mesh& mesh); // what has moved
+    void measure(const Mesh& mesh); // the patches whose vertices have moved
     void split(const Mesh& mesh, std::span<uint32_t> list, const std::vector<Vector3>& middles);
     void addPatch(const Mesh& mesh, std::span<const uint32_t> list);
     int ownerOf(const Mesh& mesh, const uint32_t* corners) const;
@@ -61,8 +62,8 @@ void SkinMap::build(const Mesh& mesh) {
 }
 
 void SkinMap::split(const Mesh& mesh, std::span<uint32_t> list, const std::vector<Vector3>& middles) {
-    constexpr size_t mostTriangles = 32;
-    if (list.size() <= mostTriangles) {
+    constexpr size_t maxTriangles = 32;
+    if (list.size() <= maxTriangles) {
         if (!list.empty()) addPatch(mesh, list);
         return;
     }
@@ -154,24 +155,24 @@ void SkinMap::measure(const Mesh& mesh) {
     for (size_t v = 0; v < now.size(); ++v)
         if (now[v] != measured[v]) any = true, moved[v] = 1, measured[v] = now[v];
     if (!any) return;
-    for (Patch& patch : patches) { // a bruise moves few of them
+    for (Patch& patch : patches) { // a bruise moves only a few vertices
         auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
         if (std::ranges::any_of(mine, [&](uint32_t v) { return moved[v] != 0; })) measure(mesh, patch);
     }
 }
 
-void SkinMap::follow(const Mesh& mesh) {
+void SkinMap::update(const Mesh& mesh) {
     uint32_t now = mesh.version();
     if (version == now) return;
-    if (std::string why = mesh.fault(); !why.empty()) throw Error("{0} has no places to find: {1}", mesh.name, why);
+    if (std::string why = mesh.fault(); !why.empty()) throw Error("{0} can't be searched: {1}", mesh.name, why);
     uint32_t nowForm = mesh.indices().version + mesh.bonesPerVertex.version + mesh.boneWeights.version;
     if (std::exchange(form, nowForm) != nowForm) build(mesh);
-    measure(mesh); // a bruise changes only this
+    measure(mesh); // enough when only vertices have moved, as for a bruise
     version = now;
 }
 
-// Patients that look alike share a map.
-static std::shared_ptr<SkinMap>& knownMap(Mesh& mesh) {
+// Patients with the same mesh share a map.
+static std::shared_ptr<SkinMap>& storedMap(Mesh& mesh) {
     struct Known {
         Ref<Mesh> mesh;
         std::shared_ptr<SkinMap> map;
@@ -184,20 +185,21 @@ static std::shared_ptr<SkinMap>& knownMap(Mesh& mesh) {
     return list.emplace_back(Known{mesh, std::make_shared<SkinMap>()}).map;
 }
 static const SkinMap& mapOf(Mesh& mesh) {
-    SkinMap& map = *knownMap(mesh);
-    map.follow(mesh);
+    SkinMap& map = *storedMap(mesh);
+    map.update(mesh);
     return map;
 }
 std::shared_ptr<SkinMap> mapSkin(const Mesh& mesh) {
     auto map = std::make_shared<SkinMap>();
-    if (mesh.fault().empty()) map->follow(mesh); // else the first touch tells
+    if (mesh.fault().empty()) map->update(mesh); // otherwise the first touch reports the fault
     return map;
 }
-void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map) { knownMap(mesh) = std::move(map); }
+void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map) { storedMap(mesh) = std::move(map); }
 
-// Those that hang on the limb's own bone, but not beyond the next limb.
+// Marks the bones from the limb's own to the next limb; all bones if none has the limb's name.
 static std::vector<bool> findBones(const SkinnedMeshRenderer& skin, SceneObject& limb) {
-    static const Class* body = Class::find("engine.Body"); // physics is no business of this room
+    // Found by name, because this module doesn't depend on physics.
+    static const Class* body = Class::find("engine.Body");
     std::vector<const std::string*> others;
     limb.visit([&](SceneObject& part) {
         if (&part != &limb && body && part.get(*body)) others.push_back(&part.name());
@@ -222,7 +224,7 @@ static const std::vector<bool>& bonesOf(const SkinnedMeshRenderer& skin, SceneOb
         std::vector<Ref<SceneObject>> bones;
         std::vector<bool> mine;
     };
-    static PerWorld<std::vector<Known>> limbs; // that were touched before
+    static PerWorld<std::vector<Known>> limbs; // touched before
     auto& list = *limbs;
     for (Known& known : list)
         if (known.limb == &limb && known.bones == skin.bones) return known.mine;
@@ -233,14 +235,15 @@ static const std::vector<bool>& bonesOf(const SkinnedMeshRenderer& skin, SceneOb
 }
 
 namespace {
-// A skin as it is bent at this moment, vertex by vertex as somebody asks.
-struct Bent {
+// The current shape of a skin, computed only for the vertices that are requested.
+struct DeformedSkin {
     const Mesh& mesh;
     const SkinMap& map;
     std::vector<Matrix>& pose;
-    std::vector<std::pair<const BlendShape*, float>> shapes; // that count now, and how much
+    std::vector<std::pair<const BlendShape*, float>> shapes; // the active blend shapes and their weights
 
-    explicit Bent(SkinnedMeshRenderer& skin) : mesh(*skin.sharedMesh), map(mapOf(*skin.sharedMesh)), pose(poses()) {
+    explicit DeformedSkin(SkinnedMeshRenderer& skin)
+        : mesh(*skin.sharedMesh), map(mapOf(*skin.sharedMesh)), pose(poses()) {
         pose.assign(std::max<size_t>(mesh.bindPoses.size(), 1), skin.object().matrix());
         for (size_t i = 0; i < std::min(mesh.bindPoses.size(), skin.bones.size()); ++i)
             if (skin.bones[i]) pose[i] = skin.bones[i]->matrix() * mesh.bindPoses[i];
@@ -259,7 +262,7 @@ struct Bent {
 
 private:
     static std::vector<Matrix>& poses() {
-        static thread_local std::vector<Matrix> list; // no new memory for each touch
+        static thread_local std::vector<Matrix> list; // reused, so that a touch allocates no memory
         return list;
     }
     Vector3 bend(uint32_t vertex, const Vector4& rest) const {
@@ -276,7 +279,7 @@ private:
 };
 }
 
-// The shares that a triangle's corners have in its point nearest to `p`.
+// Returns the barycentric weights of the triangle's point nearest to `p`.
 static Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& b, const Vector3& c) {
     Vector3 ab = b - a, ac = c - a, ap = p - a;
     float d1 = dot(ab, ap), d2 = dot(ac, ap);
@@ -294,11 +297,11 @@ static Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& 
     float va = d3 * d6 - d5 * d4, along = (d4 - d3) / ((d4 - d3) + (d5 - d6));
     if (va <= 0 && d4 - d3 >= 0 && d5 - d6 >= 0) return {0, 1 - along, along};
     float whole = va + vb + vc;
-    if (whole <= 0) return {1, 0, 0}; // no triangle at all
+    if (whole <= 0) return {1, 0, 0}; // a degenerate triangle
     return {va / whole, vb / whole, vc / whole};
 }
 
-static SkinPlace placeOn(const Bent& skin, int triangle, const Vector3& shares) {
+static SkinPlace placeOn(const DeformedSkin& skin, int triangle, const Vector3& shares) {
     const Mesh& mesh = skin.mesh;
     auto triangles = mesh.triangles();
     if (triangle < 0 || size_t(triangle) * 3 + 2 >= triangles.size()) return {};
@@ -317,15 +320,16 @@ static SkinPlace placeOn(const Bent& skin, int triangle, const Vector3& shares) 
 }
 SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place) {
     if (!skin.sharedMesh || place.triangle < 0) return {};
-    return placeOn(Bent(skin), place.triangle, place.shares);
+    return placeOn(DeformedSkin(skin), place.triangle, place.shares);
 }
 
 static bool isAmong(const std::vector<bool>& mine, int bone) {
     return bone < 0 || size_t(bone) >= mine.size() || mine[size_t(bone)];
 }
 
-// How near each patch may come at most: each of its bones carries it somewhere, and its skin lies between.
-static size_t measureReach(const Bent& skin, const std::vector<bool>& mine, const Vector3& point,
+// Computes a lower bound of each patch's distance from `point`, and returns the nearest patch. A patch lies in the box
+// between the positions to which its single bones would move it.
+static size_t measureReach(const DeformedSkin& skin, const std::vector<bool>& mine, const Vector3& point,
                            std::vector<float>& reach) {
     const SkinMap& map = skin.map;
     float scale = length(Vector3(skin.pose[0][0]));
@@ -351,12 +355,12 @@ static size_t measureReach(const Bent& skin, const std::vector<bool>& mine, cons
 
 SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const Vector3& point) {
     if (!renderer.sharedMesh || renderer.sharedMesh->vertices.empty()) return {};
-    Bent skin(renderer);
+    DeformedSkin skin(renderer);
     const SkinMap& map = skin.map;
     const std::vector<bool>& mine = bonesOf(renderer, limb);
     auto isMine = [&](const SkinMap::Triangle& triangle) { return isAmong(mine, triangle.owner); };
     auto own = std::ranges::find_if(renderer.bones, [&](auto& bone) { return bone && bone->name() == limb.name(); });
-    // The limb may be ahead of what is shown; its bone is not.
+    // The limb of the physics may be ahead of the visible body; its bone is not.
     Vector3 wanted = own != renderer.bones.end() ? (*own)->toWorld(point) : limb.toWorld(point);
 
     SkinPlace best;
@@ -378,7 +382,7 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const V
         }
     };
     size_t first = measureReach(skin, mine, wanted, reach);
-    if (!map.patches.empty()) look(map.patches[first]); // the nearest one first spares most others
+    if (!map.patches.empty()) look(map.patches[first]); // starting with the nearest patch excludes most of the others
     for (size_t i = 0; i < map.patches.size(); ++i)
         if (i != first && reach[i] < best.distance) look(map.patches[i]);
     if (best.triangle < 0) return {};

@@ -4,23 +4,23 @@
 
 namespace engine {
 
-// A place on a skin, which stays on the same spot of the body.
+// A point on a skin that stays on the same spot of the body.
 struct SkinPlace {
-    int triangle = -1;           // of all that the mesh has; -1: there is none
-    Vector3 shares{0};           // of the triangle's corners
-    Vector3 point{0}, normal{0}; // in the world, as the body is bent now
+    int triangle = -1;           // index among all triangles of the mesh; -1: no place found
+    Vector3 shares{0};           // barycentric weights of the triangle's corners
+    Vector3 point{0}, normal{0}; // in world space, for the body's pose at the time of the call
     Vector2 uv{0};
-    float distance = 0; // metres from the point that was asked for
+    float distance = 0; // metres from the requested point
 };
 
-// Where somebody touched it: the nearest place to a point in a limb's own space, on what hangs on the bone of that
-// limb's name, up to the next limb. On all of the skin, if it has no such bone. A touch costs some microseconds.
+// Finds the place on the skin nearest to a touch; `point` is in the limb's space. Searches the skin from the bone with
+// the limb's name to the next limb, or all of the skin if there is no such bone. Takes some microseconds.
 SkinPlace nearestPlace(SkinnedMeshRenderer& skin, SceneObject& limb, const Vector3& point);
-// Where a place is now, however the body has bent since.
+// Returns the place with the point and normal for the body's current pose.
 SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place);
 
-// The first touch of a skin has to get to know all of it, which takes milliseconds. Any thread can do that ahead, while
-// nobody writes the mesh; the main thread then keeps it for the touches.
+// The first search on a skin has to index the whole mesh, which takes milliseconds. Any thread can do that in advance
+// with `mapSkin`, while nothing writes to the mesh. The main thread then stores the index with `keepMap`.
 struct SkinMap;
 std::shared_ptr<SkinMap> mapSkin(const Mesh& mesh);
 void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map);

@@ -4,12 +4,13 @@
 
 namespace engine {
 
-// How a skin is bent at one moment, so that another thread can bend it.
+// A snapshot of a skin's bones and blend shapes, with which another thread can deform the mesh.
 struct SkinPose {
     Keep<Mesh> mesh;
-    std::vector<Matrix> bones;                                      // from the mesh to the renderer's object
-    std::vector<std::pair<int, float>> shapes;                      // the blend shapes that count, and their weights
-    std::vector<Vector3> bend(std::vector<Vector3> vertices) const; // the mesh's own ones, wherever they are by now
+    std::vector<Matrix> bones;                 // from mesh space to the renderer's object
+    std::vector<std::pair<int, float>> shapes; // index and weight of each active blend shape
+    // Deforms the mesh's vertices; they may have been edited since the snapshot.
+    std::vector<Vector3> bend(std::vector<Vector3> vertices) const;
 };
 SkinPose poseNow(SkinnedMeshRenderer& skin);
 

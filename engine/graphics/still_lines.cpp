@@ -4,7 +4,7 @@
 
 namespace engine {
 
-bool LineMesh::fits(const LineRenderer& line) const {
+bool LineMesh::isValidFor(const LineRenderer& line) const {
     return isKnown && line.alignment == LineAlignment::LocalZ && form.placeVersion == line.object().placeVersion() &&
            form.useWorldSpace == line.useWorldSpace && form.loop == line.loop && form.capVertices == line.capVertices &&
            form.startWidth == line.startWidth && form.endWidth == line.endWidth &&
@@ -13,10 +13,10 @@ bool LineMesh::fits(const LineRenderer& line) const {
            form.positions == line.positions;
 }
 void LineMesh::remember(const LineRenderer& line) {
-    stoodFor = 0;
+    unchangedDraws = 0;
     isJoined = isKnown = false;
     if (line.alignment != LineAlignment::LocalZ) return;
-    place = const_cast<LineRenderer&>(line).bounds(); // as it is now: this one does not fit yet
+    lineBounds = const_cast<LineRenderer&>(line).bounds(); // computed from the line, because this mesh isn't valid yet
     form = {line.positions,     line.widthCurve, line.gradient,        line.startColor,  line.endColor,
             line.startWidth,    line.endWidth,   line.widthMultiplier, line.capVertices, line.object().placeVersion(),
             line.useWorldSpace, line.loop};
@@ -32,15 +32,15 @@ StillLines::Look StillLines::Look::of(const LineRenderer& line) {
     return {line.sharedMaterial(), line.renderingLayers, line.object().layer(), line.sortingOrder, line.receiveShadows};
 }
 bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
-    constexpr int longEnough = 30; // times
-    constexpr size_t most = 64;    // in a group, which is built anew when one of them goes
+    constexpr int longEnough = 30;  // draws
+    constexpr size_t maxLines = 64; // per group, because a group is rebuilt when one of its lines changes
     if (mesh.isJoined) return true;
-    if (++mesh.stoodFor < longEnough || line.hiddenFrom || line.blockOrNone(-1) || line.blockOrNone(0) ||
+    if (++mesh.unchangedDraws < longEnough || line.hiddenInView || line.blockOrNone(-1) || line.blockOrNone(0) ||
         line.sharedMaterials().size() > 1)
         return false;
     Look look = Look::of(line);
-    auto group =
-        std::find_if(groups.begin(), groups.end(), [&](Group& g) { return g.look == look && g.members.size() < most; });
+    auto group = std::find_if(groups.begin(), groups.end(),
+                              [&](Group& g) { return g.look == look && g.members.size() < maxLines; });
     if (group == groups.end()) group = groups.insert(groups.end(), {look, {}, make<Mesh>(), true});
     group->members.push_back({line, Keep<LineMesh>(&mesh)});
     group->isStale = mesh.isJoined = true;
@@ -55,7 +55,7 @@ void StillLines::draw(Camera&, DrawList& list) {
         size_t gone = std::erase_if(group.members, [&](Member& member) {
             if (belongs(member, group)) return false;
             member.mesh->isJoined = false;
-            member.mesh->stoodFor = 0;
+            member.mesh->unchangedDraws = 0;
             return true;
         });
         if (group.members.empty()) continue;
@@ -67,7 +67,7 @@ void StillLines::draw(Camera&, DrawList& list) {
         }
         DrawItem item;
         item.mesh = group.mesh;
-        item.material = group.look.material ? group.look.material : &group.members[0].line->usualMaterial();
+        item.material = group.look.material ? group.look.material : &group.members[0].line->defaultMaterial();
         item.layer = uint8_t(group.look.layer);
         item.renderingLayers = group.look.renderingLayers;
         item.sortingOrder = group.look.sortingOrder;

@@ -5,13 +5,14 @@
 
 namespace engine {
 
-// A ribbon, and what it was built from: while that stays, and it does not turn to the eye, so does the ribbon.
+// The ribbon of a line with the settings from which it was built. It stays valid until one of them changes, unless the
+// line turns towards the camera.
 class LineMesh : public Mesh {
 public:
-    bool fits(const LineRenderer& line) const;
+    bool isValidFor(const LineRenderer& line) const;
     void remember(const LineRenderer& line);
-    Bounds place;     // of the whole line, in the world
-    int stoodFor = 0; // times that it was asked for
+    Bounds lineBounds;      // of the whole line, in world space
+    int unchangedDraws = 0; // number of draws since the last change
     bool isJoined = false;
 
 private:
@@ -28,17 +29,17 @@ private:
     bool isKnown = false;
 };
 
-// Lines that have stood still for a while are drawn together: a board full of writing is a handful of meshes.
+// Draws lines that haven't changed for a while in groups: a board full of writing becomes a handful of meshes.
 class StillLines : public DrawSource {
 public:
     explicit StillLines(World& world);
     ~StillLines() override;
-    bool take(LineRenderer& line, LineMesh& mesh); // whether it is drawn here from now on
+    bool take(LineRenderer& line, LineMesh& mesh); // true if the line is drawn here from now on
     void draw(Camera& camera, DrawList& list) override;
 
 private:
-    struct Look {           // what those of a group have in common
-        Material* material; // none: the usual one
+    struct Look {           // the same for all lines of a group
+        Material* material; // null: the default material
         uint32_t renderingLayers;
         int layer, sortingOrder;
         bool receiveShadows;

@@ -73,7 +73,7 @@ bool Texture::resize(int width, int height, PixelFormat format, bool withMipMaps
 }
 
 static float fromByte(uint8_t value) { return float(value) / 255; }
-// Of each texel that is painted; a double has room for the exact half.
+// Called for each painted texel, so it has to be fast. The sum is a double, because a float could round it up.
 static uint8_t toByte(float value) {
     float inside = value > 0 ? std::min(value, 1.0f) : 0;
     return uint8_t(double(inside * 255) + 0.5);
@@ -158,7 +158,7 @@ static int wrapped(int at, int size, WrapMode wrap) {
 }
 Color Texture::sample(Vector2 uv) const {
     if (bytes.empty() || !std::isfinite(uv.x) || !std::isfinite(uv.y)) return {};
-    // Far outside, only the part within a turn counts.
+    // Keeps distant coordinates within the first repetitions, so that they fit into an integer.
     auto near = [](float at, WrapMode wrap) {
         return wrap == WrapMode::Clamp ? std::clamp(at, -1.0f, 2.0f) : std::fmod(at, 2.0f);
     };
@@ -189,7 +189,7 @@ CubeMap::CubeMap(int size, PixelFormat format, bool withMipMaps) {
 void CubeMap::setFace(int face, const Texture& from) {
     if (face < 0 || face > 5) throw Error("a cube has no face {0}", face);
     if (from.width() != theWidth || from.height() != theHeight)
-        throw Error("this face wants {0} by {0} pixels", theWidth);
+        throw Error("a face of this cube needs {0} by {0} pixels", theWidth);
     faces[face] = make<Texture>(theWidth, theWidth, theFormat, false, linear);
     faces[face]->setPixels(from.pixels());
     ++theVersion;

@@ -9,7 +9,7 @@
 
 namespace engine {
 
-// What the drawing room keeps beside an asset; it goes with it.
+// The GPU data of an asset; destroyed with the asset.
 struct GpuSide {
     virtual ~GpuSide() = default;
 };
@@ -18,7 +18,7 @@ enum class PixelFormat { RGBA8, RGB8, R8, RGBAHalf, RGBAFloat };
 enum class FilterMode { Point, Bilinear, Trilinear };
 enum class WrapMode { Repeat, Clamp, Mirror };
 
-// A picture. Its pixels stay readable on this side; row 0 is the bottom row.
+// An image. Its pixels stay readable in main memory; row 0 is the bottom row.
 class Texture : public Asset {
 public:
     enum class Kind { Flat, Target, Cube };
@@ -28,7 +28,7 @@ public:
     static Keep<Texture> decode(const Bytes& file, const std::string& name, bool linear = false); // PNG, JPEG, TGA, BMP
     static Keep<Texture> plain(const Color& color, const std::string& name = "plain");
     static Texture& white();
-    static Texture& placeholder(); // loud squares, shown in place of what could not be read
+    static Texture& placeholder(); // magenta squares, shown in place of an unreadable file
     Keep<Texture> copy() const;
 
     virtual Kind kind() const { return Kind::Flat; }
@@ -37,7 +37,7 @@ public:
     PixelFormat format() const { return theFormat; }
     int mipCount() const;                    // 1 without mip maps
     bool isLinear() const { return linear; } // holds data instead of colours
-    void setLinear(bool data);               // a normal map that was loaded as a picture
+    void setLinear(bool data);               // for data, such as a normal map, that was loaded as colours
     bool isReadable = true;
 
     FilterMode filter = FilterMode::Bilinear;
@@ -47,7 +47,7 @@ public:
     int anisotropy = 1;
     float mipBias = 0;
 
-    // Values as stored, 0 to 1 for 8-bit formats. Places past the edge give the edge.
+    // Returns the stored value, 0 to 1 for 8-bit formats. Outside the texture, returns the pixel at its edge.
     Color pixel(int x, int y) const;
     void setPixel(int x, int y, const Color& color);
     std::vector<Color> pixels() const;
@@ -57,7 +57,7 @@ public:
     Color sample(Vector2 uv) const;             // bilinear, with the texture's wrapping
     const Bytes& data() const { return bytes; } // level 0 as stored
     Bytes& writeData() { return ++theVersion, bytes; }
-    void apply() { ++theVersion; } // what was written is shown from now on; writing marks it by itself
+    void apply() { ++theVersion; } // marks the texture for upload, as each write does by itself
     bool resize(int width, int height);
     bool resize(int width, int height, PixelFormat format, bool mipMaps);
 
@@ -75,7 +75,7 @@ protected:
 };
 int bytesPerPixel(PixelFormat format);
 
-// A picture that cameras, copies and immediate drawing draw into. Its pixels are on the GPU: `Drawing::read` fetches
+// A texture that cameras, copies and immediate drawing draw into. Its pixels are on the GPU; `Drawing::read` fetches
 // them.
 class RenderTexture : public Texture {
 public:
@@ -83,9 +83,9 @@ public:
     RenderTexture(int width, int height, int depthBits = 24, PixelFormat format = PixelFormat::RGBA8,
                   bool linear = false, bool mipMaps = false);
     Kind kind() const override { return Kind::Target; }
-    int depthBits = 24;             // 0: none
-    int samples = 1;                // of each pixel, resolved when drawing into it ends
-    void release() { gpu.reset(); } // the GPU's memory; it is made again when needed
+    int depthBits = 24;             // 0: no depth buffer
+    int samples = 1;                // per pixel; resolved when the texture is read
+    void release() { gpu.reset(); } // frees the GPU's memory, which is allocated again when needed
 };
 
 // Six square faces: right, left, up, down, forward, back.
@@ -101,7 +101,8 @@ private:
     Keep<Texture> faces[6];
 };
 
-// Packs pictures into one; regions are 0 to 1, in the order given. Pictures shrink when they would not fit.
+// Packs textures into one and returns their regions in it, 0 to 1, in the given order. Textures that don't fit are
+// scaled down.
 std::vector<Rect> packAtlas(Texture& atlas, const std::vector<Keep<Texture>>& pictures, int padding = 10,
                             int largestSide = 2048);
 

@@ -5,7 +5,7 @@
 
 namespace engine {
 
-// One thing done to the finished picture.
+// An effect on the finished picture.
 class VolumeEffect : public Asset {
 public:
     bool active = true;
@@ -18,7 +18,7 @@ public:
 };
 class ColorAdjustments : public VolumeEffect {
 public:
-    float exposure = 0;                 // stops
+    float exposure = 0;                 // in stops: 1 doubles the brightness
     float saturation = 0, contrast = 0; // -100 to 100
     Color filter{1, 1, 1, 1};
 };

@@ -9,13 +9,13 @@ namespace engine::xr {
 struct Binding {
     Control control;
     const char* left;
-    const char* right = left; // none: that hand lacks it
+    const char* right = left; // null: this hand doesn't have it
 };
-// By how many degrees a handle's upper end leans back while the hand that holds it points ahead.
-constexpr float handle = 60, wand = 45; // this lies flatter in the hand
+// Degrees by which a handle's upper end leans back while the hand that holds it points forwards.
+constexpr float handle = 60, wand = 45; // a wand lies flatter in the hand
 struct Profile {
     const char* path;
-    const char* name; // of the controller, as the game knows it
+    const char* name; // the controller's name in the game
     const char* extension;
     float lean;
     std::vector<Binding> bindings;
@@ -49,7 +49,7 @@ static const std::vector<Profile>& profiles() {
                {PrimaryTouched, "a/touch"},
                {SecondaryTouched, "b/touch"},
                {Secondary2DAxis, "trackpad"},
-               {Menu, "trackpad/force"}}})}, // its only menu button is the system's
+               {Menu, "trackpad/force"}}})}, // its only menu button belongs to the system
         {"bytedance/pico_neo3_controller", "Pico Controller", "XR_BD_controller_interaction", handle,
          all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
         {"bytedance/pico4_controller", "Pico Controller", "XR_BD_controller_interaction", handle,
@@ -76,7 +76,7 @@ static const std::vector<Profile>& profiles() {
         {"khr/simple_controller",
          "Simple Controller",
          nullptr,
-         handle, // its one button takes things and uses them
+         handle, // its only button grabs items and uses them
          {{Grip, "select/click"},
           {Trigger, "select/click"},
           {Menu, "menu/click", nullptr},
@@ -85,15 +85,16 @@ static const std::vector<Profile>& profiles() {
     return known;
 }
 static std::string pathOf(const Profile& profile) { return std::string("/interaction_profiles/") + profile.path; }
-// From the middle of the handle to the hand whose fist is closed around it.
-static Pose holding(float lean, bool isLeft) {
-    const Vector3 fist(isLeft ? -0.015f : 0.015f, -0.005f, -0.008f); // metres from where the game has a hand
+// The hand's pose relative to the centre of the handle that it holds.
+static Pose handPoseFor(float lean, bool isLeft) {
+    // Metres, relative to the hand's position in the game.
+    const Vector3 fist(isLeft ? -0.015f : 0.015f, -0.005f, -0.008f);
     Quaternion turn = euler(lean, 0, 0);
     return {turn * -fist, turn};
 }
 static bool isAxis(Control control) { return control == Control::Primary2DAxis || control == Control::Secondary2DAxis; }
 
-// --- what the game asks for
+// --- actions and their bindings
 
 Controllers::Controllers(const Runtime& runtime) : runtime(runtime) {
     for (Hand& hand : hands) hand.user = runtime.path(hand.path);
@@ -125,7 +126,7 @@ Controllers::Controllers(const Runtime& runtime) : runtime(runtime) {
         all.countSuggestedBindings = uint32_t(suggested.size());
         all.suggestedBindings = suggested.data();
         if (XrResult result = xrSuggestInteractionProfileBindings(runtime.instance, &all); XR_FAILED(result))
-            logWarning("{0} does not take the bindings of {1}: {2}", runtime.name, profile.path, int(result));
+            logWarning("{0} rejects the bindings of {1}: {2}", runtime.name, profile.path, int(result));
     }
 }
 Controllers::~Controllers() {
@@ -170,13 +171,13 @@ void Controllers::end() {
     session = XR_NULL_HANDLE;
 }
 
-// A controller that is not heard for a moment still holds what it held.
+// A controller counts as lost only after half a second without input, so that the hand doesn't drop its item earlier.
 static bool isLost(std::optional<XrTime>& silentFrom, XrTime now) {
     if (!silentFrom) silentFrom = now;
     return now - *silentFrom > 500'000'000; // nanoseconds
 }
 
-void Controllers::look(Input& input, XrTime time) {
+void Controllers::updateDevices(Input& input, XrTime time) {
     for (Hand& hand : hands) {
         XrInteractionProfileState state{XR_TYPE_INTERACTION_PROFILE_STATE};
         XR(xrGetCurrentInteractionProfile, session, hand.user, &state);
@@ -191,7 +192,7 @@ void Controllers::look(Input& input, XrTime time) {
                    runtime.path(pathOf(profile)) == hand.profile;
         });
         bool isKnown = found != profiles().end();
-        hand.hold = holding(isKnown ? found->lean : handle, &hand == hands);
+        hand.handPose = handPoseFor(isKnown ? found->lean : handle, &hand == hands);
         hand.device = &input.connect(hand.traits, isKnown ? found->name : "Controller");
     }
 }
@@ -229,15 +230,15 @@ void Controllers::read(Input& input, XrSpace floor, XrTime time) {
     XrActiveActionSet active{actions, XR_NULL_PATH};
     XrActionsSyncInfo all{XR_TYPE_ACTIONS_SYNC_INFO};
     all.countActiveActionSets = 1, all.activeActionSets = &active;
-    // While a menu of the system has the controllers, the hands keep what they hold.
+    // While a menu of the system uses the controllers, the inputs stay unchanged, so that the hands keep their items.
     if (XR(xrSyncActions, session, &all) == XR_SESSION_NOT_FOCUSED) return;
-    look(input, time);
+    updateDevices(input, time);
     for (Hand& hand : hands) {
         if (!hand.device) continue;
         readButtons(hand, time);
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
         XR(xrLocateSpace, hand.grip, floor, time, &place);
-        if (isWhole(place)) hand.device->set(poseOf(place.pose) * hand.hold);
+        if (isPoseValid(place)) hand.device->set(poseOf(place.pose) * hand.handPose);
         else hand.device->losePose();
     }
 }

@@ -7,16 +7,16 @@
 
 namespace engine::xr {
 
-// The player's tracked controllers, whoever made them.
+// The player's tracked controllers, of any make.
 class Controllers {
 public:
     explicit Controllers(const Runtime& runtime);
     ~Controllers();
     Controllers(const Controllers&) = delete;
 
-    void begin(XrSession session); // once for each
+    void begin(XrSession session); // call once per session
     void end();
-    void look(Input& input, XrTime time); // which ones there are
+    void updateDevices(Input& input, XrTime time); // connects and disconnects controllers
     void read(Input& input, XrSpace floor, XrTime time);
     void unplug(Input& input);
 
@@ -26,8 +26,8 @@ private:
         uint32_t traits;
         XrPath user = XR_NULL_PATH, profile = XR_NULL_PATH;
         XrSpace grip = XR_NULL_HANDLE;
-        std::optional<XrTime> silentFrom; // it tells of no button
-        Pose hold;                        // the hand, from the grip
+        std::optional<XrTime> silentFrom; // since when it has reported no buttons
+        Pose handPose;                    // of the hand, relative to the grip
         Ref<InputDevice> device;
     };
     XrAction make(const std::string& name, XrActionType type);

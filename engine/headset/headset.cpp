@@ -13,17 +13,17 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The loader and the runtimes tell the terminal what they miss. Who has no headset need not read it; the log says it
-// once.
-class Hush {
+// Silences stderr while it exists. The OpenXR loader and the runtimes print what they miss, which doesn't concern
+// players without a headset; the log reports it once.
+class SilencedErrors {
 public:
-    Hush() {
+    SilencedErrors() {
         if (int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC); nowhere >= 0) {
             dup2(nowhere, STDERR_FILENO);
             close(nowhere);
         }
     }
-    ~Hush() {
+    ~SilencedErrors() {
         if (terminal < 0) return;
         dup2(terminal, STDERR_FILENO);
         close(terminal);
@@ -33,11 +33,12 @@ private:
     int terminal = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 3);
 };
 
-// A runtime may start programs before it answers, or hang: nobody waits longer than that for it.
+// Asks a runtime on another thread, and waits only for the given time, because a runtime may start programs before it
+// answers, or hang.
 template <class Question> auto ask(Question question, std::chrono::milliseconds patience) {
     std::packaged_task<std::invoke_result_t<Question>()> task(question);
     auto answer = task.get_future();
-    Hush hush;
+    SilencedErrors silenced;
     std::thread(std::move(task)).detach();
     answer.wait_for(patience);
     return answer;
@@ -62,29 +63,29 @@ struct Headset::State {
     std::unique_ptr<xr::Runtime> runtime;
     std::unique_ptr<xr::Controllers> controllers;
     std::unique_ptr<xr::Session> session;
-    std::optional<double> nextTry; // to have a session, or the runtime that was lost
+    std::optional<double> nextTry; // when to create a session again, or to look for the runtime
     bool isWorn = false, isFocused = true, hasWorked = false;
-    std::string lastNews, untold; // for the log
+    std::string lastReport, pendingReport; // for the log
     float deskRate = 0;
 
-    void tell(const std::string& news) {
-        if (std::exchange(lastNews, news) != news) untold = news;
+    void report(const std::string& message) {
+        if (std::exchange(lastReport, message) != message) pendingReport = message;
     }
 
     void findRuntime(std::chrono::milliseconds patience) {
         answer = ask(
-            [sharing = xr::presentSharing()] {
+            [sharing = xr::currentSharing()] {
                 auto found = std::make_unique<xr::Runtime>(sharing);
                 try {
                     found->headset();
-                } catch (const xr::Failure& missing) { // it may be plugged in later
+                } catch (const xr::Failure& missing) { // the headset may be connected later
                     if (missing.result != XR_ERROR_FORM_FACTOR_UNAVAILABLE) throw;
                 }
                 return found;
             },
             patience);
     }
-    void hearAnswer() {
+    void checkAnswer() {
         if (!answer.valid() || answer.wait_for(0s) != std::future_status::ready) return;
         runtime = answer.get();
         controllers = std::make_unique<xr::Controllers>(*runtime);
@@ -92,15 +93,16 @@ struct Headset::State {
     }
 
     std::optional<float> waitForFrame() {
-        constexpr double logBegins = 10; // seconds; until then the game's lines go to the terminal
-        if (!untold.empty() && world.clock.unscaledTime > logBegins) logInfo("{0}", std::exchange(untold, {}));
-        hearAnswer();
+        constexpr double logBegins = 10; // seconds; earlier messages also appear in the terminal
+        if (!pendingReport.empty() && world.clock.unscaledTime > logBegins)
+            logInfo("{0}", std::exchange(pendingReport, {}));
+        checkAnswer();
         if (nextTry && world.realTime() >= *nextTry) {
             nextTry.reset();
             if (runtime) session = std::make_unique<xr::Session>(*runtime, *controllers, input);
             else findRuntime(50ms);
         }
-        if (runtime) hearEvents();
+        if (runtime) handleEvents();
         if (!session || !session->isRunning) {
             takeOff();
             return {};
@@ -109,15 +111,15 @@ struct Headset::State {
         session->isShown() ? wear() : takeOff();
         return passed;
     }
-    void hearEvents() {
+    void handleEvents() {
         XrEventDataBuffer event{XR_TYPE_EVENT_DATA_BUFFER};
         while (XR(xrPollEvent, runtime->instance, &event) == XR_SUCCESS) {
             if (event.type == XR_TYPE_EVENT_DATA_INSTANCE_LOSS_PENDING)
                 throw xr::Failure("xrPollEvent", XR_ERROR_INSTANCE_LOST);
-            if (session) session->hear(event);
+            if (session) session->handleEvent(event);
             event = {XR_TYPE_EVENT_DATA_BUFFER};
         }
-        if (session && session->hasEnded) leave(); // the player wants no more of it
+        if (session && session->hasEnded) leave(); // closed from the headset's menu
     }
 
     void wear() {
@@ -125,8 +127,8 @@ struct Headset::State {
             hasWorked = true;
             display.wear(session->width, session->height);
             deskRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
-            tell(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name,
-                        session->width, session->height, std::lround(platform.refreshRate)));
+            report(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name,
+                          session->width, session->height, std::lround(platform.refreshRate)));
             world.setFocus(true);
         }
         if (isFocused != session->isFocused()) setFocus(session->isFocused());
@@ -146,45 +148,45 @@ struct Headset::State {
         session.reset();
         takeOff();
     }
-    // What has worked may come back: a headset that is plugged in again, a runtime that was updated. And who begins at
-    // a desk may plug in his headset, or start its runtime, only then.
-    void lose(const Error& failure) {
+    // Ends the session after a failure. Tries again later if that may help: a headset may be connected again, or only
+    // now, and its runtime may be updated or started.
+    void handleFailure(const Error& failure) {
         auto* answer = dynamic_cast<const xr::Failure*>(&failure);
         bool isAway =
             answer && (answer->result == XR_ERROR_SESSION_LOST || answer->result == XR_ERROR_FORM_FACTOR_UNAVAILABLE);
         bool isInstalled = answer && !runtime && answer->result != XR_ERROR_RUNTIME_UNAVAILABLE;
-        Hush hush; // a runtime that is gone complains of each goodbye
+        SilencedErrors silenced; // a lost runtime prints an error for each call during the cleanup
         leave();
         if (!isAway) {
             controllers.reset();
             runtime.reset();
         }
         if (hasWorked || isAway || isInstalled) nextTry = world.realTime() + (hasWorked ? 2 : 5);
-        tell(format("No headset: {0}", failure.what()));
+        report(format("No headset: {0}", failure.what()));
     }
 };
 
 Headset::Headset(World& world, Display& display) : state(std::make_shared<State>(world, display, onFocus)) {
     world.at(
         Stage::End,
-        [state = std::weak_ptr(state)] { // before the window waits for its screen
+        [state = std::weak_ptr(state)] { // runs before the window waits for its screen's next refresh
             auto alive = state.lock();
             if (!alive || !alive->session) return;
             try {
                 alive->session->end(alive->isWorn ? &alive->display.screen() : nullptr);
             } catch (const Error& failure) {
-                alive->lose(failure);
+                alive->handleFailure(failure);
             }
         },
         -1);
 }
 Headset::~Headset() = default;
 bool Headset::wantsGlx() {
-    auto answer = ask([] { return xr::Runtime::takes(xr::Sharing::Glx); }, 1s);
+    auto answer = ask([] { return xr::Runtime::supports(xr::Sharing::Glx); }, 1s);
     try {
         return answer.wait_for(0s) == std::future_status::ready && answer.get();
     } catch (const Error&) {
-        return false; // the log says why once the game asks for the headset
+        return false; // the log reports it when the game looks for the headset
     }
 }
 
@@ -192,7 +194,7 @@ std::optional<float> Headset::waitForFrame() {
     try {
         return state->waitForFrame();
     } catch (const Error& failure) {
-        state->lose(failure);
+        state->handleFailure(failure);
         return {};
     }
 }

@@ -4,9 +4,9 @@
 
 namespace engine {
 
-// The player's headset with its controllers, through whatever OpenXR runtime the system has. Where there is neither, it
-// does nothing. While the player wears it, the display draws for it; once it is put down, lost, or closed from its own
-// menu, the game goes on at the desk.
+// The player's headset and its controllers, through the system's OpenXR runtime. Does nothing without a headset or a
+// runtime. While the player wears the headset, the display draws for it. Once it is taken off, lost, or closed from its
+// own menu, the game continues on the desktop.
 //
 //     while (!world.isOver()) {
 //         std::optional<float> passed = headset.waitForFrame();
@@ -17,12 +17,14 @@ public:
     Headset(World& world, Display& display);
     ~Headset();
     Headset(const Headset&) = delete;
-    static bool wantsGlx(); // of the window, before there is one: its runtime takes pictures from there
+    // Whether the runtime needs a window with a GLX context. Call before creating the window.
+    static bool wantsGlx();
 
-    // Until it is time to draw for it: seconds since the frame before, or nothing when no headset sets the pace.
+    // Waits until it is time to draw for the headset. Returns the seconds since the previous frame, or nothing if no
+    // headset sets the pace.
     std::optional<float> waitForFrame();
     bool isWorn() const;
-    Event<bool> onFocus; // false: the player looks at a menu of the headset's system
+    Event<bool> onFocus; // false while a menu of the headset's system is open
 
 private:
     struct State;

@@ -3,7 +3,7 @@
 #include "engine/core/error.h"
 #include "engine/core/maths.h"
 
-#define EGL_NO_X11 // its macros would take words like None
+#define EGL_NO_X11 // Xlib's macros would redefine names such as None
 #include <EGL/egl.h>
 #include <GLES3/gl32.h>
 #define XR_USE_PLATFORM_EGL
@@ -16,10 +16,10 @@
 #include <string_view>
 #include <vector>
 
-// What the rest of this room needs to speak OpenXR.
+// Helpers for calls to OpenXR.
 namespace engine::xr {
 
-std::string explain(const char* call, XrResult result); // to the player, who reads it in the log
+std::string explain(const char* call, XrResult result); // a message for the player, shown in the log
 struct Failure : Error {
     Failure(const char* call, XrResult result) : Error("{0}", explain(call, result)), result(result) {}
     XrResult result;
@@ -34,7 +34,7 @@ template <class Text, size_t size> void write(std::string_view from, Text (&into
     into[from.copy(into, size - 1)] = 0;
 }
 
-// z points ahead here, and backwards there.
+// The z axis points forwards in the engine, and backwards in OpenXR.
 inline Pose poseOf(const XrPosef& pose) {
     auto& [q, p] = pose;
     return {{p.x, p.y, -p.z}, {q.w, -q.x, -q.y, q.z}};
@@ -43,7 +43,7 @@ inline XrPosef poseOf(const Pose& pose) {
     auto& [p, q] = pose;
     return {{-q.x, -q.y, q.z, q.w}, {p.x, p.y, -p.z}};
 }
-inline bool isWhole(const XrSpaceLocation& place) {
+inline bool isPoseValid(const XrSpaceLocation& place) {
     constexpr XrSpaceLocationFlags wanted =
         XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;
     return (place.locationFlags & wanted) == wanted;

@@ -17,11 +17,12 @@ std::string explain(const char* call, XrResult result) {
     }
 }
 
-static constexpr const char* welcome[] = {"XR_EXT_hp_mixed_reality_controller", "XR_BD_controller_interaction"};
+static constexpr const char* optionalExtensions[] = {"XR_EXT_hp_mixed_reality_controller",
+                                                     "XR_BD_controller_interaction"};
 
-// Of what the runtime knows.
-struct Known {
-    Known() {
+// The extensions that the runtime supports.
+struct SupportedExtensions {
+    SupportedExtensions() {
         uint32_t count = 0;
         XR(xrEnumerateInstanceExtensionProperties, nullptr, 0, &count, nullptr);
         list.assign(count, {XR_TYPE_EXTENSION_PROPERTIES});
@@ -30,23 +31,23 @@ struct Known {
     bool has(std::string_view name) const {
         return std::any_of(list.begin(), list.end(), [&](auto& extension) { return name == extension.extensionName; });
     }
-    bool takes(Sharing sharing) const {
+    bool supports(Sharing sharing) const {
         return std::ranges::all_of(extensionsFor(sharing), [&](const char* name) { return has(name); });
     }
     std::vector<XrExtensionProperties> list;
 };
 
-bool Runtime::takes(Sharing sharing) { return Known().takes(sharing); }
+bool Runtime::supports(Sharing sharing) { return SupportedExtensions().supports(sharing); }
 
 Runtime::Runtime(Sharing sharing) : sharing(sharing) {
-    Known known;
-    if (!known.takes(sharing)) {
-        if (known.takes(Sharing::Glx))
-            throw Error("the OpenXR runtime takes pictures of GLX alone, and this window has none");
+    SupportedExtensions known;
+    if (!known.supports(sharing)) {
+        if (known.supports(Sharing::Glx))
+            throw Error("the OpenXR runtime supports only GLX, which this window doesn't use");
         throw Error("the OpenXR runtime takes no pictures of OpenGL ({0})", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME);
     }
     for (const char* name : extensionsFor(sharing)) extensions.push_back(name);
-    for (const char* name : welcome)
+    for (const char* name : optionalExtensions)
         if (known.has(name)) extensions.push_back(name);
 
     std::vector<const char*> names;

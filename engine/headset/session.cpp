@@ -16,22 +16,22 @@ Session::Session(const Runtime& runtime, Controllers& controllers, Input& input)
     XR(xrGetSystemProperties, runtime.instance, system, &found);
     name = format("{0} ({1})", found.systemName, runtime.name);
     session = startSession(runtime, system);
-    comeBack();
+    restoreContext();
     try {
         head = space(XR_REFERENCE_SPACE_TYPE_VIEW);
-        makePictures();
+        createSwapchains();
         controllers.begin(session);
     } catch (...) {
-        xrDestroySession(session); // and all that belongs to it
-        comeBack();
+        xrDestroySession(session); // also destroys everything created with it
+        restoreContext();
         throw;
     }
 }
 Session::~Session() {
-    putDown();
+    disconnectDevices();
     controllers.end();
     xrDestroySession(session);
-    comeBack();
+    restoreContext();
     if (framebuffer) glDeleteFramebuffers(1, &framebuffer);
     eyeView(Eye::Left) = before[0], eyeView(Eye::Right) = before[1];
     gl::Painter::get().forgetState();
@@ -45,7 +45,7 @@ XrSpace Session::space(XrReferenceSpaceType type, const XrPosef& at) const {
     return made;
 }
 
-void Session::makePictures() {
+void Session::createSwapchains() {
     XrViewConfigurationView views[2] = {{XR_TYPE_VIEW_CONFIGURATION_VIEW}, {XR_TYPE_VIEW_CONFIGURATION_VIEW}};
     uint32_t count = 0;
     XR(xrEnumerateViewConfigurationViews, runtime.instance, system, twoEyes, 2, &count, views);
@@ -54,7 +54,7 @@ void Session::makePictures() {
     std::vector<int64_t> formats(count);
     XR(xrEnumerateSwapchainFormats, session, count, &count, formats.data());
     if (std::find(formats.begin(), formats.end(), GL_SRGB8_ALPHA8) == formats.end())
-        throw Error("{0} does not take the game's pictures", runtime.name);
+        throw Error("{0} doesn't support the format of the game's images", runtime.name);
     for (Side& side : sides) {
         XrSwapchainCreateInfo wanted{XR_TYPE_SWAPCHAIN_CREATE_INFO};
         wanted.usageFlags = XR_SWAPCHAIN_USAGE_COLOR_ATTACHMENT_BIT | XR_SWAPCHAIN_USAGE_SAMPLED_BIT;
@@ -64,16 +64,16 @@ void Session::makePictures() {
         XR(xrCreateSwapchain, session, &wanted, &side.chain);
         side.images = texturesOf(side.chain, runtime.sharing);
     }
-    comeBack();
+    restoreContext();
     gl::Painter::get().forgetState();
 }
 
-void Session::hear(const XrEventDataBuffer& event) {
+void Session::handleEvent(const XrEventDataBuffer& event) {
     if (event.type == XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING)
-        floorMoves = reinterpret_cast<const XrEventDataReferenceSpaceChangePending&>(event).changeTime;
+        floorChange = reinterpret_cast<const XrEventDataReferenceSpaceChangePending&>(event).changeTime;
     if (event.type != XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED) return;
     auto& change = reinterpret_cast<const XrEventDataSessionStateChanged&>(event);
-    if (change.session != session) return; // of one that is gone
+    if (change.session != session) return; // from a former session
     state = change.state;
     if (state == XR_SESSION_STATE_READY) {
         XrSessionBeginInfo wanted{XR_TYPE_SESSION_BEGIN_INFO, nullptr, twoEyes};
@@ -81,9 +81,9 @@ void Session::hear(const XrEventDataBuffer& event) {
         isRunning = true;
     } else if (state == XR_SESSION_STATE_STOPPING) {
         isRunning = isBegun = false;
-        shownAt = 0; // no frame lasts as long as it sleeps
+        displayTime = 0; // otherwise the next frame would seem to last as long as the pause
         XR(xrEndSession, session);
-        putDown();
+        disconnectDevices();
     }
     if (state == XR_SESSION_STATE_LOSS_PENDING) throw Failure("xrPollEvent", XR_ERROR_SESSION_LOST);
     hasEnded |= state == XR_SESSION_STATE_EXITING;
@@ -91,23 +91,24 @@ void Session::hear(const XrEventDataBuffer& event) {
 
 // --- a frame
 
-// The runtime says where the player's middle is, and may move it at the player's wish. Its floor is that of the room.
+// Creates the space for all poses. Its origin is the runtime's, which moves when the player recentres the view; its
+// height is that of the room's floor.
 void Session::findFloor() {
     if (floor) xrDestroySpace(floor);
     XrSpace present = space(XR_REFERENCE_SPACE_TYPE_LOCAL), room = XR_NULL_HANDLE;
-    XrPosef middle{{0, 0, 0, 1}, {0, -1.6f, 0}}; // below the eyes, for who knows no floor
+    XrPosef middle{{0, 0, 0, 1}, {0, -1.6f, 0}}; // the usual height of the eyes, if the runtime knows no floor
     try {
         room = space(XR_REFERENCE_SPACE_TYPE_STAGE);
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
-        XR(xrLocateSpace, room, present, shownAt, &place);
-        if (isWhole(place)) middle.position.y = place.pose.position.y;
+        XR(xrLocateSpace, room, present, displayTime, &place);
+        if (isPoseValid(place)) middle.position.y = place.pose.position.y;
     } catch (const Failure& missing) {
         if (missing.result != XR_ERROR_REFERENCE_SPACE_UNSUPPORTED) throw;
     }
     if (room) xrDestroySpace(room);
     xrDestroySpace(present);
     floor = space(XR_REFERENCE_SPACE_TYPE_LOCAL, middle);
-    floorMoves.reset();
+    floorChange.reset();
 }
 
 float Session::begin() {
@@ -115,46 +116,46 @@ float Session::begin() {
     XrFrameState frame{XR_TYPE_FRAME_STATE};
     XR(xrWaitFrame, session, nullptr, &frame);
     XR(xrBeginFrame, session, nullptr);
-    comeBack();
+    restoreContext();
     isBegun = true;
     isWanted = frame.shouldRender;
     frameLength = std::max(float(double(frame.predictedDisplayPeriod) / 1e9), 0.001f);
-    XrTime former = std::exchange(shownAt, frame.predictedDisplayTime);
-    if (floorMoves && shownAt >= *floorMoves) findFloor();
-    look();
-    return former ? std::max(float(double(shownAt - former) / 1e9), 0.0f) : frameLength;
+    XrTime former = std::exchange(displayTime, frame.predictedDisplayTime);
+    if (floorChange && displayTime >= *floorChange) findFloor();
+    updatePoses();
+    return former ? std::max(float(double(displayTime - former) / 1e9), 0.0f) : frameLength;
 }
 
-void Session::putDown() {
+void Session::disconnectDevices() {
     controllers.unplug(input);
     if (device) input.disconnect(*device);
 }
 
-void Session::look() {
-    if (!isShown()) return putDown();
+void Session::updatePoses() {
+    if (!isShown()) return disconnectDevices();
     if (!device) device = &input.connect(InputDevice::Head, runtime.name);
     device->set(Control::UserPresence, 1.0f);
     XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
-    XR(xrLocateSpace, head, floor, shownAt, &place);
-    // Whoever is lost for a moment goes on from where he was.
+    XR(xrLocateSpace, head, floor, displayTime, &place);
+    // While the headset isn't tracked, it keeps its last pose.
     if (place.locationFlags & XR_SPACE_LOCATION_POSITION_VALID_BIT) eyes.position = place.pose.position;
     if (place.locationFlags & XR_SPACE_LOCATION_ORIENTATION_VALID_BIT) eyes.orientation = place.pose.orientation;
     device->set(poseOf(eyes));
 
-    XrViewLocateInfo wanted{XR_TYPE_VIEW_LOCATE_INFO, nullptr, twoEyes, shownAt, head};
+    XrViewLocateInfo wanted{XR_TYPE_VIEW_LOCATE_INFO, nullptr, twoEyes, displayTime, head};
     XrViewState found{XR_TYPE_VIEW_STATE};
     XrView views[2] = {{XR_TYPE_VIEW}, {XR_TYPE_VIEW}};
     uint32_t count = 0;
     XR(xrLocateViews, session, &wanted, &found, 2, &count, views);
     for (int i = 0; i < 2; ++i) {
         Pose eye = poseOf(views[i].pose);
-        const XrFovf& angles = sides[i].reach = views[i].fov;
+        const XrFovf& angles = sides[i].fov = views[i].fov;
         eyeView(i ? Eye::Right : Eye::Left) = {eye,
                                                {std::tan(angles.angleLeft), std::tan(angles.angleRight),
                                                 std::tan(angles.angleDown), std::tan(angles.angleUp)}};
         sides[i].pose = poseOf(poseOf(eyes) * eye);
     }
-    controllers.read(input, floor, shownAt);
+    controllers.read(input, floor, displayTime);
 }
 
 void Session::copy(RenderTexture& picture, int side) {
@@ -162,7 +163,7 @@ void Session::copy(RenderTexture& picture, int side) {
     XR(xrAcquireSwapchainImage, sides[side].chain, nullptr, &image);
     XrSwapchainImageWaitInfo patience{XR_TYPE_SWAPCHAIN_IMAGE_WAIT_INFO, nullptr, XR_INFINITE_DURATION};
     XR(xrWaitSwapchainImage, sides[side].chain, &patience);
-    comeBack();
+    restoreContext();
     if (!framebuffer) glGenFramebuffers(1, &framebuffer);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, gl::framebufferOf(picture));
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
@@ -185,13 +186,13 @@ void Session::end(RenderTexture* picture) {
     bool isDrawn = picture && isWanted && isShown();
     for (int i = 0; isDrawn && i < 2; ++i) {
         copy(*picture, i);
-        views[i].pose = sides[i].pose, views[i].fov = sides[i].reach;
+        views[i].pose = sides[i].pose, views[i].fov = sides[i].fov;
         views[i].subImage = {sides[i].chain, {{0, 0}, {width, height}}, 0};
     }
-    XrFrameEndInfo wanted{XR_TYPE_FRAME_END_INFO,           nullptr,           shownAt,
+    XrFrameEndInfo wanted{XR_TYPE_FRAME_END_INFO,           nullptr,           displayTime,
                           XR_ENVIRONMENT_BLEND_MODE_OPAQUE, isDrawn ? 1u : 0u, &layer};
     XR(xrEndFrame, session, &wanted);
-    comeBack();
+    restoreContext();
     gl::Painter::get().forgetState();
 }
 

@@ -1,13 +1,14 @@
 #include "engine/core/error.h"
 #include "engine/core/maths.h"
 
-#include <GL/glx.h> // its macros take words like None: what may use them stands above
+// Its macros redefine names such as None, so headers that use these names are included above.
+#include <GL/glx.h>
 #define XR_USE_PLATFORM_XLIB
 #include "engine/headset/runtime.h"
 
 namespace engine::xr {
 
-Sharing presentSharing() { return glXGetCurrentContext() ? Sharing::Glx : Sharing::Egl; }
+Sharing currentSharing() { return glXGetCurrentContext() ? Sharing::Glx : Sharing::Egl; }
 
 const std::vector<const char*>& extensionsFor(Sharing sharing) {
     static const std::vector<const char*> glx = {XR_KHR_OPENGL_ENABLE_EXTENSION_NAME},
@@ -16,8 +17,8 @@ const std::vector<const char*>& extensionsFor(Sharing sharing) {
     return sharing == Sharing::Glx ? glx : egl;
 }
 
-std::function<void()> wayBack() {
-    if (presentSharing() == Sharing::Glx)
+std::function<void()> contextRestorer() {
+    if (currentSharing() == Sharing::Glx)
         return [display = glXGetCurrentDisplay(), window = glXGetCurrentDrawable(), context = glXGetCurrentContext()] {
             if (glXGetCurrentContext() != context) glXMakeCurrent(display, window, context);
         };

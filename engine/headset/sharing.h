@@ -8,16 +8,17 @@ namespace engine::xr {
 
 class Runtime;
 
-// A runtime takes the game's pictures out of the context that the game draws in. Nearly all know contexts of GLX, which
-// have the OpenGL of desktops; a few know those of EGL, with OpenGL ES.
+// How a runtime shares textures with the game's OpenGL context. Nearly all runtimes support GLX contexts with desktop
+// OpenGL; a few support EGL contexts with OpenGL ES.
 enum class Sharing { Glx, Egl };
-Sharing presentSharing(); // what the present context allows
+Sharing currentSharing(); // of the current context
 const std::vector<const char*>& extensionsFor(Sharing sharing);
 
-std::function<void()>
-wayBack(); // to the present context: a runtime may leave another one, or none, after all that is about pictures
+// Returns a function that restores the current OpenGL context. After calls that deal with textures, a runtime may leave
+// another one, or none.
+std::function<void()> contextRestorer();
 
-XrSession startSession(const Runtime& runtime, XrSystemId system); // with the present context
+XrSession startSession(const Runtime& runtime, XrSystemId system); // with the current context
 std::vector<GLuint> texturesOf(XrSwapchain chain, Sharing sharing);
 
 }

@@ -34,7 +34,7 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
     for (const Json& wanted : list("extensionsRequired"))
         if (wanted != "KHR_mesh_quantization" && wanted != "KHR_texture_transform" &&
             !(wanted.is_string() && wanted.get<std::string>().starts_with("KHR_materials_")))
-            fail(format("needs {0}, which nobody here can read", wanted.dump()));
+            fail(format("needs {0}, which isn't supported", wanted.dump()));
     for (size_t i = 0; i < count("buffers"); ++i)
         buffers.push_back(i == 0 && !list("buffers")[0].contains("uri") ? std::move(binary) : load(list("buffers")[i]));
 }
@@ -97,11 +97,11 @@ template <class Number> void Gltf::copy(std::vector<Number>& to, size_t number, 
     case 5123: read = convert<Number, uint16_t>, size = 2; break;
     case 5125: read = convert<Number, uint32_t>, size = 4; break;
     case 5126: read = convert<Number, float>, size = 4; break;
-    default: fail(format("there are no numbers of kind {0}", kind));
+    default: fail(format("there is no component type {0}", kind));
     }
     size_t stride = index(item("bufferViews", number), "byteStride").value_or(0);
     if (!stride) stride = size * width;
-    if (stride > 252 && stride != size * width) fail(format("bufferViews/{0} has steps that are too wide", number));
+    if (stride > 252 && stride != size * width) fail(format("bufferViews/{0} has too large a stride", number));
     if (count && (offset > from.size() || from.size() - offset < size * width ||
                   (from.size() - offset - size * width) / stride < count - 1))
         fail(format("bufferViews/{0} is too short for {1} elements", number, count));
@@ -129,7 +129,7 @@ template <class Number> std::vector<Number> Gltf::numbers(size_t number, size_t 
     if (auto from = index(accessor, "bufferView")) {
         copy(result, *from, index(accessor, "byteOffset").value_or(0), count, width, kind, normalized);
     } else {
-        // All zero but for what the sparse part says. Its length is a mere claim, so it has to be a likely one.
+        // All elements are 0 except the sparse ones. No data confirms the length, so it has to be plausible.
         if (count > 10'000'000) fail(format("accessors/{0} is too long", number));
         result.resize(count * width);
     }
@@ -147,7 +147,7 @@ template <class Number> std::vector<Number> Gltf::numbers(size_t number, size_t 
 std::vector<float> Gltf::floats(size_t accessor, size_t width) const {
     auto result = numbers<float>(accessor, width);
     for (float& value : result)
-        if (!isFinite(value)) fail(format("accessors/{0} holds what is no number", accessor));
+        if (!isFinite(value)) fail(format("accessors/{0} contains a value that isn't finite", accessor));
     return result;
 }
 std::vector<uint32_t> Gltf::wholes(size_t accessor, size_t width) const { return numbers<uint32_t>(accessor, width); }

@@ -6,8 +6,8 @@
 
 namespace engine {
 
-// The plain data of a glTF 2.0 file, ".glb" or ".gltf", with every index and size checked when it is read. What it
-// gives is still in the file's own axes.
+// Reads the data of a glTF 2.0 file, ".glb" or ".gltf". Every index and size is checked when it is used. Positions and
+// rotations are still in the file's own axes.
 class Gltf {
 public:
     Gltf(const Bytes& file, std::string name);
@@ -15,12 +15,12 @@ public:
     Json json;
     std::string name;
 
-    const Json& list(const char* kind) const; // "meshes"; empty when there are none
+    const Json& list(const char* kind) const; // of a kind such as "meshes"; empty if there are none
     const Json& item(const char* kind, size_t index) const;
     size_t count(const char* kind) const { return list(kind).size(); }
     static std::optional<size_t> index(const Json& from, const char* member);
 
-    std::vector<float> floats(size_t accessor, size_t width) const; // `width` numbers an element
+    std::vector<float> floats(size_t accessor, size_t width) const; // `width` numbers per element
     std::vector<uint32_t> wholes(size_t accessor, size_t width) const;
     Bytes picture(size_t image) const;
     [[noreturn]] void fail(std::string_view why) const { throw Error("{0}: {1}", name, why); }

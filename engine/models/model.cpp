@@ -11,7 +11,7 @@
 
 namespace engine {
 
-// glTF is right-handed: x is mirrored.
+// glTF is right-handed, so x is mirrored.
 static Vector3 mirrored(const float* v) { return {-v[0], v[1], v[2]}; }
 static Quaternion turned(const float* q) { return {q[3], q[0], -q[1], -q[2]}; }
 
@@ -25,7 +25,7 @@ size_t Model::find(const char* kind, const std::string& part) const {
     file.fail(format("there is no {0} among its {1}", part, kind));
 }
 
-// One that was made ahead is for whoever asks first: later ones get their own.
+// Hands out a part that was created in advance, but only once: later requests create their own.
 template <class T> static Keep<T> takeFrom(std::vector<Keep<T>>& made, size_t number) {
     return number < made.size() ? std::exchange(made[number], nullptr) : nullptr;
 }
@@ -52,7 +52,7 @@ struct MeshParts {
     std::vector<Shape> shapes;
     std::vector<std::pair<Topology, std::vector<uint32_t>>> submeshes;
 
-    // Lists of different lengths are cut or filled, as one primitive may have what another one lacks.
+    // Cuts or fills the lists to the same length, because one primitive may have data that another one lacks.
     template <class T> void append(std::vector<T>& list, std::vector<T> more, size_t first, size_t count) {
         if (more.empty()) {
             if (!list.empty()) list.resize(first + count);
@@ -67,7 +67,8 @@ struct MeshParts {
 };
 }
 
-static std::vector<uint32_t> listed(std::vector<uint32_t> from, int mode) { // strips and fans as single triangles
+// Converts strips and fans to single triangles, and reverses the winding.
+static std::vector<uint32_t> separateTriangles(std::vector<uint32_t> from, int mode) {
     if (mode == 4) {
         from.resize(from.size() / 3 * 3);
     } else {
@@ -86,7 +87,7 @@ static std::vector<uint32_t> listed(std::vector<uint32_t> from, int mode) { // s
 void MeshParts::read(const Gltf& file, const Json& primitive) {
     const Json& attributes = primitive.at("attributes");
     auto accessor = [&](const std::string& name) { return Gltf::index(attributes, name.c_str()); };
-    if (!accessor("POSITION")) file.fail("a mesh has no places");
+    if (!accessor("POSITION")) file.fail("a mesh has no positions");
     size_t first = vertices.size();
     auto places = points(file, *accessor("POSITION"));
     size_t count = places.size();
@@ -127,12 +128,12 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
             auto weights = file.floats(*accessor("WEIGHTS_" + std::to_string(set)), 4);
             if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
             for (size_t i = 0; i < std::min(joints.size(), count * 4); ++i) {
-                if (joints[i] > 65535) file.fail("a mesh hangs on a joint that is not there");
+                if (joints[i] > 65535) file.fail("a mesh uses a joint that does not exist");
                 if (weights[i] > 0) all[i / 4].push_back({int(joints[i]), weights[i]});
             }
         }
         hang.resize(count);
-        for (size_t i = 0; i < count; ++i) { // the heaviest four
+        for (size_t i = 0; i < count; ++i) { // the four largest weights
             auto& list = all[i];
             std::stable_sort(list.begin(), list.end(), [](auto& a, auto& b) { return a.weight > b.weight; });
             list.resize(std::min<size_t>(list.size(), 4));
@@ -150,14 +151,15 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
     else
         for (size_t i = 0; i < count; ++i) indices.push_back(uint32_t(i));
     for (uint32_t& index : indices) {
-        if (index >= count) file.fail(format("a mesh wants vertex {0} of {1}", index, count));
+        if (index >= count) file.fail(format("a mesh uses vertex {0} of {1}", index, count));
         index += uint32_t(first);
     }
     int mode = primitive.value("mode", 4);
     if (mode == 0) submeshes.emplace_back(Topology::Points, std::move(indices));
     else if (mode == 1) submeshes.emplace_back(Topology::Lines, std::move(indices));
-    else if (mode >= 4 && mode <= 6) submeshes.emplace_back(Topology::Triangles, listed(std::move(indices), mode));
-    else file.fail(format("it draws in mode {0}, which nobody can", mode));
+    else if (mode >= 4 && mode <= 6)
+        submeshes.emplace_back(Topology::Triangles, separateTriangles(std::move(indices), mode));
+    else file.fail(format("its drawing mode {0} isn't supported", mode));
 }
 
 void MeshParts::readTargets(const Gltf& file, const Json& primitive, size_t first, size_t count) {
@@ -203,7 +205,7 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
         mesh->setIndices(parts.submeshes[i].second, parts.submeshes[i].first, int(i));
     if (std::find(parts.normals.begin(), parts.normals.end(), Vector3(0)) != parts.normals.end() ||
         parts.normals.empty()) {
-        mesh->recalculateNormals(); // for those that came without
+        mesh->recalculateNormals(); // for vertices without one
         auto& made = mesh->normals.write();
         for (size_t i = 0; i < parts.normals.size(); ++i)
             if (parts.normals[i] != Vector3(0)) made[i] = parts.normals[i];
@@ -228,7 +230,7 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
         }
         for (auto& bones : parts.bones)
             for (int bone : bones.bones)
-                if (size_t(bone) >= joints) file.fail("a mesh hangs on a joint that is not there");
+                if (size_t(bone) >= joints) file.fail("a mesh uses a joint that does not exist");
         mesh->setFourBones(parts.bones);
         mesh->bindPoses = std::move(poses);
     }
@@ -248,7 +250,7 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
 
 // --- materials and textures
 
-static std::string place(const Gltf& file, size_t index) { return file.name + "#:" + std::to_string(index); }
+static std::string addressOf(const Gltf& file, size_t index) { return file.name + "#:" + std::to_string(index); }
 
 Keep<Texture> Model::texture(const std::string& part) const {
     size_t number = find("images", part);
@@ -256,7 +258,7 @@ Keep<Texture> Model::texture(const std::string& part) const {
     return Texture::decode(file.picture(number), file.item("images", number).value("name", std::string()));
 }
 
-// Some files draw one picture both as a colour and as plain numbers.
+// True if a material uses the image as colours. Some files use the same image for colours and for data.
 static bool isColour(const Gltf& file, size_t image) {
     auto shows = [&](const Json& at, const char* name) {
         auto info = at.find(name);
@@ -288,7 +290,7 @@ Keep<Material> Model::material(const std::string& part) const {
         const Json& entry = file.item("textures", Gltf::index(*info, "index").value_or(0));
         auto source = Gltf::index(entry, "source");
         if (!source) return;
-        auto texture = content().load<Texture>(place(file, *source));
+        auto texture = content().load<Texture>(addressOf(file, *source));
         if (isData && isColour(file, *source)) texture = texture->copy();
         if (isData) texture->setLinear(true);
         if (auto sampler = Gltf::index(entry, "sampler")) {
@@ -303,14 +305,15 @@ Keep<Material> Model::material(const std::string& part) const {
         if (int set = info->value("texCoord", 0); set == 1 && !isUnlit)
             material->setFloat(std::string(property) + "Uv", 1);
         else if (set != 0)
-            logWarning("{0}: the {1} of {2} lies on uv {3}, which is not drawn", file.name, name, material->name, set);
+            logWarning("{0}: the {1} of {2} uses texture coordinates {3}, which aren't supported", file.name, name,
+                       material->name, set);
         const Json more = info->value("extensions", Json::object()).value("KHR_texture_transform", Json());
         if (more.is_object()) {
             auto scale = more.value("scale", std::vector<float>{1, 1}),
                  offset = more.value("offset", std::vector<float>{0, 0});
+            // One property for all textures of the material.
             if (scale.size() == 2 && offset.size() == 2)
-                material->setVector("_BaseMap_ST", {scale[0], scale[1], offset[0],
-                                                    1 - scale[1] - offset[1]}); // one for all its pictures
+                material->setVector("_BaseMap_ST", {scale[0], scale[1], offset[0], 1 - scale[1] - offset[1]});
         }
         material->setTexture(property, texture);
     };
@@ -362,7 +365,8 @@ struct Model::Tree {
             std::string name = replaceAll(file.item("nodes", i).value("name", std::string()), "/", "_");
             names.push_back(name.empty() || name == "." || name == ".." ? "node" + std::to_string(i) : name);
         }
-        std::set<std::pair<size_t, std::string>> taken; // clips and skins find their nodes by these names
+        // Clips and skins refer to nodes by name, so it has to be unique among siblings.
+        std::set<std::pair<size_t, std::string>> taken;
         for (size_t i = 0; i < parents.size(); ++i)
             for (std::string first = names[i]; !taken.emplace(parents[i], names[i]).second;)
                 names[i] = first + "_" + std::to_string(i);
@@ -378,7 +382,7 @@ struct Model::Tree {
             if (parents[i] == none) list.push_back(i);
         return list;
     }
-    // The way that content writes from one object to another: "../Spine/Head".
+    // The path from one object to another, as in content: "../Spine/Head".
     std::string path(size_t from, size_t to) const {
         std::vector<size_t> above;
         for (size_t at = from; at != none; at = parents[at]) above.push_back(at);
@@ -396,14 +400,14 @@ struct Model::Tree {
     }
 
     Json build(size_t node) const;
-    void addPlace(const Json& from, Json& to) const;
+    void addTransform(const Json& from, Json& to) const;
     Json renderer(size_t node, size_t mesh) const;
     Bounds bounds(size_t mesh) const;
     Json collider(size_t mesh) const;
     Json levels(size_t node) const;
 };
 
-void Model::Tree::addPlace(const Json& from, Json& to) const {
+void Model::Tree::addTransform(const Json& from, Json& to) const {
     std::vector<float> position = from.value("translation", std::vector<float>{0, 0, 0});
     std::vector<float> rotation = from.value("rotation", std::vector<float>{0, 0, 0, 1});
     std::vector<float> scale = from.value("scale", std::vector<float>{1, 1, 1});
@@ -418,7 +422,7 @@ void Model::Tree::addPlace(const Json& from, Json& to) const {
         rotation = {q.x, q.y, q.z, q.w};
     }
     if (position.size() != 3 || rotation.size() != 4 || scale.size() != 3)
-        file.fail("a node's place wants 3, 4 and 3 numbers");
+        file.fail("a node's translation, rotation and scale need 3, 4 and 3 numbers");
     Vector3 at = mirrored(position.data());
     Quaternion turn = turned(rotation.data());
     to["position"] = {at.x, at.y, at.z};
@@ -431,22 +435,22 @@ Json Model::Tree::renderer(size_t node, size_t mesh) const {
     Json materials = Json::array();
     for (const Json& primitive : file.item("meshes", mesh).at("primitives")) {
         auto material = Gltf::index(primitive, "material");
-        materials.push_back(material ? Json{{"asset", place(file, *material)}} : Json());
+        materials.push_back(material ? Json{{"asset", addressOf(file, *material)}} : Json());
     }
     Json made = {{"type", "engine.MeshRenderer"}, {"sharedMaterials", materials}};
     bool hasShapes = file.item("meshes", mesh).at("primitives").at(0).contains("targets");
     if (!from.contains("skin") && !hasShapes) return made;
     made["type"] = "engine.SkinnedMeshRenderer";
-    made["sharedMesh"] = {{"asset", place(file, mesh)}};
+    made["sharedMesh"] = {{"asset", addressOf(file, mesh)}};
     auto weights = from.value("weights", file.item("meshes", mesh).value("weights", std::vector<float>()));
     for (float& weight : weights) weight *= 100;
     if (!weights.empty()) made["blendShapeWeights"] = weights;
     if (auto skin = Gltf::index(from, "skin")) {
         if (skin != firstSkin(file, mesh))
-            made["sharedMesh"]["asset"] = place(file, mesh) + ":" + std::to_string(*skin);
+            made["sharedMesh"]["asset"] = addressOf(file, mesh) + ":" + std::to_string(*skin);
         Json bones = Json::array();
         for (size_t joint : file.item("skins", *skin).at("joints").get<std::vector<size_t>>()) {
-            if (joint >= parents.size()) file.fail("a skin has a joint that is not there");
+            if (joint >= parents.size()) file.fail("a skin has a joint that doesn't exist");
             bones.push_back({{"ref", path(node, joint)}});
         }
         if (!bones.empty()) made["rootBone"] = bones[0];
@@ -466,7 +470,7 @@ Bounds Model::Tree::bounds(size_t mesh) const {
     return bounds;
 }
 
-// Boxes, as our modelling scripts make them: the mesh lies in the node's own axes.
+// Creates a box collider around the mesh. Our modelling scripts align such meshes with the node's axes.
 Json Model::Tree::collider(size_t mesh) const {
     auto [center, extents] = bounds(mesh);
     Vector3 size = extents * 2.0f;
@@ -482,7 +486,7 @@ Json Model::Tree::levels(size_t node) const {
         if (list.empty()) list.push_back({{"renderers", {{{"ref", "."}}}}});
         list.push_back({{"renderers", {{{"ref", path(node, size_t(found - names.begin()))}}}}});
     }
-    float height = 0.5f; // of the screen, and half of it for each further level; the last one stays
+    float height = 0.5f; // fraction of the screen, halved for each further level; the last level is always shown
     for (size_t i = 0; i + 1 < list.size(); ++i, height /= 2) list[i]["screenRelativeTransitionHeight"] = height;
     return list;
 }
@@ -490,7 +494,7 @@ Json Model::Tree::levels(size_t node) const {
 Json Model::Tree::build(size_t node) const {
     const Json& from = file.item("nodes", node);
     Json made = {{"name", names[node]}};
-    addPlace(from, made);
+    addTransform(from, made);
     Json components = Json::array();
     if (auto mesh = Gltf::index(from, "mesh")) {
         bool isCollider = names[node].ends_with("_collider");
@@ -498,7 +502,8 @@ Json Model::Tree::build(size_t node) const {
         if (!isCollider) {
             Json shown = renderer(node, *mesh);
             if (!shown.contains("sharedMesh"))
-                components.push_back({{"type", "engine.MeshFilter"}, {"sharedMesh", {{"asset", place(file, *mesh)}}}});
+                components.push_back(
+                    {{"type", "engine.MeshFilter"}, {"sharedMesh", {{"asset", addressOf(file, *mesh)}}}});
             components.push_back(std::move(shown));
             if (Json list = levels(node); !list.empty()) {
                 auto [center, extents] = bounds(*mesh);
@@ -522,7 +527,7 @@ Keep<Template> Model::tree(const std::string& part) const {
     Tree tree(file);
     std::vector<size_t> roots = part.empty() ? tree.roots() : std::vector{node};
     for (size_t root : roots)
-        if (root >= tree.parents.size()) file.fail("its scene wants a node that is not there");
+        if (root >= tree.parents.size()) file.fail("its scene has a node that doesn't exist");
     std::string stem = std::filesystem::path(file.name).stem().string();
     if (roots.size() == 1) return Template::of(tree.build(roots[0]), stem);
     Json all = {{"name", stem}, {"children", Json::array()}};
@@ -532,7 +537,7 @@ Keep<Template> Model::tree(const std::string& part) const {
 
 // --- clips
 
-// glTF does not say what goes round, but modellers end such a clip as it began.
+// glTF doesn't say which clips loop, but those that do usually end as they began.
 static bool endsAsItBegan(const Clip& clip) {
     bool moves = false;
     for (const Channel& channel : clip.channels) {
@@ -556,11 +561,11 @@ Keep<Clip> Model::clip(const std::string& part) const {
         const Json& target = channel.at("target");
         auto node = Gltf::index(target, "node");
         if (!node) continue;
-        if (*node >= tree.parents.size()) file.fail("a clip moves a node that is not there");
+        if (*node >= tree.parents.size()) file.fail("a clip moves a node that doesn't exist");
         const Json& samplers = from.at("samplers");
         const Json& sampler = samplers.at(Gltf::index(channel, "sampler").value_or(0));
         Channel made;
-        bool ownRoot = roots.size() == 1; // it is the template's own object
+        bool ownRoot = roots.size() == 1; // the root node is the template's own object
         if (!ownRoot) made.path = tree.names[*node];
         else if (*node != roots[0]) made.path = tree.path(roots[0], *node);
         if (!ownRoot)
@@ -608,12 +613,12 @@ Keep<Clip> Model::clip(const std::string& part) const {
         clip->channels.push_back(std::move(made));
     }
     clip->check();
-    clip->loops = from.value("extras", Json::object())
-                      .value("loops", endsAsItBegan(*clip)); // a press ends as it began, and is over
+    // A clip that ends as it began loops, unless its extras say otherwise, as for the press of a button.
+    clip->loops = from.value("extras", Json::object()).value("loops", endsAsItBegan(*clip));
     return clip;
 }
 
-// --- all at once
+// --- creating all parts in advance
 
 void Model::makeParts() {
     Made all;
@@ -628,19 +633,19 @@ void Model::makeParts() {
     made = std::move(all);
 }
 
-// --- how content reads them
+// --- loading
 
-// The last few stay open, as their parts are asked for one after another.
-static Keep<Model> whole(const std::string& address) {
+// Keeps the last few models, because their parts are usually requested one after another.
+static Keep<Model> openModel(const std::string& address) {
     static auto& recent = *new std::deque<Keep<Model>>;
     auto model = content().load<Model>(address);
     addOnce(recent, model);
     if (recent.size() > 4) recent.pop_front();
     return model;
 }
-template <auto part> static Keep<Asset> take(const AssetFile& file) {
+template <auto part> static Keep<Asset> loadPart(const AssetFile& file) {
     try {
-        return ((*whole(file.address)).*part)(file.part);
+        return ((*openModel(file.address)).*part)(file.part);
     } catch (const Json::exception& error) {
         std::string why = error.what();
         throw Error("{0}: {1}", file.address, why.substr(why.find("] ") == std::string::npos ? 0 : why.find("] ") + 2));
@@ -648,11 +653,11 @@ template <auto part> static Keep<Asset> take(const AssetFile& file) {
 }
 
 static const std::vector<std::string> endings{".glb", ".gltf"};
-static AssetReader readsTrees(classOf<Template>, endings, take<&Model::tree>, true);
-static AssetReader readsMeshes(classOf<Mesh>, endings, take<&Model::mesh>, true);
-static AssetReader readsMaterials(classOf<Material>, endings, take<&Model::material>, true);
-static AssetReader readsTextures(classOf<Texture>, endings, take<&Model::texture>, true);
-static AssetReader readsClips(classOf<Clip>, endings, take<&Model::clip>, true);
+static AssetReader readsTrees(classOf<Template>, endings, loadPart<&Model::tree>, true);
+static AssetReader readsMeshes(classOf<Mesh>, endings, loadPart<&Model::mesh>, true);
+static AssetReader readsMaterials(classOf<Material>, endings, loadPart<&Model::material>, true);
+static AssetReader readsTextures(classOf<Texture>, endings, loadPart<&Model::texture>, true);
+static AssetReader readsClips(classOf<Clip>, endings, loadPart<&Model::clip>, true);
 static AssetReader readsModels(classOf<Model>, endings, [](const AssetFile& file) -> Keep<Asset> {
     return make<Model>(file.bytes, file.address);
 });

@@ -10,14 +10,15 @@ namespace engine {
 
 struct SkinMap;
 
-// A glTF 2.0 file in the engine's axes. Its parts have addresses, by their names in the file:
+// A glTF 2.0 file, converted to the engine's axes. Its parts have addresses that use the names in the file:
 //
-//     "models/clinic.glb"          as a Template all of it, as a Clip or a Mesh the first one
-//     "models/clinic.glb#Couch"    as a Template the node with all below it; as a Mesh, Material, Texture or Clip that
-//     one "models/clinic.glb#:3"       the fourth of its kind, for what has no name of its own "models/clinic.glb#:3:1"
-//     as a Mesh the fourth one as it hangs on the second skin
+//     "models/clinic.glb"         as a Template the whole file; as a Mesh or a Clip the first one
+//     "models/clinic.glb#Couch"   as a Template the node with its children; as any other type the part of that name
+//     "models/clinic.glb#:3"      the fourth part of its type, for parts without a name
+//     "models/clinic.glb#:3:1"    as a Mesh the fourth one, with the bind poses of the second skin
 //
-// A node "x_collider" is no picture but a collider; "x", "x_LOD1", "x_LOD2" are levels of detail of one thing.
+// A node "x_collider" becomes a collider instead of a visible mesh. "x", "x_LOD1", "x_LOD2" are the levels of detail of
+// one object.
 class Model : public Asset {
 public:
     Model(const Bytes& file, std::string name) : file(file, std::move(name)) {}
@@ -27,18 +28,18 @@ public:
     Keep<Material> material(const std::string& part) const;
     Keep<Texture> texture(const std::string& part) const;
     Keep<Clip> clip(const std::string& part) const;
-    void makeParts(); // at once, for whoever asks next for one of them
+    void makeParts(); // creates all parts in advance, for the next requests
 
 private:
     size_t find(const char* kind, const std::string& part) const;
     struct Tree;
     Gltf file;
-    struct Made { // by their numbers in the file; each is given away once, but for trees, which nobody changes
+    struct Made { // by index in the file; each part is handed out once, except trees, which are never modified
         std::vector<Keep<Mesh>> meshes;
-        std::vector<std::shared_ptr<SkinMap>> skins; // of meshes with bones: the first touch wants them
+        std::vector<std::shared_ptr<SkinMap>> skins; // for meshes with bones, so that the first `nearestPlace` is fast
         std::vector<Keep<Texture>> textures;
         std::vector<Keep<Clip>> clips;
-        std::map<size_t, Keep<Template>> trees; // of the uppermost nodes
+        std::map<size_t, Keep<Template>> trees; // of the root nodes
         Keep<Template> whole;
     };
     mutable Made made;

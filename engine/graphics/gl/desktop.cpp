@@ -3,7 +3,7 @@
 #include "engine/core/log.h"
 
 #include <SDL.h>
-#include <SDL_syswm.h> // its macros take words like None
+#include <SDL_syswm.h> // after all others, because its macros redefine names such as None
 
 #include <poll.h>
 
@@ -12,7 +12,8 @@ namespace engine::gl {
 static bool isGone = false;
 
 void outliveDesktop() {
-    XSetErrorHandler([](::Display* display, XErrorEvent* error) { // another program has destroyed the window, say
+    // Called when another program has destroyed the window, for example.
+    XSetErrorHandler([](::Display* display, XErrorEvent* error) {
         char why[128] = "";
         XGetErrorText(display, error->error_code, why, sizeof why);
         logWarning("The window can't be used any more: {0}", why);
@@ -21,7 +22,7 @@ void outliveDesktop() {
     });
     XSetIOErrorHandler([](::Display*) -> int {
         isGone = true;
-        throw Error("the display has gone"); // who returns from here has Xlib end the program
+        throw Error("the display has gone"); // if this handler returned, Xlib would end the program
     });
 }
 
@@ -30,7 +31,7 @@ bool isDesktopGone(SDL_Window* window) {
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11)
-        return false; // with Wayland SDL asks the game to quit
+        return false; // on Wayland, SDL tells the game to quit
     pollfd line{ConnectionNumber(info.info.x11.display), POLLRDHUP, 0};
     return isGone = poll(&line, 1, 0) > 0;
 }

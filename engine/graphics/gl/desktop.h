@@ -2,12 +2,13 @@
 
 struct SDL_Window;
 
-// The desktop below a window may go before the game does: at a logout, or when it crashes. Xlib would then end the
-// program amid whatever it does, and Mesa's software drawing would never come back from showing a picture.
+// Handles an X server that ends before the game, at a logout or after a crash. Otherwise Xlib would end the program in
+// the middle of its work, and Mesa's software renderer would hang when it shows a picture.
 namespace engine::gl {
 
-void outliveDesktop(); // before SDL opens its video: a call that needs the display then throws an Error, and there is
-                       // time to save
-bool isDesktopGone(SDL_Window* window); // nothing more must be asked of the window, not even to close
+// Call before SDL initialises its video. Later calls that need a lost display then throw an Error, so that the game can
+// save.
+void outliveDesktop();
+bool isDesktopGone(SDL_Window* window); // if true, don't use the window any more, not even to close it
 
 }

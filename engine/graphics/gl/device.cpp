@@ -12,7 +12,6 @@
 
 namespace engine::gl {
 
-// Lives until the program ends: assets that are static may outlast everything else.
 struct Offscreen {
     int number = 0;
     EGLContext context = EGL_NO_CONTEXT;
@@ -21,7 +20,7 @@ struct Offscreen {
 struct State {
     int current = 0, last = 0;
     EGLDisplay display = EGL_NO_DISPLAY;
-    Offscreen offscreen[2]; // the OpenGL of desktops, OpenGL ES
+    Offscreen offscreen[2]; // desktop OpenGL, OpenGL ES
     SDL_GLContext windowContext = nullptr;
     std::string name, extensions;
     bool isES = true;
@@ -29,7 +28,7 @@ struct State {
     std::vector<std::pair<Kind, GLuint>> ended;
 };
 static State& state() {
-    static auto& state = *new State;
+    static auto& state = *new State; // never destroyed, because static assets may outlive it
     return state;
 }
 
@@ -39,11 +38,11 @@ bool isES() { return state().isES; }
 
 void encode(bool on) {
     constexpr GLenum framebufferSrgb = 0x8DB9;
-    if (isES()) return; // it does so by itself
+    if (isES()) return; // OpenGL ES always converts
     on ? glEnable(framebufferSrgb) : glDisable(framebufferSrgb);
 }
-// What OpenGL ES always does, and what it calls an extension.
-static void beLikeES() {
+// Enables what is always on in OpenGL ES, and adds its extensions that are a standard part of desktop OpenGL.
+static void matchES() {
     constexpr GLenum seamlessCubes = 0x884F, pointSizes = 0x8642;
     glEnable(seamlessCubes), glEnable(pointSizes);
     encode(true);
@@ -54,7 +53,7 @@ static void begin(int number) {
     State& s = state();
     if (s.current != number) {
         std::lock_guard lock(s.mutex);
-        s.ended.clear(); // they belong to the former one
+        s.ended.clear(); // they belong to the former context
     }
     s.current = number;
     auto text = [](GLenum what) {
@@ -71,7 +70,7 @@ static void begin(int number) {
     s.extensions.clear();
     for (GLuint i = 0; i < GLuint(extensions); ++i)
         (s.extensions += reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, i))) += ' ';
-    if (!s.isES) beLikeES();
+    if (!s.isES) matchES();
 }
 
 void openOffscreen(bool isES) {

@@ -11,12 +11,12 @@ namespace engine::gl {
 
 enum class Kind { Buffer, Texture, VertexArray, Framebuffer, Renderbuffer, Program };
 
-// Owns one object on the GPU. It may end on any thread and at any time: the next frame clears up. One that was made
-// for a former context reads as none.
+// Owns one OpenGL object. It may be destroyed on any thread and at any time; the next frame frees the OpenGL object.
+// Reads as 0 after a change of the context.
 class Name {
 public:
     Name() = default;
-    explicit Name(Kind kind); // a new one; a program
+    explicit Name(Kind kind); // creates the object
     Name(Name&& other) noexcept { *this = std::move(other); }
     Name& operator=(Name&& other) noexcept {
         std::swap(id, other.id), std::swap(kind, other.kind), std::swap(context, other.context);
@@ -24,7 +24,7 @@ public:
     }
     ~Name();
     operator GLuint() const;
-    GLuint made() { return *this ? GLuint(*this) : GLuint(*this = Name(kind)); } // made at first use
+    GLuint made() { return *this ? GLuint(*this) : GLuint(*this = Name(kind)); } // creates it at first use
     static Name of(Kind kind) {
         Name none;
         none.kind = kind;
@@ -37,15 +37,15 @@ private:
     int context = 0;
 };
 
-// Makes a context current: of the window, or one for drawing off-screen that all displays without a window share. Both
-// OpenGL ES 3.2 and the OpenGL of desktops will do; SDL's attributes tell which one a window has.
+// Make a context current: that of a window, or an off-screen one that all displays without a window share. OpenGL ES
+// 3.2 and desktop OpenGL both work; SDL's attributes decide which one a window has.
 void openWindow(SDL_Window* window, bool verticalSync);
 void openOffscreen(bool isES = true);
-void closeWindow();              // the one that `openWindow` made
-int context();                   // changes whenever another one becomes current; 0: none
-void sweep();                    // deletes what ended since the last time
+void closeWindow();              // deletes the context that `openWindow` created
+int context();                   // number of the current context; 0: none
+void sweep();                    // frees the OpenGL objects of destroyed names
 bool has(const char* extension); // by its name in OpenGL ES
 bool isES();
-void encode(bool on); // colours as sRGB, where the target wants them so; a window never does
+void encode(bool on); // whether sRGB targets convert the colours written to them; off while drawing to a window
 
 }

@@ -10,7 +10,7 @@
 
 namespace engine {
 
-// How long the GPU works on a frame; asked for a few frames later, so that nobody waits.
+// Measures how long the GPU works on a frame. The result is read a few frames later, so that nothing waits for it.
 class GpuTimer {
 public:
     void find() {
@@ -48,19 +48,19 @@ struct Display::Inside {
     World& world;
     Options options;
     Keep<RenderTexture> screen;
-    Keep<Material> shown;
+    Keep<Material> windowMaterial;
     FrameTiming& timing = world.part<FrameTiming>();
     DrawCounts counts;
     GpuTimer timer;
-    std::optional<Options> unworn; // what it is without the headset
+    std::optional<Options> deskOptions; // the options for the time without a headset
 
     int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
     Vector2 windowSize() const { // for one eye
         int width = 0, height = 0;
         SDL_GL_GetDrawableSize(options.window, &width, &height);
-        return {width / (options.twoEyes && !unworn ? 2 : 1), height};
+        return {width / (options.twoEyes && !deskOptions ? 2 : 1), height};
     }
-    // The middle of what the left eye sees, as far as the window is wide or high.
+    // The centre of the left eye's picture, cropped to the proportions of the window.
     Rect leftEye(Vector2 window) const {
         float wide = window.x / std::max(window.y, 1.0f) * float(options.height) / float(options.width);
         Vector2 part(std::min(wide, 1.0f), std::min(1 / std::max(wide, 1e-3f), 1.0f));
@@ -76,7 +76,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     if (options.window) size = inside->windowSize();
     resize(int(size.x), int(size.y));
     gl::Painter::get().begin(inside->screen);
-    // Before the first picture: what starts with the game asks then whether frames can be measured.
+    // Set before the first frame, because components that start with the game check whether frames can be measured.
     inside->timer.find();
     inside->timing.cpuFrequency = 1000000000;
     inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
@@ -84,7 +84,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     world.at(Stage::Draw, [this, alive] {
         if (alive.expired()) return;
         if (inside->options.everyFrame) draw();
-        else gl::sweep(); // what is drawn into textures leaves things behind, too
+        else gl::sweep(); // drawing into textures also leaves objects to free
     });
     world.at(Stage::End, [this, alive] {
         if (!alive.expired()) present();
@@ -109,13 +109,13 @@ void Display::resize(int width, int height) {
 
 void Display::wear(int width, int height) {
     bool isWorn = width > 0;
-    if (isWorn == bool(inside->unworn)) return;
+    if (isWorn == bool(inside->deskOptions)) return;
     Options& options = inside->options;
     if (isWorn) {
-        inside->unworn = options;
+        inside->deskOptions = options;
         options.twoEyes = true;
     } else {
-        options = *std::exchange(inside->unworn, std::nullopt);
+        options = *std::exchange(inside->deskOptions, std::nullopt);
         width = options.width, height = options.height;
     }
     if (options.window) SDL_GL_SetSwapInterval(options.verticalSync && !isWorn); // the headset sets the pace
@@ -127,7 +127,7 @@ void Display::draw() {
     auto start = std::chrono::steady_clock::now();
     gl::sweep();
     if (gl::Painter::get().screen != inside->screen.get())
-        gl::Painter::get().begin(inside->screen); // another display had its turn
+        gl::Painter::get().begin(inside->screen); // another display has drawn since
     gl::Painter::get().objects.restart();
     gl::Scenery& scenery = inside->world.part<gl::Scenery>();
     inside->timer.begin();
@@ -145,24 +145,24 @@ void Display::present() {
     if (!window || gl::isDesktopGone(window)) return;
     Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();
-    if (!inside->shown) inside->shown = Material::of("Window");
-    // The window's own buffer stores what it is given: the shader encodes.
+    if (!inside->windowMaterial) inside->windowMaterial = Material::of("Window");
+    // The window's buffer doesn't convert colours to sRGB, so the shader does.
     painter.screen = nullptr;
     painter.setTarget(nullptr);
     gl::encode(false);
-    bool isWorn = inside->unworn.has_value();
+    bool isWorn = inside->deskOptions.has_value();
     painter.setViewport({0, 0, size.x * (inside->options.twoEyes && !isWorn ? 2.0f : 1.0f), size.y});
     painter.setView(Matrix(1), Matrix(1));
-    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0,
+    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->windowMaterial, 0,
                      isWorn ? inside->leftEye(size) : Rect{0, 0, 1, 1});
     painter.screen = inside->screen;
     gl::encode(true);
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
-    if (gl::isDesktopGone(window)) return; // meanwhile
+    if (gl::isDesktopGone(window)) return; // it may have ended since the first check
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize())
-        resize(int(size.x), int(size.y)); // the player has pulled at its edge
+        resize(int(size.x), int(size.y)); // the player has resized the window
 }
 
 Keep<Texture> Display::picture() {

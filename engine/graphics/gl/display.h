@@ -6,33 +6,28 @@ struct SDL_Window;
 
 namespace engine {
 
-// The player's screen. It draws the world at Stage::Draw, in every frame, until it ends.
-//
-//     Display display(world, {.width = 1280, .height = 720});           // off-screen
-//     Display display(world, {.window = window});                       // an SDL window made with SDL_WINDOW_OPENGL
-//     world.frame(1 / 60.f);
-//     display.save("clinic.png");
+// The player's screen. It draws the world at `Stage::Draw` in every frame, until it is destroyed.
 class Display {
 public:
     struct Options {
-        int width = 1280, height = 720; // of what one eye sees; a window has its own
+        int width = 1280, height = 720; // for one eye; a window's own size takes precedence
         SDL_Window* window = nullptr;
-        bool twoEyes = false; // side by side, as a headset wants them
-        bool isES = true;     // off-screen; a window that shares with a headset may have the OpenGL of desktops instead
+        bool twoEyes = false; // draws both eyes side by side, as for a headset
+        bool isES = true;     // OpenGL ES instead of desktop OpenGL, if drawing off-screen
         bool verticalSync = true;
-        bool everyFrame = true; // else only when `draw` is called: for a few pictures of a long game
+        // If false, draws only when `draw` is called: for a few pictures of a long game.
+        bool everyFrame = true;
     };
-    Display(World& world, const Options& options); // throws an Error where nothing can be drawn
+    Display(World& world, const Options& options); // throws an Error if drawing is impossible
     ~Display();
     Display(const Display&) = delete;
 
     void resize(int width, int height);
-    // While a headset is worn it draws for two eyes of this size, and a window shows what the left one sees. 0: no
-    // longer.
+    // Draws for a headset with two eyes of this size, while a window shows the left eye's view. 0 ends that.
     void wear(int width, int height);
-    RenderTexture& screen() const; // what is drawn
-    void draw();                   // what Stage::Draw does
-    void present();                // a window shows it; Stage::End does it
+    RenderTexture& screen() const; // the texture into which the world is drawn
+    void draw();                   // called at `Stage::Draw`
+    void present();                // shows the picture in the window; called at `Stage::End`
     Keep<Texture> picture();
     void save(const std::filesystem::path& file); // PNG
 

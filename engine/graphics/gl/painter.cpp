@@ -14,11 +14,11 @@ ObjectValues ObjectValues::of(const Matrix& m) {
 }
 
 int ObjectBuffer::add(const ObjectValues* objects, size_t count) {
-    if (count > most) throw Error("{0} things are to be drawn at once, {1} are the most", count, most);
+    if (count > capacity) throw Error("{0} objects can't be drawn at once, the limit is {1}", count, capacity);
     bool isNew = !buffer;
     glBindBuffer(GL_TEXTURE_BUFFER, buffer.made());
-    if (isNew || !isFresh || next + count > most) { // what is still being drawn keeps the former memory
-        glBufferData(GL_TEXTURE_BUFFER, GLsizeiptr(most * sizeof(ObjectValues)), nullptr, GL_STREAM_DRAW);
+    if (isNew || !isFresh || next + count > capacity) { // new memory, because the GPU may still read the old one
+        glBufferData(GL_TEXTURE_BUFFER, GLsizeiptr(capacity * sizeof(ObjectValues)), nullptr, GL_STREAM_DRAW);
         next = 0, isFresh = true;
     }
     if (isNew) {
@@ -37,12 +37,13 @@ int ObjectBuffer::add(const ObjectValues* objects, size_t count) {
 }
 
 Painter& Painter::get() {
-    static auto& painter = *new Painter; // its names may outlive what is static
+    // Never destroyed: at exit, its destructor might need static objects that are gone.
+    static auto& painter = *new Painter;
     return painter;
 }
 void Painter::begin(RenderTexture* own) {
     screen = own;
-    present = nullptr;
+    currentTarget = nullptr;
     forgetState();
     glVertexAttrib4f(1, 0, 1, 0, 0);
     glVertexAttrib4f(2, 1, 0, 0, 1);
@@ -88,9 +89,9 @@ void Painter::uploadFrame() {
     glBindBufferBase(GL_UNIFORM_BUFFER, lightsBinding, lightBuffer);
 }
 void Painter::setLights(const std::vector<LightValues>& lights) {
-    constexpr size_t most = 32;
-    LightValues values[most];
-    std::copy_n(lights.begin(), std::min(lights.size(), most), values);
+    constexpr size_t capacity = 32;
+    LightValues values[capacity];
+    std::copy_n(lights.begin(), std::min(lights.size(), capacity), values);
     glBindBuffer(GL_UNIFORM_BUFFER, lightBuffer.made());
     glBufferData(GL_UNIFORM_BUFFER, sizeof values, values, GL_STREAM_DRAW);
 }
@@ -132,24 +133,24 @@ bool looksSame(const DrawCall& a, const DrawCall& b) {
            std::ranges::all_of(x.program->blocks, isSame, &Block::property);
 }
 
-void Painter::giveTexture(const Uniform& uniform, const Texture* texture) {
+void Painter::setTexture(const Uniform& uniform, const Texture* texture) {
     glActiveTexture(GL_TEXTURE0 + GLenum(uniform.unit));
     bool wantsCube = uniform.type == GL_SAMPLER_CUBE;
     if (!texture || !texture->isAlive() || (texture->kind() == Texture::Kind::Cube) != wantsCube) {
         if (wantsCube) return void(glBindTexture(GL_TEXTURE_CUBE_MAP, 0));
         texture = &Texture::white();
     }
-    if (texture == present.get()) texture = &Texture::white(); // it can't be read while it is drawn into
+    if (texture == currentTarget.get()) texture = &Texture::white(); // a target can't be read while it is drawn into
     readyTexture(*texture);
 }
 
-void Painter::give(const Uniform& uniform, const DrawCall& call) {
+void Painter::setUniform(const Uniform& uniform, const DrawCall& call) {
     const PropertyBlock::Entry* entry = find(uniform.property, call);
     Vector4 value = entry ? entry->value : Vector4(0);
     const Texture* texture = entry && entry->kind == PropertyBlock::Kind::Texture
                                  ? static_cast<const Texture*>(entry->asset.get())
                                  : nullptr;
-    if (uniform.unit >= 0) return giveTexture(uniform, texture);
+    if (uniform.unit >= 0) return setTexture(uniform, texture);
     if (uniform.source == Uniform::Source::MipBias) value.x = texture ? texture->mipBias : 0;
     if (uniform.source == Uniform::Source::Tiling && !entry) value = {1, 1, 0, 0};
     if (uniform.source == Uniform::Source::TexelSize) {
@@ -186,7 +187,7 @@ void Painter::use(const Program& wanted, const DrawCall& call) {
         return;
     if (program != &wanted) glUseProgram(wanted.program);
     program = &wanted, material = call.material, valuesVersion = values, globalsVersion = globals, hadBlock = hasBlock;
-    for (const Uniform& uniform : wanted.uniforms) give(uniform, call);
+    for (const Uniform& uniform : wanted.uniforms) setUniform(uniform, call);
     for (const Block& block : wanted.blocks) {
         auto entry = find(block.property, call);
         if (!entry || entry->kind != PropertyBlock::Kind::Buffer || !entry->asset) continue;
@@ -243,7 +244,7 @@ void Painter::apply(const RenderState& wanted, bool mirrored) {
     if (all || state.blend != wanted.blend || state.blendSource != wanted.blendSource ||
         state.blendTarget != wanted.blendTarget || state.blendOperation != wanted.blendOperation) {
         turn(GL_BLEND, wanted.blend);
-        // Alpha always tells how much is covered, whatever the colours do.
+        // Alpha always accumulates the coverage, regardless of how the colours are blended.
         glBlendFuncSeparate(factor(wanted.blendSource), factor(wanted.blendTarget), GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
         static constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN,
                                                 GL_MAX};
@@ -305,7 +306,7 @@ void Painter::drawMesh(Mesh& mesh, const Matrix& matrix, Material& look, int sub
 }
 
 void Painter::drawRect(const Rect& place, Texture* texture, Material* look, int pass, const Rect& source) {
-    bool isDownwards = projection[1][1] < 0; // pixels from the top: the picture still stands upright
+    bool isDownwards = projection[1][1] < 0; // y points down: flip the texture, so that it stays upright
     float bottom = source.y, top = source.y + source.height;
     if (isDownwards) std::swap(bottom, top);
     const Vector2 corners[] = {
@@ -318,7 +319,7 @@ void Painter::drawRect(const Rect& place, Texture* texture, Material* look, int 
     pictureBlock.setTexture(picture, texture);
     Material& used = look ? *look : *copyMaterial;
     ObjectValues object = ObjectValues::of(matrix);
-    // An upside-down view shows it from behind.
+    // If y points down, the winding is reversed.
     draw({quad, &used, 0, pass, texture ? &pictureBlock : nullptr, nullptr, ownObjects.add(&object, 1), 1, isDownwards},
          ownObjects);
     pictureBlock.setTexture(picture, nullptr);
@@ -335,14 +336,14 @@ void Painter::blit(Texture* from, RenderTexture* to, Material* look, int pass) {
 }
 
 void Painter::setTarget(RenderTexture* to) {
-    present = Ref<RenderTexture>(to ? to : screen);
-    if (!present) {
+    currentTarget = Ref<RenderTexture>(to ? to : screen);
+    if (!currentTarget) {
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
         return;
     }
-    glBindFramebuffer(GL_FRAMEBUFFER, framebufferOf(*present));
-    setViewport({0, 0, float(present->width()), float(present->height())});
-    program = nullptr; // what it drew into may be a texture now
+    glBindFramebuffer(GL_FRAMEBUFFER, framebufferOf(*currentTarget));
+    setViewport({0, 0, float(currentTarget->width()), float(currentTarget->height())});
+    program = nullptr; // sets all textures again, because the former target may be among them
 }
 void Painter::setViewport(const Rect& pixels) {
     glViewport(GLint(pixels.x), GLint(pixels.y), GLsizei(pixels.width), GLsizei(pixels.height));
@@ -352,7 +353,7 @@ void Painter::setViewport(const Rect& pixels) {
 }
 void Painter::clear(bool color, bool depth, const Color& with) {
     apply({.depthTest = 4, .colorMask = 15, .depthWrite = true}, false);
-    Color linear = present && !present->isLinear() ? toLinear(with) : with;
+    Color linear = currentTarget && !currentTarget->isLinear() ? toLinear(with) : with;
     glClearColor(linear.r, linear.g, linear.b, with.a);
     glStencilMask(255);
     glClear((color ? GL_COLOR_BUFFER_BIT : 0u) | (depth ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT : 0u));
@@ -405,7 +406,7 @@ bool Painter::read(RenderTexture* from, Texture& into) {
 }
 
 void Painter::discard(RenderTexture& target) {
-    GLuint former = GLuint(present ? framebufferOf(*present) : 0);
+    GLuint former = GLuint(currentTarget ? framebufferOf(*currentTarget) : 0);
     glBindFramebuffer(GL_FRAMEBUFFER, framebufferOf(target));
     const GLenum parts[] = {GL_COLOR_ATTACHMENT0, GL_DEPTH_STENCIL_ATTACHMENT};
     glInvalidateFramebuffer(GL_FRAMEBUFFER, target.depthBits ? 2 : 1, parts);

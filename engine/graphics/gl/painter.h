@@ -6,7 +6,7 @@
 
 namespace engine::gl {
 
-// As the shaders' block "Frame" has it.
+// Layout of the uniform block "Frame" in the shaders.
 struct FrameValues {
     Matrix viewProjection{1}, view{1}, projection{1}, shadowMatrix{1};
     Vector4 cameraPosition{0}, cameraForward{0, 0, 1, 0}, time{0}, screenSize{1};
@@ -20,17 +20,17 @@ struct LightValues {
 struct ObjectValues {
     Vector4 rows[3];
     uint32_t lights = 0, layers = ~0u, flags = 1; // 1: receives shadows
-    uint32_t colors = 0; // how far behind it in the list its own colours stand, which take the room of an object
+    uint32_t colors = 0; // offset from this entry to the one that holds the object's own colours
     static ObjectValues of(const Matrix& matrix);
 };
 
-// Objects whose places shaders look up by number.
+// A buffer of object transforms that shaders read by index.
 class ObjectBuffer {
 public:
-    int add(const ObjectValues* objects, size_t count); // the number of the first one
+    int add(const ObjectValues* objects, size_t count); // returns the index of the first one
     void restart() { next = 0, isFresh = false; }
     GLuint texture() const { return lookup; }
-    static constexpr size_t most = 16384; // what every GPU allows
+    static constexpr size_t capacity = 16384; // supported by every GPU
 
 private:
     Name buffer = Name::of(Kind::Buffer), lookup = Name::of(Kind::Texture);
@@ -45,33 +45,33 @@ struct DrawCall {
     const PropertyBlock *block = nullptr, *slotBlock = nullptr;
     int firstObject = 0, objects = 1;
     bool isMirrored = false;
-    bool hasOwnColors = false; // they come with the objects
+    bool hasOwnColors = false; // the colours are in the object buffer
 };
-bool looksSame(const DrawCall& a, const DrawCall& b); // whatever their meshes are
+bool looksSame(const DrawCall& a, const DrawCall& b); // ignores the meshes
 bool holdSame(const PropertyBlock::Entry& a, const PropertyBlock::Entry& b);
 
-// Draws with the GPU: keeps its state, and changes only what differs.
+// Draws with OpenGL. Tracks the render state, and changes only what differs.
 class Painter final : public Drawing {
 public:
     static Painter& get();
-    void begin(RenderTexture* screen); // a display has made its context current
+    void begin(RenderTexture* screen); // call after making the display's context current
     void end();
-    RenderTexture* screen = nullptr; // what "none" means as a target
+    RenderTexture* screen = nullptr; // the target for which null stands
     DrawCounts counts;
 
     FrameValues frame;
-    void changeFrame() { isFrameOld = true; } // after writing to `frame`
+    void changeFrame() { isFrameOld = true; } // call after writing to `frame`
     void setLights(const std::vector<LightValues>& lights);
     void setShadowMap(GLuint texture) { bindFixed(shadowUnit, texture); }
     void setDepthTexture(GLuint texture) { bindFixed(depthUnit, texture); }
     ObjectBuffer objects;
     void draw(const DrawCall& call) { draw(call, objects); }
-    void draw(const DrawCall& call, const ObjectBuffer& from); // whose objects the call numbers
-    void forgetState();                                        // after others have used OpenGL
+    void draw(const DrawCall& call, const ObjectBuffer& from); // `from` holds the objects of the call
+    void forgetState();                                        // call after other code has used OpenGL
 
     bool works() const override { return true; }
     void setTarget(RenderTexture* target) override;
-    RenderTexture* target() const override { return present == screen ? nullptr : present.get(); }
+    RenderTexture* target() const override { return currentTarget == screen ? nullptr : currentTarget.get(); }
     void setViewport(const Rect& pixels) override;
     void clear(bool color, bool depth, const Color& with) override;
     void setView(const Matrix& view, const Matrix& projection) override;
@@ -87,15 +87,15 @@ public:
 
 private:
     void use(const Program& program, const DrawCall& call);
-    void give(const Uniform& uniform, const DrawCall& call);
-    void giveTexture(const Uniform& uniform, const Texture* texture);
+    void setUniform(const Uniform& uniform, const DrawCall& call);
+    void setTexture(const Uniform& uniform, const Texture* texture);
     void apply(const RenderState& state, bool isMirrored);
     void uploadFrame();
     void bindFixed(int unit, GLuint texture);
 
     Name frameBuffer = Name::of(Kind::Buffer), lightBuffer = Name::of(Kind::Buffer);
-    ObjectBuffer ownObjects;    // of immediate drawing
-    Ref<RenderTexture> present; // whoever owned it may be gone by the next frame
+    ObjectBuffer ownObjects;          // for immediate drawing
+    Ref<RenderTexture> currentTarget; // may be destroyed before the next frame
     RenderState state;
     bool isStateKnown = false, isFrameOld = true, isMirrored = false;
     const Program* program = nullptr;

@@ -6,7 +6,8 @@
 
 namespace engine::gl {
 
-// What every shader has at hand. `FrameValues` and `ObjectValues` in painter.h mirror it.
+// The declarations at the beginning of every shader. `FrameValues`, `LightValues` and `ObjectValues` in painter.h have
+// to match them.
 static const char* commonText = R"(
 precision highp float;
 precision highp int;
@@ -22,15 +23,15 @@ layout(std140, binding = 0) uniform Frame {
     vec4 _Time;               // game seconds, frame time, unscaled seconds
     vec4 _ScreenSize;         // in pixels, and one over them
     vec4 _SkyColor;           // light from above; w: how strong reflections are
-    vec4 _HorizonColor;       // w: 1 when there is a picture of the surroundings
+    vec4 _HorizonColor;       // w: 1 if there is a cube map for reflections
     vec4 _GroundColor;
     vec4 _FogColor;
     vec4 _FogRange;           // start, one over the length, on
     vec4 _MainLightDirection; // towards the light
     vec4 _MainLightColor;
     vec4 _ShadowRange;        // strength, texel of the map, the same in metres, soft edges
-    vec4 _EyeSide;            // -1 left, 1 right; yz: the size of what is shown in the end, pixels
-    ivec4 _LightCount;        // lights, most on a pixel
+    vec4 _EyeSide;            // -1 left, 1 right; yz: size of the final picture, pixels
+    ivec4 _LightCount;        // number of lights, maximum on a pixel
 };
 struct LightSource {
     vec4 place;     // w: 1 / range², 0 for one that shines in a direction
@@ -39,7 +40,7 @@ struct LightSource {
     vec4 cone;      // x: one over the soft part; y: the layers it lights
 };
 layout(std140, binding = 1) uniform Lights { LightSource _Lights[32]; };
-// Colours that somebody wrote as one sees them, as light.
+// Converts a colour from sRGB to linear light.
 vec3 asLight(vec3 seen) { return mix(seen / 12.92, pow((seen + 0.055) / 1.055, vec3(2.4)), step(0.04045, seen)); }
 )";
 
@@ -79,7 +80,7 @@ mat4 objectMatrix() {
     vec4 z = uintBitsToFloat(texelFetch(_Objects, at + 2));
     return mat4(x.x, y.x, z.x, 0.0, x.y, y.y, z.y, 0.0, x.z, y.z, z.z, 0.0, x.w, y.w, z.w, 1.0);
 }
-// Gives all outputs; positions and directions are the mesh's own.
+// Sets all outputs. Position and directions are in mesh space.
 void place(vec3 position, vec3 normal, vec4 tangent) {
     mat4 matrix = objectMatrix();
     objectInfo = texelFetch(_Objects, (_FirstObject + gl_InstanceID) * 4 + 3);
@@ -201,7 +202,7 @@ static void findUniforms(Program& made) {
         Uniform uniform;
         glGetActiveUniform(made.program, i, sizeof text, nullptr, &uniform.size, &uniform.type, text);
         uniform.location = glGetUniformLocation(made.program, text);
-        if (uniform.location < 0) continue; // of a block
+        if (uniform.location < 0) continue; // in a uniform block
         std::string name = text;
         if (name.ends_with("[0]")) name.resize(name.size() - 3);
         if (name == "_FirstObject") {
@@ -229,7 +230,7 @@ static void findUniforms(Program& made) {
         uniform.property = uniform.source == Uniform::Source::Tiling ? Property(name + "_ST") : Property(name);
         made.uniforms.push_back(uniform);
     }
-    if (units > shadowUnit) throw Error("a shader reads {0} textures, {1} are the most", units, shadowUnit);
+    if (units > shadowUnit) throw Error("a shader reads {0} textures, the limit is {1}", units, shadowUnit);
 
     GLuint next = firstFreeBinding;
     for (GLenum kind : {GL_UNIFORM_BLOCK, GL_SHADER_STORAGE_BLOCK}) {
@@ -239,7 +240,7 @@ static void findUniforms(Program& made) {
             glGetProgramResourceName(made.program, kind, i, sizeof name, nullptr, name);
             if (std::string_view(name) == "Frame" || std::string_view(name) == "Lights") continue;
             Block block{Property(name), next++, kind == GL_SHADER_STORAGE_BLOCK};
-            if (block.isStorage) { // its binding stands in the code
+            if (block.isStorage) { // the binding is set in the shader's code
                 const GLenum what = GL_BUFFER_BINDING;
                 GLint binding = 0;
                 glGetProgramResourceiv(made.program, kind, i, 1, &what, 1, nullptr, &binding);
@@ -285,7 +286,7 @@ ShaderSide& sideOf(const Shader& shader) {
         side->context = context();
         side->passes.resize(shader.passes.size());
         side->isFaulty = !shader.fault.empty() || shader.passes.empty();
-        side->cameraPass = side->isFaulty ? 0 : shader.pass("Forward"); // the placeholder has one
+        side->cameraPass = side->isFaulty ? 0 : shader.pass("Forward"); // 0: the placeholder's pass
         for (const Shader::Slot& slot : shader.properties) {
             auto usual = shader.defaults.find(slot.property);
             if (usual && usual->kind == PropertyBlock::Kind::Color && side->ownColors.size() < 4)
@@ -305,7 +306,7 @@ void readyPlaceholder() {
     ShaderSide& side = sideOf(shader);
     if (!side.passes[0].empty()) return;
     try {
-        side.passes[0].push_back(build(shader, shader.passes[0], 0)); // it has no switches
+        side.passes[0].push_back(build(shader, shader.passes[0], 0)); // the placeholder has no switches
     } catch (const std::exception& error) {
         throw Error("nothing can be drawn: {0}", error.what());
     }
@@ -339,7 +340,7 @@ static RenderState stateOf(const Material& material, const Shader& shader, const
             if (auto found = from->find(property)) return found->value.x;
         return otherwise;
     };
-    auto fixed = [&](Property property, float otherwise) { // the pass knows better than the material
+    auto fixed = [&](Property property, float otherwise) { // the pass has priority over the material
         auto found = pass.state.find(property);
         return found ? found->value.x : value(property, otherwise);
     };
@@ -391,7 +392,7 @@ const MaterialSide::Pass& readyMaterial(const Material& material, int pass, cons
     MaterialSide& side = upToDate(material);
     if (pass < 0 || size_t(pass) >= side.passes.size()) pass = 0;
     const Shader& shader = *side.shader;
-    if (!side.passes[size_t(pass)].program) { // it has just shown to be faulty
+    if (!side.passes[size_t(pass)].program) { // the shader has just failed to compile
         side.shader = nullptr;
         return readyMaterial(material, pass);
     }

@@ -5,14 +5,14 @@
 
 namespace engine::gl {
 
-// One value that a shader wants, and where it comes from.
+// A uniform of a shader, and the source of its value.
 struct Uniform {
     enum class Source : uint8_t { Value, Tiling, TexelSize, MipBias };
     Property property;
     GLint location = -1;
     GLenum type = GL_FLOAT;
     GLint size = 1;
-    int unit = -1; // of a texture
+    int unit = -1; // texture unit; -1: no texture
     Source source = Source::Value;
 };
 struct Block {
@@ -21,7 +21,7 @@ struct Block {
     bool isStorage = false;
 };
 
-// A pass of a shader, compiled for a set of switches.
+// A shader pass, compiled for one set of switches: keywords and optional textures.
 struct Program {
     uint64_t switches = 0;
     Name program;
@@ -34,12 +34,12 @@ struct ShaderSide : GpuSide {
     std::vector<std::vector<std::unique_ptr<Program>>> passes; // each with its variants
     int context = 0;
     bool isFaulty = false;
-    int cameraPass = 0;              // the one that cameras draw: "Forward", or -1
-    std::vector<Property> ownColors; // up to four colours in which objects that are drawn together may differ
+    int cameraPass = 0;              // index of the pass "Forward", which cameras draw; -1: none
+    std::vector<Property> ownColors; // up to four colours that may differ between the objects of one draw call
 };
 ShaderSide& sideOf(const Shader& shader);
 
-// What has to be looked up for a material only when it changes.
+// The OpenGL state for a material; cached until the material changes.
 struct RenderState {
     int cull = 2, depthTest = 4, colorMask = 15;
     bool depthWrite = true, blend = false;
@@ -58,17 +58,17 @@ struct MaterialSide : GpuSide {
     const Shader* shader = nullptr;
     uint32_t version = 0, valuesVersion = 0, switchesVersion = 0;
     int context = 0;
-    uint64_t number = 0; // sorts draws
+    uint64_t number = 0; // groups the draw calls of a material
 };
 
-// The program and the state for a pass; a damaged shader gives the placeholder's. `block` may bring textures that the
-// material lacks.
+// Returns the program and state for a pass, or those of the placeholder if the shader is faulty. The blocks may hold
+// textures that the material lacks.
 const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr,
                                         const PropertyBlock* slotBlock = nullptr, bool hasOwnColors = false);
-uint64_t numberOf(const Material& material); // the same for the same look
-void readyPlaceholder(); // once in each context; throws an Error where the driver compiles no shader at all
+uint64_t numberOf(const Material& material); // for sorting: differs for each material
+void readyPlaceholder(); // call once per context; throws an Error if the driver compiles no shader at all
 
-constexpr int shadowUnit = 13, depthUnit = 14, objectsUnit = 15; // of textures that every shader sees
+constexpr int shadowUnit = 13, depthUnit = 14, objectsUnit = 15; // texture units that every shader uses
 constexpr GLuint frameBinding = 0, lightsBinding = 1, firstFreeBinding = 2;
 
 }

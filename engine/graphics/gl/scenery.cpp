@@ -8,7 +8,7 @@
 
 namespace engine::gl {
 
-// --- what passes may do while a camera draws
+// --- the context for render passes
 
 class Pass final : public PassContext {
 public:
@@ -74,7 +74,7 @@ void Scenery::runPasses(PassPoint from, PassPoint below, Pass& context) {
     for (size_t i = 0; i < passes.passes.size(); ++i) {
         Keep<RenderPass> pass = passes.passes[i];
         if (!pass || pass->point < from || pass->point >= below) continue;
-        if (pass->readsDepth) copyDepth(*context.colorTarget); // with what the passes before it have drawn
+        if (pass->readsDepth) copyDepth(*context.colorTarget); // includes what earlier passes have drawn
         guarded("a render pass", [&] { pass->draw(context); });
         context.setTarget(nullptr);
     }
@@ -87,11 +87,11 @@ static bool isOverlay(const Camera& camera) { return camera.data.kind == CameraK
 void Scenery::drawFrame(bool twoEyes) {
     counts = {};
     Painter::get().counts = {};
-    begun.clear();
+    drawnTargets.clear();
     cameras.clear();
     world.each<Camera>([&](Camera& camera) {
         if (!camera.isActive() || (!camera.target && camera.display != 0)) return;
-        // What others show, a mirror or a screen, is drawn first.
+        // Cameras with a target draw first, because other cameras may see it, on a mirror or a screen.
         insertOrdered(cameras, &camera, [](Camera* a, Camera* b) {
             return bool(a->target) != bool(b->target) ? bool(a->target) : a->depth < b->depth;
         });
@@ -103,18 +103,18 @@ void Scenery::drawFrame(bool twoEyes) {
         i = end;
     }
     RenderTexture* screen = Painter::get().screen;
-    if (std::find(begun.begin(), begun.end(), screen) == begun.end()) {
+    if (std::find(drawnTargets.begin(), drawnTargets.end(), screen) == drawnTargets.end()) {
         Painter::get().setTarget(nullptr);
         Painter::get().clear(true, true, {0, 0, 0, 1});
     }
     guarded("drawing the panels", [&] { drawScreenItems(twoEyes); });
-    std::erase_if(scratches, [&](auto& scratch) { return scratch.lastUsed + 200 < turn; });
+    std::erase_if(scratches, [&](auto& scratch) { return scratch.lastUsed + 200 < viewNumber; });
     const DrawCounts& drawn = Painter::get().counts;
     counts.calls = drawn.calls - counts.shadowCalls, counts.triangles = drawn.triangles, counts.objects = drawn.objects;
 }
 
 void Scenery::drawAlone(Camera& camera) {
-    begun.clear();
+    drawnTargets.clear();
     Camera* one = &camera;
     draw(&one, 1, false);
 }
@@ -126,13 +126,13 @@ RenderTexture& Scenery::scratch(std::string_view name, int width, int height, in
         if (known.name != name || texture.width() != width || texture.height() != height ||
             texture.samples != samples || texture.format() != format || texture.depthBits != depthBits)
             continue;
-        known.lastUsed = turn;
+        known.lastUsed = viewNumber;
         return texture;
     }
     auto texture = make<RenderTexture>(width, height, depthBits, format, format != PixelFormat::RGBA8);
     texture->samples = samples;
     texture->name = std::string(name);
-    scratches.push_back({std::string(name), texture, turn});
+    scratches.push_back({std::string(name), texture, viewNumber});
     return *texture;
 }
 
@@ -157,7 +157,7 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
     PixelFormat format = base.hdr && pipeline.hdr ? PixelFormat::RGBAHalf : PixelFormat::RGBA8;
     RenderTexture* to = base.target ? base.target.get() : painter.screen;
     if (!to) return;
-    bool isFirst = std::find(begun.begin(), begun.end(), to) == begun.end();
+    bool isFirst = std::find(drawnTargets.begin(), drawnTargets.end(), to) == drawnTargets.end();
 
     static constexpr Eye both[] = {Eye::Left, Eye::Right}, one[] = {Eye::None};
     const Eye* eyes = twoEyes ? both : one;
@@ -169,7 +169,7 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
         return scratch(eye == Eye::Right ? "Right" : "Left", width, height, 24, samples, format);
     };
     for (size_t i = 0; i < count; ++i) {
-        look(*cameras[i], pipeline, twoEyes);
+        gatherItems(*cameras[i], pipeline, twoEyes);
         drawShadows();
         for (int e = 0; e < eyeCount; ++e)
             if (isFor(*cameras[i], eyes[e])) drawEye(*cameras[i], pipeline, eyes[e], colorOf(eyes[e]), i == 0, isFirst);
@@ -180,7 +180,7 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
         if (eyes[e] == Eye::Right) place.x += float(to->width()) / 2;
         finish(base, eyes[e], colorOf(eyes[e]), to, place, isFirst && e == 0);
     }
-    begun.push_back(to);
+    drawnTargets.push_back(to);
 }
 
 void Scenery::setFrameValues(Camera& camera, Eye eye) {
@@ -297,7 +297,7 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
         pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
     if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture))
         copyDepth(color);
-    if (hasOcclusion) darkenCorners(camera, eye, pipeline, color);
+    if (hasOcclusion) drawAmbientOcclusion(camera, eye, pipeline, color);
     runPasses(PassPoint::AfterOpaque, PassPoint::AfterSky, context);
     if (isBase && renderer.drawsScene && camera.clearFlags == ClearFlags::Skybox) drawSky();
     if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture) || isColorRead) {
@@ -329,7 +329,7 @@ void Scenery::copyDepth(RenderTexture& from) {
     painter.setTarget(&from);
 }
 
-void Scenery::darkenCorners(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color) {
+void Scenery::drawAmbientOcclusion(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color) {
     static const Property projection("_SceneProjection"), found("_Occlusion"), amount("_Amount");
     if (!occlusionMaterial) occlusionMaterial = Material::of("Occlusion");
     Painter& painter = Painter::get();
@@ -346,11 +346,12 @@ void Scenery::darkenCorners(Camera& camera, Eye eye, PipelineAsset& pipeline, Re
     painter.setTarget(&color);
 }
 
-// --- from light to what a screen shows
+// --- post-processing
 
 void Scenery::adjustPicture(Camera& camera, Eye eye) {
     Color filter{1, 1, 1, 1}, vignette{0, 0, 0, 1};
-    Vector4 grade(1, 1, 1, 0), corners(0, 0.2f, 0, 0); // saturation, contrast, exposure; intensity, smoothness, middle
+    // `grade`: saturation, contrast, exposure, on; `corners`: intensity, smoothness, centre.
+    Vector4 grade(1, 1, 1, 0), corners(0, 0.2f, 0, 0);
     float exposure = Surroundings::current().exposure;
     bool isOn = camera.data.postProcessing;
     static thread_local std::vector<Volume*> volumes;
@@ -362,7 +363,8 @@ void Scenery::adjustPicture(Camera& camera, Eye eye) {
         });
     for (Volume* volume : volumes) {
         if (auto* v = volume->profile->find<Vignette>(); v && v->active) {
-            Vector4 ahead = camera.eyeProjectionMatrix(eye)[2]; // a headset's eyes see further to their own side
+            // The vignette's centre: each eye of a headset sees further to its own side.
+            Vector4 ahead = camera.eyeProjectionMatrix(eye)[2];
             corners = {lerp(corners.x, v->intensity, volume->weight), v->smoothness, ahead.x / 2, ahead.y / 2};
             vignette = v->color;
         }
@@ -407,15 +409,15 @@ void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTextur
     painter.drawRect({-1, -1, 2, 2}, shown, last, 0, {0, 0, 1, 1});
 }
 
-// --- panels over everything
+// --- panels in front of everything
 
-// In a headset the screen hangs before the player, where the camera itself would show it: pixels of the picture to the
-// world.
+// In a headset, the panels appear on a screen in front of the player, as large as in the camera's own view. Returns the
+// transform from pixels of that screen to world space.
 static Matrix screenAhead(const Camera& head, Vector2 size) {
-    constexpr float away = 1.5f; // metres, at which eyes read without strain
+    constexpr float away = 1.5f; // metres; a comfortable distance for reading
     float height = 2 * away * std::tan(head.fieldOfView * toRadians / 2), pixel = height / size.y;
     const Pose place = head.object().pose() * Pose{{-size.x * pixel / 2, -height / 2, away}};
-    return placement(place.position, place.rotation, {pixel, pixel, 0}); // flat: depth has no say
+    return placement(place.position, place.rotation, {pixel, pixel, 0}); // flat, so that depth has no effect
 }
 
 void Scenery::drawScreenItems(bool twoEyes) {

@@ -10,18 +10,18 @@
 
 namespace engine::gl {
 
-// Keeps a list in order without taking memory for it; equals stay as they came.
+// Inserts an item into a sorted list, behind equal ones. Unlike a stable sort, it allocates no extra memory.
 template <class T, class Less> void insertOrdered(std::vector<T>& list, const T& item, Less less) {
     list.insert(std::upper_bound(list.begin(), list.end(), item, less), item);
 }
 
-// Draws a world: decides what each camera sees, in which order, and runs the passes.
+// Draws a world: selects and sorts what each camera sees, and runs the render passes.
 class Scenery {
 public:
     explicit Scenery(World& world) : world(world) {}
     ~Scenery();
 
-    void drawFrame(bool twoEyes); // all cameras by depth, then what lies over them
+    void drawFrame(bool twoEyes); // all cameras in the order of their depth, then the panels in front of them
     void drawAlone(Camera& camera);
     DrawCounts counts;
 
@@ -32,25 +32,25 @@ private:
         uint64_t order = 0;
         float away = 0;
         uint32_t lights = 0;
-        int object = 0; // its number for the shaders
+        int object = 0; // index in the object buffer
         bool isSeen = true, isMirrored = false;
     };
-    struct Scratch { // kept from frame to frame
+    struct Scratch { // a temporary target, kept between frames
         std::string name;
         Keep<RenderTexture> texture;
         uint64_t lastUsed = 0;
     };
 
     // --- one camera
-    void draw(Camera** cameras, size_t count, bool twoEyes); // a base and its overlays
-    void look(Camera& camera, PipelineAsset& pipeline, bool twoEyes);
+    void draw(Camera** cameras, size_t count, bool twoEyes); // a base camera and its overlays
+    void gatherItems(Camera& camera, PipelineAsset& pipeline, bool twoEyes);
     void drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase, bool isFirst);
     void finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst);
     void adjustPicture(Camera& camera, Eye eye);
     RenderTexture& scratch(std::string_view name, int width, int height, int depthBits, int samples,
                            PixelFormat format);
 
-    // --- what it sees
+    // --- the view of a camera
     void chooseLevels(Camera& camera);
     void gatherRenderers(Camera& camera, bool twoEyes);
     void gatherOthers(Camera& camera);
@@ -60,8 +60,8 @@ private:
     void gatherLights(Camera& camera);
     void sortItems();
     void makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t>& order, bool forShadows);
-    bool takeOwnColors(const Item& item, const Material& material);
-    void numberObjects();
+    bool addOwnColors(const Item& item, const Material& material);
+    void uploadObjects();
     void gatherDecals(Camera& camera);
     void addToSheet(const Item& skin, DecalProjector& decal, int pass, const SkinPatch::Cutting& cutting);
     void setFrameValues(Camera& camera, Eye eye);
@@ -69,7 +69,7 @@ private:
     void drawShadows();
     void drawSky();
     void copyDepth(RenderTexture& from);
-    void darkenCorners(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color);
+    void drawAmbientOcclusion(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color);
     void runPasses(PassPoint from, PassPoint below, class Pass& context);
 
     World& world;
@@ -77,14 +77,14 @@ private:
     std::vector<Item> items;
     std::vector<uint32_t> opaque, transparent, casters; // indices of items, in drawing order
     std::vector<DrawCall> opaqueCalls, transparentCalls, shadowCalls, decalCalls;
-    struct Sheet { // of marks on a skin; kept from frame to frame
+    struct Sheet { // marks on a skin; kept between frames
         MarkSheet marks;
         DrawCall call;
         const Mesh* skin = nullptr;
-        bool isCovered = false; // by something that is thrown onto all of the skin
+        bool isCovered = false; // by a later decal that is drawn with the whole mesh
     };
     std::vector<Sheet> sheets;
-    size_t usedSheets = 0; // by this view
+    size_t usedSheets = 0; // in this view
     std::vector<ObjectValues> objects, ownColors;
     std::vector<LightValues> lights;
     struct Reach {
@@ -92,19 +92,19 @@ private:
         uint32_t layers, renderingLayers;
         bool isEverywhere;
     };
-    std::vector<Reach> reaches; // of the lights
+    std::vector<Reach> lightReaches; // parallel to `lights`
     Light* mainLight = nullptr;
     Vector4 planes[6];
     DrawList others;
     PassList passes;
     std::vector<Scratch> scratches;
-    std::vector<RenderTexture*> begun; // targets that a camera of this frame has drawn into
+    std::vector<RenderTexture*> drawnTargets; // targets into which a camera has drawn in this frame
     ShadowMap shadows;
-    Ref<Camera> shadowKeeper; // whose still things keep their shadows
+    Ref<Camera> shadowCacheCamera; // the camera for which the shadows of static objects are cached
     Name depthCopy = Name::of(Kind::Texture), depthFramebuffer = Name::of(Kind::Framebuffer);
     int depthWidth = 0, depthHeight = 0;
     bool hasShadows = false;
-    uint64_t turn = 0; // counts the views
+    uint64_t viewNumber = 0; // number of the current view
     Keep<Material> shadowMaterial, skyMaterial, finalMaterial, smoothMaterial, lineMaterial, occlusionMaterial;
     std::vector<Keep<RenderFeature>> created;
     Keep<Mesh> skyMesh, lineMesh;

@@ -6,105 +6,105 @@
 
 namespace engine::gl {
 
-static constexpr int widest = 4096; // texels that every GPU has
-static constexpr int mostSlots = 32;
+static constexpr int maxSize = 4096; // texels; supported by every GPU
+static constexpr int maxSlots = 32;
 
-bool castsItsOwnWay(const Material& material) {
+bool hasOwnShadowPass(const Material& material) {
     static const Property clip("_AlphaClip"), dissolve("_UseDissolve");
     return (material.getFloat(clip) > 0.5f || material.getFloat(dissolve) > 0.5f) && material.shader() &&
            material.shader()->pass("Shadow") >= 0;
 }
 
-// --- where it lies; it moves in whole texels, so that edges stand still
+// --- placement, in steps of whole texels, so that shadows don't flicker
 
 static Vector3 onGrid(Vector3 point, float texel) {
     return {std::round(point.x / texel) * texel, std::round(point.y / texel) * texel, point.z};
 }
 
 void ShadowMap::place(const Camera& camera, const Light& light, const PipelineAsset& pipeline, bool keeps) {
-    size = std::clamp(pipeline.shadowMapSize, 256, widest) / 2 *
-           2; // its middle lies between two texels, as that of the wider map
+    // An even size, so that the centre lies between two texels, like that of the cached map.
+    size = std::clamp(pipeline.shadowMapSize, 256, maxSize) / 2 * 2;
     radius = std::max(pipeline.shadowDistance, 1.0f) * 0.6f;
     texel = 2 * radius / float(size);
     turned = inverse(light.object().rotation());
     Vector3 eye = camera.object().position();
     middle = onGrid(turned * (eye + camera.object().forward() * (radius * 0.6f)), texel);
-    keepsStill = keeps && size * 2 <= widest;
+    keepsStill = keeps && size * 2 <= maxSize;
     if (keepsStill) placeStill(turned * eye);
     view = placement(-middle, turned, Vector3(1));
     projection = orthographic(radius, 1, -depth, depth);
-    ++turn;
+    ++viewNumber;
 }
 
-// Around the player: as he turns, what lies ahead of him stays on it.
+// Centres the cached map on the player, so that it still covers the view when they turn.
 void ShadowMap::placeStill(const Vector3& eye) {
     bool isSame = stillTurned == turned && stillTexel == texel && stillSize == size;
     if (!isSame) {
         stillTurned = turned, stillTexel = texel, stillSize = size;
         for (auto& [renderer, one] : still)
-            one.isDrawn = false, one.stoodFor = 0; // a light that turns never lets them be still
+            one.isDrawn = false, one.unchangedViews = 0; // while the light turns, no object becomes static
     }
     Vector3 reach(radius, radius, depth / 5), off = glm::abs(middle - stillMiddle);
     if (!isSame || off.x > reach.x || off.y > reach.y || off.z > reach.z) {
         stillMiddle = onGrid(glm::clamp(eye, middle - reach * 0.9f, middle + reach * 0.9f),
-                             texel); // with room for the next steps
-        soil(all());
+                             texel); // leaves room for the next steps
+        invalidate(all());
     }
     middle.z = stillMiddle.z;
 }
 
-// --- what stands still
+// --- static objects
 
-static uint32_t castingSlots(const Renderer& renderer, const Mesh& mesh) { // none where one casts its own way
+static uint32_t castingSlots(const Renderer& renderer, const Mesh& mesh) { // 0 if a material has its own shadow pass
     int count = std::max(mesh.submeshCount(), int(renderer.sharedMaterials().size()));
-    if (count > mostSlots) return 0;
+    if (count > maxSlots) return 0;
     uint32_t slots = 0;
     for (int slot = 0; slot < count; ++slot) {
         const Material* material = renderer.sharedMaterial(slot);
-        if (!material) material = &renderer.usualMaterial();
-        if (castsItsOwnWay(*material)) return 0;
+        if (!material) material = &renderer.defaultMaterial();
+        if (hasOwnShadowPass(*material)) return 0;
         if (material->renderQueue() <= lastOpaqueQueue) slots |= 1u << slot;
     }
     return slots;
 }
 
 bool ShadowMap::isStill(Renderer& renderer, const Bounds& bounds) {
-    if (typeid(renderer) != typeid(MeshRenderer)) return false; // others bend
+    if (typeid(renderer) != typeid(MeshRenderer)) return false; // other renderers change their shape
     Mesh* mesh = renderer.shownMesh();
     if (!mesh || mesh->vertices.empty()) return false;
     const SceneObject& object = renderer.object();
     uint32_t slots = castingSlots(renderer, *mesh), version = mesh->version();
     Still& one = still[&renderer];
-    one.turn = turn;
+    one.viewNumber = viewNumber;
     bool isSame = one.renderer.get() == &renderer && one.mesh.get() == mesh && one.meshVersion == version &&
                   one.slots == slots && (one.placeVersion == object.placeVersion() || one.matrix == object.matrix());
     one.placeVersion = object.placeVersion();
     if (!isSame) {
-        if (one.isDrawn)
-            soil(one.place), one.patience = std::min(one.patience * 2, 480); // a clock's hand rests between its steps
+        // Waits longer for objects that move now and then, such as a clock's hand.
+        if (one.isDrawn) invalidate(one.place), one.patience = std::min(one.patience * 2, 480);
         one.renderer = renderer, one.mesh = mesh, one.meshVersion = version, one.slots = slots,
         one.matrix = object.matrix();
-        one.stoodFor = 0, one.isDrawn = false;
+        one.unchangedViews = 0, one.isDrawn = false;
     }
-    if (!one.isDrawn && slots && ++one.stoodFor > one.patience) {
+    if (!one.isDrawn && slots && ++one.unchangedViews > one.patience) {
         one.place = bounds.transformed(placement(Vector3(0), turned, Vector3(1)));
-        soil(one.place);
+        invalidate(one.place);
         one.isDrawn = true;
     }
     return one.isDrawn;
 }
-void ShadowMap::soil(const Bounds& place) {
-    if (std::exchange(isSoiled, true)) soiled.include(place);
-    else soiled = place;
+void ShadowMap::invalidate(const Bounds& place) {
+    if (std::exchange(isStale, true)) staleArea.include(place);
+    else staleArea = place;
 }
-void ShadowMap::forgetOthers() {
+void ShadowMap::forgetUnseen() {
     if (!keepsStill) return;
     hasStill = false;
     std::erase_if(still, [&](auto& entry) {
         const Still& one = entry.second;
-        if (one.turn != turn && one.isDrawn) soil(one.place);
-        hasStill |= one.turn == turn && one.isDrawn;
-        return one.turn != turn;
+        if (one.viewNumber != viewNumber && one.isDrawn) invalidate(one.place);
+        hasStill |= one.viewNumber == viewNumber && one.isDrawn;
+        return one.viewNumber != viewNumber;
     });
 }
 
@@ -137,7 +137,7 @@ void ShadowMap::draw(const std::vector<DrawCall>& moving, Material& shadow) {
     Painter& painter = Painter::get();
     bool takesStill = keepsStill && hasStill;
     map.resize(size, true);
-    painter.setShadowMap(0); // nobody may read it now
+    painter.setShadowMap(0); // unbound, because it is drawn into
     if (takesStill) drawStill(shadow);
     glBindFramebuffer(GL_FRAMEBUFFER, map.framebuffer);
     if (takesStill) {
@@ -153,12 +153,12 @@ void ShadowMap::draw(const std::vector<DrawCall>& moving, Material& shadow) {
     painter.setShadowMap(map.texture);
 }
 
-// Only where something came, went or changed.
+// Updates the cached map, but only where a static object was added, removed or changed.
 void ShadowMap::drawStill(Material& shadow) {
-    if (stillMap.resize(size * 2, false)) soil(all());
-    if (!isSoiled) return;
-    Bounds part{soiled.center, {soiled.extents.x + 2 * texel, soiled.extents.y + 2 * texel, 1000}};
-    std::vector<const Still*> wanted; // the same ones side by side, to be drawn at once
+    if (stillMap.resize(size * 2, false)) invalidate(all());
+    if (!isStale) return;
+    Bounds part{staleArea.center, {staleArea.extents.x + 2 * texel, staleArea.extents.y + 2 * texel, 1000}};
+    std::vector<const Still*> wanted; // sorted, so that equal objects share a draw call
     for (auto& [renderer, one] : still)
         if (one.isDrawn && one.place.intersects(part) && one.place.intersects(all())) wanted.push_back(&one);
     std::ranges::sort(wanted, {}, [](const Still* one) { return std::pair(one->mesh.get(), one->slots); });
@@ -168,14 +168,14 @@ void ShadowMap::drawStill(Material& shadow) {
     stillObjects.add(objects.data(), objects.size());
 
     Painter& painter = Painter::get();
-    auto texels = [&](float from, float to) { // with one more around them
+    auto texels = [&](float from, float to) { // with a margin of one texel
         int first = std::clamp(int(std::floor(from / texel)) - 1, 0, stillMap.size),
             last = std::clamp(int(std::ceil(to / texel)) + 1, 0, stillMap.size);
         return std::pair(first, last - first);
     };
     Vector3 corner = all().min();
-    auto [x, width] = texels(soiled.min().x - corner.x, soiled.max().x - corner.x);
-    auto [y, height] = texels(soiled.min().y - corner.y, soiled.max().y - corner.y);
+    auto [x, width] = texels(staleArea.min().x - corner.x, staleArea.max().x - corner.x);
+    auto [y, height] = texels(staleArea.min().y - corner.y, staleArea.max().y - corner.y);
     glBindFramebuffer(GL_FRAMEBUFFER, stillMap.framebuffer);
     painter.setViewport({0, 0, float(stillMap.size), float(stillMap.size)});
     glEnable(GL_SCISSOR_TEST);
@@ -186,14 +186,14 @@ void ShadowMap::drawStill(Material& shadow) {
         const Still& one = *wanted[i];
         for (end = i + 1; end < wanted.size() && wanted[end]->mesh == one.mesh && wanted[end]->slots == one.slots;)
             ++end;
-        for (int slot = 0; slot < mostSlots; ++slot) {
+        for (int slot = 0; slot < maxSlots; ++slot) {
             if (!(one.slots >> slot & 1)) continue;
             int submesh = std::min(slot, one.mesh->submeshCount() - 1);
             painter.draw({one.mesh.get(), &shadow, submesh, 0, nullptr, nullptr, int(i), int(end - i)}, stillObjects);
         }
     }
     glDisable(GL_SCISSOR_TEST);
-    isSoiled = false;
+    isStale = false;
 }
 
 }

@@ -8,19 +8,20 @@
 
 namespace engine::gl {
 
-constexpr int lastOpaqueQueue = 2500;          // glass casts no shadow
-bool castsItsOwnWay(const Material& material); // things with holes, and those that dissolve
+constexpr int lastOpaqueQueue = 2500;            // transparent materials cast no shadows
+bool hasOwnShadowPass(const Material& material); // true for cut-out and dissolving materials
 
-// What the main light does not reach, for one view after another. Furniture and whatever else stands still is drawn
-// once, into a map that is wider than a view's and stays where it is while the player looks around. A view takes its
-// part of it, and adds what moves.
+// The shadow map of the main light, drawn for each view in turn. Static objects, such as furniture, are drawn only
+// once, into a larger cached map that stays in place while the player looks around. Each view copies its part of the
+// cached map and adds the moving objects.
 class ShadowMap {
 public:
-    // A square around what lies ahead of the camera. `keepsStill`: the player's own view, which comes again in each
-    // frame.
+    // Places the map over the area ahead of the camera. `keepsStill` enables the cache: for the player's own view,
+    // which is drawn in every frame.
     void place(const Camera& camera, const Light& light, const PipelineAsset& pipeline, bool keepsStill);
-    bool wants(Renderer& renderer, const Bounds& bounds); // else it casts none into this view, or did so before
-    void forgetOthers();                                  // that were not asked for since `place`
+    // False if the renderer casts no shadow in this view, or is in the cached map.
+    bool wants(Renderer& renderer, const Bounds& bounds);
+    void forgetUnseen(); // drops static objects for which `wants` wasn't called since `place`
     void draw(const std::vector<DrawCall>& moving, Material& shadow);
 
     Matrix view{1}, projection{1};
@@ -33,34 +34,35 @@ private:
         Ref<Renderer> renderer;
         Ref<Mesh> mesh;
         uint32_t meshVersion = 0, placeVersion = 0;
-        uint32_t slots = 0; // a bit for each material that casts
+        uint32_t slots = 0; // bit mask of the material slots that cast shadows
         Matrix matrix{1};
-        Bounds place;                    // as the light sees it
-        int stoodFor = 0, patience = 30; // views
+        Bounds place; // in the light's space
+        // Views since the last change, and the number after which the object counts as static.
+        int unchangedViews = 0, patience = 30;
         bool isDrawn = false;
-        uint64_t turn = 0;
+        uint64_t viewNumber = 0;
     };
     struct Map {
         Name texture = Name::of(Kind::Texture), framebuffer = Name::of(Kind::Framebuffer);
         int size = 0;
-        bool resize(int size, bool isRead); // true: there is nothing on it yet
+        bool resize(int size, bool isRead); // true if the map is new, and thus empty
     };
     void placeStill(const Vector3& eye);
     bool isStill(Renderer& renderer, const Bounds& bounds);
-    void soil(const Bounds& place); // it is drawn anew
+    void invalidate(const Bounds& place); // marks an area of the cached map for redrawing
     Bounds all() const { return {stillMiddle, {radius * 2, radius * 2, depth}}; }
     void drawStill(Material& shadow);
 
     Map map, stillMap;
     Quaternion turned{1, 0, 0, 0}, stillTurned{1, 0, 0, 0}; // world to light
-    Vector3 middle{0}, stillMiddle{0};                      // as the light sees it
+    Vector3 middle{0}, stillMiddle{0};                      // in the light's space
     float radius = 0, stillTexel = 0;
-    int stillSize = 0; // of the views that it serves
+    int stillSize = 0; // size of the views that use the cached map
     std::unordered_map<const Renderer*, Still> still;
-    ObjectBuffer stillObjects; // those of the view's own wait to be drawn
-    Bounds soiled;
-    bool keepsStill = false, isSoiled = false, hasStill = false;
-    uint64_t turn = 0;
+    ObjectBuffer stillObjects; // separate, because the view's own objects are still waiting to be drawn
+    Bounds staleArea;
+    bool keepsStill = false, isStale = false, hasStill = false;
+    uint64_t viewNumber = 0;
 };
 
 }

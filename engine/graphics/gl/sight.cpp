@@ -7,10 +7,10 @@
 #include <algorithm>
 #include <bit>
 
-// What a camera sees, and in which order it is drawn.
+// Selects what a camera sees, and the order in which it is drawn.
 namespace engine::gl {
 
-static constexpr int lastQueue = 5000; // beyond it a material hides what has it
+static constexpr int lastQueue = 5000; // materials with a higher queue are not drawn
 
 static void planesOf(const Matrix& m, Vector4 (&planes)[6]) {
     auto row = [&](int i) { return Vector4(m[0][i], m[1][i], m[2][i], m[3][i]); };
@@ -27,8 +27,8 @@ static bool isInside(const Vector4 (&planes)[6], const Bounds& box, float margin
     return true;
 }
 
-void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
-    ++turn;
+void Scenery::gatherItems(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
+    ++viewNumber;
     items.clear(), objects.clear(), ownColors.clear();
     planesOf(camera.eyeProjectionMatrix(twoEyes ? Eye::Both : Eye::None) * camera.viewMatrix(), planes);
     gatherLights(camera);
@@ -36,32 +36,33 @@ void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
     if (hasShadows) placeShadows(camera, pipeline);
     chooseLevels(camera);
     gatherRenderers(camera, twoEyes);
-    if (hasShadows) shadows.forgetOthers();
+    if (hasShadows) shadows.forgetUnseen();
     gatherOthers(camera);
     sortItems();
     makeCalls(shadowCalls, casters, true);
     makeCalls(opaqueCalls, opaque, false);
     makeCalls(transparentCalls, transparent, false);
     gatherDecals(camera);
-    numberObjects();
+    uploadObjects();
 }
 
 void Scenery::chooseLevels(Camera& camera) {
     world.each<LodGroup>([&](LodGroup& group) {
         if (group.isActive()) return;
-        for (const LodLevel& level : group.levels) // it no longer hides any
+        for (const LodLevel& level : group.levels) // an inactive group hides no renderers
             for (const Ref<Renderer>& renderer : level.renderers)
-                if (renderer) renderer->hiddenFrom = 0;
+                if (renderer) renderer->hiddenInView = 0;
     });
     world.each<LodGroup>([&](LodGroup& group) {
         if (!group.isActive()) return;
         int shown = group.levelFor(camera);
         for (size_t level = 0; level < group.levels.size(); ++level)
             for (const Ref<Renderer>& renderer : group.levels[level].renderers)
-                if (renderer) renderer->hiddenFrom = int(level) == shown ? 0 : turn;
-        if (shown < 0) return; // one that stands in two levels is shown with either
+                if (renderer) renderer->hiddenInView = int(level) == shown ? 0 : viewNumber;
+        if (shown < 0) return;
+        // A renderer in several levels is shown with each of them.
         for (const Ref<Renderer>& renderer : group.levels[size_t(shown)].renderers)
-            if (renderer) renderer->hiddenFrom = 0;
+            if (renderer) renderer->hiddenInView = 0;
     });
 }
 
@@ -69,7 +70,8 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
     Vector3 eye = camera.object().position();
     float margin = twoEyes ? eyeDistance() / 2 : 0;
     world.each<Renderer>([&](Renderer& renderer) {
-        if (!renderer.isActive() || renderer.hiddenFrom == turn || !(renderer.object().layerBit() & camera.cullingMask))
+        if (!renderer.isActive() || renderer.hiddenInView == viewNumber ||
+            !(renderer.object().layerBit() & camera.cullingMask))
             return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
@@ -90,7 +92,8 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
         item.layer = uint8_t(renderer.object().layer());
         item.renderingLayers = renderer.renderingLayers;
         item.receiveShadows = renderer.receiveShadows;
-        // More materials than submeshes draw the last one again: outlines and other shells.
+        // If there are more materials than submeshes, the last submesh is drawn again with each of the others: for
+        // outlines and other shells.
         int submeshes = mesh->submeshCount(), materials = int(renderer.sharedMaterials().size());
         for (int slot = 0; slot < std::max(submeshes, materials); ++slot) {
             item.submesh = std::min(slot, submeshes - 1);
@@ -145,7 +148,7 @@ void Scenery::gatherDebugLines() {
 void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
     Item& item = items.emplace_back();
     static_cast<DrawItem&>(item) = from;
-    if (!item.material) item.material = item.renderer ? &item.renderer->usualMaterial() : &Material::standard();
+    if (!item.material) item.material = item.renderer ? &item.renderer->defaultMaterial() : &Material::standard();
     if (item.queue < 0) item.queue = item.material->renderQueue();
     item.bounds = bounds;
     item.isSeen = isSeen;
@@ -153,8 +156,8 @@ void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye
     item.away =
         from.distance >= 0 ? from.distance : distance(from.isRuled ? Vector3(from.matrix[3]) : bounds.center, eye);
     item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
-    for (size_t i = 0; i < reaches.size(); ++i) {
-        const Reach& light = reaches[i];
+    for (size_t i = 0; i < lightReaches.size(); ++i) {
+        const Reach& light = lightReaches[i];
         if (!(light.layers >> item.layer & 1) || !(light.renderingLayers & item.renderingLayers)) continue;
         if (light.isEverywhere || light.bounds.intersects(bounds)) item.lights |= 1u << i;
     }
@@ -193,7 +196,7 @@ void Scenery::gatherLights(Camera& camera) {
     std::sort(found.begin(), found.end(), [](auto& a, auto& b) { return a.importance > b.importance; });
     found.resize(std::min<size_t>(found.size(), 32));
 
-    lights.clear(), reaches.clear();
+    lights.clear(), lightReaches.clear();
     for (auto& [light, importance] : found) {
         Color color = toLinear(light->color);
         Vector3 place = light->object().position(), direction = light->object().forward();
@@ -210,13 +213,14 @@ void Scenery::gatherLights(Camera& camera) {
             values.cone.x = 1 / std::max(inner - outer, 0.001f);
         }
         lights.push_back(values);
-        reaches.push_back({{place, Vector3(light->range)}, light->cullingMask, light->renderingLayers, isEverywhere});
+        lightReaches.push_back(
+            {{place, Vector3(light->range)}, light->cullingMask, light->renderingLayers, isEverywhere});
     }
 }
 
 void Scenery::placeShadows(Camera& camera, PipelineAsset& pipeline) {
-    if (!camera.target && (!shadowKeeper || !shadowKeeper->isActive())) shadowKeeper = camera;
-    shadows.place(camera, *mainLight, pipeline, shadowKeeper.get() == &camera);
+    if (!camera.target && (!shadowCacheCamera || !shadowCacheCamera->isActive())) shadowCacheCamera = camera;
+    shadows.place(camera, *mainLight, pipeline, shadowCacheCamera.get() == &camera);
 }
 
 // --- order
@@ -228,7 +232,7 @@ void Scenery::sortItems() {
         bool isOpaque = item.queue <= lastOpaqueQueue;
         if (item.isSeen) (isOpaque ? opaque : transparent).push_back(i);
         if (item.castShadows) casters.push_back(i);
-        // What looks the same stands together, so that it is drawn together.
+        // Puts objects with the same material and mesh next to each other, so that they share a draw call.
         uint64_t mesh = uint64_t(uintptr_t(item.mesh) >> 5) + uint64_t(item.submesh) * 7919;
         item.order = uint64_t(std::clamp(item.queue, 0, 5000)) << 51 | (numberOf(*item.material) & 0xffffff) << 27 |
                      (mesh & 0x7ffffff);
@@ -249,31 +253,32 @@ void Scenery::sortItems() {
 }
 
 static int cameraPass(const Material& material) {
-    if (!material.shader()) return 0; // the placeholder's
+    if (!material.shader()) return 0; // that of the placeholder
     return material.isPassEnabled("Forward") ? sideOf(*material.shader()).cameraPass : -1;
 }
 
-// --- values laid over materials: colours travel with each object, so that what differs in them is drawn together
+// --- overridden values: colours are stored for each object, so that objects of different colours share a draw call
 
 static const PropertyBlock::Entry* findIn(std::initializer_list<const PropertyBlock*> blocks, Property property) {
     for (const PropertyBlock* block : blocks)
         if (auto found = block ? block->find(property) : nullptr) return found;
     return nullptr;
 }
-static bool travels(const PropertyBlock::Entry& entry, const Shader& shader) { // or the shader does not know it
+// True for colours that are stored for each object, and for those that the shader doesn't have.
+static bool isPerObject(const PropertyBlock::Entry& entry, const Shader& shader) {
     if (entry.kind != PropertyBlock::Kind::Color) return false;
     auto& own = sideOf(shader).ownColors;
     return std::find(own.begin(), own.end(), entry.property) != own.end() || !shader.defaults.has(entry.property);
 }
-static bool allTravel(const PropertyBlock* block, const Shader& shader) {
-    return !block ||
-           std::all_of(block->all().begin(), block->all().end(), [&](auto& entry) { return travels(entry, shader); });
+static bool areAllPerObject(const PropertyBlock* block, const Shader& shader) {
+    return !block || std::all_of(block->all().begin(), block->all().end(),
+                                 [&](auto& entry) { return isPerObject(entry, shader); });
 }
 static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Shader& shader) {
     if (a == b) return true;
-    if (!a || !b) return allTravel(a, shader) && allTravel(b, shader);
+    if (!a || !b) return areAllPerObject(a, shader) && areAllPerObject(b, shader);
     auto next = [&](auto at, const PropertyBlock& block) {
-        return std::find_if_not(at, block.all().end(), [&](auto& entry) { return travels(entry, shader); });
+        return std::find_if_not(at, block.all().end(), [&](auto& entry) { return isPerObject(entry, shader); });
     };
     auto x = next(a->all().begin(), *a), y = next(b->all().begin(), *b);
     for (; x != a->all().end() && y != b->all().end(); x = next(x + 1, *a), y = next(y + 1, *b))
@@ -281,7 +286,7 @@ static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Sh
     return x == a->all().end() && y == b->all().end();
 }
 
-bool Scenery::takeOwnColors(const Item& item, const Material& material) {
+bool Scenery::addOwnColors(const Item& item, const Material& material) {
     const Shader* shader = material.shader();
     if (!shader) return false;
     auto& own = sideOf(*shader).ownColors;
@@ -311,16 +316,15 @@ void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t
         Material* material = item.material;
         const PropertyBlock *block = item.block, *slotBlock = item.slotBlock;
         int pass = 0;
-        if (forShadows && castsItsOwnWay(*material)) pass = material->shader()->pass("Shadow");
+        if (forShadows && hasOwnShadowPass(*material)) pass = material->shader()->pass("Shadow");
         else if (forShadows) material = shadowMaterial, block = slotBlock = nullptr;
         else item.object = number, pass = cameraPass(*material);
-        if (pass < 0) continue; // others draw it
-        bool hasOwnColors = (block || slotBlock) && takeOwnColors(item, *material);
+        if (pass < 0) continue; // not drawn by cameras
+        bool hasOwnColors = (block || slotBlock) && addOwnColors(item, *material);
         if (hasOwnColors) {
-            objects[size_t(number)].colors =
-                uint32_t(ownColors.size()); // `numberObjects` knows where they come to stand
-            if (allTravel(block, *material->shader())) block = nullptr;
-            if (allTravel(slotBlock, *material->shader())) slotBlock = nullptr;
+            objects[size_t(number)].colors = uint32_t(ownColors.size()); // `uploadObjects` turns this into an offset
+            if (areAllPerObject(block, *material->shader())) block = nullptr;
+            if (areAllPerObject(slotBlock, *material->shader())) slotBlock = nullptr;
         }
         if (!calls.empty() && material->instancing) {
             DrawCall& last = calls.back();
@@ -340,8 +344,8 @@ void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t
     }
 }
 
-// Decals are drawn with the meshes they fall on, which keeps them off what has another layer; on a skin that they hang
-// on with the few triangles that they cover.
+// Draws the meshes under a decal again with its material, so that it doesn't show on other rendering layers. On the
+// skin to which the decal is attached, only the covered triangles are drawn.
 void Scenery::gatherDecals(Camera& camera) {
     decalCalls.clear();
     usedSheets = 0;
@@ -357,7 +361,7 @@ void Scenery::gatherDecals(Camera& camera) {
     });
     if (decals.empty()) return;
     static thread_local std::vector<SkinnedMeshRenderer*> skins;
-    static thread_local std::vector<uint32_t> skinItems; // one of each
+    static thread_local std::vector<uint32_t> skinItems; // one item for each skin
     skins.clear(), skinItems.clear();
     for (uint32_t index : opaque)
         if (auto* skin = dynamic_cast<SkinnedMeshRenderer*>(items[index].renderer))
@@ -385,12 +389,12 @@ void Scenery::gatherDecals(Camera& camera) {
     for (Sheet& sheet : std::span(sheets).first(usedSheets)) sheet.marks.bend(*sheet.skin);
 }
 
-// Marks that look the same are drawn at once, unless others lie between them.
+// Collects marks with the same look into one mesh, unless other marks lie between them.
 void Scenery::addToSheet(const Item& skin, DecalProjector& decal, int pass, const SkinPatch::Cutting& cutting) {
     static const PropertyBlock onSkin = [] {
         PropertyBlock block;
         block.setFloat("_DecalOnSkin", 1);
-        block.setMatrix("_DecalMatrix", Matrix(1)); // each has its own: the mesh tells where its corners lie
+        block.setMatrix("_DecalMatrix", Matrix(1)); // not needed: the mesh has the positions in each mark's box
         return block;
     }();
     DrawCall call{nullptr, decal.material, 0, pass, &decal.values(), &onSkin, skin.object, 1, skin.isMirrored};
@@ -399,7 +403,7 @@ void Scenery::addToSheet(const Item& skin, DecalProjector& decal, int pass, cons
         if (sheet.skin != skin.mesh) continue;
         if (sheet.isCovered) break;
         if (looksSame(sheet.call, call)) return sheet.marks.add(cutting);
-        if (sheet.marks.isUnder(*cutting)) break;
+        if (sheet.marks.mayOverlap(*cutting)) break;
     }
     if (usedSheets == sheets.size()) sheets.emplace_back();
     Sheet& sheet = sheets[usedSheets++];
@@ -410,7 +414,7 @@ void Scenery::addToSheet(const Item& skin, DecalProjector& decal, int pass, cons
     decalCalls.push_back(call);
 }
 
-void Scenery::numberObjects() {
+void Scenery::uploadObjects() {
     for (size_t i = 0; i < objects.size(); ++i)
         if (uint32_t& colors = objects[i].colors) colors += uint32_t(objects.size() - i) - 1;
     objects.insert(objects.end(), ownColors.begin(), ownColors.end());

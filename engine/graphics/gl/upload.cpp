@@ -10,7 +10,8 @@
 
 namespace engine::gl {
 
-template <class Side, class Held> static Side& sideOf(const Held& asset) { // an asset has one kind of it, always
+// An asset's type determines that of its GPU data.
+template <class Side, class Held> static Side& sideOf(const Held& asset) {
     if (!asset.gpu) asset.gpu = std::make_unique<Side>();
     return static_cast<Side&>(*asset.gpu);
 }
@@ -48,7 +49,7 @@ static void applySampling(const Texture& texture, TextureSide& side, GLenum kind
         glTexParameterf(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, float(std::clamp(texture.anisotropy, 1, 16)));
 }
 
-// The GPU makes no mip maps of three-byte colours.
+// Adds alpha to pixels of three bytes, because the GPU can't create mip maps for those.
 static const uint8_t* withAlpha(const Texture& texture) {
     if (texture.format() != PixelFormat::RGB8) return texture.data().data();
     static thread_local Bytes wide;
@@ -99,7 +100,7 @@ GLuint readyTexture(const Texture& texture) {
     return side.texture;
 }
 
-// Settings may ask for more than the GPU has.
+// Limits the samples to what the GPU supports.
 static int samplesOf(const RenderTexture& target) {
     if (target.samples <= 1) return 1;
     static std::map<GLenum, GLint> most;
@@ -115,7 +116,7 @@ TargetSide& readyTarget(const RenderTexture& target) {
     if (side.texture && side.width == target.width() && side.height == target.height() && side.samples == samples &&
         side.depthBits == target.depthBits)
         return side;
-    GLint formerTexture = 0; // on whatever unit is active
+    GLint formerTexture = 0; // of the active texture unit
     glGetIntegerv(GL_TEXTURE_BINDING_2D, &formerTexture);
     side = TargetSide();
     side.width = target.width(), side.height = target.height(), side.samples = samples,
@@ -186,7 +187,7 @@ template <class T> static void attribute(MeshSide& side, GLuint slot, const Mesh
     if (side.versions[slot] == list.version && (side.lists[slot] || list.empty())) return;
     side.versions[slot] = list.version;
     if (list.empty()) {
-        glDisableVertexAttribArray(slot); // its usual value counts
+        glDisableVertexAttribArray(slot); // the default from `Painter::begin` applies
         return;
     }
     if (!side.lists[slot]) side.lists[slot] = Name(Kind::Buffer);
@@ -238,7 +239,7 @@ const MeshSide* readyMesh(const Mesh& mesh) {
     return &side;
 }
 
-// --- plain bytes
+// --- buffers
 
 struct BufferSide : GpuSide {
     Name buffer = Name::of(Kind::Buffer);

@@ -6,7 +6,7 @@
 
 namespace engine::gl {
 
-// Each `ready…` brings an asset up to date on the GPU and gives its name there.
+// Each `ready…` function uploads what has changed in an asset, and returns the asset's OpenGL object.
 
 struct TextureSide : GpuSide {
     Name texture = Name::of(Kind::Texture);
@@ -24,18 +24,18 @@ struct TargetSide : TextureSide {
 };
 struct MeshSide : GpuSide {
     Name arrays = Name::of(Kind::VertexArray), indices = Name::of(Kind::Buffer);
-    Name lists[12]; // as attributes are numbered
+    Name lists[12]; // by attribute index
     uint32_t versions[12] = {}, indexVersion = 0, checked = 0;
     GLenum indexType = GL_UNSIGNED_SHORT;
     bool isFaulty = false;
 };
 
-GLuint readyTexture(const Texture& texture); // resolved and with its filters, ready to be read by a shader
+GLuint readyTexture(const Texture& texture); // resolved and with its filters set, ready for a shader
 TargetSide& readyTarget(const RenderTexture& target);
-GLuint framebufferOf(const RenderTexture& target); // to draw into; what was drawn is resolved when it is read
+GLuint framebufferOf(const RenderTexture& target); // to draw into; multisampling is resolved when the texture is read
 void resolve(TargetSide& side);
 void useArrays(GLuint arrays);
-const MeshSide* readyMesh(const Mesh& mesh); // none when it is damaged; the log says why, once
+const MeshSide* readyMesh(const Mesh& mesh); // null if the mesh is faulty; the log says why, once
 GLuint readyBuffer(const GpuBuffer& buffer);
 
 struct PixelLayout {
