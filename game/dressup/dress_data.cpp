@@ -248,7 +248,7 @@ template <class Call> static void eachAtlas(GeneratedMaterials* record, Call&& c
             for (auto& texture : made->resultingAtlasList)
                 if (texture) call(made, texture);
 }
-// Other levels that share the materials of level 0 have no atlases of their own.
+// Levels that share the materials of level 0 have no atlases of their own.
 void DressData::CleanTextures(int lodLevel) {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     GeneratedMaterials* record = GetGeneratedMaterials(lodLevel);

@@ -163,7 +163,8 @@ static std::string problemOf(const DressSlotData& slot, MaterialOrder order) {
     return "nothing is painted on it";
 }
 
-// Returns false if there were such items. An avatar that is already dressed then keeps its outfit.
+// Removes items that can't be worn. Returns false if there were any; an avatar that is already dressed then keeps its
+// outfit.
 bool SkinnedMeshCombiner::removeUnwearable(DressData& data, int lodLevel) {
     auto& worn = data.levels[lodLevel].slotDataList;
     if (!worn) return true;
@@ -405,8 +406,8 @@ void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMateria
 
 void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel,
                                                     bool updateAtlas) {
-    std::vector<std::pair<Keep<MaterialFragment>, std::vector<Keep<GeneratedMaterial>>>>
-        items; // in the order of their appearance
+    // The items in the order of their appearance, with the materials that draw them.
+    std::vector<std::pair<Keep<MaterialFragment>, std::vector<Keep<GeneratedMaterial>>>> items;
     for (auto& one : generated.materials)
         for (auto& fragment : one->materialFragments) {
             auto known = std::find_if(items.begin(), items.end(), [&](auto& item) {
