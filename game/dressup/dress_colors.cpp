@@ -42,8 +42,8 @@ void DressData::SetEyeLashColor(const Color& color) {
         SkinnedMeshRenderer* face = GetRendererByName("face", l);
         for (int i = 0; face && i < int(face->sharedMaterials().size()); ++i) {
             if (!isNamed(face->sharedMaterial(i), "eyelash")) continue;
-            face->material(i)->setColor(
-                "_BaseColor", eyeLashColor); // material() makes a copy, so that other avatars keep their colour
+            // material() makes a copy, so that other avatars keep their colour.
+            face->material(i)->setColor("_BaseColor", eyeLashColor);
             break;
         }
     }

@@ -53,8 +53,8 @@ public:
     void OptimizeAtlas();
     void UpdateUV(int lodLevel);
 
-    std::vector<engine::Keep<engine::Texture>>
-        backUpTexture; // atlases of the previous outfit, kept until the new ones are drawn
+    // Atlases of the previous outfit, kept until the new ones are drawn.
+    std::vector<engine::Keep<engine::Texture>> backUpTexture;
     std::vector<engine::Keep<GeneratedMaterial>> generatedMaterials, atlassedMaterials;
     std::vector<engine::Keep<DressRendererAsset>> uniqueRenderers;
 

@@ -191,8 +191,8 @@ void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton
 
     auto mesh = make<Mesh>();
     if (renderer->sharedMesh) mesh->name = renderer->sharedMesh->name;
-    mesh->setSubmeshCount(
-        int(submeshes.size())); // before the vertices; otherwise each submesh would recalculate the bounds
+    // Set before the vertices; otherwise each submesh would recalculate the bounds.
+    mesh->setSubmeshCount(int(submeshes.size()));
     for (size_t i = 0; i < submeshes.size(); ++i) mesh->setTriangles(submeshes[i].triangles, int(i));
     mesh->wideIndices = vertices.size() > 65536;
     mesh->vertices = vertices;

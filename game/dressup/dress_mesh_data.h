@@ -38,8 +38,8 @@ public:
     std::vector<engine::Vector2> uv, uv2, uv3, uv4;
     std::vector<DressBlendShape> blendShapes;
     std::vector<engine::ClothSkinningCoefficient> clothSkinning; // one for each distinct vertex position
-    std::vector<engine::Vector2>
-        clothSkinningSerialized;                  // clothSkinning as pairs: collision sphere distance, max distance
+    // The stored form of clothSkinning: (collision sphere distance, max distance).
+    std::vector<engine::Vector2> clothSkinningSerialized;
     float clothDamping = 2, clothGravity = 9.81f; // the cloth's settings
     std::vector<SubMeshTriangles> submeshes;
     std::vector<engine::Ref<engine::SceneObject>> bones; // of the renderer from which the mesh was read; not stored

@@ -13,8 +13,9 @@ struct AnimatorOverrideControllerExtensions {
     static std::vector<engine::ClipPair> GetOverridesList(engine::OverrideController& controller) {
         return controller.pairs();
     }
+    // Replaces the first clip with that name.
     static void SetOverrideClip(engine::OverrideController& controller, const std::string& clipName,
-                                engine::Clip* clip); // replaces the first clip with that name
+                                engine::Clip* clip);
     static void SetOverrideClip(const std::vector<Object>& objects, const std::string& clipName, engine::Clip* clip,
                                 float starttime);
     static void SetOverrideClip(engine::SceneObject& object, const std::string& clipName, engine::Clip* clip,
@@ -24,8 +25,8 @@ struct AnimatorOverrideControllerExtensions {
     static void SetAnimatorMirror(engine::SceneObject& object, bool flag);
     static void SetDancer90OverrideClip(engine::SceneObject& object, engine::Clip* clip, bool bIk, float starttime,
                                         const std::string& clipName);
-    static void SetOverrideClipSmooth(engine::SceneObject& object, const std::string& clipName,
-                                      engine::Clip* clip); // continues at the current time
+    // Replaces the clip without restarting the state.
+    static void SetOverrideClipSmooth(engine::SceneObject& object, const std::string& clipName, engine::Clip* clip);
 };
 
 struct SpaceMathUtility {

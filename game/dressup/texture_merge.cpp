@@ -139,8 +139,8 @@ void TextureMerge::drawRect(const TextureMergeRect& record, bool sharperFitTextu
         pivotPoint = {record.rect.x + record.rect.width / 2, record.rect.y + record.rect.height / 2};
         rotateAroundPivot(record.rotation);
     }
-    float bias = std::exchange(record.tex->mipBias,
-                               sharperFitTextures ? -1.0f : 0.0f); // restored below, because others may use the texture
+    // Restored below, because others may use the texture.
+    float bias = std::exchange(record.tex->mipBias, sharperFitTextures ? -1.0f : 0.0f);
     drawing.drawRect(record.rect, record.tex, record.mat);
     record.tex->mipBias = bias;
     if (record.transform) drawing.popView();

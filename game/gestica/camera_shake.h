@@ -10,8 +10,8 @@ public:
     float m_Intensity = 1, m_Frequency = 10, m_Damping = 1;
     float m_MaxDistance = 0.1f; // metres
 
-    virtual void StartShake(float intensity, float duration,
-                            float frequency = -1); // a frequency of 0 or less keeps the current one
+    // A frequency of 0 or less keeps the current one.
+    virtual void StartShake(float intensity, float duration, float frequency = -1);
     virtual void StopShake();
     virtual void UpdateShake();
     virtual void AddImpulse(const engine::Vector3& direction, float intensity);

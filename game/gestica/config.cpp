@@ -83,8 +83,8 @@ float CompositeAnimationItem::GetNormalizedDuration() const { return clamp01(End
 bool CompositeAnimationItem::IsInTimeRange(float t) const { return Enabled && StartTime <= t && t <= EndTime; }
 float CompositeAnimationItem::GetLocalTime(float t) const {
     float length = GetNormalizedDuration();
-    return length > 0 ? clamp01((clamp(t, StartTime, EndTime) - StartTime) / length)
-                      : 1; // an item without duration ends at once
+    // An item without duration ends at once.
+    return length > 0 ? clamp01((clamp(t, StartTime, EndTime) - StartTime) / length) : 1;
 }
 float CompositeAnimationItem::GetBlendWeight(float t) const {
     if (!Enabled || t < 0 || t > 1) return 0;

@@ -47,8 +47,8 @@ struct Vector3AnimationData {
     FloatAnimationData XComponent, YComponent, ZComponent;
     bool UseRelativeValues = true;
 
-    Vector3 GetComponentValues(float normalizedTime,
-                               const Vector3& customTarget) const; // customTarget replaces EndValue unless it is zero
+    // Returns the value at a time. customTarget replaces EndValue unless it is zero.
+    Vector3 GetComponentValues(float normalizedTime, const Vector3& customTarget) const;
     Vector3 GetCurveValues(float normalizedTime) const;
 };
 

@@ -97,8 +97,8 @@ void AdaptiveFFRManager::onFrame() {
     float duration = world().clock.unscaledFrameTime;
     if (!enableAdaptiveFoveation || frameRateHistory.empty() || duration <= 0) return;
     frameRateHistory[frameRateIndex] = 1 / duration;
-    frameRateIndex =
-        (frameRateIndex + 1) % frameRateHistory.size(); // not frameRateSamples, which scripts may have changed
+    // Uses the size of the list, not frameRateSamples, which scripts may have changed.
+    frameRateIndex = (frameRateIndex + 1) % frameRateHistory.size();
 }
 Routine AdaptiveFFRManager::monitor() {
     for (;;) {

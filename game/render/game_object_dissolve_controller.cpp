@@ -125,8 +125,8 @@ void GameObjectDissolveController::onDestroy() {
     for (Slot& slot : slots) {
         if (!slot.renderer || !slot.copy || !slot.original || slot.renderer->sharedMaterial(slot.index) != slot.copy)
             continue;
-        const Life& life =
-            *slot.copy->life(); // this component and the renderer own the copy; a higher count means other users
+        // This component and the renderer own the copy; a higher count means other users.
+        const Life& life = *slot.copy->life();
         if (life.keepers <= 2 && life.references <= 2 && looksLike(*slot.copy, *slot.original))
             slot.renderer->setSharedMaterial(slot.original, slot.index);
     }

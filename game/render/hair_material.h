@@ -35,8 +35,8 @@ public:
                                 *Keyword_VertexColorOff = "_VERTEX_COLOR_OFF",
                                 *Keyword_VertexColorDebug = "_VERTEX_COLOR_DEBUG";
 
-    std::vector<engine::Keep<engine::Material>>
-        hairMaterials; // one entry for each use, so a material may be listed several times
+    // One entry for each use, so a material may be listed several times.
+    std::vector<engine::Keep<engine::Material>> hairMaterials;
     std::vector<HairMaterialPropertiesForRevert> materialOriProperties;
 
     static bool IsHairShader(engine::Material* material);

@@ -31,8 +31,8 @@ private:
 
 class WorldSpaceDissolveRenderPass : public engine::RenderPass {
 public:
-    static inline engine::PerWorld<engine::Ref<WorldSpaceDissolveRenderPass>>
-        instance; // the pass that was created last
+    // The pass that was created last.
+    static inline engine::PerWorld<engine::Ref<WorldSpaceDissolveRenderPass>> instance;
     explicit WorldSpaceDissolveRenderPass(WorldSpaceDissolveRenderFeature& feature);
     WorldSpaceDissolveRenderFeature::PassSettings* settings() const { return feature ? &feature->settings : nullptr; }
     void draw(engine::PassContext& context) override;

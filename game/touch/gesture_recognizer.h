@@ -9,8 +9,8 @@ namespace Palmvane {
 class GestureRecognizer : public engine::Component {
 public:
     static inline engine::TheOne<GestureRecognizer> Instance;
-    static inline engine::PerWorld<engine::Event<float>>
-        OnPinchGesture; // change of the distance between the fingers, in pixels
+    // Change of the distance between the fingers, in pixels.
+    static inline engine::PerWorld<engine::Event<float>> OnPinchGesture;
     static inline engine::PerWorld<engine::Event<float>> OnRotationGesture;        // degrees, counter-clockwise
     static inline engine::PerWorld<engine::Event<engine::Vector2>> OnSwipeGesture; // direction of the swipe
     static inline engine::PerWorld<engine::Event<engine::Vector2>> OnDoubleTap;

@@ -41,8 +41,8 @@ public:
     static inline Signal<Position, Position> OnDragStart; // start position, current position
     static inline Signal<Position, Position> OnDrag;      // current position, movement
     static inline Signal<Position> OnDragEnd;
-    static inline Signal<float, Position> OnPinchStart,
-        OnPinch; // current distance / start distance, centre between the fingers
+    // Current distance / start distance, centre between the fingers.
+    static inline Signal<float, Position> OnPinchStart, OnPinch;
     static inline Signal<> OnPinchEnd;
     static inline Signal<const std::vector<TouchInfo>&> OnMultiTouch;
 
