@@ -318,7 +318,7 @@ void DressData::FreshLODGroup() {
         logInfo("[2]Disable LODGroup: {0}", group->object().name());
         group->setEnabled(false);
     }
-    // The last level is shown however small the avatar appears.
+    // The fourth level is shown however small the avatar appears.
     const float heights[] = {Lod0Transition, Lod1Transition, Lod2Transition, 0};
     std::vector<LodLevel> shown;
     for (auto& list : lists)
@@ -386,7 +386,7 @@ DESCRIBE(Vestiary::DynamicTab, Record) {
     field<&Self::tabName>("tabName");
     field<&Self::value>("value");
 }
-// Scripts get the lists by reference, so that they can change them.
+// Returns the list by reference, so that scripts can change it.
 static Value tablesOf(DressData& data, int level) {
     auto* list = data.GetSlotDataAssetTableList(level);
     return list ? toValue(*list, &data) : Value();

@@ -282,7 +282,7 @@ DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
     method<&Self::CopyFromDressSlotData>("CopyFromDressSlotData");
     method<&Self::UpdateSlotData>("UpdateSlotData");
 }
-// Scripts get the lists by reference, so that they can change them.
+// Returns the list by reference, so that scripts can change it.
 static Value overlayListOf(DressSlotData& slotData) { return toValue(slotData.overlayList(), &slotData.holder()); }
 static Value materialsOf(DressSlotData& slotData, MaterialOrder order) {
     DressDataAsset* asset = slotData.asset;

@@ -14,7 +14,7 @@ public:
     static engine::Keep<DressProperty> FromString(const std::string& text); // null for an unknown kind
 };
 
-// A property with a value of type T. `Self` defines how it is written as text and applied.
+// A shader property with a value of one type.
 template <class Self, class T> class DressValue : public DressProperty {
 public:
     T Value{};
@@ -64,7 +64,7 @@ public:
     std::string ToString() const override { return "FloatArray;" + name; }
     void Apply(engine::Material& material) const override { material.setFloats(name, Value); }
 };
-// The value holds the four columns of the matrix.
+// A shader property with a matrix. The value holds its four columns.
 class DressMatrixProperty : public DressValue<DressMatrixProperty, std::vector<engine::Vector4>> {
 public:
     std::string ToString() const override { return "Matrix;" + name; }

@@ -13,7 +13,7 @@ struct TextureMergeRect {
     float rotation = 0; // degrees
 };
 
-// Draws atlases with these shaders. The records in textureMergeRects are reused, so that a change of clothes creates no
+// Draws atlases with its shaders. The records in textureMergeRects are reused, so that a change of clothes creates no
 // materials.
 class TextureMerge : public engine::StoredAsset {
 public:

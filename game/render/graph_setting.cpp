@@ -117,8 +117,8 @@ void GraphSetting::SetQualityLevel(int level) {
     HOTFIX(void, SetQualityLevel, level);
     Logger::Log("===graphic SetQualityLevel: {0}", level);
     Quality& quality = Quality::current();
-    int last = int(quality.levels.size()) - 1; // content may define fewer levels
-    quality.setLevel(std::min(level < 2 ? 1 : 2, last), false);
+    // Content may define fewer levels.
+    quality.setLevel(std::min(level < 2 ? 1 : 2, int(quality.levels.size()) - 1), false);
     SaveQualityLevel(level);
     SynchroAA();
 }

@@ -53,7 +53,7 @@ public:
     void SetCameraDepthTexture(bool enable);
     void SetCameraDepthNormalsTexture(bool enable);
     void SetCameraMotionVectors(bool enable);
-    int GetCameraDepthTextureMode(); // of the main camera
+    int GetCameraDepthTextureMode(); // the main camera's `textureMode`
     void CheckCameraDepthStatus();
     void SetCameraPerformanceMode();
     void SetCameraQualityMode();

@@ -47,9 +47,9 @@ public:
     // Returns the value of the first material; if the property is not mandatory, of the first material that has it.
     float GetFloat(engine::Property nameId, bool propertyIsMandatory) const;
     void SetFloat(engine::Property nameId, float value, bool propertyIsMandatory);
-    engine::Color GetColor(engine::Property nameId) const; // of the first material
+    engine::Color GetColor(engine::Property nameId) const; // the value of the first material
     void SetColor(engine::Property nameId, const engine::Color& color);
-    engine::Texture* GetTexture(engine::Property nameId) const; // of the first material
+    engine::Texture* GetTexture(engine::Property nameId) const; // the value of the first material
     void SetTexture(engine::Property nameId, engine::Texture* texture);
     void Revert();
 

@@ -44,7 +44,7 @@ public:
     UniqueMaterialGroup(MaterialSignature signature, const engine::Material* reference);
 
     MaterialSignature signature;
-    engine::Keep<engine::Material> uniqueMaterial; // replaces all others
+    engine::Keep<engine::Material> uniqueMaterial; // replaces all other materials of the group
     std::vector<RendererMaterialInfo> rendererInfos;
     std::vector<engine::Keep<engine::Material>> originalMaterials;
     int originalMaterialCount = 0;
