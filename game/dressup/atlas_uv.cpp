@@ -2,13 +2,12 @@
 
 using namespace engine;
 
-// Where a thing's picture lies once it is part of an atlas, and the colours that were painted onto an avatar's own
-// meshes.
+// Texture coordinates within an atlas, and the vertex colours that were painted on an avatar's original meshes.
 namespace Vestiary {
 
 void SkinnedMeshCombiner::MoveToRegions(DressMeshData& dressMesh, size_t firstVertex, const DressMeshData& item,
                                         const std::vector<Rect>& regions, float resolution) {
-    std::vector<bool> isMoved(item.vertices.size()); // a corner belongs to several triangles
+    std::vector<bool> isMoved(item.vertices.size()); // triangles share vertices
     for (size_t part = 0; part < std::min(item.submeshes.size(), regions.size()); ++part) {
         const Rect& r = regions[part];
         if (r.width <= 0 || r.height <= 0 || resolution <= 0) continue;
@@ -66,7 +65,7 @@ SkinnedMeshCombiner::PaintedColors SkinnedMeshCombiner::SyncCurrentMeshColorsToM
     return painted;
 }
 
-// What was made with the avatar stands beside it.
+// An avatar's original renderers are its siblings.
 std::optional<std::vector<SkinnedMeshRenderer*>> SkinnedMeshCombiner::GetOriginalRenderers() const {
     SceneObject* parent = object().parent();
     if (!parent) {

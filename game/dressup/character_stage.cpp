@@ -9,7 +9,7 @@ using namespace engine;
 
 namespace VhTools {
 
-// --- things on a body
+// --- objects on a body
 
 SceneObject* ObjectPosition::placed() const {
     return bodyObjectPosition && !bodyObjectPosition->multiple ? bodyObjectPosition->_bodyObject.get() : nullptr;
@@ -29,25 +29,25 @@ void ObjectPosition::SetPosition() {
     if (type == BodyObjectType::Model) ChangeAnim();
 }
 void ObjectPosition::ReadPosition() {
-    if (SceneObject* thing = placed()) position = thing->localPosition(), rotation = thing->localEulerAngles();
+    if (SceneObject* item = placed()) position = item->localPosition(), rotation = item->localEulerAngles();
 }
 void ObjectPosition::SetParent() {
     name = parent ? parent->name() : "";
-    SceneObject* thing = placed();
-    if (!thing) return;
-    thing->setParent(parent, false);
-    thing->setLocalPose(position, euler(rotation));
+    SceneObject* item = placed();
+    if (!item) return;
+    item->setParent(parent, false);
+    item->setLocalPose(position, euler(rotation));
 }
 void ObjectPosition::ChangePosition() {
-    if (SceneObject* thing = placed()) thing->setLocalPosition(position);
+    if (SceneObject* item = placed()) item->setLocalPosition(position);
 }
 void ObjectPosition::ChangeRotation() {
-    if (SceneObject* thing = placed()) thing->setLocalEulerAngles(rotation);
+    if (SceneObject* item = placed()) item->setLocalEulerAngles(rotation);
 }
 void ObjectPosition::ChangeAnim() {
-    SceneObject* thing = placed();
-    if (!thing || stateName.empty() || animationName.empty()) return;
-    auto* animator = thing->get<Animator>();
+    SceneObject* item = placed();
+    if (!item || stateName.empty() || animationName.empty()) return;
+    auto* animator = item->get<Animator>();
     if (!animator) return logError("Animator is null");
     if (!animationClip || !animator->controller) return;
     auto own = make<OverrideController>(*animator->controller);
@@ -56,8 +56,8 @@ void ObjectPosition::ChangeAnim() {
     animator->crossFade(stateName, 0.1f);
 }
 void ObjectPosition::ChangeMaterial() {
-    SceneObject* thing = placed();
-    auto* projector = thing ? thing->get<DecalProjector>() : nullptr;
+    SceneObject* item = placed();
+    auto* projector = item ? item->get<DecalProjector>() : nullptr;
     if (projector && material) projector->material = material;
 }
 
@@ -102,8 +102,8 @@ void CameraStage::ShowScene() {
     if (!scene) scene = world().find("scene001");
     if (!scene) throw Error("there is no scene001 to show or hide");
     if (sceneObjects.empty()) SearchSceneObjects(*scene);
-    for (auto& thing : sceneObjects)
-        if (thing) thing->setActive(showScene);
+    for (auto& item : sceneObjects)
+        if (item) item->setActive(showScene);
 }
 void CameraStage::SearchSceneObjects(SceneObject& transform) {
     for (SceneObject* child : transform.children()) {
@@ -120,8 +120,8 @@ void CameraStage::HidePlayerHand() {
 void CameraStage::SetTexture(const BackGroundPicture& picture) {
     if (bgMaterail) {
         bgMaterail->setTexture("_BaseMap", picture.texture);
-        bgMaterail->setColor("_BaseColor",
-                             picture.texture ? Color{1, 1, 1, 1} : Color{0, 1, 0, 1}); // to be cut out later
+        // Without a picture the backdrop is a green screen.
+        bgMaterail->setColor("_BaseColor", picture.texture ? Color{1, 1, 1, 1} : Color{0, 1, 0, 1});
     }
     if (!bg) return;
     bg->setLocalScale({picture.size, 1});

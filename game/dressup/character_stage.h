@@ -6,17 +6,18 @@
 #include "engine/scene/template.h"
 #include "engine/scene/the_one.h"
 
-// For those who pose characters: things on a body, and a stage with a backdrop.
+// Tools for posing characters: objects on a body, and a stage with a backdrop.
 namespace VhTools {
 
 enum class BodyObjectType { Model, Decal, Prop };
 class BodyObjectPosition;
 
-// One place where a body's object can be.
+// A position at which an object can be attached to a body.
 struct ObjectPosition {
-    std::string name; // of the bone below the character that carries it
+    std::string name; // name of the bone that carries the object
     engine::Ref<engine::SceneObject> parent;
-    engine::Vector3 position{0}, rotation{0}; // local; degrees
+    engine::Vector3 position{0}; // local
+    engine::Vector3 rotation{0}; // local, in degrees
     engine::Keep<engine::Clip> animationClip;
     engine::Keep<engine::Material> material;
     engine::Ref<BodyObjectPosition> bodyObjectPosition;
@@ -32,7 +33,7 @@ struct ObjectPosition {
     void ChangeMaterial();
 
 private:
-    engine::SceneObject* placed() const; // none while there are several
+    engine::SceneObject* placed() const; // null if several objects are allowed
 };
 
 class BodyObjectData : public engine::StoredAsset {
@@ -88,7 +89,7 @@ private:
 
 }
 
-// Sliders that shape a body: only what they store.
+// The stored data of sliders that shape a body. The game has no code that applies them.
 namespace BodyMaker {
 
 struct BoneSet {

@@ -9,16 +9,16 @@ AvatarTable* DressScheme::tableOf(EquipPart part) const {
 }
 
 void Dress::onCreate() {
-    Instance = Ref<Dress>(*this); // the youngest one
+    Instance = Ref<Dress>(*this); // replaces an earlier instance
     events.on(*this, 5001, [this](bool mirror) { OnMirrorChange(mirror); });
 }
 void Dress::onFrame() {
     events.listen();
-    if (!_initDress) Init();
+    if (!isInitialized) Init();
 }
 void Dress::Init() {
-    _goAvatar = maleSkeleton;
-    _initDress = true;
+    avatar = maleSkeleton;
+    isInitialized = true;
     GenrateCombine();
     OnMirrorChange(!isZero(Vector3(Shader::globals().getVector("_ClipPlane"))) ||
                    Shader::globals().getVector("_ClipPlane").w != 0);
@@ -31,7 +31,7 @@ void Dress::ChangeIndex(EquipPart parttype, int index) {
 }
 void Dress::InitDressIdx(Dress& dress) { std::copy(std::begin(dress.chosen), std::end(dress.chosen), chosen); }
 void Dress::ReCalculateBounds() {
-    auto* renderer = _goAvatar ? _goAvatar->get<SkinnedMeshRenderer>() : nullptr;
+    auto* renderer = avatar ? avatar->get<SkinnedMeshRenderer>() : nullptr;
     if (renderer && renderer->sharedMesh) renderer->sharedMesh->recalculateBounds();
 }
 
@@ -43,28 +43,28 @@ void Dress::OnMirrorChange(bool mirror) {
         if (material) material->setKeyword("_CLIP_PLANE_ON", mirror);
 }
 
-// --- a new mesh
+// --- combining the mesh
 
-// One at a time: a change that comes meanwhile is part of it.
+// Further changes are included in a rebuild that is already waiting.
 void Dress::GenrateCombine() {
     if (rebuilding && rebuilding->isRunning()) return;
     rebuilding = start(Rebuild());
 }
 
 Routine Dress::Rebuild() {
-    _dressScheme = maleAvatarTable;
-    if (!_goAvatar || !_dressScheme) co_return;
-    if (_goAvatar->get<SkinnedMeshRenderer>()) co_await nextFrame(); // what else changes in this frame goes along
-    if (!_goAvatar) co_return;
-    Outfit outfit = collect(); // ahead of the old one's end, as it may fail
-    if (auto* old = _goAvatar->get<SkinnedMeshRenderer>()) SceneObject::destroyNow(*old);
-    auto& renderer = _goAvatar->add<SkinnedMeshRenderer>();
+    scheme = maleAvatarTable;
+    if (!avatar || !scheme) co_return;
+    if (avatar->get<SkinnedMeshRenderer>()) co_await nextFrame(); // includes further changes of this frame
+    if (!avatar) co_return;
+    Outfit outfit = collect(); // may throw; the old renderer is then still intact
+    if (auto* old = avatar->get<SkinnedMeshRenderer>()) SceneObject::destroyNow(*old);
+    auto& renderer = avatar->add<SkinnedMeshRenderer>();
     auto mesh = make<Mesh>();
     mesh->combine(outfit.entries, false, false);
     mesh->bounds = {{0, 0.97f, -0.016f}, {0.621f, 1, 0.2f}};
     renderer.sharedMesh = mesh;
     renderer.bones = outfit.bones;
-    renderer.rootBone = _goAvatar;
+    renderer.rootBone = avatar;
     renderer.setSharedMaterials(outfit.materials);
     OnMirrorChange(isMirrored);
 }
@@ -73,7 +73,7 @@ Dress::Outfit Dress::collect() const {
     Outfit outfit;
     using enum EquipPart;
     for (EquipPart part : {Eye, Eyebrow, Eyelash, Face, Hair, Neck, Top, Hand, Pant, Shoes}) {
-        AvatarTable* table = _dressScheme->tableOf(part);
+        AvatarTable* table = scheme->tableOf(part);
         size_t index = size_t(chosen[int(part)]);
         if (table && index < table->resList.size() && table->resList[index].gameObject)
             ChangeEquipCombine(*table->resList[index].gameObject, outfit);
@@ -82,19 +82,19 @@ Dress::Outfit Dress::collect() const {
 }
 
 void Dress::ChangeEquipCombine(Template& resgo, Outfit& outfit) const {
-    std::unordered_map<std::string, Ref<SceneObject>> bones; // the first of each name
-    _goAvatar->visit([&](SceneObject& at) {
+    std::unordered_map<std::string, Ref<SceneObject>> bones; // the first one of each name
+    avatar->visit([&](SceneObject& at) {
         if (at.isActive()) bones.emplace(at.name(), at);
     });
-    struct Aside {
-        SceneObject& place;
-        ~Aside() { place.destroyNow(); }
-    } aside{World::current().create("Aside")};
-    aside.place.setActive(false); // it is only looked at
-    SceneObject& copy = resgo.instantiate(World::current(), &aside.place);
+    struct Temporary {
+        SceneObject& root;
+        ~Temporary() { root.destroyNow(); }
+    } temporary{World::current().create("Aside")};
+    temporary.root.setActive(false); // inactive, because the copy is only inspected
+    SceneObject& copy = resgo.instantiate(World::current(), &temporary.root);
     auto isShown = [&](SceneObject* at) {
-        while (at != &aside.place && at->isActiveSelf()) at = at->parent();
-        return at == &aside.place;
+        while (at != &temporary.root && at->isActiveSelf()) at = at->parent();
+        return at == &temporary.root;
     };
     auto boneOf = [&](const Ref<SceneObject>& bone) {
         auto found = bone ? bones.find(bone->name()) : bones.end();
@@ -104,12 +104,12 @@ void Dress::ChangeEquipCombine(Template& resgo, Outfit& outfit) const {
         if (!isShown(&renderer->object()) || !renderer->isEnabled() || !renderer->sharedMesh) continue;
         auto materials = renderer->materials();
         outfit.materials.insert(outfit.materials.end(), materials.begin(), materials.end());
-        Ref<SceneObject> root = boneOf(renderer->rootBone);
+        Ref<SceneObject> rootBone = boneOf(renderer->rootBone);
         for (int part = 0; part < renderer->sharedMesh->submeshCount(); ++part) {
             outfit.entries.push_back({renderer->sharedMesh, part, renderer->object().matrix()});
-            for (auto& bone : renderer->bones) { // as many as there are bind poses
+            for (auto& bone : renderer->bones) { // each submesh adds all bind poses of the mesh
                 Ref<SceneObject> own = boneOf(bone);
-                outfit.bones.push_back(own ? own : root ? root : _goAvatar);
+                outfit.bones.push_back(own ? own : rootBone ? rootBone : avatar);
             }
         }
     }

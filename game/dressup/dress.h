@@ -12,7 +12,7 @@ struct Elements {
     engine::Keep<engine::Template> gameObject;
     std::string sourcePath;
 };
-// What there is for one part of an avatar.
+// The choices for one part of an avatar.
 class AvatarTable : public engine::StoredAsset {
 public:
     std::vector<Elements> resList;
@@ -24,11 +24,11 @@ public:
     AvatarTable* tableOf(EquipPart part) const;
 };
 
-// An avatar put together of ten parts, each picked from a table: one mesh, without an atlas.
+// Combines an avatar's ten parts, each chosen from a table, into one mesh without an atlas.
 class Dress : public engine::Component {
 public:
     static inline engine::TheOne<Dress> Instance;
-    engine::Ref<engine::SceneObject> maleSkeleton; // gets the renderer
+    engine::Ref<engine::SceneObject> maleSkeleton; // gets the renderer of the combined mesh
     engine::Keep<DressScheme> maleAvatarTable;
 
     template <EquipPart part> int index() const { return chosen[int(part)]; }
@@ -37,7 +37,7 @@ public:
     void InitDressIdx(Dress& dress);
     void ReCalculateBounds();
     void GenrateCombine();
-    void OnMirrorChange(bool mirror); // whether what lies behind a mirror's plane is cut off
+    void OnMirrorChange(bool mirror); // turns clipping at a mirror's plane on or off
 
     void onCreate() override;
     void onFrame() override;
@@ -53,10 +53,10 @@ private:
     void ChangeEquipCombine(engine::Template& resgo, Outfit& outfit) const;
     engine::Routine Rebuild();
 
-    engine::Ref<engine::SceneObject> _goAvatar;
-    engine::Keep<DressScheme> _dressScheme;
+    engine::Ref<engine::SceneObject> avatar;
+    engine::Keep<DressScheme> scheme;
     int chosen[10] = {};
-    bool _initDress = false, isMirrored = false;
+    bool isInitialized = false, isMirrored = false;
     engine::RoutineHandle rebuilding;
     ScriptEvents events;
 };

@@ -3,8 +3,8 @@
 
 using namespace engine;
 
-// An avatar's colours. Some are painted into the atlas at the next combine; the others lie on materials, and are put
-// back once it is done.
+// An avatar's colours. Some are drawn into the atlas at the next combine; the others are set on materials, and are
+// restored after each combine.
 namespace Vestiary {
 
 static bool isNamed(const Material* material, std::string_view part) {
@@ -13,7 +13,7 @@ static bool isNamed(const Material* material, std::string_view part) {
 
 // --- skin and lashes
 
-// Where each thing has a renderer of its own, the body has several.
+// The body has several renderers when each item has its own.
 template <class Call> void DressData::eachBody(int lod, Call&& call) {
     if (level(lod))
         for (auto& renderer : levels[lod].renderers.value_or(Renderers()))
@@ -30,10 +30,10 @@ void DressData::SetLODSkinColor(int lod, const Color& color) {
     });
 }
 void DressData::SetSkinColor(const Color& color) {
-    SkinnedMeshCombiner& beside = combiner();
-    Color wanted = color; // it may be the field itself
-    if (!beside.useLOD) SetLODSkinColor(beside.defaultLOD, wanted);
-    for (int l = 0; l < 4 && beside.useLOD; ++l) SetLODSkinColor(l, wanted);
+    SkinnedMeshCombiner& meshes = combiner();
+    Color wanted = color; // `color` may refer to skinColor
+    if (!meshes.useLOD) SetLODSkinColor(meshes.defaultLOD, wanted);
+    for (int l = 0; l < 4 && meshes.useLOD; ++l) SetLODSkinColor(l, wanted);
     skinColor = wanted;
 }
 void DressData::SetEyeLashColor(const Color& color) {
@@ -42,7 +42,8 @@ void DressData::SetEyeLashColor(const Color& color) {
         SkinnedMeshRenderer* face = GetRendererByName("face", l);
         for (int i = 0; face && i < int(face->sharedMaterials().size()); ++i) {
             if (!isNamed(face->sharedMaterial(i), "eyelash")) continue;
-            face->material(i)->setColor("_BaseColor", eyeLashColor); // its own: others wear theirs
+            // material() makes a copy, so that other avatars keep their colour.
+            face->material(i)->setColor("_BaseColor", eyeLashColor);
             break;
         }
     }
@@ -76,21 +77,21 @@ void DressData::putOnLenses(OverlayDataAsset& lenses) {
         if (lenses.textureList[k]) SetEyeMap(lenses.textureList[k], channels[k].materialPropertyName);
 }
 
-// In an avatar's tables the eyes have this place.
-static constexpr size_t eyePlace = 18;
+// Index of the eyes in an avatar's tables.
+static constexpr size_t eyeTable = 18;
 static Overlays& layersAt(DressData::Tables& tables, size_t place) {
     if (place >= tables.size() || tables[place].slotDataAssets.empty() || !tables[place].slotDataAssets.front())
-        throw Error("there is nothing to wear at place {0} of the tables", place);
+        throw Error("there is no item in table {0}", place);
     return tables[place].slotDataAssets.front()->overlayList;
 }
 void DressData::PutOnContacts(OverlayDataAsset* overlayDataAsset, int) {
     if (!overlayDataAsset) return;
     if (IsEyeRendererValid()) return putOnLenses(*overlayDataAsset);
-    layersAt(levels[0].tables, eyePlace).at(0) = make<OverlayData>(overlayDataAsset);
+    layersAt(levels[0].tables, eyeTable).at(0) = make<OverlayData>(overlayDataAsset);
 }
 void DressData::ResetContacts() {
-    if (eyePlace >= levels[0].tables.size() || levels[0].tables[eyePlace].slotDataAssets.empty()) return;
-    if (auto& own = layersAt(levels[0].tables, eyePlace).at(0); OverlayData::IsValid(own)) putOnLenses(*own->asset);
+    if (eyeTable >= levels[0].tables.size() || levels[0].tables[eyeTable].slotDataAssets.empty()) return;
+    if (auto& own = layersAt(levels[0].tables, eyeTable).at(0); OverlayData::IsValid(own)) putOnLenses(*own->asset);
 }
 
 // --- hair
@@ -106,7 +107,7 @@ void DressData::SetHairColor(const Color& color) {
             renderer->writeBlock(i).setColor("_BaseColor", hairColor);
 }
 
-// --- make-up: a level that is not in use has no tables
+// --- make-up; levels that are not in use have no tables
 
 void DressData::paintLevel(int lod, MakeupType type, const Color& color) {
     Level* at = level(lod);
@@ -124,7 +125,7 @@ void DressData::paint(MakeupType type, const Color& color) {
 
 static MakeupOverlayTable& tableAt(DressData::MakeupTables& tables, int typeIndex) {
     if (typeIndex < 0 || size_t(typeIndex) >= tables.size())
-        throw Error("there are {0} tables of make-up, and no {1}", tables.size(), typeIndex);
+        throw Error("there are {0} make-up tables, but no table {1}", tables.size(), typeIndex);
     return tables[size_t(typeIndex)];
 }
 void DressData::PutOnLODMakeup(int lod, OverlayDataAsset* overlayDataAsset, int typeIndex) {
@@ -143,7 +144,7 @@ void DressData::PutOffLODFacialPaint(int lod, int typeIndex, int overlayIndex) {
     Overlays& list = tableAt(at->makeup, typeIndex).overlayList;
     if (overlayIndex < 0) return list.clear();
     if (size_t(overlayIndex) >= list.size())
-        throw Error("there are {0} layers of paint, and no {1}", list.size(), overlayIndex);
+        throw Error("there are {0} overlays, but no overlay {1}", list.size(), overlayIndex);
     list.erase(list.begin() + overlayIndex);
 }
 void DressData::PutOffFacialPaint(int typeIndex, int overlayIndex) {
@@ -164,7 +165,7 @@ void DressData::PutOnEyeLash(OverlayDataAsset* overlayDataAsset, int typeIndex) 
     for (int l = 0; l < 4; ++l) PutOnLODEyeLash(l, overlayDataAsset, typeIndex);
 }
 
-// --- a tattoo is a detail of the skin
+// --- tattoos: the skin's detail texture
 
 template <class Call> void DressData::eachBodyMaterial(int lod, Call&& call) {
     eachBody(lod, [&](SkinnedMeshRenderer& body) {
@@ -174,7 +175,7 @@ template <class Call> void DressData::eachBodyMaterial(int lod, Call&& call) {
 }
 void DressData::PutOnTattoo(OverlayDataAsset* overlayDataAsset, int) {
     if (!overlayDataAsset) return;
-    _tatooOverlayDataAsset = overlayDataAsset;
+    wornTattoo = overlayDataAsset;
     for (int l = 0; l < 4; ++l)
         eachBodyMaterial(l, [&](Material& skin) {
             const Rect& place = overlayDataAsset->rect;
@@ -185,7 +186,7 @@ void DressData::PutOnTattoo(OverlayDataAsset* overlayDataAsset, int) {
         });
 }
 void DressData::PutOffTattoo(int) {
-    _tatooOverlayDataAsset = nullptr;
+    wornTattoo = nullptr;
     for (int l = 0; l < 4; ++l)
         eachBodyMaterial(l, [](Material& skin) {
             skin.setTexture("_DetailBaseMap", nullptr);
@@ -202,10 +203,10 @@ void DressData::ComebineMeshComplete(int) {
         for (auto& [name, color] : eyeColors) eye.setColor(name, color);
     });
     SetEyeLashColor(eyeLashColor);
-    if (_tatooOverlayDataAsset) PutOnTattoo(_tatooOverlayDataAsset, 0);
+    if (wornTattoo) PutOnTattoo(wornTattoo, 0);
 }
 
-// --- one colour for each part of a cloth
+// --- one colour for each submesh of a garment
 
 void DressData::ApplyColorsToSubMeshes(SkinnedMeshRenderer* renderer, Table* luaTargetColors) {
     if (!renderer || !renderer->sharedMesh) return logError("Apply cloth color failed. Skinned renderer '' is null.");
@@ -218,7 +219,7 @@ void DressData::ApplyColorsToSubMeshes(SkinnedMeshRenderer* renderer, Table* lua
     }));
 }
 Routine DressData::ColorSubMeshes(Keep<Mesh> mesh, std::vector<Color> colors, std::function<void()> finished) {
-    constexpr size_t atOnce = 500; // corners between two frames
+    constexpr size_t batch = 500; // vertices per frame
     if (mesh->colors.empty() || mesh->colors.size() != mesh->vertices.size()) {
         logError("Mesh colors are null or do not match vertex count.");
         co_return;
@@ -241,7 +242,7 @@ Routine DressData::ColorSubMeshes(Keep<Mesh> mesh, std::vector<Color> colors, st
                 c = {c.r * target.r, c.g * target.g, c.b * target.b, c.a * target.a};
                 isColored[corner] = true;
             }
-            if (++processed % atOnce) continue;
+            if (++processed % batch) continue;
             mesh->colors = working;
             co_await nextFrame();
         }

@@ -23,7 +23,7 @@ void DressData::onCreate() {
             if (!copied.empty()) SetRenderers(copied, l);
         }
 }
-// A copy of somebody who is dressed has his renderers, but his atlases stay with him.
+// A copy of a dressed avatar has its renderers, but not its atlases. They are built here.
 void DressData::onStart() {
     auto isDrawn = [](const Level& at) { return at.generatedMaterials && !at.generatedMaterials->materials.empty(); };
     bool isCopy = std::any_of(levels, levels + 4, [](const Level& at) { return bool(at.renderers); });
@@ -39,12 +39,12 @@ void DressData::onDestroy() {
 }
 
 SkinnedMeshCombiner& DressData::combiner() const {
-    auto* beside = object().get<SkinnedMeshCombiner>();
-    if (!beside) throw Error("{0} has no Vestiary.SkinnedMeshCombiner", object().name());
-    return *beside;
+    auto* combiner = object().get<SkinnedMeshCombiner>();
+    if (!combiner) throw Error("{0} has no Vestiary.SkinnedMeshCombiner", object().name());
+    return *combiner;
 }
 
-// --- what each level has
+// --- data of each level
 
 int DressData::GetRendererCount(int lodLevel) const {
     const Level* at = level(lodLevel);
@@ -61,7 +61,7 @@ void DressData::SetRenderers(const std::optional<Renderers>& renderers, int lodL
     at->byName.clear();
     if (!at->renderers) return;
     for (auto& renderer : *at->renderers)
-        if (renderer) at->byName.emplace(renderer->object().name(), renderer); // the first one of a name
+        if (renderer) at->byName.emplace(renderer->object().name(), renderer); // keeps the first one of each name
 }
 SkinnedMeshRenderer* DressData::GetRenderer(int index, int lodLevel) const {
     return index >= 0 && index < GetRendererCount(lodLevel) ? (*level(lodLevel)->renderers)[size_t(index)].get()
@@ -121,7 +121,7 @@ DressData::MakeupTables* DressData::GetMakeupOverlayTableList(int lodLevel) {
     return level(lodLevel) ? &level(lodLevel)->makeup : nullptr;
 }
 
-// --- from tables to what is worn
+// --- creating the worn items from the tables
 
 void DressData::copyTables(int lodLevel) {
     Level& to = levels[lodLevel];
@@ -147,20 +147,20 @@ void DressData::InitLODSlotDataList(bool, int lodLevel) {
     if (!at) return;
     int covered = 0;
     for (auto& table : at->tables)
-        for (auto& thing : table.slotDataAssets)
-            if (thing) covered |= int(thing->slotMask);
+        for (auto& item : table.slotDataAssets)
+            if (item) covered |= int(item->slotMask);
     SlotDataList worn;
     std::map<SlotType, DressSlotData*> first;
     for (auto& table : at->tables) {
         if (table.slotDataAssets.empty() || !has(table.slotType, SlotType(~covered))) continue;
-        for (auto& thing : table.slotDataAssets) {
-            if (!thing) continue;
-            if (!thing->rendererAsset) {
+        for (auto& item : table.slotDataAssets) {
+            if (!item) continue;
+            if (!item->rendererAsset) {
                 logError("{0} can't wear {1}: it has no rendererAsset", object().name(),
-                         thing->asset ? thing->asset->slotName : "a thing");
+                         item->asset ? item->asset->slotName : "an item");
                 continue;
             }
-            worn.push_back(make<DressSlotData>(thing.get(), materialOrder));
+            worn.push_back(make<DressSlotData>(item.get(), materialOrder));
             first.emplace(table.slotType, worn.back());
         }
     }
@@ -170,7 +170,7 @@ void DressData::InitLODSlotDataList(bool, int lodLevel) {
     at->slotDataList = std::move(worn);
 }
 
-// It is painted onto this avatar's face, not onto the one in the wardrobe.
+// Make-up is added to this avatar's own overlay lists, not to the shared slot assets.
 void DressData::putOnMakeup(Level& at, DressSlotData* face, DressSlotData* body) {
     for (auto& table : at.makeup) {
         if (table.overlayList.empty()) continue;
@@ -218,7 +218,7 @@ void DressData::ResetRendererSettings(int idx, int lodLevel) {
     if (SkinnedMeshRenderer* renderer = GetRenderer(idx, lodLevel)) DressRendererAsset::ResetRenderer(*renderer);
 }
 
-// --- an end
+// --- cleaning up
 
 void DressData::DestroyLODRenderer(int lod) {
     if (GetRendererCount(lod) == 0) return;
@@ -248,7 +248,7 @@ template <class Call> static void eachAtlas(GeneratedMaterials* record, Call&& c
             for (auto& texture : made->resultingAtlasList)
                 if (texture) call(made, texture);
 }
-// An item's own picture may stand where nothing was drawn.
+// Levels that share the materials of level 0 have no atlases of their own.
 void DressData::CleanTextures(int lodLevel) {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     GeneratedMaterials* record = GetGeneratedMaterials(lodLevel);
@@ -272,32 +272,32 @@ RenderTexture* DressData::GetFirstRenderTexture(int lodLevel) const {
     return first;
 }
 
-// --- loose things
+// --- loose items
 
 static constexpr std::string_view hairPoint = "tofa_virtual";
 
 void DressData::InitLODGroup() {
-    _lodGroup = object().get<LodGroup>();
-    if (!_lodGroup) {
-        _lodGroup = object().add<LodGroup>();
-        _isInitLodGroup = true;
+    lodGroup = object().get<LodGroup>();
+    if (!lodGroup) {
+        lodGroup = object().add<LodGroup>();
+        ownsLodGroup = true;
     }
-    if (_isInitLodGroup) _lodGroup->setEnabled(true);
+    if (ownsLodGroup) lodGroup->setEnabled(true);
 }
 void DressData::RestLODGroup() {
-    if (_isInitLodGroup && _lodGroup) _lodGroup->setEnabled(false);
+    if (ownsLodGroup && lodGroup) lodGroup->setEnabled(false);
 }
 
 void DressData::FreshLODGroup() {
-    SkinnedMeshCombiner& beside = combiner();
+    SkinnedMeshCombiner& meshes = combiner();
     std::vector<LodGroup*> groups = object().allInChildren<LodGroup>();
     auto partsOf = [](LodGroup& group) { return group.object().allInChildren<Renderer>(true); };
-    if (!beside.useLOD) {
+    if (!meshes.useLOD) {
         RestLODGroup();
         for (LodGroup* group : groups) {
             if (&group->object() == &object()) continue;
             auto parts = partsOf(*group);
-            for (size_t i = 0; i < parts.size(); ++i) parts[i]->object().setActive(int(i) == beside.defaultLOD);
+            for (size_t i = 0; i < parts.size(); ++i) parts[i]->object().setActive(int(i) == meshes.defaultLOD);
             group->setEnabled(false);
         }
         return;
@@ -308,9 +308,9 @@ void DressData::FreshLODGroup() {
         for (auto& renderer : levels[l].renderers.value_or(Renderers()))
             if (renderer) lists[l].push_back(renderer.get());
     for (LodGroup* group : groups) {
-        if (group == _lodGroup || group->object().name() == object().name()) continue;
+        if (group == lodGroup || group->object().name() == object().name()) continue;
         auto parts = partsOf(*group);
-        for (size_t i = 0; i < parts.size(); ++i) { // its parts go along with the avatar's levels
+        for (size_t i = 0; i < parts.size(); ++i) { // its renderers join the avatar's levels of detail
             bool isShown = i < 4 && !lists[i].empty() && levels[i].renderers;
             parts[i]->object().setActive(isShown);
             if (isShown) lists[i].push_back(parts[i]);
@@ -318,13 +318,13 @@ void DressData::FreshLODGroup() {
         logInfo("[2]Disable LODGroup: {0}", group->object().name());
         group->setEnabled(false);
     }
-    const float heights[] = {Lod0Transition, Lod1Transition, Lod2Transition,
-                             0}; // the last one stays however small it gets
+    // The fourth level is shown however small the avatar appears.
+    const float heights[] = {Lod0Transition, Lod1Transition, Lod2Transition, 0};
     std::vector<LodLevel> shown;
     for (auto& list : lists)
         if (!list.empty()) shown.push_back({heights[shown.size()], list});
-    _lodGroup->setLevels(std::move(shown));
-    if (_isInitLodGroup) _lodGroup->recalculateBounds(); // an avatar is larger than the usual metre
+    lodGroup->setLevels(std::move(shown));
+    if (ownsLodGroup) lodGroup->recalculateBounds(); // the default size of one metre is too small
 }
 
 SceneObject* DressData::FindVirtualPoint(const std::string& pointName) const {
@@ -333,7 +333,7 @@ SceneObject* DressData::FindVirtualPoint(const std::string& pointName) const {
     return nullptr;
 }
 
-// The ring that marks the place is no thing.
+// The ring that marks an attachment point is not an item.
 static bool isWorn(const SceneObject& child) { return !child.isEnding() && !child.get<NearRing>(); }
 SceneObject* DressData::wornAt(SceneObject& point) const {
     for (SceneObject* child : point.children())
@@ -347,9 +347,9 @@ void DressData::PutOn(Template* asset, const std::string& rootBone, Ref<SceneObj
     SceneObject* point = FindVirtualPoint(rootBone);
     if (!point) return logError("root is null, rootBone: {0}", rootBone);
     if (rootBone == hairPoint) hairColor = {0, 0, 0, 0};
-    SceneObject& made = asset->instantiate(world(), point); // ahead of the former one's end: it may fail
-    std::vector<SceneObject*> former = point->children();
-    for (SceneObject* child : former)
+    SceneObject& made = asset->instantiate(world(), point); // may throw; the previous item is then still worn
+    std::vector<SceneObject*> previous = point->children();
+    for (SceneObject* child : previous)
         if (child != &made && isWorn(*child)) child->destroyNow();
     go = made;
     if (auto* offset = made.get<Hestan::SnapZoneOffset>()) offset->Replace();
@@ -360,10 +360,10 @@ void DressData::PutOn(Template* asset, const std::string& rootBone, Ref<SceneObj
 void DressData::PutOff(const std::string& rootBone) {
     SceneObject* point = virtualPointGroup ? virtualPointGroup->FindVirtualPoint(rootBone) : nullptr;
     if (!point) return logError("root is null, rootBone: {0}", rootBone);
-    if (SceneObject* thing = wornAt(*point)) {
-        thing->setActive(false);
-        thing->setParent(nullptr); // those who look through the avatar no longer find it
-        DressUtils::DestroySceneObject(thing);
+    if (SceneObject* item = wornAt(*point)) {
+        item->setActive(false);
+        item->setParent(nullptr); // searches below the avatar no longer find it
+        DressUtils::DestroySceneObject(item);
     }
     FreshLODGroup();
 }
@@ -386,7 +386,7 @@ DESCRIBE(Vestiary::DynamicTab, Record) {
     field<&Self::tabName>("tabName");
     field<&Self::value>("value");
 }
-// Scripts change the lists themselves.
+// Returns the list by reference, so that scripts can change it.
 static Value tablesOf(DressData& data, int level) {
     auto* list = data.GetSlotDataAssetTableList(level);
     return list ? toValue(*list, &data) : Value();

@@ -12,8 +12,8 @@ struct DynamicTab {
     std::string tabName, value;
 };
 
-// What an avatar wears: the tables that scripts fill, for four levels of detail, and what has been made of them. It
-// stands beside a SkinnedMeshCombiner, which shows it, and a VirtualPointGroup.
+// An avatar's outfit: the tables that scripts fill, for four levels of detail, and the renderers and materials built
+// from them. The same object needs a SkinnedMeshCombiner, which builds them, and a VirtualPointGroup.
 class DressData : public engine::Component {
 public:
     using Renderers = std::vector<engine::Ref<engine::SkinnedMeshRenderer>>;
@@ -25,10 +25,10 @@ public:
     DressData();
     ~DressData() override;
 
-    std::string globalBoneName; // of the skeleton's root below `dressRoot`; empty: "Bip001"
+    std::string globalBoneName; // name of the skeleton's root below `dressRoot`; empty: "Bip001"
     engine::Keep<DressSkeleton> skeleton;
     float atlasResolutionScale = 1;
-    engine::Ref<engine::SceneObject> dressRoot; // none: this object
+    engine::Ref<engine::SceneObject> dressRoot; // null: this object
     bool usePrefab = false;
     std::vector<engine::Ref<engine::SceneObject>> blackBones;
     engine::Ref<VirtualPointGroup> virtualPointGroup;
@@ -36,13 +36,14 @@ public:
     engine::Keep<DressRendererAsset> defaultRendererAsset;
     bool showGeneratedMaterials = false;
     float ObjectSize = 1;
-    float Lod0Transition = 0.5f, Lod1Transition = 0.25f, Lod2Transition = 0.1f; // shares of the screen's height
+    // Fraction of the screen's height below which the avatar is shown at the next level of detail.
+    float Lod0Transition = 0.5f, Lod1Transition = 0.25f, Lod2Transition = 0.1f;
     engine::Color skinColor{1, 1, 1, 1}, eyeBrowColor{1, 1, 1, 1}, eyeLashColor{1, 1, 1, 1}, eyeColor{1, 1, 1, 1};
-    engine::Color hairColor{0, 0, 0, 0}; // transparent: as the hair came
+    engine::Color hairColor{0, 0, 0, 0}; // transparent: the hair keeps its original colour
     std::function<void()> OnApplyColorsToSubMeshesFinished;
     engine::Keep<OverlayDataAsset> tattooOverlayDataAsset;
 
-    // --- of one level: 0 is the finest. Others have nothing
+    // --- data of one level of detail, 0 (the finest) to 3; other levels are empty
     int rendererCount() const { return GetRendererCount(0); }
     int GetRendererCount(int lodLevel) const;
     std::optional<Renderers> GetRenderers(int lodLevel) const;
@@ -63,7 +64,7 @@ public:
     MakeupTables* GetMakeupOverlayTableList(int lodLevel);
     void SetMaterialOrder(MaterialOrder order) { materialOrder = order; }
 
-    // --- from tables to what is worn
+    // --- creating the worn items from the tables
     void InitTab1() { copyTables(1); }
     void InitTab2() { copyTables(2); }
     void InitTab3() { copyTables(3); }
@@ -76,23 +77,23 @@ public:
     bool AreRenderersEqual(const RendererAssets& rendererList, int lodLevel) const;
     void ResetRendererSettings(int idx, int lodLevel);
 
-    // --- an end
+    // --- cleaning up
     void DestroyLODRenderer(int lod);
     void CleanMesh(bool destroyRenderer, int lodLevel);
     void CleanTextures(int lodLevel);
     std::vector<engine::Keep<engine::Texture>> backUpTextures(int lodLevel);
     engine::RenderTexture* GetFirstRenderTexture(int lodLevel) const;
 
-    // --- loose things at places of the skeleton
+    // --- loose items at attachment points of the skeleton
     void InitLODGroup();
     void FreshLODGroup();
-    void RestLODGroup(); // one that it made itself would go on choosing levels that are no longer there
+    void RestLODGroup(); // disables a LodGroup that InitLODGroup added, as its levels are gone
     engine::SceneObject* FindVirtualPoint(const std::string& pointName) const;
     void PutOn(engine::Template* asset, const std::string& rootBone, engine::Ref<engine::SceneObject>& go);
     void PutOff(const std::string& rootBone);
-    void RefreshClothColliders(engine::SceneObject& obj); // so that nothing falls through the legs
+    void RefreshClothColliders(engine::SceneObject& obj); // lets cloth in `obj` collide with the avatar
 
-    // --- colours and make-up; tables are drawn at the next combine
+    // --- colours and make-up; changes to the tables show after the next combine
     void SetSkinColor(const engine::Color& color);
     void SetLODSkinColor(int lod, const engine::Color& color);
     void SetEyeLashColor(const engine::Color& color);
@@ -139,7 +140,7 @@ public:
     void onStart() override;
     void onDestroy() override;
 
-    // The four levels, as content and scripts name their parts.
+    // Data of one level of detail. Content and scripts reach it by the accessors below, under one name for each level.
     struct Level {
         std::optional<Renderers> renderers;
         std::map<std::string, engine::Ref<engine::SkinnedMeshRenderer>> byName;
@@ -149,7 +150,7 @@ public:
         Tables tables;
         MakeupTables makeup;
         DressToggleButtonNames toggle = DressToggleButtonNames::DressSlot;
-        engine::Keep<engine::Material> eyes; // the last ones that were found
+        engine::Keep<engine::Material> eyes; // the eye material that was found last
     };
     Level levels[4];
     template <int l> Tables& tables() { return levels[l].tables; }
@@ -182,11 +183,11 @@ private:
     engine::Routine ColorSubMeshes(engine::Keep<engine::Mesh> mesh, std::vector<engine::Color> colors,
                                    std::function<void()> finished);
 
-    engine::Keep<OverlayDataAsset> _tatooOverlayDataAsset;
-    std::map<std::string, engine::Color> eyeColors; // by the property that shows them
-    std::string eyeColorName = "_EyeColor";         // of `eyeColor`
-    engine::Ref<engine::LodGroup> _lodGroup;
-    bool _isInitLodGroup = false;
+    engine::Keep<OverlayDataAsset> wornTattoo;
+    std::map<std::string, engine::Color> eyeColors; // by shader property
+    std::string eyeColorName = "_EyeColor";         // shader property of `eyeColor`
+    engine::Ref<engine::LodGroup> lodGroup;
+    bool ownsLodGroup = false;
 };
 
 }

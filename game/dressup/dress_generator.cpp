@@ -8,12 +8,12 @@ using namespace engine;
 
 namespace Vestiary {
 
-// --- from what is worn to what is drawn
+// --- collecting materials and textures of the worn items
 
 void DressGenerator::Initialize(DressData& avatar, int level) {
     if (hasInit) {
         if (level != drawnFor)
-            avatar.SetRendererAssets(avatar.GetRendererAssets(drawnFor), level); // it shares this one's look
+            avatar.SetRendererAssets(avatar.GetRendererAssets(drawnFor), level); // it shares the atlases
         return FreshSlotDataAsset(avatar, level);
     }
     drawnFor = level;
@@ -35,13 +35,13 @@ void DressGenerator::Initialize(DressData& avatar, int level) {
     auto worn = avatar.GetSlotDataList(level);
     if (!worn) return;
     for (auto& slot : *worn)
-        if (slot && slot->asset) wear(*slot);
+        if (slot && slot->asset) addItem(*slot);
     present->rendererAssets = uniqueRenderers;
     present->materials = generatedMaterials;
     avatar.SetRendererAssets(uniqueRenderers, level);
 }
 
-void DressGenerator::wear(DressSlotData& slot) {
+void DressGenerator::addItem(DressSlotData& slot) {
     auto& definitions = slot.GetMaterials(materialOrder);
     if (definitions.empty()) return;
     addOnce(uniqueRenderers, slot.rendererAsset);
@@ -59,7 +59,7 @@ void DressGenerator::wear(DressSlotData& slot) {
         auto made = FindOrCreateGeneratedMaterial(*definition, slot.rendererAsset);
         auto isSame = [&](auto& other) { return other->slotData == &slot && other->dressMaterial == definition; };
         if (std::any_of(made->materialFragments.begin(), made->materialFragments.end(), isSame))
-            continue; // two parts in one material
+            continue; // already added by another submesh with this material
         auto fragment = fragmentOf(slot, *definition, overlays);
         for (auto& other : made->materialFragments)
             if (!other->isRectShared && !fragment->isRectShared && scaleOf(*other->slotData) == scaleOf(slot) &&
@@ -69,7 +69,7 @@ void DressGenerator::wear(DressSlotData& slot) {
     }
 }
 
-// Where a layer lies on the base picture, in its pixels.
+// True for a rectangle in UV coordinates, false for one in pixels.
 static bool IsUVCoordinates(const Rect& r) {
     if (r.width == 0 || r.height == 0) {
         logError("Invalid UV coordinates, width or height is 0.");
@@ -140,10 +140,11 @@ Keep<GeneratedMaterial> DressGenerator::FindOrCreateGeneratedMaterial(DressMater
     return made;
 }
 
-// Several things may lie in one slot: they keep their order.
+// Replaces the slot data in all fragments by the current one of the same slot type. Several items in a slot are matched
+// in their order.
 void DressGenerator::FreshSlotDataAsset(DressData& avatar, int level) {
     auto worn = avatar.GetSlotDataList(level);
-    std::vector<std::pair<Keep<DressSlotData>, Keep<DressSlotData>>> now; // in place of which, what
+    std::vector<std::pair<Keep<DressSlotData>, Keep<DressSlotData>>> replacements; // (old, new)
     std::vector<Keep<DressSlotData>> taken;
     auto isTaken = [&](auto& slot) { return std::find(taken.begin(), taken.end(), slot) != taken.end(); };
     for (auto& made : generatedMaterials)
@@ -156,9 +157,9 @@ void DressGenerator::FreshSlotDataAsset(DressData& avatar, int level) {
                 logError("slotData is null");
                 continue;
             }
-            auto known =
-                std::find_if(now.begin(), now.end(), [&](auto& pair) { return pair.first == fragment->slotData; });
-            if (known == now.end()) {
+            auto known = std::find_if(replacements.begin(), replacements.end(),
+                                      [&](auto& pair) { return pair.first == fragment->slotData; });
+            if (known == replacements.end()) {
                 Keep<DressSlotData> next = fragment->slotData;
                 if (worn && fragment->slotData->asset)
                     for (auto& slot : *worn)
@@ -168,8 +169,8 @@ void DressGenerator::FreshSlotDataAsset(DressData& avatar, int level) {
                             break;
                         }
                 taken.push_back(next);
-                now.emplace_back(fragment->slotData, next);
-                known = now.end() - 1;
+                replacements.emplace_back(fragment->slotData, next);
+                known = replacements.end() - 1;
             }
             fragment->slotData = known->second;
             fragment->dressDataAsset = known->second->asset;
@@ -256,7 +257,7 @@ DressGenerator::PackSize DressGenerator::CalculateRects(GeneratedMaterial& mater
             return size;
         }
         if (region.width == 0)
-            logError("{0} finds no room in the atlas of {1}",
+            logError("{0} does not fit into the atlas of {1}",
                      fragment->dressDataAsset ? fragment->dressDataAsset->slotName : "", material.dressMaterial->name);
         fragment->atlasRegion = region;
         size.xMax = std::max(size.xMax, int(region.x + region.width));
@@ -265,10 +266,11 @@ DressGenerator::PackSize DressGenerator::CalculateRects(GeneratedMaterial& mater
     return size;
 }
 
-// The area grows in turn to the right and upwards until all have room; then all of it is scaled down.
+// Enlarges the area alternately in width and height until all textures fit, then computes the scale that fits it into
+// the atlas.
 bool DressGenerator::CalculateBestFitSquare(int area, int atlasRes, Vector2& scale, GeneratedMaterial& material) {
     int width = area, height = area;
-    bool wasFitting = std::exchange(fitAtlas, true); // it is what this way is for
+    bool wasFitting = std::exchange(fitAtlas, true); // makes CalculateRects report textures that do not fit
     PackSize size = CalculateRects(material, width, height, 0);
     auto grown = [](int side, int used, int missing) {
         return used + missing > side ? used + missing : side + missing;
@@ -317,7 +319,7 @@ void DressGenerator::OptimizeAtlas() {
     }
 }
 
-// As if the cropped atlas were as large as a whole one.
+// Scales the regions from the cropped atlas to the full resolution, because texture coordinates are computed from that.
 void DressGenerator::UpdateUV(int level) {
     Keep<GeneratedMaterials> present = dressData ? dressData->GetGeneratedMaterials(level) : nullptr;
     if (!present) return;
@@ -351,7 +353,7 @@ DESCRIBE(Vestiary::DressGenerator, Object) {
     field<&Self::fastGeneration>("fastGeneration");
     field<&Self::sharedMaterials>("sharedMaterials");
     field<&Self::useSharedMaterials>("useSharedMaterials");
-    field<&Self::hasInit>("hasInit").isStored = false; // nor are the atlases
+    field<&Self::hasInit>("hasInit").isStored = false; // the atlases are not stored either
     field<&Self::lodLevel>("lodLevel");
     field<&Self::materialOrder>("materialOrder");
     field<&Self::defaultRendererAssets>("defaultRendererAssets");

@@ -7,17 +7,17 @@ namespace Vestiary {
 
 class DressData;
 
-// Large pictures come first.
+// Sorts fragments by the size of their base texture, the largest first.
 struct MaterialDefinitionComparer {
     int Compare(const MaterialFragment& a, const MaterialFragment& b) const { return b.size - a.size; }
 };
 
-// Puts the pictures of all that an avatar wears onto a few atlases: one generator for each level of detail.
+// Packs the textures of an avatar's items into a few atlases. Each level of detail has its own generator.
 class DressGenerator : public engine::Counted {
 public:
     enum class FitMethod { DecreaseResolution, BestFitSquare };
     struct PackSize {
-        int Width = 0, Height = 0; // of the last one that was placed, or that found no room
+        int Width = 0, Height = 0; // of the last texture, whether it was placed or did not fit
         bool success = true;
         int xMax = 0, yMax = 0;
     };
@@ -25,17 +25,18 @@ public:
     explicit DressGenerator(int lodLevel = 0, int atlasResolution = 1024)
         : atlasResolution(atlasResolution), lodLevel(lodLevel) {}
 
-    bool fitAtlas = false; // all find room, at a lower resolution if need be; else some are left without a picture
-    engine::Keep<TextureMerge> textureMerge; // none: "Atlas/TextureMerge"
+    // True: the resolution is lowered until all textures fit. False: textures that do not fit are left out.
+    bool fitAtlas = false;
+    engine::Keep<TextureMerge> textureMerge; // null: "Atlas/TextureMerge"
     bool convertToTexture = false, convertMipMaps = false;
-    int atlasResolution, editorAtlasResolution = 1024; // pixels a side
+    int atlasResolution, editorAtlasResolution = 1024; // pixels per side
     FitMethod AtlasOverflowFitMethod = FitMethod::DecreaseResolution;
     bool SharperFitTextures = true;
-    float FitPercentageDecrease = 0.5f; // of the resolution, after each try
+    float FitPercentageDecrease = 0.5f; // factor for the resolution after each failed attempt
     bool fastGeneration = true;
     bool sharedMaterials = true, useSharedMaterials = true;
-    bool hasInit = false; // its atlases are drawn: only what is worn is looked up anew
-    int drawnFor = 0;     // the level whose record has them; others may share it
+    bool hasInit = false; // the atlases are drawn; Initialize then only updates the worn items
+    int drawnFor = 0;     // level of detail whose record holds the atlases; other levels may share them
     int lodLevel;
     MaterialOrder materialOrder = MaterialOrder::Material;
     std::vector<engine::Keep<DressRendererAsset>> defaultRendererAssets;
@@ -52,7 +53,8 @@ public:
     void OptimizeAtlas();
     void UpdateUV(int lodLevel);
 
-    std::vector<engine::Keep<engine::Texture>> backUpTexture; // of the former look, until the new one is drawn
+    // Atlases of the previous outfit, kept until the new ones are drawn.
+    std::vector<engine::Keep<engine::Texture>> backUpTexture;
     std::vector<engine::Keep<GeneratedMaterial>> generatedMaterials, atlassedMaterials;
     std::vector<engine::Keep<DressRendererAsset>> uniqueRenderers;
 
@@ -61,7 +63,7 @@ private:
                                                                   DressRendererAsset* rendererAsset);
     engine::Keep<MaterialFragment> fragmentOf(DressSlotData& slot, DressMaterial& definition,
                                               const Overlays& overlays) const;
-    void wear(DressSlotData& slot);
+    void addItem(DressSlotData& slot);
     void CleanBackUpTextures();
     float scaleOf(const DressSlotData& slot) const {
         return materialOrder == MaterialOrder::SecondaryMaterial ? slot.overlayScaleSecondary : slot.overlayScale;

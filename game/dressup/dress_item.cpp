@@ -7,7 +7,7 @@ using namespace engine;
 
 namespace Vestiary {
 
-// --- how a renderer is set up
+// --- renderer settings
 
 void DressRendererAsset::UpdateRendererAsset(SkinnedMeshRenderer& renderer) {
     _RendererName = renderer.object().name();
@@ -47,7 +47,7 @@ void DressRendererAsset::ResetRenderer(SkinnedMeshRenderer& renderer) {
     renderer.receiveShadows = true;
 }
 
-// --- a thing
+// --- item
 
 DressMaterial* DressDataAsset::GetMaterial(int index, MaterialOrder materialOrder) const {
     if (materialOrder == MaterialOrder::Material) return dressMaterials.at(size_t(index));
@@ -66,28 +66,28 @@ void DressDataAsset::UpdateMeshData(SkinnedMeshRenderer& meshRenderer, const std
     if (secondaryMaterials.size() != parts) secondaryMaterials.assign(parts, nullptr);
 }
 
-void DressDataAsset::look(Template& item, const std::function<void(SkinnedMeshRenderer&)>& at) {
-    struct Aside {
-        SceneObject& place = World::current().create("Aside");
-        ~Aside() { place.destroyNow(); }
-    } aside;
-    aside.place.setActive(false);
-    SceneObject& made = item.instantiate(World::current(), &aside.place);
-    auto* renderer = made.inChildren<SkinnedMeshRenderer>(true);
+void DressDataAsset::inspectRenderer(Template& item, const std::function<void(SkinnedMeshRenderer&)>& inspect) {
+    struct Temporary {
+        SceneObject& root = World::current().create("Aside");
+        ~Temporary() { root.destroyNow(); }
+    } temporary;
+    temporary.root.setActive(false);
+    SceneObject& instance = item.instantiate(World::current(), &temporary.root);
+    auto* renderer = instance.inChildren<SkinnedMeshRenderer>(true);
     if (!renderer || !renderer->sharedMesh) throw Error("{0} has no skinned mesh to wear", item.name);
-    at(*renderer);
+    inspect(*renderer);
 }
 
 void DressDataAsset::afterLoad() {
     if (!model || meshData) return;
-    look(*model, [this](SkinnedMeshRenderer& renderer) { UpdateMeshData(renderer, rootBoneName); });
-    meshData->bones.clear(); // they went with what was looked at
+    inspectRenderer(*model, [this](SkinnedMeshRenderer& renderer) { UpdateMeshData(renderer, rootBoneName); });
+    meshData->bones.clear(); // they belonged to the temporary instance
     if (std::none_of(secondaryMaterials.begin(), secondaryMaterials.end(), [](auto& one) { return bool(one); }))
         secondaryMaterials = dressMaterials;
     model = nullptr;
 }
 
-// --- a choice
+// --- choice for a slot
 
 void DressSlotDataAsset::CopyFromDressSlotData(DressSlotData& slotData) {
     asset = slotData.asset;
@@ -117,13 +117,13 @@ void DressSlotDataAsset::afterLoad() {
     fill(overlays, overlayList);
     fill(secondaryOverlays, secondaryOverlayList);
     if (secondaryOverlayList.empty())
-        secondaryOverlayList = overlayList; // the same, in its colours, serves lower qualities
+        secondaryOverlayList = overlayList; // low quality then shows the same overlays and colours
 }
 
-// --- as it is worn
+// --- worn item
 
 DressSlotData::DressSlotData(DressSlotDataAsset* from, MaterialOrder materialOrder) {
-    if (!from) throw Error("there is nothing to wear");
+    if (!from) throw Error("there is no slot asset to wear");
     asset = from->asset;
     overlayScale = from->overlayScale;
     overlayScaleSecondary = from->overlayScaleSecondary;
@@ -132,9 +132,9 @@ DressSlotData::DressSlotData(DressSlotDataAsset* from, MaterialOrder materialOrd
     isSecondary = materialOrder != MaterialOrder::Material;
 }
 void DressSlotData::SetOverlayList(const Overlays& list) {
-    Overlays copy = list; // it may be the present one
+    Overlays copy = list; // `list` may refer to the current list
     shared = nullptr;
-    own = std::move(copy);
+    ownList = std::move(copy);
 }
 void DressSlotData::keepOwnList() {
     if (shared) SetOverlayList(overlayList());
@@ -282,7 +282,7 @@ DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
     method<&Self::CopyFromDressSlotData>("CopyFromDressSlotData");
     method<&Self::UpdateSlotData>("UpdateSlotData");
 }
-// Scripts get the lists themselves, which live as long as who has them.
+// Returns the list by reference, so that scripts can change it.
 static Value overlayListOf(DressSlotData& slotData) { return toValue(slotData.overlayList(), &slotData.holder()); }
 static Value materialsOf(DressSlotData& slotData, MaterialOrder order) {
     DressDataAsset* asset = slotData.asset;

@@ -6,7 +6,7 @@
 
 namespace Vestiary {
 
-// Where a thing is worn, and what it covers: flags.
+// Flags: the slots in which an item is worn, or those that it covers.
 enum class SlotType {
     Face = 2,
     Hair = 4,
@@ -49,7 +49,7 @@ enum class MakeupType {
     All = -1
 };
 enum class QualityLevelMask { High = 1, Medium = 2, Low = 4, All = 7 };
-enum class MaterialOrder { Material, SecondaryMaterial }; // which of an item's two sets of materials an avatar wears
+enum class MaterialOrder { Material, SecondaryMaterial }; // selects one of an item's two sets of materials
 
 class INameProvider {
 public:
@@ -58,7 +58,7 @@ public:
     virtual int GetNameHash() const = 0;
 };
 
-// How one of an avatar's renderers is set up.
+// Settings for one of an avatar's renderers.
 class DressRendererAsset : public engine::StoredAsset {
 public:
     DressRendererAsset() = default;
@@ -97,18 +97,19 @@ private:
     int _RendererPriority = 0;
 };
 
-// A thing to wear: its mesh, and how each part of it is drawn.
+// A wearable item: its mesh and the materials of its submeshes.
 class DressDataAsset : public engine::StoredAsset, public INameProvider {
 public:
     std::string slotName;
     std::string rootBoneName = "Bip001";
     float overlayScale = 1;
     SlotType slotType = SlotType::Face;
-    SlotType slotMask{}; // what it covers is left out while it is worn
+    SlotType slotMask{}; // items in these slots are hidden while it is worn
     int nameHash = 0;
     engine::Keep<DressMeshData> meshData;
-    std::vector<engine::Keep<DressMaterial>> dressMaterials, secondaryMaterials; // one for each part of the mesh
-    engine::Keep<engine::Template> model; // content names it, and the mesh comes from there: "models/shirt.glb#Shirt"
+    std::vector<engine::Keep<DressMaterial>> dressMaterials, secondaryMaterials; // one for each submesh
+    // Template from which the mesh is taken when content is loaded, such as "models/shirt.glb#Shirt".
+    engine::Keep<engine::Template> model;
 
     DressRendererAsset* RendererAsset() const { return _rendererAsset; }
     std::string GetAssetName() const override { return slotName; }
@@ -116,8 +117,9 @@ public:
     DressMaterial* GetMaterial(int index, MaterialOrder materialOrder) const;
     void UpdateMeshData(engine::SkinnedMeshRenderer& meshRenderer, const std::string& rootBoneName);
     void afterLoad() override;
-    // Makes one aside, asleep, only to look at its first skinned renderer.
-    static void look(engine::Template& item, const std::function<void(engine::SkinnedMeshRenderer&)>& at);
+    // Creates a temporary inactive instance of the item, and calls `inspect` with its first skinned renderer.
+    static void inspectRenderer(engine::Template& item,
+                                const std::function<void(engine::SkinnedMeshRenderer&)>& inspect);
 
 private:
     DESCRIBED;
@@ -125,15 +127,16 @@ private:
 };
 
 class DressSlotData;
-// One choice of what to wear in a slot: the thing, and what is painted on it.
+// A choice for a slot: an item and the overlays painted on it.
 class DressSlotDataAsset : public engine::StoredAsset {
 public:
     engine::Keep<DressDataAsset> asset;
-    float overlayScale = 1, overlayScaleSecondary = 0.5f; // of its pictures in the atlas, by the order of materials
+    float overlayScale = 1;             // scale of the textures in the atlas
+    float overlayScaleSecondary = 0.5f; // the same for avatars that wear the secondary materials
     SlotType slotMask{};
     engine::Keep<DressRendererAsset> rendererAsset;
     Overlays overlayList, secondaryOverlayList;
-    // Content lists the layers here; each becomes one of the overlays above.
+    // Overlay assets as listed in content. Loading turns each into an overlay in the lists above.
     std::vector<engine::Keep<OverlayDataAsset>> overlays, secondaryOverlays;
 
     void CopyFromDressSlotData(DressSlotData& slotData);
@@ -142,7 +145,7 @@ public:
     void afterLoad() override;
 };
 
-// A thing as an avatar wears it now.
+// An item that an avatar is wearing.
 class DressSlotData : public engine::Counted {
 public:
     DressSlotData() = default;
@@ -152,12 +155,16 @@ public:
     float overlayScale = 1, overlayScaleSecondary = 0.5f;
     engine::Keep<DressRendererAsset> rendererAsset;
 
-    // The slot asset's own list, which all who wear the thing share, until this one gets a list of its own.
-    Overlays& overlayList() { return !shared ? own : isSecondary ? shared->secondaryOverlayList : shared->overlayList; }
+    // The slot asset's list, which all avatars with this item share, unless this one has got its own list.
+    Overlays& overlayList() {
+        return !shared ? ownList : isSecondary ? shared->secondaryOverlayList : shared->overlayList;
+    }
     const Overlays& overlayList() const { return const_cast<DressSlotData*>(this)->overlayList(); }
     void SetOverlayList(const Overlays& list);
-    engine::Object& holder() { return shared ? static_cast<engine::Object&>(*shared) : *this; } // of that list
-    void keepOwnList(); // what is added from now on is seen on this avatar only
+    engine::Object& holder() {
+        return shared ? static_cast<engine::Object&>(*shared) : *this;
+    }                   // owner of the overlay list
+    void keepOwnList(); // copies a shared list, so that changes affect only this avatar
 
     int MaterialCount(MaterialOrder materialOrder) const;
     const std::vector<engine::Keep<DressMaterial>>& GetMaterials(MaterialOrder materialOrder) const;
@@ -178,29 +185,29 @@ public:
     OverlayData* GetEquivalentOverlay(OverlayData* overlay) const;
     OverlayData* GetEquivalentUsedOverlay(OverlayData* overlay) const;
     bool Equals(DressSlotData* other) { return this == other; }
-    // What a toolbar for inspecting it shows, with the chosen one.
+    // Entries of the inspector's toolbar.
     std::vector<std::string> OverlayListDrawer() const;
-    int overlayIndex = 0;
+    int overlayIndex = 0; // selected entry of the inspector's toolbar
 
 private:
     engine::Keep<DressSlotDataAsset> shared;
     bool isSecondary = false;
-    Overlays own;
+    Overlays ownList;
 };
 
-// What an avatar wears in one slot.
+// The items that an avatar wears in one slot.
 struct SlotDataAssetTable {
     SlotType slotType{};
     std::vector<engine::Keep<DressSlotDataAsset>> slotDataAssets;
-    std::vector<engine::Keep<engine::Template>> slotObjects; // things that are no assets: they become some
-    bool usePrefab = true;                                   // the list above is made anew from these
+    std::vector<engine::Keep<engine::Template>> slotObjects; // templates that have no slot assets yet
+    bool usePrefab = true; // UpdateSlotDataAssets replaces slotDataAssets by assets made from slotObjects
     static SlotDataAssetTable Copy(const SlotDataAssetTable& table);
     void UpdateSlotDataAssets(const std::string& rootName = "root");
 };
 struct MakeupOverlayTable {
     MakeupType makeupType{};
     Overlays overlayList;
-    static MakeupOverlayTable Copy(const MakeupOverlayTable& table); // in fresh colours
+    static MakeupOverlayTable Copy(const MakeupOverlayTable& table); // the copied overlays have default colours
 };
 
 }

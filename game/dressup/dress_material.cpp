@@ -12,7 +12,7 @@ Color DressMaterial::GetBackgroundColor(ChannelType channelType) {
 }
 
 void DressMaterial::UpdateMaterial(Material* from) {
-    if (!from) throw Error("a dress material wants a material");
+    if (!from) throw Error("a dress material needs a material");
     name = from->name;
     material = from;
     std::erase_if(channels, [&](auto& channel) {
@@ -23,11 +23,11 @@ void DressMaterial::UpdateMaterial(Material* from) {
 void DressPostProcess::Process(RenderTexture& source, RenderTexture& destination) {
     if (!shader) return logError("DressPostProcess: {0} has no shader assigned!", name);
     Drawing& drawing = Drawing::current();
-    RenderTexture* former = drawing.target();
+    RenderTexture* previous = drawing.target();
     if (!material) material = make<Material>(shader.get());
     drawing.discard(destination);
     drawing.blit(&source, &destination, material);
-    drawing.setTarget(former);
+    drawing.setTarget(previous);
 }
 
 }

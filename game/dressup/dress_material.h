@@ -6,8 +6,8 @@
 
 namespace Vestiary {
 
-// How a kind of cloth, skin or hair is drawn, and which pictures it wants: items of one definition share their
-// pictures.
+// Defines how a kind of cloth, skin or hair is drawn and which textures it needs. Items with the same definition share
+// an atlas.
 class DressMaterial : public engine::StoredAsset {
 public:
     enum class MaterialType { Atlas = 1, NoAtlas = 2, UseExistingTexture = 4 };
@@ -18,16 +18,16 @@ public:
         std::string ParameterName, ColorName;
     };
 
-    bool translateSRP = false; // property names are translated for the present pipeline
+    bool translateSRP = false; // translates property names for the current pipeline
     engine::Keep<engine::Material> material;
     MaterialType materialType = MaterialType::Atlas;
-    std::vector<MaterialChannel> channels; // picture i of each overlay goes to channel i
+    std::vector<MaterialChannel> channels; // texture i of each overlay belongs to channel i
     float MipMapBias = 0;
     int AnisoLevel = 1;
     engine::FilterMode MatFilterMode = engine::FilterMode::Bilinear;
     CompressionSettings Compression = CompressionSettings::None;
     std::vector<ShaderParms> shaderParms;
-    bool MaskWithCurrentColor = false; // empty places take the last item's colour, times the next line
+    bool MaskWithCurrentColor = false; // fills empty areas with the last item's colour, times maskMultiplier
     engine::Color maskMultiplier{1, 1, 1, 1};
 
     DressMaterial();
@@ -36,7 +36,7 @@ public:
     bool IsProcedural() const { return false; }
     static engine::Color GetBackgroundColor(ChannelType channelType);
     bool Equals(DressMaterial* other) const { return other && (other == this || other->name == name); }
-    void UpdateMaterial(engine::Material* material); // takes over its name, and the channels that it has
+    void UpdateMaterial(engine::Material* material); // takes its name, and removes channels that it doesn't have
 };
 
 struct DressMaterial::MaterialChannel {
@@ -44,12 +44,12 @@ struct DressMaterial::MaterialChannel {
     engine::PixelFormat textureFormat = engine::PixelFormat::RGBA8;
     std::string materialPropertyName, sourceTextureName;
     CompressionSettings Compression = CompressionSettings::None;
-    int DownSample = 1; // 1 to 128: each side gets so many times smaller
+    int DownSample = 1; // 1 to 128: divides width and height
     bool ConvertToTexture = false;
-    bool NonShaderTexture = false; // drawn and kept, but not shown
+    bool NonShaderTexture = false; // drawn and kept, but not assigned to the material
 };
 
-// A pass over a finished picture.
+// A post-processing pass over a finished atlas.
 class DressPostProcess : public engine::StoredAsset {
 public:
     engine::Keep<engine::Shader> shader;

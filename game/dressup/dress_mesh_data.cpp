@@ -59,7 +59,7 @@ void DressMeshData::RetrieveDataFromCloth(Cloth& cloth) {
         DressUtils::ConvertData(clothSkinning[i], clothSkinningSerialized[i]);
 }
 
-// Its own skeleton's root is above it; only then is the rest of the tree asked, where another figure may stand.
+// Searches the parents first, because the rest of the tree may contain another figure with such a root.
 SceneObject* DressMeshData::findRoot(SceneObject* from) const {
     for (SceneObject* at = from; at; at = at->parent())
         if (at->name() == rootBoneName) return at;
@@ -79,25 +79,25 @@ void DressMeshData::UpdateBones(SceneObject* start, const std::vector<Ref<SceneO
     dressBones.clear();
     for (const Ref<SceneObject>& bone : given) {
         if (!bone) continue;
-        std::vector<SceneObject*> way;
+        std::vector<SceneObject*> path;
         SceneObject* at = bone;
         while (at && at != root && at->name() != rootBoneName && !recorded.contains(at)) {
-            way.push_back(at);
+            path.push_back(at);
             at = at->parent();
         }
         if (!at) {
             logError("{0} is not below {1}: it is left out", bone->name(), rootBoneName);
             continue;
         }
-        for (SceneObject* one : way) {
-            recorded.insert(one);
-            dressBones.emplace_back(*one, DressUtils::StringToHash(one->name()),
-                                    DressUtils::StringToHash(one->parent()->name()));
+        for (SceneObject* link : path) {
+            recorded.insert(link);
+            dressBones.emplace_back(*link, DressUtils::StringToHash(link->name()),
+                                    DressUtils::StringToHash(link->parent()->name()));
         }
     }
     std::stable_sort(dressBones.begin(), dressBones.end(), DressTransformComparer());
-    auto isTwice = [](const DressTransform& a, const DressTransform& b) { return a.hash == b.hash; };
-    dressBones.erase(std::unique(dressBones.begin(), dressBones.end(), isTwice), dressBones.end());
+    auto isDuplicate = [](const DressTransform& a, const DressTransform& b) { return a.hash == b.hash; };
+    dressBones.erase(std::unique(dressBones.begin(), dressBones.end(), isDuplicate), dressBones.end());
     dressBoneCount = int(dressBones.size());
     boneNameHashes.clear();
     for (const Ref<SceneObject>& bone : given)
@@ -122,16 +122,16 @@ std::string DressMeshData::fault() const {
     if (!count) return "it has no vertices";
     auto fits = [&](size_t size) { return size == 0 || size == count; };
     if (!fits(normals.size()) || !fits(tangents.size()) || !fits(colors32.size()))
-        return "its lists are not equally long";
-    if (ManagedBonesPerVertex.size() != count) return "not each vertex knows its bones";
+        return "its vertex lists differ in length";
+    if (ManagedBonesPerVertex.size() != count) return "some vertices have no number of bones";
     size_t weights = 0;
     for (uint8_t number : ManagedBonesPerVertex) weights += number;
-    if (weights != ManagedBoneWeights.size()) return "its bone weights are not as many as its vertices say";
-    if (boneNameHashes.size() != bindPoses.size()) return "its bones are not as many as its bind poses";
+    if (weights != ManagedBoneWeights.size()) return "the number of its bone weights doesn't match its vertices";
+    if (boneNameHashes.size() != bindPoses.size()) return "its numbers of bones and bind poses differ";
     for (const BoneWeight& weight : ManagedBoneWeights)
         if (weight.bone < 0 || size_t(weight.bone) >= bindPoses.size())
             return "it hangs on a bone that it does not have";
-    if (submeshes.size() != size_t(subMeshCount)) return "some of its parts are missing";
+    if (submeshes.size() != size_t(subMeshCount)) return "the number of its submeshes is wrong";
     for (const SubMeshTriangles& part : submeshes)
         for (uint32_t index : part.triangles)
             if (index >= count) return "a triangle has a corner that is not there";
@@ -154,7 +154,8 @@ bool DressMeshData::setBoneWeights(Mesh& mesh) const {
     return true;
 }
 
-// Around all that hangs on bones, with room for where they go. What is no larger than a point gets room by its name.
+// Bounds of the skinned vertices, enlarged because the bones move. If they are smaller than a centimetre, the mesh's
+// own bounds are enlarged by a factor that depends on the renderer's name.
 Bounds DressMeshData::boundsFor(const Mesh& mesh, const std::string& renderer) const {
     Vector3 least(std::numeric_limits<float>::max()), most = -least;
     size_t next = 0;
@@ -169,17 +170,17 @@ Bounds DressMeshData::boundsFor(const Mesh& mesh, const std::string& renderer) c
     if (length(whole.extents * 2.0f) > 0.01f) return {whole.center, whole.extents * 1.3f};
     Bounds plain = mesh.bounds;
     std::string name = lowered(renderer);
-    static constexpr std::pair<const char*, float> rooms[] = {{"face", 1.2f},   {"head", 1.2f},  {"hand", 1.3f},
-                                                              {"finger", 1.3f}, {"foot", 1.4f},  {"shoe", 1.4f},
-                                                              {"hair", 1.8f},   {"cloth", 1.7f}, {"dress", 1.7f}};
+    static constexpr std::pair<const char*, float> factors[] = {{"face", 1.2f},   {"head", 1.2f},  {"hand", 1.3f},
+                                                                {"finger", 1.3f}, {"foot", 1.4f},  {"shoe", 1.4f},
+                                                                {"hair", 1.8f},   {"cloth", 1.7f}, {"dress", 1.7f}};
     float largest = std::max({plain.extents.x, plain.extents.y, plain.extents.z});
-    float room = largest < 0.1f ? 1.2f : largest <= 1 ? 1.5f : 1.8f;
-    for (auto& [part, own] : rooms)
+    float factor = largest < 0.1f ? 1.2f : largest <= 1 ? 1.5f : 1.8f;
+    for (auto& [part, partFactor] : factors)
         if (name.find(part) != name.npos) {
-            room = own;
+            factor = partFactor;
             break;
         }
-    return {plain.center, plain.extents * room};
+    return {plain.center, plain.extents * factor};
 }
 
 void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton& skeleton) {
@@ -190,7 +191,8 @@ void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton
 
     auto mesh = make<Mesh>();
     if (renderer->sharedMesh) mesh->name = renderer->sharedMesh->name;
-    mesh->setSubmeshCount(int(submeshes.size())); // ahead of the vertices: they are measured once
+    // Set before the vertices; otherwise each submesh would recalculate the bounds.
+    mesh->setSubmeshCount(int(submeshes.size()));
     for (size_t i = 0; i < submeshes.size(); ++i) mesh->setTriangles(submeshes[i].triangles, int(i));
     mesh->wideIndices = vertices.size() > 65536;
     mesh->vertices = vertices;
@@ -256,7 +258,7 @@ DESCRIBE(Vestiary::DressMeshData, Object) {
     field<&Self::clothSkinning>("clothSkinning");
     field<&Self::clothSkinningSerialized>("clothSkinningSerialized");
     field<&Self::submeshes>("submeshes");
-    field<&Self::bones>("bones").isStored = false; // of a living figure
+    field<&Self::bones>("bones").isStored = false; // they belong to an object in the scene
     field<&Self::rootBone>("rootBone").isStored = false;
     field<&Self::dressBones>("dressBones");
     field<&Self::dressBoneCount>("dressBoneCount");

@@ -16,37 +16,39 @@ struct DressBlendFrame {
     std::vector<engine::Vector3> deltaVertices, deltaNormals, deltaTangents;
     bool HasNormals() const { return !deltaNormals.empty(); }
     bool HasTangents() const { return !deltaTangents.empty(); }
-    static bool isAllZero(const std::vector<engine::Vector3>& array); // a change of up to a centimetre doesn't count
+    static bool isAllZero(const std::vector<engine::Vector3>& array); // lengths of up to 0.01 count as zero
 };
 struct DressBlendShape {
     std::string shapeName;
     std::vector<DressBlendFrame> frames;
 };
 
-// A skinned mesh as plain lists, with bones that are known by name: any avatar can put it on.
+// A skinned mesh as plain lists. Its bones are identified by name, so that any avatar can wear it.
 class DressMeshData : public engine::Counted {
 public:
     DressMeshData() = default;
     explicit DressMeshData(engine::SkinnedMeshRenderer& renderer);
 
     std::vector<engine::Matrix> bindPoses;
-    std::vector<engine::BoneWeight> ManagedBoneWeights; // of all vertices, one vertex after another
+    std::vector<engine::BoneWeight> ManagedBoneWeights; // vertex by vertex, see ManagedBonesPerVertex
     std::vector<uint8_t> ManagedBonesPerVertex;
     std::vector<engine::Vector3> vertices, normals;
     std::vector<engine::Vector4> tangents;
     std::vector<engine::Color> colors32;
     std::vector<engine::Vector2> uv, uv2, uv3, uv4;
     std::vector<DressBlendShape> blendShapes;
-    std::vector<engine::ClothSkinningCoefficient> clothSkinning; // one for each distinct place
-    std::vector<engine::Vector2> clothSkinningSerialized; // the same as (collision sphere distance, max distance)
-    float clothDamping = 2, clothGravity = 9.81f;         // as a cloth has them by itself
+    std::vector<engine::ClothSkinningCoefficient> clothSkinning; // one for each distinct vertex position
+    // The stored form of clothSkinning: (collision sphere distance, max distance).
+    std::vector<engine::Vector2> clothSkinningSerialized;
+    float clothDamping = 2, clothGravity = 9.81f; // the cloth's settings
     std::vector<SubMeshTriangles> submeshes;
-    std::vector<engine::Ref<engine::SceneObject>> bones; // of a living renderer
+    std::vector<engine::Ref<engine::SceneObject>>
+        bones; // bones of the renderer from which the mesh was read; not stored
     engine::Ref<engine::SceneObject> rootBone;
-    std::vector<DressTransform> dressBones; // its own bones, by rising hash
+    std::vector<DressTransform> dressBones; // the item's bones, sorted by hash
     int dressBoneCount = 0;
     int rootBoneHash = 0;
-    std::vector<int> boneNameHashes; // as the bind poses count them
+    std::vector<int> boneNameHashes; // one for each bind pose
     int subMeshCount = 0, vertexCount = 0;
     std::string rootBoneName = "Bip001";
 
@@ -57,11 +59,11 @@ public:
     std::vector<uint32_t> GetSubmeshBuffer(int size, int submeshIndex) const;
     void ApplyDataToMesh(engine::SkinnedMeshRenderer* renderer, DressSkeleton& skeleton);
 
-    // Bind poses as content writes them: the columns of one matrix after another.
+    // The bind poses as stored: four columns for each matrix.
     std::vector<engine::Vector4> poseColumns() const;
     void setPoseColumns(const std::vector<engine::Vector4>& columns);
 
-    std::string fault() const; // in words, why nobody can wear it; empty: it is sound
+    std::string fault() const; // describes why the mesh can't be worn; empty when it is valid
     std::array<std::vector<engine::Vector2>*, 4> uvs() { return {&uv, &uv2, &uv3, &uv4}; }
 
 private:

@@ -4,7 +4,7 @@ using namespace engine;
 
 namespace Vestiary {
 
-// --- as text: always with a point, whatever the country
+// --- as text: always with a decimal point, whatever the locale
 
 static std::string digits(float value) { return numberText(double(value), 4); }
 static double number(const std::string& text) {
@@ -66,7 +66,7 @@ Keep<DressProperty> DressProperty::FromString(const std::string& text) {
     return made;
 }
 
-// --- on a material
+// --- applying to a material
 
 static std::vector<Matrix> matrices(const std::vector<Vector4>& columns) {
     std::vector<Matrix> list(columns.size() / 4);
@@ -95,26 +95,26 @@ Keep<DressProperty> DressConstantComputeBufferProperty::Clone() const {
     return copy;
 }
 
-// --- as stored
+// --- storing
 
-template <class Call> bool PropertyHolder::places(Call&& call) {
+template <class Call> bool PropertyHolder::anyField(Call&& call) {
     return call(p1) || call(p2) || call(p3) || call(p4) || call(p5) || call(p6) || call(p7) || call(p8) || call(p9) ||
            call(p10) || call(p11);
 }
 DressProperty* PropertyHolder::property() const {
     DressProperty* held = nullptr;
-    const_cast<PropertyHolder*>(this)->places([&]<class T>(Keep<T>& place) {
+    const_cast<PropertyHolder*>(this)->anyField([&]<class T>(Keep<T>& slot) {
         if (propertType != classOf<T>().shortName()) return false;
-        held = place.get();
+        held = slot.get();
         return true;
     });
     return held;
 }
 void PropertyHolder::setProperty(DressProperty* property) {
     propertType = property ? std::string(classOf(*property).shortName()) : "";
-    places([&]<class T>(Keep<T>& place) {
+    anyField([&]<class T>(Keep<T>& slot) {
         auto* own = dynamic_cast<T*>(property);
-        if (own) place = own;
+        if (own) slot = own;
         return own != nullptr;
     });
 }

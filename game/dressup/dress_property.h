@@ -4,17 +4,17 @@
 
 namespace Vestiary {
 
-// A value for a shader that an item of clothing carries with it.
+// A shader property that an item of clothing sets on its material.
 class DressProperty : public engine::Counted {
 public:
-    std::string name; // the shader's
+    std::string name; // name of the shader property
     virtual std::string ToString() const { return "property;" + name; }
     virtual void Apply(engine::Material& material) const = 0;
     virtual engine::Keep<DressProperty> Clone() const = 0;
-    static engine::Keep<DressProperty> FromString(const std::string& text); // none for a word that it does not know
+    static engine::Keep<DressProperty> FromString(const std::string& text); // null for an unknown kind
 };
 
-// `Self` says how it is written and applied; copies are alike.
+// A shader property with a value of one type.
 template <class Self, class T> class DressValue : public DressProperty {
 public:
     T Value{};
@@ -64,7 +64,7 @@ public:
     std::string ToString() const override { return "FloatArray;" + name; }
     void Apply(engine::Material& material) const override { material.setFloats(name, Value); }
 };
-// Content writes the columns of a matrix one after another.
+// A shader property with a matrix. The value holds its four columns.
 class DressMatrixProperty : public DressValue<DressMatrixProperty, std::vector<engine::Vector4>> {
 public:
     std::string ToString() const override { return "Matrix;" + name; }
@@ -83,14 +83,13 @@ public:
 class DressConstantComputeBufferProperty
     : public DressValue<DressConstantComputeBufferProperty, engine::Keep<engine::GpuBuffer>> {
 public:
-    int offset = 0, size = 0; // bytes of the buffer that the shader sees
+    int offset = 0, size = 0; // range of the buffer that the shader sees, in bytes
     std::string ToString() const override { return "ConstantComputeBuffer;" + name; }
     void Apply(engine::Material& material) const override;
     engine::Keep<DressProperty> Clone() const override;
 };
 
-// Lets a list of properties of several classes be stored: one place for each class, and the name of the one that
-// counts.
+// Stores a property of any class: one field for each class, and the name of the class that is in use.
 struct PropertyHolder {
     PropertyHolder() = default;
     explicit PropertyHolder(DressProperty* property) { setProperty(property); }
@@ -112,15 +111,15 @@ struct PropertyHolder {
     void setProperty(DressProperty* property);
 
 private:
-    template <class Call> bool places(Call&& call);
+    template <class Call> bool anyField(Call&& call);
 };
 
-// The properties that go with a colour.
+// Shader properties that belong to an overlay's colour.
 class DressMaterialPropertyBlock : public engine::Counted {
 public:
     bool alwaysUpdate = false;
-    std::vector<PropertyHolder> serializedProperties;          // as stored
-    std::vector<engine::Keep<DressProperty>> shaderProperties; // as used
+    std::vector<PropertyHolder> serializedProperties;          // the stored form of shaderProperties
+    std::vector<engine::Keep<DressProperty>> shaderProperties; // the properties in use
 
     static const std::vector<const engine::Class*>& availableTypes();
     static std::vector<std::string> PropertyTypeStrings();
@@ -131,7 +130,7 @@ public:
         return static_cast<T*>(AddProperty(engine::classOf<T>(), propertyName).get());
     }
     const std::vector<PropertyHolder>& stored() const { return serializedProperties; }
-    void setStored(const std::vector<PropertyHolder>& properties); // as content does, which then uses them
+    void setStored(const std::vector<PropertyHolder>& properties); // for loading content; also fills shaderProperties
     void OnBeforeSerialize();
     void OnAfterDeserialize();
 };

@@ -23,7 +23,7 @@ void DressSkeleton::addBelow(SceneObject& bone) {
     if (std::find(blackBones.begin(), blackBones.end(), &bone) != blackBones.end()) return;
     int hash = DressUtils::StringToHash(bone.name()),
         parent = bone.parent() ? DressUtils::StringToHash(bone.parent()->name()) : 0;
-    if (!HasBone(hash)) AddBone(parent, hash, bone); // the first one of a name counts
+    if (!HasBone(hash)) AddBone(parent, hash, bone); // keep the first bone of each name
     for (SceneObject* child : bone.children()) addBelow(*child);
 }
 
@@ -59,16 +59,16 @@ void DressSkeleton::add(BoneData bone) {
     places.emplace(bone.boneNameHash, bones.size());
     bones.push_back(std::move(bone));
 }
-static void tellOfTwo(const std::string& name) {
+static void logDuplicate(const std::string& name) {
     logError("AddBone: {0} already exists in the dictionary! Rename one of the two bones.", "`" + name + "`");
 }
 void DressSkeleton::AddBone(int parentHash, int hash, SceneObject& bone) {
-    if (HasBone(hash)) return tellOfTwo(bone.name());
+    if (HasBone(hash)) return logDuplicate(bone.name());
     add({hash, parentHash, bone, DressTransform(bone, hash, parentHash), bone.localRotation(), bone.localPosition(),
          bone.localScale(), frame});
 }
 void DressSkeleton::AddBone(const DressTransform& transform) {
-    if (HasBone(transform.hash)) return tellOfTwo(transform.name);
+    if (HasBone(transform.hash)) return logDuplicate(transform.name);
     SceneObject& bone = World::current().create(transform.name);
     add({transform.hash, transform.parent, bone, transform, transform.rotation, transform.position, transform.scale,
          -1});
@@ -170,7 +170,7 @@ void AlloSkeleton::ResetSkeleton() {
             continue;
         }
         auto position = bonePositions.find(name);
-        if (position == bonePositions.end()) throw Error("{0} came after the pose was taken", name);
+        if (position == bonePositions.end()) throw Error("{0} was added after the initial pose was stored", name);
         bone->setLocalPosition(position->second);
         bone->setLocalEulerAngles(boneRotations[name]);
         bone->setLocalScale(boneScales[name]);

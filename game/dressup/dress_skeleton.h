@@ -6,12 +6,12 @@
 
 namespace Vestiary {
 
-// A bone as an item remembers it.
+// The name, parent and local transform of a bone, as stored with an item.
 struct DressTransform {
     DressTransform() = default;
     DressTransform(const engine::SceneObject& bone, int hash, int parentHash);
     std::string name;
-    int parent = 0; // hash of its name
+    int parent = 0; // hash of the parent's name
     engine::Vector3 position{0};
     engine::Quaternion rotation{1, 0, 0, 0};
     engine::Vector3 scale{1};
@@ -26,22 +26,23 @@ struct DressTransformComparer {
     bool operator()(const DressTransform& a, const DressTransform& b) const { return a.hash < b.hash; }
 };
 
-// An avatar's bones by the hash of their names. Items that bring a tail or a cape add theirs.
+// An avatar's bones by the hash of their names. Items such as tails and capes add their own bones.
 class DressSkeleton : public engine::Counted {
 public:
     struct BoneData {
         int boneNameHash = 0, parentBoneNameHash = 0;
         engine::Ref<engine::SceneObject> boneTransform;
         DressTransform dressTransform;
-        engine::Quaternion rotation{1, 0, 0, 0}; // as the last update left it
+        // The local transform at the last update.
+        engine::Quaternion rotation{1, 0, 0, 0};
         engine::Vector3 position{0}, scale{1};
-        int accessedFrame = 0; // -1: made for an item, and not yet below its parent
+        int accessedFrame = 0; // -1: created for an item, and not yet attached to its parent
     };
 
     DressSkeleton() = default;
     DressSkeleton(engine::SceneObject& rootBone, std::vector<engine::Ref<engine::SceneObject>> blackList);
 
-    std::vector<engine::Ref<engine::SceneObject>> blackBones; // left out with all below them
+    std::vector<engine::Ref<engine::SceneObject>> blackBones; // ignored together with their children
     bool updating = false;
     int frame = 0;
     int rootBoneHash = 0;
@@ -65,11 +66,11 @@ public:
     std::vector<std::string> GetBoneNames() const;
 
     void EnsureBone(const DressTransform& transform);
-    void EnsureBoneHierarchy(); // those that were made go below their parents
-    // One that it does not have is the root, and an error tells so.
+    void EnsureBoneHierarchy(); // attaches newly created bones to their parents
+    // Returns the root for an unknown hash, and logs an error.
     std::vector<engine::Ref<engine::SceneObject>> HashesToTransforms(const std::vector<int>& boneNameHashes);
 
-    const std::vector<BoneData>& boneHashData() const { return bones; } // in the order in which they came
+    const std::vector<BoneData>& boneHashData() const { return bones; } // in the order in which they were added
 
 private:
     void addBelow(engine::SceneObject& bone);
@@ -83,7 +84,7 @@ private:
 
 namespace Varnholt {
 
-// Bones by name, and the pose in which they were found.
+// Bones by name, and their initial pose.
 class AlloSkeleton : public engine::Component {
 public:
     std::map<std::string, engine::Ref<engine::SceneObject>> bones;
@@ -92,7 +93,7 @@ public:
 
     void InitAlloSkeleton();
     void AllocateSkeleton(engine::SceneObject& root);
-    void ResetSkeleton(); // back into that pose
+    void ResetSkeleton(); // restores the initial pose
     engine::SceneObject* GetBone(const std::string& name);
     engine::Vector3 GetBonePosition(const std::string& name) { return initial(bonePositions, name); }
     engine::Vector3 GetBoneRotation(const std::string& name) { return initial(boneRotations, name); }

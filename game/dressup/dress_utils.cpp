@@ -17,7 +17,7 @@ void DressUtils::ConvertData(const Vector2& pair, ClothSkinningCoefficient& coef
     coefficient.collisionSphereDistance = pair.x;
 }
 
-// There is one kind of pipeline here, and its shaders use the light one's names.
+// The engine has a single pipeline, whose shaders use the light pipeline's texture names.
 DressUtils::PipelineType DressUtils::DetectPipeline() { return PipelineType::LightPipeline; }
 
 std::string DressUtils::TranslatedSRPTextureName(const std::string& BuiltinName) {
@@ -28,24 +28,24 @@ std::string DressUtils::TranslatedSRPTextureName(const std::string& BuiltinName)
 
 void DressUtils::DestroySceneObject(Object* obj) {
     if (!obj) return;
-    std::function<void()> end;
+    std::function<void()> destroy;
     if (auto* object = dynamic_cast<SceneObject*>(obj)) {
-        end = [object = Ref<SceneObject>(object)] {
+        destroy = [object = Ref<SceneObject>(object)] {
             if (object) object->destroy();
         };
     } else if (auto* component = dynamic_cast<Component*>(obj)) {
-        end = [component = Ref<Component>(component)] {
+        destroy = [component = Ref<Component>(component)] {
             if (component) SceneObject::destroy(*component);
         };
     } else if (auto* asset = dynamic_cast<Counted*>(obj)) {
-        end = [asset = Keep<Counted>(asset)] {
+        destroy = [asset = Keep<Counted>(asset)] {
             if (auto* target = dynamic_cast<RenderTexture*>(asset.get())) target->release();
             if (asset) asset->destroy();
         };
     } else {
         return;
     }
-    if (!Replaced::add(end)) end();
+    if (!DelayedDestruction::add(destroy)) destroy();
 }
 
 float DressUtils::GaussianRandom(float mean, float dev) {
@@ -60,16 +60,16 @@ std::string DressUtils::GetAssetFolder(const std::string& path) {
     return last == path.npos ? "" : path.substr(0, last);
 }
 
-bool Replaced::add(std::function<void()> end) {
-    if (!present) return false;
-    present->ends.push_back(std::move(end));
+bool DelayedDestruction::add(std::function<void()> destroy) {
+    if (!current) return false;
+    current->destroyers.push_back(std::move(destroy));
     return true;
 }
-void Replaced::end() {
-    auto all = std::exchange(ends, {});
-    present = outer; // what ends now ends at once
-    for (auto& one : all) one();
-    present = this;
+void DelayedDestruction::destroyAll() {
+    auto all = std::exchange(destroyers, {});
+    current = outer; // what these calls destroy in turn is not delayed again
+    for (auto& destroy : all) destroy();
+    current = this;
 }
 
 }

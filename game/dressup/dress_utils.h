@@ -4,21 +4,21 @@
 
 namespace Vestiary {
 
-// What all of dress-up leans on.
+// Helpers for all dress-up code.
 struct DressUtils {
     enum class PipelineType { Unsupported, BuiltInPipeline, LightPipeline, FullPipeline, NotSet };
 
-    // The number by which bones, items and overlays know each other: stored ones rely on it, so it never changes.
+    // Hash of the name of a bone, item or overlay. It must never change, because stored data contains it.
     static int StringToHash(const std::string& str);
     static void ConvertData(const engine::ClothSkinningCoefficient& coefficient, engine::Vector2& pair);
     static void ConvertData(const engine::Vector2& pair, engine::ClothSkinningCoefficient& coefficient);
 
     static PipelineType DetectPipeline();
-    static inline PipelineType pipeline = PipelineType::NotSet; // asked for once
-    static std::string
-    TranslatedSRPTextureName(const std::string& BuiltinName); // as the present pipeline's shaders call it
+    static inline PipelineType pipeline = PipelineType::NotSet; // detected at the first use
+    // Returns the name that the current pipeline's shaders use for this texture.
+    static std::string TranslatedSRPTextureName(const std::string& BuiltinName);
 
-    // Ends with the frame; while a `Replaced` is open, only once the new look stands.
+    // Destroys the object. While an avatar changes clothes, this happens only after the new outfit is complete.
     static void DestroySceneObject(engine::Object* obj);
     static void DestroyAvatar(engine::Object* obj) { DestroySceneObject(obj); }
 
@@ -27,19 +27,19 @@ struct DressUtils {
     static std::string GetAssetFolder(const std::string& path);
 };
 
-// What a change of clothes puts aside. It ends when the new look stands; if that fails, all of it is still there.
-class Replaced {
+// Delays the destruction of an old outfit until the new one is complete. If the change fails, nothing is destroyed.
+class DelayedDestruction {
 public:
-    Replaced() : outer(std::exchange(present, this)) {}
-    ~Replaced() { present = outer; }
-    Replaced(const Replaced&) = delete;
-    static bool add(std::function<void()> end); // false: nobody is changing
-    void end();
+    DelayedDestruction() : outer(std::exchange(current, this)) {}
+    ~DelayedDestruction() { current = outer; }
+    DelayedDestruction(const DelayedDestruction&) = delete;
+    static bool add(std::function<void()> destroy); // false when no change is in progress
+    void destroyAll();
 
 private:
-    static inline Replaced* present = nullptr;
-    Replaced* outer;
-    std::vector<std::function<void()>> ends;
+    static inline DelayedDestruction* current = nullptr;
+    DelayedDestruction* outer;
+    std::vector<std::function<void()>> destroyers;
 };
 
 }

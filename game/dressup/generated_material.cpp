@@ -4,7 +4,7 @@ using namespace engine;
 
 namespace Vestiary {
 
-// Changed as the layer's adjusters say, in steps of a 255th.
+// Applies the overlay's adjusters, and rounds to steps of 1/255.
 static Color adjusted(Color color, OverlayData* overlay, int channel, bool additive) {
     float* parts = &color.r;
     for (int i = 0; i < 4; ++i) {
@@ -32,7 +32,7 @@ Color MaterialFragment::GetAdditive(int overlay, int textureType) const {
     return adjusted(mask[size_t(textureType)], overlayData[size_t(overlay)], textureType, true);
 }
 
-// The same layers in other colours are another picture.
+// Overlays with different colours are different.
 bool MaterialFragment::OverlayDatasEqual(MaterialFragment& other) const {
     if (overlayData.empty() || overlayData.size() != other.overlayData.size()) return false;
     for (size_t i = 0; i < overlayData.size(); ++i) {

@@ -4,46 +4,45 @@
 
 namespace Vestiary {
 
-// The pictures of one layer.
+// The textures of one overlay.
 struct textureData {
-    std::vector<engine::Keep<engine::Texture>> textureList; // by channel
+    std::vector<engine::Keep<engine::Texture>> textureList; // one for each channel
     engine::Keep<engine::Texture> alphaTexture;
     OverlayDataAsset::OverlayType overlayType = OverlayDataAsset::OverlayType::Normal;
 };
 
-// One item's part of a material: its pictures, and where they lie in the atlas.
+// An item's part of a generated material: its textures and their region in the atlas.
 class MaterialFragment : public engine::Counted {
 public:
-    int size = 0; // pixels of its base picture: large ones are placed first
+    int size = 0; // pixels of the base texture; large fragments are packed first
     engine::Color baseColor{1, 1, 1, 1};
     engine::Keep<DressMaterial> dressMaterial;
-    std::vector<engine::Rect> rects; // of the layers above the base, on its picture
+    std::vector<engine::Rect> rects; // areas of the other overlays on the base texture
     std::vector<textureData> overlays;
     std::vector<engine::Color> overlayColors;
-    std::vector<std::vector<engine::Color>> channelMask, channelAdditiveMask; // of all layers, the base first
+    std::vector<std::vector<engine::Color>> channelMask, channelAdditiveMask; // of all overlays, the base first
     engine::Keep<DressDataAsset> dressDataAsset;
     Overlays overlayData;
     engine::Rect atlasRegion; // pixels
     bool isRectShared = false, isNoTextures = false, usePrefab = false;
-    engine::Ref<MaterialFragment> rectFragment; // whose place it shares
+    engine::Ref<MaterialFragment> rectFragment; // the fragment whose region it shares
     textureData baseOverlay;
     engine::Keep<DressSlotData> slotData;
 
     bool hasRegion() const { return atlasRegion.width > 0 && atlasRegion.height > 0; }
-    // What a picture is multiplied with, and what is added to it.
-    engine::Color GetMultiplier(int overlay, int textureType) const;
-    engine::Color GetAdditive(int overlay, int textureType) const;
-    bool OverlayDatasEqual(MaterialFragment& other) const; // both look the same on the atlas
+    engine::Color GetMultiplier(int overlay, int textureType) const; // colour that multiplies the texture
+    engine::Color GetAdditive(int overlay, int textureType) const;   // colour that is added to the texture
+    bool OverlayDatasEqual(MaterialFragment& other) const;           // true if both look the same in the atlas
 };
 
-// What several items share: a material, and the pictures drawn for it.
+// A material that several items share, and the atlases drawn for it.
 class GeneratedMaterial : public engine::Counted {
 public:
     engine::Keep<DressMaterial> dressMaterial;
     engine::Keep<engine::Material> material;
     engine::PropertyBlock propertyBlock;
     std::vector<engine::Keep<MaterialFragment>> materialFragments;
-    std::vector<engine::Keep<engine::Texture>> resultingAtlasList; // by channel
+    std::vector<engine::Keep<engine::Texture>> resultingAtlasList; // one for each channel
     engine::Vector2 cropResolution{0}, resolutionScale{1};
     std::vector<std::string> textureNameList;
     engine::Keep<DressRendererAsset> rendererAsset;

@@ -3,12 +3,12 @@
 
 using namespace engine;
 
-// Several skinned meshes become one: their lists one after another, their bones and blend shapes by name.
+// Merges skinned meshes: the vertex lists are joined; bones and blend shapes are matched by name.
 namespace Vestiary {
 
 int BoneIndexEntry::Item(int i) const {
     if (index < 0) return indices.at(size_t(i));
-    if (i != 0) throw Error("there is one bone, and no {0}", i);
+    if (i != 0) throw Error("there is only one bone, no index {0}", i);
     return index;
 }
 void BoneIndexEntry::AddIndex(int idx) {
@@ -28,7 +28,7 @@ Keep<DressMeshData> SkinnedMeshCombiner::ShallowInstanceMesh(DressMeshData& sour
     return copy;
 }
 
-// --- bones: those of one name are the same if things were fitted to them in the same place
+// --- bones: merged if both their names and their bind poses are equal
 
 static bool CompareSkinningMatrices(const Matrix& a, const Matrix& b) {
     for (int column = 0; column < 4; ++column)
@@ -60,7 +60,7 @@ struct BlendShapeVertexData {
 };
 struct Shapes {
     std::map<std::string, BlendShapeVertexData> byName;
-    std::vector<std::string> order; // as they first appear
+    std::vector<std::string> order; // in the order of their appearance
 
     Shapes(const std::vector<CombineInstance>& sources, const BlendShapeSettings& settings) {
         if (settings.ignoreBlendShapes) return;
@@ -99,7 +99,7 @@ struct Shapes {
         for (auto& shape : from.blendShapes) {
             if (!settings.loadAllBlendShapes && !settings.blendShapes.contains(shape.shapeName)) continue;
             auto known = byName.find(shape.shapeName);
-            if (known == byName.end()) continue; // part of the mesh already
+            if (known == byName.end()) continue; // baked into the mesh
             DressBlendShape& target = to[known->second.index];
             if (target.frames.size() != shape.frames.size())
                 return logError("SkinnedMeshCombiner: mesh blendShape frame counts don't match!");
@@ -112,7 +112,7 @@ struct Shapes {
     }
 };
 
-// --- cloth: one coefficient for each distinct place
+// --- cloth: one coefficient for each distinct vertex position
 
 std::vector<ClothSkinningCoefficient> clothOf(const DressMeshData& whole, const std::vector<CombineInstance>& sources) {
     size_t count = 0, first = 0;
@@ -140,25 +140,25 @@ static std::vector<DressTransform> merged(const std::vector<DressTransform>& a, 
     return all;
 }
 
-// An item that lacks a list which others have gets `usual` in its place.
+// Joins a list of all items. If only some items have it, the others get `fallback` for each vertex.
 template <class T, class Get> static void append(std::vector<T>& to, const std::vector<CombineInstance>& sources,
-                                                 size_t count, const T& usual, Get&& get, bool wantsAll = false) {
+                                                 size_t count, const T& fallback, Get&& get, bool wantsAll = false) {
     to.clear();
     if (std::none_of(sources.begin(), sources.end(), [&](auto& source) { return !get(source).empty(); })) return;
     to.reserve(count);
     for (auto& source : sources) {
         const std::vector<T>& from = get(source);
         size_t own = source.meshData->vertices.size();
-        if (from.empty() || (wantsAll && from.size() < own)) to.insert(to.end(), own, usual);
+        if (from.empty() || (wantsAll && from.size() < own)) to.insert(to.end(), own, fallback);
         else to.insert(to.end(), from.begin(), from.begin() + ptrdiff_t(std::min(own, from.size())));
     }
-    to.resize(count, usual);
+    to.resize(count, fallback);
 }
 
 void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources,
                                         const BlendShapeSettings& settings) {
     size_t count = 0, weights = 0;
-    std::vector<size_t> corners; // of each part
+    std::vector<size_t> indexCounts; // of each submesh
     bool hasCloth = false;
     for (auto& source : sources) {
         const DressMeshData& mesh = *source.meshData;
@@ -167,8 +167,8 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
         for (size_t part = 0; part < std::min(mesh.submeshes.size(), source.targetSubmeshIndices.size()); ++part) {
             int to = source.targetSubmeshIndices[part];
             if (to < 0) continue;
-            if (size_t(to) >= corners.size()) corners.resize(size_t(to) + 1);
-            corners[size_t(to)] += mesh.submeshes[part].triangles.size();
+            if (size_t(to) >= indexCounts.size()) indexCounts.resize(size_t(to) + 1);
+            indexCounts[size_t(to)] += mesh.submeshes[part].triangles.size();
         }
     }
 
@@ -192,8 +192,8 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
 
     Shapes shapes(sources, settings);
     if (!settings.ignoreBlendShapes) target.blendShapes = shapes.empty(int(count));
-    target.submeshes.assign(corners.size(), {});
-    for (size_t i = 0; i < corners.size(); ++i) target.submeshes[i].triangles.reserve(corners[i]);
+    target.submeshes.assign(indexCounts.size(), {});
+    for (size_t i = 0; i < indexCounts.size(); ++i) target.submeshes[i].triangles.reserve(indexCounts[i]);
     target.ManagedBoneWeights.clear(), target.ManagedBonesPerVertex.clear();
     target.ManagedBoneWeights.reserve(weights), target.ManagedBonesPerVertex.reserve(count);
     target.bindPoses.clear(), target.boneNameHashes.clear(), target.dressBones.clear();

@@ -7,7 +7,7 @@ using namespace engine;
 namespace Vestiary {
 
 void OverlayDataAsset::UpdateOverlayDataAsset(DressMaterial* from) {
-    if (!from) throw Error("an overlay wants a dress material");
+    if (!from) throw Error("an overlay needs a dress material");
     overlayName = from->name;
     material = from;
     nameHash = DressUtils::StringToHash(overlayName);
@@ -78,7 +78,7 @@ bool OverlayColorData::Same(OverlayColorData* a, OverlayColorData* b) {
                       b->channelAdditiveMask.end(), SameColor);
 }
 
-// --- a layer in use
+// --- overlay on an item
 
 OverlayData::OverlayData(OverlayDataAsset* from) {
     if (!from) logError("Overlay Data Asset is NULL!");
@@ -117,7 +117,7 @@ bool OverlayData::Validate(DressMaterial* targetMaterial, bool isBaseOverlay) {
     return valid;
 }
 
-// Of several adjustments the larger ones count for more.
+// The average of all matching adjustments, weighted by their size.
 float OverlayData::GetComponentAdjustmentsForChannel(float inColor, int channel, int component, bool additive) const {
     using enum ColorComponentAdjuster::AdjustmentType;
     float total = 0, weighed = 0;
@@ -132,7 +132,7 @@ float OverlayData::GetComponentAdjustmentsForChannel(float inColor, int channel,
     return total > 0 ? weighed / total : 0;
 }
 
-static Color inSteps(Color color) {
+static Color rounded(Color color) {
     for (int i = 0; i < 4; ++i) partsOf(color)[i] = float(roundEven(clamp01(partsOf(color)[i]) * 255)) / 255;
     return color;
 }
@@ -142,19 +142,19 @@ OverlayColorData& OverlayData::colors() {
 }
 void OverlayData::SetColor(int channel, const Color& color) {
     EnsureChannels(channel + 1);
-    colorData->channelMask.at(size_t(channel)) = inSteps(color);
+    colorData->channelMask.at(size_t(channel)) = rounded(color);
 }
 Color OverlayData::GetColor(int channel) {
     EnsureChannels(channel + 1);
-    return inSteps(colorData->channelMask.at(size_t(channel)));
+    return rounded(colorData->channelMask.at(size_t(channel)));
 }
 void OverlayData::SetAdditive(int channel, const Color& color) {
     EnsureChannels(channel + 1);
-    colorData->channelAdditiveMask.at(size_t(channel)) = inSteps(color);
+    colorData->channelAdditiveMask.at(size_t(channel)) = rounded(color);
 }
 Color OverlayData::GetAdditive(int channel) {
     EnsureChannels(channel + 1);
-    return inSteps(colorData->channelAdditiveMask.at(size_t(channel)));
+    return rounded(colorData->channelAdditiveMask.at(size_t(channel)));
 }
 void OverlayData::CopyColors(const OverlayData& overlay) {
     colorData = overlay.colorData ? overlay.colorData->Duplicate() : nullptr;
@@ -280,7 +280,7 @@ DESCRIBE(Vestiary::OverlayData, Object) {
     property<&Self::rect>("rect");
     property<&Self::overlayName>("overlayName");
     property<&Self::overlayType>("overlayType");
-    property<&Self::textureArray>("textureArray").get = [](void* self) { // the asset's own list
+    property<&Self::textureArray>("textureArray").get = [](void* self) { // the asset's list, not a copy
         OverlayDataAsset& asset = *static_cast<Self*>(self)->asset;
         return toValue(asset.textureList, &asset);
     };

@@ -57,7 +57,7 @@ void Clips::SetAnimatorMirror(SceneObject& object, bool flag) {
     if (auto* animator = object.get<Animator>()) animator->setBool("mirror", flag);
 }
 
-// Each dance goes into the clip that does not play, and "common_1" leads over to it.
+// Replaces the clip that is not playing; the parameter "common_1" starts the transition to it.
 void Clips::SetDancer90OverrideClip(SceneObject& object, Clip* clip, bool bIk, float starttime,
                                     const std::string& clipName) {
     if (starttime > 0 && !clipName.empty()) return SetOverrideClip(object, clipName, clip, starttime);

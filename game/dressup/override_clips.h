@@ -4,16 +4,18 @@
 
 namespace Varnholt::Framework {
 
-// Lets avatars dance what their own animator does not know: its states stay, their clips are swapped.
+// Replaces clips in an avatar's animator, so that its states play other dances.
 struct AnimatorOverrideControllerExtensions {
     using Object = engine::Ref<engine::SceneObject>;
-    static inline const std::vector<std::string> oldClipNames{"dance_standby", "common"}; // the two that take turns
+    static inline const std::vector<std::string> oldClipNames{
+        "dance_standby", "common"}; // SetDancer90OverrideClip replaces them in turn
 
     static std::vector<engine::ClipPair> GetOverridesList(engine::OverrideController& controller) {
         return controller.pairs();
     }
+    // Replaces the first clip with that name.
     static void SetOverrideClip(engine::OverrideController& controller, const std::string& clipName,
-                                engine::Clip* clip); // the first of that name
+                                engine::Clip* clip);
     static void SetOverrideClip(const std::vector<Object>& objects, const std::string& clipName, engine::Clip* clip,
                                 float starttime);
     static void SetOverrideClip(engine::SceneObject& object, const std::string& clipName, engine::Clip* clip,
@@ -23,8 +25,8 @@ struct AnimatorOverrideControllerExtensions {
     static void SetAnimatorMirror(engine::SceneObject& object, bool flag);
     static void SetDancer90OverrideClip(engine::SceneObject& object, engine::Clip* clip, bool bIk, float starttime,
                                         const std::string& clipName);
-    static void SetOverrideClipSmooth(engine::SceneObject& object, const std::string& clipName,
-                                      engine::Clip* clip); // goes on from where it is
+    // Replaces the clip without restarting the state.
+    static void SetOverrideClipSmooth(engine::SceneObject& object, const std::string& clipName, engine::Clip* clip);
 };
 
 struct SpaceMathUtility {
@@ -39,8 +41,8 @@ struct SpaceMathUtility {
 
 namespace Vestiary {
 
-// A list that keeps its room: it gets shorter and longer again without taking memory, and what comes back is what was
-// there.
+// A list with a fixed capacity and a variable size. A change of size allocates nothing, and the items keep their
+// values.
 template <class T> class SizedList {
 public:
     explicit SizedList(size_t capacity) : items(capacity) {}

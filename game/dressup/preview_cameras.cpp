@@ -32,7 +32,7 @@ void CreateRTAndCamera::onStart() {
 void CreateRTAndCamera::onDestroy() {
     if (renderTexture) renderTexture->release();
     renderTexture = nullptr;
-    if (ownCamera) ownCamera->destroy(); // it would go on and draw onto the player's screen
+    if (ownCamera) ownCamera->destroy(); // without a target texture it would draw onto the player's screen
     else if (mirrorCamera) mirrorCamera->setEnabled(false);
     if (lookAtTarget) lookAtTarget->destroy();
 }

@@ -8,14 +8,14 @@ namespace Varnholt {
 
 enum class ZoomType { Normal, Zoom };
 
-// Turns a picture on a panel into a mirror: a camera behind it looks at whoever stands in front.
+// Turns an image on a panel into a mirror: a camera behind the image looks at the target in front of it.
 class CreateRTAndCamera : public engine::Component {
 public:
     engine::Ref<engine::RawImage> rawImage;
     int solution = 1;
-    float posOffsrt = -0.5f; // metres, added to the distance
-    engine::Vector3 normalOffset{0},
-        zoomOffset{0, 0, -0.12f}; // of the point that it turns around, in the target's frame
+    float posOffsrt = -0.5f; // metres, added to the camera's distance
+    // Offset of the point that the camera orbits from the target, in the target's local space, by zoom type.
+    engine::Vector3 normalOffset{0}, zoomOffset{0, 0, -0.12f};
     ZoomType zoomType = ZoomType::Normal;
     engine::Ref<engine::Camera> mirrorCamera;
     engine::Ref<ObjectStateManager::ObjectStateManager> objectStateManager;
@@ -40,17 +40,17 @@ public:
 
 private:
     DESCRIBED;
-    float ahead(const engine::SceneObject& of) const; // metres from the picture's plane
+    float ahead(const engine::SceneObject& of) const; // metres in front of the image's plane
     void place(const engine::SceneObject& target, float distance);
     engine::Ref<engine::SceneObject> target, lookAtTarget, cameraAnchor, ownCamera;
     int width = 256, height = 256;
     engine::Keep<engine::RenderTexture> renderTexture;
 };
 
-// A portrait of an avatar, all of one layer, as a picture.
+// Renders a portrait of an avatar, which includes all objects on the layers of `layerMask`.
 class DressAvatarCamera : public engine::Component {
 public:
-    int solution = 1; // pixels for each of the size's
+    int solution = 1; // pixels for each unit of the size
     float cameraDistance = 2, cameraHeight = 0.88f;
     uint32_t layerMask = 512;
 

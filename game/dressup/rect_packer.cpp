@@ -12,7 +12,7 @@ void RectPacker::Init(int width, int height, bool rotations) {
     freeRectangles = {{0, 0, float(width), float(height)}};
 }
 
-// How much of its border lies at the bin's edge or at others.
+// The length of its border that touches the bin's edge or other rectangles.
 float RectPacker::touching(const Rect& place) const {
     auto shared = [](float a, float aEnd, float b, float bEnd) {
         return std::max(0.0f, std::min(aEnd, bEnd) - std::max(a, b));
@@ -42,7 +42,7 @@ RectPacker::Fit RectPacker::find(float width, float height, RectFitRule method) 
                 break;
             case RectFitRule::RectBestLongSideFit:
                 fit.first = std::max(across, up), fit.second = 0;
-                break; // the first of equals stays
+                break; // the first of several equal fits is kept
             case RectFitRule::RectBestAreaFit:
                 fit.first = free.width * free.height - w * h, fit.second = std::min(across, up);
                 break;
@@ -80,7 +80,7 @@ std::vector<Rect> RectPacker::Insert(std::vector<Vector2>& sizes, RectFitRule me
 void RectPacker::take(const Rect& place) {
     usedRectangles.push_back(place);
     float right = place.x + place.width, top = place.y + place.height;
-    std::vector<Rect> left, cut; // those that it does not touch, and what remains of the others
+    std::vector<Rect> left, cut; // untouched free rectangles; remains of the others
     for (const Rect& free : freeRectangles) {
         float freeRight = free.x + free.width, freeTop = free.y + free.height;
         if (place.x >= freeRight || right <= free.x || place.y >= freeTop || top <= free.y) {
@@ -95,7 +95,7 @@ void RectPacker::take(const Rect& place) {
     auto holds = [](const Rect& a, const Rect& b) {
         return b.x >= a.x && b.y >= a.y && b.x + b.width <= a.x + a.width && b.y + b.height <= a.y + a.height;
     };
-    for (size_t i = 0; i < cut.size(); ++i) { // only new ones can lie within others
+    for (size_t i = 0; i < cut.size(); ++i) { // only new rectangles can lie within others
         bool isWithin = std::any_of(left.begin(), left.end(), [&](auto& other) { return holds(other, cut[i]); });
         for (size_t k = 0; k < cut.size() && !isWithin; ++k)
             isWithin = k != i && holds(cut[k], cut[i]) && (k < i || !holds(cut[i], cut[k]));

@@ -6,7 +6,7 @@
 
 namespace Vestiary {
 
-// Places rectangles in a larger one and remembers all the largest ones that are still free (MaxRects).
+// Packs rectangles into a larger one. Keeps a list of the maximal free rectangles (MaxRects algorithm).
 class RectPacker {
 public:
     enum class RectFitRule {
@@ -19,8 +19,8 @@ public:
 
     RectPacker(int width, int height, bool rotations = false) { Init(width, height, rotations); }
     void Init(int width, int height, bool rotations = false);
-    engine::Rect Insert(int width, int height, RectFitRule method); // all zero when there is no room
-    // All of a list, the best fitting one first each time; those without room are left in it.
+    engine::Rect Insert(int width, int height, RectFitRule method); // all zero if it does not fit
+    // Inserts all sizes of the list, always the best fitting one next. Sizes that do not fit stay in the list.
     std::vector<engine::Rect> Insert(std::vector<engine::Vector2>& sizes, RectFitRule method);
     float Occupancy() const; // 0 to 1
 

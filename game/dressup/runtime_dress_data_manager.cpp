@@ -5,7 +5,7 @@ using namespace engine;
 namespace Vestiary {
 
 RuntimeDressDataManager& RuntimeDressDataManager::Instance() {
-    Ref<RuntimeDressDataManager>& one = _instance.look();
+    Ref<RuntimeDressDataManager>& one = instance.look();
     if (!one) one = World::current().create("DressDataManager").add<RuntimeDressDataManager>();
     return *one;
 }
@@ -15,14 +15,14 @@ RuntimeDressDataManager::Item& RuntimeDressDataManager::itemOf(Template& go, con
     for (Item& item : items)
         if (item.go == &go) return item;
     Item item{&go, make<DressDataAsset>(), make<DressRendererAsset>(), nullptr};
-    DressDataAsset::look(go, [&](SkinnedMeshRenderer& renderer) {
+    DressDataAsset::inspectRenderer(go, [&](SkinnedMeshRenderer& renderer) {
         item.data->UpdateMeshData(renderer, rootBoneName);
-        item.data->meshData->bones.clear(); // they go with what is looked at
+        item.data->meshData->bones.clear(); // they belong to the temporary instance
         item.settings->UpdateRendererAsset(renderer);
-        auto& materials = renderer.sharedMaterials();
-        if (materials.empty()) throw Error("{0} has no material", go.name);
+        auto& shown = renderer.sharedMaterials();
+        if (shown.empty()) throw Error("{0} has no material", go.name);
         for (size_t i = 0; i < item.data->dressMaterials.size(); ++i)
-            item.data->dressMaterials[i] = GetOrCreateDressMaterial(materials[std::min(i, materials.size() - 1)]);
+            item.data->dressMaterials[i] = GetOrCreateDressMaterial(shown[std::min(i, shown.size() - 1)]);
         item.data->secondaryMaterials = item.data->dressMaterials;
     });
     return items.emplace_back(std::move(item));
@@ -50,10 +50,10 @@ RuntimeDressDataManager::GetOrCreateDressSlotDataAsset(Template& go, const std::
     return item.slot;
 }
 
-// The one that was met last decides for its slot.
+// All items of a slot type share one renderer asset; the last one determines its settings.
 Keep<DressRendererAsset> RuntimeDressDataManager::rendererAssetOf(SlotType slotType,
                                                                   const DressRendererAsset& settings) {
-    Keep<DressRendererAsset>& asset = _dressRendererAssetMap[slotType];
+    Keep<DressRendererAsset>& asset = rendererAssets[slotType];
     if (!asset) asset = make<DressRendererAsset>();
     *asset = settings;
     return asset;
@@ -64,11 +64,11 @@ Keep<DressRendererAsset> RuntimeDressDataManager::GetOrCreateDressRendererAsset(
 }
 
 Keep<DressMaterial> RuntimeDressDataManager::GetOrCreateDressMaterial(Material* material) {
-    for (auto& [known, made] : _dressMaterialMap)
+    for (auto& [known, made] : materials)
         if (known == material) return made;
     auto made = make<DressMaterial>();
     made->UpdateMaterial(material);
-    _dressMaterialMap.emplace_back(material, made);
+    materials.emplace_back(material, made);
     return made;
 }
 std::vector<TextureChannel> RuntimeDressDataManager::GetTextureChannels(DressMaterial& dressMaterial) const {
@@ -89,11 +89,11 @@ RuntimeDressDataManager::GetOrCreateOverlayDataAsset(DressMaterial* dressMateria
         return nullptr;
     }
     OverlayGeneratorKey key{dressMaterial, textureChannels};
-    for (auto& [known, made] : _dressMaterialTextureMap)
+    for (auto& [known, made] : overlays)
         if (known == key) return made;
     auto made = make<OverlayDataAsset>();
     made->UpdateOverlayDataAsset(dressMaterial);
-    _dressMaterialTextureMap.emplace_back(std::move(key), made);
+    overlays.emplace_back(std::move(key), made);
     return made;
 }
 Keep<OverlayDataAsset> RuntimeDressDataManager::overlayOf(DressMaterial* material) {

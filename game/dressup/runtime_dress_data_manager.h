@@ -16,7 +16,7 @@ struct OverlayGeneratorKey {
     bool operator==(const OverlayGeneratorKey&) const = default;
 };
 
-// Makes assets of things that are only templates, each once: they are worn with the pictures that they have.
+// Creates dress assets from plain templates, once for each template, with the textures of its materials.
 class RuntimeDressDataManager : public engine::Component {
 public:
     static RuntimeDressDataManager& Instance();
@@ -32,7 +32,7 @@ public:
     void onEnable() override;
 
 private:
-    // What a template's first skinned renderer said when it was looked at.
+    // The assets that were created from a template's first skinned renderer.
     struct Item {
         engine::Keep<engine::Template> go;
         engine::Keep<DressDataAsset> data;
@@ -43,11 +43,11 @@ private:
     engine::Keep<DressRendererAsset> rendererAssetOf(SlotType slotType, const DressRendererAsset& settings);
     engine::Keep<OverlayDataAsset> overlayOf(DressMaterial* material);
 
-    static inline engine::TheOne<RuntimeDressDataManager> _instance;
+    static inline engine::TheOne<RuntimeDressDataManager> instance;
     std::vector<Item> items;
-    std::vector<std::pair<engine::Keep<engine::Material>, engine::Keep<DressMaterial>>> _dressMaterialMap;
-    std::map<SlotType, engine::Keep<DressRendererAsset>> _dressRendererAssetMap;
-    std::vector<std::pair<OverlayGeneratorKey, engine::Keep<OverlayDataAsset>>> _dressMaterialTextureMap;
+    std::vector<std::pair<engine::Keep<engine::Material>, engine::Keep<DressMaterial>>> materials;
+    std::map<SlotType, engine::Keep<DressRendererAsset>> rendererAssets;
+    std::vector<std::pair<OverlayGeneratorKey, engine::Keep<OverlayDataAsset>>> overlays;
 };
 
 }

@@ -14,7 +14,7 @@ SkinnedMeshCombiner::SkinnedMeshCombiner()
       lod2Generator(make<DressGenerator>(2, 4096)), lod3Generator(make<DressGenerator>(3, 4096)) {}
 SkinnedMeshCombiner::~SkinnedMeshCombiner() = default;
 
-// --- which levels
+// --- levels of detail
 
 static int wantedQuality() {
     return Quality::current().level() < 2 ? int(QualityLevelMask::Medium) : int(QualityLevelMask::Low);
@@ -38,29 +38,29 @@ DressGenerator* SkinnedMeshCombiner::GetValidGenerator(int lodLevel) const {
     return shares ? lod0Generator.get() : own;
 }
 
-// --- the look before, to go back to
+// --- the previous outfit, restored when a change fails
 
 namespace {
-struct Worn {
+struct RendererState {
     Ref<SkinnedMeshRenderer> renderer;
     Keep<Mesh> mesh;
     std::vector<Ref<SceneObject>> bones;
     Ref<SceneObject> rootBone;
     std::vector<Keep<Material>> materials;
-    std::vector<PropertyBlock> blocks; // one a slot
+    std::vector<PropertyBlock> blocks; // one for each material
     std::vector<ClothSkinningCoefficient> cloth;
     float damping = 0, gravity = 0; // the cloth's
     DressRendererAsset settings;
     bool isEnabled;
 
-    explicit Worn(SkinnedMeshRenderer& from)
+    explicit RendererState(SkinnedMeshRenderer& from)
         : renderer(from), mesh(from.sharedMesh), bones(from.bones), rootBone(from.rootBone),
           materials(from.sharedMaterials()), settings(from), isEnabled(from.isEnabled()) {
         for (size_t i = 0; i < materials.size(); ++i) blocks.push_back(from.block(int(i)));
         if (auto* own = from.object().get<Cloth>())
             cloth = own->coefficients, damping = own->damping, gravity = own->gravity;
     }
-    void putBack() {
+    void restore() {
         if (!renderer) return;
         renderer->sharedMesh = mesh;
         renderer->bones = bones;
@@ -77,7 +77,7 @@ struct Worn {
     }
 };
 
-struct Look {
+struct Outfit {
     struct Atlas {
         Keep<GeneratedMaterial> material;
         std::vector<Keep<Texture>> textures;
@@ -90,10 +90,10 @@ struct Look {
     DressData& data;
     DressData::Level levels[4];
     Record records[4];
-    std::vector<Worn> worn;
+    std::vector<RendererState> worn;
     std::vector<Atlas> atlases;
 
-    explicit Look(DressData& data) : data(data) {
+    explicit Outfit(DressData& data) : data(data) {
         for (int l = 0; l < 4; ++l) {
             levels[l] = data.levels[l];
             for (auto& renderer : levels[l].renderers.value_or(DressData::Renderers()))
@@ -105,73 +105,75 @@ struct Look {
                 if (made) atlases.push_back({made, made->resultingAtlasList});
         }
     }
-    bool isThere() const {
+    bool hasMesh() const {
         return std::any_of(worn.begin(), worn.end(), [](auto& one) { return one.mesh && one.mesh->vertexCount(); });
     }
-    void putBack() {
+    void restore() {
         for (int l = 0; l < 4; ++l) {
             DressData::Level& now = data.levels[l];
             now.renderers = levels[l].renderers, now.byName = levels[l].byName,
             now.rendererAssets = levels[l].rendererAssets;
             now.generatedMaterials = levels[l].generatedMaterials, now.slotDataList = levels[l].slotDataList;
-            if (Record& former = records[l]; former.record)
-                former.record->materials = former.materials, former.record->rendererAssets = former.rendererAssets;
+            if (Record& previous = records[l]; previous.record)
+                previous.record->materials = previous.materials,
+                previous.record->rendererAssets = previous.rendererAssets;
         }
         for (Atlas& atlas : atlases) atlas.material->resultingAtlasList = atlas.textures;
-        for (Worn& one : worn) one.putBack();
+        for (RendererState& state : worn) state.restore();
     }
 };
 }
 
-template <class Call> void SkinnedMeshCombiner::change(DressData& data, Call&& call) {
-    Look before(data);
-    Replaced replaced;
-    int formerDefault = defaultLOD, formerFirst = firstLOD;
-    made.clear();
+template <class Call> void SkinnedMeshCombiner::changeOutfit(DressData& data, Call&& call) {
+    Outfit before(data);
+    DelayedDestruction oldOutfit;
+    int previousDefault = defaultLOD, previousFirst = firstLOD;
+    newRenderers.clear();
     isChanging = true;
     bool isDone = false;
     try {
-        isDone = call(before.isThere());
+        isDone = call(before.hasMesh());
     } catch (...) {
-        logException("the change of " + object().name() + "'s clothes, who stays as before");
+        logException("changing the outfit of " + object().name() + ", who keeps the old one");
     }
     isChanging = false;
     combineMeshInstances.clear();
     combinedMaterialList.clear();
     if (isDone) {
-        made.clear();
-        return replaced.end();
+        newRenderers.clear();
+        return oldOutfit.destroyAll();
     }
-    before.putBack();
-    for (auto& renderer : std::exchange(made, {}))
+    before.restore();
+    for (auto& renderer : std::exchange(newRenderers, {}))
         if (renderer) renderer->destroyNow();
     for (int l = 0; l < 4; ++l)
         if (DressGenerator* generator = GetGenerator(l)) generator->hasInit = false, generator->backUpTexture.clear();
-    defaultLOD = formerDefault, firstLOD = formerFirst;
+    defaultLOD = previousDefault, firstLOD = previousFirst;
 }
 
-// Why nobody can wear it, in words.
-static std::string whyNot(const DressSlotData& slot, MaterialOrder order) {
-    if (!slot.asset) return "there is no item behind it";
+// Describes why the item can't be worn; empty when it can.
+static std::string problemOf(const DressSlotData& slot, MaterialOrder order) {
+    if (!slot.asset) return "it has no item asset";
     if (!slot.asset->meshData) return "it has no mesh";
     if (std::string fault = slot.asset->meshData->fault(); !fault.empty()) return fault;
     auto& materials = slot.GetMaterials(order);
-    if (materials.size() < size_t(slot.asset->meshData->subMeshCount)) return "a part of it has no material";
+    if (materials.size() < size_t(slot.asset->meshData->subMeshCount)) return "a submesh has no material";
     for (auto& material : materials)
         if (material && !slot.GetOverlays(material).empty()) return "";
     return "nothing is painted on it";
 }
 
-// Who wears something already keeps that when a thing is refused; else the rest is put on without it.
-bool SkinnedMeshCombiner::accepts(DressData& data, int lodLevel) {
+// Removes items that can't be worn. Returns false if there were any; an avatar that is already dressed then keeps its
+// outfit.
+bool SkinnedMeshCombiner::removeUnwearable(DressData& data, int lodLevel) {
     auto& worn = data.levels[lodLevel].slotDataList;
     if (!worn) return true;
     size_t refused = std::erase_if(*worn, [&](auto& slot) {
-        std::string why = whyNot(*slot, materialOrder);
-        if (!why.empty())
-            logError("{0} can't wear {1}: {2}", data.object().name(), slot->asset ? slot->asset->slotName : "a thing",
-                     why);
-        return !why.empty();
+        std::string problem = problemOf(*slot, materialOrder);
+        if (!problem.empty())
+            logError("{0} can't wear {1}: {2}", data.object().name(), slot->asset ? slot->asset->slotName : "an item",
+                     problem);
+        return !problem.empty();
     });
     return refused == 0;
 }
@@ -181,7 +183,7 @@ void SkinnedMeshCombiner::CombineSkinMesh(DressData* wanted, bool updateAtlas, i
     if (!wanted) throw Error("{0} has no Vestiary.DressData", object().name());
     DressData& data = *wanted;
     dressData = data;
-    change(data, [&](bool hasLook) {
+    changeOutfit(data, [&](bool hasOutfit) {
         firstLOD = -1;
         defaultLOD = GetDefaultLOD(useDefault);
         materialOrder = defaultLOD ? MaterialOrder::SecondaryMaterial : MaterialOrder::Material;
@@ -193,7 +195,7 @@ void SkinnedMeshCombiner::CombineSkinMesh(DressData* wanted, bool updateAtlas, i
         for (int l = 0; l < 4; ++l) {
             DressGenerator* generator = GetGenerator(l);
             if (!generator || !(int(generator->qualityLevelMask) & quality)) continue;
-            if (!accepts(data, l) && hasLook) return false;
+            if (!removeUnwearable(data, l) && hasOutfit) return false;
             if (firstLOD == -1) firstLOD = l;
             if (!useLOD) defaultLOD = l;
             combineLevel(data, l, updateAtlas);
@@ -207,8 +209,8 @@ void SkinnedMeshCombiner::CombineLODSkinMesh(DressData* wanted, int lodLevel, bo
     if (!wanted) wanted = object().get<DressData>();
     if (!wanted) throw Error("{0} has no Vestiary.DressData", object().name());
     dressData = wanted;
-    change(*wanted, [&](bool hasLook) {
-        if (lodLevel >= 0 && lodLevel < 4 && !accepts(*wanted, lodLevel) && hasLook) return false;
+    changeOutfit(*wanted, [&](bool hasOutfit) {
+        if (lodLevel >= 0 && lodLevel < 4 && !removeUnwearable(*wanted, lodLevel) && hasOutfit) return false;
         combineLevel(*wanted, lodLevel, updateAtlas);
         return true;
     });
@@ -230,10 +232,10 @@ void SkinnedMeshCombiner::combineLevel(DressData& data, int lodLevel, bool updat
 // --- renderers
 
 static void retire(SceneObject& renderer) {
-    auto end = [renderer = Ref<SceneObject>(renderer)] {
+    auto destroy = [renderer = Ref<SceneObject>(renderer)] {
         if (renderer) renderer->destroyNow();
     };
-    if (!Replaced::add(end)) end();
+    if (!DelayedDestruction::add(destroy)) destroy();
 }
 
 void SkinnedMeshCombiner::EnsureDressDataSetup(DressData& data, int lodLevel) {
@@ -277,7 +279,7 @@ SkinnedMeshRenderer& SkinnedMeshCombiner::MakeRenderer(int i, SceneObject* root,
     SceneObject* level = avatar.child(holder);
     if (!level) level = &world().create(holder, &avatar);
     SceneObject& place = world().create("DressRenderer" + number, level);
-    made.push_back(place);
+    newRenderers.push_back(place);
     place.setLayer(avatar.layer());
     auto& renderer = place.add<SkinnedMeshRenderer>();
     renderer.setEnabled(false); // until it has something to show
@@ -288,7 +290,7 @@ SkinnedMeshRenderer& SkinnedMeshCombiner::MakeRenderer(int i, SceneObject* root,
     return renderer;
 }
 
-// A smile stays, whatever number it has on the new mesh.
+// Keeps blend shape weights by name, because their indices differ on the new mesh.
 void SkinnedMeshCombiner::show(DressData& data, DressMeshData& mesh, SkinnedMeshRenderer& renderer) {
     std::map<std::string, float> shapes;
     for (int i = 0; renderer.sharedMesh && i < renderer.sharedMesh->blendShapeCount(); ++i) {
@@ -311,7 +313,7 @@ static void setMaterials(SkinnedMeshRenderer& renderer, std::vector<Keep<Materia
         else renderer.clearBlock(int(i));
 }
 
-// Which material paints a part of a thing, and where on its atlas.
+// The part of a generated material that draws this item with this definition; null if there is none.
 static MaterialFragment* fragmentOf(GeneratedMaterial& made, DressDataAsset* asset, DressMaterial* definition) {
     for (auto& fragment : made.materialFragments)
         if (fragment && fragment->dressDataAsset == asset && fragment->dressMaterial == definition) return fragment;
@@ -325,7 +327,7 @@ static Rect regionOf(const GeneratedMaterial& made, const MaterialFragment& frag
     return made.dressMaterial->materialType == DressMaterial::MaterialType::Atlas ? fragment.atlasRegion : Rect{};
 }
 
-// --- one mesh for all things of a renderer asset
+// --- one mesh for all items of a renderer asset
 
 void SkinnedMeshCombiner::BuildCombineInstances(const GeneratedMaterials& materials, DressRendererAsset* rendererAsset,
                                                 const PaintedColors& painted) {
@@ -342,7 +344,7 @@ void SkinnedMeshCombiner::BuildCombineInstances(const GeneratedMaterials& materi
             DressDataAsset& asset = *fragment->dressDataAsset;
             auto isIn = [&](auto& instance) { return instance.meshData == asset.meshData; };
             if (!asset.meshData || std::any_of(combineMeshInstances.begin(), combineMeshInstances.end(), isIn))
-                continue; // once, whoever lists it
+                continue; // already added by another fragment
             CombineInstance& instance = combineMeshInstances.emplace_back();
             instance.meshData = asset.meshData;
             if (auto colors = painted.find(asset.meshData.get()); colors != painted.end())
@@ -372,8 +374,7 @@ void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMateria
         Keep<DressMeshData> mesh;
         if (combineMeshInstances.size() == 1 && combineMeshInstances[0].colors32.empty()) {
             mesh = ShallowInstanceMesh(*combineMeshInstances[0].meshData);
-            std::vector<SubMeshTriangles> parts(
-                combinedMaterialList.size()); // drawn with the materials that its parts have
+            std::vector<SubMeshTriangles> parts(combinedMaterialList.size()); // one for each material
             for (size_t part = 0; part < mesh->submeshes.size(); ++part) {
                 auto& from = mesh->submeshes[part].triangles;
                 auto& to = parts[size_t(combineMeshInstances[0].targetSubmeshIndices[part])].triangles;
@@ -398,28 +399,29 @@ void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMateria
         renderer->object().setLayer(layers::grabbable);
         if (asset && !asset->RendererName().empty()) renderer->object().setName(asset->RendererName());
     }
-    data.SetRenderers(renderers, lodLevel); // by their names now
+    data.SetRenderers(renderers, lodLevel); // the names have changed
 }
 
-// --- a renderer for each thing
+// --- one renderer for each item
 
 void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel,
                                                     bool updateAtlas) {
-    std::vector<std::pair<Keep<MaterialFragment>, std::vector<Keep<GeneratedMaterial>>>> things; // as they first appear
+    // The items in the order of their appearance, with the materials that draw them.
+    std::vector<std::pair<Keep<MaterialFragment>, std::vector<Keep<GeneratedMaterial>>>> items;
     for (auto& one : generated.materials)
         for (auto& fragment : one->materialFragments) {
-            auto known = std::find_if(things.begin(), things.end(), [&](auto& thing) {
-                return thing.first->dressDataAsset == fragment->dressDataAsset;
+            auto known = std::find_if(items.begin(), items.end(), [&](auto& item) {
+                return item.first->dressDataAsset == fragment->dressDataAsset;
             });
-            if (known == things.end()) known = things.insert(things.end(), {fragment, {}});
+            if (known == items.end()) known = items.insert(items.end(), {fragment, {}});
             addOnce(known->second, one);
         }
     auto free = data.GetRenderers(lodLevel).value_or(DressData::Renderers());
     auto assets = data.GetRendererAssets(lodLevel);
     SceneObject* root = data.GetGlobalTransform(lodLevel);
     DressData::Renderers now;
-    for (size_t k = 0; k < things.size(); ++k) {
-        auto& [first, materials] = things[k];
+    for (size_t k = 0; k < items.size(); ++k) {
+        auto& [first, materials] = items[k];
         DressDataAsset& asset = *first->dressDataAsset;
         if (!asset.meshData) continue;
         auto mesh = ShallowInstanceMesh(*asset.meshData);
@@ -439,7 +441,7 @@ void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMa
         }
         if (updateAtlas && !mesh->uv.empty()) MoveToRegions(*mesh, 0, *asset.meshData, regions, float(atlasResolution));
 
-        // The first thing of a renderer asset takes the renderer that has its name.
+        // The first item of a renderer asset reuses that asset's renderer.
         DressRendererAsset* wanted = first->slotData ? first->slotData->rendererAsset.get() : nullptr;
         size_t place = size_t(std::find(assets.begin(), assets.end(), wanted) - assets.begin());
         Ref<SkinnedMeshRenderer> renderer =

@@ -5,44 +5,44 @@
 
 namespace Vestiary {
 
-// One thing that goes into a merged mesh.
+// An item that goes into a merged mesh.
 struct CombineInstance {
     engine::Keep<DressMeshData> meshData;
-    std::vector<int> targetSubmeshIndices; // where each of its parts goes; below 0: nowhere
+    std::vector<int> targetSubmeshIndices; // submesh in the merged mesh for each of its own; negative: left out
     std::vector<std::vector<bool>> triangleMasks;
-    std::vector<engine::Color> colors32; // as painted on this avatar; none: its own
-    std::vector<engine::Rect>
-        regions; // of each part in its atlas, in pixels; empty ones keep their place on the picture
+    std::vector<engine::Color> colors32; // vertex colours painted on this avatar; empty: the mesh's own
+    // The atlas region of each submesh, in pixels. An empty region leaves the texture coordinates unchanged.
+    std::vector<engine::Rect> regions;
 };
 
 struct BlendShapeData {
     float value = 0;
-    bool isBaked = false; // it is part of the mesh already
+    bool isBaked = false; // already applied to the vertices
 };
 struct BlendShapeSettings {
     bool ignoreBlendShapes = false;
-    bool loadAllBlendShapes = true; // else those named here
+    bool loadAllBlendShapes = true; // false: only those in blendShapes
     std::map<std::string, BlendShapeData> blendShapes;
 };
 
-// The merged bones that share a name: mostly one.
+// Indices of the merged bones that share a name; usually one.
 struct BoneIndexEntry {
-    int index = -1; // -1: they stand in the list
+    int index = -1; // -1: there are several, in `indices`
     std::vector<int> indices;
     int Count() const { return index >= 0 ? 1 : int(indices.size()); }
     int Item(int i) const;
     void AddIndex(int idx);
 };
 
-// Makes renderers of what an avatar wears: one for each renderer asset, or one for each thing. What is shown changes at
-// once, when all of the new look is there; if anything fails, the avatar stays as it was.
+// Builds the renderers of an avatar's outfit: one for each renderer asset, or one for each item. The old outfit is
+// replaced when the new one is complete; if anything fails, the avatar keeps the old one.
 class SkinnedMeshCombiner : public engine::Component {
 public:
     SkinnedMeshCombiner();
     ~SkinnedMeshCombiner() override;
 
     engine::Keep<DressGenerator> lod0Generator, lod1Generator, lod2Generator, lod3Generator;
-    bool useLOD = false; // all levels that the quality asks for; else the first of them
+    bool useLOD = false; // true: builds all levels that the quality setting uses; false: only the first one
     int defaultLOD = 1, firstLOD = 0;
     MaterialOrder materialOrder = MaterialOrder::Material;
     bool useIndependentRenderers = true;
@@ -65,8 +65,9 @@ public:
                               const BlendShapeSettings& blendShapeSettings = {});
     static void CleanupNativeBuffers() { bonesCollection.clear(); }
 
-    // --- where pictures lie, and painted colours
-    void RecalculateUV(DressMeshData& dressMesh) const; // of the present instances, one after another
+    // --- texture coordinates and painted colours
+    // Moves the texture coordinates of all combineMeshInstances into their atlas regions.
+    void RecalculateUV(DressMeshData& dressMesh) const;
     static void MoveToRegions(DressMeshData& dressMesh, size_t firstVertex, const DressMeshData& item,
                               const std::vector<engine::Rect>& regions, float atlasResolution);
     using PaintedColors = std::map<const DressMeshData*, std::vector<engine::Color>>;
@@ -79,8 +80,8 @@ public:
     static int GetTriangleCount(const DressMeshData& meshData);
 
 private:
-    template <class Call> void change(DressData& data, Call&& call);
-    bool accepts(DressData& data, int lodLevel);
+    template <class Call> void changeOutfit(DressData& data, Call&& call);
+    bool removeUnwearable(DressData& data, int lodLevel);
     void combineLevel(DressData& data, int lodLevel, bool updateAtlas);
     void EnsureDressDataSetup(DressData& data, int lodLevel);
     engine::SkinnedMeshRenderer& MakeRenderer(int i, engine::SceneObject* root, DressRendererAsset* rendererAsset,
@@ -92,8 +93,8 @@ private:
     static void show(DressData& data, DressMeshData& mesh, engine::SkinnedMeshRenderer& renderer);
     static int TranslateBoneIndex(int hash, const engine::Matrix& pose, DressMeshData& target);
 
-    static inline std::unordered_map<int, BoneIndexEntry> bonesCollection; // kept for the next merge
-    std::vector<engine::Ref<engine::SceneObject>> made;                    // renderers of the look that is being built
+    static inline std::unordered_map<int, BoneIndexEntry> bonesCollection; // by name hash; static to reuse its memory
+    std::vector<engine::Ref<engine::SceneObject>> newRenderers;            // created for the outfit that is being built
     bool isChanging = false;
 };
 

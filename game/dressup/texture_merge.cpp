@@ -44,7 +44,7 @@ static Texture* pictureOf(const textureData& from, int textureType) {
     return size_t(textureType) < from.textureList.size() ? from.textureList[size_t(textureType)].get() : nullptr;
 }
 
-// Colours of pictures are as one sees them; data are numbers.
+// The colours of diffuse textures are sRGB; those of other textures are plain numbers.
 void TextureMerge::setColors(TextureMergeRect& record, const MaterialFragment& fragment, int overlay, int textureType) {
     ChannelType type = typeOf(fragment, textureType);
     Color multiplier = fragment.GetMultiplier(overlay, textureType),
@@ -76,7 +76,7 @@ void TextureMerge::setupBase(MaterialFragment& fragment, int textureType) {
     }
     record.mat->setTexture("_MainTex", record.tex);
     record.mat->setTexture("_ExtraTex", fragment.baseOverlay.alphaTexture);
-    record.mat->setFloat("_Surface", 0); // it takes the place over, see-through parts too
+    record.mat->setFloat("_Surface", 0); // opaque: replaces the region, including transparent parts
     setColors(record, fragment, 0, textureType);
 }
 
@@ -114,14 +114,14 @@ void TextureMerge::DrawAllRects(RenderTexture& target, int width, int height, co
                                 bool sharperFitTextures) {
     if (textureMergeRects.empty()) return;
     Drawing& drawing = Drawing::current();
-    RenderTexture* former = drawing.target();
+    RenderTexture* previous = drawing.target();
     drawing.setTarget(&target);
     drawing.clear(true, true, background);
     drawing.pushView();
     drawing.setPixelView(float(width), float(height));
     for (int i = 0; i < textureMergeRectCount; ++i) drawRect(textureMergeRects[size_t(i)], sharperFitTextures);
     drawing.popView();
-    drawing.setTarget(former);
+    drawing.setTarget(previous);
 }
 
 void TextureMerge::rotateAroundPivot(float degrees) {
@@ -139,7 +139,8 @@ void TextureMerge::drawRect(const TextureMergeRect& record, bool sharperFitTextu
         pivotPoint = {record.rect.x + record.rect.width / 2, record.rect.y + record.rect.height / 2};
         rotateAroundPivot(record.rotation);
     }
-    float bias = std::exchange(record.tex->mipBias, sharperFitTextures ? -1.0f : 0.0f); // others may show it, too
+    // Restored below, because others may use the texture.
+    float bias = std::exchange(record.tex->mipBias, sharperFitTextures ? -1.0f : 0.0f);
     drawing.drawRect(record.rect, record.tex, record.mat);
     record.tex->mipBias = bias;
     if (record.transform) drawing.popView();
@@ -152,18 +153,18 @@ void TextureMerge::PostProcess(RenderTexture& destination, ChannelType channelTy
                                                               : detailNormalPostProcesses;
     if (passes.empty()) return;
     Drawing& drawing = Drawing::current();
-    RenderTexture* former = drawing.target();
-    struct Lent {
+    RenderTexture* previous = drawing.target();
+    struct Borrowed {
         Drawing& drawing;
         Keep<RenderTexture> copy;
-        ~Lent() { drawing.giveBack(copy); }
-    } lent{drawing,
-           drawing.borrow(destination.width(), destination.height(), 0, destination.format(), destination.isLinear())};
+        ~Borrowed() { drawing.giveBack(copy); }
+    } borrowed{drawing, drawing.borrow(destination.width(), destination.height(), 0, destination.format(),
+                                       destination.isLinear())};
     for (auto& pass : passes) {
-        drawing.blit(&destination, lent.copy);
-        pass->Process(*lent.copy, destination);
+        drawing.blit(&destination, borrowed.copy);
+        pass->Process(*borrowed.copy, destination);
     }
-    drawing.setTarget(former);
+    drawing.setTarget(previous);
 }
 
 // --- all channels of all materials
@@ -193,7 +194,8 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
     if (!width || !height) return;
 
     float part = (channel.DownSample ? 1 / float(channel.DownSample) : 1) * dressData->atlasResolutionScale;
-    bool holdsColors = channel.channelType == ChannelType::DiffuseTexture; // dark cloth would show bands
+    // Colours are stored as sRGB; otherwise dark cloth would show bands.
+    bool holdsColors = channel.channelType == ChannelType::DiffuseTexture;
     destinationTexture = make<RenderTexture>(std::max(1, int(made.cropResolution.x * part)),
                                              std::max(1, int(made.cropResolution.y * part)), 0, channel.textureFormat,
                                              !holdsColors, fast && generator.convertMipMaps);
@@ -227,12 +229,11 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
     if (channel.NonShaderTexture) return;
     show(made, channel.materialPropertyName, result);
     bool wasRead = (generator.convertToTexture || channel.ConvertToTexture) && !fast;
-    if (wasRead)
-        made.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName),
-                                      result); // under both names
+    if (wasRead) // set it under the translated name, too
+        made.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName), result);
 }
 
-// Nothing is drawn: the items' own pictures are shown, the last one's where there are several.
+// Shows the items' own textures instead of an atlas; if there are several, the last one counts.
 void TextureProcess::takeTextures(GeneratedMaterial& made, bool isShown) {
     auto& channels = made.dressMaterial->channels;
     for (auto& fragment : made.materialFragments) {

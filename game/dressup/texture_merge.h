@@ -4,16 +4,16 @@
 
 namespace Vestiary {
 
-// Something to draw into an atlas.
+// A texture to draw into an atlas.
 struct TextureMergeRect {
     engine::Keep<engine::Material> mat;
     engine::Keep<engine::Texture> tex;
-    engine::Rect rect; // pixels, from the top
+    engine::Rect rect; // pixels; y is measured from the top
     bool transform = false;
     float rotation = 0; // degrees
 };
 
-// With which shaders atlases are drawn. What it draws is kept for the next time, so that trying on hats makes no
+// Draws atlases with its shaders. The records in textureMergeRects are reused, so that a change of clothes creates no
 // materials.
 class TextureMerge : public engine::StoredAsset {
 public:

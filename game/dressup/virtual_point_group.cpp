@@ -6,19 +6,19 @@ using namespace engine;
 
 namespace Vestiary {
 
-bool VirtualPointGroup::enter(const std::string& name, Ref<SceneObject> transform) {
+bool VirtualPointGroup::addPoint(const std::string& name, Ref<SceneObject> transform) {
     if (virtualPoints.emplace(name, transform).second) return true;
     logWarning("VirtualPointGroup: {0} already exists, skipping", name);
     return false;
 }
 void VirtualPointGroup::onCreate() {
     if (RemapOnStart) return RemapVirtualPoint();
-    for (auto& pair : virtualPointPairs) enter(pair.name, pair.transform);
+    for (auto& pair : virtualPointPairs) addPoint(pair.name, pair.transform);
 }
 void VirtualPointGroup::RemapVirtualPoint() {
     virtualPoints.clear();
     object().visit([this](SceneObject& at) {
-        if (at.isActive() && at.name().ends_with("virtual") && enter(at.name(), at))
+        if (at.isActive() && at.name().ends_with("virtual") && addPoint(at.name(), at))
             virtualPointPairs.push_back({at.name(), at});
     });
 }
@@ -36,7 +36,7 @@ DESCRIBE(Vestiary::VirtualPointPair, Record) {
 DESCRIBE(Vestiary::VirtualPointGroup, Component) {
     field<&Self::RemapOnStart>("RemapOnStart");
     field<&Self::virtualPointPairs>("virtualPointPairs");
-    field<&Self::virtualPoints>("virtualPoints").isStored = false; // made from the pairs
+    field<&Self::virtualPoints>("virtualPoints").isStored = false; // filled from virtualPointPairs
     method<&Self::RemapVirtualPoint>("RemapVirtualPoint");
     method<&Self::FindVirtualPoint>("FindVirtualPoint");
 }

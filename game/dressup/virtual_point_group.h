@@ -9,10 +9,10 @@ struct VirtualPointPair {
     engine::Ref<engine::SceneObject> transform;
 };
 
-// Where loose things are worn: empty objects in the skeleton whose names end with "virtual".
+// Attachment points for loose items: empty objects in the skeleton whose names end with "virtual".
 class VirtualPointGroup : public engine::Component {
 public:
-    bool RemapOnStart = false; // they are looked for, instead of being listed here
+    bool RemapOnStart = false; // searches the skeleton for the points instead of using virtualPointPairs
     std::vector<VirtualPointPair> virtualPointPairs;
     std::map<std::string, engine::Ref<engine::SceneObject>> virtualPoints;
 
@@ -21,7 +21,7 @@ public:
     void onCreate() override;
 
 private:
-    bool enter(const std::string& name, engine::Ref<engine::SceneObject> transform);
+    bool addPoint(const std::string& name, engine::Ref<engine::SceneObject> transform);
 };
 
 }

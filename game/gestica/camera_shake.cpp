@@ -10,31 +10,31 @@ using namespace engine;
 namespace Gestica {
 
 void CameraShakeSystem::onStart() {
-    m_InitialPosition = object().localPosition();
-    for (int i = 0; i < 3; ++i) m_NoiseOffset[i] = chance().range(0.0f, 100.0f);
+    initialPosition = object().localPosition();
+    for (int i = 0; i < 3; ++i) noiseOffset[i] = chance().range(0.0f, 100.0f);
 }
 void CameraShakeSystem::StartShake(float intensity, float duration, float frequency) {
     m_Intensity = intensity;
-    m_ShakeDuration = duration;
+    shakeDuration = duration;
     if (frequency > 0) m_Frequency = frequency;
-    m_ShakeTimer = 0;
-    m_IsShaking = true;
+    shakeTimer = 0;
+    isShaking = true;
 }
 void CameraShakeSystem::StopShake() {
-    if (std::exchange(m_IsShaking, false)) object().setLocalPosition(m_InitialPosition);
+    if (std::exchange(isShaking, false)) object().setLocalPosition(initialPosition);
 }
 void CameraShakeSystem::UpdateShake() {
-    m_ShakeTimer += world().clock.frameTime;
-    if (m_ShakeTimer >= m_ShakeDuration) return StopShake();
-    float damping = std::pow(1 - m_ShakeTimer / m_ShakeDuration, m_Damping);
-    Vector3 offset = AnimationUtils::PerlinShake(m_ShakeTimer, m_Frequency, m_Intensity * damping, m_NoiseOffset);
-    object().setLocalPosition(m_InitialPosition + clampLength(offset, m_MaxDistance));
+    shakeTimer += world().clock.frameTime;
+    if (shakeTimer >= shakeDuration) return StopShake();
+    float damping = std::pow(1 - shakeTimer / shakeDuration, m_Damping);
+    Vector3 offset = AnimationUtils::PerlinShake(shakeTimer, m_Frequency, m_Intensity * damping, noiseOffset);
+    object().setLocalPosition(initialPosition + clampLength(offset, m_MaxDistance));
 }
 void CameraShakeSystem::AddImpulse(const Vector3&, float intensity) {
-    if (!m_IsShaking) StartShake(intensity, 0.2f);
+    if (!isShaking) StartShake(intensity, 0.2f);
 }
 float CameraShakeSystem::GetCurrentIntensity() const {
-    return m_IsShaking ? m_Intensity * (1 - m_ShakeTimer / m_ShakeDuration) : 0;
+    return isShaking ? m_Intensity * (1 - shakeTimer / shakeDuration) : 0;
 }
 
 }

@@ -4,13 +4,14 @@
 
 namespace Gestica {
 
-// Shakes the object that it sits on, a camera, less and less.
+// Shakes its object, usually a camera, with decreasing intensity.
 class CameraShakeSystem : public engine::Component {
 public:
     float m_Intensity = 1, m_Frequency = 10, m_Damping = 1;
     float m_MaxDistance = 0.1f; // metres
 
-    virtual void StartShake(float intensity, float duration, float frequency = -1); // 0 or less: the present frequency
+    // A frequency of 0 or less keeps the current one.
+    virtual void StartShake(float intensity, float duration, float frequency = -1);
     virtual void StopShake();
     virtual void UpdateShake();
     virtual void AddImpulse(const engine::Vector3& direction, float intensity);
@@ -18,13 +19,13 @@ public:
 
     void onStart() override;
     void onFrame() override {
-        if (m_IsShaking) UpdateShake();
+        if (isShaking) UpdateShake();
     }
 
 private:
-    bool m_IsShaking = false;
-    float m_ShakeTimer = 0, m_ShakeDuration = 0;
-    engine::Vector3 m_InitialPosition{0}, m_NoiseOffset{0};
+    bool isShaking = false;
+    float shakeTimer = 0, shakeDuration = 0;
+    engine::Vector3 initialPosition{0}, noiseOffset{0};
 };
 
 struct CameraShakeConfig {

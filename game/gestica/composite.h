@@ -4,18 +4,18 @@
 
 namespace Gestica {
 
-// Plays several animations on one time line, with the executors that its hand has for them.
+// Plays several animations on one timeline, each with the executor that its hand has for it.
 class CompositeAnimationExecutor : public FirstPersonAnimationExecutorBase {
 public:
     using FirstPersonAnimationExecutorBase::FirstPersonAnimationExecutorBase;
     using Type = FirstPersonAnimationType;
     Type AnimationType() const override { return Type::Composite; }
 
-    int GetActiveSubAnimationCount() const { return int(m_Active.size()); }
+    int GetActiveSubAnimationCount() const { return int(active.size()); }
     const CompositeAnimationItem* GetActiveSubAnimation(int index) const;
     bool IsSubAnimationPlaying(Type type) const;
     virtual std::vector<Type> GetActiveSubAnimationTypes() const;
-    // What is stopped stays stopped until its time is over.
+    // Stopped animations do not start again before their time range is over.
     virtual bool StopSubAnimation(Type type, bool forceComplete);
     virtual int StopAllActiveSubAnimations(bool forceComplete);
     FirstPersonAnimationExecutorBase* GetCurrentSubAnimationExecutor() const;
@@ -30,28 +30,28 @@ protected:
     void OnAnimationComplete() override { endItems(); }
     void OnAnimationStop() override { endItems(); }
     void CacheInitialState() override;
-    std::vector<HandSide> MovedHands() const override { return m_Moved; }
+    std::vector<HandSide> MovedHands() const override { return movedHands; }
 
 private:
     using SubExecutor = engine::Keep<IFirstPersonAnimationExecutor>;
     struct Active {
-        size_t index; // of the item in the config, which a script may change meanwhile
+        size_t index; // of the item in the config; scripts may change the config during playback
         Type type;
         SubExecutor executor;
         float LocalTime, BlendWeight;
     };
-    const std::vector<CompositeAnimationItem>& items() const { return m_CompositeConfig->SubAnimations; }
-    SubExecutor executorFor(const CompositeAnimationItem& item) const; // none, with a warning, when nothing plays it
+    const std::vector<CompositeAnimationItem>& items() const { return compositeConfig->SubAnimations; }
+    SubExecutor executorFor(const CompositeAnimationItem& item) const; // null, with a warning, if there is none
     Request requestFor(const CompositeAnimationItem& item) const;
     void startItem(size_t index, float t);
     void stopItem(const Active& entry, bool forceComplete);
     void endItems();
 
-    engine::Keep<FirstPersonCompositeAnimationConfig> m_CompositeConfig;
-    std::vector<Active> m_Active;
-    std::vector<size_t> m_Stopped; // before their time was over
-    std::vector<HandSide> m_Moved;
-    float m_LastTime = 0;
+    engine::Keep<FirstPersonCompositeAnimationConfig> compositeConfig;
+    std::vector<Active> active;
+    std::vector<size_t> stopped; // indices of items that were stopped before their end
+    std::vector<HandSide> movedHands;
+    float lastTime = 0;
 };
 
 }

@@ -74,7 +74,7 @@ void FirstPersonAnimationConfig::CopySubclassSettingsIfAny(const FirstPersonAnim
     copySettings<FirstPersonAnimationClipAnimationConfig>(*source, dest);
 }
 
-// --- several on one time line
+// --- composite animations
 
 float CompositeAnimationItem::GetEffectiveDuration() const {
     return CustomDuration > 0 ? CustomDuration : AnimationConfig ? AnimationConfig->DefaultDuration : 0.5f;
@@ -83,7 +83,8 @@ float CompositeAnimationItem::GetNormalizedDuration() const { return clamp01(End
 bool CompositeAnimationItem::IsInTimeRange(float t) const { return Enabled && StartTime <= t && t <= EndTime; }
 float CompositeAnimationItem::GetLocalTime(float t) const {
     float length = GetNormalizedDuration();
-    return length > 0 ? clamp01((clamp(t, StartTime, EndTime) - StartTime) / length) : 1; // a moment is over at once
+    // An item without duration ends at once.
+    return length > 0 ? clamp01((clamp(t, StartTime, EndTime) - StartTime) / length) : 1;
 }
 float CompositeAnimationItem::GetBlendWeight(float t) const {
     if (!Enabled || t < 0 || t > 1) return 0;
@@ -96,16 +97,16 @@ float CompositeAnimationItem::GetBlendWeight(float t) const {
 void FirstPersonCompositeAnimationConfig::AddSubAnimation(FirstPersonAnimationConfig* config, float start, float end) {
     if (!config) return;
     SubAnimations.push_back({.AnimationConfig = config, .StartTime = clamp01(start), .EndTime = clamp01(end)});
-    changed();
+    updateDuration();
 }
 void FirstPersonCompositeAnimationConfig::RemoveSubAnimation(int index) {
     if (index < 0 || size_t(index) >= SubAnimations.size()) return;
     SubAnimations.erase(SubAnimations.begin() + index);
-    changed();
+    updateDuration();
 }
 void FirstPersonCompositeAnimationConfig::ClearSubAnimations() {
     SubAnimations.clear();
-    changed();
+    updateDuration();
 }
 std::vector<CompositeAnimationItem> FirstPersonCompositeAnimationConfig::GetActiveAnimationsAt(float t) const {
     std::vector<CompositeAnimationItem> active;
@@ -144,7 +145,7 @@ void FirstPersonCompositeAnimationConfig::ValidateTimeRanges() {
 }
 void FirstPersonCompositeAnimationConfig::Validate() {
     AnimationType = FirstPersonAnimationType::Composite;
-    changed();
+    updateDuration();
     ValidateTimeRanges();
 }
 

@@ -5,7 +5,7 @@
 #include "engine/core/event.h"
 #include "game/grab/hand_pose.h"
 
-// How the player's hands move by themselves: punches, stabs, blows and whatever else a designer describes in an asset.
+// Animations of the player's hands: punches, stabs, hammer blows and others that designers define in assets.
 namespace Gestica {
 
 using engine::Curve;
@@ -36,7 +36,7 @@ struct FloatAnimationData {
     float StartValue = 0, EndValue = 1;
     engine::Curve Curve = engine::Curve::linear(0, 0, 1, 1);
 
-    float GetValue(float normalizedTime, float customTarget = 0) const; // a target of 0 is none
+    float GetValue(float normalizedTime, float customTarget = 0) const; // customTarget replaces EndValue unless it is 0
     float GetCurveValues(float normalizedTime) const;
 };
 struct Vector3AnimationData {
@@ -47,15 +47,16 @@ struct Vector3AnimationData {
     FloatAnimationData XComponent, YComponent, ZComponent;
     bool UseRelativeValues = true;
 
-    Vector3 GetComponentValues(float normalizedTime, const Vector3& customTarget) const; // a zero target is none
+    // Returns the value at a time. customTarget replaces EndValue unless it is zero.
+    Vector3 GetComponentValues(float normalizedTime, const Vector3& customTarget) const;
     Vector3 GetCurveValues(float normalizedTime) const;
 };
 
-struct PunchAnimationSettings { // metres in the space of the hand's parent
+struct PunchAnimationSettings { // distances in metres, in the space of the hand's parent
     Vector3 PunchDirection{0, 0, 0.3f}, InitialPositionOffset{0};
-    float MaxPunchDistance = 0.5f; // also scales the push
+    float MaxPunchDistance = 0.5f; // also scales the impulse on what is hit
     bool UseCustomTrajectory = false;
-    std::vector<Vector3> TrajectoryPoints; // from the start point
+    std::vector<Vector3> TrajectoryPoints; // relative to the start position
     float RecoilIntensity = 0.2f;
     bool EnableMultiStage = false;
     int StageCount = 1;
@@ -88,15 +89,15 @@ struct AnimationClipSettings {
     engine::Event<> OnClipComplete;
 };
 
-// What a designer says of one animation.
+// The definition of an animation.
 class FirstPersonAnimationConfig : public engine::Asset {
 public:
     FirstPersonAnimationType AnimationType = FirstPersonAnimationType::None;
-    std::string Name; // for people; it is found by the asset's own name
+    std::string Name; // for display only; animations are found by the name of their asset
     HandSide Hand = HandSide::Right;
     float DefaultDuration = 0.5f; // seconds
     bool DontStop = false;        // holds its end pose until it is stopped
-    bool CanInterrupt = false;    // else it waits for its turn
+    bool CanInterrupt = false;    // false: waits until the current animation has ended
     int Priority = 0;
     Vector3 StartOffset{0};
     Curve AnimationCurve = Curve::easeInOut(0, 0, 1, 1);
@@ -120,10 +121,10 @@ public:
 
     static engine::Keep<FirstPersonAnimationConfig> CreateConfig(FirstPersonAnimationType type,
                                                                  const std::string& fileName = {});
-    static engine::Keep<FirstPersonAnimationConfig>
-    LoadConfig(const std::string& path); // "Gestica/Configs/Punch_Default"
+    // Loads a resource such as "Gestica/Configs/Punch_Default".
+    static engine::Keep<FirstPersonAnimationConfig> LoadConfig(const std::string& path);
     void SaveConfig() {}
-    // All of it but the asset's name and who listens to it.
+    // Copies everything except the asset's name and the event listeners.
     engine::Keep<FirstPersonAnimationConfig> DuplicateConfig(const std::string& newFileName = {}) const;
     static Vector3AnimationData CopyVector3AnimationData(const Vector3AnimationData& record) { return record; }
     static void CopySubclassSettingsIfAny(const FirstPersonAnimationConfig* source, FirstPersonAnimationConfig& dest);
@@ -132,7 +133,7 @@ protected:
     virtual FirstPersonAnimationConfig* copy() const { return new FirstPersonAnimationConfig(*this); }
 };
 
-// The same with settings of its kind.
+// An animation config with further settings for its type.
 template <class Record> class ConfigWith : public FirstPersonAnimationConfig {
 public:
     Record Settings;
@@ -147,11 +148,11 @@ using FirstPersonAnimationClipAnimationConfig = ConfigWith<AnimationClipSettings
 
 struct CompositeAnimationItem {
     engine::Keep<FirstPersonAnimationConfig> AnimationConfig;
-    float StartTime = 0, EndTime = 1; // of the whole, 0 to 1
+    float StartTime = 0, EndTime = 1; // fractions of the composite animation, 0 to 1
     float PlaybackSpeed = 1, IntensityMultiplier = 1;
     bool Enabled = true;
     float BlendWeight = 1, FadeInRatio = 0, FadeOutRatio = 0;
-    float CustomDuration = 0; // seconds; 0: the config's
+    float CustomDuration = 0; // seconds; 0: that of AnimationConfig
     bool WaitForPrevious = false;
 
     float GetEffectiveDuration() const;
@@ -161,13 +162,13 @@ struct CompositeAnimationItem {
     float GetBlendWeight(float localTime) const;
 };
 
-// Several animations on one time line.
+// Combines several animations on one timeline.
 class FirstPersonCompositeAnimationConfig : public FirstPersonAnimationConfig {
 public:
     FirstPersonCompositeAnimationConfig() { AnimationType = FirstPersonAnimationType::Composite; }
 
     std::vector<CompositeAnimationItem> SubAnimations;
-    bool PlayInSequence = false; // how the duration is summed; the items' times decide what plays when
+    bool PlayInSequence = false; // affects only the calculated duration; when items play depends on their times
     float SequenceInterval = 0;
     bool AutoCalculateDuration = true, AllowOverlap = true;
     float GlobalTimeScale = 1;
@@ -181,13 +182,13 @@ public:
     void CreateParallel(const Configs& configs);
     void CalculateAndSetDuration();
     void ValidateTimeRanges();
-    void Validate(); // after it was edited or loaded
+    void Validate(); // to be called after editing or loading
 
 protected:
     FirstPersonAnimationConfig* copy() const override { return new FirstPersonCompositeAnimationConfig(*this); }
 
 private:
-    void changed() {
+    void updateDuration() {
         if (AutoCalculateDuration) CalculateAndSetDuration();
     }
 };

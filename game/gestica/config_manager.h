@@ -5,7 +5,7 @@
 
 namespace Gestica {
 
-// Knows all animation configs by the names of their assets: those in the packaged folder, and a list of its own.
+// Finds animation configs by the names of their assets. Contains those in the folder `configPath`, and defaultConfigs.
 class FirstPersonAnimationConfigManager : public engine::Component {
 public:
     using Config = engine::Keep<FirstPersonAnimationConfig>;
@@ -13,7 +13,7 @@ public:
 
     bool autoLoadConfigs = true;
     std::string configPath = "Gestica/Configs";
-    std::vector<Config> defaultConfigs; // a packaged one of the same name counts before these
+    std::vector<Config> defaultConfigs; // a config in the folder takes precedence over one with the same name here
 
     void InitializeConfigs();
     void LoadConfigsFromResources();

@@ -80,9 +80,9 @@ void FirstPersonAnimationController::ExecuteAnimation(Type type, Request request
     Executor next = GetExecutor(type, side);
     if (!next || !request) return;
     Hand& hand = of(side);
-    // Whatever still moves the hand ends first, so that this one starts from where the hand belongs.
-    for (const Executor& former : {hand.current, hand.before})
-        if (former && (former->IsPlaying() || former->IsPaused())) former->Stop();
+    // Earlier animations end first, so that this one starts from the rest pose.
+    for (const Executor& earlier : {hand.current, hand.previous})
+        if (earlier && (earlier->IsPlaying() || earlier->IsPaused())) earlier->Stop();
     hand.state = FirstPersonAnimationState::Playing;
     hand.current = next;
     hand.config = request->Config;
@@ -106,9 +106,9 @@ void FirstPersonAnimationController::updateCurrent(Hand& hand) {
         current->Update();
     } else if (hand.state != FirstPersonAnimationState::Idle) {
         hand.state = FirstPersonAnimationState::Idle;
-        hand.before = current;
+        hand.previous = current;
         hand.current = nullptr;
-    } else if (auto* stab = dynamic_cast<StabAnimationExecutor*>(hand.before.get()); stab && !current) {
+    } else if (auto* stab = dynamic_cast<StabAnimationExecutor*>(hand.previous.get()); stab && !current) {
         stab->InitialUpdate();
     }
 }
@@ -118,7 +118,7 @@ void FirstPersonAnimationController::RestoreToInitial(const std::string& name) {
     if (!config) return logError("No animation config found for: {0}", name);
     if (config->AnimationType != Type::Stab || !isHand(config->Hand)) return;
     Hand& hand = of(config->Hand);
-    if (auto* stab = dynamic_cast<StabAnimationExecutor*>((hand.before ? hand.before : hand.current).get()))
+    if (auto* stab = dynamic_cast<StabAnimationExecutor*>((hand.previous ? hand.previous : hand.current).get()))
         stab->StartRestoreHandToInitial();
 }
 void FirstPersonAnimationController::SetRestoreDelaySingleUse(float delay, HandSide side) {
@@ -203,7 +203,7 @@ void FirstPersonAnimationController::PreviewAnimationAtProgress(const std::strin
     executor->PreviewAtProgress(request, progress);
 }
 
-// --- what a hand does
+// --- state of each hand
 
 FirstPersonAnimationType FirstPersonAnimationController::GetCurrentAnimationType(HandSide side) const {
     return of(side).current ? of(side).current->AnimationType() : Type::None;
@@ -233,23 +233,23 @@ bool FirstPersonAnimationController::RemoveExecutor(Type type, HandSide side) {
     return isHand(side) && of(side).executors.erase(type);
 }
 
-void FirstPersonAnimationController::RememberRest(HandSide side, bool anew) {
+void FirstPersonAnimationController::RememberRest(HandSide side, bool refresh) {
     Hand& hand = of(side);
     Transform* object = HandOf(side);
-    if (ArmsRoot && !hands[0].displaced && !hands[1].displaced) armsAtRest = LocalPose::of(*ArmsRoot);
-    if (object && (hand.resting != object || (anew && !hand.displaced))) {
+    if (ArmsRoot && !hands[0].isDisplaced && !hands[1].isDisplaced) armsAtRest = LocalPose::of(*ArmsRoot);
+    if (object && (hand.restOwner != object || (refresh && !hand.isDisplaced))) {
         hand.rest = LocalPose::of(*object);
-        hand.resting = object;
+        hand.restOwner = object;
     }
-    hand.displaced = true;
+    hand.isDisplaced = true;
 }
 void FirstPersonAnimationController::PutToRest(HandSide side) {
     Hand& hand = of(side);
     Transform* object = HandOf(side);
-    if (!object || hand.resting != object) return; // nothing ever moved it
+    if (!object || hand.restOwner != object) return; // no animation has moved it
     hand.rest.applyTo(*object);
-    if (ArmsRoot && hand.displaced) armsAtRest.applyTo(*ArmsRoot);
-    hand.displaced = false;
+    if (ArmsRoot && hand.isDisplaced) armsAtRest.applyTo(*ArmsRoot);
+    hand.isDisplaced = false;
 }
 
 }

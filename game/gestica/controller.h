@@ -12,7 +12,7 @@ class HandController;
 
 namespace Gestica {
 
-// Plays hand animations by the names of their configs: one at a time on each hand, the others wait for their turn.
+// Plays hand animations by the names of their configs. Each hand plays one at a time, the others are queued.
 class FirstPersonAnimationController : public Hestan::HandAnimations {
 public:
     using Transform = engine::SceneObject;
@@ -20,8 +20,8 @@ public:
     using Type = FirstPersonAnimationType;
 
     float GlobalAnimationIntensity = 1;
-    bool EnableProceduralAnimation = true;      // else all stand still
-    engine::Ref<Transform> RightHand, LeftHand; // what the physical hands follow
+    bool EnableProceduralAnimation = true;      // false: all animations pause
+    engine::Ref<Transform> RightHand, LeftHand; // the physical hands follow these
     engine::Ref<Transform> ArmsRoot, Target;
     engine::Keep<Hestan::HandPose> LeftWidePose, RightWidePose;
     bool visualizeDebug = false;
@@ -34,7 +34,7 @@ public:
     FirstPersonAnimationConfig* GetAnimationConfigByName(const std::string& animationName) const;
     void ExecuteAnimation(Request request);
     virtual void ExecuteAnimation(Type type, Request request, HandSide handSide);
-    void RestoreToInitial(const std::string& animationName); // withdraws a stab that stayed out
+    void RestoreToInitial(const std::string& animationName); // returns the hand from a stab that holds its end pose
     void SetRestoreDelaySingleUse(float delay, HandSide handSide);
     void PausePlay(HandSide handSide);
     void ResumePlay(HandSide handSide);
@@ -69,13 +69,14 @@ public:
     void onDisable() override { StopAllAnimations(); }
 
     // --- for the executors
-    double now() const { return world().clock.time - idleTime; } // stands still while procedural animation is off
+    double now() const { return world().clock.time - idleTime; } // excludes time with procedural animation off
     Transform* HandOf(HandSide side) const { return side == HandSide::Left ? LeftHand : RightHand; }
     Hestan::HandController* HandControllerOf(HandSide side) const {
         return side == HandSide::Left ? LeftHandController : RightHandController;
     }
-    // Where a hand stands when no animation displaces it. All executors return it there.
-    void RememberRest(HandSide side, bool anew);
+    // Stores the hand's current pose as its rest pose, to which all executors return it. A stored pose is replaced only
+    // with `refresh`, and only if no animation is moving the hand.
+    void RememberRest(HandSide side, bool refresh);
     const LocalPose& RestOf(HandSide side) const { return of(side).rest; }
     const LocalPose& RestOfArms() const { return armsAtRest; }
     void PutToRest(HandSide side);
@@ -86,11 +87,11 @@ private:
         FirstPersonAnimationState state = FirstPersonAnimationState::Idle;
         std::map<Type, Executor> executors;
         std::deque<Request> queue;
-        Executor current, before;
+        Executor current, previous;
         engine::Keep<FirstPersonAnimationConfig> config;
         LocalPose atStart, rest;
-        engine::Ref<Transform> resting; // whose rest pose is known
-        bool displaced = false;
+        engine::Ref<Transform> restOwner; // the object whose pose `rest` is
+        bool isDisplaced = false;
     };
     Hand& of(HandSide side) { return hands[side != HandSide::Left]; }
     const Hand& of(HandSide side) const { return hands[side != HandSide::Left]; }

@@ -17,8 +17,8 @@ float AnimationUtils::ExpoIn(float t) { return t == 0 ? 0 : std::pow(2.0f, 10 * 
 float AnimationUtils::ExpoOut(float t) { return t == 1 ? 1 : 1 - std::pow(2.0f, -10 * t); }
 
 Vector3 AnimationUtils::ArcLerp(const Vector3& start, const Vector3& end, const Vector3& center, float t) {
-    Vector3 way = normalized(lerp(normalized(center - start), normalized(center - end), t));
-    return center - way * lerp(distance(start, center), distance(end, center), t);
+    Vector3 direction = normalized(lerp(normalized(center - start), normalized(center - end), t));
+    return center - direction * lerp(distance(start, center), distance(end, center), t);
 }
 Vector3 AnimationUtils::RandomShake(float intensity) {
     auto part = [&] { return chance().range(-intensity, intensity); };

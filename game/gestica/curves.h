@@ -4,7 +4,7 @@
 
 namespace Gestica {
 
-// Curves that suit the strikes.
+// Curves for hand animations.
 struct AnimationCurvePresets {
     static engine::Curve Linear() { return engine::Curve::linear(0, 0, 1, 1); }
     static engine::Curve EaseInOut() { return engine::Curve::easeInOut(0, 0, 1, 1); }
@@ -21,7 +21,7 @@ struct AnimationUtils {
     static float BounceOut(float t);
     static float ExpoIn(float t);
     static float ExpoOut(float t);
-    // Around the centre, from one distance to the other.
+    // Interpolates along an arc around the centre. The distance to the centre changes linearly.
     static engine::Vector3 ArcLerp(const engine::Vector3& start, const engine::Vector3& end,
                                    const engine::Vector3& arcCenter, float t);
     static engine::Vector3 RandomShake(float intensity);

@@ -5,7 +5,7 @@
 
 namespace Gestica::Demo {
 
-// Puts a camera, arms and something to hit with into an empty scene.
+// Creates a camera, arms and a weapon in an empty scene.
 class DemoSceneSetup : public engine::Component {
 public:
     engine::Ref<engine::Camera> firstPersonCamera;

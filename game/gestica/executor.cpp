@@ -9,26 +9,27 @@ using namespace engine;
 
 namespace Gestica {
 
-double FirstPersonAnimationExecutorBase::now() const { return m_Controller->now(); }
-SceneObject* FirstPersonAnimationExecutorBase::ActiveHand() const { return m_Controller->HandOf(activeSide()); }
-const LocalPose& FirstPersonAnimationExecutorBase::initialHand() const { return m_Controller->RestOf(activeSide()); }
-const LocalPose& FirstPersonAnimationExecutorBase::initialArms() const { return m_Controller->RestOfArms(); }
+double FirstPersonAnimationExecutorBase::now() const { return controller->now(); }
+SceneObject* FirstPersonAnimationExecutorBase::ActiveHand() const { return controller->HandOf(activeSide()); }
+const LocalPose& FirstPersonAnimationExecutorBase::initialHand() const { return controller->RestOf(activeSide()); }
+const LocalPose& FirstPersonAnimationExecutorBase::initialArms() const { return controller->RestOfArms(); }
 std::vector<HandSide> FirstPersonAnimationExecutorBase::MovedHands() const { return {activeSide()}; }
 float FirstPersonAnimationExecutorBase::easedProgress() const {
-    return config() && !config()->AnimationCurve.keys.empty() ? config()->AnimationCurve.evaluate(m_Progress)
-                                                              : m_Progress;
+    return config() && !config()->AnimationCurve.keys.empty() ? config()->AnimationCurve.evaluate(currentProgress)
+                                                              : currentProgress;
 }
 
 void FirstPersonAnimationExecutorBase::Execute(Request request) {
-    if (m_IsRestoringToInitial || isWaitingToRestore()) CompleteRestoreToInitial(); // the old return is no part of this
-    m_CurrentRequest = request;
-    m_IsPlaying = true;
-    m_IsPaused = false;
-    m_LastUpdateTime = now();
-    m_ElapsedTime = m_Progress = 0;
+    if (isRestoring || isWaitingToRestore())
+        CompleteRestoreToInitial(); // finishes the return of the previous animation
+    currentRequest = request;
+    isPlaying = true;
+    isPaused = false;
+    lastUpdateTime = now();
+    elapsedTime = currentProgress = 0;
     CacheInitialState();
     CacheRaycastResult();
-    auto* hand = m_Controller->HandControllerOf(activeSide());
+    auto* hand = controller->HandControllerOf(activeSide());
     if (hand && config() && config()->HandPoseOverride) hand->SetHandPoseOverride(config()->HandPoseOverride);
     OnAnimationStart();
     PlayStartSound();
@@ -36,123 +37,123 @@ void FirstPersonAnimationExecutorBase::Execute(Request request) {
 }
 
 void FirstPersonAnimationExecutorBase::InitialUpdate() {
-    if (m_IsRestoringToInitial && m_ShouldRestoreToInitial) UpdateRestoreToInitial();
+    if (isRestoring && shouldRestoreToInitial) UpdateRestoreToInitial();
 }
 
 void FirstPersonAnimationExecutorBase::Update() {
     if (isWaitingToRestore()) {
-        if (now() < m_RestoreAt) return;
-        m_RestoreAt = -1;
+        if (now() < restoreAt) return;
+        restoreAt = -1;
         return StartRestoreToInitial();
     }
-    if (m_IsRestoringToInitial && m_ShouldRestoreToInitial) return UpdateRestoreToInitial();
-    if (!m_IsPlaying || m_IsPaused) return;
-    Request played = m_CurrentRequest;
-    if (m_Progress < 1) {
-        m_ElapsedTime += float(now() - m_LastUpdateTime);
-        m_LastUpdateTime = now();
-        m_Progress = played->Duration > 0 ? clamp01(m_ElapsedTime / played->Duration) : 1;
+    if (isRestoring && shouldRestoreToInitial) return UpdateRestoreToInitial();
+    if (!isPlaying || isPaused) return;
+    Request played = currentRequest;
+    if (currentProgress < 1) {
+        elapsedTime += float(now() - lastUpdateTime);
+        lastUpdateTime = now();
+        currentProgress = played->Duration > 0 ? clamp01(elapsedTime / played->Duration) : 1;
         OnAnimationUpdate(easedProgress());
         if (config()) config()->OnAnimationProgress.raise();
     }
-    if (m_Progress < 1 || !m_IsPlaying || m_CurrentRequest != played) return; // a listener may have stopped it
+    if (currentProgress < 1 || !isPlaying || currentRequest != played) return; // a listener may have stopped it
     if (config() && config()->Loop) {
-        m_LastUpdateTime = now();
-        m_ElapsedTime = m_Progress = 0;
+        lastUpdateTime = now();
+        elapsedTime = currentProgress = 0;
     } else if (!config() || !config()->DontStop) {
         CompleteAnimation();
     }
 }
 
 void FirstPersonAnimationExecutorBase::ForceComplete() {
-    if (IsPlaying() && !m_IsRestoringToInitial) CompleteAnimation();
+    if (IsPlaying() && !isRestoring) CompleteAnimation();
 }
 void FirstPersonAnimationExecutorBase::CompleteAnimation() {
-    Request played = m_CurrentRequest;
-    m_IsPlaying = false;
-    m_Progress = 1;
+    Request played = currentRequest;
+    isPlaying = false;
+    currentProgress = 1;
     OnAnimationComplete();
     PlayEndSound();
     if (config()) config()->OnAnimationEnd.raise();
     if (played) played->OnComplete();
-    if (m_IsPlaying || m_CurrentRequest != played) return; // the callback has begun the next one
-    if (!config() || !m_ShouldRestoreToInitial || !config()->RestoreToInitialPositionOnComplete) return;
-    if (m_restoreDelay > 0) RestoreToInitialAsync(m_restoreDelay);
+    if (isPlaying || currentRequest != played) return; // the callback has started another animation
+    if (!config() || !shouldRestoreToInitial || !config()->RestoreToInitialPositionOnComplete) return;
+    if (restoreDelay > 0) RestoreToInitialAsync(restoreDelay);
     else StartRestoreToInitial();
 }
 
 void FirstPersonAnimationExecutorBase::Pause() {
-    if (m_IsPlaying) m_IsPaused = true;
+    if (isPlaying) isPaused = true;
 }
 void FirstPersonAnimationExecutorBase::Resume() {
-    if (!m_IsPlaying) return;
-    m_IsPaused = false;
-    m_LastUpdateTime = now();
+    if (!isPlaying) return;
+    isPaused = false;
+    lastUpdateTime = now();
 }
 void FirstPersonAnimationExecutorBase::Stop() {
-    m_LastPreviewProgress = 0;
-    if (m_IsRestoringToInitial || isWaitingToRestore()) return CompleteRestoreToInitial();
-    if (!m_IsPlaying) return;
-    m_IsPlaying = m_IsPaused = m_RaycastCacheValid = m_RaycastHitObstacle = false;
+    lastPreviewProgress = 0;
+    if (isRestoring || isWaitingToRestore()) return CompleteRestoreToInitial();
+    if (!isPlaying) return;
+    isPlaying = isPaused = isRaycastCached = hasHitObstacle = false;
     OnAnimationStop();
-    if (m_ShouldRestoreToInitial) {
+    if (shouldRestoreToInitial) {
         RestoreInitialState();
         clearPoseOverride();
     }
     logInfo("Animation Stopped");
 }
 void FirstPersonAnimationExecutorBase::Reset() {
-    m_IsPlaying = m_IsPaused = m_IsRestoringToInitial = m_RaycastCacheValid = m_RaycastHitObstacle = false;
-    m_RestoreAt = -1;
-    m_Progress = 0;
-    if (!m_ShouldRestoreToInitial) return;
+    isPlaying = isPaused = isRestoring = isRaycastCached = hasHitObstacle = false;
+    restoreAt = -1;
+    currentProgress = 0;
+    if (!shouldRestoreToInitial) return;
     RestoreInitialState();
     clearPoseOverride();
 }
 void FirstPersonAnimationExecutorBase::SetProgress(float progress) {
-    m_Progress = clamp01(progress);
-    if (m_CurrentRequest) OnAnimationUpdate(easedProgress());
+    currentProgress = clamp01(progress);
+    if (currentRequest) OnAnimationUpdate(easedProgress());
 }
 void FirstPersonAnimationExecutorBase::PreviewAtProgress(Request request, float progress) {
     bool isAnother = config() != request->Config;
-    m_CurrentRequest = request;
-    if (isAnother || m_LastPreviewProgress == 0) {
+    currentRequest = request;
+    if (isAnother || lastPreviewProgress == 0) {
         CacheInitialState();
         OnAnimationStart();
     }
-    m_LastPreviewProgress = m_Progress = progress;
+    lastPreviewProgress = currentProgress = progress;
     OnAnimationUpdate(easedProgress());
 }
 bool FirstPersonAnimationExecutorBase::ShouldStopOnHit() const { return config() && config()->StopOnHit; }
 
-// --- there and back
+// --- returning to the rest pose
 
 void FirstPersonAnimationExecutorBase::CacheInitialState() {
-    for (HandSide side : MovedHands()) m_Controller->RememberRest(side, m_ShouldCacheInitialState);
-    m_ShouldCacheInitialState = false;
+    for (HandSide side : MovedHands()) controller->RememberRest(side, shouldCacheInitialState);
+    shouldCacheInitialState = false;
 }
 void FirstPersonAnimationExecutorBase::RestoreInitialState() {
-    for (HandSide side : MovedHands()) m_Controller->PutToRest(side);
+    for (HandSide side : MovedHands()) controller->PutToRest(side);
 }
 void FirstPersonAnimationExecutorBase::clearPoseOverride() {
     if (!config()) return;
     for (HandSide side : MovedHands())
-        if (auto* hand = m_Controller->HandControllerOf(side)) hand->SetHandPoseOverride(nullptr);
+        if (auto* hand = controller->HandControllerOf(side)) hand->SetHandPoseOverride(nullptr);
 }
 void FirstPersonAnimationExecutorBase::RestoreToInitialAsync(float delay) {
-    m_IsPaused = true; // keeps the hand busy
-    m_RestoreAt = now() + delay;
-    m_restoreDelay = 0;
+    isPaused = true; // keeps this executor active until the return
+    restoreAt = now() + delay;
+    restoreDelay = 0;
 }
 void FirstPersonAnimationExecutorBase::StartRestoreToInitial() {
-    if (m_IsRestoringToInitial) return;
+    if (isRestoring) return;
     logInfo("Starting Restore to Initial Position Animation");
-    m_RestoreAt = -1;
-    m_IsRestoringToInitial = true;
-    m_RestoreStartTime = now();
+    restoreAt = -1;
+    isRestoring = true;
+    restoreStartTime = now();
     for (HandSide side : MovedHands())
-        if (SceneObject* hand = m_Controller->HandOf(side)) m_RestoreFromHands[int(side)] = LocalPose::of(*hand);
-    if (m_Controller->ArmsRoot) m_RestoreFromArms = LocalPose::of(*m_Controller->ArmsRoot);
+        if (SceneObject* hand = controller->HandOf(side)) restoreFromHands[int(side)] = LocalPose::of(*hand);
+    if (controller->ArmsRoot) restoreFromArms = LocalPose::of(*controller->ArmsRoot);
 }
 
 static void moveBack(SceneObject& object, const LocalPose& from, const LocalPose& to, float eased) {
@@ -162,70 +163,70 @@ static void moveBack(SceneObject& object, const LocalPose& from, const LocalPose
 }
 void FirstPersonAnimationExecutorBase::UpdateRestoreToInitial() {
     float duration = config() ? config()->RestoreDuration : 0.2f;
-    float t = duration > 0 ? clamp01(float(now() - m_RestoreStartTime) / duration) : 1;
+    float t = duration > 0 ? clamp01(float(now() - restoreStartTime) / duration) : 1;
     float eased = config() && !config()->RestoreCurve.keys.empty() ? config()->RestoreCurve.evaluate(t) : t;
     for (HandSide side : MovedHands())
-        if (SceneObject* hand = m_Controller->HandOf(side))
-            moveBack(*hand, m_RestoreFromHands[int(side)], m_Controller->RestOf(side), eased);
-    if (m_Controller->ArmsRoot) moveBack(*m_Controller->ArmsRoot, m_RestoreFromArms, initialArms(), eased);
+        if (SceneObject* hand = controller->HandOf(side))
+            moveBack(*hand, restoreFromHands[int(side)], controller->RestOf(side), eased);
+    if (controller->ArmsRoot) moveBack(*controller->ArmsRoot, restoreFromArms, initialArms(), eased);
     if (t >= 1) CompleteRestoreToInitial();
 }
 void FirstPersonAnimationExecutorBase::CompleteRestoreToInitial() {
-    m_IsRestoringToInitial = m_IsPaused = false;
-    m_RestoreAt = -1;
+    isRestoring = isPaused = false;
+    restoreAt = -1;
     RestoreInitialState();
     OnRestoreToInitialComplete();
     clearPoseOverride();
 }
 
-// --- the aim
+// --- aiming
 
 void FirstPersonAnimationExecutorBase::CacheRaycastResult() {
-    m_RaycastCacheValid = m_RaycastHitObstacle = false;
+    isRaycastCached = hasHitObstacle = false;
     if (!config()) return;
-    SceneObject* camera = m_Controller->FirstPersonCamera ? &m_Controller->FirstPersonCamera->object() : nullptr;
-    SceneObject* target = m_Controller->Target;
+    SceneObject* camera = controller->FirstPersonCamera ? &controller->FirstPersonCamera->object() : nullptr;
+    SceneObject* target = controller->Target;
     Vector3 offset = camera ? camera->rotation() * config()->CameraSpaceTargetOffset : Vector3(0);
     Vector3 point = target ? target->position() : Vector3(0);
     if (config()->UseRaycast && camera && target) {
-        Vector3 way = point - camera->position();
-        Hit hit =
-            physics().ray(camera->position(), normalized(way), std::min(length(way), config()->RaycastMaxDistance),
-                          uint32_t(config()->RaycastLayerMask));
-        m_RaycastHitObstacle = bool(hit);
+        Vector3 toTarget = point - camera->position();
+        Hit hit = physics().ray(camera->position(), normalized(toTarget),
+                                std::min(length(toTarget), config()->RaycastMaxDistance),
+                                uint32_t(config()->RaycastLayerMask));
+        hasHitObstacle = bool(hit);
         if (hit) point = hit.point;
         if (config()->ShowRaycastDebug && hit)
             logInfo("[RaycastCache] 检测到障碍物 '{0}' 在距离 {1:F2}m，使用碰撞点作为目标位置", hit.object()->name(),
                     hit.distance);
         else if (config()->ShowRaycastDebug) logInfo("[RaycastCache] 没有检测到障碍物，使用原始目标位置");
     }
-    m_CachedRaycastTargetPosition = point + offset;
-    m_RaycastCacheValid = true;
+    cachedTargetPosition = point + offset;
+    isRaycastCached = true;
 }
 Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetPosition(const Vector3& fallback) const {
-    return m_RaycastCacheValid ? m_CachedRaycastTargetPosition : fallback;
+    return isRaycastCached ? cachedTargetPosition : fallback;
 }
 Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetDirection(const Vector3& defaultDirection) const {
     SceneObject* hand = ActiveHand();
-    if (!m_RaycastCacheValid || !m_Controller->Target || !hand) return normalized(defaultDirection);
-    return hand->localRotation() * hand->directionToLocal(normalized(m_CachedRaycastTargetPosition - hand->position()));
+    if (!isRaycastCached || !controller->Target || !hand) return normalized(defaultDirection);
+    return hand->localRotation() * hand->directionToLocal(normalized(cachedTargetPosition - hand->position()));
 }
 float FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetDistance(float maxDistance) const {
     SceneObject* hand = ActiveHand();
-    if (!m_RaycastCacheValid || !m_Controller->Target || !hand) return maxDistance;
-    return std::min(distance(hand->position(), m_CachedRaycastTargetPosition), maxDistance);
+    if (!isRaycastCached || !controller->Target || !hand) return maxDistance;
+    return std::min(distance(hand->position(), cachedTargetPosition), maxDistance);
 }
 Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetMovement(const Vector3& defaultDirection,
                                                                            float maxDistance) const {
     return GetRaycastAdjustedTargetDirection(defaultDirection) * GetRaycastAdjustedTargetDistance(maxDistance);
 }
 Vector3 FirstPersonAnimationExecutorBase::GetTargetDirection(const Vector3& defaultDirection) const {
-    SceneObject *hand = ActiveHand(), *target = m_Controller->Target;
+    SceneObject *hand = ActiveHand(), *target = controller->Target;
     return hand && target ? hand->directionToLocal(normalized(target->position() - hand->position()))
                           : normalized(defaultDirection);
 }
 float FirstPersonAnimationExecutorBase::GetTargetDistance(float maxDistance) const {
-    SceneObject *hand = ActiveHand(), *target = m_Controller->Target;
+    SceneObject *hand = ActiveHand(), *target = controller->Target;
     return hand && target ? std::min(distance(hand->position(), target->position()), maxDistance) : maxDistance;
 }
 Vector3 FirstPersonAnimationExecutorBase::GetTargetMovement(const Vector3& defaultDirection, float maxDistance) const {
@@ -237,10 +238,10 @@ static void playSound(FirstPersonAnimationController& controller, AudioClip* cli
     if (clip) controller.world().part<Audio>().playAt(*clip, camera ? camera->object().position() : Vector3(0), volume);
 }
 void FirstPersonAnimationExecutorBase::PlayStartSound() {
-    if (config()) playSound(*m_Controller, config()->StartSound, config()->SoundVolume);
+    if (config()) playSound(*controller, config()->StartSound, config()->SoundVolume);
 }
 void FirstPersonAnimationExecutorBase::PlayEndSound() {
-    if (config()) playSound(*m_Controller, config()->EndSound, config()->SoundVolume);
+    if (config()) playSound(*controller, config()->EndSound, config()->SoundVolume);
 }
 
 }

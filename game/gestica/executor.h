@@ -9,7 +9,7 @@ namespace Gestica {
 
 class FirstPersonAnimationController;
 
-// One play of an animation.
+// A request to play an animation once.
 class FirstPersonAnimationRequest : public engine::Counted {
 public:
     FirstPersonAnimationType Type = FirstPersonAnimationType::None;
@@ -18,7 +18,7 @@ public:
     engine::Keep<FirstPersonAnimationConfig> Config;
     engine::Value CustomData;
     engine::Event<> OnCompleteEvent;
-    // In place of the config's own.
+    // These settings override those of the config.
     std::optional<PunchAnimationSettings> PunchSettings;
     std::optional<StabAnimationSettings> StabSettings;
     std::optional<HammerAnimationSettings> HammerSettings;
@@ -62,41 +62,41 @@ struct LocalPose {
     }
 };
 
-// What all kinds share: the clock, the aim, sounds and hand pose, and the way back to where the hand was.
+// Base of all executors: timing, aiming, sounds, the hand's finger pose, and its return to the rest pose.
 class FirstPersonAnimationExecutorBase : public IFirstPersonAnimationExecutor {
 public:
-    explicit FirstPersonAnimationExecutorBase(FirstPersonAnimationController& controller) : m_Controller(controller) {}
+    explicit FirstPersonAnimationExecutorBase(FirstPersonAnimationController& controller) : controller(controller) {}
 
-    bool IsPlaying() const override { return (m_IsPlaying && !m_IsPaused) || m_IsRestoringToInitial; }
-    bool IsPaused() const override { return m_IsPaused; }
-    float Progress() const override { return m_Progress; }
+    bool IsPlaying() const override { return (isPlaying && !isPaused) || isRestoring; }
+    bool IsPaused() const override { return isPaused; }
+    float Progress() const override { return currentProgress; }
     engine::SceneObject* ActiveHand() const;
 
     void Execute(Request request) override;
-    virtual void InitialUpdate(); // goes on with a return, and with nothing else
+    virtual void InitialUpdate(); // only continues a return to the rest pose
     void Update() override;
-    void Stop() override; // the hand is back at once, also from a running return
+    void Stop() override; // puts the hand back at once, even while it is returning
     void Pause() override;
     void Resume() override;
     void Reset() override;
-    void SetRestoreDelaySingleUse(float delay) override { m_restoreDelay = delay; }
+    void SetRestoreDelaySingleUse(float delay) override { restoreDelay = delay; }
     void PreviewAtProgress(Request request, float progress) override;
     bool ShouldStopOnHit() const override;
 
     virtual void SetProgress(float progress);
-    virtual void SetShouldCacheInitialState(bool shouldCache) { m_ShouldCacheInitialState = shouldCache; }
-    virtual void SetShouldRestoreToInitial(bool shouldRestore) { m_ShouldRestoreToInitial = shouldRestore; }
+    virtual void SetShouldCacheInitialState(bool shouldCache) { shouldCacheInitialState = shouldCache; }
+    virtual void SetShouldRestoreToInitial(bool shouldRestore) { shouldRestoreToInitial = shouldRestore; }
     virtual void ForceComplete();
     virtual void StartRestoreToInitial();
     void RestoreToInitialAsync(float delay);
 
 protected:
-    // --- what a kind does
+    // --- implemented by each kind of animation
     virtual void OnAnimationStart() = 0;
-    virtual void OnAnimationUpdate(float normalizedTime) = 0; // eased
+    virtual void OnAnimationUpdate(float normalizedTime) = 0; // 0 to 1, after easing
     virtual void OnAnimationComplete() {}
     virtual void OnAnimationStop() {}
-    virtual std::vector<HandSide> MovedHands() const; // these return at the end
+    virtual std::vector<HandSide> MovedHands() const; // the hands that return at the end
 
     virtual void CompleteAnimation();
     virtual void UpdateRestoreToInitial();
@@ -108,13 +108,13 @@ protected:
     virtual void PlayStartSound();
     virtual void PlayEndSound();
 
-    // --- the aim; what was found at the start counts
+    // --- aiming at the point that was found at the start
     Vector3 GetRaycastAdjustedTargetPosition(const Vector3& fallback) const;
-    Vector3
-    GetRaycastAdjustedTargetDirection(const Vector3& defaultDirection) const; // in the axes of the hand's parent
+    // The direction in the space of the hand's parent.
+    Vector3 GetRaycastAdjustedTargetDirection(const Vector3& defaultDirection) const;
     virtual float GetRaycastAdjustedTargetDistance(float maxDistance) const;
     Vector3 GetRaycastAdjustedTargetMovement(const Vector3& defaultDirection, float maxDistance) const;
-    // Where the target is now, in the hand's own axes.
+    // --- aiming at the target's current position; directions are in the hand's local space
     Vector3 GetTargetDirection(const Vector3& defaultDirection) const;
     virtual float GetTargetDistance(float maxDistance) const;
     Vector3 GetTargetMovement(const Vector3& defaultDirection, float maxDistance) const;
@@ -122,26 +122,25 @@ protected:
     double now() const;
     const LocalPose& initialHand() const;
     const LocalPose& initialArms() const;
-    const FirstPersonAnimationConfig* config() const {
-        return m_CurrentRequest ? m_CurrentRequest->Config.get() : nullptr;
-    }
+    const FirstPersonAnimationConfig* config() const { return currentRequest ? currentRequest->Config.get() : nullptr; }
     HandSide activeSide() const {
         return config() && config()->Hand == HandSide::Left ? HandSide::Left : HandSide::Right;
     }
-    bool isWaitingToRestore() const { return m_RestoreAt >= 0; }
+    bool isWaitingToRestore() const { return restoreAt >= 0; }
 
-    engine::Ref<FirstPersonAnimationController> m_Controller;
-    Request m_CurrentRequest;
-    bool m_IsPlaying = false, m_IsPaused = false;
-    double m_LastUpdateTime = 0;
-    float m_ElapsedTime = 0, m_Progress = 0, m_restoreDelay = 0;
-    bool m_IsRestoringToInitial = false;
-    double m_RestoreStartTime = 0, m_RestoreAt = -1; // when a delayed return begins
-    LocalPose m_RestoreFromHands[2], m_RestoreFromArms;
-    bool m_ShouldCacheInitialState = true, m_ShouldRestoreToInitial = true;
-    bool m_RaycastCacheValid = false, m_RaycastHitObstacle = false;
-    Vector3 m_CachedRaycastTargetPosition{0};
-    float m_LastPreviewProgress = 0;
+    engine::Ref<FirstPersonAnimationController> controller;
+    Request currentRequest;
+    bool isPlaying = false, isPaused = false;
+    double lastUpdateTime = 0;
+    float elapsedTime = 0, currentProgress = 0, restoreDelay = 0;
+    bool isRestoring = false;
+    double restoreStartTime = 0;
+    double restoreAt = -1; // time at which a delayed return begins; -1: none
+    LocalPose restoreFromHands[2], restoreFromArms;
+    bool shouldCacheInitialState = true, shouldRestoreToInitial = true;
+    bool isRaycastCached = false, hasHitObstacle = false;
+    Vector3 cachedTargetPosition{0};
+    float lastPreviewProgress = 0;
 
 private:
     float easedProgress() const;

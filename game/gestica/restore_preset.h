@@ -4,7 +4,7 @@
 
 namespace Gestica::Core {
 
-// How a hand returns, to be written into any config.
+// Settings for the return of a hand to its rest pose, which can be applied to any config.
 class PositionRestorePreset : public engine::Asset {
 public:
     bool enableRestore = true;
@@ -13,7 +13,8 @@ public:
     std::string presetName = "Default Restore", description = "默认的位置恢复设置";
 
     void ApplyTo(FirstPersonAnimationConfig* config) const;
-    void ApplyTo(const PunchAnimationSettings* settings) const; // these hold none of it: only a line in the log
+    void
+    ApplyTo(const PunchAnimationSettings* settings) const; // punch settings have no such fields: this only logs a hint
 
     static engine::Keep<PositionRestorePreset> CreateDefault();
     static engine::Keep<PositionRestorePreset> CreateFast();

@@ -4,25 +4,25 @@
 
 namespace Gestica {
 
-// What punch, stab and hammer share: a start point, an aim that is fixed when they start, and turning as the config
-// says.
+// Base of punch, stab and hammer: a start position, a target that is fixed at the start, and a rotation that the config
+// can define.
 class StrikeExecutor : public FirstPersonAnimationExecutorBase {
 public:
     using FirstPersonAnimationExecutorBase::FirstPersonAnimationExecutorBase;
 
 protected:
-    void startAt(const Vector3& offset); // from where the hand rests
+    void startAt(const Vector3& offset); // moves the hand to this offset from its rest position
     void logStart(std::string_view pattern) const;
-    Vector3 animatedOffset(float t) const; // of the config's position record, towards the aim
-    bool turnByConfig(float t);            // false when the config does not say how
-    float intensity() const { return m_CurrentRequest->Intensity; }
+    Vector3 animatedOffset(float t) const; // from the config's PositionAnimation, towards the target
+    bool rotateByConfig(float t);          // false if the config has no rotation animation
+    float intensity() const { return currentRequest->Intensity; }
     float GetTargetDistance(float maxDistance) const override;
 
-    Vector3 m_StartPosition{0}, m_CachedTargetDirection{0};
-    float m_CachedTargetDistance = 0;
+    Vector3 startPosition{0}, targetDirection{0};
+    float targetDistance = 0;
 };
 
-class PunchAnimationExecutor : public StrikeExecutor { // out and back
+class PunchAnimationExecutor : public StrikeExecutor { // moves out and back
 public:
     using StrikeExecutor::StrikeExecutor;
     FirstPersonAnimationType AnimationType() const override { return FirstPersonAnimationType::Punch; }
@@ -35,11 +35,11 @@ private:
     Vector3 offsetAt(float t, float strength) const;
     Vector3 trajectoryAt(float t) const;
     void push(engine::SceneObject& hand) const;
-    PunchAnimationSettings m_CurrentSettings;
-    int m_CurrentStage = 0;
+    PunchAnimationSettings settings;
+    int currentStage = 0;
 };
 
-class StabAnimationExecutor : public StrikeExecutor { // out fast, held, withdrawn
+class StabAnimationExecutor : public StrikeExecutor { // moves out fast, holds, and moves back
 public:
     using StrikeExecutor::StrikeExecutor;
     FirstPersonAnimationType AnimationType() const override { return FirstPersonAnimationType::Stab; }
@@ -51,10 +51,10 @@ protected:
 
 private:
     float reachAt(float t) const; // 0 to 1
-    StabAnimationSettings m_CurrentSettings;
+    StabAnimationSettings settings;
 };
 
-class HammerAnimationExecutor : public StrikeExecutor { // lifted slowly, smashed down, and up a little
+class HammerAnimationExecutor : public StrikeExecutor { // lifts slowly, smashes down, and rises a little
 public:
     using StrikeExecutor::StrikeExecutor;
     FirstPersonAnimationType AnimationType() const override { return FirstPersonAnimationType::Hammer; }
@@ -65,7 +65,7 @@ protected:
 
 private:
     float arcAt(float t) const;
-    HammerAnimationSettings m_CurrentSettings;
+    HammerAnimationSettings settings;
 };
 
 }

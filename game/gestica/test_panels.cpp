@@ -7,7 +7,7 @@ using namespace engine;
 
 namespace Gestica::Tests {
 
-// --- by keys
+// --- playing by key
 
 void AnimationPluginTest::onStart() {
     if (!animationController) animationController = world().first<FirstPersonAnimationController>();
@@ -16,9 +16,9 @@ void AnimationPluginTest::onStart() {
     setEnabled(false);
 }
 void AnimationPluginTest::onFrame() {
-    if (autoTest && world().clock.time - m_LastTestTime > testInterval) {
+    if (autoTest && world().clock.time - lastTestTime > testInterval) {
         PlayNextTestAnimation();
-        m_LastTestTime = world().clock.time;
+        lastTestTime = world().clock.time;
     }
     auto& keys = world().part<Input>().keys;
     if (keys.wentDown(Key::Digit1)) return TestAnimation("Punch_Default");
@@ -39,8 +39,8 @@ void AnimationPluginTest::TestAnimation(const std::string& name) {
 }
 void AnimationPluginTest::PlayNextTestAnimation() {
     if (m_TestAnimations.empty()) return;
-    TestAnimation(m_TestAnimations[m_CurrentTestIndex % m_TestAnimations.size()]);
-    m_CurrentTestIndex = (m_CurrentTestIndex + 1) % m_TestAnimations.size();
+    TestAnimation(m_TestAnimations[currentTestIndex % m_TestAnimations.size()]);
+    currentTestIndex = (currentTestIndex + 1) % m_TestAnimations.size();
 }
 void AnimationPluginTest::TestRandomAnimation() {
     if (m_TestAnimations.empty()) return;
@@ -51,7 +51,7 @@ void AnimationPluginTest::TestRandomAnimation() {
 }
 void AnimationPluginTest::StartAutoTest() {
     autoTest = true;
-    m_LastTestTime = world().clock.time;
+    lastTestTime = world().clock.time;
     logInfo("开始自动测试");
 }
 void AnimationPluginTest::StopAutoTest() {
@@ -70,7 +70,7 @@ void AnimationPluginTest::ValidatePlugin() {
     tell("FirstPersonCamera", bool(animationController->FirstPersonCamera));
 }
 
-// --- everything once
+// --- running all tests
 
 void FinalValidationTest::onStart() {
     if (autoRunTests) start(RunAllTests());
@@ -94,7 +94,7 @@ Routine FinalValidationTest::RunAllTests() {
     allTestsPassed = *failures == 0;
     LogTest(allTestsPassed ? std::string("所有测试完成！插件功能正常。") : format("测试完成，{0} 项失败。", *failures));
 }
-// A controller that finds no config says so in the log and goes on; here that is a failure.
+// The controller only logs a missing config; here it counts as a failure.
 static void requireConfig(const FirstPersonAnimationController& controller, const std::string& name) {
     if (!controller.EnableProceduralAnimation) throw Error("Procedural Animation is disabled.");
     if (!controller.GetAnimationConfigByName(name)) throw Error("No animation config found for: {0}", name);

@@ -2,10 +2,10 @@
 
 #include "game/gestica/controller.h"
 
-// For developers of hand animations: place one of these in a scene.
+// Test components for developers of hand animations, to be placed in a scene.
 namespace Gestica::Tests {
 
-// Plays the animations by keys, or all in turn.
+// Plays animations when a key is pressed, or all of them in turn.
 class AnimationPluginTest : public engine::Component {
 public:
     engine::Ref<FirstPersonAnimationController> animationController;
@@ -23,12 +23,12 @@ public:
 
 private:
     DESCRIBED;
-    double m_LastTestTime = 0;
-    size_t m_CurrentTestIndex = 0;
+    double lastTestTime = 0;
+    size_t currentTestIndex = 0;
     std::vector<std::string> m_TestAnimations{"Punch_Default", "Stab_Default", "Hammer_Default"};
 };
 
-// Tries everything once and shows how it went.
+// Runs all tests once and shows the result.
 class FinalValidationTest : public engine::Component {
 public:
     bool autoRunTests = true;
@@ -45,7 +45,7 @@ public:
     void onGui() override;
 
 private:
-    using Failures = std::shared_ptr<int>; // of one run
+    using Failures = std::shared_ptr<int>; // the number of failures in a run
     engine::Routine testController();
     engine::Routine testPlayback(Failures failures);
     engine::Routine testPreview(Failures failures);
@@ -53,7 +53,7 @@ private:
     bool hasController(const Failures& failures);
 };
 
-// Makes what an animation needs, and lists the keys of the demo.
+// Creates the objects that animations need, and lists the keys of the demo.
 class SimpleAnimationTest : public engine::Component {
 public:
     engine::Ref<FirstPersonAnimationController> animationController;

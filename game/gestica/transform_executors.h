@@ -4,7 +4,7 @@
 
 namespace Gestica {
 
-// Plays a recorded clip on the hand, from where it is or as it was recorded.
+// Plays an animation clip on the hand, either relative to the hand's pose or with the clip's own poses.
 class AnimationClipAnimationExecutor : public FirstPersonAnimationExecutorBase {
 public:
     using FirstPersonAnimationExecutorBase::FirstPersonAnimationExecutorBase;
@@ -16,20 +16,20 @@ public:
 protected:
     void OnAnimationStart() override;
     void OnAnimationUpdate(float t) override;
-    void OnAnimationComplete() override { finish(m_CurrentSettings.RestoreToInitialPosition); }
+    void OnAnimationComplete() override { finish(settings.RestoreToInitialPosition); }
     void OnAnimationStop() override { finish(true); }
 
 private:
     void finish(bool restores);
-    AnimationClipSettings m_CurrentSettings;
-    engine::Ref<engine::SceneObject> m_TargetTransform;
-    LocalPose m_Initial;
-    double m_LastSample = 0;
-    float m_CurrentClipTime = 0;
-    bool m_IsClipPlaying = false;
+    AnimationClipSettings settings;
+    engine::Ref<engine::SceneObject> targetTransform;
+    LocalPose initialPose;
+    double lastSampleTime = 0;
+    float clipTime = 0;
+    bool isClipPlaying = false;
 };
 
-// Moves, turns and scales the hand as the config's three records say. Plays every kind that has no executor of its own.
+// Moves, rotates and scales the hand according to the config. Plays all types that have no executor of their own.
 class GenericTransformAnimationExecutor : public FirstPersonAnimationExecutorBase {
 public:
     using FirstPersonAnimationExecutorBase::FirstPersonAnimationExecutorBase;
@@ -40,8 +40,8 @@ public:
     std::string GetTargetInfo() const;
     void RefreshTargetInfo();
     void ForceApplyAnimationAt(float progress);
-    void ResetToStartState() { apply(m_StartWeapon, m_StartArms); }
-    void JumpToEndState() { apply(m_TargetWeapon, m_TargetArms); }
+    void ResetToStartState() { apply(startHand, startArms); }
+    void JumpToEndState() { apply(endHand, endArms); }
     Vector3 CalculateTargetPosition(const Vector3& start) const;
     engine::Quaternion CalculateTargetRotation(const engine::Quaternion& start) const;
     Vector3 CalculateTargetScale(const Vector3& start) const;
@@ -58,10 +58,10 @@ private:
     LocalPose endOf(const LocalPose& start) const;
     void apply(const LocalPose& hand, const LocalPose& arms);
 
-    LocalPose m_StartWeapon, m_StartArms, m_TargetWeapon, m_TargetArms;
-    Vector3 m_CachedTargetDirection{0};
-    float m_CachedTargetDistance = 0;
-    engine::Keep<FirstPersonAnimationConfig> m_Config;
+    LocalPose startHand, startArms, endHand, endArms;
+    Vector3 targetDirection{0};
+    float targetDistance = 0;
+    engine::Keep<FirstPersonAnimationConfig> playedConfig;
 };
 
 }

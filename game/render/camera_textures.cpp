@@ -6,13 +6,13 @@
 
 using namespace engine;
 
-// Which textures the cameras offer to shaders, and who chooses them.
+// The part of GraphSetting that configures which textures cameras provide for shaders.
 namespace Varnholt::Framework {
 
 Camera* GraphSetting::GetMainCamera() {
     HOTFIX(Camera*, GetMainCamera);
     if (Camera* camera = Camera::main()) return camera;
-    SceneObject* tagged = world().findByTag("MainCamera"); // it may be switched off just now
+    SceneObject* tagged = world().findByTag("MainCamera"); // the main camera may be inactive
     return tagged ? tagged->get<Camera>() : nullptr;
 }
 Camera* GraphSetting::mainCameraOrError() {
@@ -88,7 +88,7 @@ void GraphSetting::SetCameraQualityMode() {
     Logger::Log("[GraphSetting] Camera quality mode activated on {0}", camera->object().name());
 }
 
-// --- the switches
+// --- switching textures on and off
 
 void GraphSetting::ToggleDepthTexture() {
     HOTFIX(void, ToggleDepthTexture);
@@ -174,7 +174,7 @@ GraphSetting::TextureStatus GraphSetting::GetCameraTextureStatus() {
     return pipeline ? TextureStatus{pipeline->depthTexture, pipeline->opaqueTexture} : TextureStatus{};
 }
 
-// --- names that scripts know
+// --- aliases for scripts
 
 void GraphSetting::SetMainCameraDepthTexture(bool enable) {
     HOTFIX(void, SetMainCameraDepthTexture, enable);
@@ -221,7 +221,7 @@ void GraphSetting::ConfigureCameraTexturesFromLua(bool enableDepth, bool enableO
     ConfigureCameraTextures(enableDepth, enableOpaque);
 }
 
-// --- by itself
+// --- automatic configuration
 
 static constexpr int muchMemory = 4096; // MB
 static bool isHandheld(Platform& platform) { return platform.kind == DeviceKind::Handheld; }
@@ -280,7 +280,7 @@ void GraphSetting::StartPerformanceMonitoring() {
     start(monitorPerformance());
 }
 Routine GraphSetting::monitorPerformance() {
-    constexpr float interval = 5, lowRate = 30, highRate = 60 * 1.2f; // seconds, frames a second
+    constexpr float interval = 5, lowRate = 30, highRate = 60 * 1.2f; // seconds; frames per second
     for (;;) {
         co_await seconds(interval);
         float length = world().clock.unscaledFrameTime, rate = length > 0 ? 1 / length : highRate;

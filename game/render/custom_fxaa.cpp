@@ -20,14 +20,14 @@ public:
 }
 
 void CustomFXAA::create() {
-    if (m_Shader) m_Material = make<Material>(m_Shader.get());
-    m_Pass = make<CustomFXAARenderPass>(m_Material.get());
+    if (m_Shader) material = make<Material>(m_Shader.get());
+    pass = make<CustomFXAARenderPass>(material.get());
 }
 void CustomFXAA::addPasses(PassList& passes, Camera& camera) {
-    bool isOfGame = !camera.target; // not of a mirror or a preview
-    if (isOfGame && m_Material && *s_FXAATime != FXAATime::None) passes.add(*m_Pass);
+    bool drawsToScreen = !camera.target; // mirrors and previews draw into textures
+    if (drawsToScreen && material && *s_FXAATime != FXAATime::None) passes.add(*pass);
 }
-void CustomFXAA::dispose() { m_Material = nullptr, m_Pass = nullptr; }
+void CustomFXAA::dispose() { material = nullptr, pass = nullptr; }
 
 DESCRIBE_ENUM(CustomFXAA::FXAATime, None, Once, Twice);
 DESCRIBE(CustomFXAA, RenderFeature) {

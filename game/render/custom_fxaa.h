@@ -3,7 +3,7 @@
 #include "engine/graphics/pipeline.h"
 #include "engine/scene/world.h"
 
-// Smooths stairs along edges, for pipelines without samples to spare.
+// Fast approximate anti-aliasing as a post-processing pass, for pipelines without multisampling.
 class CustomFXAA : public engine::RenderFeature {
 public:
     enum class FXAATime { None, Once, Twice };
@@ -16,6 +16,6 @@ public:
     void dispose() override;
 
 private:
-    engine::Keep<engine::Material> m_Material;
-    engine::Keep<engine::RenderPass> m_Pass;
+    engine::Keep<engine::Material> material;
+    engine::Keep<engine::RenderPass> pass;
 };

@@ -2,51 +2,51 @@
 
 using namespace engine;
 
-void DecalProjectorHelper::onEnable() { joinOthers(); } // the first picture has it on top already
+void DecalProjectorHelper::onEnable() { registerDecal(); } // before the first frame is drawn
 void DecalProjectorHelper::onStart() {
-    joinOthers();
+    registerDecal();
     if (fadeoutOnStart) isFading = true;
     accumulatedTime = 0;
 }
-void DecalProjectorHelper::joinOthers() {
+void DecalProjectorHelper::registerDecal() {
     projector = object().get<DecalProjector>();
     if (!projector) return;
-    if (std::find(_allDecals->begin(), _allDecals->end(), this) == _allDecals->end()) {
+    if (std::find(allDecals->begin(), allDecals->end(), this) == allDecals->end()) {
         _priority = AllDecalCount();
         _renderOrder = 2000 + _priority;
-        _allDecals->push_back(this);
+        allDecals->push_back(this);
     }
-    order();
+    applyRenderOrder();
 }
-void DecalProjectorHelper::onDestroy() { leaveOthers(); }
+void DecalProjectorHelper::onDestroy() { unregisterDecal(); }
 
-void DecalProjectorHelper::order() {
+void DecalProjectorHelper::applyRenderOrder() {
     static const Property drawOrder("_DrawOrder");
     if (!projector || !projector->material) return;
-    if (own != projector->material.get()) {
+    if (ownMaterial != projector->material.get()) {
         projector->material = projector->material->copy();
-        own = projector->material;
+        ownMaterial = projector->material;
     }
     projector->material->setRenderQueue(_renderOrder);
     projector->material->setFloat(drawOrder, float(_renderOrder));
 }
-// Those that came later close up.
-void DecalProjectorHelper::leaveOthers() {
-    auto& all = *_allDecals;
+// All later decals move down by one.
+void DecalProjectorHelper::unregisterDecal() {
+    auto& all = *allDecals;
     auto at = std::find(all.begin(), all.end(), this);
     if (at == all.end()) return;
     for (at = all.erase(at); at != all.end(); ++at) {
         DecalProjectorHelper* later = *at;
         if (!later) continue;
         --later->_priority, --later->_renderOrder;
-        later->order();
+        later->applyRenderOrder();
     }
 }
-// It leaves the list at once, so that whoever makes room removes another one each time.
+// The decal leaves the list at once, so that the next call removes another one.
 void DecalProjectorHelper::RemoveFirstDecal() {
-    if (_allDecals->empty()) return;
-    Ref<DecalProjectorHelper> first = _allDecals->front();
-    first->leaveOthers();
+    if (allDecals->empty()) return;
+    Ref<DecalProjectorHelper> first = allDecals->front();
+    first->unregisterDecal();
     first->object().destroy();
 }
 
@@ -69,7 +69,7 @@ void DecalProjectorHelper::ProjectDecalDefault(const Vector3& position, const Qu
 
 void DecalProjectorHelper::StartFadeout() { accumulatedTime = 0, isFading = true; }
 
-template <class Factor> void DecalProjectorHelper::step(const Factor& factorAt) {
+template <class Factor> void DecalProjectorHelper::advanceFade(const Factor& factorAt) {
     if (!projector) return;
     accumulatedTime += world().clock.frameTime;
     float t = fadeDelta > 0 ? accumulatedTime / fadeDelta : 1;
@@ -79,10 +79,10 @@ template <class Factor> void DecalProjectorHelper::step(const Factor& factorAt) 
     if (destroyOnFadeout) object().destroy();
 }
 void DecalProjectorHelper::FadeOutLinear() {
-    step([](float t) { return 1 - clamp01(t); });
+    advanceFade([](float t) { return 1 - clamp01(t); });
 }
 void DecalProjectorHelper::FadeOutCurve() {
-    step([&](float t) { return animationCurve.evaluate(t); });
+    advanceFade([&](float t) { return animationCurve.evaluate(t); });
 }
 void DecalProjectorHelper::fade() {
     if (fadeMode == FadeMode::Linear) FadeOutLinear();
@@ -106,7 +106,7 @@ DESCRIBE(DecalProjectorHelper, Component) {
     field<&Self::animationCurve>("animationCurve");
     field<&Self::accumulatedTime>("accumulatedTime");
     field<&Self::projector>("projector");
-    field<&Self::_renderOrder>("_renderOrder").isStored = false; // a copy takes one of its own
+    field<&Self::_renderOrder>("_renderOrder").isStored = false; // each copy gets its own value
     field<&Self::_priority>("_priority").isStored = false;
     property<Args<>::of(&Self::RenderOrder), Args<int>::of(&Self::RenderOrder)>("RenderOrder");
     property<Args<>::of(&Self::Priority), Args<int>::of(&Self::Priority)>("Priority");

@@ -5,10 +5,11 @@
 
 enum class FadeMode { None, Linear, Curve };
 
-// A decal among others: later ones lie over earlier ones, and it fades by itself or as the water gun washes it off.
+// Orders decals, so that later ones are drawn over earlier ones. A decal can fade by itself or when a water gun hits
+// it.
 class DecalProjectorHelper : public engine::Component {
 public:
-    engine::Ref<engine::DecalProjector> projector; // the one beside it
+    engine::Ref<engine::DecalProjector> projector; // on the same object
     bool destroyOnFadeout = false, fadeoutOnStart = false;
     bool isFading = false;
     FadeMode fadeMode = FadeMode::None;
@@ -17,10 +18,10 @@ public:
     float accumulatedTime = 0;
 
     int RenderOrder() const { return _renderOrder; } // 2000 and up
-    void RenderOrder(int order) { _renderOrder = order; }
+    void RenderOrder(int value) { _renderOrder = value; }
     int Priority() const { return _priority; } // 0 is the oldest
     void Priority(int priority) { _priority = priority; }
-    static int AllDecalCount() { return int(_allDecals->size()); }
+    static int AllDecalCount() { return int(allDecals->size()); }
     static void RemoveFirstDecal();
 
     void ProjectDecal(const engine::Vector3& position, const engine::Vector3& forward, const engine::Vector3& up,
@@ -43,12 +44,12 @@ public:
 
 private:
     DESCRIBED;
-    static inline engine::PerWorld<std::vector<engine::Ref<DecalProjectorHelper>>> _allDecals; // the oldest first
-    void joinOthers();
-    void leaveOthers();
-    void order();
+    static inline engine::PerWorld<std::vector<engine::Ref<DecalProjectorHelper>>> allDecals; // the oldest first
+    void registerDecal();
+    void unregisterDecal();
+    void applyRenderOrder();
     void fade();
-    template <class Factor> void step(const Factor& factorAt);
+    template <class Factor> void advanceFade(const Factor& factorAt);
     int _renderOrder = 2000, _priority = 0;
-    engine::Ref<engine::Material> own; // the projector's, copied
+    engine::Ref<engine::Material> ownMaterial; // the projector's own copy of its material
 };

@@ -4,10 +4,10 @@
 
 using namespace engine;
 
-// Shows what dissolving looks like: over and over, the materials of one object go from top to bottom.
+// Demonstrates the dissolve effect: dissolves an object from top to bottom, again and again.
 class DissolveExample : public Component {
 public:
-    Ref<SceneObject> target; // none: its own object
+    Ref<SceneObject> target; // null: the component's own object
     float fadetime = 3;      // seconds
     float highest = 2, lowest = 0;
 
@@ -38,7 +38,7 @@ private:
     std::vector<Keep<Material>> materials;
 };
 
-// Takes the skin off its object.
+// Demonstrates SwitchMaterialInvisible: hides the skin of its object.
 class TestwitchMaterialInvisible : public Component {
 public:
     void onEnable() override { SwitchMaterialInvisible::MakeRendererInVisible(object(), "_SKIN"); }

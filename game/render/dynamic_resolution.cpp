@@ -37,7 +37,7 @@ void DynamicResolution::onStart() {
     shared->CanUpdate = true;
     resizeBuffers(shared->CurrentScaleFactor);
 }
-void DynamicResolution::takeStatistics() {
+void DynamicResolution::readFrameTiming() {
     if (FrameCount == 0) {
         FrameCount = 1;
         return;
@@ -50,7 +50,7 @@ void DynamicResolution::takeStatistics() {
 }
 void DynamicResolution::onFrame() {
     if (!shared->SystemEnabled || !shared->CanUpdate) return;
-    takeStatistics();
+    readFrameTiming();
     const double budget = shared->DesiredFrameTime, headroom = budget - GPUFrameTime;
     float& factor = shared->CurrentScaleFactor;
     if (headroom < 0) {
@@ -87,7 +87,7 @@ void AdaptiveFFRManager::onStart() {
     frameRateHistory.assign(size_t(std::max(frameRateSamples, 1)), 0);
     currentResolutionScale = maxResolutionScale;
     if (enableDynamicResolution) SetResolutionScale(maxResolutionScale);
-    if (enableAdaptiveFoveation) EnableAdaptiveFoveation(true); // a script may have done so already
+    if (enableAdaptiveFoveation) EnableAdaptiveFoveation(true); // starts monitoring, unless a script has done so
     SetPefreshRate(int(appPerfRate));
 }
 void AdaptiveFFRManager::onDestroy() {
@@ -97,7 +97,8 @@ void AdaptiveFFRManager::onFrame() {
     float duration = world().clock.unscaledFrameTime;
     if (!enableAdaptiveFoveation || frameRateHistory.empty() || duration <= 0) return;
     frameRateHistory[frameRateIndex] = 1 / duration;
-    frameRateIndex = (frameRateIndex + 1) % frameRateHistory.size(); // the scripts may have changed the wanted size
+    // Uses the size of the list, not frameRateSamples, which scripts may have changed.
+    frameRateIndex = (frameRateIndex + 1) % frameRateHistory.size();
 }
 Routine AdaptiveFFRManager::monitor() {
     for (;;) {

@@ -4,17 +4,18 @@
 #include "engine/scene/world.h"
 
 struct ResolutionState {
-    double DesiredFrameRate = 60, DesiredFrameTime = 1000.0 / 60; // milliseconds
-    float CurrentScaleFactor = 0.8f;                              // 0 to 1
+    double DesiredFrameRate = 60;          // frames per second
+    double DesiredFrameTime = 1000.0 / 60; // milliseconds
+    float CurrentScaleFactor = 0.8f;       // 0 to 1
     bool CanUpdate = false, SystemEnabled = false, PlatformSupported = true;
 };
 
-// Keeps a scale for the buffers that may shrink, from what the last frames cost. Dormant until `Enable`.
+// Scales the resizable buffers according to the GPU time of the last frames. Does nothing until `Enable` is called.
 class DynamicResolution : public engine::Component {
 public:
     static constexpr unsigned ScaleRaiseCounterLimit = 360, ScaleRaiseCounterSmallIncrement = 3,
                               ScaleRaiseCounterBigIncrement = 10;
-    // Shares of a frame's time.
+    // Fractions of the frame time.
     static constexpr double HeadroomThreshold = 0.06, DeltaThreshold = 0.035;
     static constexpr float ScaleIncreaseBasis = 0.035f, ScaleIncreaseSmallFactor = 0.25f, ScaleIncreaseBigFactor = 1,
                            ScaleHeadroomClampMin = 0.1f, ScaleHeadroomClampMax = 0.5f;
@@ -22,7 +23,7 @@ public:
 
     static inline engine::PerWorld<ResolutionState> shared;
 
-    void SetNewScale(float scale); // once, for the buffers alone
+    void SetNewScale(float scale); // resizes the buffers once; CurrentScaleFactor stays the same
     static void Enable();
     static void Disable();
     static void ResetScale();
@@ -36,19 +37,19 @@ public:
     void onDestroy() override;
 
 private:
-    void takeStatistics();
+    void readFrameTiming();
     int FrameCount = 0;
     double GPUFrameTime = 0, CPUFrameTime = 0, GPUTimeDelta = 0; // milliseconds
     unsigned ScaleRaiseCounter = 0;
 };
 
-// Steps the render scale up or down once a second, so that the headset's frame rate holds.
+// Raises or lowers the render scale once a second to hold the headset's frame rate.
 class AdaptiveFFRManager : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<AdaptiveFFRManager>> theInstance;
     static AdaptiveFFRManager* Instance() { return *theInstance; }
 
-    float appPerfRate = 72, targetFrameRate = 80; // frames a second
+    float appPerfRate = 72, targetFrameRate = 80; // frames per second
     float frameRateCheckInterval = 1;             // seconds
     int frameRateSamples = 30;
     bool enableAdaptiveFoveation = true;

@@ -2,11 +2,11 @@
 
 #include "engine/scene/world.h"
 
-// A tool for whoever builds scenes: moves an object's uneven scale to a child that carries its mesh, so that what hangs
-// on the object is no longer skewed.
+// Editor tool: moves an object's non-uniform scale to a new child with its mesh, so that the object's other children
+// are no longer skewed.
 class FixNonUniformScale : public engine::Component {
 public:
     bool running = false;
-    void Run(); // once, then it removes itself
+    void Run(); // calls MakeUniform, then removes this component
     void MakeUniform();
 };

@@ -36,7 +36,7 @@ void GameObjectDissolveController::CollectMaterials() {
     }
     StartDissolve();
     hasCollectMaterial = true;
-    writeProperties(); // or the first picture would show it as the last dissolve left it
+    writeProperties(); // otherwise the first frame would show the values of the last dissolve
 }
 void GameObjectDissolveController::collect(Renderer& renderer) {
     bool isMesh = dynamic_cast<MeshRenderer*>(&renderer) || dynamic_cast<SkinnedMeshRenderer*>(&renderer);
@@ -83,7 +83,7 @@ void GameObjectDissolveController::writeProperties() {
     }
     if (visualEffect) visualEffect->values["Particle Edge"] = currrentVFXParticleEdge;
 }
-void GameObjectDissolveController::onBeforeRender() { // each picture shows the latest value
+void GameObjectDissolveController::onBeforeRender() { // each frame shows the latest values
     if (hasCollectMaterial) writeProperties();
 }
 
@@ -93,8 +93,7 @@ void GameObjectDissolveController::onDisable() {
         if (material && material->has(useDissolve)) setSwitches(*material, false);
 }
 
-// --- the end: a copy that differs in nothing but the dissolve, and that nobody else knows of, gives way to its
-// original
+// --- clean-up: an original material is restored if its copy differs only in dissolve properties and has no other user
 
 static bool belongsToDissolve(const std::string& name) {
     return name.find("DISSOLVE") != std::string::npos || name.find("Dissolve") != std::string::npos ||
@@ -126,14 +125,15 @@ void GameObjectDissolveController::onDestroy() {
     for (Slot& slot : slots) {
         if (!slot.renderer || !slot.copy || !slot.original || slot.renderer->sharedMaterial(slot.index) != slot.copy)
             continue;
-        const Life& life = *slot.copy->life(); // the renderer and we keep it, the renderer refers to it
+        // This component and the renderer own the copy; a higher count means other users.
+        const Life& life = *slot.copy->life();
         if (life.keepers <= 2 && life.references <= 2 && looksLike(*slot.copy, *slot.original))
             slot.renderer->setSharedMaterial(slot.original, slot.index);
     }
     slots.clear();
 }
 
-// --- in and out
+// --- animation
 
 void GameObjectDissolveController::ShowSelf(float value, float time, std::function<void()> action) {
     if (showDelay != 0) start(animateLater(value, time, std::move(action)));
@@ -174,7 +174,7 @@ void GameObjectDissolveController::SetMaterialMesh(SkinnedMeshRenderer* skin) {
 DESCRIBE_ENUM(GameObjectDissolveController::DissolveType, Verticle, Vertex);
 DESCRIBE(GameObjectDissolveController, Component) {
     field<&Self::visualEffect>("visualEffect");
-    field<&Self::dissolveIndex>("dissolveIndex").isStored = false; // a copy takes one of its own
+    field<&Self::dissolveIndex>("dissolveIndex").isStored = false; // each copy gets its own value
     field<&Self::initOnEnable>("initOnEnable");
     field<&Self::hasCollectMaterial>("hasCollectMaterial").isStored = false;
     field<&Self::createMaterial>("createMaterial");

@@ -5,17 +5,17 @@
 #include "engine/scene/routine.h"
 #include "engine/scene/world.h"
 
-// Lets objects appear and vanish piece by piece: a glowing edge wanders over them.
+// Dissolves objects and lets them reappear: a glowing edge moves over them.
 class GameObjectDissolveController : public engine::Component {
 public:
-    enum class DissolveType { Verticle, Vertex }; // from above down, or by the red of the mesh's vertices
+    enum class DissolveType { Verticle, Vertex }; // by height, or by the red of the vertex colours
 
-    engine::Ref<engine::ParticleEffect> visualEffect; // along the edge
-    int dissolveIndex = 0;                            // in `allControllers`
+    engine::Ref<engine::ParticleEffect> visualEffect; // particles along the edge
+    int dissolveIndex = 0;                            // key in `allControllers`
     bool initOnEnable = true, hasCollectMaterial = false;
-    bool createMaterial = false; // the renderers get fresh copies even of materials that are theirs alone
-    float showDelay = 0;         // seconds before `ShowSelf` begins
-    std::vector<engine::Ref<engine::SceneObject>> targets; // none: its own object
+    bool createMaterial = false;                           // copies even materials that no other renderer uses
+    float showDelay = 0;                                   // seconds before `ShowSelf` begins
+    std::vector<engine::Ref<engine::SceneObject>> targets; // empty: the component's own object
     DissolveType type = DissolveType::Verticle;
     bool dissolveReverce = false;
     engine::Keep<engine::Texture> noiseTexture2D;
@@ -28,8 +28,8 @@ public:
     static inline engine::PerWorld<std::map<int, engine::Ref<GameObjectDissolveController>>> allControllers;
     static inline engine::PerWorld<int> currentDissolveIndex;
 
-    void ShowSelf(float value, float time,
-                  std::function<void()> action = {}); // a height goes by `value`, a colour to it
+    // Animates currentHeight by `value`, or currentColorIncrement to `value`, depending on `type`.
+    void ShowSelf(float value, float time, std::function<void()> action = {});
     void ShowSelfNow(float value);
     void ShowVFXEffect(float value, float time, std::function<void()> action = {});
     void SendVFXEvent(const std::string& eventName);
@@ -43,7 +43,7 @@ public:
     void onDestroy() override;
 
 private:
-    struct Slot { // whose material was replaced by a copy
+    struct Slot { // a material slot whose material was replaced by a copy
         engine::Ref<engine::Renderer> renderer;
         int index = 0;
         engine::Keep<engine::Material> original, copy;

@@ -12,8 +12,8 @@ using namespace engine;
 
 namespace Varnholt::Framework {
 
-static PipelineAsset& active() { return Quality::current().pipeline(); }
-static PipelineAsset* usual() { return Quality::current().defaultPipeline; }
+static PipelineAsset& activePipeline() { return Quality::current().pipeline(); }
+static PipelineAsset* defaultPipeline() { return Quality::current().defaultPipeline; }
 static CameraOption option(bool on) { return on ? CameraOption::On : CameraOption::Off; }
 
 void GraphSetting::Init() {
@@ -29,9 +29,8 @@ void GraphSetting::Startup() {
     HOTFIX(void, Startup);
     initState = InitState::Inited;
     Log& log = theLog();
-    auto set = [](auto& setting, auto to) {
-        std::atomic_ref{setting}.store(to);
-    }; // other threads write into the log meanwhile
+    // Atomic, because other threads write into the log at the same time.
+    auto set = [](auto& setting, auto to) { std::atomic_ref{setting}.store(to); };
     set(log.enabled, !_closeLog);
     if (!_closeLog) set(log.filter, LogLevel::Error);
     for (LogLevel level : {LogLevel::Info, LogLevel::Warning}) set(log.traces[int(level)], false);
@@ -73,7 +72,7 @@ void GraphSetting::EnableOpaqueTexture(bool on) {
     HOTFIX(void, set_EnableOpaqueTexture, on);
     _enableOpaque = on;
     if (Camera* camera = CameraData()) camera->data.opaqueTexture = option(on);
-    if (usual()) usual()->opaqueTexture = on;
+    if (defaultPipeline()) defaultPipeline()->opaqueTexture = on;
 }
 bool GraphSetting::EnableScriptableRenderPipelineBatching() {
     HOTFIX(bool, get_EnableScriptableRenderPipelineBatching);
@@ -82,9 +81,9 @@ bool GraphSetting::EnableScriptableRenderPipelineBatching() {
 void GraphSetting::EnableScriptableRenderPipelineBatching(bool on) {
     HOTFIX(void, set_EnableScriptableRenderPipelineBatching, on);
     _enableScriptableRenderPipelineBatching = on;
-    for (auto& level : Quality::current().levels) // one switch for all
+    for (auto& level : Quality::current().levels) // applies to all quality levels
         if (level.pipeline) level.pipeline->batcher = on;
-    if (usual()) usual()->batcher = on;
+    if (defaultPipeline()) defaultPipeline()->batcher = on;
 }
 bool GraphSetting::EnableDynamicBatching() {
     HOTFIX(bool, get_EnableDynamicBatching);
@@ -93,7 +92,7 @@ bool GraphSetting::EnableDynamicBatching() {
 void GraphSetting::EnableDynamicBatching(bool on) {
     HOTFIX(void, set_EnableDynamicBatching, on);
     _enableDynamicBatching = on;
-    if (usual()) usual()->dynamicBatching = on;
+    if (defaultPipeline()) defaultPipeline()->dynamicBatching = on;
 }
 int GraphSetting::qualityLevel() {
     HOTFIX(int, get_qualityLevel);
@@ -102,7 +101,7 @@ int GraphSetting::qualityLevel() {
 
 void GraphSetting::ApplyResolutionScale(float scale) {
     HOTFIX(void, ApplyResolutionScale, scale);
-    active().renderScale = scale;
+    activePipeline().renderScale = scale;
     Logger::Log("Pipeline renderScale 已设置为: {0}", scale);
 }
 int GraphSetting::GetQualityLevel() {
@@ -118,18 +117,18 @@ void GraphSetting::SetQualityLevel(int level) {
     HOTFIX(void, SetQualityLevel, level);
     Logger::Log("===graphic SetQualityLevel: {0}", level);
     Quality& quality = Quality::current();
-    quality.setLevel(std::min(level < 2 ? 1 : 2, int(quality.levels.size()) - 1),
-                     false); // content may have fewer of them
+    // Content may define fewer levels.
+    quality.setLevel(std::min(level < 2 ? 1 : 2, int(quality.levels.size()) - 1), false);
     SaveQualityLevel(level);
     SynchroAA();
 }
 void GraphSetting::SynchroAA() {
     HOTFIX(void, SynchroAA);
-    Quality::current().antiAliasing = active().msaaSamples;
+    Quality::current().antiAliasing = activePipeline().msaaSamples;
 }
 void GraphSetting::SetMsaaSampleCount(int count) {
     HOTFIX(void, SetMsaaSampleCount, count);
-    active().msaaSamples = count;
+    activePipeline().msaaSamples = count;
     Logger::Log("[GraphSetting] MSAA Sample Count set to {0}", count);
 }
 void GraphSetting::SetShaderLODLevel(int level) {

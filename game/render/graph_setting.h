@@ -6,13 +6,13 @@
 
 namespace Varnholt::Framework {
 
-// The graphics switches that the game turns while it runs. The last service to start. Scale and samples concern the
-// pipeline asset in force; depth, opaque texture and batching the default one.
+// Graphics settings that can change while the game runs. This service starts last. Render scale and MSAA belong to the
+// active pipeline asset; depth texture, opaque texture and batching to the default one.
 class GraphSetting : public MonoSingleton<GraphSetting>, public IInitializable {
 public:
     engine::Ref<engine::Camera> mainCamera;
-    engine::Keep<engine::PipelineAsset> hignRenderPipelineAsset, midRenderPipelineAsset,
-        lowRenderPipelineAsset; // for scripts
+    // Not used by the engine; scripts may store pipeline assets here.
+    engine::Keep<engine::PipelineAsset> hignRenderPipelineAsset, midRenderPipelineAsset, lowRenderPipelineAsset;
     engine::Ref<DynamicResolution> dynamicResolution;
     std::string qualityLevelKey = "Quillmare_QualityLevel";
 
@@ -33,7 +33,7 @@ public:
     int qualityLevel();
 
     void ApplyResolutionScale(float scale);
-    int GetQualityLevel(); // the stored one, -1 before any was chosen
+    int GetQualityLevel(); // the stored level; -1 if none was stored
     int SaveQualityLevel(int level);
     void SetQualityLevel(int level);
     void SynchroAA();
@@ -44,7 +44,7 @@ public:
     std::string GetDeviceName();
     std::string GetDeviceType();
 
-    // --- what cameras offer to shaders: bits of `Camera::textureMode`
+    // --- textures that cameras provide for shaders: bits of `Camera::textureMode`
     enum DepthTextureMode { None = 0, Depth = 1, DepthNormals = 2, MotionVectors = 4 };
     struct TextureStatus {
         bool depth = false, opaque = false;
@@ -53,7 +53,7 @@ public:
     void SetCameraDepthTexture(bool enable);
     void SetCameraDepthNormalsTexture(bool enable);
     void SetCameraMotionVectors(bool enable);
-    int GetCameraDepthTextureMode(); // of the main camera
+    int GetCameraDepthTextureMode(); // the main camera's `textureMode`
     void CheckCameraDepthStatus();
     void SetCameraPerformanceMode();
     void SetCameraQualityMode();
@@ -72,9 +72,9 @@ public:
     void ApplyToAllCameras(bool enableDepth, bool enableMotionVectors);
     void ForceSyncDepthTexture();
     void CheckDepthTextureStatus();
-    TextureStatus GetCameraTextureStatus(); // what the default pipeline asset asks for
+    TextureStatus GetCameraTextureStatus(); // the settings of the default pipeline asset
 
-    // The same once more, under the names that scripts know.
+    // --- aliases for scripts
     void SetMainCameraDepthTexture(bool enable);
     void SetMainCameraDepthNormals(bool enable);
     void SetMainCameraMotionVectors(bool enable);
@@ -87,10 +87,10 @@ public:
     void SetCameraQualityModeFromLua();
     void ConfigureCameraTexturesFromLua(bool enableDepth, bool enableOpaque);
 
-    // --- by itself
-    void AutoConfigureCameraTextures();      // by the device
-    void SmartAutoConfigureCameraTextures(); // by the device and what stands in the scenes
-    void StartPerformanceMonitoring();       // falls back where frames take too long
+    // --- automatic configuration
+    void AutoConfigureCameraTextures();      // chooses the textures by device
+    void SmartAutoConfigureCameraTextures(); // chooses the textures by device and scene complexity
+    void StartPerformanceMonitoring();       // switches textures off and on with the frame rate
 
 private:
     DESCRIBED;

@@ -8,13 +8,13 @@
 using namespace engine;
 
 namespace {
-struct Corner {     // all vertices of one place
-    Vector3 sum{0}; // of the faces around it, by the angle they take
+struct Corner {           // all vertices at one position
+    Vector3 direction{0}; // sum of the surrounding faces' normals, weighted by angle
     Vector3 neighbours{0};
     int count = 0;
-    float least = 1; // how far it leans away from one of its faces
+    float minCosine = 1; // the smallest between the direction and a surrounding normal
 };
-struct PlaceHash {
+struct PositionHash {
     size_t operator()(const Vector3& p) const {
         uint32_t bits[3];
         std::memcpy(bits, &p, sizeof bits);
@@ -30,75 +30,76 @@ struct Edge {
 
 static std::vector<Vector4> growDirections(const std::vector<Vector3>& vertices, const std::vector<uint32_t>& indices,
                                            const Vector3& extents, const Vector3& scale) {
-    std::unordered_map<Vector3, uint32_t, PlaceHash> places;
-    std::vector<uint32_t> placeOf(vertices.size());
-    std::vector<Vector3> at;
+    std::unordered_map<Vector3, uint32_t, PositionHash> cornerAt;
+    std::vector<uint32_t> cornerOf(vertices.size());
+    std::vector<Vector3> positions;
     Vector3 size = extents * glm::abs(scale);
-    float grid = std::max({size.x, size.y, size.z, 1e-6f}) / 65536; // what is closer than this is one place
-    for (size_t i = 0; i < placeOf.size(); ++i) {
+    float grid = std::max({size.x, size.y, size.z, 1e-6f}) / 65536; // vertices that are closer than this share a corner
+    for (size_t i = 0; i < cornerOf.size(); ++i) {
         Vector3 p = glm::round(vertices[i] * scale / grid) * grid + Vector3(0); // -0 becomes 0
-        auto [found, isNew] = places.try_emplace(p, uint32_t(at.size()));
-        if (isNew) at.push_back(p);
-        placeOf[i] = found->second;
+        auto [found, isNew] = cornerAt.try_emplace(p, uint32_t(positions.size()));
+        if (isNew) positions.push_back(p);
+        cornerOf[i] = found->second;
     }
 
-    float side = scale.x * scale.y * scale.z < 0 ? -1.0f : 1.0f; // in a mirror, triangles turn the other way
-    std::vector<Corner> corners(at.size());
+    float side = scale.x * scale.y * scale.z < 0 ? -1.0f : 1.0f; // a negative scale reverses the triangles
+    std::vector<Corner> corners(positions.size());
     struct Plane {
         uint32_t corner;
         Vector3 normal;
     };
     std::vector<Plane> planes;
     std::unordered_map<uint64_t, Edge> edges;
-    auto lean = [&](uint32_t corner, const Vector3& normal, float weight) {
-        corners[corner].sum += normal * weight;
+    auto addNormal = [&](uint32_t corner, const Vector3& normal, float weight) {
+        corners[corner].direction += normal * weight;
         planes.push_back({corner, normal});
     };
     for (size_t i = 0; i + 2 < indices.size(); i += 3) {
-        uint32_t c[3] = {placeOf[indices[i]], placeOf[indices[i + 1]], placeOf[indices[i + 2]]};
-        Vector3 normal = glm::cross(at[c[1]] - at[c[0]], at[c[2]] - at[c[0]]);
+        uint32_t c[3] = {cornerOf[indices[i]], cornerOf[indices[i + 1]], cornerOf[indices[i + 2]]};
+        Vector3 normal = glm::cross(positions[c[1]] - positions[c[0]], positions[c[2]] - positions[c[0]]);
         float area = glm::length(normal);
         if (area < 1e-12f) continue;
         normal *= side / area;
         for (int k = 0; k < 3; ++k) {
             uint32_t here = c[k], next = c[(k + 1) % 3], other = c[(k + 2) % 3];
-            Vector3 x = normalized((at[next] - at[here]) * 1000.0f), y = normalized((at[other] - at[here]) * 1000.0f);
-            lean(here, normal, std::acos(clamp(dot(x, y), -1, 1)));
-            corners[here].neighbours += at[next] + at[other], corners[here].count += 2;
+            Vector3 x = normalized((positions[next] - positions[here]) * 1000.0f),
+                    y = normalized((positions[other] - positions[here]) * 1000.0f);
+            addNormal(here, normal, std::acos(clamp(dot(x, y), -1, 1)));
+            corners[here].neighbours += positions[next] + positions[other], corners[here].count += 2;
             Edge& edge = edges[uint64_t(std::min(here, next)) << 32 | std::max(here, next)];
             edge.from = here, edge.to = next, ++edge.triangles;
             edge.outward = glm::cross(x, normal);
             if (dot(edge.outward, y) > 0) edge.outward = -edge.outward;
         }
     }
-    // Where a sheet ends, it grows sideways and nowhere else.
+    // At an open edge, vertices move only sideways, away from the surface.
     std::vector<bool> isOpen(corners.size());
     for (auto& [key, edge] : edges)
         if (edge.triangles == 1) isOpen[edge.from] = isOpen[edge.to] = true;
     std::erase_if(planes, [&](const Plane& plane) { return isOpen[plane.corner]; });
     for (size_t i = 0; i < corners.size(); ++i)
-        if (isOpen[i]) corners[i].sum = Vector3(0);
+        if (isOpen[i]) corners[i].direction = Vector3(0);
     for (auto& [key, edge] : edges)
         if (edge.triangles == 1)
-            for (uint32_t end : {edge.from, edge.to}) lean(end, normalized(edge.outward), 1);
+            for (uint32_t end : {edge.from, edge.to}) addNormal(end, normalized(edge.outward), 1);
 
     for (Corner& corner : corners) {
-        bool isSharp = glm::length(corner.sum) < 0.05f; // both sides of a sheet
+        bool isFlat = glm::length(corner.direction) < 0.05f; // the normals of a sheet's two sides cancel each other out
         Vector3 middle = corner.count ? corner.neighbours / float(corner.count) : Vector3(0);
-        corner.sum = isSharp ? (at[size_t(&corner - corners.data())] - middle) * 1000.0f : corner.sum;
-        corner.sum = normalized(corner.sum);
+        corner.direction = isFlat ? (positions[size_t(&corner - corners.data())] - middle) * 1000.0f : corner.direction;
+        corner.direction = normalized(corner.direction);
     }
     for (const Plane& plane : planes)
-        corners[plane.corner].least =
-            std::min(corners[plane.corner].least, dot(corners[plane.corner].sum, plane.normal));
+        corners[plane.corner].minCosine =
+            std::min(corners[plane.corner].minCosine, dot(corners[plane.corner].direction, plane.normal));
 
-    std::vector<Vector4> tangents(placeOf.size());
-    Vector3 back = 1.0f / glm::max(glm::abs(scale), Vector3(1e-6f)) *
-                   glm::sign(scale + Vector3(1e-20f)); // it is drawn with the scale again
+    std::vector<Vector4> tangents(cornerOf.size());
+    // The copy is drawn with the scale, so the directions are divided by it.
+    Vector3 unscale = 1.0f / glm::max(glm::abs(scale), Vector3(1e-6f)) * glm::sign(scale + Vector3(1e-20f));
     for (size_t i = 0; i < tangents.size(); ++i) {
-        const Corner& corner = corners[placeOf[i]];
-        tangents[i] =
-            Vector4(glm::normalize(corner.sum * back + Vector3(0, 1e-12f, 0)), 1 / clamp(corner.least, 0.7f, 1));
+        const Corner& corner = corners[cornerOf[i]];
+        tangents[i] = Vector4(glm::normalize(corner.direction * unscale + Vector3(0, 1e-12f, 0)),
+                              1 / clamp(corner.minCosine, 0.7f, 1));
     }
     return tangents;
 }
@@ -109,7 +110,7 @@ static std::vector<uint32_t> allTriangles(const Mesh& mesh) {
 }
 
 namespace {
-// Which way a mesh grows, found by whoever comes first: the pool, or who wants to know it.
+// Calculates the directions for a mesh once: in the pool, or in result() if the pool has not begun yet.
 struct Growth {
     std::vector<Vector3> vertices;
     std::vector<uint32_t> triangles;
@@ -134,8 +135,8 @@ struct Grown {
     Ref<const Mesh> source;
     uint32_t version; // of the source
     Vector3 scale;
-    std::shared_ptr<Growth> growth; // until there is a copy
-    Ref<Mesh> copy;                 // as long as somebody shows it
+    std::shared_ptr<Growth> growth; // null once there is a copy
+    Ref<Mesh> copy;                 // null when no outline uses it any more
 };
 }
 static PerWorld<std::unordered_map<const Mesh*, std::vector<Grown>>> grown;
@@ -156,9 +157,9 @@ static Grown& growthOf(const Mesh& source, const Vector3& scale) {
     return one;
 }
 namespace {
-// The pool gets copies of the meshes: one a frame, as a room may bring many.
-struct GrowingSoon {
-    explicit GrowingSoon(World& world) {
+// Starts the pool's calculations, one per frame: each copies a mesh, and a new room may bring many.
+struct GrowthQueue {
+    explicit GrowthQueue(World& world) {
         world.at(Stage::End, [this] {
             for (bool isNew = false; !isNew && !wanted.empty(); wanted.pop_back()) isNew = begin(wanted.back());
         });
@@ -173,12 +174,12 @@ struct GrowingSoon {
     std::vector<std::pair<Ref<const Mesh>, Vector3>> wanted;
 };
 }
-void growAhead(const Mesh& source, const Vector3& scale) {
-    World::current().part<GrowingSoon>().wanted.emplace_back(&source, scale);
+void prepareGrowingCopy(const Mesh& source, const Vector3& scale) {
+    World::current().part<GrowthQueue>().wanted.emplace_back(&source, scale);
 }
 
 Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
-    if (!source.fault().empty()) return source.copy(); // whoever draws it says so
+    if (!source.fault().empty()) return source.copy(); // the renderer logs the fault
     Grown& one = growthOf(source, scale);
     if (one.copy) return one.copy.get();
     Keep<Mesh> copy = source.copy();

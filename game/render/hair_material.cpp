@@ -79,7 +79,7 @@ void HairMaterial::DisableKeyword(const std::string& keyword) {
     for (auto& material : hairMaterials) material->setKeyword(keyword, false);
 }
 Material& HairMaterial::first() const {
-    if (hairMaterials.empty()) throw Error("no hair was gathered");
+    if (hairMaterials.empty()) throw Error("no hair materials were collected");
     return *hairMaterials.front();
 }
 float HairMaterial::GetFloat(Property nameId, bool propertyIsMandatory) const {

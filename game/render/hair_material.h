@@ -2,7 +2,7 @@
 
 #include "engine/graphics/renderer.h"
 
-// One hair material as it was when it was gathered.
+// The properties of a hair material when it was collected.
 struct HairMaterialPropertiesForRevert {
     engine::Ref<engine::Material> material;
     float threshold = 0, receiveLights = 0, lightIntensity = 0;
@@ -22,7 +22,7 @@ struct HairMaterialPropertiesForRevert {
     void Revert() const;
 };
 
-// All hair of an object, changed as one and given back as it was.
+// Changes all hair materials of an object together, and restores them.
 class HairMaterial : public engine::Asset {
 public:
     static const engine::Property Threshold, ReceiveLights, LightIntensity, BaseMap, BaseColor, BumpScale, BumpMap,
@@ -35,7 +35,8 @@ public:
                                 *Keyword_VertexColorOff = "_VERTEX_COLOR_OFF",
                                 *Keyword_VertexColorDebug = "_VERTEX_COLOR_DEBUG";
 
-    std::vector<engine::Keep<engine::Material>> hairMaterials; // as often as renderers have them
+    // One entry for each use, so a material may be listed several times.
+    std::vector<engine::Keep<engine::Material>> hairMaterials;
     std::vector<HairMaterialPropertiesForRevert> materialOriProperties;
 
     static bool IsHairShader(engine::Material* material);
@@ -43,15 +44,15 @@ public:
     bool HasMaterials() const { return !hairMaterials.empty(); }
     void EnableKeyword(const std::string& keyword);
     void DisableKeyword(const std::string& keyword);
-    // Reads ask the first material, or the first that has the property; they want at least one gathered.
+    // Returns the value of the first material; if the property is not mandatory, of the first material that has it.
     float GetFloat(engine::Property nameId, bool propertyIsMandatory) const;
     void SetFloat(engine::Property nameId, float value, bool propertyIsMandatory);
-    engine::Color GetColor(engine::Property nameId) const;
+    engine::Color GetColor(engine::Property nameId) const; // the value of the first material
     void SetColor(engine::Property nameId, const engine::Color& color);
-    engine::Texture* GetTexture(engine::Property nameId) const;
+    engine::Texture* GetTexture(engine::Property nameId) const; // the value of the first material
     void SetTexture(engine::Property nameId, engine::Texture* texture);
     void Revert();
 
 private:
-    engine::Material& first() const;
+    engine::Material& first() const; // throws if there is none
 };

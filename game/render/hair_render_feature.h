@@ -3,7 +3,7 @@
 #include "engine/graphics/pipeline.h"
 #include "engine/scene/world.h"
 
-// Draws what shaders have passes of their own for: hair, whose dense parts come first and its fine ends after them.
+// Draws special passes of shaders, such as those for hair: first its dense parts, then its fine ends.
 class HairRenderFeature : public engine::RenderFeature {
 public:
     enum class QueueType { Opaque, Transparent };
@@ -19,7 +19,7 @@ public:
         FilterSettings filterSettings;
     };
     PassSettings settings;
-    static inline engine::PerWorld<engine::Ref<HairRenderFeature>> instance; // the one created last
+    static inline engine::PerWorld<engine::Ref<HairRenderFeature>> instance; // the feature that was created last
 
     void create() override;
     void addPasses(engine::PassList& passes, engine::Camera& camera) override;

@@ -8,17 +8,18 @@ using namespace engine;
 
 namespace Varnholt::GamePlay {
 
-using Part = std::vector<Ref<Renderer>>; // finest first; a gap for each that has nothing to show, but never at the end
+// The renderers of a part, the finest first. Null where there is nothing to show, but never at the end.
+using Part = std::vector<Ref<Renderer>>;
 
 static bool showsNothing(const Renderer& renderer) {
     auto* skin = dynamic_cast<const SkinnedMeshRenderer*>(&renderer);
     return skin ? !skin->sharedMesh : renderer.sharedMaterials().empty();
 }
-// Everything of a part stays off until a level shows it.
+// Disables all renderers of a part; levelOf enables those that are needed.
 static Part take(LodGroup& group) {
     Part part;
     for (Renderer* renderer : group.object().allInChildren<Renderer>(true)) {
-        if (isCompanion(*renderer)) continue; // an outline follows what it belongs to
+        if (isCompanion(*renderer)) continue; // an outline follows its source
         renderer->setEnabled(false);
         part.push_back(showsNothing(*renderer) ? nullptr : renderer);
     }
@@ -26,7 +27,7 @@ static Part take(LodGroup& group) {
     while (!part.empty() && !part.back()) part.pop_back();
     return part;
 }
-// A part that lacks this level shows the next coarser one, or its last: else it would be missing from the whole.
+// A part without this level uses its next coarser one, or its last one; otherwise the part would be missing.
 static LodLevel levelOf(const std::vector<Part>& parts, size_t index, float screenHeight) {
     LodLevel level{screenHeight, {}};
     for (const Part& part : parts) {
@@ -44,10 +45,10 @@ void LODGroupRecombine::Recombine() {
     if (groups.size() < 2) return;
     lODGroup = object().getOrAdd<LodGroup>();
     std::vector<Part> parts;
-    size_t most = 2;
+    size_t levelCount = 2;
     for (LodGroup* group : groups)
-        if (group != lODGroup) most = std::max(most, parts.emplace_back(take(*group)).size());
-    logInfo("renderers count:{0}", most);
+        if (group != lODGroup) levelCount = std::max(levelCount, parts.emplace_back(take(*group)).size());
+    logInfo("renderers count:{0}", levelCount);
 
     constexpr size_t coarse = 3;
     size_t fine = size_t(std::max(Quality::current().level(), 0));

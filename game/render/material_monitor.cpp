@@ -100,7 +100,7 @@ std::string MaterialUsageData::GetSurfaceTypeText() const {
     return surfaceType < 0 ? "Unknown" : surfaceType == 0 ? "Opaque" : "Transparent";
 }
 std::string MaterialUsageData::GetCullModeText() const {
-    if (!(cullMode >= 0)) return "Unknown"; // nor what is no number
+    if (!(cullMode >= 0)) return "Unknown"; // also when it is NaN
     static constexpr const char* names[] = {"Off", "Front", "Back"};
     return cullMode < 3 ? names[int(cullMode)] : format("Custom({0})", cullMode);
 }
@@ -170,7 +170,7 @@ Keep<MaterialMonitorReport> SceneMaterialMonitor::ScanScene(const std::string& s
             logWarning("Found a null renderer in the scene. Skipping.");
             continue;
         }
-        for (auto& material : renderer->sharedMaterials()) { // reading `materials` would give each renderer copies
+        for (auto& material : renderer->sharedMaterials()) { // `materials()` would create copies for each renderer
             if (material) add(*material, *renderer);
             else logWarning("Renderer '{0}' has a null material. Skipping.", renderer->object().name());
         }
@@ -198,28 +198,28 @@ Keep<MaterialUsageData> SceneMaterialMonitor::GetMaterialUsage(Material* materia
                               [&](auto& usage) { return usage->material == material; });
     return found == materialUsageMap.end() ? nullptr : *found;
 }
-template <class Condition> static Usages those(const Usages& all, const Condition& condition) {
+template <class Condition> static Usages filtered(const Usages& all, const Condition& condition) {
     Usages some;
     std::copy_if(all.begin(), all.end(), std::back_inserter(some), [&](auto& usage) { return condition(*usage); });
     return some;
 }
 Usages SceneMaterialMonitor::GetProblematicMaterials() const {
-    return those(materialUsageMap, [](auto& usage) { return usage.issueType != MaterialIssueType::None; });
+    return filtered(materialUsageMap, [](auto& usage) { return usage.issueType != MaterialIssueType::None; });
 }
 Usages SceneMaterialMonitor::GetHighUsageMaterials(int threshold) const {
-    return those(materialUsageMap, [=](auto& usage) { return usage.usageCount >= threshold; });
+    return filtered(materialUsageMap, [=](auto& usage) { return usage.usageCount >= threshold; });
 }
 Usages SceneMaterialMonitor::GetTransparentMaterials() const {
-    return those(materialUsageMap, [](auto& usage) { return usage.hasTransparency; });
+    return filtered(materialUsageMap, [](auto& usage) { return usage.hasTransparency; });
 }
 Usages SceneMaterialMonitor::GetNonInstancedHighUsageMaterials(int threshold) const {
-    return those(materialUsageMap, [=](auto& usage) { return !usage.isInstanced && usage.usageCount >= threshold; });
+    return filtered(materialUsageMap, [=](auto& usage) { return !usage.isInstanced && usage.usageCount >= threshold; });
 }
 std::unique_ptr<UniqueMaterialManager> SceneMaterialMonitor::GetMaterialOptimizer() const {
     return std::make_unique<UniqueMaterialManager>();
 }
 
-// --- the one that keeps them
+// --- manager
 
 MaterialMonitorManager* MaterialMonitorManager::Instance() {
     if (!*current) {

@@ -3,7 +3,7 @@
 #include "engine/graphics/renderer.h"
 #include "engine/scene/world.h"
 
-// What the materials of a scene cost, and what looks wasteful in them.
+// Reports on the materials of a scene: memory, use and possible problems.
 namespace MaterialMonitor {
 
 class UniqueMaterialManager;
@@ -17,7 +17,7 @@ public:
 
     engine::Keep<engine::Material> material;
     std::string materialName, shaderName;
-    int usageCount = 0; // slots that have it
+    int usageCount = 0; // material slots that use it
     std::vector<engine::Ref<engine::SceneObject>> usingObjects;
     std::vector<engine::Ref<engine::Renderer>> usingRenderers;
     int textureCount = 0;
@@ -26,12 +26,12 @@ public:
     MaterialIssueType issueType = MaterialIssueType::None;
     std::string issueDescription;
     int renderQueue = 0;
-    float surfaceType = -1, cullMode = -1, zWrite = -1; // -1: it has none
+    float surfaceType = -1, cullMode = -1, zWrite = -1; // -1: not a property of the shader
     bool hasEmission = false, hasNormalMap = false, hasAlphaClip = false;
     int workflowMode = -1; // 0 metallic, 1 specular
-    float smoothness = -1; // -2: from a picture
+    float smoothness = -1; // -1: unknown, -2: from a texture
 
-    void AnalyzeIssues(); // once its uses are counted
+    void AnalyzeIssues(); // to be called again when usageCount has changed
     std::string GetSurfaceTypeText() const;
     std::string GetCullModeText() const;
     std::string GetZWriteText() const;
@@ -73,7 +73,7 @@ public:
     void CalculateStatistics();
 };
 
-// All renderers below a scene's roots, in the order of the hierarchy, switched off ones too.
+// Returns all renderers of a scene in the order of the hierarchy, including inactive ones.
 std::vector<engine::Renderer*> renderersOfScene(const std::string& scene);
 
 class SceneMaterialMonitor : public engine::Asset {
@@ -86,17 +86,17 @@ public:
     Usages GetHighUsageMaterials(int threshold) const;
     Usages GetTransparentMaterials() const;
     Usages GetNonInstancedHighUsageMaterials(int threshold) const;
-    std::unique_ptr<UniqueMaterialManager>
-    GetMaterialOptimizer() const; // of no scene object: it only does what it is told
+    // Returns a manager without a scene object, which does nothing by itself.
+    std::unique_ptr<UniqueMaterialManager> GetMaterialOptimizer() const;
     void Clear() { materialUsageMap.clear(), sceneRenderers.clear(); }
 
 private:
     void add(engine::Material& material, engine::Renderer& renderer);
-    Usages materialUsageMap; // in the order in which they were seen
+    Usages materialUsageMap; // in the order in which they were found
     std::vector<engine::Ref<engine::Renderer>> sceneRenderers;
 };
 
-// Keeps the last ten reports, and scans by itself where it is told to.
+// Keeps the last ten reports. With enableAutoMonitoring it scans the scene at regular intervals.
 class MaterialMonitorManager : public engine::Component {
 public:
     bool enableAutoMonitoring = false;

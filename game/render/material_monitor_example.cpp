@@ -7,7 +7,7 @@ using namespace engine;
 
 namespace MaterialMonitor::Examples {
 
-// Puts each report into the log and its sums on the screen.
+// Logs each report, and shows its totals on the screen.
 class MaterialMonitorExample : public Component {
 public:
     bool enableAutoMonitoring = false;

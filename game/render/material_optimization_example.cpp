@@ -82,7 +82,7 @@ private:
     }
 };
 
-// Merges a scene's materials by itself soon after it was entered, from stored data where there is some.
+// Merges a scene's materials shortly after it was loaded. Uses stored data if there is any.
 class RuntimeMaterialOptimizationExample : public Component {
 public:
     bool autoOptimizeOnStart = true, usePersistedData = true;

@@ -16,7 +16,7 @@ void Outline::InitOutlineMaterials() {
     if (!outlineFillMaterial) outlineFillMaterial = content().resource<Material>("Materials/OutlineFill");
 }
 void Outline::onCreate() {
-    // The copy of a lit thing brings copies of the companions along, which nobody would ever hide.
+    // A copy of an outlined object contains copies of the companions, which no outline would ever hide.
     for (SceneObject* child : std::vector(object().children()))
         if (isOutline(*child)) {
             child->setActive(false);
@@ -26,7 +26,7 @@ void Outline::onCreate() {
     needsUpdate = true;
     eachMesh([](SceneObject& shown, Renderer* source, Mesh* mesh) {
         bool isSkin = dynamic_cast<SkinnedMeshRenderer*>(source);
-        if (mesh && !isOutline(shown)) growAhead(*mesh, isSkin ? Vector3(1) : shown.worldScale());
+        if (mesh && !isOutline(shown)) prepareGrowingCopy(*mesh, isSkin ? Vector3(1) : shown.worldScale());
     });
 }
 
@@ -48,7 +48,7 @@ void Outline::onDestroy() { DestroyOutlineRenderer(true); }
 
 void Outline::CreateOrUpdateOutlineRenderers() {
     if (outlineRenderersCreated) {
-        for (Twin& companion : companions) {
+        for (OutlineMesh& companion : companions) {
             if (!companion.object) continue;
             companion.object->setActive(true);
             followShape(companion, true);
@@ -65,14 +65,14 @@ static void takeBones(SkinnedMeshRenderer& skin, const SkinnedMeshRenderer& from
     skin.skinnedMotionVectors = from.skinnedMotionVectors, skin.localBounds = from.localBounds;
 }
 
-// What it surrounds may have got another mesh. One that was only edited is looked at when the outline is switched on:
-// who sculpts does so in every frame.
-void Outline::followShape(Twin& companion, bool edited) {
+// Updates the copy when the source has got another mesh. Edits of the same mesh count only when the outline is switched
+// on, because sculpting edits it in every frame.
+void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
     if (!companion.source || !companion.renderer) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(companion.source.get());
     Mesh* present = from ? from->sharedMesh.get() : static_cast<MeshRenderer&>(*companion.source).sharedMesh();
     bool isSame =
-        present && companion.sourceMesh == present && (!edited || companion.sourceVersion == present->version());
+        present && companion.sourceMesh == present && (!includeEdits || companion.sourceVersion == present->version());
     if (isSame || (!present && !companion.mesh)) return;
     companion.sourceMesh = Ref<Mesh>(present);
     companion.sourceVersion = present ? present->version() : 0;
@@ -85,7 +85,7 @@ void Outline::followShape(Twin& companion, bool edited) {
 
 void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     if (!mesh || isOutline(shown) || shown.isEnding()) return;
-    for (const Twin& companion : companions)
+    for (const OutlineMesh& companion : companions)
         if (source && companion.source == source) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(source);
 
@@ -94,8 +94,9 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     made.setPose(shown.pose());
     made.setLocalScale(shown.worldScale() / glm::max(glm::abs(object().worldScale()), Vector3(1e-6f)));
     made.setLayer(shown.layer());
-    Twin companion{made,    source,           nullptr, mesh, mesh->version(), from ? Vector3(1) : shown.worldScale(),
-                   nullptr, source != nullptr};
+    OutlineMesh companion{made,    source,           nullptr,
+                          mesh,    mesh->version(),  from ? Vector3(1) : shown.worldScale(),
+                          nullptr, source != nullptr};
     companion.mesh = growingCopy(*mesh, companion.scale);
     if (from) {
         auto& skin = made.add<CompanionSkin>();
@@ -116,17 +117,17 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
 }
 
 void Outline::DestroyOutlineRenderer(bool forceDestroy) {
-    for (Twin& companion : companions)
+    for (OutlineMesh& companion : companions)
         if (companion.object) companion.object->setActive(false);
     if (!forceDestroy) return;
-    for (Twin& companion : companions)
+    for (OutlineMesh& companion : companions)
         if (companion.object) companion.object->destroy();
     companions.clear();
     outlineRenderersCreated = false;
 }
 
-// The materials belong to all outlines, so the last one that changed has its way.
-void Outline::showChanges() {
+// All outlines share the materials, so the last change applies to all of them.
+void Outline::applyProperties() {
     UpdateRenderQueue();
     UpdateMaterialProperties();
     UpdateOutlineProperties();
@@ -134,15 +135,15 @@ void Outline::showChanges() {
 void Outline::onFrame() {
     if (!std::exchange(needsUpdate, false)) return;
     if (outlineRenderersCreated) {
-        auto former = companions; // another colour needs no other shape
+        auto previous = companions; // keeps the shared meshes alive, so that they are reused
         DestroyOutlineRenderer(true);
         CreateOrUpdateOutlineRenderers();
     }
-    showChanges();
+    applyProperties();
 }
 void Outline::onBeforeRender() {
-    if (needsUpdate) showChanges(); // the first picture may come before the next frame's rebuilding
-    for (Twin& companion : companions) {
+    if (needsUpdate) applyProperties(); // the first frame may be drawn before onFrame rebuilds the companions
+    for (OutlineMesh& companion : companions) {
         if (!companion.object) continue;
         if (companion.hasSource && !companion.source) {
             companion.object->setActive(false);
@@ -171,7 +172,7 @@ void Outline::UpdateMaterialProperties() {
     if (outlineFillMaterial) outlineFillMaterial->setFloat("_ZTest", fill[mode]);
 }
 void Outline::UpdateOutlineProperties() {
-    for (Twin& companion : companions) SetOutlineProperties(companion.renderer);
+    for (OutlineMesh& companion : companions) SetOutlineProperties(companion.renderer);
 }
 void Outline::SetOutlineProperties(Renderer* renderer) {
     if (!renderer) return;
@@ -184,8 +185,8 @@ void Outline::SetOutlineProperties(Renderer* renderer) {
 void Outline::logStack(const char* what) {
     std::string text = object().name() + what;
     int index = 0;
-    for (std::string line :
-         split(callStack(), '\n')) { // "  at Hestan::Grabber::GrabGrabbable(…)"; files and lines are not in the program
+    // A line looks like "  at Hestan::Grabber::GrabGrabbable(…)", without file and line number.
+    for (std::string line : split(callStack(), '\n')) {
         line = line.substr(std::min<size_t>(line.find("at ") + 3, line.size()));
         line = line.substr(0, line.find('('));
         size_t end = line.rfind("::");

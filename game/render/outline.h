@@ -2,14 +2,14 @@
 
 #include "engine/graphics/renderer.h"
 
-// Draws a line around its object and everything below it while it is enabled: what a hand can take stands out. Each
-// mesh gets a companion that draws a copy of it with two materials.
+// Draws an outline around its object and all children while it is enabled, for example around an item within reach.
+// Each mesh gets a companion that draws a copy of it with two materials.
 class Outline : public engine::Component {
 public:
     enum class Mode { OutlineAll, OutlineVisible, OutlineHidden, OutlineAndSilhouette, SilhouetteOnly };
 
-    bool needsUpdate = false; // all companions are made anew in the next frame
-    bool debugStack = false;  // logs who switches it
+    bool needsUpdate = false; // rebuilds all companions in the next frame
+    bool debugStack = false;  // logs the call stack when the outline is switched on or off
 
     Mode OutlineMode() const { return outlineMode; }
     void OutlineMode(Mode mode) { outlineMode = mode, needsUpdate = true; }
@@ -23,7 +23,7 @@ public:
     void NeedsUpdate(bool needed) { needsUpdate = needed; }
 
     void CreateOutlineRenderer() { CreateOrUpdateOutlineRenderers(); }
-    void DestroyOutlineRenderer(bool forceDestroy = false); // else they are only hidden
+    void DestroyOutlineRenderer(bool forceDestroy = false); // false: only hides them
     void InitOutlineMaterials();
     void UpdateRenderQueue();
     void UpdateMaterialProperties();
@@ -39,33 +39,34 @@ public:
 
 private:
     DESCRIBED;
-    struct Twin {
+    struct OutlineMesh {
         engine::Ref<engine::SceneObject> object;
         engine::Ref<engine::Renderer> source, renderer;
         engine::Ref<engine::Mesh> sourceMesh;
         uint32_t sourceVersion = 0;
         engine::Vector3 scale{1};
-        engine::Keep<engine::Mesh> mesh; // that of all outlines of its kind
-        bool hasSource = true;           // a mesh may be outlined that nothing shows
+        engine::Keep<engine::Mesh> mesh; // shared by all outlines of the same mesh and scale
+        bool hasSource = true;           // false for a mesh without a renderer
     };
     void CreateOrUpdateOutlineRenderers();
-    void showChanges();
+    void applyProperties();
     template <class Call> void eachMesh(const Call& call);
     void build(engine::SceneObject& shown, engine::Renderer* source, engine::Mesh* mesh);
-    static void followShape(Twin& companion, bool edited);
+    static void followShape(OutlineMesh& companion, bool includeEdits);
     void logStack(const char* what);
 
     Mode outlineMode = Mode::OutlineAll;
     engine::Color outlineColor{1, 1, 1, 1};
     float outlineWidth = 2;
-    int outlineRenderQueue = 3001; // of the fill; the mask comes one before
+    int outlineRenderQueue = 3001; // of the fill material; the mask is drawn one earlier
     engine::Keep<engine::Material> outlineMaskMaterial, outlineFillMaterial;
-    std::vector<Twin> companions;
+    std::vector<OutlineMesh> companions;
     bool outlineRenderersCreated = false;
 };
 
-// A copy of a mesh with one submesh, whose tangents say where each corner goes when it grows: the same way for all
-// vertices of a place, so that hard edges do not tear. `scale` is the one it is shown with. All who ask alike share it.
+// Returns a copy of a mesh for its outline. It has one submesh, and its tangents hold the direction in which the shader
+// moves each vertex outwards. Vertices at the same position get the same direction, so that hard edges do not tear.
+// `scale` is the world scale at which it is shown. Calls with the same mesh and scale share the copy.
 engine::Keep<engine::Mesh> growingCopy(const engine::Mesh& source, const engine::Vector3& scale);
-void growAhead(const engine::Mesh& source,
-               const engine::Vector3& scale); // it takes milliseconds, and a hand may come soon
+// Prepares growingCopy on another thread, because it takes milliseconds.
+void prepareGrowingCopy(const engine::Mesh& source, const engine::Vector3& scale);

@@ -14,7 +14,7 @@ void OutputSubMesh::onEnable() {
     CombineMesh(target);
 }
 
-// --- apart
+// --- separating
 
 void OutputSubMesh::SeparateMesh(MeshFilter* filter) {
     auto* renderer = filter ? filter->object().get<MeshRenderer>() : nullptr;
@@ -46,7 +46,7 @@ Keep<Mesh> OutputSubMesh::GetSubMeshVerex(const Submesh& part, const Mesh& mesh,
     return made;
 }
 
-// --- together
+// --- combining
 
 Keep<Texture> OutputSubMesh::OnePixel(const Color& color) {
     auto pixel = make<Texture>(1, 1, PixelFormat::RGBA8, false);
@@ -65,7 +65,7 @@ Keep<Texture> OutputSubMesh::tinted(const Material* material, const std::string&
     return made;
 }
 
-// The colours at a region's edge go on into the gap around it, or filtering would mix in what lies there.
+// Extends the colours at a region's edge into the gap around it; otherwise filtering would blend in the gap's colour.
 static void widen(Texture& atlas, const Rect& region) {
     constexpr int by = 4;
     int x = int(region.x * float(atlas.width())), y = int(region.y * float(atlas.height()));
@@ -78,12 +78,12 @@ static void widen(Texture& atlas, const Rect& region) {
                                atlas.pixel(std::clamp(column, x, x + width - 1), std::clamp(row, y, y + height - 1)));
 }
 
-// The same atlas once more, with what glows in the same regions.
-Keep<Texture> OutputSubMesh::packGlow(const Texture& atlas, const std::vector<Part>& parts, float most) const {
+// Makes the emission atlas, which has the same regions.
+Keep<Texture> OutputSubMesh::packGlow(const Texture& atlas, const std::vector<Part>& parts, float maxGlow) const {
     Keep<Texture> glowing = atlas.copy();
     for (const Part& part : parts) {
-        Color tint =
-            most > 0 ? Color{part.glow.r / most, part.glow.g / most, part.glow.b / most, 1} : Color{0, 0, 0, 1};
+        Color tint = maxGlow > 0 ? Color{part.glow.r / maxGlow, part.glow.g / maxGlow, part.glow.b / maxGlow, 1}
+                                 : Color{0, 0, 0, 1};
         Keep<Texture> own = tinted(part.material, emissionMapName, tint);
         int x = int(part.region.x * float(atlas.width())), y = int(part.region.y * float(atlas.height()));
         int width = std::max(int(std::lround(part.region.width * float(atlas.width()))), 1);
@@ -102,7 +102,7 @@ Keep<Texture> OutputSubMesh::packGlow(const Texture& atlas, const std::vector<Pa
 
 void OutputSubMesh::CombineMesh(SceneObject* target) {
     if (!target) return;
-    std::vector<Part> parts; // what is shown: a mesh and a renderer on the same object
+    std::vector<Part> parts; // each has a mesh and a renderer on the same object
     for (MeshRenderer* renderer : target->allInChildren<MeshRenderer>())
         if (auto* filter = renderer->object().get<MeshFilter>(); filter && !isCompanion(*renderer)) {
             Keep<Mesh> mesh = filter->sharedMesh;
@@ -123,24 +123,24 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     SceneObject& whole = world().create("_Combine_" + target->name());
     whole.setPose(target->pose());
     std::vector<Keep<Texture>> pictures;
-    float most = 0;
+    float maxGlow = 0;
     for (const Part& part : parts) {
         pictures.push_back(tinted(part.material, albedoMapName,
                                   part.material ? part.material->getColor(colorName) : Color{1, 1, 1, 1}));
-        most = std::max({most, part.glow.r, part.glow.g, part.glow.b});
+        maxGlow = std::max({maxGlow, part.glow.r, part.glow.g, part.glow.b});
     }
     int side = std::max(packTextureSize, 1);
     auto atlas = make<Texture>(side, side);
-    atlas->setWrap(WrapMode::Clamp); // a part at its edge has no neighbour on the other side
+    atlas->setWrap(WrapMode::Clamp); // filtering must not blend opposite edges
     std::vector<Rect> regions = packAtlas(*atlas, pictures, 10, side);
     for (size_t i = 0; i < parts.size(); ++i) widen(*atlas, parts[i].region = regions[i]);
 
     Keep<Material> material = parts[0].material ? parts[0].material->copy() : make<Material>();
     material->setTexture(albedoMapName, atlas);
     material->setColor(colorName, {1, 1, 1, 1});
-    material->setTexture(emissionMapName, packGlow(*atlas, parts, most));
+    material->setTexture(emissionMapName, packGlow(*atlas, parts, maxGlow));
     material->setColor(emissionColorName, {1, 1, 1, 1});
-    material->setFloat(emissionIntensity, most);
+    material->setFloat(emissionIntensity, maxGlow);
 
     std::vector<Mesh::Part> meshes;
     for (const Part& part : parts) {
@@ -165,7 +165,7 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     whole.add<MeshRenderer>().setSharedMaterial(material);
 }
 
-// Holds its place in scenes that were made with it.
+// Does nothing; kept because existing scenes contain it.
 class OutputHDRTexture : public Component {};
 
 DESCRIBE(OutputSubMesh, Component) {

@@ -2,14 +2,14 @@
 
 #include "engine/graphics/renderer.h"
 
-// Makes one mesh with one material of a mesh with many: colours and pictures go into one atlas.
+// Merges a mesh with several materials into one with a single material; colours and textures go into an atlas.
 class OutputSubMesh : public engine::Component {
 public:
     engine::Ref<engine::MeshFilter> meshFilter;
     std::string albedoMapName = "_BaseMap", colorName = "_BaseColor", emissionMapName = "_EmissionMap",
                 emissionColorName = "_EmissionColor", emissionIntensity = "_EmissionIntensity";
-    bool supportHDR = false;   // kept for content
-    int packTextureSize = 512; // of the atlas, pixels a side
+    bool supportHDR = false;   // unused; kept for existing content
+    int packTextureSize = 512; // pixels per side of the atlas
 
     void SeparateMesh(engine::MeshFilter* filter);
     void CombineMesh(engine::SceneObject* target);
@@ -21,7 +21,7 @@ public:
 private:
     struct Part {
         engine::Ref<engine::MeshFilter> filter;
-        engine::Keep<engine::Mesh> mesh; // of one material
+        engine::Keep<engine::Mesh> mesh; // the part with one material
         engine::Keep<engine::Material> material;
         engine::Color glow{0, 0, 0, 0};
         engine::Rect region;
@@ -29,5 +29,5 @@ private:
     engine::Keep<engine::Texture> tinted(const engine::Material* material, const std::string& map,
                                          const engine::Color& tint) const;
     engine::Keep<engine::Texture> packGlow(const engine::Texture& atlas, const std::vector<Part>& parts,
-                                           float most) const;
+                                           float maxGlow) const;
 };

@@ -2,7 +2,7 @@
 
 #include "engine/graphics/pipeline.h"
 
-// Shows how often each pixel is drawn: everything gets one of two materials.
+// Draws a range of the render queue with a single material, to show how often each pixel is drawn.
 class OverDrawRenderPass : public engine::RenderPass {
 public:
     OverDrawRenderPass(int queueFrom, int queueTo, bool backToFront, engine::Material* material);
@@ -21,7 +21,7 @@ private:
     engine::Keep<OverDrawRenderPass> opaque, transparent;
 };
 
-// The camera that uses it sees overdraw in place of the world.
+// A camera with this renderer shows overdraw instead of the scene.
 class OverDrawRendererData : public engine::CameraRenderer {
 public:
     OverDrawRendererData() { drawsScene = false; }

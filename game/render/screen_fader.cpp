@@ -9,9 +9,9 @@ namespace Hestan {
 void ScreenFader::initialize() {
     if (fadeObject) return;
     if (Canvas* present = object().inChildren<Canvas>(true); present && present->object().name() == faderName)
-        return SceneObject::destroy(*this); // another one serves this camera
+        return SceneObject::destroy(*this); // this camera already has a fader
     Camera* camera = object().get<Camera>() ? object().get<Camera>() : Camera::main();
-    if (!camera) return; // until there is one
+    if (!camera) return; // tried again at the next fade
     SceneObject& quad = world().create(faderName, &camera->object());
     fadeObject = quad;
     auto& canvas = quad.add<Canvas>();
@@ -37,7 +37,7 @@ void ScreenFader::onDisable() {
     world().onSceneLoaded.remove(*this, &ScreenFader::OnSceneLoaded);
     if (object().isActive() || !(fadeRoutine || uncovering)) return;
     uncovering = nullptr;
-    SetSceneAlpha(0, true); // switched off with its object in the middle of it: nobody else would clear the view
+    SetSceneAlpha(0, true); // the object was disabled during a fade; the view would stay covered
 }
 
 void ScreenFader::stopFading() {
@@ -74,7 +74,7 @@ Routine ScreenFader::fade(float from, float to) {
     updateImageAlpha(to);
     fadeRoutine = nullptr;
     if (to < 0.98f) co_return;
-    if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // whatever it does, the view must not stay covered
+    if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // if it throws, the view must still be uncovered
         guarded("a listener of the covered view", [&] { tell->call(); });
     if (std::exchange(bAutoFadeToWhite, false)) uncovering = start(uncover(0));
 }

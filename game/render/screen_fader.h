@@ -7,14 +7,14 @@
 
 namespace Hestan {
 
-// Covers the player's view with a colour, and uncovers it again. "In" fades the colour in.
+// Fades the player's view to a colour and back. "Fade in" means that the colour appears.
 class ScreenFader : public engine::Component {
 public:
-    bool FadeOnSceneLoaded = true; // begins covered, and uncovers after each scene load
+    bool FadeOnSceneLoaded = true; // covers the view at each scene load, then fades out
     engine::Color FadeColor{0, 0, 0, 1};
-    float FadeInSpeed = 1, FadeOutSpeed = 2; // shares a second
-    bool bAutoFadeToWhite = false;           // uncovers by itself after the next cover
-    float SceneFadeInDelay = 1;              // seconds
+    float FadeInSpeed = 1, FadeOutSpeed = 2; // opacity per second
+    bool bAutoFadeToWhite = false;           // fades out by itself after the next fade-in
+    float SceneFadeInDelay = 1;              // seconds between a scene load and the fade-out
     std::string faderName = "ScreenFader";
     engine::Keep<engine::Function> luaOnFadeInCmp; // called once, when the view is covered
 
@@ -38,7 +38,7 @@ private:
     engine::Ref<engine::SceneObject> fadeObject;
     engine::Ref<engine::CanvasGroup> canvasGroup;
     engine::Ref<engine::Image> fadeImage;
-    engine::Keep<engine::RunningRoutine> fadeRoutine, uncovering; // none once they are over
+    engine::Keep<engine::RunningRoutine> fadeRoutine, uncovering; // null when not running
 };
 
 }

@@ -14,7 +14,7 @@ int& SeamInfo::operator[](int index) {
 
 void SeamSynchronizer::onStart() {
     if (!_autoRegisterSeams) return;
-    if (_modelVertices.empty()) InitModelVertices(); // stored ones count
+    if (_modelVertices.empty()) InitModelVertices(); // keeps stored ones
     RegisterSeams();
 }
 void SeamSynchronizer::onFrame() {

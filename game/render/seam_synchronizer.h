@@ -2,7 +2,7 @@
 
 #include "engine/graphics/renderer.h"
 
-// Two vertices that began at the same place.
+// Two vertices with the same original position.
 struct SeamInfo {
     int _vertex0 = 0, _vertex1 = 0;
     SeamInfo() = default;
@@ -26,8 +26,7 @@ struct SeamInfo {
     int GetHashCode() const { return _vertex0 ^ int(uint32_t(_vertex1) << 2); }
 };
 
-// Keeps a sculpted skin closed: once a second, vertices of a seam that have drifted a little apart meet in their
-// middle.
+// Keeps a sculpted skin closed: once a second, vertices of a seam that are slightly apart are moved to their middle.
 class SeamSynchronizer : public engine::Component {
 public:
     void InitModelVertices();

@@ -2,12 +2,12 @@
 
 #include "engine/scene/world.h"
 
-// Flips through a list of poses, one object each.
+// Shows a list of objects in turn, each of which has another pose.
 class ShadowsAnimationPlay : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SceneObject>> shadowGOs;
-    bool randomPose = false; // where it begins
-    float timeStep = 0.2f;   // seconds a pose
+    bool randomPose = false; // starts with a random pose
+    float timeStep = 0.2f;   // seconds per pose
     int startPosIndex = 0;
 
     void onEnable() override;

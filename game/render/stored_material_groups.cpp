@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// What the merger stores with its scene, so that the next run needs no analysis.
+// Stores the material groups with the scene, so that the next run needs no analysis.
 namespace MaterialMonitor {
 
 SerializableRendererMaterialInfo::SerializableRendererMaterialInfo(const RendererMaterialInfo& info)
@@ -43,7 +43,7 @@ std::string UniqueMaterialManager::GetPersistenceInfo() const {
 }
 
 void UniqueMaterialManager::LoadPersistedData() {
-    if (!uniqueGroups.empty()) return; // an analysis of this run knows better, and may be applied
+    if (!uniqueGroups.empty()) return; // this run's own analysis is newer, and may already be applied
     const std::string& scene = World::current().activeScene;
     if (lastSceneName != scene || serializedGroups.empty())
         return debug("[UniqueMaterialManager] No valid persisted data found for scene '{0}'.", scene);
@@ -53,7 +53,7 @@ void UniqueMaterialManager::LoadPersistedData() {
           scene);
 }
 
-// Things may share a name, and so a path: each slot is taken once, and only while it holds what its group is made of.
+// Several objects may have the same path. Each slot is used only once, and only if its material fits the group.
 void UniqueMaterialManager::rebuildGroups() {
     std::multimap<std::string, Renderer*> byPath;
     for (Renderer* renderer : renderersOfScene(World::current().activeScene))
@@ -106,7 +106,7 @@ void UniqueMaterialManager::removeInvalidGroups() {
         return true;
     });
     totalGroups = int(uniqueGroups.size());
-    if (uniqueGroups.size() == before) return; // the report is as new as they are
+    if (uniqueGroups.size() == before) return; // the report is still correct
     reportLoaded();
     debug("[UniqueMaterialManager] Updated report after removing {0} invalid groups.", before - uniqueGroups.size());
 }

@@ -3,12 +3,13 @@
 #include "engine/graphics/renderer.h"
 #include "engine/scene/world.h"
 
-// Hides parts of an object: chosen materials give way to one that shows nothing.
+// Hides parts of an object by replacing some materials with an invisible one.
 struct SwitchMaterialInvisible {
     static constexpr const char* invisibleShaderPath = "Pipeline/Effect/inVisible";
     static inline engine::PerWorld<engine::Keep<engine::Material>> inVisibleMaterial;
 
-    static void MakeRendererInVisible(engine::SceneObject& object,
-                                      const std::string& keyword); // those with the keyword on
+    // Replaces materials that have the keyword enabled.
+    static void MakeRendererInVisible(engine::SceneObject& object, const std::string& keyword);
+    // Replaces materials that have the shader.
     static void MakeRendererInVisible(engine::SceneObject& object, engine::Shader& shader);
 };

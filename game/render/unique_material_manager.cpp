@@ -8,7 +8,7 @@ using namespace engine;
 
 namespace MaterialMonitor {
 
-// --- what is the same
+// --- signature
 
 MaterialSignature::MaterialSignature(const Material& material)
     : shaderName(material.shader() ? material.shader()->name : ""), renderQueue(material.renderQueue()),
@@ -32,7 +32,7 @@ std::string MaterialSignature::ToString() const {
                   surface, cull, zWrite, hasEmission);
 }
 
-// --- what goes with each object
+// --- values of each renderer
 
 RendererMaterialInfo::RendererMaterialInfo(Renderer* renderer, int materialIndex, Material* material)
     : renderer(renderer), materialIndex(materialIndex), originalMaterial(material) {
@@ -50,20 +50,20 @@ RendererMaterialInfo::RendererMaterialInfo(Renderer* renderer, int materialIndex
 
 template <class To>
 static void writeValues(const RendererMaterialInfo& info, To& to, const Renderer* shownBy = nullptr) {
-    // What a renderer has of its own is shown instead of the material's.
-    auto isFree = [&](const char* name) {
+    // The renderer's own values take precedence over the material's.
+    auto isUnset = [&](const char* name) {
         return !shownBy || !(shownBy->block().has(name) || shownBy->block(info.materialIndex).has(name));
     };
     auto color = [&](const Color& value, std::initializer_list<const char*> names, const char* what) {
         if (value.r * value.r + value.g * value.g + value.b * value.b + value.a * value.a < 1e-10f) return;
         for (const char* name : names)
-            if (isFree(name)) to.setColor(name, value);
+            if (isUnset(name)) to.setColor(name, value);
         logInfo("Applying {0}: {1}", what, value);
     };
     auto texture = [&](const Keep<Texture>& value, std::initializer_list<const char*> names, const char* what) {
         if (!value) return;
         for (const char* name : names)
-            if (isFree(name)) to.setTexture(name, value);
+            if (isUnset(name)) to.setTexture(name, value);
         logInfo("Applying {0}: {1}", what, value->name);
     };
     color(info.baseColor, {"_BaseColor", "_Color"}, "BaseColor");
@@ -76,7 +76,7 @@ static void writeValues(const RendererMaterialInfo& info, To& to, const Renderer
 void RendererMaterialInfo::ApplyPropertiesToBlock() { writeValues(*this, propertyBlock); }
 void RendererMaterialInfo::ApplyProperttiesToMaterial(Material& material) const { writeValues(*this, material); }
 
-// --- a family of materials
+// --- group
 
 UniqueMaterialGroup::UniqueMaterialGroup(MaterialSignature signature, const Material* reference)
     : signature(std::move(signature)) {
@@ -107,18 +107,18 @@ void UniqueMaterialGroup::ApplyToRenderers() {
         if (!info.renderer) continue;
         if (info.materialIndex < int(info.renderer->sharedMaterials().size()))
             info.renderer->setSharedMaterial(uniqueMaterial, info.materialIndex);
-        info.formerBlock = info.propertyBlock = info.renderer->block(info.materialIndex);
+        info.originalBlock = info.propertyBlock = info.renderer->block(info.materialIndex);
         writeValues(info, info.propertyBlock, info.renderer.get());
         info.renderer->setBlock(info.propertyBlock, info.materialIndex);
     }
 }
-// What others did to a slot since then stays.
+// Slots and property blocks that others have changed since the merge stay as they are.
 void UniqueMaterialGroup::RestoreOriginalMaterials() {
     for (RendererMaterialInfo& info : rendererInfos) {
         if (!info.renderer || info.renderer->sharedMaterial(info.materialIndex) != uniqueMaterial) continue;
         info.renderer->setSharedMaterial(info.originalMaterial, info.materialIndex);
         if (info.renderer->block(info.materialIndex).version == info.propertyBlock.version)
-            info.renderer->setBlock(info.formerBlock, info.materialIndex);
+            info.renderer->setBlock(info.originalBlock, info.materialIndex);
     }
 }
 
@@ -166,7 +166,7 @@ std::string UniqueMaterialOptimizationReport::GetSummary() const {
         sceneName, totalRenderers, originalMaterialCount, uniqueMaterialCount, savedMaterialCount, optimizationRatio);
 }
 
-// --- the merger; it may belong to no object, so the world is the present one
+// --- manager; it may have no scene object, therefore it uses the current world
 
 UniqueMaterialManager* UniqueMaterialManager::GetOrCreateInstance() {
     if (auto* found = World::current().first<UniqueMaterialManager>()) {
@@ -328,7 +328,7 @@ DESCRIBE(MaterialMonitor::UniqueMaterialManager, Component) {
     method<&Self::GetPersistenceInfo>("GetPersistenceInfo");
     method<&Self::CleanPersistedData>("CleanPersistedData");
     method<&Self::ForceSaveData>("ForceSaveData");
-    method<&Self::AnalyzeCurrentScene>("AnalyzeFromContextMenu"); // an editor's names for the same
+    method<&Self::AnalyzeCurrentScene>("AnalyzeFromContextMenu"); // aliases for the editor
     method<&Self::ApplyOptimization>("ApplyOptimizationFromContextMenu");
     method<&Self::RestoreOriginalMaterials>("RestoreFromContextMenu");
     method<&Self::Clear>("ClearFromContextMenu");

@@ -3,14 +3,14 @@
 #include "engine/graphics/renderer.h"
 #include "engine/scene/world.h"
 
-// Merges materials that differ only in what can go with each object: their colours and pictures.
+// Merges materials that differ only in colours and textures, which can be set for each renderer instead.
 namespace MaterialMonitor {
 
-// What makes two materials the same for this.
+// The properties in which two materials must agree to be merged.
 struct MaterialSignature {
     std::string shaderName;
     int renderQueue = 0;
-    float surface = -1, cull = -1, zWrite = -1; // -1: it has none
+    float surface = -1, cull = -1, zWrite = -1; // -1: not a property of the shader
     bool hasEmission = false;
 
     MaterialSignature() = default;
@@ -20,7 +20,7 @@ struct MaterialSignature {
     std::string ToString() const;
 };
 
-// One slot of a renderer, with what its own material had.
+// A renderer's material slot, with the colours and textures of its original material.
 class RendererMaterialInfo {
 public:
     RendererMaterialInfo() = default;
@@ -29,7 +29,8 @@ public:
     engine::Ref<engine::Renderer> renderer;
     int materialIndex = 0;
     engine::Keep<engine::Material> originalMaterial;
-    engine::PropertyBlock propertyBlock, formerBlock; // as it was before the merge
+    engine::PropertyBlock propertyBlock;
+    engine::PropertyBlock originalBlock; // the block before the merge
     engine::Color baseColor{0, 0, 0, 0}, emissionColor{0, 0, 0, 0}, mainColor{0, 0, 0, 0};
     engine::Keep<engine::Texture> baseMap, emissionMap, mainTexture;
 
@@ -43,7 +44,7 @@ public:
     UniqueMaterialGroup(MaterialSignature signature, const engine::Material* reference);
 
     MaterialSignature signature;
-    engine::Keep<engine::Material> uniqueMaterial; // drawn in place of all others
+    engine::Keep<engine::Material> uniqueMaterial; // replaces all other materials of the group
     std::vector<RendererMaterialInfo> rendererInfos;
     std::vector<engine::Keep<engine::Material>> originalMaterials;
     int originalMaterialCount = 0;
@@ -56,7 +57,7 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> GetUsingObjects() const;
     std::map<std::string, int> GetPropertyVariations() const;
 };
-using MaterialGroups = std::vector<engine::Keep<UniqueMaterialGroup>>; // in the order in which they were made
+using MaterialGroups = std::vector<engine::Keep<UniqueMaterialGroup>>; // in the order of their creation
 
 class UniqueMaterialOptimizationReport : public engine::Asset {
 public:
@@ -70,7 +71,7 @@ public:
     std::string GetSummary() const;
 };
 
-// --- as they are stored with the component; identifiers of assets stay empty
+// --- stored with the component; the identifiers of assets (GUIDs) stay empty
 struct SerializableRendererMaterialInfo {
     std::string rendererPath;
     int materialIndex = 0;
@@ -126,7 +127,7 @@ public:
 
 private:
     DESCRIBED;
-    // A scene stores how it was left as well; what counts is what this run has done.
+    // Ignore stored values: only the state of this run counts.
     void wasOptimized(bool) {}
     void hadCount(int) {}
     UniqueMaterialGroup& groupFor(const engine::Material& material);

@@ -5,7 +5,7 @@ using namespace engine;
 void WorldSpaceDissolveRenderFeature::create() { pass = make<WorldSpaceDissolveRenderPass>(*this); }
 void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera& camera) {
     camera.world().each<WorldSpaceDissolveController>([](auto& controller) {
-        if (controller.isActive()) controller.steer();
+        if (controller.isActive()) controller.applySettings();
     });
     if (!settings.enable || !settings.worldDissolveShader) return;
     pass->point = settings.passEvent;
@@ -50,18 +50,18 @@ void WorldSpaceDissolveController::onEnable() {
     if (PipelineAsset* pipeline = Quality::current().defaultPipeline)
         originDepthEnable = std::exchange(pipeline->depthTexture, true);
     isOn = false;
-    steer();
+    applySettings();
 }
-void WorldSpaceDissolveController::steer() {
+void WorldSpaceDissolveController::applySettings() {
     auto* settings = passSettings();
-    if (!settings) return; // it comes with the first picture
+    if (!settings) return; // the pass is created for the first frame
     if (!std::exchange(isOn, true)) settings->enable = true;
     settings->dissolveCenter = dissolveCenter;
     settings->dissolveDistance = dissolveDistance;
     settings->dissolveLerp = dissolveLerp;
 }
 void WorldSpaceDissolveController::onDisable() {
-    WorldSpaceDissolveController* other = nullptr; // of the scene that comes next, for one
+    WorldSpaceDissolveController* other = nullptr; // such as the one of the next scene
     world().each<WorldSpaceDissolveController>([&](auto& one) {
         if (&one != this && one.isActive()) other = &one;
     });

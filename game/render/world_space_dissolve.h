@@ -5,13 +5,14 @@
 
 class WorldSpaceDissolveRenderPass;
 
-// Lets the world end at a distance from a place.
+// Dissolves everything beyond a distance from a centre.
 class WorldSpaceDissolveRenderFeature : public engine::RenderFeature {
 public:
     struct PassSettings {
         bool enable = true;
         engine::Vector3 dissolveCenter{0};
-        float dissolveDistance = 100, dissolveLerp = 10; // metres; how wide the edge is
+        float dissolveDistance = 100; // metres
+        float dissolveLerp = 10;      // width of the edge, in metres
         engine::Color backgroundColor{0, 0, 0, 1}, dissolveColor{0, 1, 1, 1};
         std::string passTag = "WorldSpaceDissolveRenderer";
         engine::PassPoint passEvent = engine::PassPoint::AfterTransparent;
@@ -30,7 +31,8 @@ private:
 
 class WorldSpaceDissolveRenderPass : public engine::RenderPass {
 public:
-    static inline engine::PerWorld<engine::Ref<WorldSpaceDissolveRenderPass>> instance; // the one made last
+    // The pass that was created last.
+    static inline engine::PerWorld<engine::Ref<WorldSpaceDissolveRenderPass>> instance;
     explicit WorldSpaceDissolveRenderPass(WorldSpaceDissolveRenderFeature& feature);
     WorldSpaceDissolveRenderFeature::PassSettings* settings() const { return feature ? &feature->settings : nullptr; }
     void draw(engine::PassContext& context) override;
@@ -40,14 +42,14 @@ private:
     engine::Keep<engine::Material> material;
 };
 
-// Steers it from a scene, and switches it on while it is enabled.
+// Controls the effect from a scene, and switches it on while the component is enabled.
 class WorldSpaceDissolveController : public engine::Component {
 public:
     engine::Vector3 dissolveCenter{0};
     float dissolveDistance = 100, dissolveLerp = 10;
-    bool originDepthEnable = false; // what the pipeline had before
+    bool originDepthEnable = false; // the pipeline's previous setting for depth textures
 
-    void steer(); // for each picture, with what it has just then
+    void applySettings(); // passes the current values to the effect; called for each frame
 
     void onEnable() override;
     void onDisable() override;

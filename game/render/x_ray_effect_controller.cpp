@@ -3,7 +3,7 @@
 
 using namespace engine;
 
-// While it is enabled, what only x-rays show is seen.
+// Shows objects that are visible only in x-rays, while it is enabled.
 class XRayEffectController : public Component {
 public:
     void onEnable() override { Shader::setGlobalKeyword("USE_XRAY", true); }

@@ -15,7 +15,7 @@ void GestureRecognizer::ConfigureDoubleTapSettings(float timeWindow, float dista
 }
 
 void GestureRecognizer::onFrame() {
-    if (*Instance != this) return; // a second one that is about to end
+    if (*Instance != this) return; // a duplicate that is about to be destroyed
     auto touches = world().part<Input>().touches();
     if (touches.size() == 2) return followTwo(touches[0], touches[1]);
     if (touches.size() > 2) {
@@ -34,7 +34,7 @@ void GestureRecognizer::followOne(const Touch& touch) {
         isSwipeCandidate = true;
         checkDoubleTap(touch.position);
     } else if (touch.phase == TouchPhase::Ended) {
-        // A stroke starts slowly, so only its whole length and time tell.
+        // A swipe starts slowly, so only its total length and duration count.
         Vector2 stroke = touch.position - swipeStartPosition;
         bool isSwipe = isSwipeCandidate && length(stroke) >= swipeThreshold && now() - swipeStartTime < 1;
         isSwipeCandidate = false;
@@ -61,7 +61,7 @@ void GestureRecognizer::followTwo(const Touch& first, const Touch& second) {
     float apart = distance(a, b), angle = std::atan2(b.y - a.y, b.x - a.x) * toDegrees;
     float spread = (apart - lastTwoFingerDistance) * pinchSensitivity;
     float turn = deltaAngle(lastTwoFingerAngle, angle) * rotationSensitivity;
-    Vector2 way = center - lastTwoFingerCenter;
+    Vector2 movement = center - lastTwoFingerCenter;
     bool canPinch = apart > 0 && lastTwoFingerDistance > 0, isFirst = !std::exchange(isTwoFingerGesture, true);
     lastTwoFingerCenter = center;
     lastTwoFingerDistance = apart;
@@ -76,9 +76,9 @@ void GestureRecognizer::followTwo(const Touch& first, const Touch& second) {
         OnRotationGesture->raise(turn);
         if (debugGestures) logInfo("Rotation gesture: {0}", turn);
     }
-    if (length(way) > 5) {
-        OnTwoFingerPan->raise(center, way);
-        if (debugGestures) logInfo("Two finger pan: {0}", way);
+    if (length(movement) > 5) {
+        OnTwoFingerPan->raise(center, movement);
+        if (debugGestures) logInfo("Two finger pan: {0}", movement);
     }
 }
 

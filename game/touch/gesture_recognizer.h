@@ -5,16 +5,17 @@
 
 namespace Palmvane {
 
-// Pinches, turns and pans of two fingers, swipes and double taps of one, straight from the screen.
+// Recognizes pinches, rotations and pans with two fingers, and swipes and double taps with one finger.
 class GestureRecognizer : public engine::Component {
 public:
     static inline engine::TheOne<GestureRecognizer> Instance;
-    static inline engine::PerWorld<engine::Event<float>> OnPinchGesture;    // pixels that the fingers moved apart
-    static inline engine::PerWorld<engine::Event<float>> OnRotationGesture; // degrees, counter-clockwise
-    static inline engine::PerWorld<engine::Event<engine::Vector2>> OnSwipeGesture; // its direction
+    // Change of the distance between the fingers, in pixels.
+    static inline engine::PerWorld<engine::Event<float>> OnPinchGesture;
+    static inline engine::PerWorld<engine::Event<float>> OnRotationGesture;        // degrees, counter-clockwise
+    static inline engine::PerWorld<engine::Event<engine::Vector2>> OnSwipeGesture; // direction of the swipe
     static inline engine::PerWorld<engine::Event<engine::Vector2>> OnDoubleTap;
-    static inline engine::PerWorld<engine::Event<engine::Vector2, engine::Vector2>>
-        OnTwoFingerPan; // the middle, its way
+    // The centre between the fingers, and its movement.
+    static inline engine::PerWorld<engine::Event<engine::Vector2, engine::Vector2>> OnTwoFingerPan;
 
     void ConfigurePinchSensitivity(float sensitivity) { pinchSensitivity = sensitivity; }
     void ConfigureRotationSensitivity(float sensitivity) { rotationSensitivity = sensitivity; }

@@ -8,22 +8,23 @@ using namespace engine;
 
 namespace Palmvane {
 
-bool InputSystemConfigurator::serves() {
-    bool does = Instance.take(*this);
-    if (does && dontDestroyOnLoad) object().root().survivesScenes = true;
-    return does;
+bool InputSystemConfigurator::becomeInstance() {
+    bool isInstance = Instance.take(*this);
+    if (isInstance && dontDestroyOnLoad) object().root().survivesScenes = true;
+    return isInstance;
 }
 void InputSystemConfigurator::onStart() {
-    if (!serves()) return object().destroy();
+    if (!becomeInstance()) return object().destroy();
     if (autoConfigureOnStart) ApplyConfiguration();
 }
 
 void InputSystemConfigurator::ApplyConfiguration() {
     try {
-        if (enableEnhancedTouch && !std::exchange(wantsTouches, true)) TouchSupport::want(world(), 1, 0); // for good
-        if (enableTouchSimulate && !std::exchange(wantsMouse, true)) TouchSupport::want(world(), 0, 1);
-        tuneManager();
-        tuneRecognizer();
+        if (enableEnhancedTouch && !std::exchange(hasRequestedTouches, true))
+            TouchSupport::request(world(), 1, 0); // never withdrawn
+        if (enableTouchSimulate && !std::exchange(hasRequestedMouse, true)) TouchSupport::request(world(), 0, 1);
+        configureManager();
+        configureRecognizer();
         OnConfigurationApplied->raiseUnguarded();
         logInfo("[InputSystemConfigurator] Configuration applied successfully");
     } catch (const std::exception& failure) {
@@ -33,7 +34,7 @@ void InputSystemConfigurator::ApplyConfiguration() {
     }
 }
 
-void InputSystemConfigurator::tuneManager() {
+void InputSystemConfigurator::configureManager() {
     MobileInputManager* manager = *MobileInputManager::Instance;
     if (!manager) {
         logWarning(
@@ -42,12 +43,12 @@ void InputSystemConfigurator::tuneManager() {
     }
     manager->SetTouchVisualization(enableTouchVisualization);
     manager->SetDebugMode(enableDebugMode);
-    manager->SetDragThreshold(20 / touchSensitivity); // a sensitivity of 0 ends at the largest value
+    manager->SetDragThreshold(20 / touchSensitivity); // clamped there, so that 0 is safe
     manager->SetTapTimeout(0.3f / touchSensitivity);
     manager->SetTouchHistory(enableTouchHistory, touchHistorySize);
     if (enableDebugMode) logInfo("[InputSystemConfigurator] Applied touch sensitivity: {0}", touchSensitivity);
 }
-void InputSystemConfigurator::tuneRecognizer() {
+void InputSystemConfigurator::configureRecognizer() {
     GestureRecognizer* recognizer = *GestureRecognizer::Instance;
     if (!recognizer) return;
     recognizer->ConfigurePinchSensitivity(gestureSensitivity);
@@ -57,23 +58,23 @@ void InputSystemConfigurator::tuneRecognizer() {
 
 void InputSystemConfigurator::SetTouchSensitivity(float sensitivity) {
     touchSensitivity = clamp(sensitivity, 0.1f, 5);
-    tuneManager();
+    configureManager();
 }
 void InputSystemConfigurator::SetGestureSensitivity(float sensitivity) {
     gestureSensitivity = clamp(sensitivity, 0.1f, 5);
-    tuneRecognizer();
+    configureRecognizer();
 }
 void InputSystemConfigurator::SetTouchVisualization(bool enabled) {
     enableTouchVisualization = enabled;
-    tuneManager();
+    configureManager();
 }
 void InputSystemConfigurator::SetDebugMode(bool enabled) {
     enableDebugMode = enabled;
-    tuneManager();
+    configureManager();
 }
 void InputSystemConfigurator::SetTouchHistorySize(int size) {
     touchHistorySize = std::clamp(size, 5, 100);
-    tuneManager();
+    configureManager();
 }
 
 void InputSystemConfigurator::applyPreset(bool history, float touch, float gesture, int touches, const char* message) {

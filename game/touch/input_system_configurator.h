@@ -4,7 +4,7 @@
 
 namespace Palmvane {
 
-// Switches the fingers on when the scene starts, and tunes what listens to them.
+// Enables touch input when the scene starts, and configures the components that use it.
 class InputSystemConfigurator : public engine::Component {
 public:
     static inline engine::TheOne<InputSystemConfigurator> Instance;
@@ -29,20 +29,20 @@ public:
     void ApplyBalancedPreset();
     void ResetToDefaults();
 
-    void onCreate() override { serves(); }
+    void onCreate() override { becomeInstance(); }
     void onStart() override;
 
 private:
     DESCRIBED;
-    bool serves();
-    void tuneManager();
-    void tuneRecognizer();
-    bool wantsTouches = false, wantsMouse = false; // by now
+    bool becomeInstance();
+    void configureManager();
+    void configureRecognizer();
+    bool hasRequestedTouches = false, hasRequestedMouse = false; // from TouchSupport
     void applyPreset(bool history, float touch, float gesture, int touches, const char* message);
 
     bool autoConfigureOnStart = true;
-    bool enableEnhancedTouch = true; // fingers are read
-    bool enableTouchSimulate = true; // the mouse stands in for a finger
+    bool enableEnhancedTouch = true; // reads touches
+    bool enableTouchSimulate = true; // the mouse simulates a touch
     bool dontDestroyOnLoad = true;
     float touchSensitivity = 1, gestureSensitivity = 1;
     bool enableTouchVisualization = false;

@@ -15,13 +15,13 @@ TouchInfo::TouchInfo(const Touch& touch, double time, bool overUI)
     : fingerId(touch.finger), position(touch.position), deltaPosition(touch.delta), phase(touch.phase),
       pressure(touch.pressure), startTime(time), startPosition(touch.startPosition), isOverUI(overUI) {}
 
-bool MobileInputManager::serves() {
-    bool does = Instance.take(*this);
-    if (does && dontDestroyOnLoad) object().root().survivesScenes = true;
-    return does;
+bool MobileInputManager::becomeInstance() {
+    bool isInstance = Instance.take(*this);
+    if (isInstance && dontDestroyOnLoad) object().root().survivesScenes = true;
+    return isInstance;
 }
 void MobileInputManager::onStart() {
-    if (!serves()) return object().destroy();
+    if (!becomeInstance()) return object().destroy();
     secondStartTime = world().clock.unscaledTime;
 }
 void MobileInputManager::onEnable() { debug("[Palmvane] Extended Touch support enabled"); }
@@ -30,7 +30,7 @@ void MobileInputManager::onDisable() { debug("[Palmvane] Extended Touch support 
 // --- each frame
 
 void MobileInputManager::onFrame() {
-    if (*Instance != this) return; // a second one that is about to end
+    if (*Instance != this) return; // a duplicate that is about to be destroyed
     double time = world().clock.unscaledTime;
     eventsTriggeredThisFrame = repeatedThisFrame = 0;
     if (time - secondStartTime >= 1) {
@@ -39,7 +39,7 @@ void MobileInputManager::onFrame() {
         secondStartTime = time;
     }
 
-    auto touches = world().part<Input>().touches(); // listeners may change what is read
+    auto touches = world().part<Input>().touches(); // a copy, because listeners may change the list
     for (size_t i = 0; i < std::min(touches.size(), size_t(maxTouchCount)); ++i) {
         switch (touches[i].phase) {
         case TouchPhase::Began: touchBegan(touches[i]); break;
@@ -66,7 +66,7 @@ void MobileInputManager::count() {
     lastEventTime = world().clock.unscaledTime;
 }
 
-// Starts, ends and taps always go out: who hears a start waits for its end.
+// Limits only repeated events. Starts, ends and taps are always sent, because listeners wait for the end of a start.
 bool MobileInputManager::mayRepeat(Repeating kind, int finger) {
     Rate& rate = rates[{kind, finger}];
     double time = world().clock.unscaledTime;
@@ -120,7 +120,7 @@ void MobileInputManager::touchMoved(const Touch& touch) {
     info.deltaPosition = touch.delta;
     info.phase = touch.phase;
     info.isOverUI = overUI;
-    const TouchInfo told = info; // a listener may clear all fingers
+    const TouchInfo reported = info; // a copy, because a listener may clear activeTouches
     record(touch);
 
     checkLongPress(touch.finger);
@@ -136,11 +136,11 @@ void MobileInputManager::touchMoved(const Touch& touch) {
         if (data == touchDataMap.end()) return;
     }
     if (data->second.isDragging && IsValidData(touch.position) && IsValidData(touch.delta)) {
-        data->second.unsaidDelta += touch.delta;
+        data->second.unreportedDelta += touch.delta;
         if (mayRepeat(Repeating::Drag, touch.finger))
-            OnDrag->raise(touch.position, std::exchange(data->second.unsaidDelta, Vector2(0)));
+            OnDrag->raise(touch.position, std::exchange(data->second.unreportedDelta, Vector2(0)));
     }
-    if (mayRepeat(Repeating::Moved, touch.finger)) OnTouchMoved->raise(told);
+    if (mayRepeat(Repeating::Moved, touch.finger)) OnTouchMoved->raise(reported);
 }
 
 void MobileInputManager::touchEnded(const Touch& touch) {
@@ -150,7 +150,7 @@ void MobileInputManager::touchEnded(const Touch& touch) {
     info.position = touch.position;
     info.phase = touch.phase;
     info.isOverUI = IsPointerOverUI(touch.position);
-    const TouchInfo told = info;
+    const TouchInfo reported = info;
     const TouchData data = touchDataMap[touch.finger];
     record(touch);
 
@@ -165,10 +165,10 @@ void MobileInputManager::touchEnded(const Touch& touch) {
     } else if (now() - data.startTime < tapTimeout) {
         count();
         OnSingleTap->raise(touch.position);
-        debug("[Palmvane] Single tap at {0} (UI: {1})", touch.position, told.isOverUI);
+        debug("[Palmvane] Single tap at {0} (UI: {1})", touch.position, reported.isOverUI);
     }
     count();
-    OnTouchEnded->raise(told);
+    OnTouchEnded->raise(reported);
     activeTouches.erase(touch.finger);
     touchDataMap.erase(touch.finger);
 }
@@ -200,7 +200,7 @@ void MobileInputManager::record(const Touch& touch) {
     while (touchHistory.size() > size_t(touchHistorySize)) touchHistory.pop_front();
 }
 
-// --- questions
+// --- queries
 
 std::optional<TouchInfo> MobileInputManager::GetTouchInfo(int fingerId) const {
     auto found = activeTouches.find(fingerId);
@@ -236,7 +236,7 @@ void MobileInputManager::ClearInputState() {
     debug("[Palmvane] Input state cleared");
 }
 
-// --- what lies under a finger
+// --- UI elements under a touch
 
 std::vector<Ref<SceneObject>> MobileInputManager::GetUIElementsUnderPointer(Vector2 screenPosition) {
     MobileInputManager* manager = *Instance;
@@ -244,7 +244,7 @@ std::vector<Ref<SceneObject>> MobileInputManager::GetUIElementsUnderPointer(Vect
     if (!manager || !manager->enableUIDetection || !system) return {};
     auto pointer = make<PointerEvent>();
     pointer->position = screenPosition;
-    pointer->isOnScreen = true; // the player sees it, whatever a hand points at
+    pointer->isOnScreen = true; // finds UI on the screen, not what a hand points at
     std::vector<PointerHit> hits;
     system->RaycastAll(*pointer, hits);
     std::vector<Ref<SceneObject>> elements;
@@ -259,7 +259,7 @@ bool MobileInputManager::IsFingerOverUI(int fingerId) {
     return info && IsPointerOverUI(info->position);
 }
 
-// --- what a developer sees
+// --- debug display
 
 void MobileInputManager::onGui() {
     if (!showTouchVisualization) return;

@@ -7,7 +7,7 @@
 
 namespace Palmvane {
 
-// Positions are pixels from the lower left corner of the screen, times seconds of game time.
+// A touch. Positions are in pixels from the lower left corner of the screen, times in seconds of game time.
 struct TouchInfo {
     int fingerId = 0;
     engine::Vector2 position{0}, deltaPosition{0};
@@ -28,8 +28,8 @@ struct TouchHistoryEntry {
     engine::TouchPhase phase = engine::TouchPhase::None;
 };
 
-// Turns the fingers on a phone's screen into taps, long presses, drags and pinches. Each start has its end; only what
-// repeats while a finger moves is thinned out.
+// Turns touches into taps, long presses, drags and pinches. Start and end events are always sent; only events that
+// repeat while a finger moves are limited.
 class MobileInputManager : public engine::Component {
 public:
     template <class... Arguments> using Signal = engine::PerWorld<engine::Event<Arguments...>>;
@@ -38,10 +38,11 @@ public:
     static inline Signal<const TouchInfo&> OnTouchBegan, OnTouchMoved, OnTouchEnded;
     static inline Signal<Position> OnUITouch, OnWorldTouch, OnSingleTap;
     static inline Signal<Position> OnLongPressStart, OnLongPressEnd;
-    static inline Signal<Position, Position> OnDragStart; // where the finger came down, where it is
-    static inline Signal<Position, Position> OnDrag;      // where it is, how far it moved
+    static inline Signal<Position, Position> OnDragStart; // start position, current position
+    static inline Signal<Position, Position> OnDrag;      // current position, movement
     static inline Signal<Position> OnDragEnd;
-    static inline Signal<float, Position> OnPinchStart, OnPinch; // distance now / at the start, the middle
+    // Current distance / start distance, centre between the fingers.
+    static inline Signal<float, Position> OnPinchStart, OnPinch;
     static inline Signal<> OnPinchEnd;
     static inline Signal<const std::vector<TouchInfo>&> OnMultiTouch;
 
@@ -76,12 +77,12 @@ public:
     std::vector<TouchHistoryEntry> GetTouchHistory() const { return {touchHistory.begin(), touchHistory.end()}; }
     std::vector<TouchHistoryEntry> GetTouchHistory(int fingerId) const;
 
-    // Through the living instance; without one nothing is over UI.
+    // The static functions use Instance; without an instance, nothing counts as UI.
     static bool IsPointerOverUI(engine::Vector2 screenPosition);
     static bool IsFingerOverUI(int fingerId);
     static std::vector<engine::Ref<engine::SceneObject>> GetUIElementsUnderPointer(engine::Vector2 screenPosition);
 
-    void onCreate() override { serves(); }
+    void onCreate() override { becomeInstance(); }
     void onStart() override;
     void onEnable() override;
     void onDisable() override;
@@ -90,12 +91,12 @@ public:
 
 private:
     DESCRIBED;
-    bool serves();
+    bool becomeInstance();
     struct TouchData {
         engine::Vector2 startPosition{0};
         double startTime = 0;
         bool isDragging = false, isLongPress = false;
-        engine::Vector2 unsaidDelta{0}; // of drags that were thinned out
+        engine::Vector2 unreportedDelta{0}; // movement that OnDrag has not reported yet
     };
     struct PinchData {
         bool isActive = false;
@@ -130,7 +131,7 @@ private:
     float tapTimeout = 0.3f;        // seconds
     bool enableEventLimiting = true;
     int maxEventsPerFrame = 10, maxEventsPerSecond = 100;
-    float eventCooldown = 0.01f; // seconds, for each finger and kind
+    float eventCooldown = 0.01f; // minimum seconds between repeated events, for each finger and kind
     int maxTouchCount = 10;
     bool enableTouchHistory = false;
     int touchHistorySize = 30;
@@ -141,7 +142,7 @@ private:
     std::map<int, TouchData> touchDataMap;
     std::map<std::pair<Repeating, int>, Rate> rates;
     int eventsTriggeredThisFrame = 0, repeatedThisFrame = 0, eventsTriggeredThisSecond = 0;
-    double lastEventTime = 0, secondStartTime = 0; // unscaled: a paused game still has fingers on it
+    double lastEventTime = 0, secondStartTime = 0; // unscaled, because touches also work while the game is paused
     std::deque<TouchHistoryEntry> touchHistory;
     PinchData pinchData;
 };

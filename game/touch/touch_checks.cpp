@@ -10,7 +10,7 @@ using namespace engine;
 
 namespace Palmvane {
 
-// --- is everything there?
+// --- validation
 
 void PalmvaneValidator::onStart() {
     if (autoValidateOnStart) ValidateFramework();
@@ -34,7 +34,7 @@ void PalmvaneValidator::ValidateFramework() {
 }
 void PalmvaneValidator::CheckInputSystemOnly() {
     logInfo("1. 验证Input System...");
-    if (!std::exchange(inputSystemValid, true)) TouchSupport::want(world(), 1, 0); // for good
+    if (!std::exchange(inputSystemValid, true)) TouchSupport::request(world(), 1, 0); // never withdrawn
     detail("   ✅ Extended Touch Support: OK");
     detail("   ✅ Input System Package: Installed");
 }
@@ -50,24 +50,24 @@ void PalmvaneValidator::CheckComponentsOnly() {
     optional("InputSystemConfigurator", world().first<InputSystemConfigurator>());
     detail(format("   Core Components Valid: {0}", coreComponentsValid ? "True" : "False"));
 }
-void PalmvaneValidator::hear(Vector2 position) { detail(format("   📱 测试触摸事件触发: {0}", position)); }
+void PalmvaneValidator::logTap(Vector2 position) { detail(format("   📱 测试触摸事件触发: {0}", position)); }
 void PalmvaneValidator::TestTouchEventsOnly() {
     logInfo("3. 验证事件系统...");
-    MobileInputManager::OnSingleTap->add(*this, &PalmvaneValidator::hear);
+    MobileInputManager::OnSingleTap->add(*this, &PalmvaneValidator::logTap);
     eventsWorking = true;
     detail("   ✅ 事件订阅: OK");
-    MobileInputManager::OnSingleTap->remove(*this, &PalmvaneValidator::hear);
+    MobileInputManager::OnSingleTap->remove(*this, &PalmvaneValidator::logTap);
 }
 
 void InputSystemValidator::onEnable() {
     if (!enableValidation) return;
-    TouchSupport::want(world(), 1, 1);
-    isWanting = true;
+    TouchSupport::request(world(), 1, 1);
+    hasRequestedTouches = true;
     if (showDebugInfo) logInfo("[InputSystemValidator] ✅ Extended Touch Support enabled successfully");
 }
 void InputSystemValidator::onDisable() {
-    if (!std::exchange(isWanting, false)) return;
-    TouchSupport::want(world(), -1, -1); // others may live by them
+    if (!std::exchange(hasRequestedTouches, false)) return;
+    TouchSupport::request(world(), -1, -1); // other components may still need touches
     if (showDebugInfo) logInfo("[InputSystemValidator] Extended Touch Support disabled");
 }
 void InputSystemValidator::onStart() {
@@ -87,15 +87,15 @@ void InputSystemValidator::onFrame() {
                 touch.position, nameOf(touch.phase));
 }
 
-// --- what fingers do
+// --- touches and gestures on the screen
 
 template <class Event, class Call>
 static std::function<void()> listen(const Component& owner, Event& event, Call call) {
     ListenerKey key = event.add(owner, call);
     return [&event, key] { event.removeKey(key); };
 }
-template <class Event, class Call> void InputTester::hear(Event& event, Call call) {
-    attached.push_back(listen(*this, event, call));
+template <class Event, class Call> void InputTester::subscribe(Event& event, Call call) {
+    unsubscribers.push_back(listen(*this, event, call));
 }
 
 void InputTester::say(std::string& where, std::string text, bool isLogged) {
@@ -103,7 +103,7 @@ void InputTester::say(std::string& where, std::string text, bool isLogged) {
     if (isLogged && logToConsole) logInfo("[InputTester] {0}", where);
 }
 void InputTester::attach() {
-    detach(); // whoever asks twice still hears once
+    detach(); // avoids duplicate listeners
     using Manager = MobileInputManager;
     using Gestures = GestureRecognizer;
     auto touch = [this](const char* pattern, bool isLogged = true) {
@@ -113,39 +113,39 @@ void InputTester::attach() {
         return [=, this](auto... given) { say(lastGestureInfo, format(pattern, given...), isLogged); };
     };
     if (enableTouchTesting) {
-        hear(*Manager::OnSingleTap, touch("Single Tap at {0}"));
-        hear(*Manager::OnTouchBegan, [this](const TouchInfo& info) {
+        subscribe(*Manager::OnSingleTap, touch("Single Tap at {0}"));
+        subscribe(*Manager::OnTouchBegan, [this](const TouchInfo& info) {
             ++currentTouchCount;
             say(lastTouchInfo, format("Touch Began: Finger {0} at {1}", info.fingerId, info.position));
         });
-        hear(*Manager::OnTouchMoved, [this](const TouchInfo& info) {
+        subscribe(*Manager::OnTouchMoved, [this](const TouchInfo& info) {
             say(lastTouchInfo,
                 format("Touch Moved: Finger {0} to {1}, Delta: {2}", info.fingerId, info.position, info.deltaPosition),
                 false);
         });
-        hear(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
+        subscribe(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
             currentTouchCount = std::max(currentTouchCount - 1, 0);
             say(lastTouchInfo, format("Touch Ended: Finger {0} at {1}", info.fingerId, info.position));
         });
-        hear(*Manager::OnLongPressStart, touch("Long Press Started at {0}"));
-        hear(*Manager::OnLongPressEnd, touch("Long Press Ended at {0}"));
-        hear(*Manager::OnDragStart, touch("Drag Started from {0} to {1}"));
-        hear(*Manager::OnDrag, touch("Dragging to {0}, Delta: {1}", false));
-        hear(*Manager::OnDragEnd, touch("Drag Ended at {0}"));
-        hear(*Manager::OnMultiTouch, [this](const std::vector<TouchInfo>& touches) {
+        subscribe(*Manager::OnLongPressStart, touch("Long Press Started at {0}"));
+        subscribe(*Manager::OnLongPressEnd, touch("Long Press Ended at {0}"));
+        subscribe(*Manager::OnDragStart, touch("Drag Started from {0} to {1}"));
+        subscribe(*Manager::OnDrag, touch("Dragging to {0}, Delta: {1}", false));
+        subscribe(*Manager::OnDragEnd, touch("Drag Ended at {0}"));
+        subscribe(*Manager::OnMultiTouch, [this](const std::vector<TouchInfo>& touches) {
             currentTouchCount = int(touches.size());
             say(lastTouchInfo, format("Multi-Touch: {0} fingers", currentTouchCount));
         });
     }
     if (!enableGestureTesting) return;
-    hear(*Gestures::OnPinchGesture, gesture("Pinch Gesture: {0:F2}"));
-    hear(*Gestures::OnRotationGesture, gesture("Rotation Gesture: {0:F2}°"));
-    hear(*Gestures::OnSwipeGesture, gesture("Swipe Gesture: {0}"));
-    hear(*Gestures::OnDoubleTap, gesture("Double Tap at {0}"));
-    hear(*Gestures::OnTwoFingerPan, gesture("Two Finger Pan: Center {0}, Delta {1}", false));
+    subscribe(*Gestures::OnPinchGesture, gesture("Pinch Gesture: {0:F2}"));
+    subscribe(*Gestures::OnRotationGesture, gesture("Rotation Gesture: {0:F2}°"));
+    subscribe(*Gestures::OnSwipeGesture, gesture("Swipe Gesture: {0}"));
+    subscribe(*Gestures::OnDoubleTap, gesture("Double Tap at {0}"));
+    subscribe(*Gestures::OnTwoFingerPan, gesture("Two Finger Pan: Center {0}, Delta {1}", false));
 }
 void InputTester::detach() {
-    for (auto& takeOff : std::exchange(attached, {})) takeOff();
+    for (auto& unsubscribe : std::exchange(unsubscribers, {})) unsubscribe();
 }
 void InputTester::EnableTouchTesting(bool enable) {
     enableTouchTesting = enable;
@@ -215,18 +215,18 @@ void InputTester::ClearDebugInfo() {
     currentTouchCount = 0;
 }
 
-// --- a thing to touch
+// --- touchable object
 
 void TestObjectController::onCreate() {
     if (auto* renderer = object().get<Renderer>()) objectMaterial = renderer->material();
     originalScale = object().localScale();
-    originalPosition = ground = object().position();
+    originalPosition = jumpStart = object().position();
     originalRotation = object().rotation();
-    resting = normalColor;
+    baseColor = normalColor;
 }
 void TestObjectController::onDisable() {
     detach();
-    if (std::exchange(jumpRoutine, nullptr)) object().setPosition(ground);
+    if (std::exchange(jumpRoutine, nullptr)) object().setPosition(jumpStart);
     flashRoutine = nullptr;
     isTouched = isGestureActive = false;
 }
@@ -245,7 +245,7 @@ Vector3 TestObjectController::worldPoint(Vector2 position) {
 }
 
 void TestObjectController::setColor(const Color& color) {
-    resting = color;
+    baseColor = color;
     if (objectMaterial && showVisualFeedback && !flashRoutine) objectMaterial->setColor(color);
 }
 void TestObjectController::flash(const Color& color, float duration) {
@@ -257,7 +257,7 @@ void TestObjectController::flash(const Color& color, float duration) {
 Routine TestObjectController::flashing(float duration) {
     co_await seconds(duration);
     flashRoutine = nullptr;
-    setColor(resting);
+    setColor(baseColor);
 }
 void TestObjectController::SetVisualFeedback(bool show) {
     showVisualFeedback = show;
@@ -272,9 +272,9 @@ void TestObjectController::resetPose() {
     setColor(normalColor);
 }
 void TestObjectController::jump() {
-    if (jumpRoutine) jumpRoutine->stop(); // a second one begins on the ground, too
-    else ground = object().position();
-    jumpRoutine = start(jumping(ground));
+    if (jumpRoutine) jumpRoutine->stop(); // a jump during another one starts from the same position
+    else jumpStart = object().position();
+    jumpRoutine = start(jumping(jumpStart));
 }
 Routine TestObjectController::jumping(Vector3 from) {
     constexpr float duration = 0.5f;
@@ -296,10 +296,10 @@ void TestObjectController::SetResponseToTouch(bool respond) {
     else detach();
 }
 void TestObjectController::detach() {
-    for (auto& takeOff : std::exchange(attached, {})) takeOff();
+    for (auto& unsubscribe : std::exchange(unsubscribers, {})) unsubscribe();
 }
-template <class Event, class Call> void TestObjectController::hear(Event& event, Call call) {
-    attached.push_back(listen(*this, event, call));
+template <class Event, class Call> void TestObjectController::subscribe(Event& event, Call call) {
+    unsubscribers.push_back(listen(*this, event, call));
 }
 
 void TestObjectController::attach() {
@@ -308,63 +308,63 @@ void TestObjectController::attach() {
     using Gestures = GestureRecognizer;
     const Color yellow{1, 235 / 255.0f, 4 / 255.0f, 1};
     if (respondToTouch) {
-        hear(*Manager::OnSingleTap, [this, yellow](Vector2 at) {
+        subscribe(*Manager::OnSingleTap, [this, yellow](Vector2 at) {
             if (!isHit(at)) return;
             flash(yellow, 0.2f);
             debug("[TestObject] Single tap at {0}", at);
         });
-        hear(*Manager::OnTouchBegan, [this](const TouchInfo& info) {
+        subscribe(*Manager::OnTouchBegan, [this](const TouchInfo& info) {
             if (!isHit(info.position)) return;
             isTouched = true;
             setColor(touchColor);
             lastTouchWorldPos = worldPoint(info.position);
             debug("[TestObject] Touch began: Finger {0} at {1}", info.fingerId, info.position);
         });
-        hear(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
+        subscribe(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
             if (!isTouched) return;
             isTouched = isGestureActive = false;
             setColor(normalColor);
             debug("[TestObject] Touch ended: Finger {0}", info.fingerId);
         });
-        hear(*Manager::OnLongPressStart, [this](Vector2 at) {
+        subscribe(*Manager::OnLongPressStart, [this](Vector2 at) {
             if (!isHit(at)) return;
             resetPose();
             flash({0, 1, 0, 1}, 0.5f);
             debug("[TestObject] Long press started at {0}", at);
         });
-        hear(*Manager::OnLongPressEnd, [this](Vector2 at) { debug("[TestObject] Long press ended at {0}", at); });
-        hear(*Manager::OnDragStart, [this](Vector2 from, Vector2 to) {
+        subscribe(*Manager::OnLongPressEnd, [this](Vector2 at) { debug("[TestObject] Long press ended at {0}", at); });
+        subscribe(*Manager::OnDragStart, [this](Vector2 from, Vector2 to) {
             if (!isHit(from)) return;
             lastTouchWorldPos = worldPoint(from);
             debug("[TestObject] Drag started from {0} to {1}", from, to);
         });
-        hear(*Manager::OnDrag, [this](Vector2 to, Vector2) {
+        subscribe(*Manager::OnDrag, [this](Vector2 to, Vector2) {
             if (!isTouched) return;
             Vector3 place = worldPoint(to);
             object().setPosition(object().position() +
                                  (place - lastTouchWorldPos) * (moveSpeed * world().clock.frameTime));
             lastTouchWorldPos = place;
         });
-        hear(*Manager::OnDragEnd, [this](Vector2 at) { debug("[TestObject] Drag ended at {0}", at); });
+        subscribe(*Manager::OnDragEnd, [this](Vector2 at) { debug("[TestObject] Drag ended at {0}", at); });
     }
     if (!respondToGestures) return;
-    hear(*Gestures::OnPinchGesture, [this](float delta) {
+    subscribe(*Gestures::OnPinchGesture, [this](float delta) {
         if (!isTouched && !isGestureActive) return;
         Vector3 scale = object().localScale() * (1 + scaleSpeed * delta * world().clock.frameTime * 0.01f);
         object().setLocalScale(glm::clamp(scale, Vector3(0.1f), Vector3(3)));
         gesture();
     });
-    hear(*Gestures::OnRotationGesture, [this](float degrees) {
+    subscribe(*Gestures::OnRotationGesture, [this](float degrees) {
         if (!isTouched && !isGestureActive) return;
         object().turn({0, rotationSpeed * degrees * world().clock.frameTime, 0}, true);
         gesture();
     });
-    hear(*Gestures::OnSwipeGesture, [this](Vector2 direction) {
-        Vector3 way = normalized(Vector3(direction.x, 0, direction.y));
-        object().setPosition(object().position() + way * 2.0f);
+    subscribe(*Gestures::OnSwipeGesture, [this](Vector2 direction) {
+        Vector3 offset = normalized(Vector3(direction.x, 0, direction.y));
+        object().setPosition(object().position() + offset * 2.0f);
         flash({1, 0, 0, 1}, 0.3f);
     });
-    hear(*Gestures::OnDoubleTap, [this](Vector2 at) {
+    subscribe(*Gestures::OnDoubleTap, [this](Vector2 at) {
         if (isHit(at)) jump();
     });
 }

@@ -6,10 +6,10 @@
 #include "game/touch/gesture_recognizer.h"
 #include "game/touch/mobile_input_manager.h"
 
-// What developers place in a scene to see whether fingers reach it.
+// Test components that developers place in a scene to check touch input.
 namespace Palmvane {
 
-// Says at the start whether everything is there that a phone needs.
+// Logs at the start whether the scene has everything for touch input.
 class PalmvaneValidator : public engine::Component {
 public:
     bool autoValidateOnStart = true, showDetailedLogs = true, testInputEvents = false;
@@ -25,11 +25,11 @@ public:
 
 private:
     void detail(const std::string& line) const;
-    void hear(engine::Vector2 position);
+    void logTap(engine::Vector2 position);
     bool inputSystemValid = false, coreComponentsValid = false, eventsWorking = false;
 };
 
-// Switches fingers on while it is enabled, and may write each of them down.
+// Turns on touch input while it is enabled, and can log each touch.
 class InputSystemValidator : public engine::Component {
 public:
     bool enableValidation = true, showDebugInfo = true;
@@ -40,10 +40,10 @@ public:
     void onFrame() override;
 
 private:
-    bool isWanting = false; // touches, as one of several
+    bool hasRequestedTouches = false; // from TouchSupport
 };
 
-// Shows on the screen what the fingers do.
+// Shows touches and gestures on the screen.
 class InputTester : public engine::Component {
 public:
     bool enableTouchTesting = true, enableGestureTesting = true, showOnScreenDebug = true, logToConsole = true;
@@ -66,16 +66,16 @@ public:
 private:
     void attach();
     void detach();
-    template <class Event, class Call> void hear(Event& event, Call call);
+    template <class Event, class Call> void subscribe(Event& event, Call call);
     void say(std::string& where, std::string text, bool isLogged = true);
-    std::vector<std::function<void()>> attached; // each takes one listener off
+    std::vector<std::function<void()>> unsubscribers; // each removes one listener
     std::string lastTouchInfo = "No touch detected", lastGestureInfo = "No gesture detected";
     int currentTouchCount = 0, frameCount = 0;
     double lastUpdateTime = 0;
     float fps = 0;
 };
 
-// A thing that fingers push, pinch, turn and let jump.
+// An object that touches can move, scale, rotate and make jump.
 class TestObjectController : public engine::Component {
 public:
     bool respondToTouch = true, respondToGestures = true, showVisualFeedback = true;
@@ -98,7 +98,7 @@ public:
 private:
     void attach();
     void detach();
-    template <class Event, class Call> void hear(Event& event, Call call);
+    template <class Event, class Call> void subscribe(Event& event, Call call);
     bool isHit(engine::Vector2 position);
     engine::Vector3 worldPoint(engine::Vector2 position);
     engine::Camera* camera();
@@ -113,12 +113,12 @@ private:
         if (debugMode) engine::logInfo(pattern, words...);
     }
 
-    std::vector<std::function<void()>> attached;
+    std::vector<std::function<void()>> unsubscribers;
     engine::Keep<engine::Material> objectMaterial;
-    engine::Vector3 originalScale{1}, originalPosition{0}, lastTouchWorldPos{0},
-        ground{0}; // the last: where a jump began
+    engine::Vector3 originalScale{1}, originalPosition{0}, lastTouchWorldPos{0};
+    engine::Vector3 jumpStart{0}; // position at the start of a jump
     engine::Quaternion originalRotation{1, 0, 0, 0};
-    engine::Color resting{0, 1, 1, 1}; // what a flash gives back
+    engine::Color baseColor{0, 1, 1, 1}; // the colour after a flash
     bool isTouched = false, isGestureActive = false;
     engine::Ref<engine::Camera> mainCamera;
     engine::Keep<engine::RunningRoutine> flashRoutine, jumpRoutine;

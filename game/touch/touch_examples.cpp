@@ -29,7 +29,8 @@ static const char* chineseSwitch(bool on) { return on ? "开启" : "关闭"; }
 // --- limits, history, presets
 
 void MobileInputAdvancedExample::onStart() {
-    inputManager = MobileInputManager::Instance.look(); // a former room's may have ended only after this one was made
+    // look() also finds a manager that could not register while the previous scene's one existed.
+    inputManager = MobileInputManager::Instance.look();
     if (!inputManager)
         return logError("[MobileInputAdvancedExample] MobileInputManager not found! Please add it to the scene.");
     inputConfigurator = InputSystemConfigurator::Instance.look();
@@ -142,37 +143,38 @@ void UIExampleController::onStart() {
     wireGlobalEvents();
     say("准备就绪 - 请测试UI交互功能");
 }
-std::function<void()> UIExampleController::tells(std::string message) {
+std::function<void()> UIExampleController::feedback(std::string message) {
     return [self = Ref<UIExampleController>(this), message = std::move(message)] {
         if (self) self->say(message);
     };
 }
 void UIExampleController::wireButtons() {
-    auto tellsPlace = [self = Ref<UIExampleController>(this)](const char* pattern) {
+    auto positionFeedback = [self = Ref<UIExampleController>(this)](const char* pattern) {
         return [=](Vector2 at) {
             if (self) self->say(format(pattern, at));
         };
     };
-    if (normalButton) UIExtensions::AddAdvancedClick(*normalButton)->OnClick.add(*this, tells("普通按钮被点击"));
+    if (normalButton) UIExtensions::AddAdvancedClick(*normalButton)->OnClick.add(*this, feedback("普通按钮被点击"));
     if (longPressButton) {
-        UIClickHandler* handler = UIExtensions::AddLongPress(*longPressButton, tells("长按按钮被长按！"), 0.8f);
-        handler->OnClick.add(*this, tells("长按按钮被普通点击"));
-        handler->OnLongPressEnd.add(*this, tells("长按结束"));
+        UIClickHandler* handler = UIExtensions::AddLongPress(*longPressButton, feedback("长按按钮被长按！"), 0.8f);
+        handler->OnClick.add(*this, feedback("长按按钮被普通点击"));
+        handler->OnLongPressEnd.add(*this, feedback("长按结束"));
     }
     if (doubleClickButton)
-        UIExtensions::AddDoubleClick(*doubleClickButton, tells("双击按钮被双击！"), 0.3f)
-            ->OnClick.add(*this, tells("双击按钮被单击"));
+        UIExtensions::AddDoubleClick(*doubleClickButton, feedback("双击按钮被双击！"), 0.3f)
+            ->OnClick.add(*this, feedback("双击按钮被单击"));
     if (dragButton) {
         auto follow = [self = Ref<UIExampleController>(this)](Vector2 at) {
             if (self && self->dragTarget && Camera::main())
                 self->dragTarget->setPosition(Camera::main()->screenToWorldPoint({at, 10}));
         };
-        UIExtensions::AddDrag(*dragButton, tellsPlace("开始拖拽：{0}"), follow, tellsPlace("拖拽结束：{0}"), 30);
+        UIExtensions::AddDrag(*dragButton, positionFeedback("开始拖拽：{0}"), follow, positionFeedback("拖拽结束：{0}"),
+                              30);
     }
     if (fullInteractionButton)
-        UIExtensions::AddFullInteraction(*fullInteractionButton, tells("完整交互按钮 - 单击"),
-                                         tells("完整交互按钮 - 双击"), tells("完整交互按钮 - 长按"),
-                                         tellsPlace("完整交互按钮 - 拖拽开始：{0}"));
+        UIExtensions::AddFullInteraction(*fullInteractionButton, feedback("完整交互按钮 - 单击"),
+                                         feedback("完整交互按钮 - 双击"), feedback("完整交互按钮 - 长按"),
+                                         positionFeedback("完整交互按钮 - 拖拽开始：{0}"));
 }
 void UIExampleController::wireGlobalEvents() {
     UIInteractionManager& manager = **UIInteractionManager::Instance;
@@ -211,7 +213,7 @@ void UIExampleController::onGui() {
     if (column.button("默认模式")) SwitchToDefaultMode();
 }
 
-// --- what lies under a finger
+// --- UI under a touch
 
 void UIDetectionExample::onStart() {
     MobileInputManager::OnUITouch->add(*this, &UIDetectionExample::touchedUi);
@@ -318,7 +320,7 @@ void VirtualJoystickExampleController::onStart() {
 }
 void VirtualJoystickExampleController::createTestEnvironment() {
     if (!targetObject && createTestCube)
-        targetObject = testThing(world(), "Test Cube (Joystick Controlled)", Mesh::box(), {0, 0.5f, 0}, {0, 1, 1, 1});
+        targetObject = testObject(world(), "Test Cube (Joystick Controlled)", Mesh::box(), {0, 0.5f, 0}, {0, 1, 1, 1});
     if (targetObject) initialPosition = targetObject->position();
     if (!Camera::main()) {
         SceneObject& eye = world().create("Main Camera");
@@ -331,7 +333,7 @@ void VirtualJoystickExampleController::createTestEnvironment() {
     auto* canvas = world().first<Canvas>();
     if (!showDebugInfo || debugText || !canvas) return;
     SceneObject& back = world().create("Debug Text", &canvas->object());
-    shown = &back;
+    debugPanel = &back;
     auto& place = back.add<Rectangle>();
     place.setAnchors({1, 1}, {1, 1});
     place.setPivot({1, 1});
@@ -345,7 +347,7 @@ void VirtualJoystickExampleController::createTestEnvironment() {
     debugText->setAlignment(Alignment::UpperRight);
 }
 void VirtualJoystickExampleController::onDestroy() {
-    if (shown) shown->destroy();
+    if (debugPanel) debugPanel->destroy();
 }
 void VirtualJoystickExampleController::onFrame() {
     moveTarget();
@@ -353,11 +355,12 @@ void VirtualJoystickExampleController::onFrame() {
 }
 void VirtualJoystickExampleController::moveTarget() {
     if (!targetObject || length(currentInput) < 0.01f) return;
-    Vector3 way = use3DMovement ? Vector3(currentInput.x, 0, currentInput.y) : Vector3(currentInput, 0);
+    Vector3 direction = use3DMovement ? Vector3(currentInput.x, 0, currentInput.y) : Vector3(currentInput, 0);
     float passed = world().clock.frameTime;
-    targetObject->setPosition(targetObject->position() + way * (moveSpeed * passed));
-    if (rotationSpeed > 0 && length(way) > 0.1f)
-        targetObject->setRotation(rotateTowards(targetObject->rotation(), lookRotation(way), rotationSpeed * passed));
+    targetObject->setPosition(targetObject->position() + direction * (moveSpeed * passed));
+    if (rotationSpeed > 0 && length(direction) > 0.1f)
+        targetObject->setRotation(
+            rotateTowards(targetObject->rotation(), lookRotation(direction), rotationSpeed * passed));
 }
 void VirtualJoystickExampleController::showState() {
     if (!showDebugInfo || !debugText || !virtualJoystick) return;
@@ -426,11 +429,11 @@ std::string VirtualJoystickMultiTouchTest::state() const {
 }
 void VirtualJoystickMultiTouchTest::onFrame() {
     if (debugText) debugText->setText(state());
-    if (!simulateConflicts || world().clock.time - _lastConflictTest <= conflictTestInterval) return;
+    if (!simulateConflicts || world().clock.time - lastConflictTest <= conflictTestInterval) return;
     for (Side& side : sides())
         if (side.joystick->IsPointerLocked())
             logInfo("[MultiTouchTest] Simulating pointer conflict on {0} joystick", lowered(side.name));
-    _lastConflictTest = world().clock.time;
+    lastConflictTest = world().clock.time;
 }
 void VirtualJoystickMultiTouchTest::TestForceReleasePointer() {
     logInfo("[MultiTouchTest] Testing force release pointer...");

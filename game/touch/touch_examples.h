@@ -6,10 +6,10 @@
 #include "game/touch/ui_interaction_manager.h"
 #include "game/touch/virtual_joystick.h"
 
-// One scene each that shows what the touch package can do: for script authors to copy from.
+// Examples of the touch package, one scene each, which script authors can copy from.
 namespace Palmvane::Examples {
 
-// Taps, drags and pinches, with their number limited and the latest remembered.
+// Shows taps, drags and pinches, with event limiting and a touch history.
 class MobileInputAdvancedExample : public engine::Component {
 public:
     bool enableEventLimitingDemo = true, enableTouchHistoryDemo = true, enableConfiguratorDemo = true;
@@ -28,13 +28,13 @@ private:
     engine::Ref<InputSystemConfigurator> inputConfigurator;
 };
 
-// Buttons that tell taps, double taps, long presses and drags apart.
+// Shows buttons that distinguish taps, double taps, long presses and drags.
 class UIExampleController : public engine::Component {
 public:
     engine::Ref<engine::Button> normalButton, longPressButton, doubleClickButton, dragButton, fullInteractionButton;
     engine::Ref<engine::Label> feedbackText;
     engine::Ref<engine::SceneObject> dragTarget;
-    engine::Keep<UI::UIInteractionConfig> interactionConfig; // none: buttons keep their own
+    engine::Keep<UI::UIInteractionConfig> interactionConfig; // null: buttons keep their settings
 
     void TriggerButtonClick(const std::string& buttonName);
     void ShowStatistics();
@@ -50,10 +50,10 @@ private:
     void use(engine::Keep<UI::UIInteractionConfig> config, const char* said);
     void applyConfig();
     void say(const std::string& message);
-    std::function<void()> tells(std::string message);
+    std::function<void()> feedback(std::string message);
 };
 
-// What lies under a finger: a panel, a thing, or nothing.
+// Shows what is under a touch: UI, an object, or nothing.
 class UIDetectionExample : public engine::Component {
 public:
     bool logUITouches = true, logWorldTouches = true, showTouchInfo = true;
@@ -74,10 +74,11 @@ private:
     void began(const TouchInfo& touch);
 };
 
-// A joystick on the screen moves a cube.
+// Moves a cube with a joystick on the screen.
 class VirtualJoystickExampleController : public engine::Component {
 public:
-    float moveSpeed = 5, rotationSpeed = 180; // units and degrees a second
+    float moveSpeed = 5;       // metres per second
+    float rotationSpeed = 180; // degrees per second
     bool use3DMovement = true, createTestCube = true, showDebugInfo = true;
     engine::Ref<engine::SceneObject> targetObject;
     engine::Ref<engine::Label> debugText;
@@ -93,13 +94,13 @@ private:
     void createTestEnvironment();
     void moveTarget();
     void showState();
-    engine::Ref<engine::SceneObject> shown; // on whichever canvas there was
+    engine::Ref<engine::SceneObject> debugPanel; // with debugText; created on an existing canvas
     engine::Ref<UI::VirtualJoystick> virtualJoystick;
     engine::Vector2 currentInput{0};
     engine::Vector3 initialPosition{0};
 };
 
-// Two joysticks under several fingers.
+// Tests two joysticks with several touches.
 class VirtualJoystickMultiTouchTest : public engine::Component {
 public:
     engine::Ref<UI::VirtualJoystick> leftJoystick, rightJoystick;
@@ -120,9 +121,9 @@ private:
         const char *name, *heading;
         engine::Ref<UI::VirtualJoystick> joystick;
     };
-    std::vector<Side> sides() const; // those that are there
+    std::vector<Side> sides() const; // the existing ones
     std::string state() const;
-    double _lastConflictTest = 0;
+    double lastConflictTest = 0;
 };
 
 }

@@ -9,8 +9,8 @@ using namespace engine;
 
 namespace Palmvane {
 
-SceneObject& testThing(World& world, const char* name, Keep<Mesh> mesh, Vector3 place, Color color,
-                       SceneObject* parent) {
+SceneObject& testObject(World& world, const char* name, Keep<Mesh> mesh, Vector3 place, Color color,
+                        SceneObject* parent) {
     if (SceneObject* present = world.find(name)) return *present;
     SceneObject& made = world.create(name, parent);
     made.setPosition(place);
@@ -30,7 +30,7 @@ static SceneObject& rootObject(World& world, const char* name) {
     return present ? *present : world.create(name);
 }
 
-// --- the parts
+// --- components
 
 void MobileInputSetup::onStart() {
     if (!setupCompleted) SetupMobileInputSystem();
@@ -64,7 +64,7 @@ void MobileInputSetup::createTests() {
     logInfo("[MobileInputSetup] Test objects created");
 }
 void MobileInputSetup::CreateTestCube(SceneObject* parent) {
-    testThing(world(), "TouchTestCube", Mesh::box(), {0, 0, 5}, {0, 1, 1, 1}, parent).getOrAdd<TestObjectController>();
+    testObject(world(), "TouchTestCube", Mesh::box(), {0, 0, 5}, {0, 1, 1, 1}, parent).getOrAdd<TestObjectController>();
 }
 
 void MobileInputSetup::SetupMobileInputSystem() {
@@ -114,7 +114,7 @@ void MobileInputSetup::ResetSetup() {
     logInfo("[MobileInputSetup] Setup reset completed");
 }
 
-// --- all at once
+// --- quick set-up
 
 void QuickSetup::onStart() {
     if (autoSetupOnStart && !isSetupComplete) PerformQuickSetup();
@@ -177,19 +177,19 @@ void QuickSetup::createScene() {
         eye.setPosition({0, 2, -10});
         eye.lookAt(Vector3(0));
     }
-    SceneObject& cube = testThing(world(), "TouchTestCube", Mesh::box(), {0, 0, 0}, {0, 1, 1, 1});
-    cube.setPosition(Vector3(0)); // the parts' own set-up has put it farther away
+    SceneObject& cube = testObject(world(), "TouchTestCube", Mesh::box(), {0, 0, 0}, {0, 1, 1, 1});
+    cube.setPosition(Vector3(0)); // MobileInputSetup has placed it farther away
     cube.getOrAdd<SimpleRotator>();
     SceneObject& ball =
-        testThing(world(), "GestureTestSphere", Mesh::sphere(), {3, 0, 0}, {1, 235 / 255.0f, 4 / 255.0f, 1});
-    SceneObject& plane = testThing(world(), "MultiTouchPlane", Mesh::plane(), {-3, 0, 0}, {0, 1, 0, 1});
+        testObject(world(), "GestureTestSphere", Mesh::sphere(), {3, 0, 0}, {1, 235 / 255.0f, 4 / 255.0f, 1});
+    SceneObject& plane = testObject(world(), "MultiTouchPlane", Mesh::plane(), {-3, 0, 0}, {0, 1, 0, 1});
     plane.setLocalScale({0.5f, 1, 0.5f});
     auto* shown = plane.get<Renderer>();
     if (Material* paint = shown ? shown->sharedMaterial() : nullptr) {
         paint->setFloat("_Metallic", 0.2f);
         paint->setFloat("_Smoothness", 0.8f);
     }
-    for (SceneObject* thing : {&cube, &ball, &plane}) thing->getOrAdd<TestObjectController>();
+    for (SceneObject* object : {&cube, &ball, &plane}) object->getOrAdd<TestObjectController>();
     say({"=== Quick Setup Instructions ===", "• Touch the cyan cube to test single touch",
          "• Use two fingers on any object for pinch/rotate", "• Swipe to move objects",
          "• Double-tap for special effects", "• Long press to reset objects",

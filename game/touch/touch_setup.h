@@ -5,7 +5,7 @@
 #include "game/touch/input_system_configurator.h"
 #include "game/touch/mobile_input_manager.h"
 
-// Puts into a scene what reads fingers, and things to try them on.
+// Adds the touch components to a scene, and objects to try them on.
 namespace Palmvane {
 
 class MobileInputSetup : public engine::Component {
@@ -36,7 +36,7 @@ private:
 
 enum class SetupPreset { LowLatency, HighPrecision, Balanced, Gesture };
 
-// The same in one go, with a preset and a small scene.
+// Sets everything up at once, with a preset and a small test scene.
 class QuickSetup : public engine::Component {
 public:
     bool autoSetupOnStart = true, createTestScene = true, enableDebugUI = true;
@@ -58,13 +58,13 @@ private:
 
 class SimpleRotator : public engine::Component {
 public:
-    engine::Vector3 rotationSpeed{0, 30, 0}; // degrees a second
+    engine::Vector3 rotationSpeed{0, 30, 0}; // degrees per second
     bool rotateInLocalSpace = true;
     void onFrame() override { object().turn(rotationSpeed * world().clock.frameTime, !rotateInLocalSpace); }
 };
 
-// A cube, ball or plane of a colour, with a collider.
-engine::SceneObject& testThing(engine::World& world, const char* name, engine::Keep<engine::Mesh> mesh,
-                               engine::Vector3 place, engine::Color color, engine::SceneObject* parent = nullptr);
+// Creates a coloured object with a mesh collider, or returns the existing object with this name.
+engine::SceneObject& testObject(engine::World& world, const char* name, engine::Keep<engine::Mesh> mesh,
+                                engine::Vector3 place, engine::Color color, engine::SceneObject* parent = nullptr);
 
 }

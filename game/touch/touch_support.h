@@ -8,10 +8,11 @@ struct TouchUsers {
     int touches = 0, mouse = 0;
 };
 
-// Fingers, and a mouse that stands in for one, are read for as long as somebody wants them.
+// Turns on touch input, and its simulation by the mouse, as long as at least one component requests it.
 class TouchSupport {
 public:
-    static void want(engine::World& world, int touches, int mouse) {
+    // Adds to the number of requests; negative numbers withdraw them.
+    static void request(engine::World& world, int touches, int mouse) {
         users->touches += touches;
         users->mouse += mouse;
         engine::Input& input = world.part<engine::Input>();

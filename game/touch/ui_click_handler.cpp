@@ -21,7 +21,7 @@ void UIClickHandler::stop(Handle& routine) {
     if (routine) routine->stop();
     routine = nullptr;
 }
-void UIClickHandler::onDisable() { // a button that closes its own panel comes back as it was
+void UIClickHandler::onDisable() { // restores the look, because a button may close its own panel while pressed
     stop(longPressWait);
     stop(animation);
     if (isPressed) show(originalScale, originalColor);
@@ -29,16 +29,16 @@ void UIClickHandler::onDisable() { // a button that closes its own panel comes b
     clickCount = 0;
 }
 void UIClickHandler::SimulateClick() {
-    if (mayPress()) OnClick.raise();
+    if (canPress()) OnClick.raise();
 }
-void UIClickHandler::tell(const char* what) const {
+void UIClickHandler::logEvent(const char* what) const {
     if (*MobileInputManager::Instance) logInfo("UI {0} detected on {1}", what, object().name());
 }
 
-// --- the pointer
+// --- pointer events
 
 void UIClickHandler::OnPointerDown(PointerEvent& eventData) {
-    if (!mayPress()) return;
+    if (!canPress()) return;
     isPressed = true;
     pressStartTime = now();
     pressStartPosition = lastPointerPosition = eventData.position;
@@ -52,10 +52,10 @@ Routine UIClickHandler::waitForLongPress() {
     if (!isPressed || isDragging) co_return;
     isLongPressed = true;
     OnLongPress.raise();
-    tell("Long Press");
+    logEvent("Long Press");
 }
 void UIClickHandler::OnBeginDrag(PointerEvent& eventData) {
-    if (!mayPress() || !isPressed || distance(eventData.position, pressStartPosition) <= dragThreshold) return;
+    if (!canPress() || !isPressed || distance(eventData.position, pressStartPosition) <= dragThreshold) return;
     isDragging = true;
     stop(longPressWait);
     OnDragStart.raise(eventData.position);
@@ -84,7 +84,7 @@ void UIClickHandler::tap() {
         clickCount = 0;
         Ref<UIClickHandler> self(this);
         OnDoubleClick.raise();
-        if (self) tell("Double Click");
+        if (self) logEvent("Double Click");
         return;
     }
     lastClickTime = now();
@@ -96,10 +96,10 @@ Routine UIClickHandler::waitForClick() {
     if (clickCount != 1) co_return;
     clickCount = 0;
     OnClick.raise();
-    tell("Click");
+    logEvent("Click");
 }
 
-// --- its look
+// --- appearance
 
 void UIClickHandler::show(const Vector3& scale, const Color& color) {
     object().setLocalScale(scale);

@@ -5,8 +5,8 @@
 
 namespace Palmvane::UI {
 
-// On a button: tells a tap from a double tap, a long press and a drag. Single taps wait until no second one can follow.
-// The times are real ones, as buttons work in a game that stands still, too.
+// Distinguishes taps, double taps, long presses and drags on a button. A single tap is reported when no second one can
+// follow any more. Times are unscaled, because buttons also work while the game is paused.
 class UIClickHandler : public engine::Component,
                        public engine::PointerDownHandler,
                        public engine::PointerUpHandler,
@@ -16,13 +16,13 @@ class UIClickHandler : public engine::Component,
                        public engine::EndDragHandler {
 public:
     float longPressThreshold = 0.8f, doubleTapWindow = 0.3f; // seconds
-    float dragThreshold = 30;                                // pixels from the press when the drag begins
+    float dragThreshold = 30;                                // minimum distance from the press for a drag, in pixels
     bool enableVisualFeedback = true;
     float pressedScale = 0.95f;
     engine::Color pressedColor{0.5f, 0.5f, 0.5f, 1};
     float feedbackDuration = 0.1f; // seconds
     engine::Event<> OnClick, OnDoubleClick, OnLongPress, OnLongPressEnd;
-    engine::Event<engine::Vector2> OnDragStart, OnDragUpdate, OnDragEnd; // pixels of the screen
+    engine::Event<engine::Vector2> OnDragStart, OnDragUpdate, OnDragEnd; // position on the screen, in pixels
 
     void SetLongPressThreshold(float threshold) { longPressThreshold = threshold; }
     void SetDoubleTapWindow(float window) { doubleTapWindow = window; }
@@ -47,10 +47,10 @@ public:
 private:
     using Handle = engine::Keep<engine::RunningRoutine>;
     static void stop(Handle& routine);
-    bool mayPress() const { return button && button->IsInteractable(); }
+    bool canPress() const { return button && button->IsInteractable(); }
     double now() const { return world().clock.unscaledTime; }
     void tap();
-    void tell(const char* what) const;
+    void logEvent(const char* what) const;
     void show(const engine::Vector3& scale, const engine::Color& color);
     void animate(bool pressed);
     engine::Routine waitForLongPress();
@@ -63,7 +63,7 @@ private:
     bool isPressed = false, isLongPressed = false, isDragging = false;
     engine::Vector2 pressStartPosition{0}, lastPointerPosition{0};
     double pressStartTime = 0, lastClickTime = 0;
-    int clickCount = 0; // 1 while a tap waits
+    int clickCount = 0; // 1 while a tap waits for a second one
     Handle longPressWait, animation;
     engine::Vector3 originalScale{1};
     engine::Color originalColor{0, 0, 0, 0};

@@ -17,9 +17,9 @@ void UIInteractionManager::onStart() {
     RegisterAllHandlers();
     if (*MobileInputManager::Instance) logInfo("UIInteractionManager integrated with MobileInputManager");
 }
-void UIInteractionManager::onDestroy() { forget(nullptr); }
+void UIInteractionManager::onDestroy() { unsubscribe(nullptr); }
 
-// --- whom it hears
+// --- registered handlers
 
 void UIInteractionManager::RegisterHandler(UIClickHandler* handler) {
     if (!handler) return;
@@ -27,26 +27,26 @@ void UIInteractionManager::RegisterHandler(UIClickHandler* handler) {
     Ref<UIClickHandler>& known = registeredHandlers[key];
     if (known && known != handler) logWarning("Handler for {0} already registered. Overwriting...", key);
     known = handler;
-    forget(handler); // what it does counts once
-    listen(*handler, key);
+    unsubscribe(handler); // avoids duplicate listeners
+    subscribe(*handler, key);
     debug("Registered UI handler: {0}", key);
 }
-void UIInteractionManager::listen(UIClickHandler& handler, const std::string& key) {
-    Heard& one = heard.emplace_back();
+void UIInteractionManager::subscribe(UIClickHandler& handler, const std::string& key) {
+    Subscription& one = subscriptions.emplace_back();
     one.handler = handler;
-    auto count = [&](Event<>& event, int& total, const char* kind, const char* said, Event<std::string>& told) {
-        one.plain.emplace_back(&event, event.add(*this, [this, key, kind, said, &total, &told] {
+    auto count = [&](Event<>& event, int& total, const char* kind, const char* label, Event<std::string>& forwarded) {
+        one.events.emplace_back(&event, event.add(*this, [this, key, kind, label, &total, &forwarded] {
             ++total;
             record(key, kind);
-            told.raise(key);
-            debug("UI {0}: {1}", said, key);
+            forwarded.raise(key);
+            debug("UI {0}: {1}", label, key);
         }));
     };
     count(handler.OnClick, totalClicks, "Click", "Click", OnAnyUIClick);
     count(handler.OnDoubleClick, totalDoubleClicks, "DoubleClick", "Double Click", OnAnyUIDoubleClick);
     count(handler.OnLongPress, totalLongPresses, "LongPress", "Long Press", OnAnyUILongPress);
     auto follow = [&](Event<Vector2>& event, std::function<void(Vector2)> call) {
-        one.placed.emplace_back(&event, event.add(*this, std::move(call)));
+        one.dragEvents.emplace_back(&event, event.add(*this, std::move(call)));
     };
     follow(handler.OnDragStart, [this, key](Vector2 at) {
         record(key, "DragStart", at);
@@ -60,22 +60,22 @@ void UIInteractionManager::listen(UIClickHandler& handler, const std::string& ke
         debug("UI Drag End: {0} at {1}", key, at);
     });
 }
-void UIInteractionManager::forget(const UIClickHandler* handler) {
-    std::erase_if(heard, [&](const Heard& one) {
+void UIInteractionManager::unsubscribe(const UIClickHandler* handler) {
+    std::erase_if(subscriptions, [&](const Subscription& one) {
         if (!one.handler) return true;
         if (handler && one.handler != handler) return false;
-        for (auto& [event, key] : one.plain) event->removeKey(key);
-        for (auto& [event, key] : one.placed) event->removeKey(key);
+        for (auto& [event, key] : one.events) event->removeKey(key);
+        for (auto& [event, key] : one.dragEvents) event->removeKey(key);
         return true;
     });
 }
 void UIInteractionManager::UnregisterHandler(UIClickHandler* handler) {
     if (!handler) return;
-    forget(handler);
+    unsubscribe(handler);
     const std::string& key = handler->object().name();
     auto known = registeredHandlers.find(key);
     if (known == registeredHandlers.end() || (known->second && known->second != handler))
-        return; // another one of its name
+        return; // another handler has the same name
     registeredHandlers.erase(known);
     debug("Unregistered UI handler: {0}", key);
 }
@@ -85,7 +85,7 @@ void UIInteractionManager::RegisterAllHandlers() {
     logInfo("Auto-registered {0} UI handlers", found);
 }
 
-// --- what it knows
+// --- history and statistics
 
 void UIInteractionManager::record(const std::string& name, const char* kind, const Vector2& position) {
     if (!enableGlobalTracking) return;
@@ -165,7 +165,7 @@ void UIInteractionConfig::ApplyTo(UIClickHandler* handler) const {
 
 // --- methods of a button
 
-template <class Event, class Listener> static void join(Event& event, Listener& listener) {
+template <class Event, class Listener> static void addListener(Event& event, Listener& listener) {
     if (!listener) return;
     event.add([listener](auto... given) { listener(given...); });
 }
@@ -177,31 +177,31 @@ UIClickHandler* UIExtensions::AddAdvancedClick(Button& button) {
 UIClickHandler* UIExtensions::AddLongPress(Button& button, Listener onLongPress, float threshold) {
     UIClickHandler* handler = AddAdvancedClick(button);
     handler->longPressThreshold = threshold;
-    join(handler->OnLongPress, onLongPress);
+    addListener(handler->OnLongPress, onLongPress);
     return handler;
 }
 UIClickHandler* UIExtensions::AddDoubleClick(Button& button, Listener onDoubleClick, float window) {
     UIClickHandler* handler = AddAdvancedClick(button);
     handler->doubleTapWindow = window;
-    join(handler->OnDoubleClick, onDoubleClick);
+    addListener(handler->OnDoubleClick, onDoubleClick);
     return handler;
 }
 UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, PlaceListener onUpdate,
                                       PlaceListener onEnd, float threshold) {
     UIClickHandler* handler = AddAdvancedClick(button);
     handler->dragThreshold = threshold;
-    join(handler->OnDragStart, onStart);
-    join(handler->OnDragUpdate, onUpdate);
-    join(handler->OnDragEnd, onEnd);
+    addListener(handler->OnDragStart, onStart);
+    addListener(handler->OnDragUpdate, onUpdate);
+    addListener(handler->OnDragEnd, onEnd);
     return handler;
 }
 UIClickHandler* UIExtensions::AddFullInteraction(Button& button, Listener onClick, Listener onDoubleClick,
                                                  Listener onLongPress, PlaceListener onDragStart) {
     UIClickHandler* handler = AddAdvancedClick(button);
-    join(handler->OnClick, onClick);
-    join(handler->OnDoubleClick, onDoubleClick);
-    join(handler->OnLongPress, onLongPress);
-    join(handler->OnDragStart, onDragStart);
+    addListener(handler->OnClick, onClick);
+    addListener(handler->OnDoubleClick, onDoubleClick);
+    addListener(handler->OnLongPress, onLongPress);
+    addListener(handler->OnDragStart, onDragStart);
     return handler;
 }
 

@@ -11,10 +11,10 @@ namespace Palmvane::UI {
 struct InteractionRecord {
     std::string elementName, interactionType;
     double timestamp = 0;        // game time
-    engine::Vector2 position{0}; // of drags, pixels
+    engine::Vector2 position{0}; // of drags, in pixels
 };
 
-// Hears of all that is done to buttons which have a handler: counts it, remembers the latest, and tells it on.
+// Observes all buttons that have a UIClickHandler: counts interactions, keeps a history, and forwards them as events.
 class UIInteractionManager : public engine::Component {
 public:
     static inline engine::TheOne<UIInteractionManager> Instance;
@@ -23,7 +23,7 @@ public:
     engine::Event<std::string> OnAnyUIClick, OnAnyUILongPress, OnAnyUIDoubleClick;
     engine::Event<std::string, engine::Vector2> OnAnyUIDrag;
 
-    void RegisterHandler(UIClickHandler* handler); // by its object's present name
+    void RegisterHandler(UIClickHandler* handler); // under its object's current name
     void UnregisterHandler(UIClickHandler* handler);
     void RegisterAllHandlers();
     std::vector<InteractionRecord> GetInteractionHistory() const {
@@ -51,24 +51,24 @@ public:
     void onDestroy() override;
 
 private:
-    struct Heard {
+    struct Subscription {
         engine::Ref<UIClickHandler> handler;
-        std::vector<std::pair<engine::Event<>*, engine::ListenerKey>> plain;
-        std::vector<std::pair<engine::Event<engine::Vector2>*, engine::ListenerKey>> placed;
+        std::vector<std::pair<engine::Event<>*, engine::ListenerKey>> events;
+        std::vector<std::pair<engine::Event<engine::Vector2>*, engine::ListenerKey>> dragEvents;
     };
-    void listen(UIClickHandler& handler, const std::string& key);
-    void forget(const UIClickHandler* handler); // none: all of them
+    void subscribe(UIClickHandler& handler, const std::string& key);
+    void unsubscribe(const UIClickHandler* handler); // null: all of them
     void record(const std::string& name, const char* kind, const engine::Vector2& position = engine::Vector2(0));
     template <class... Words> void debug(std::string_view pattern, const Words&... words) const {
         if (enableUIDebug) engine::logInfo(pattern, words...);
     }
     std::deque<InteractionRecord> interactionHistory;
     std::map<std::string, engine::Ref<UIClickHandler>> registeredHandlers;
-    std::vector<Heard> heard;
+    std::vector<Subscription> subscriptions;
     int totalClicks = 0, totalLongPresses = 0, totalDoubleClicks = 0, totalDrags = 0;
 };
 
-// How quickly buttons answer. Several may share one.
+// Settings for UIClickHandler, which several buttons can share.
 struct UIInteractionConfig : engine::Counted {
     float longPressThreshold = 0.8f, doubleTapWindow = 0.3f, dragThreshold = 30;
     bool enableVisualFeedback = true;
@@ -76,7 +76,7 @@ struct UIInteractionConfig : engine::Counted {
     engine::Color pressedColor{0.5f, 0.5f, 0.5f, 1};
     float feedbackDuration = 0.1f;
 
-    void ApplyTo(UIClickHandler* handler) const; // all but the last three
+    void ApplyTo(UIClickHandler* handler) const; // except pressedScale, pressedColor and feedbackDuration
     static engine::Keep<UIInteractionConfig> Default() { return of(0.8f, 0.3f, 30, 0.95f, 0.1f); }
     static engine::Keep<UIInteractionConfig> Sensitive() { return of(0.5f, 0.25f, 20, 0.98f, 0.08f); }
     static engine::Keep<UIInteractionConfig> Relaxed() { return of(1.2f, 0.4f, 50, 0.9f, 0.15f); }
@@ -86,7 +86,7 @@ private:
                                                 float feedback);
 };
 
-// What scripts find as methods of each button.
+// Methods that scripts can call on each button.
 struct UIExtensions {
     using Listener = engine::Callback<void()>;
     using PlaceListener = engine::Callback<void(engine::Vector2)>;

@@ -14,7 +14,7 @@ void VirtualJoystick::onCreate() {
     group = object().getOrAdd<CanvasGroup>();
     canvas = Canvas::above(object());
     if (handle) restPosition = handle->anchoredPosition();
-    if (length(restPosition) < 10) restPosition = Vector2(0); // it was meant to lie in the middle
+    if (length(restPosition) < 10) restPosition = Vector2(0); // an offset this small is unintended
     targetPosition = restPosition;
     validate();
 }
@@ -41,14 +41,15 @@ void VirtualJoystick::onStart() {
     group->alpha = targetAlpha;
 }
 void VirtualJoystick::onDisable() {
-    if (isDragging) ResetJoystick(); // nobody would tell of the release
+    if (isDragging) ResetJoystick(); // the release would not be received
 }
 
 void VirtualJoystick::onFrame() {
     float time = world().clock.frameTime;
     if (group) {
-        float way = targetAlpha - group->alpha;
-        group->alpha = std::abs(way) > 0.01f ? group->alpha + way * clamp01(fadeSpeed * time) : targetAlpha;
+        float difference = targetAlpha - group->alpha;
+        group->alpha =
+            std::abs(difference) > 0.01f ? group->alpha + difference * clamp01(fadeSpeed * time) : targetAlpha;
     }
     if (handle && distance(handle->anchoredPosition(), targetPosition) > 0.1f)
         handle->setAnchoredPosition(lerp(handle->anchoredPosition(), targetPosition, returnSpeed * time));
@@ -69,9 +70,9 @@ bool VirtualJoystick::isPointerGone() const {
                         [&](const Touch& t) { return t.finger == controllingPointerId && !t.isOver(); });
 }
 
-// --- the finger
+// --- pointer events
 
-bool VirtualJoystick::obeys(const PointerEvent& event) const {
+bool VirtualJoystick::isControlledBy(const PointerEvent& event) const {
     return isDragging && (!enableMultiTouchProtection || (isPointerLocked && event.pointerId == controllingPointerId));
 }
 
@@ -88,10 +89,10 @@ void VirtualJoystick::OnPointerDown(PointerEvent& event) {
     OnJoystickPressed();
 }
 void VirtualJoystick::OnDrag(PointerEvent& event) {
-    if (obeys(event)) followFinger(event.position);
+    if (isControlledBy(event)) followFinger(event.position);
 }
 void VirtualJoystick::OnPointerUp(PointerEvent& event) {
-    if (!obeys(event)) return;
+    if (!isControlledBy(event)) return;
     ResetJoystick();
     OnJoystickReleased();
 }
@@ -128,7 +129,7 @@ void VirtualJoystick::ResetJoystick() {
 }
 void VirtualJoystick::ForceReleasePointer() { ResetJoystick(); }
 
-// --- where it is and whether it shows
+// --- position and visibility
 
 void VirtualJoystick::Show() {
     targetAlpha = 1;

@@ -5,22 +5,22 @@
 
 namespace Palmvane::UI {
 
-// The stick on the screen with which a phone player walks. One finger owns it from its press to its release.
+// A joystick on the screen, with which phone players walk. It follows one finger from the press to the release.
 class VirtualJoystick : public engine::Component,
                         public engine::PointerDownHandler,
                         public engine::PointerUpHandler,
                         public engine::DragHandler {
 public:
-    engine::Ref<engine::Rectangle> handle;     // the knob; else the background's first child
-    engine::Ref<engine::Rectangle> background; // else this object's own
-    float movementRange = 80;                  // units of the canvas, from the middle
+    engine::Ref<engine::Rectangle> handle;     // the knob; null: the background's first child
+    engine::Ref<engine::Rectangle> background; // null: this object's rectangle
+    float movementRange = 80;                  // canvas units from the centre
     bool hideWhenIdle = false;
-    bool useFixedPosition = true;      // else it comes to where the finger is
+    bool useFixedPosition = true;      // false: moves to the finger when it is pressed
     bool useCustomTriggerArea = false; // only presses in `triggerAreaRect` count
     engine::Ref<engine::Rectangle> triggerAreaRect;
     bool enableMultiTouchProtection = true;
-    float pointerTimeoutDuration = 5;      // seconds after which a press whose finger is gone counts as over
-    float fadeSpeed = 5, returnSpeed = 10; // shares of the way in a second
+    float pointerTimeoutDuration = 5;      // seconds after which a press ends if its finger is gone
+    float fadeSpeed = 5, returnSpeed = 10; // fraction of the remaining distance per second
 
     engine::Callback<void(engine::Vector2)> OnValueChanged;
     engine::Callback<void()> OnJoystickPressed, OnJoystickReleased, OnJoystickShown, OnJoystickHidden;
@@ -51,7 +51,7 @@ private:
     DESCRIBED;
     void validate();
     bool isInTriggerArea(engine::Vector2 screenPosition) const;
-    bool obeys(const engine::PointerEvent& event) const;
+    bool isControlledBy(const engine::PointerEvent& event) const;
     void followFinger(engine::Vector2 screenPosition);
     void unlock();
     bool isPointerGone() const;
@@ -59,7 +59,7 @@ private:
 
     engine::Ref<engine::CanvasGroup> group;
     engine::Ref<engine::Canvas> canvas;
-    engine::Vector2 value{0}, restPosition{0}, targetPosition{0}; // of the knob, from the background's middle
+    engine::Vector2 value{0}, restPosition{0}, targetPosition{0}; // of the knob, from the background's centre
     float targetAlpha = 1;
     bool isDragging = false, isPointerLocked = false;
     int controllingPointerId = -1;
