@@ -12,10 +12,10 @@ using namespace engine;
 using Hestan::Grabber;
 using Hestan::SnapZone;
 
-// --- the place
+// --- the detect point
 
 void AccessoryDetectPoint::onStart() {
-    _originalLayer = object().layer();
+    originalLayer = object().layer();
     if (!RingOnValidPickup || (rh = object().get<NearRingHelper>())) return;
     Keep<Loading> loading = AssetLoadExtension::LoadGameObjectAsync("Assets/Res/prefabs/help/nearringhelper.prefab");
     if (loading->isDone()) return makeRing(*loading);
@@ -29,59 +29,59 @@ void AccessoryDetectPoint::makeRing(Loading& loaded) {
     made.setLocalPose(RingHelperOffset, euler(RingHelperRot));
     rh = made.get<NearRingHelper>();
 }
-void AccessoryDetectPoint::EnableRaycastHit(bool open) { object().setLayer(open ? layers::grabbable : _originalLayer); }
+void AccessoryDetectPoint::EnableRaycastHit(bool open) { object().setLayer(open ? layers::grabbable : originalLayer); }
 
 // --- the accessory
 
 void AccessoryController::onCreate() {
-    _grabbable = object().get<Hestan::Grabbable>();
-    _grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
+    item = object().get<Hestan::Grabbable>();
+    grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
 }
 void AccessoryController::onStart() {
-    if (_grabbableEvents) _grabbableEvents->onSnapZoneGetIn.add(*this, &AccessoryController::OnPutOn);
-    if (!_grabbable) return;
-    _grabbable->OnGrabEvent.add(*this, &AccessoryController::OnGrab);
-    _grabbable->OnReleaseEvent.add(*this, &AccessoryController::OnRelease);
-    _grabbable->OnPullOffEvent.add(*this, &AccessoryController::OnPullOff);
+    if (grabbableEvents) grabbableEvents->onSnapZoneGetIn.add(*this, &AccessoryController::OnPutOn);
+    if (!item) return;
+    item->OnGrabEvent.add(*this, &AccessoryController::OnGrab);
+    item->OnReleaseEvent.add(*this, &AccessoryController::OnRelease);
+    item->OnPullOffEvent.add(*this, &AccessoryController::OnPullOff);
 }
 
 void AccessoryController::OnPutOn(SnapZone* snapZone) {
     Ref<AccessoryController> self(this);
     Ref<SnapZone> zone(snapZone);
-    if (!zone || !_grabbable) return;
+    if (!zone || !item) return;
     zone->ReleaseAll();
     if (!self || !zone) return;
     SceneObject& place = zone->object();
     auto* other = place.inChildren<AccessoryController>(true);
-    if (other && other != this) return; // it is taken
-    // Nothing that isn't pinned stays below the place, or that would count as taken.
+    if (other && other != this) return; // the point is occupied
+    // An accessory that isn't attached must not stay a child of the point; otherwise the point would count as occupied.
     auto refuse = [&] { object().setParent(nullptr); };
 
-    _accessoryDetectPoint = place.inParents<AccessoryDetectPoint>();
-    std::string bone = _accessoryDetectPoint ? _accessoryDetectPoint->_attachObjectName : "";
+    detectPoint = place.inParents<AccessoryDetectPoint>();
+    std::string bone = detectPoint ? detectPoint->_attachObjectName : "";
     SceneObject* found = bone.empty() ? nullptr : OnBody::boneOf(wholePatient(place), bone);
     if (!found) return refuse(), logError("Attach object '{0}' not found in RagdollRoot.", bone);
     auto* bridge = bridgeOfPatient(place);
     if (!bridge || !bridge->luaObject) return refuse(), logWarning("未找到NPC实体，无法执行挂载操作");
 
-    if (!body.putOn(*_grabbable, place, bone)) return refuse();
-    _grabbable->UpdateOriginalParent(found);
-    _accessoryDetectPoint->ShowRingHelper(false);
-    Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, 0.25f, _handSide);
-    _grabbable->RemoteGrabbable = false;
-    OnAttachToNpc.raise(bridge->luaObject, _accessoryDetectPoint.get());
+    if (!body.putOn(*item, place, bone)) return refuse();
+    item->UpdateOriginalParent(found);
+    detectPoint->ShowRingHelper(false);
+    Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, 0.25f, handSide);
+    item->RemoteGrabbable = false;
+    OnAttachToNpc.raise(bridge->luaObject, detectPoint.get());
 }
 void AccessoryController::OnPullOff(Hestan::Grabbable*) {
-    body.comeOff(*_grabbable);
+    body.comeOff(*item);
     handAndPatient.end();
-    if (auto place = std::exchange(_accessoryDetectPoint, nullptr)) place->ShowRingHelper(true);
+    if (auto place = std::exchange(detectPoint, nullptr)) place->ShowRingHelper(true);
 }
 
 void AccessoryController::OnGrab(Grabber* grabber) {
     if (!grabber) return;
-    _handSide = grabber->HandSide;
+    handSide = grabber->HandSide;
     auto* hand = grabber->object().parent() ? grabber->object().parent()->get<Hestan::HandBody>() : nullptr;
-    if (hand && body && _grabbable->attachToGrabbable) handAndPatient = Passing(hand->object(), body.npc);
+    if (hand && body && item->attachToGrabbable) handAndPatient = Passing(hand->object(), body.npc);
 }
 void AccessoryController::OnRelease() { handAndPatient.end(); }
 

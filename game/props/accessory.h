@@ -8,12 +8,13 @@ namespace Hestan {
 class HandPhysics;
 }
 
-// A place on the patient where one accessory can hang. While it is free, a ring may show it.
+// A point on the patient that accepts one accessory. While it is free, a ring can mark it.
 class AccessoryDetectPoint : public engine::Component {
 public:
-    std::string _attachObjectName; // the bone that it belongs to
+    std::string _attachObjectName; // name of the bone that the accessory hangs on
     bool RingOnValidPickup = true;
-    engine::Vector3 RingHelperOffset{0}, RingHelperRot{0}; // degrees
+    engine::Vector3 RingHelperOffset{0}; // position of the ring, relative to this point
+    engine::Vector3 RingHelperRot{0};    // rotation of the ring, degrees
     engine::Ref<NearRingHelper> rh;
 
     bool ShowRingHelper() const { return rh && rh->ShowRingHelper; }
@@ -30,21 +31,21 @@ public:
     void SetText(bool close) {
         if (rh) rh->SetText(close);
     }
-    void EnableRaycastHit(bool open); // only then rays find it
+    void EnableRaycastHit(bool open); // true: rays can hit the point
 
     void onStart() override;
 
 private:
     DESCRIBED;
     void makeRing(engine::Loading& loaded);
-    int _originalLayer = 0;
+    int originalLayer = 0;
 };
 
-// Hangs on the patient where a point takes it: an eye mask, a sticker.
+// An accessory that can be put on the patient at an `AccessoryDetectPoint`, such as an eye mask or a sticker.
 class AccessoryController : public engine::Component {
 public:
-    engine::Event<engine::Keep<engine::Table>, AccessoryDetectPoint*>
-        OnAttachToNpc; // the patient's table, and the place
+    // Raised with the patient's table and the point when the accessory is put on.
+    engine::Event<engine::Keep<engine::Table>, AccessoryDetectPoint*> OnAttachToNpc;
 
     void OnPutOn(Hestan::SnapZone* snapZone);
     void OnGrab(Hestan::Grabber* grabber);
@@ -57,10 +58,10 @@ public:
 
 private:
     DESCRIBED;
-    engine::Ref<Hestan::Grabbable> _grabbable;
-    engine::Ref<Hestan::GrabbableRelayEvents> _grabbableEvents;
-    Hestan::ControllerHand _handSide = Hestan::ControllerHand::Left;
+    engine::Ref<Hestan::Grabbable> item;
+    engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
+    Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
     OnBody body;
-    Passing handAndPatient; // so that the hand can take it off
-    engine::Ref<AccessoryDetectPoint> _accessoryDetectPoint;
+    Passing handAndPatient; // lets the holding hand pass through the patient while it takes the accessory off
+    engine::Ref<AccessoryDetectPoint> detectPoint;
 };

@@ -10,25 +10,24 @@ void BodySound::touch(Collider& part, const std::string& event) {
 }
 void BodySound::leave(Collider& part) {
     std::erase_if(touches, [&](Touch& touch) { return touch.part == &part; });
-    if (_collider == &part) stop();
+    if (heardPart == &part) stop();
 }
 void BodySound::listen(SceneObject& from) {
-    // A patient may leave with the head still on it: that tells nobody.
+    // A patient can leave while the head still touches them; no `leave` is called then.
     std::erase_if(touches, [](Touch& touch) { return !touch.part || !touch.part->isActive(); });
-    if (isPlaying() && (!_collider || !_collider->isActive())) stop();
+    if (isPlaying() && (!heardPart || !heardPart->isActive())) stop();
     if (!isPlaying() && !touches.empty()) {
-        _collider = touches.front().part;
-        _playingSound = touches.front().event;
-        AudioManager::Instance().Play(_playingSound, &from, AudioManager::PlayMode::Loop);
+        heardPart = touches.front().part;
+        playingSound = touches.front().event;
+        AudioManager::Instance().Play(playingSound, &from, AudioManager::PlayMode::Loop);
     }
-    if (isPlaying()) AudioManager::Instance().Set3DAttributes(_playingSound, from);
+    if (isPlaying()) AudioManager::Instance().Set3DAttributes(playingSound, from);
 }
 void BodySound::silence() {
     touches.clear();
     stop();
 }
 void BodySound::stop() {
-    _collider = nullptr;
-    if (std::string playing = std::exchange(_playingSound, ""); !playing.empty())
-        AudioManager::Instance().Stop(playing);
+    heardPart = nullptr;
+    if (std::string playing = std::exchange(playingSound, ""); !playing.empty()) AudioManager::Instance().Stop(playing);
 }

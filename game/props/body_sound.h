@@ -2,8 +2,8 @@
 
 #include "engine/physics/collider.h"
 
-// What a stethoscope's head hears: the sound of the part of the body that it touched first, as long as it stays there.
-// When that one is left or gone, whatever the head still touches begins to sound.
+// Plays the sound of the body part that a stethoscope's head touches. If it touches several parts, the first one plays
+// until the head leaves it, then the next.
 class BodySound {
 public:
     struct Touch {
@@ -12,14 +12,15 @@ public:
     };
     void touch(engine::Collider& part, const std::string& event);
     void leave(engine::Collider& part);
-    void listen(engine::SceneObject& from); // each frame while somebody listens; it sounds there
-    void stop();                            // it may go on when somebody listens again
-    void silence();                         // until the head touches something anew
-    bool isPlaying() const { return !_playingSound.empty(); }
-    engine::Collider* heard() const { return _collider; }
+    // Call each frame while the stethoscope is in use; the sound plays at `from`.
+    void listen(engine::SceneObject& from);
+    void stop();    // keeps the touches: the next `listen` starts the sound again
+    void silence(); // also forgets the touches: nothing plays until the head touches a part again
+    bool isPlaying() const { return !playingSound.empty(); }
+    engine::Collider* heard() const { return heardPart; }
 
 private:
-    std::vector<Touch> touches; // in the order in which they began
-    engine::Ref<engine::Collider> _collider;
-    std::string _playingSound; // empty while nothing plays
+    std::vector<Touch> touches; // oldest first
+    engine::Ref<engine::Collider> heardPart;
+    std::string playingSound; // empty while nothing plays
 };

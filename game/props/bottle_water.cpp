@@ -35,7 +35,8 @@ void bottlewater::onFrame() {
         isMoved = true;
     }
     if (isMoved) Moved();
-    if (float passed = world().clock.frameTime; passed > 0) slosh(passed); // a game that stands still has no speeds
+    // Skipped while the game is paused, when speeds can't be computed.
+    if (float passed = world().clock.frameTime; passed > 0) slosh(passed);
 }
 void bottlewater::slosh(float passed) {
     time += passed;
@@ -51,7 +52,7 @@ void bottlewater::slosh(float passed) {
     Vector3 angles = object().eulerAngles();
     velocity = (lastPos - object().position()) / passed;
     for (int axis = 0; axis < 3; ++axis)
-        angularVelocity[axis] = deltaAngle(lastRot[axis], angles[axis]); // never once around
+        angularVelocity[axis] = deltaAngle(lastRot[axis], angles[axis]); // no jump at 360 degrees
     wobbleAmountToAddX += clamp((velocity.x + 0.2f * angularVelocity.z) * MaxWobble, -MaxWobble, MaxWobble);
     wobbleAmountToAddZ += clamp((velocity.z + 0.2f * angularVelocity.x) * MaxWobble, -MaxWobble, MaxWobble);
     lastPos = object().position();

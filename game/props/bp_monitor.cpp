@@ -13,38 +13,38 @@ using Hestan::Grabber;
 using Hestan::SnapZone;
 
 void BpMonitorController::onCreate() {
-    _grabbable = object().get<Grabbable>();
-    _grabEvents = object().get<Hestan::GrabbableRelayEvents>();
-    _attachNodeOffset = object().get<Hestan::AttachNodeOffset>();
-    _cuffTransform = GameUtility::RecursiveSearchChildren(object(), "Dummy004");
+    item = object().get<Grabbable>();
+    grabEvents = object().get<Hestan::GrabbableRelayEvents>();
+    attachNodeOffset = object().get<Hestan::AttachNodeOffset>();
+    cuff = GameUtility::RecursiveSearchChildren(object(), "Dummy004");
     if (_pointer) pointerAtRest = _pointer->localRotation();
     grips = {{"l_monitor_grab_point", false, false, {}}, {"r_monitor_grab_point", false, false, {}},
              {"lh_la_cuff_grab_point", true, true, {}},  {"lh_ra_cuff_grab_point", true, false, {}},
              {"rh_la_cuff_grab_point", true, true, {}},  {"rh_ra_cuff_grab_point", true, false, {}}};
-    if (!_grabbable) return;
-    _grabbable->forbidSubscribeRigidGrab = true; // it pumps, and does not pull the arm
-    for (auto& point : _grabbable->GrabPoints)
+    if (!item) return;
+    item->forbidSubscribeRigidGrab = true; // a hand on the cuff pumps; it must not pull the arm
+    for (auto& point : item->GrabPoints)
         for (Grip& grip : grips)
             if (point && point->name() == grip.name) grip.point = point;
 }
 void BpMonitorController::onStart() {
-    _state = BpMonitorState::Idle;
+    currentState = BpMonitorState::Idle;
     GPState(GrabPointState::Monitor);
-    if (_grabbable) _grabbable->HaveSecondHandPose = false;
-    if (!_grabEvents) return;
-    _grabEvents->onSnapZoneGetIn.add(*this, &BpMonitorController::OnPutOn);
-    _grabEvents->onGrab.add(*this, &BpMonitorController::OnGrab);
-    _grabEvents->onRelease.add(*this, &BpMonitorController::OnRelease);
-    _grabEvents->onPullOff.add(*this, &BpMonitorController::OnPullOff);
+    if (item) item->HaveSecondHandPose = false;
+    if (!grabEvents) return;
+    grabEvents->onSnapZoneGetIn.add(*this, &BpMonitorController::OnPutOn);
+    grabEvents->onGrab.add(*this, &BpMonitorController::OnGrab);
+    grabEvents->onRelease.add(*this, &BpMonitorController::OnRelease);
+    grabEvents->onPullOff.add(*this, &BpMonitorController::OnPullOff);
 }
 
 void BpMonitorController::GPState(GrabPointState state) {
     if (state != GrabPointState::Monitor && state != GrabPointState::MonitorAndCuffL &&
         state != GrabPointState::MonitorAndCuffR)
         return logError("Invalid GrabPointState!");
-    _gpState = state;
-    if (!_grabbable) return;
-    auto& points = _grabbable->GrabPoints;
+    gpState = state;
+    if (!item) return;
+    auto& points = item->GrabPoints;
     for (Grip& grip : grips) {
         if (!grip.point) continue;
         bool isThere = std::find(points.begin(), points.end(), grip.point) != points.end();
@@ -55,12 +55,12 @@ void BpMonitorController::GPState(GrabPointState state) {
     }
 }
 
-// --- around an arm, and off
+// --- attaching to an arm, and coming off
 
 void BpMonitorController::OnPutOn(SnapZone* snapZone) {
     Ref<BpMonitorController> self(this);
     Ref<SnapZone> zone(snapZone);
-    if (!zone || !_grabbable) return;
+    if (!zone || !item) return;
     zone->ReleaseAll();
     if (!self || !zone) return;
     SceneObject& arm = zone->object();
@@ -70,121 +70,122 @@ void BpMonitorController::OnPutOn(SnapZone* snapZone) {
     if (!forearm || !forearm->get<Grabbable>()) return object().setParent(nullptr);
 
     object().setParent(&arm);
-    _isLeftArm = isLeft;
-    if (_attachNodeOffset)
-        _attachNodeOffset->UpdatePositionAndRotation(isLeft ? "bpmonitor_node_l" : "bpmonitor_node_r", &object());
-    _grabbable->SwitchToDrag();
-    body.putOn(*_grabbable, arm, bone);
-    _grabbable->CanPulledOff = false; // the scripts take it off
+    isLeftArm = isLeft;
+    if (attachNodeOffset)
+        attachNodeOffset->UpdatePositionAndRotation(isLeft ? "bpmonitor_node_l" : "bpmonitor_node_r", &object());
+    item->SwitchToDrag();
+    body.putOn(*item, arm, bone);
+    item->CanPulledOff = false; // only the scripts take it off
     EnableTeleportGrab(true);
-    _state = BpMonitorState::Attached;
+    currentState = BpMonitorState::Attached;
     GPState(isLeft ? GrabPointState::MonitorAndCuffL : GrabPointState::MonitorAndCuffR);
 }
 void BpMonitorController::OnPullOff(Grabbable*) {
-    stopMeasuring(); // or the hand would pass through the patient for good
+    stopMeasuring(); // otherwise the hand would keep passing through the patient
     body.end();
-    if (_grabbable) {
-        _grabbable->EnableTeleportGrab = false;
-        _grabbable->RemoteGrabbable = true;
-        _grabbable->SwitchToOrigin();
+    if (item) {
+        item->EnableTeleportGrab = false;
+        item->RemoteGrabbable = true;
+        item->SwitchToOrigin();
     }
     MovePointer(0);
-    _state = BpMonitorState::Idle;
+    currentState = BpMonitorState::Idle;
     GPState(GrabPointState::Monitor);
     ask(LuaOnPullOff, LuaObject);
 }
 void BpMonitorController::EnableTeleportGrab(bool isTeleportGrab) {
-    if (!_grabbable) return;
-    _grabbable->RemoteGrabbable = true;
-    _grabbable->EnableTeleportGrab = isTeleportGrab;
+    if (!item) return;
+    item->RemoteGrabbable = true;
+    item->EnableTeleportGrab = isTeleportGrab;
 }
 
 // --- in the player's hand
 
 void BpMonitorController::OnGrab(Grabber* grabber) {
-    if (!grabber || !_grabbable) return;
-    _handSide = grabber->HandSide;
-    _handPhysics = grabber->handPhysics;
+    if (!grabber || !item) return;
+    handSide = grabber->HandSide;
+    hand = grabber->handPhysics;
     bool isCuff = std::any_of(grips.begin(), grips.end(), [&](Grip& grip) {
-        return grip.onCuff && grip.point && grip.point == _grabbable->GetGrabPoint();
+        return grip.onCuff && grip.point && grip.point == item->GetGrabPoint();
     });
     if (!isCuff || !body) return;
-    _state = BpMonitorState::Measuring;
-    _grabbable->HaveSecondHandPose = true;
-    if (!_handPhysics) return;
-    handAndPatient = Passing(body.npc, _handPhysics->object());
-    handAndMonitor = Passing(object(), _handPhysics->object());
+    currentState = BpMonitorState::Measuring;
+    item->HaveSecondHandPose = true;
+    if (!hand) return;
+    handAndPatient = Passing(body.npc, hand->object());
+    handAndMonitor = Passing(object(), hand->object());
 }
 void BpMonitorController::OnRelease() {
-    if (_state == BpMonitorState::Measuring) {
+    if (currentState == BpMonitorState::Measuring) {
         stopMeasuring();
-        _state = BpMonitorState::Attached;
+        currentState = BpMonitorState::Attached;
     }
-    if (_state == BpMonitorState::Attached) EnableTeleportGrab(true);
+    if (currentState == BpMonitorState::Attached) EnableTeleportGrab(true);
 }
 void BpMonitorController::stopMeasuring() {
-    if (_state != BpMonitorState::Measuring) return;
-    if (_grabbable) _grabbable->HaveSecondHandPose = false;
+    if (currentState != BpMonitorState::Measuring) return;
+    if (item) item->HaveSecondHandPose = false;
     handAndPatient.end();
     handAndMonitor.end();
-    squeeze(0); // the next hand finds the bulb full
-    _isSqueezing = true;
+    squeeze(0); // releases the bulb for the next hand
+    isBulbReleased = true;
 }
 
 // --- pumping
 
 void BpMonitorController::UpdateTriggerInMeasuring(float triggerValue) {
-    if (_state != BpMonitorState::Measuring) return;
+    if (currentState != BpMonitorState::Measuring) return;
     squeeze(triggerValue);
-    if (triggerValue >= 0.9f && !_isOnceSqueezed) {
-        MovePointer(std::min(_bpData.Bp, _pointerOffset + _offsetAnglePerSqueeze));
-        _isOnceSqueezed = true;
+    if (triggerValue >= 0.9f && !hasPumped) {
+        MovePointer(std::min(lastReading.Bp, needleOffset + _offsetAnglePerSqueeze));
+        hasPumped = true;
     }
     TryPlaySound(triggerValue);
 }
 void BpMonitorController::squeeze(float triggerValue) {
-    if (_cuffTransform)
-        _cuffTransform->setLocalScale(lerp(Vector3(1), _squeezedCuffScale, clamp(triggerValue, 0.0f, 1.0f)));
-    if (triggerValue <= 0.1f) _isOnceSqueezed = false;
+    if (cuff) cuff->setLocalScale(lerp(Vector3(1), _squeezedCuffScale, clamp(triggerValue, 0.0f, 1.0f)));
+    if (triggerValue <= 0.1f) hasPumped = false;
 }
 void BpMonitorController::TryPlaySound(float triggerValue) {
-    bool isPressed = triggerValue >= TriggerThreshold && _isSqueezing,
-         isLet = triggerValue <= TriggerThreshold && !_isSqueezing;
-    if (!isPressed && !isLet) return;
-    SceneObject& at = _cuffTransform ? *_cuffTransform : object();
+    bool isPressed = triggerValue >= TriggerThreshold && isBulbReleased,
+         isReleased = triggerValue <= TriggerThreshold && !isBulbReleased;
+    if (!isPressed && !isReleased) return;
+    SceneObject& at = cuff ? *cuff : object();
     AudioManager::Instance().Play(isPressed ? "event:/gameplay/bp_deflat" : "event:/gameplay/bp_inflate", &at,
                                   AudioManager::PlayMode::Single);
-    _isSqueezing = !isPressed;
+    isBulbReleased = !isPressed;
 }
 void BpMonitorController::MovePointer(float newOffset) {
-    _pointerOffset = newOffset;
-    if (turning) turning->kill();
-    turning = tweens::value([this] { return shownOffset; },
-                            [this](float offset) {
-                                shownOffset = offset;
-                                if (_pointer) _pointer->setLocalRotation(pointerAtRest * euler(0, 0, offset));
-                            },
-                            newOffset, 0.1f);
-    turning->target = this;
+    needleOffset = newOffset;
+    if (needleTween) needleTween->kill();
+    needleTween = tweens::value([this] { return shownOffset; },
+                                [this](float offset) {
+                                    shownOffset = offset;
+                                    if (_pointer) _pointer->setLocalRotation(pointerAtRest * euler(0, 0, offset));
+                                },
+                                newOffset, 0.1f);
+    needleTween->target = this;
 }
 
 // --- the reading
 
 void BpMonitorController::onFrame() {
     body.update();
-    if (_state != BpMonitorState::Idle && !world().isQuitting()) readValue();
+    if (currentState != BpMonitorState::Idle && !world().isQuitting()) readValue();
 }
 void BpMonitorController::readValue() {
     Ref<BpMonitorController> self(this);
-    Keep<Table> reading = ask(LuaGetBpData, LuaObject, toValue(_bpData)).table();
+    Keep<Table> reading = ask(LuaGetBpData, LuaObject, toValue(lastReading)).table();
     if (!self) return;
     if (!reading) {
-        if (!std::exchange(isMissing, true)) logError("获取 BP 数据失败"); // each frame asks, the log needs it once
+        if (!std::exchange(isMissingLogged, true))
+            logError("获取 BP 数据失败"); // runs each frame, but the log needs it only once
         return;
     }
-    isMissing = false;
-    _bpData = {float(reading->get("death_rate").number()), float(reading->get("bp_value").number())};
-    if (_pointerOffset > _bpData.Bp) MovePointer(_bpData.Bp); // it falls by itself, and rises only by pumping
+    isMissingLogged = false;
+    lastReading = {float(reading->get("death_rate").number()), float(reading->get("bp_value").number())};
+    if (needleOffset > lastReading.Bp)
+        MovePointer(lastReading.Bp); // the needle falls by itself, but rises only by pumping
 }
 
 DESCRIBE_ENUM(BpMonitorController::BpMonitorState, Idle, Attached, Measuring);

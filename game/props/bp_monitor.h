@@ -5,14 +5,14 @@
 #include "game/player/avatar_body.h"
 #include "game/props/on_body.h"
 
-// A reading, as scripts get the last one.
+// A blood pressure reading, as passed to the scripts.
 struct BpData {
     float DeathRate = 0;
-    float Bp = 0; // degrees that the needle stands from its rest
+    float Bp = 0; // pressure, as degrees of the needle from its rest position
 };
 
-// A gauge with a cuff: it goes around a forearm, and whoever holds it there pumps with the trigger. Each full squeeze
-// raises the needle, up to the pressure that the scripts say.
+// A blood pressure monitor with a cuff for the forearm. A hand that holds the attached cuff pumps with the trigger:
+// each full squeeze raises the needle, up to the pressure that the scripts return.
 class BpMonitorController : public engine::Component {
 public:
     using Script = engine::Keep<engine::Function>;
@@ -20,31 +20,31 @@ public:
     enum class GrabPointState { None, Monitor, MonitorAndCuffL, MonitorAndCuffR };
     static constexpr float TriggerThreshold = 0.5f;
 
-    engine::Keep<engine::Table> LuaObject; // first argument of the functions
-    Script LuaGetBpData;                   // also gets the last reading; returns a table with the new one
+    engine::Keep<engine::Table> LuaObject; // first argument of the script functions
+    Script LuaGetBpData; // called with `LuaObject` and the last reading; returns a table with the new one
     Script LuaOnPullOff;
 
-    bool IsLeftArm() const { return _isLeftArm; }
-    void IsLeftArm(bool isLeft) { _isLeftArm = isLeft; }
+    bool IsLeftArm() const { return isLeftArm; }
+    void IsLeftArm(bool isLeft) { isLeftArm = isLeft; }
     engine::SceneObject* NpcRoot() const { return body.npc; }
-    BpMonitorState State() const { return _state; }
-    GrabPointState GPState() const { return _gpState; }
-    void GPState(GrabPointState state); // where hands can take it
+    BpMonitorState State() const { return currentState; }
+    GrabPointState GPState() const { return gpState; }
+    void GPState(GrabPointState state); // selects the points where hands can grab the monitor
     void GPState(engine::AnyNumber<GrabPointState> state) { GPState(state.value); }
 
     void OnPutOn(Hestan::SnapZone* snapZone);
     void OnGrab(Hestan::Grabber* grabber);
     void OnRelease();
     void OnPullOff(Hestan::Grabbable* grabbable);
-    void UpdateTriggerInMeasuring(float triggerValue); // of the hand that holds the cuff
+    void UpdateTriggerInMeasuring(float triggerValue); // trigger of the hand that holds the cuff, 0 to 1
     void EnableTeleportGrab(bool isTeleportGrab);
     void MovePointer(float newOffset);
 
     void onCreate() override;
     void onStart() override;
     void onFrame() override;
-    void onEnable() override { // a hand may have held the bulb all the time
-        if (_grabbable) OnGrab(_grabbable->GetPrimaryGrabber());
+    void onEnable() override { // a hand may already hold the cuff
+        if (item) OnGrab(item->GetPrimaryGrabber());
     }
     void onDisable() override { OnRelease(); }
 
@@ -58,28 +58,29 @@ private:
     engine::Ref<engine::SceneObject> _pointer; // the needle
     float _offsetAnglePerSqueeze = 10;         // degrees
     engine::Vector3 _squeezedCuffScale{0.6f, 0.6f, 0.6f};
-    bool _isOnceSqueezed = false; // this squeeze has moved the needle
-    bool _isSqueezing = true;     // which sound comes next
-    engine::Ref<Hestan::Grabbable> _grabbable;
-    BpMonitorState _state = BpMonitorState::Idle;
-    GrabPointState _gpState = GrabPointState::None;
-    engine::Ref<Hestan::GrabbableRelayEvents> _grabEvents;
-    engine::Ref<Hestan::AttachNodeOffset> _attachNodeOffset;
+    bool hasPumped = false;     // this squeeze has already raised the needle
+    bool isBulbReleased = true; // decides which sound comes next
+    engine::Ref<Hestan::Grabbable> item;
+    BpMonitorState currentState = BpMonitorState::Idle;
+    GrabPointState gpState = GrabPointState::None;
+    engine::Ref<Hestan::GrabbableRelayEvents> grabEvents;
+    engine::Ref<Hestan::AttachNodeOffset> attachNodeOffset;
     OnBody body;
-    engine::Ref<engine::SceneObject> _cuffTransform;
-    BpData _bpData;
-    bool isMissing = false; // the scripts have no reading, and the log knows
-    Hestan::ControllerHand _handSide = Hestan::ControllerHand::Left;
-    engine::Ref<Hestan::HandBody> _handPhysics;
-    Passing handAndPatient, handAndMonitor;    // while it pumps
-    float _pointerOffset = 0, shownOffset = 0; // degrees from the needle's rest: meant, and turned so far
+    engine::Ref<engine::SceneObject> cuff;
+    BpData lastReading;
+    bool isMissingLogged = false; // a missing reading is logged only once
+    Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
+    engine::Ref<Hestan::HandBody> hand;
+    Passing handAndPatient, handAndMonitor; // let a pumping hand pass through the patient and the monitor
+    float needleOffset = 0;                 // degrees of the needle from its rest position
+    float shownOffset = 0;                  // offset on display, which moves towards `needleOffset`
     engine::Quaternion pointerAtRest{1, 0, 0, 0};
-    engine::Keep<engine::Tween> turning;
-    bool _isLeftArm = false;
+    engine::Keep<engine::Tween> needleTween;
+    bool isLeftArm = false;
 
     struct Grip {
         const char* name;
-        bool onCuff, onLeftArm; // a cuff has other ones on either arm
+        bool onCuff, onLeftArm; // the cuff has separate points for each arm
         engine::Ref<engine::SceneObject> point;
     };
     std::vector<Grip> grips;

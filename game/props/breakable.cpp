@@ -32,38 +32,38 @@ Piece Breakable::cutAll() {
         if (Mesh* mesh = renderer->sharedMesh(); mesh && renderer->isActive()) solid.emplace_back(renderer, mesh);
     for (auto& [renderer, mesh] : solid) co_await prepare(renderer, mesh, std::max(pieces / int(solid.size()), 1));
 }
-// The hull of its outermost points, along its axes and towards its corners: pieces lie within each other at first, and
-// have many corners to compare.
-static Keep<Surface> roughly(const Mesh& mesh) {
+// Returns a simplified collision shape: the outermost points along the axes and towards the corners. Pieces overlap at
+// first, and comparing all their vertices would take too long.
+static Keep<Surface> simplifiedHull(const Mesh& mesh) {
     std::vector<Vector3> outermost;
     for (int x : {-1, 0, 1})
         for (int y : {-1, 0, 1})
             for (int z : {-1, 0, 1}) {
                 int parts = std::abs(x) + std::abs(y) + std::abs(z);
                 if (parts != 1 && parts != 3) continue;
-                Vector3 way(x, y, z);
+                Vector3 direction(x, y, z);
                 auto farthest =
-                    std::ranges::max_element(mesh.vertices, {}, [&](const Vector3& v) { return dot(v, way); });
+                    std::ranges::max_element(mesh.vertices, {}, [&](const Vector3& v) { return dot(v, direction); });
                 if (std::ranges::find(outermost, *farthest) == outermost.end()) outermost.push_back(*farthest);
             }
-    outermost.resize(std::max(outermost.size(), size_t(3)), outermost[0]); // a splinter
+    outermost.resize(std::max(outermost.size(), size_t(3)), outermost[0]); // a hull needs three points
     return make<PointSurface>(std::move(outermost), std::vector<uint32_t>{0, 1, 2});
 }
-// It takes long to cut a thing, and a new one may be wanted in the very moment in which one breaks: those of one model
-// break alike.
+// Cutting a mesh takes long, and a replacement is often created at the moment when an object breaks. Therefore all
+// objects with the same mesh share one cut.
 struct Cut {
     Keep<Mesh> whole;
-    uint32_t version; // of its vertices
+    uint32_t version; // of the mesh's vertices
     int count;
     struct Piece {
-        Keep<Mesh> seen;
-        Keep<Surface> felt;
-        std::shared_ptr<const ReadyHull> hull; // kept for the next one
+        Keep<Mesh> shownMesh;
+        Keep<Surface> surface;
+        std::shared_ptr<const ReadyHull> hull; // reused by the next object with this mesh
     };
     std::vector<Piece> pieces;
 };
-static PerWorld<std::deque<Cut>> cuts; // whoever is at one stays there while others come
-static PerWorld<uint64_t> latestCut;   // the frame of it
+static PerWorld<std::deque<Cut>> cuts; // a deque: references to its cuts stay valid while others are added
+static PerWorld<uint64_t> latestCut;   // frame of the latest cut
 static Cut& cutOf(Mesh& mesh, int count) {
     auto isIt = [&](const Cut& cut) {
         return cut.whole == &mesh && cut.version == mesh.vertices.version && cut.count == count;
@@ -72,17 +72,17 @@ static Cut& cutOf(Mesh& mesh, int count) {
     Cut cut{&mesh, mesh.vertices.version, count, {}};
     Random random;
     for (const Keep<Mesh>& piece : fracture(mesh, count, random))
-        cut.pieces.push_back({piece, roughly(*piece), nullptr});
+        cut.pieces.push_back({piece, simplifiedHull(*piece), nullptr});
     return cuts->emplace_back(std::move(cut));
 }
 
 Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, int count) {
-    // One thing a frame, as the cut alone takes as long as many pieces.
+    // At most one mesh is cut per frame, because a cut takes as long as preparing many pieces.
     while (pace.left >= 0 && *latestCut == world().clock.frame) co_await pace.thing();
     *latestCut = world().clock.frame;
     Cut& known = cutOf(*mesh, count);
-    std::vector<Ref<MeshCollider>> forms; // some may be gone by the next frame
-    for (auto& [seen, felt, hull] : known.pieces) {
+    std::vector<Ref<MeshCollider>> colliders; // weak references: pieces can be destroyed before the next frame
+    for (auto& [shownMesh, surface, hull] : known.pieces) {
         co_await pace.thing();
         if (!renderer) co_return;
         auto* body = object().get<Body>();
@@ -90,17 +90,17 @@ Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, 
         shard.setActive(false);
         shard.setLayer(renderer->object().layer());
         auto& shown = shard.add<MeshRenderer>();
-        shown.setSharedMesh(seen);
+        shown.setSharedMesh(shownMesh);
         shown.setSharedMaterials(renderer->sharedMaterials());
-        auto& form = shard.add<MeshCollider>();
-        form.setConvex(true);
-        form.setMesh(felt);
-        hull = prepareHull(form);
-        // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that
-        // fall.
-        for (auto& other : forms)
-            if (other) form.ignore(*other);
-        forms.emplace_back(form);
+        auto& collider = shard.add<MeshCollider>();
+        collider.setConvex(true);
+        collider.setMesh(surface);
+        hull = prepareHull(collider);
+        // The pieces overlap at first, and separating them all at once would be slow. It isn't noticeable that falling
+        // pieces pass through each other.
+        for (auto& other : colliders)
+            if (other) collider.ignore(*other);
+        colliders.emplace_back(collider);
         shard.add<Body>().setMass(body ? std::max(body->mass() / float(std::max(pieces, 1)), 0.005f) : 0.05f);
         shards.emplace_back(shard);
     }
@@ -124,17 +124,17 @@ void Breakable::Demolish(const Vector3& point) {
         shard->destroyAfter(pieceLifeTime);
         auto* own = shard->get<Body>();
         if (!own) continue;
-        Vector3 middle = own->worldCenterOfMass();
-        own->setVelocity((body ? body->velocityAt(middle) : Vector3(0)) + normalized(middle - point) * spread);
+        Vector3 center = own->worldCenterOfMass();
+        own->setVelocity((body ? body->velocityAt(center) : Vector3(0)) + normalized(center - point) * spread);
         if (body) own->setAngularVelocity(body->angularVelocity());
     }
     Ref<Breakable> self(this);
     OnDemolished.raise();
-    if (self) letGo();
+    if (self) detachAll();
     if (self) object().setActive(false);
 }
-// Neither hands nor what stuck in it hold on to what is no more.
-void Breakable::letGo() {
+// Makes hands and attached items let go of the broken object.
+void Breakable::detachAll() {
     Ref<Grabbable> item = object().get<Grabbable>();
     if (!item) return;
     leaveHands(item);
@@ -145,7 +145,7 @@ void Breakable::letGo() {
         if (hanging) hanging->DetachFromGrabbable(true);
 }
 
-// --- blows
+// --- damage by touch
 
 void DamageHelper::onTriggerEnter(Collider& other) {
     SceneObject& struck = other.object().get<PropItem>() || !other.body() ? other.object() : other.body()->object();

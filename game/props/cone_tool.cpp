@@ -14,7 +14,7 @@ void ConeTool::onStart() {
     if (grabbable) {
         grabbable->OnGrabEvent.add(*this, &ConeTool::take);
         grabbable->OnReleaseEvent.add(*this, &ConeTool::letGo);
-        grabing = grabbable->BeingHeld; // scripts may put a new one right into a hand
+        grabing = grabbable->BeingHeld; // scripts can create the tool directly in a hand
     }
     effect = object().child("effect");
     if (detectionLayers.empty()) return;
@@ -23,7 +23,7 @@ void ConeTool::onStart() {
         if (int layer = Layers::number(name); layer >= 0) layerValue |= 1u << layer;
 }
 
-// Two hands may hold it, and pass it on without letting go.
+// Looked up each time, because a tool held with both hands can change hands without being released.
 int ConeTool::handside() const {
     Hestan::Grabber* by = grabing && grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
     return !by ? 0 : by->HandSide == ControllerHand::Right ? 1 : 2;
@@ -50,14 +50,14 @@ void ConeTool::spray(bool on) {
 void ConeTool::onFrame() {
     if (!grabing) return;
     detectionItems.clear();
-    if (vertex) look();
-    pull();
+    if (vertex) detect();
+    followFinger();
     if (!useing) return;
     noise.follow(object());
-    if (world().clock.frameTime > 0) reach();
+    if (world().clock.frameTime > 0) affect();
 }
 
-void ConeTool::pull() {
+void ConeTool::followFinger() {
     Hestan::InputBridge& input = Hestan::InputBridge::Instance();
     int side = handside();
     float value = side == 1 ? input.RightTrigger : side == 2 ? input.LeftTrigger : 0;
@@ -86,10 +86,10 @@ void ConeTool::addWanted(PropItem& prop) {
 
 std::vector<Vector3> ConeTool::GetCircularConePoints() const {
     std::vector<Vector3> points;
-    float widest = fovRange * std::tan(fovAngle / 2 * toRadians);
+    float endRadius = fovRange * std::tan(fovAngle / 2 * toRadians);
     for (int i = 0; i <= resolution; ++i) {
         float around = float(i) * 2 * pi / 1.618034f,
-              out = resolution ? widest * std::sqrt(float(i) / float(resolution)) : 0;
+              out = resolution ? endRadius * std::sqrt(float(i) / float(resolution)) : 0;
         Vector3 point(std::cos(around) * out, std::sin(around) * out, fovRange);
         points.push_back(vertex ? vertex->rotation() * point : point);
     }

@@ -5,24 +5,25 @@
 #include "game/grab/prop_item.h"
 #include "game/props/tool_noise.h"
 
-// What a spray can and a flamethrower share: while a hand holds one, its trigger follows the finger, and everything in
-// a cone before its nozzle is found. The scripts say when it sprays; letting go ends it.
+// Base class of the spray can and the flamethrower. While a hand holds the tool, its trigger follows the finger, and
+// objects in a cone in front of the nozzle are detected. The scripts start the spray; releasing the tool stops it.
 class ConeTool : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     using Props = std::vector<engine::Ref<PropItem>>;
 
     engine::Ref<Transform> vertex; // the nozzle
-    float fovAngle = 30;           // degrees from edge to edge
-    float fovRange = 1;            // metres
+    float fovAngle = 30;           // full angle of the cone, degrees
+    float fovRange = 1;            // length of the cone, metres
     int resolution = 30;
-    std::vector<PropType> detectionTypes;     // that the scripts hear of
-    std::vector<std::string> detectionLayers; // none: all
+    std::vector<PropType> detectionTypes;     // types of props that are reported to the scripts
+    std::vector<std::string> detectionLayers; // names of the searched layers; empty: all
     engine::Ref<Transform> triggerTransform;
-    float maxValue = 1; // of the hand's shaking, at a full pull
+    float maxValue = 1; // strength of the vibration at a full pull of the trigger
     bool drawGizmos = true;
 
-    std::vector<engine::Vector3> GetCircularConePoints() const; // around the nozzle
+    // Points across the end of the cone, relative to the nozzle.
+    std::vector<engine::Vector3> GetCircularConePoints() const;
     void onStart() override;
     void onFrame() override;
     void onDisable() override { spray(false); }
@@ -35,22 +36,22 @@ protected:
     std::vector<engine::Ref<engine::Collider>> near() const;
     void addWanted(PropItem& prop);
 
-    virtual void look() = 0;                   // once a frame while it is held
-    virtual void reach() = 0;                  // then, while it sprays
+    virtual void detect() = 0;                 // finds the objects in the cone, once a frame while the tool is held
+    virtual void affect() = 0;                 // called after `detect` while the tool sprays
     virtual void moveTrigger(float value) = 0; // 0 to 1
-    Props detectionItems;                      // in the cone now
+    Props detectionItems;                      // props in the cone, updated each frame
 
 private:
     void take(Hestan::Grabber*) { grabing = true; }
     void letGo();
-    void pull();
+    void followFinger();
     bool isHeld() const { return grabing; }
-    int handside() const; // 0: nobody holds it, 1: the right hand does, 2: the left one
+    int handside() const; // the holding hand: 0 none, 1 right, 2 left
 
     ToolNoise noise;
     uint32_t layerValue = engine::allLayers;
     engine::Ref<Hestan::Grabbable> grabbable;
-    engine::Ref<Transform> effect; // what one sees of it
+    engine::Ref<Transform> effect; // the visible spray or flame
     bool grabing = false, useing = false;
-    bool isPulled = false; // its trigger, by the finger
+    bool isPulled = false; // a finger pulls the trigger
 };

@@ -9,19 +9,19 @@
 using namespace engine;
 
 void DecalBase::onStart() {
-    _projectDepthDict.clear();
+    depthsByName.clear();
     for (size_t i = 0; i < ProjectableWhiteList.size(); ++i)
-        _projectDepthDict[ProjectableWhiteList[i]] =
-            i < WhitListProjectDepths.size() ? WhitListProjectDepths[i] : usualDepth;
+        depthsByName[ProjectableWhiteList[i]] =
+            i < WhitListProjectDepths.size() ? WhitListProjectDepths[i] : defaultDepth;
 }
-void DecalBase::onFrame() { _cooldown -= world().clock.frameTime; }
+void DecalBase::onFrame() { cooldown -= world().clock.frameTime; }
 
 void DecalBase::onContactBegin(const Contact& contact) {
-    if (!TriggerOnCollision || !isActive() || _cooldown > 0 || !DecalObj || contact.points.empty()) return;
+    if (!TriggerOnCollision || !isActive() || cooldown > 0 || !DecalObj || contact.points.empty()) return;
     const ContactPoint& last = contact.points.back();
     SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
     if (!surface || !(surface->layerBit() & Layers) || !marks::canTake(*surface)) return;
-    _cooldown = Delay;
+    cooldown = Delay;
     CreateDecal(last.position, marks::into(last.normal), surface, object().eulerAngles().z);
     OnHitCallBack();
 }
@@ -30,12 +30,12 @@ SceneObject& DecalBase::CreateDecal(const Vector3& targetPoint, const Quaternion
                                     float angle) {
     SectionHit where(targetPoint, rotation, parent, angle);
     SceneObject& decal =
-        marks::Stamp{*DecalObj, where, Anglez, NoDelay, IsSetLayer ? &LayerMaskIndex : nullptr, _projectDepth}.put();
+        marks::Stamp{*DecalObj, where, Anglez, NoDelay, IsSetLayer ? &LayerMaskIndex : nullptr, projectDepth}.put();
     limitCount(decal);
     return decal;
 }
 
-// --- how many there may be
+// --- limits
 
 void DecalBase::limitCount(SceneObject& decal) {
     if (!UseGlobalMaxNum) return LocalCountLimit(&decal);
@@ -46,22 +46,22 @@ void DecalBase::limitCount(SceneObject& decal) {
     LocalCountLimit(&decal);
 }
 
-static void keepAtMost(marks::List& list, int most, SceneObject* added) {
-    marks::dropGone(list);
-    if (most > 0 && int(list.size()) >= most) {
+static void addWithLimit(marks::List& list, int limit, SceneObject* added) {
+    marks::removeDestroyed(list);
+    if (limit > 0 && int(list.size()) >= limit) {
         list.front()->destroy();
         list.erase(list.begin());
     }
     list.emplace_back(added);
 }
 void DecalBase::LocalCountLimit(SceneObject* decalObj) {
-    if (MaxNum > 0) keepAtMost(_decals, MaxNum, decalObj);
+    if (MaxNum > 0) addWithLimit(decals, MaxNum, decalObj);
 }
 void DecalSticker::DecalStickerCountLimitService::LimitCount(SceneObject* decalObj) {
-    keepAtMost(*_globalDecals, *GlobalMaxNum, decalObj);
+    addWithLimit(*allDecals, *GlobalMaxNum, decalObj);
 }
 
-// --- a line through the prop
+// --- a ray through the prop
 
 void DecalBase::AddPointIfUnique(const Hit& hit, std::vector<Hit>& hits) {
     if (std::none_of(hits.begin(), hits.end(),
@@ -70,8 +70,8 @@ void DecalBase::AddPointIfUnique(const Hit& hit, std::vector<Hit>& hits) {
 }
 
 void DecalBase::CalculateCrossSection() {
-    if (!isActive() || _cooldown > 0 || !DecalObj) return;
-    _cooldown = Delay;
+    if (!isActive() || cooldown > 0 || !DecalObj) return;
+    cooldown = Delay;
     Vector3 origin = marks::middleOf(object(), HitCollider),
             axis = HitCollider ? HitCollider->object().forward() : object().forward();
     std::vector<Hit> found;
@@ -85,38 +85,37 @@ void DecalBase::CalculateCrossSection() {
             AddPointIfUnique(*hit, found);
     }
     for (const Hit& hit : found) {
-        if (!hit.collider) continue; // a script has ended it
+        if (!hit.collider) continue; // a script has destroyed it
         SceneObject& surface = *hit.object();
         if (auto* limb = surface.get<RigidGrab>(); limb && IsSetLayer)
             LayerMaskIndex = limb->IsEquipGrabbablesEmpty() ? 3 : 4;
-        if (auto depth = _projectDepthDict.find(surface.name()); depth != _projectDepthDict.end())
-            _projectDepth = depth->second;
-        _sectionHit = SectionHit(hit.point, marks::into(hit.normal), &surface, object().eulerAngles().z);
-        _hitObj = CreateCrossSection();
+        if (auto depth = depthsByName.find(surface.name()); depth != depthsByName.end()) projectDepth = depth->second;
+        sectionHit = SectionHit(hit.point, marks::into(hit.normal), &surface, object().eulerAngles().z);
+        latestDecal = CreateCrossSection();
         OnHitCallBack();
     }
 }
 SceneObject* DecalBase::CreateCrossSection() {
-    if (!_sectionHit || !DecalObj) return nullptr;
-    SectionHit hit = *std::exchange(_sectionHit, std::nullopt);
+    if (!sectionHit || !DecalObj) return nullptr;
+    SectionHit hit = *std::exchange(sectionHit, std::nullopt);
     return &CreateDecal(hit.point, hit.rotation, hit.transform, hit.angle);
 }
 void DecalBase::ShowHitObj() {
-    if (Ref<SceneObject> hidden = std::exchange(_hitObj, nullptr)) hidden->setActive(true);
+    if (Ref<SceneObject> hidden = std::exchange(latestDecal, nullptr)) hidden->setActive(true);
 }
 
-// --- a cup's place
+// --- cupping
 
 bool CuppingRaycast::RaycastToColliderSurface(const Vector3& origin, Collider* other, float maxDistance,
                                               Vector3& hitPoint, Vector3& hitNormal) {
     hitPoint = Vector3(0), hitNormal = up;
     if (!other) return false;
-    Vector3 way = other->closestPoint(origin) - origin;
-    if (dot(way, way) < 1e-4f) {
-        way = origin - other->bounds().center;
-        if (dot(way, way) < 1e-4f) way = up;
+    Vector3 direction = other->closestPoint(origin) - origin;
+    if (dot(direction, direction) < 1e-4f) {
+        direction = origin - other->bounds().center;
+        if (dot(direction, direction) < 1e-4f) direction = up;
     }
-    Hit hit = physics().ray(origin, normalized(way), maxDistance);
+    Hit hit = physics().ray(origin, normalized(direction), maxDistance);
     if (!hit || hit.collider != other) return false;
     hitPoint = hit.point, hitNormal = hit.normal;
     return true;

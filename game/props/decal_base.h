@@ -4,8 +4,8 @@
 
 #include <optional>
 
-// Stickers and plasters leave a mark where they touch something, or where a line through them meets a listed surface.
-// The oldest marks go when there are too many.
+// Base class of props that leave decals, such as stickers and plasters: at the point of a collision, or where a ray
+// through the prop hits a listed surface. The oldest decals are removed when there are too many.
 class DecalBase : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;
@@ -13,21 +13,22 @@ public:
 
     engine::Keep<engine::Template> DecalObj;
     uint32_t Layers = engine::allLayers;
-    float Delay = 0.5f; // seconds between two marks
+    float Delay = 0.5f; // minimum seconds between two decals
     bool TriggerOnCollision = false;
-    engine::Ref<engine::Collider> HitCollider; // its middle and forward axis aim the line through the prop
-    float Anglez = 0;                          // degrees
-    bool NoDelay = true;                       // false: a mark is hidden until `ShowHitObj`
+    engine::Ref<engine::Collider> HitCollider; // the ray runs through its centre, along its forward axis
+    float Anglez = 0;                          // degrees; unless 0, a decal is rotated as the prop is, minus this angle
+    bool NoDelay = true;                       // false: a decal is hidden until `ShowHitObj`
     bool DrawGizmos = false;
     bool IsSetLayer = false;
-    uint32_t LayerMaskIndex = 0; // the marks' rendering layers
-    int MaxNum = 0;              // marks of this prop; 0: any number
+    uint32_t LayerMaskIndex = 0; // rendering layers of the decals, used with `IsSetLayer`
+    int MaxNum = 0;              // maximum number of decals of this prop; 0: no limit
     bool UseGlobalMaxNum = false;
-    std::vector<std::string> ProjectableWhiteList; // what a line through the prop may mark
-    std::vector<float> WhitListProjectDepths;      // metres, for each of them
+    std::vector<std::string> ProjectableWhiteList; // names of the surfaces that the ray may mark
+    std::vector<float> WhitListProjectDepths;      // metres, one for each name in `ProjectableWhiteList`
     engine::Callback<void()> OnHitCallBack;
 
-    virtual LimitCountMethod LimitGlobalCount() = 0; // of all props of a kind; empty: there is none
+    // Enforces the limit for all props of a kind; empty if there is none.
+    virtual LimitCountMethod LimitGlobalCount() = 0;
     virtual void CalculateCrossSection();
     SceneObject* CreateCrossSection();
     void ShowHitObj();
@@ -43,13 +44,13 @@ protected:
     virtual void LocalCountLimit(SceneObject* decalObj);
     static void AddPointIfUnique(const engine::Hit& hit, std::vector<engine::Hit>& hits);
 
-    float _cooldown = 0;
-    std::optional<SectionHit> _sectionHit;
-    engine::Ref<SceneObject> _hitObj; // not shown yet
-    marks::List _decals;
-    std::map<std::string, float> _projectDepthDict;
-    static constexpr float usualDepth = 0.3f; // metres
-    float _projectDepth = usualDepth;
+    float cooldown = 0;
+    std::optional<SectionHit> sectionHit;
+    engine::Ref<SceneObject> latestDecal; // shown by `ShowHitObj`
+    marks::List decals;
+    std::map<std::string, float> depthsByName;
+    static constexpr float defaultDepth = 0.3f; // metres
+    float projectDepth = defaultDepth;
 
 private:
     void limitCount(SceneObject& decal);
@@ -63,7 +64,7 @@ public:
         static void LimitCount(SceneObject* decalObj);
 
     private:
-        static inline engine::PerWorld<marks::List> _globalDecals;
+        static inline engine::PerWorld<marks::List> allDecals;
     };
     LimitCountMethod LimitGlobalCount() override { return &DecalStickerCountLimitService::LimitCount; }
 };
@@ -80,7 +81,7 @@ public:
                                   engine::Vector3& hitPoint, engine::Vector3& hitNormal);
 };
 
-// What scripts want to know of a penlight's spot.
+// Settings of a penlight's light spot, read by the scripts.
 class PenlightDecalHelper : public engine::Component {
 public:
     float maxScale = 2, minScale = 0.1f, maxAlpha = 1, minAlpha = 0.5f;

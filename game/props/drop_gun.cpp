@@ -18,7 +18,7 @@ void WaterDrop::OnUpdate(float dt) {
     lifeTime -= dt;
     if (lifeTime > 0) return;
     if (pool) pool->Release(this, 0);
-    else object().destroy(); // its gun is gone
+    else object().destroy(); // the gun was destroyed
     if (!waterLine) return;
     waterLine->RemoveDrop(this);
     waterLine->removeLastPoint();
@@ -32,19 +32,19 @@ WaterDropPool::WaterDropPool(Keep<Template> drop, int initialCount, Ref<SceneObj
     for (int i = 0; i < initialCount; ++i) {
         WaterDrop& made = make();
         made.object().setActive(false);
-        resting.emplace_back(made);
+        unused.emplace_back(made);
     }
 }
 WaterDrop& WaterDropPool::make() {
-    if (!drop) throw Error("a water gun has no drops");
+    if (!drop) throw Error("a water gun has no drop template");
     WaterDrop& made = drop->instantiate(World::current(), parent).getOrAdd<WaterDrop>();
     made.pool = this;
     return made;
 }
 WaterDrop* WaterDropPool::Get(const Vector3& position, const Quaternion& rotation, float width) {
-    std::erase_if(resting, [](auto& known) { return !known; });
-    WaterDrop* next = resting.empty() ? &make() : resting.back().get();
-    if (!resting.empty()) resting.pop_back();
+    std::erase_if(unused, [](auto& known) { return !known; });
+    WaterDrop* next = unused.empty() ? &make() : unused.back().get();
+    if (!unused.empty()) unused.pop_back();
     next->object().setPose(position, rotation);
     next->object().setActive(true);
     next->width = width;
@@ -58,11 +58,11 @@ void WaterDropPool::Release(WaterDrop* waterDrop, float delay) {
         return;
     }
     waterDrop->object().setActive(false);
-    addOnce(resting, waterDrop);
+    addOnce(unused, waterDrop);
 }
 
 void WaterDropPool::clear() {
-    for (auto& drop : std::exchange(resting, {}))
+    for (auto& drop : std::exchange(unused, {}))
         if (drop) drop->object().destroy();
 }
 
@@ -71,10 +71,10 @@ void WaterDropPool::clear() {
 WaterLinePool::WaterLinePool(Keep<Material> lineMaterial, Ref<SceneObject> parent)
     : lineMaterial(lineMaterial), parent(parent) {}
 WaterLine* WaterLinePool::Get() {
-    std::erase_if(resting, [](auto& known) { return !known; });
-    if (!resting.empty()) {
-        WaterLine* line = resting.back();
-        resting.pop_back();
+    std::erase_if(unused, [](auto& known) { return !known; });
+    if (!unused.empty()) {
+        WaterLine* line = unused.back();
+        unused.pop_back();
         line->object().setActive(true);
         return line;
     }
@@ -91,10 +91,10 @@ void WaterLinePool::Release(WaterLine* waterLine) {
     if (!waterLine) return;
     waterLine->object().setActive(false);
     if (waterLine->lineRenderer) waterLine->lineRenderer->setPositionCount(0);
-    addOnce(resting, waterLine);
+    addOnce(unused, waterLine);
 }
 
-static constexpr float out = 5; // seconds until the last water has fallen out of sight
+static constexpr float fallTime = 5; // seconds until the last water has fallen out of sight
 
 void WaterLine::onStart() {
     if (lineRenderer) lineRenderer->widthCurve.keys = {{.time = 0, .value = 0.01f}, {.time = 1, .value = 0.02f}};
@@ -103,17 +103,18 @@ void WaterLine::onStart() {
 void WaterLine::onFrame() {
     if (!lineRenderer) return;
     float dt = world().clock.frameTime;
-    bool isFed = bFiring && startPoint;
-    if (isFed ? sinceFired > 0 : sinceFired > out) particleCount = 0; // a new jet has no part in the old one
-    sinceFired = isFed ? 0 : sinceFired + dt;
-    if (isFed) {
+    bool isFiring = bFiring && startPoint;
+    if (isFiring ? sinceFired > 0 : sinceFired > fallTime)
+        particleCount = 0; // a new jet starts without the old one's points
+    sinceFired = isFiring ? 0 : sinceFired + dt;
+    if (isFiring) {
         particles[particleIndex] = {startPoint->position(), startPoint->forward() * 2.0f};
-        particleIndex = (particleIndex + 1) % most;
-        particleCount = std::min(particleCount + 1, most);
+        particleIndex = (particleIndex + 1) % maxPoints;
+        particleCount = std::min(particleCount + 1, maxPoints);
     }
     lineRenderer->setPositionCount(int(particleCount));
     for (size_t i = 0; i < particleCount; ++i) {
-        Point& point = particles[(particleIndex + most - particleCount + i) % most]; // the oldest first
+        Point& point = particles[(particleIndex + maxPoints - particleCount + i) % maxPoints]; // oldest first
         lineRenderer->setPosition(int(i), point.pos);
         point.speed += Vector3(0, -0.981f, 0) * dt;
         point.pos += point.speed * dt;
@@ -131,7 +132,7 @@ void WaterLine::rebuild() {
         if (waterSplashParticle) waterSplashParticle->stop();
         return;
     }
-    std::vector<std::pair<Vector3, float>> points; // and how wide it is there
+    std::vector<std::pair<Vector3, float>> points; // position, and width of the line
     if (bHasLastPoint) points.emplace_back(lastPoint, 0.01f);
     for (auto& drop : waterDrops) points.emplace_back(drop->object().position(), drop->width);
     if (bFiring && startPoint) points.emplace_back(startPoint->position(), 0.01f);
@@ -172,7 +173,7 @@ void WaterGun::onStart() {
 }
 
 void WaterGun::OnTrigger(float triggerValue) {
-    if (!isMeant()) return; // the other hand only steadies it
+    if (!isMeant()) return; // the other hand only steadies the gun
     GrabbableEvents::OnTrigger(triggerValue);
     if (TriggerTransform) TriggerTransform->setLocalEulerAngles({15 * triggerValue, 0, 0});
     bool fires = triggerValue > 0.2f;

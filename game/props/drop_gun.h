@@ -10,13 +10,13 @@ class WaterDropPool;
 class WaterLine;
 class WaterLinePool;
 
-// A drop with a weight of its own: it flies, and after a while waits to be shot again.
+// A drop of water with its own rigid body. When its lifetime ends, it returns to its pool to be shot again.
 class WaterDrop : public engine::Component {
 public:
     engine::Ref<engine::Body> rigidbody;
     engine::Ref<engine::SphereCollider> sphereCollider;
     float width = 0.1f; // metres
-    float lifeTime = 0; // seconds that are left
+    float lifeTime = 0; // seconds left
     engine::Ref<WaterDropPool> pool;
     engine::Ref<WaterLine> waterLine;
 
@@ -31,16 +31,16 @@ public:
     WaterDropPool(engine::Keep<engine::Template> drop, int initialCount, engine::Ref<engine::SceneObject> parent);
     WaterDrop* Get(const engine::Vector3& position, const engine::Quaternion& rotation, float width);
     void Release(WaterDrop* waterDrop, float delay);
-    void clear(); // of those that wait
+    void clear(); // destroys the unused drops
 
 private:
     WaterDrop& make();
-    std::vector<engine::Ref<WaterDrop>> resting;
+    std::vector<engine::Ref<WaterDrop>> unused;
     engine::Keep<engine::Template> drop;
     engine::Ref<engine::SceneObject> parent;
 };
 
-// The jet as one sees it: points that fly out of the nozzle and fall slowly.
+// The visible jet: a line through points that fly out of the nozzle and fall slowly.
 class WaterLine : public engine::Component {
 public:
     struct Point {
@@ -62,8 +62,8 @@ public:
 
 private:
     void rebuild();
-    static constexpr size_t most = 30;
-    std::array<Point, most> particles;
+    static constexpr size_t maxPoints = 30;
+    std::array<Point, maxPoints> particles;
     size_t particleCount = 0, particleIndex = 0;
     float sinceFired = 0; // seconds
     engine::Vector3 lastPoint{0};
@@ -71,23 +71,23 @@ private:
 
 class WaterLinePool : public engine::Object {
 public:
-    engine::Ref<engine::SceneObject> startPoint; // of new lines
+    engine::Ref<engine::SceneObject> startPoint; // the nozzle, where new lines start
     WaterLinePool(engine::Keep<engine::Material> lineMaterial, engine::Ref<engine::SceneObject> parent);
     WaterLine* Get();
     void Release(WaterLine* waterLine);
 
 private:
-    std::vector<engine::Ref<WaterLine>> resting;
+    std::vector<engine::Ref<WaterLine>> unused;
     engine::Keep<engine::Material> lineMaterial;
     engine::Ref<engine::SceneObject> parent;
 };
 
-// An older water gun, which shoots balls of water.
+// An older water gun, which shoots single drops with physics.
 class WaterGun : public Hestan::GrabbableEvents {
 public:
     engine::Keep<engine::Template> waterDropTemplate;
     engine::Ref<engine::SceneObject> firePoint;
-    float fireForce = 10;                     // metres a second
+    float fireForce = 10;                     // initial speed of a drop, metres per second
     float fireRate = 0.05f;                   // seconds between two drops
     float maxDropLifeTime = 1;                // seconds
     float minWidth = 0.02f, maxWidth = 0.05f; // metres

@@ -46,13 +46,13 @@ void FeedController::OnGrab(Grabber* grabber) {
 }
 void FeedController::OnRelease() {
     grabing = false;
-    bFixJoint = bool(joint); // it was taken, but has not come off its skewer
+    bFixJoint = bool(joint); // still on its skewer
     if (!BGrabing() && !isFlying) closeMouth();
     GameDataController::Instance().IgnoreHeadCollision(colliders, false);
     handAndFood.end();
 }
 void FeedController::OnFixJoint2Grabbable(SceneObject* tool) {
-    BreakFixjoint(); // of another skewer
+    BreakFixjoint(); // releases it from another skewer
     bFixJoint = true;
     fixJointGrabbable = tool ? tool->get<Grabbable>() : nullptr;
     joint = object().get<FixJoint>();
@@ -79,11 +79,11 @@ void FeedController::closeMouth() {
 }
 void FeedController::onFrame() {
     if (BGrabing()) watchMouth();
-    else if (!isFlying) closeMouth(); // also when its skewer was let go
+    else if (!isFlying) closeMouth(); // also after its skewer was released
 }
 void FeedController::watchMouth() {
     if (isEaten || !findMouth()) return;
-    Ref<FeedController> self(this); // the callbacks may do anything
+    Ref<FeedController> self(this); // the callbacks may destroy this
     float away = distance(object().position(), mouthCenter->position());
     if (!isNearMouth && away <= openMouthDistance) {
         isNearMouth = true;
@@ -97,7 +97,7 @@ void FeedController::watchMouth() {
     }
     if (isEaten || isFlying || chewDistance == 0 || away > chewDistance) return;
     isEaten = true;
-    isNearMouth = false; // for the next bite
+    isNearMouth = false; // the next bite opens the mouth again
     OnChewingStarted(SetActiveChewing);
 }
 

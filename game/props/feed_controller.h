@@ -6,19 +6,19 @@
 #include "game/grab/passing.h"
 #include "game/grab/prop_item.h"
 
-// On food: tells the scripts when the patient's mouth should open for it, close again, or chew. The food is in a hand,
-// or on a skewer that is.
+// On food: tells the scripts when the patient should open their mouth for it, close it again, or chew. This happens
+// only while a hand holds the food or its skewer.
 class FeedController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
-    engine::Ref<Transform> npc, mouthCenter; // as the food last saw them
-    float openMouthDistance = 0.2f, closeMouthDistance = 0.3f,
-          chewDistance = 0.06f; // metres; 0: nobody chews by distance
-    float trueDistance = 0;     // for scripts
+    engine::Ref<Transform> npc, mouthCenter;                   // the current patient, updated while the food is held
+    float openMouthDistance = 0.2f, closeMouthDistance = 0.3f; // metres
+    float chewDistance = 0.06f;                                // metres; 0: only `FlyToMouthAndEat` starts the chewing
+    float trueDistance = 0;                                    // used by scripts only
     engine::Callback<void()> OnMouthOpened, OnMouthClosed;
-    engine::Callback<void(bool)> OnChewingStarted; // with `SetActiveChewing`
-    bool SetActiveChewing = false;                 // the food is still there while the patient chews
+    engine::Callback<void(bool)> OnChewingStarted; // called with `SetActiveChewing`
+    bool SetActiveChewing = false;                 // true: the food stays visible while the patient chews
     float flyDuration = 0.25f;                     // seconds
     engine::Ease flyEaseType = engine::Ease::InOutQuad;
 
@@ -46,7 +46,7 @@ private:
     void OnFixJoint2Grabbable(engine::SceneObject* tool);
 
     bool isNearMouth = false, isEaten = false, grabing = false, bFixJoint = false, isFlying = false;
-    engine::Ref<Hestan::Grabbable> grabbable, fixJointGrabbable; // itself, and its skewer
+    engine::Ref<Hestan::Grabbable> grabbable, fixJointGrabbable; // the food's own, and its skewer's
     engine::Ref<FixJoint> joint;
     engine::ListenerKey jointKey{};
     std::vector<engine::Ref<engine::Collider>> colliders;

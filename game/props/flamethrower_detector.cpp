@@ -19,7 +19,7 @@ void FlamethrowerDetector::InitCallBack(Callback<void()> onFireNpc, Callback<voi
 }
 void FlamethrowerDetector::UpdateDetectionArea() {
     detectionItems.clear();
-    if (vertex) look();
+    if (vertex) detect();
 }
 
 static bool isTreated(SceneObject& limb) {
@@ -27,14 +27,14 @@ static bool isTreated(SceneObject& limb) {
     return bridge && bridge->GetBlackboardVariable<bool>("is_treatment");
 }
 
-void FlamethrowerDetector::look() {
+void FlamethrowerDetector::detect() {
     iceShellItems.clear();
     firingNpc = false;
-    float narrow = std::cos(fovAngle / 2 * toRadians);
+    float minCosine = std::cos(fovAngle / 2 * toRadians);
     for (const auto& collider : near()) {
         SceneObject& found = collider->object();
-        Vector3 way = normalized(found.position() - vertex->position());
-        if (way != Vector3(0) && dot(way, vertex->forward()) < narrow) continue;
+        Vector3 direction = normalized(found.position() - vertex->position());
+        if (direction != Vector3(0) && dot(direction, vertex->forward()) < minCosine) continue;
         if (auto* prop = found.get<PropItem>()) {
             addWanted(*prop);
             continue;
@@ -43,8 +43,8 @@ void FlamethrowerDetector::look() {
         if (found.tag() == "IceShell" && found.name() != "ice_shell") iceShellItems.push_back(collider);
     }
 }
-void FlamethrowerDetector::reach() {
-    Ref<FlamethrowerDetector> self(this); // scripts may end it
+void FlamethrowerDetector::affect() {
+    Ref<FlamethrowerDetector> self(this); // scripts may destroy this
     if (!detectionItems.empty()) ondetectionItems({detectionItems, *this});
     if (self && !iceShellItems.empty()) onFlameIceShellAction({iceShellItems, *this});
     if (self && firingNpc) onFireNpc();

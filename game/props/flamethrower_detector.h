@@ -3,12 +3,12 @@
 #include "engine/reflect/own_list.h"
 #include "game/props/cone_tool.h"
 
-// A flamethrower: tells the scripts which props, pieces of ice and patients its flame reaches.
+// A flamethrower: reports props, pieces of ice and patients in its flame to the scripts.
 class FlamethrowerDetector : public ConeTool {
 public:
     using Colliders = std::vector<engine::Ref<engine::Collider>>;
 
-    engine::Vector3 maxPos{0}; // local place of the trigger at a full pull
+    engine::Vector3 maxPos{0}; // local position of the fully pulled trigger
     engine::Callback<void()> onFireNpc;
     engine::Callback<void(engine::OwnList<Props>)> ondetectionItems;
     engine::Callback<void(engine::OwnList<Colliders>)> onFlameIceShellAction;
@@ -24,13 +24,13 @@ public:
     void onStart() override;
 
 protected:
-    void look() override;
-    void reach() override;
+    void detect() override;
+    void affect() override;
     void moveTrigger(float value) override;
 
 private:
     DESCRIBED;
-    engine::Vector3 pos{0}; // the trigger's at rest, local
+    engine::Vector3 pos{0}; // local position of the released trigger
     Colliders iceShellItems;
     bool firingNpc = false;
 };

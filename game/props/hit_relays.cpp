@@ -13,7 +13,7 @@ void ShatterHit::onStart() {
     if (!velocityTracker) velocityTracker = object().get<Hestan::VelocityTracker>();
     if (grabbale) grabbale->OnGrabFinalEvent.add(*this, &ShatterHit::AfterGrab);
 }
-// The hand that holds it has copies of its colliders, and those are no hit.
+// The holding hand has copies of the prop's colliders, which must not count as hits.
 void ShatterHit::AfterGrab(Hestan::Grabber* grabber) {
     auto* hand = grabber ? dynamic_cast<Hestan::HandPhysics*>(grabber->handPhysics.get()) : nullptr;
     if (hand && hitTrigger && hand->GrabbableColRoot())

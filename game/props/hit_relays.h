@@ -6,16 +6,16 @@
 #include "game/grab/velocity_tracker.h"
 #include "game/patient/extensions_behaviour_tree.h"
 
-// Tells a prop's script that its striking side has hit something, fast enough.
+// Notifies a prop's script when the prop's striking side hits something fast enough.
 class ShatterHit : public engine::Component {
 public:
-    engine::Ref<ExtensionsBehaviourTree> enc; // none: the one beside it
+    engine::Ref<ExtensionsBehaviourTree> enc; // null: the one on the same object
     engine::Ref<Hestan::Grabbable> grabbale;
     engine::Ref<engine::Collider> hitTrigger; // the striking side
     uint32_t hitLayerMask = 0;
     engine::Ref<Hestan::VelocityTracker> velocityTracker;
     std::vector<std::string> hitTags;
-    float speedThreshold = 0; // metres a second; 0: any speed
+    float speedThreshold = 0; // minimum speed of a hit, metres per second; 0: any speed
     bool IsEnableHit = false;
 
     void AfterGrab(Hestan::Grabber* grabber);
@@ -23,10 +23,10 @@ public:
     void onTriggerEnter(engine::Collider& other) override;
 
 private:
-    bool isOfHolder(const engine::SceneObject& part) const; // of a hand that has it
+    bool isOfHolder(const engine::SceneObject& part) const; // true for parts of a hand that holds the prop
 };
 
-// Passes on what touches its object.
+// Forwards the trigger and collision events of its object.
 class ItemCollisionTrigger : public engine::Component {
 public:
     engine::Ref<engine::Collider> triggerCollider;
@@ -41,10 +41,10 @@ public:
     void onDestroy() override { ClearAllListeners(); }
 };
 
-// A place where props are chopped up.
+// An area where props are chopped up: calls back for each listed prop that enters it.
 class ChoppedUpController : public engine::Component {
 public:
-    std::vector<std::string> detectionLayers; // none: all
+    std::vector<std::string> detectionLayers; // empty: all layers
     std::vector<PropType> detectionTypes;
     int layerValue = -1;
     engine::Callback<void()> onChoppedUpCallBack;

@@ -14,57 +14,57 @@ using Hestan::Grabber;
 static ControllerHand sideOf(const Grabber* hand) { return hand ? hand->HandSide : ControllerHand::None; }
 
 void Insertable::onCreate() {
-    _grabbable = object().get<Grabbable>();
-    _rigidbody = object().get<Body>();
-    if (!_grabbable) return;
-    _grabbable->OnGrabEvent.add(*this, &Insertable::StartRemoval);
-    _grabbable->OnReleaseEvent.add(*this, &Insertable::EndProgress);
+    item = object().get<Grabbable>();
+    body = object().get<Body>();
+    if (!item) return;
+    item->OnGrabEvent.add(*this, &Insertable::StartRemoval);
+    item->OnReleaseEvent.add(*this, &Insertable::EndProgress);
 }
 
 // --- in
 
 void Insertable::StartInsert(Insertor* insertor) {
-    if (isAttached || isInserting || !insertor || !_grabbable || !_grabbable->BeingHeld) return;
-    _targetInsertor = insertor;
-    _targetAttachPoint = insertor->AttachPoint;
-    _heldByHandSide = sideOf(_grabbable->GetPrimaryGrabber());
+    if (isAttached || isInserting || !insertor || !item || !item->BeingHeld) return;
+    targetInsertor = insertor;
+    attachPoint = insertor->AttachPoint;
+    handSide = sideOf(item->GetPrimaryGrabber());
     isInserting = true;
     startVibration();
     ask(LuaOnStartInsert);
 }
 void Insertable::onFrame() {
-    if (_isLockPosition && _targetAttachPoint) object().setLocalPose(Vector3(0), noRotation);
-    if (!_targetInsertor || !_targetAttachPoint || (isAttached ? !isRemoving : !isInserting)) return;
+    if (isLockedToSocket && attachPoint) object().setLocalPose(Vector3(0), noRotation);
+    if (!targetInsertor || !attachPoint || (isAttached ? !isRemoving : !isInserting)) return;
     Ref<Insertable> self(this);
     ask(isAttached ? LuaOnRemovalProgress : LuaOnInsertProgress);
-    if (!self || !_targetAttachPoint) return;
-    float way = distance(object().position(), _targetAttachPoint->position());
-    if (isAttached && isRemoving && way >= DetachThreshold) DetachTarget();
-    else if (!isAttached && isInserting && way <= AttachThreshold) AttachTarget();
-    else if (!isAttached && isInserting && way >= DetachThreshold) EndProgress();
+    if (!self || !attachPoint) return;
+    float gap = distance(object().position(), attachPoint->position());
+    if (isAttached && isRemoving && gap >= DetachThreshold) DetachTarget();
+    else if (!isAttached && isInserting && gap <= AttachThreshold) AttachTarget();
+    else if (!isAttached && isInserting && gap >= DetachThreshold) EndProgress();
 }
 
 void Insertable::AttachTarget() {
-    if (!_targetAttachPoint) return;
+    if (!attachPoint) return;
     Ref<Insertable> self(this);
-    bool isBack = std::exchange(isAttached, true); // it was let go half way out
+    bool isBack = std::exchange(isAttached, true); // released halfway out
     isInserting = isRemoving = false;
-    _isLockPosition = true;
-    if (Grabber* hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) _grabbable->DropItem(hand);
-    if (!self || !isAttached || !_targetAttachPoint) return;
+    isLockedToSocket = true;
+    if (Grabber* hand = item ? item->GetPrimaryGrabber() : nullptr) item->DropItem(hand);
+    if (!self || !isAttached || !attachPoint) return;
     if (!isBack) {
         formerParent = object().parent();
-        if (_rigidbody) wasKinematic = _rigidbody->isKinematic(), usedGravity = _rigidbody->usesGravity();
+        if (body) wasKinematic = body->isKinematic(), usedGravity = body->usesGravity();
     }
-    if (_rigidbody) {
-        _rigidbody->setKinematic(true);
-        _rigidbody->setUsesGravity(false);
+    if (body) {
+        body->setKinematic(true);
+        body->setUsesGravity(false);
     }
-    object().setParent(_targetAttachPoint);
+    object().setParent(attachPoint);
     object().setLocalPose(Vector3(0), noRotation);
     DisableCollision();
     listenToSocket(true);
-    if (_targetInsertor) _targetInsertor->OnInsertableAttached(this);
+    if (targetInsertor) targetInsertor->OnInsertableAttached(this);
     ask(LuaOnAttachTarget);
 }
 
@@ -73,25 +73,25 @@ void Insertable::AttachTarget() {
 void Insertable::StartRemoval(Grabber* grabber) {
     if (!isAttached || isRemoving) return;
     isRemoving = true;
-    _heldByHandSide = sideOf(grabber);
-    _isLockPosition = false;
-    if (_rigidbody) { // a kinematic body can't follow a hand that moves things by their velocity
-        _rigidbody->setKinematic(_grabbable->GrabPhysics == Hestan::GrabPhysics::Kinematic);
-        _rigidbody->setUsesGravity(false);
+    handSide = sideOf(grabber);
+    isLockedToSocket = false;
+    if (body) { // a kinematic body can't follow a hand that moves items by their velocity
+        body->setKinematic(item->GrabPhysics == Hestan::GrabPhysics::Kinematic);
+        body->setUsesGravity(false);
     }
     startVibration();
     ask(LuaOnStartRemoval, grabber);
 }
 void Insertable::DetachTarget() {
-    isAttached = isRemoving = _isLockPosition = false;
+    isAttached = isRemoving = isLockedToSocket = false;
     EnableCollision();
     listenToSocket(false);
     object().setParent(std::exchange(formerParent, nullptr));
-    if (_rigidbody && !(_grabbable && _grabbable->BeingHeld)) { // else the hand's letting go does that
-        _rigidbody->setKinematic(wasKinematic);
-        _rigidbody->setUsesGravity(usedGravity);
+    if (body && !(item && item->BeingHeld)) { // otherwise the release restores them
+        body->setKinematic(wasKinematic);
+        body->setUsesGravity(usedGravity);
     }
-    if (_targetInsertor) _targetInsertor->OnInsertableDetached(this);
+    if (targetInsertor) targetInsertor->OnInsertableDetached(this);
     ask(LuaOnDetachTarget);
 }
 void Insertable::EndProgress() {
@@ -99,10 +99,10 @@ void Insertable::EndProgress() {
     if (isRemoving) AttachTarget();
 }
 
-// --- the socket in a hand
+// --- grabbing and releasing the socket
 
 void Insertable::listenToSocket(bool listens) {
-    Grabbable* socket = _targetInsertor ? _targetInsertor->GrabbableComp.get() : nullptr;
+    Grabbable* socket = targetInsertor ? targetInsertor->GrabbableComp.get() : nullptr;
     if (!socket) return;
     socket->OnGrabEvent.remove(*this, &Insertable::OnInsertorGrabbed);
     socket->OnReleaseEvent.remove(*this, &Insertable::OnInsertorReleased);
@@ -111,10 +111,10 @@ void Insertable::listenToSocket(bool listens) {
     socket->OnReleaseEvent.add(*this, &Insertable::OnInsertorReleased);
 }
 void Insertable::OnInsertorGrabbed(Grabber*) {
-    if (_grabbable) _grabbable->setEnabled(true);
+    if (item) item->setEnabled(true);
 }
 void Insertable::OnInsertorReleased() {
-    if (_grabbable) _grabbable->setEnabled(false);
+    if (item) item->setEnabled(false);
     DisableCollision();
 }
 void Insertable::switchColliders(bool on) {
@@ -127,8 +127,7 @@ void Insertable::startVibration() {
 }
 Routine Insertable::vibrate() {
     while (isInserting || isRemoving) {
-        Hestan::InputBridge::Instance().VibrateController(VibrationFrequency, VibrationAmplitude, 0.1f,
-                                                          _heldByHandSide);
+        Hestan::InputBridge::Instance().VibrateController(VibrationFrequency, VibrationAmplitude, 0.1f, handSide);
         co_await seconds(0.1f);
     }
 }

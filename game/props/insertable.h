@@ -6,13 +6,13 @@
 class ExtensionsBehaviourTree;
 class Insertor;
 
-// A prop that is put into a socket: brought near enough it leaves the hand and sits there, until a hand pulls it far
-// enough away. Let go half way, it goes back.
+// A prop that fits into a socket. Near the socket it leaves the hand and snaps in. To take it out, a hand has to pull
+// it far enough away; if released earlier, it snaps back.
 class Insertable : public engine::Component {
 public:
     using Script = engine::Keep<engine::Function>;
 
-    float AttachThreshold = 0.05f, DetachThreshold = 0.15f; // metres from the socket's point
+    float AttachThreshold = 0.05f, DetachThreshold = 0.15f; // metres from the socket's attach point
     float VibrationFrequency = 0.2f, VibrationAmplitude = 0.2f;
     engine::Keep<engine::Table> LuaObject;
     Script LuaOnStartInsert, LuaOnInsertProgress, LuaOnAttachTarget, LuaOnStartRemoval, LuaOnRemovalProgress,
@@ -42,14 +42,14 @@ private:
     void startVibration();
     engine::Routine vibrate();
 
-    engine::Ref<Hestan::Grabbable> _grabbable;
-    Hestan::ControllerHand _heldByHandSide = Hestan::ControllerHand::None;
-    engine::Ref<Insertor> _targetInsertor;
-    engine::Ref<engine::SceneObject> _targetAttachPoint, formerParent;
-    engine::Ref<engine::Body> _rigidbody;
+    engine::Ref<Hestan::Grabbable> item;
+    Hestan::ControllerHand handSide = Hestan::ControllerHand::None;
+    engine::Ref<Insertor> targetInsertor;
+    engine::Ref<engine::SceneObject> attachPoint, formerParent;
+    engine::Ref<engine::Body> body;
     bool isAttached = false, isInserting = false, isRemoving = false;
-    bool _isLockPosition = false;                  // it sits on the point
-    bool wasKinematic = false, usedGravity = true; // before it sat in the socket
+    bool isLockedToSocket = false;                 // kept at the attach point in each frame
+    bool wasKinematic = false, usedGravity = true; // state of the body before it was inserted
     engine::Keep<engine::RunningRoutine> vibration;
 };
 
@@ -57,14 +57,15 @@ private:
 class Insertor : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> AttachPoint;
-    engine::Ref<Hestan::Grabbable> GrabbableComp; // while a hand holds the socket, what sits in it can be taken
+    engine::Ref<Hestan::Grabbable> GrabbableComp; // the inserted prop can be grabbed while a hand holds this
 
     void OnInsertableAttached(Insertable*) {}
     void OnInsertableDetached(Insertable*) {}
     void onTriggerEnter(engine::Collider& collider) override;
 };
 
-// On what hangs at a tool, as earwax on a swab: it asks its scripts to hang it on an ear that it touches.
+// On an item that sticks to a tool, such as earwax on a swab. When it touches an ear, it asks its script to hang it
+// there.
 class InsertIntoEarHelper : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;

@@ -16,8 +16,8 @@ void JointHelperButton::lockPosition() {
         const bool locked[] = {LockXPosition, LockYPosition, LockZPosition};
         Vector3 kept = currentPosition;
         for (int axis = 0; axis < 3; ++axis) {
-            float rest = initialPosition[axis], most = rest - move;
-            if (kept[axis] < most) kept[axis] = most;
+            float rest = initialPosition[axis], lowest = rest - move;
+            if (kept[axis] < lowest) kept[axis] = lowest;
             else if (locked[axis] || kept[axis] > rest) kept[axis] = rest;
         }
         if (kept != currentPosition) object().setLocalPosition(kept);
@@ -47,38 +47,38 @@ void JointHelperSpine::lockPosition() {
 }
 
 void ClothGrabbableRef::onCreate() {
-    _originalLayer = object().layer();
-    _outline = object().getOrAdd<Outline>();
-    _outline->needsUpdate = true;
-    _outline->setEnabled(false);
+    originalLayer = object().layer();
+    outline = object().getOrAdd<Outline>();
+    outline->needsUpdate = true;
+    outline->setEnabled(false);
     buildTrigger();
 }
-// Around the cloth as it lies now.
+// Fits the trigger to the cloth's current shape.
 void ClothGrabbableRef::buildTrigger() {
     auto* cloth = object().get<SkinnedMeshRenderer>();
     if (!cloth || !cloth->sharedMesh) return;
     Keep<Mesh> shape = make<Mesh>();
     cloth->bake(*shape);
     shape->recalculateBounds();
-    Quaternion turned = object().rotation();
+    Quaternion rotation = object().rotation();
     object().setRotation(noRotation);
-    _boxCollider = object().getOrAdd<BoxCollider>();
-    _boxCollider->setCenter(shape->bounds.center);
-    _boxCollider->setSize(1.2f * shape->bounds.extents);
-    _boxCollider->setTrigger(true);
-    object().setRotation(turned);
+    boxCollider = object().getOrAdd<BoxCollider>();
+    boxCollider->setCenter(shape->bounds.center);
+    boxCollider->setSize(1.2f * shape->bounds.extents);
+    boxCollider->setTrigger(true);
+    object().setRotation(rotation);
 }
 void ClothGrabbableRef::SetGrabbable(Hestan::Grabbable* grabbable) {
     TargetGrabbable = grabbable;
     object().setLayer(layers::grabbable);
 }
-void ClothGrabbableRef::UpdateLayer(bool toOrigin) { object().setLayer(toOrigin ? _originalLayer : layers::grabbable); }
+void ClothGrabbableRef::UpdateLayer(bool toOrigin) { object().setLayer(toOrigin ? originalLayer : layers::grabbable); }
 void ClothGrabbableRef::UpdateOutline(bool enable) {
-    if (_outline) _outline->setEnabled(enable);
+    if (outline) outline->setEnabled(enable);
 }
 void ClothGrabbableRef::onDestroy() {
-    if (_outline) SceneObject::destroy(*_outline);
-    if (_boxCollider) SceneObject::destroy(*_boxCollider);
+    if (outline) SceneObject::destroy(*outline);
+    if (boxCollider) SceneObject::destroy(*boxCollider);
 }
 
 void VelocityTrackerDebug::onFrame() {

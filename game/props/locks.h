@@ -5,14 +5,14 @@
 #include "game/grab/velocity_tracker.h"
 #include "game/render/outline.h"
 
-// Keeps a jointed part, such as a button's cap, within its travel below its rest.
+// Keeps a jointed part, such as a button's cap, within its travel below its rest position.
 class JointHelperButton : public engine::Component {
 public:
     float move = 0.028f; // metres of travel
     bool LockXPosition = false, LockYPosition = false, LockZPosition = false;
     bool LockXScale = true, LockYScale = true, LockZScale = true;
     bool LockXRotation = false, LockYRotation = false, LockZRotation = false;
-    engine::Vector3 initialPosition{0}, initialRotation{0}, initialScale{1}; // local, degrees
+    engine::Vector3 initialPosition{0}, initialRotation{0}, initialScale{1}; // local; rotations in degrees
     engine::Vector3 currentPosition{0}, currentScale{1}, currentRotation{0};
 
     void lockPosition();
@@ -22,7 +22,7 @@ public:
     void onAfterFrame() override { lockPosition(); }
 };
 
-// Keeps a jointed bone's turns, and caps its roll.
+// Locks rotation axes of a jointed bone, and limits its roll.
 class JointHelperSpine : public engine::Component {
 public:
     bool LockXRotation = false, LockYRotation = false, LockZRotation = false;
@@ -33,7 +33,7 @@ public:
     void onAfterFrame() override { lockPosition(); }
 };
 
-// On a cloth: hands that reach for it find another grabbable.
+// On a cloth: a hand that grabs it gets `TargetGrabbable` instead.
 class ClothGrabbableRef : public engine::Component {
 public:
     engine::Ref<Hestan::Grabbable> TargetGrabbable;
@@ -46,12 +46,12 @@ public:
 
 private:
     void buildTrigger();
-    int _originalLayer = 0;
-    engine::Ref<Outline> _outline;
-    engine::Ref<engine::BoxCollider> _boxCollider;
+    int originalLayer = 0;
+    engine::Ref<Outline> outline;
+    engine::Ref<engine::BoxCollider> boxCollider;
 };
 
-// For whoever builds the game: how fast both hands are.
+// A debugging aid: shows the speed of both hands.
 class VelocityTrackerDebug : public engine::Component {
 public:
     engine::Ref<Hestan::VelocityTracker> leftHand, rightHand;

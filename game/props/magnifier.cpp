@@ -15,17 +15,17 @@ public:
 };
 }
 
-void MagnifierOpaqueTexture::create() { m_Pass = make<OpaqueCopyPass>(); }
+void MagnifierOpaqueTexture::create() { copyPass = make<OpaqueCopyPass>(); }
 void MagnifierOpaqueTexture::addPasses(PassList& passes, Camera&) {
-    if (IsEnabled()) passes.add(*m_Pass);
+    if (IsEnabled()) passes.add(*copyPass);
 }
 
 void MagnifierController::onStart() {
     if (!xrCamera) xrCamera = Camera::main();
-    takeOwnLens();
+    copyMaterial();
 }
-// Two lenses are in two places, and their props share a material.
-void MagnifierController::takeOwnLens() {
+// Gives the lens its own copy of the material. Magnifiers share one, but each has its own position on the screen.
+void MagnifierController::copyMaterial() {
     Keep<Material> shared = magnifierMaterial;
     if (!shared) return;
     for (Renderer* part : object().allInChildren<Renderer>(true))
@@ -36,7 +36,7 @@ void MagnifierController::takeOwnLens() {
         }
     if (magnifierMaterial != shared) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", isUsed);
 }
-void MagnifierController::use(bool on) {
+void MagnifierController::setUsed(bool on) {
     isUsed = on;
     count(on && isActive());
     if (magnifierMaterial) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", on);
@@ -46,18 +46,18 @@ void MagnifierController::count(bool counts) {
         *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (counts ? 1 : -1), 0);
 }
 
-// Each eye sees the lens elsewhere.
+// Sets the position for each eye, because the eyes see the lens from different sides.
 void MagnifierController::onBeforeRender() {
     if (!targetWorldPoint || !xrCamera || !magnifierMaterial) return;
     static const Property left("_CenterL"), right("_CenterR");
-    auto tell = [&](const Property& property, Eye eye) {
+    auto setCentre = [&](const Property& property, Eye eye) {
         Vector4 seen = xrCamera->eyeProjectionMatrix(eye) * xrCamera->eyeViewMatrix(eye) *
                        Vector4(targetWorldPoint->position(), 1);
         if (seen.w > 0)
             magnifierMaterial->setVector(property, {seen.x / seen.w / 2 + 0.5f, seen.y / seen.w / 2 + 0.5f, 0, 0});
     };
-    tell(left, Eye::Left);
-    tell(right, Eye::Right);
+    setCentre(left, Eye::Left);
+    setCentre(right, Eye::Right);
 }
 
 DESCRIBE(MagnifierOpaqueTexture, RenderFeature) { property<&Self::IsEnabled, &Self::SetIsEnabled>("IsEnabled"); }

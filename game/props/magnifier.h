@@ -4,10 +4,10 @@
 #include "engine/graphics/pipeline.h"
 #include "engine/scene/world.h"
 
-// Gives lenses a picture of all that is solid, while anybody looks through one.
+// Provides magnifiers with a picture of all opaque objects, while at least one magnifier is in use.
 class MagnifierOpaqueTexture : public engine::RenderFeature {
 public:
-    static inline engine::PerWorld<int> users; // magnifiers that are in use
+    static inline engine::PerWorld<int> users; // number of magnifiers in use
     static bool IsEnabled() { return *users > 0; }
     static void SetIsEnabled(bool enabled) { users = enabled ? std::max(*users, 1) : 0; }
 
@@ -15,17 +15,17 @@ public:
     void addPasses(engine::PassList& passes, engine::Camera& camera) override;
 
 private:
-    engine::Keep<engine::RenderPass> m_Pass;
+    engine::Keep<engine::RenderPass> copyPass;
 };
 
-// Tells the material of a lens where its middle is on the screen.
+// Tells the material of a lens where the lens's centre is on the screen.
 class MagnifierController : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> targetWorldPoint; // the lens's middle
+    engine::Ref<engine::SceneObject> targetWorldPoint; // centre of the lens
     engine::Keep<engine::Material> magnifierMaterial;
 
-    void EnableMagnifierOpaqueTexture() { use(true); }
-    void DisableMagnifierOpaqueTexture() { use(false); }
+    void EnableMagnifierOpaqueTexture() { setUsed(true); }
+    void DisableMagnifierOpaqueTexture() { setUsed(false); }
 
     void onStart() override;
     void onBeforeRender() override;
@@ -34,9 +34,10 @@ public:
 
 private:
     DESCRIBED;
-    void use(bool on);
-    void takeOwnLens();
+    void setUsed(bool on);
+    void copyMaterial();
     void count(bool counts);
     engine::Ref<engine::Camera> xrCamera;
-    bool isUsed = false, isCounted = false; // whoever put it away looks through none
+    bool isUsed = false;
+    bool isCounted = false; // part of `users`; false while the magnifier is inactive
 };

@@ -34,7 +34,7 @@ Vector3 middleOf(const SceneObject& prop, const Collider* collider) {
     return renderer ? renderer->bounds().center : prop.position();
 }
 
-void dropGone(List& list) {
+void removeDestroyed(List& list) {
     std::erase_if(list, [](auto& decal) { return !decal || decal->isEnding(); });
 }
 
@@ -46,9 +46,9 @@ SceneObject& Stamp::put() const {
         if (depth > 0) projector->size.z = depth;
     }
     if (auto* helper = object.get<DecalProjectorHelper>()) helper->fadeMode = FadeMode::Linear;
-    if (turnedBack != 0) {
+    if (angleOffset != 0) {
         Vector3 angles = object.eulerAngles();
-        object.setEulerAngles({angles.x, angles.y, where.angle - turnedBack});
+        object.setEulerAngles({angles.x, angles.y, where.angle - angleOffset});
     }
     object.setParent(where.transform);
     object.setActive(isShown);

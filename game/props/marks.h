@@ -4,12 +4,12 @@
 #include "engine/physics/physics.h"
 #include "engine/scene/template.h"
 
-// A place on a surface that waits for its mark.
+// A point on a surface where a decal will be placed.
 struct SectionHit {
     engine::Vector3 point{0};
     engine::Quaternion rotation = engine::noRotation;
-    engine::Ref<engine::SceneObject> transform; // what was hit
-    float angle = 0;                            // degrees
+    engine::Ref<engine::SceneObject> transform; // the surface's object
+    float angle = 0;                            // the prop's rotation about z, degrees
 
     SectionHit() = default;
     SectionHit(const engine::Vector3& point, const engine::Quaternion& rotation,
@@ -17,24 +17,24 @@ struct SectionHit {
         : point(point), rotation(rotation), transform(transform), angle(angle) {}
 };
 
-// What all that leaves marks has in common.
+// Functions shared by all components that leave decals.
 namespace marks {
 
-using List = std::vector<engine::Ref<engine::SceneObject>>; // the oldest first
+using List = std::vector<engine::Ref<engine::SceneObject>>; // oldest first
 
-bool canTake(const engine::SceneObject& surface);       // the patient takes none while it is frozen, or not there
-engine::Quaternion into(const engine::Vector3& normal); // looks into the surface that has it
+bool canTake(const engine::SceneObject& surface);       // false for a patient who is frozen or gone
+engine::Quaternion into(const engine::Vector3& normal); // rotation that looks into a surface with this normal
 std::vector<engine::Hit> hitsAlong(const engine::Vector3& from, const engine::Vector3& direction, float length,
-                                   uint32_t layers); // the nearest first
+                                   uint32_t layers); // nearest first
 engine::Vector3 middleOf(const engine::SceneObject& prop, const engine::Collider* collider);
-void dropGone(List& list);
+void removeDestroyed(List& list);
 
 struct Stamp {
     engine::Template& decal;
     const SectionHit& where;
-    float turnedBack = 0; // degrees taken from the angle; 0: it stays as it is
+    float angleOffset = 0; // degrees subtracted from the hit's angle; 0: the rotation is not changed
     bool isShown = true;
-    const uint32_t* layers = nullptr; // none: the decal's own
+    const uint32_t* layers = nullptr; // null: the decal's own
     float depth = 0;                  // metres; 0: the decal's own
     engine::SceneObject& put() const;
 };

@@ -8,13 +8,13 @@
 
 using namespace engine;
 
-static constexpr int bodyLayer = 27; // of the patient's parts
+static constexpr int bodyLayer = 27; // layer of the patient's body parts
 
 void MjolnirHelper::onCreate() {
     if (!enc) enc = object().get<ExtensionsBehaviourTree>();
     if (!PlayerHead) PlayerHead = world().find("IKHMDTarget");
-    _coolTime = ChargingDuration;
-    _currentAmplitude = MinAmplitude;
+    chargingLeft = ChargingDuration;
+    amplitude = MinAmplitude;
 }
 void MjolnirHelper::onDisable() {
     stopThunder();
@@ -27,19 +27,19 @@ Hestan::ControllerHand MjolnirHelper::holder() const {
 
 void MjolnirHelper::onFrame() {
     if (isPowerful()) {
-        _powerRest -= world().clock.frameTime;
-        if (_powerRest <= 0) {
+        powerLeft -= world().clock.frameTime;
+        if (powerLeft <= 0) {
             stopThunder();
             endElectrification();
         }
-    } else if (_overHead && grabbable && grabbable->BeingHeld) {
+    } else if (isOverHead && grabbable && grabbable->BeingHeld) {
         charge();
     }
     if (PlayerHead) {
-        _overHead = object().position().y - PlayerHead->position().y >= OverHeadHeight;
-        if (!_overHead) {
-            _coolTime = ChargingDuration;
-            _currentAmplitude = MinAmplitude;
+        isOverHead = object().position().y - PlayerHead->position().y >= OverHeadHeight;
+        if (!isOverHead) {
+            chargingLeft = ChargingDuration;
+            amplitude = MinAmplitude;
         }
     }
     if (IsElectric &&
@@ -47,17 +47,17 @@ void MjolnirHelper::onFrame() {
         endElectrification();
 }
 void MjolnirHelper::charge() {
-    _coolTime -= world().clock.frameTime;
-    if (_coolTime < 0) return playThunder();
-    if (grabbableHaptics) grabbableHaptics->ContinuouslyDoHaptics(holder(), _currentAmplitude);
-    _currentAmplitude += AmplitudeStep;
+    chargingLeft -= world().clock.frameTime;
+    if (chargingLeft < 0) return playThunder();
+    if (grabbableHaptics) grabbableHaptics->ContinuouslyDoHaptics(holder(), amplitude);
+    amplitude += AmplitudeStep;
 }
 
 void MjolnirHelper::playThunder() {
     if (isPowerful()) return;
-    _coolTime = ChargingDuration; // the next one wants its time, too
-    _currentAmplitude = MinAmplitude;
-    _powerRest = PowerDuration;
+    chargingLeft = ChargingDuration; // the next thunder has to charge from the start
+    amplitude = MinAmplitude;
+    powerLeft = PowerDuration;
     if (ThunderSurroundEffect) ThunderSurroundEffect->setActive(true);
     if (grabbableHaptics) grabbableHaptics->StopDoHaptics(holder(), FinalAmplitude, DurationAfterCharging);
     if (enc) enc->PlayThunderEffect(ThunderPoint);

@@ -4,9 +4,8 @@
 
 using namespace engine;
 
-void RigidMoveHelper::onCreate() {
-    initPosition = object().localPosition();
-} // scripts may recover it before its first frame
+// Done before `onStart`, because scripts may call `Recover` before the first frame.
+void RigidMoveHelper::onCreate() { initPosition = object().localPosition(); }
 void RigidMoveHelper::onStart() {
     rb = object().get<Body>();
     if (rb) rb->setKinematic(true);
@@ -24,8 +23,8 @@ void RigidMoveHelper::onStep() {
     if (initialState || finishMove || !rb) return;
     float left = target - object().localPosition().y;
     bool arrives = std::abs(left) < moveStep;
-    float way = arrives ? left : std::copysign(moveStep, left);
-    rb->moveTo(object().position() + object().vectorToWorld({0, way, 0}));
+    float step = arrives ? left : std::copysign(moveStep, left);
+    rb->moveTo(object().position() + object().vectorToWorld({0, step, 0}));
     if (!arrives) return;
     finishMove = true;
     afterMove.raise();
@@ -35,7 +34,8 @@ void SplineContainerHelper::InitSplineContainer() {
     auto found = object().allInChildren<SplineContainer>(true);
     splineContainers.assign(found.begin(), found.end());
     splineContainerDict.clear();
-    for (SplineContainer* path : found) splineContainerDict.emplace(path->object().name(), path); // the first of a name
+    // Of several with the same name, the first one counts.
+    for (SplineContainer* path : found) splineContainerDict.emplace(path->object().name(), path);
 }
 SplineContainer* SplineContainerHelper::GetSplineContainer(const std::string& name) const {
     auto found = splineContainerDict.find(name);
@@ -45,7 +45,7 @@ SplineContainer* SplineContainerHelper::GetSplineContainer(int index) const {
     return index >= 0 && size_t(index) < splineContainers.size() ? splineContainers[size_t(index)].get() : nullptr;
 }
 void SplineContainerHelper::RenormalizeSplineContainer() {
-    // All knots first: a path may hang below another one.
+    // Convert all knots before resetting any transform, because a spline can be a child of another one.
     for (auto& path : splineContainers) {
         if (!path) continue;
         SceneObject& at = path->object();
@@ -60,7 +60,7 @@ void SplineContainerHelper::RenormalizeSplineContainer() {
     }
     auto clear = [](SceneObject& at) {
         at.setPose(Vector3(0), noRotation);
-        at.setLocalScale(Vector3(1)); // the knots have grown by it
+        at.setLocalScale(Vector3(1)); // the knots include the scale now
     };
     clear(object());
     for (auto& path : splineContainers)

@@ -4,25 +4,26 @@
 #include "engine/physics/body.h"
 #include "engine/physics/collider.h"
 
-// Slides a kinematic body along its own up axis, a step each physics step.
+// Slides a kinematic body along its own up axis, one step in each physics step.
 class RigidMoveHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> rb;
-    float target = 0;                             // local height
-    float moveStep = 0.06f;                       // metres a physics step
-    bool initialState = true, finishMove = false; // at rest where it began; arrived
-    engine::Vector3 initPosition{0};              // local
-    engine::Event<> afterMove;                    // it has arrived
+    float target = 0;                // local height to move to
+    float moveStep = 0.06f;          // metres per physics step
+    bool initialState = true;        // at rest in its initial position
+    bool finishMove = false;         // the body has arrived
+    engine::Vector3 initPosition{0}; // local
+    engine::Event<> afterMove;       // raised on arrival
 
     void MoveTo(float t);
-    void Recover(); // back at once
+    void Recover(); // returns to the initial position at once
 
     void onCreate() override;
     void onStart() override;
     void onStep() override;
 };
 
-// Tells others what enters and leaves its trigger.
+// Calls back when a collider enters or leaves its trigger.
 class TriggerEvent : public engine::Component {
 public:
     engine::Callback<void(engine::Collider*)> onTriggerEnterCallback, onTriggerExitCallback;
@@ -30,7 +31,7 @@ public:
     void onTriggerExit(engine::Collider& other) override { onTriggerExitCallback(&other); }
 };
 
-// Finds the paths below it by name.
+// Finds the splines below it by name.
 class SplineContainerHelper : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SplineContainer>> splineContainers;
@@ -39,7 +40,7 @@ public:
     void InitSplineContainer();
     engine::SplineContainer* GetSplineContainer(const std::string& name) const;
     engine::SplineContainer* GetSplineContainer(int index) const;
-    void RenormalizeSplineContainer(); // the paths stay where they are, without any transform above them
+    void RenormalizeSplineContainer(); // resets the transforms of the splines without moving their paths
 
     void onCreate() override { InitSplineContainer(); }
 };

@@ -10,7 +10,7 @@ using Hestan::Grabber;
 
 void NasalSwabController::onStart() {
     thisGrabbable = object().get<Grabbable>();
-    if (swabTip) _tipToObjectdistance = distance(object().position(), swabTip->position());
+    if (swabTip) tipDistance = distance(object().position(), swabTip->position());
     if (!_springController) {
         _springController = world().create("SpringController");
         _springController->isHidden = true;
@@ -30,7 +30,7 @@ void NasalSwabController::onFrame() {
     else leaving.renew();
 }
 
-// --- in
+// --- inserting
 
 void NasalSwabController::TextTriggerEnter() {
     if (nostrilCollider) onTriggerEnter(*nostrilCollider);
@@ -47,7 +47,7 @@ void NasalSwabController::onTriggerEnter(Collider& collider) {
     if (!self || !isEntered || !targetNostril) return;
     insertionDirection = targetNostril->up();
     object().setRotation(lookRotation(cross(insertionDirection, object().right()), -insertionDirection));
-    object().setPosition(targetNostril->position() + object().up() * _tipToObjectdistance);
+    object().setPosition(targetNostril->position() + object().up() * tipDistance);
     pin(hand);
 }
 void NasalSwabController::attach(Grabber* given) {
@@ -89,11 +89,12 @@ void NasalSwabController::OnGrabReleaseEvent(Grabber*) {
     if (fixJoint) fixJoint->OnPunctureRelease();
 }
 
-// --- out
+// --- coming out
 
-// The joint feels only a hand that pulls along the nostril. For one that goes far any other way it comes out, too.
+// The joint breaks only when the hand pulls along the nostril. A hand that goes far in another direction takes the swab
+// out, too.
 bool NasalSwabController::isTornOut() const {
-    constexpr float reach = 0.4f; // metres from where the hand was
+    constexpr float reach = 0.4f; // metres from the hand's initial position
     Grabber* hand = thisGrabbable->GetPrimaryGrabber();
     return hand && _springController && distance(hand->object().position(), _springController->position()) > reach;
 }

@@ -3,23 +3,23 @@
 #include "game/grab/fix_joint.h"
 #include "game/props/on_body.h"
 
-// A swab that goes into a nostril and slides to and fro there, until a hand pulls it out.
+// A swab that goes into a nostril and slides back and forth there, until a hand pulls it out.
 class NasalSwabController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
     engine::Ref<Transform> swabTip;
     float attachDepth = 0.03f, disattachDistance = 0.02f, initValue = 0.06f;
-    float insertDepth = 0.03f; // metres that it slides in, and out before it is free
+    float insertDepth = 0.03f; // metres that it can slide in, and out before it comes free
     engine::Keep<engine::Table> luaObject;
-    engine::Keep<engine::Function> luaOnSwabAttach; // also gets the hand
+    engine::Keep<engine::Function> luaOnSwabAttach; // called with `luaObject` and the hand
     engine::Ref<engine::Collider> nostrilCollider, swabCollider;
     engine::Ref<Transform> _springController;
 
     bool isGrabbed() const { return thisGrabbable && thisGrabbable->BeingHeld; }
     bool wasInsert() const { return isInserted; }
     void TextTriggerEnter();
-    void Reset(); // out of the nose, and as any thing in the hand or out of it
+    void Reset(); // takes the swab out of the nose and restores its normal physics
     void FixJointBreak() { Reset(); }
 
     void onStart() override;
@@ -42,8 +42,8 @@ private:
     engine::Ref<Transform> targetNostril;
     engine::Vector3 insertionDirection{0};
     engine::Ref<Hestan::Grabbable> thisGrabbable;
-    float _tipToObjectdistance = 0;
+    float tipDistance = 0;
     engine::Ref<FixJoint> fixJoint;
     StuckIn nose;
-    Passing passing, leaving; // it and the head, until it is clear of the nostril
+    Passing passing, leaving; // the swab passes through the patient until it is clear of the nostril
 };

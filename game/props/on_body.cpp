@@ -33,7 +33,7 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
 void OnBody::comeOff(Grabbable& tool) {
     end();
     tool.object().setParent(nullptr);
-    tool.ResetScale(); // it fitted this patient
+    tool.ResetScale(); // it was scaled to fit this patient
     tool.EnableTeleportGrab = false;
     if (auto* hand = tool.GetPrimaryGrabber()) hand->OnRestPositon();
 }

@@ -14,22 +14,23 @@ using Hestan::Grabber;
 using Hestan::SnapZone;
 
 void OximeterController::onCreate() {
-    _grabbable = object().get<Grabbable>();
-    _grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
-    _meshRenderer = object().get<Renderer>();
+    item = object().get<Grabbable>();
+    grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
+    renderer = object().get<Renderer>();
 }
 void OximeterController::onStart() {
-    if (_grabbableEvents) _grabbableEvents->onSnapZoneGetIn.add(*this, &OximeterController::OnPutOn);
+    if (grabbableEvents) grabbableEvents->onSnapZoneGetIn.add(*this, &OximeterController::OnPutOn);
     ShutDown(true);
     if (_maxSpoText) _maxSpoText->setColor(_lowRiskColor);
     if (_screenCanvas) _screenCanvas->sortingOrder = 1;
 }
 void OximeterController::onEnable() {
-    if (_isAttachFinger) Startup(); // else it would be dark on the finger for good
+    if (isOnFinger) Startup(); // otherwise the display would stay dark on the finger
 }
 void OximeterController::onDisable() {
-    // Its routines end with the object's activity: nothing may stay half started.
-    if (_state != OximeterState::None && _state != OximeterState::Running && _state != OximeterState::Shutdown)
+    // Routines stop when the object becomes inactive; don't stay in the middle of starting up or closing.
+    if (currentState != OximeterState::None && currentState != OximeterState::Running &&
+        currentState != OximeterState::Shutdown)
         ShutDown(true);
 }
 
@@ -38,8 +39,8 @@ void OximeterController::onDisable() {
 void OximeterController::OnPutOn(SnapZone* snapZone) {
     Ref<OximeterController> self(this);
     Ref<SnapZone> zone(snapZone);
-    if (!zone || !_grabbable) return;
-    if (_isAttachFinger && object().parent() == &zone->object()) return; // told twice
+    if (!zone || !item) return;
+    if (isOnFinger && object().parent() == &zone->object()) return; // the event came twice
     zone->ReleaseAll();
     if (!self) return;
     bool refused = ask(LuaCheckIsAttachable, LuaObject) == Value(false);
@@ -47,9 +48,9 @@ void OximeterController::OnPutOn(SnapZone* snapZone) {
 
     SceneObject& finger = zone->object();
     bool isLeft = finger.name().find("pinch_l_virtual") != std::string::npos;
-    if (refused || !body.putOn(*_grabbable, finger, isLeft ? "Bip001 L Hand" : "Bip001 R Hand"))
+    if (refused || !body.putOn(*item, finger, isLeft ? "Bip001 L Hand" : "Bip001 R Hand"))
         return object().setParent(nullptr);
-    _isAttachFinger = true;
+    isOnFinger = true;
     vibrate(0.25f);
     Startup();
 }
@@ -57,66 +58,66 @@ void OximeterController::OnPutOnPhone(SnapZone* snapZone) {
     Ref<SnapZone> zone(snapZone);
     Ref<OximeterController> self(this);
     if (!zone) return;
-    zone->GrabGrabbable(_grabbable, false);
+    zone->GrabGrabbable(item, false);
     if (self) OnPutOn(zone);
 }
 
 // --- in the player's hand
 
 void OximeterController::OnGrab() {
-    // Who takes it off a hand that the player holds lets go of that hand, and takes it anew without the hand's pull.
+    // The patient's hand may be held itself. Release it, and grab the oximeter again without the pull of that hand.
     auto* limb = body.bone ? body.bone->get<Grabbable>() : nullptr;
     Ref<Grabber> holder = limb ? limb->GetPrimaryGrabber() : nullptr;
-    Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr;
+    Ref<Grabber> hand = item ? item->GetPrimaryGrabber() : nullptr;
     if (holder) {
         limb->DropItem(holder);
         if (hand) {
-            _grabbable->DropItem(hand);
-            hand->GrabGrabbable(_grabbable, false, nullptr);
+            item->DropItem(hand);
+            hand->GrabGrabbable(item, false, nullptr);
         }
     }
-    hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr;
-    if (hand) _handSide = hand->HandSide;
+    hand = item ? item->GetPrimaryGrabber() : nullptr;
+    if (hand) handSide = hand->HandSide;
 }
 void OximeterController::OnRelease() {
-    if (_isAttachFinger) _grabbable->RemoteGrabbable = _grabbable->EnableTeleportGrab = true;
+    if (isOnFinger) item->RemoteGrabbable = item->EnableTeleportGrab = true;
 }
 void OximeterController::OnPullOff() {
     Ref<OximeterController> self(this);
-    _isAttachFinger = false;
-    if (_grabbable) body.comeOff(*_grabbable); // from here on the patient's hand is none of its business
+    isOnFinger = false;
+    if (item) body.comeOff(*item);
     play("event:/gameplay/pull");
-    ShutDown(_state == OximeterState::Preparing || _state == OximeterState::Prepared);
+    ShutDown(currentState == OximeterState::Preparing || currentState == OximeterState::Prepared);
     ask(LuaOnPutOn, LuaObject);
 }
 
 // --- on and off
 
 void OximeterController::Startup() {
-    bool isOn =
-        _state == OximeterState::Preparing || _state == OximeterState::Prepared || _state == OximeterState::Running;
+    bool isOn = currentState == OximeterState::Preparing || currentState == OximeterState::Prepared ||
+                currentState == OximeterState::Running;
     if (isOn || (startingUp && startingUp->isRunning())) return;
     startingUp = start(startUp());
 }
 Routine OximeterController::startUp() {
-    co_await until([this] { return _state == OximeterState::Shutdown; });
-    _state = OximeterState::Preparing;
+    co_await until([this] { return currentState == OximeterState::Shutdown; });
+    currentState = OximeterState::Preparing;
     play("event:/gameplay/tip");
-    if (_grabbable) _grabbable->setEnabled(false);
+    if (item) item->setEnabled(false);
     ShowCellBar();
     ShowStartupScreen();
     SetDisplayColor({1, 1, 1, 1});
     PlayFillBarAnimation();
-    co_await until([this] { return _state == OximeterState::Prepared; });
-    if (_grabbable) _grabbable->setEnabled(true);
+    co_await until([this] { return currentState == OximeterState::Prepared; });
+    if (item) item->setEnabled(true);
     HideStartupDecorations();
     ShowSpoText();
-    _state = OximeterState::Running;
+    currentState = OximeterState::Running;
 }
 
 void OximeterController::ShutDown(bool isImmediate) {
     stopSequences();
-    _state = OximeterState::Closing;
+    currentState = OximeterState::Closing;
     if (isImmediate) goDark();
     else shuttingDown = start(shutDown());
 }
@@ -129,10 +130,10 @@ void OximeterController::goDark() {
     HideMaxSpoText();
     HideCellBar();
     HideStartupDecorations();
-    if (_grabbable) _grabbable->setEnabled(true);
-    _oximeterData = {};
-    _updateDataTimer = 1;
-    _state = OximeterState::Shutdown;
+    if (item) item->setEnabled(true);
+    lastReading = {};
+    sinceReading = 1;
+    currentState = OximeterState::Shutdown;
 }
 void OximeterController::stopSequences() {
     for (auto* routine : {&startingUp, &shuttingDown})
@@ -160,7 +161,7 @@ void OximeterController::PlayFillBarAnimation() {
             if (!filling || !filling->isActive()) return;
             filling->kill();
             scaleCells(1);
-            _state = OximeterState::Prepared;
+            currentState = OximeterState::Prepared;
         },
         true);
     filled->target = this;
@@ -170,26 +171,27 @@ void OximeterController::PlayFillBarAnimation() {
 
 void OximeterController::onFrame() {
     body.update();
-    if (_state != OximeterState::Running || world().isQuitting()) return; // the scripts have gone by then
-    _updateDataTimer += world().clock.frameTime;
-    if (_updateDataTimer >= 1) {
-        _updateDataTimer = 0;
+    if (currentState != OximeterState::Running || world().isQuitting())
+        return; // when quitting, the scripts are already gone
+    sinceReading += world().clock.frameTime;
+    if (sinceReading >= 1) {
+        sinceReading = 0;
         readValue();
     }
-    if (_isAttachFinger && _grabbable && _grabbable->BeingHeld) vibrate(0.1f);
+    if (isOnFinger && item && item->BeingHeld) vibrate(0.1f);
 }
 void OximeterController::readValue() {
     Ref<OximeterController> self(this);
-    Value answer = ask(LuaGetOximeterData, LuaObject, toValue(_oximeterData));
+    Value answer = ask(LuaGetOximeterData, LuaObject, toValue(lastReading));
     if (!self) return;
     Keep<Table> reading = answer.table();
     if (!reading) return logError("获取血氧数据失败");
     auto number = [&](const char* key) { return float(reading->get(key).number()); };
-    _oximeterData.DeathRate = number("death_rate");
-    float value = _oximeterData.BloodOxygenValue = number("blood_oxygen_value");
+    lastReading.DeathRate = number("death_rate");
+    float value = lastReading.BloodOxygenValue = number("blood_oxygen_value");
     bool isChanged = reading->get("is_changed").flag();
     std::string risk = reading->get("death_risk").text();
-    _oximeterData.IsVampire = reading->get("is_vampire").flag();
+    lastReading.IsVampire = reading->get("is_vampire").flag();
 
     if (_spoText) _spoText->setText(std::to_string(std::lround(value)));
     show(_maxSpoText, value >= 100);
@@ -212,7 +214,7 @@ void OximeterController::showRisk(const std::string& risk) {
         }
 }
 
-// --- what one sees and hears
+// --- display and sound
 
 void OximeterController::SetDisplayColor(Color color) {
     for (auto& cell : _cellImages)
@@ -230,8 +232,8 @@ void OximeterController::showFace(const std::string& picture) {
     facePicture = picture;
     Keep<Loading> loading = content().begin<Texture>(picture);
     auto put = [self = Ref<OximeterController>(this), picture](Loading* done) {
-        if (!self || !self->_meshRenderer || self->facePicture != picture) return;
-        Material* face = self->_meshRenderer->sharedMaterial(1);
+        if (!self || !self->renderer || self->facePicture != picture) return;
+        Material* face = self->renderer->sharedMaterial(1);
         Keep<Texture> texture = static_cast<Texture*>(done->result());
         if (texture && face) face->setTexture("_BaseMap", texture);
         self->faces[picture] = texture;
@@ -253,7 +255,7 @@ void OximeterController::play(const std::string& sound) {
     AudioManager::Instance().Play(sound, &object(), AudioManager::PlayMode::Single);
 }
 void OximeterController::vibrate(float length) {
-    Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, length, _handSide);
+    Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, length, handSide);
 }
 
 void OximeterDetectPoint::onCreate() {

@@ -7,25 +7,25 @@
 #include "engine/ui/label.h"
 #include "game/props/on_body.h"
 
-// A reading, as scripts get the last one.
+// A reading of blood oxygen, as passed to the scripts.
 struct OximeterData {
     float DeathRate = -1, BloodOxygenValue = 0;
     bool IsVampire = false;
 };
 
-// A pulse oximeter: clipped onto a finger it starts up, and then shows once a second what the scripts say.
+// A pulse oximeter: it starts up when clipped onto a finger, then shows a new reading from the scripts every second.
 class OximeterController : public engine::Component {
 public:
     using Script = engine::Keep<engine::Function>;
     enum class OximeterState { None, Preparing, Prepared, Running, Closing, Shutdown };
 
-    engine::Keep<engine::Table> LuaObject; // first argument of the functions
-    Script LuaGetOximeterData;             // also gets the last reading; returns a table with the new one
-    Script LuaCheckIsAttachable;           // false refuses a finger
-    Script LuaOnPutOn;                     // it was pulled off
+    engine::Keep<engine::Table> LuaObject; // first argument of the script functions
+    Script LuaGetOximeterData;   // called with `LuaObject` and the last reading; returns a table with the new one
+    Script LuaCheckIsAttachable; // returns false to refuse a finger
+    Script LuaOnPutOn;           // called when the oximeter is pulled off, despite the name
 
-    bool IsAttachFinger() const { return _isAttachFinger; }
-    OximeterState State() const { return _state; }
+    bool IsAttachFinger() const { return isOnFinger; }
+    OximeterState State() const { return currentState; }
 
     void OnPutOn(Hestan::SnapZone* snapZone);
     void OnPutOnPhone(Hestan::SnapZone* snapZone);
@@ -71,26 +71,28 @@ private:
 
     // --- the display
     engine::Ref<engine::Canvas> _screenCanvas;
-    engine::Ref<engine::Label> _spoText, _maxSpoText; // the value, and what stands there from 100 on
+    engine::Ref<engine::Label> _spoText;    // the value, below 100
+    engine::Ref<engine::Label> _maxSpoText; // shown instead from 100 on
     std::vector<engine::Ref<engine::Image>> _cellImages;
     engine::Color _lowRiskColor{0, 1, 0, 1}, _midiumRiskColor{1, 235 / 255.0f, 4 / 255.0f, 1},
         _highRiskColor{1, 0, 0, 1};
 
-    OximeterState _state = OximeterState::None;
-    bool _isAttachFinger = false;
-    OximeterData _oximeterData;
-    engine::Ref<Hestan::Grabbable> _grabbable;
-    engine::Ref<Hestan::GrabbableRelayEvents> _grabbableEvents;
-    engine::Ref<engine::Renderer> _meshRenderer;
-    float _updateDataTimer = 1; // seconds since the last reading
-    OnBody body;                // the hand's bone, and whose it is
-    Hestan::ControllerHand _handSide = Hestan::ControllerHand::Left;
+    OximeterState currentState = OximeterState::None;
+    bool isOnFinger = false;
+    OximeterData lastReading;
+    engine::Ref<Hestan::Grabbable> item;
+    engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
+    engine::Ref<engine::Renderer> renderer;
+    float sinceReading = 1; // seconds since the last reading
+    OnBody body;            // the patient's hand
+    Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
 
-    // A pull-off ends whatever of these still runs.
+    // All of these are stopped when the oximeter is pulled off.
     engine::RoutineHandle startingUp, shuttingDown;
     engine::Keep<engine::Tween> filling, filled;
-    std::string facePicture;                                    // the one that was asked for last
-    std::map<std::string, engine::Keep<engine::Texture>> faces; // those shown so far, as each comes back
+    std::string facePicture; // path of the picture requested last
+    // Pictures shown so far, kept because each is needed again.
+    std::map<std::string, engine::Keep<engine::Texture>> faces;
 };
 
 // On a finger's snap zone.

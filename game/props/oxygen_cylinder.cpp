@@ -11,38 +11,39 @@ using Hestan::SnapZone;
 static const char* const breath = "event:/gameplay/steth_breath";
 
 void OxygenCylinderController::onCreate() {
-    _grabbable = object().get<Hestan::Grabbable>();
-    _grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
+    item = object().get<Hestan::Grabbable>();
+    grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
 }
 void OxygenCylinderController::onStart() {
-    if (_grabbableEvents) _grabbableEvents->onSnapZoneGetIn.add(*this, &OxygenCylinderController::OnPutOn);
+    if (grabbableEvents) grabbableEvents->onSnapZoneGetIn.add(*this, &OxygenCylinderController::OnPutOn);
 }
 void OxygenCylinderController::onEnable() {
-    if (_state == OxygenCylinderState::Using)
+    if (currentState == OxygenCylinderState::Using)
         AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
 }
 void OxygenCylinderController::onFrame() {
     body.update();
-    if (_state == OxygenCylinderState::Using)
-        AudioManager::Instance().Set3DAttributes(breath, object()); // heard where the mask is
+    if (currentState == OxygenCylinderState::Using)
+        AudioManager::Instance().Set3DAttributes(breath, object()); // the sound follows the mask
 }
 void OxygenCylinderController::onDisable() {
-    if (_state == OxygenCylinderState::Using) silence(); // it may end with its patient
+    if (currentState == OxygenCylinderState::Using)
+        silence(); // the cylinder can be destroyed together with its patient
 }
 
 void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
     Ref<OxygenCylinderController> self(this);
     Ref<SnapZone> zone(snapZone);
-    if (!zone || !_grabbable) return;
+    if (!zone || !item) return;
     zone->ReleaseAll();
     if (!self || !zone) return;
     SceneObject& mouth = zone->object();
-    if (isMouthTaken(wholePatient(mouth)) || !body.putOn(*_grabbable, mouth, "Bip001 Head"))
+    if (isMouthTaken(wholePatient(mouth)) || !body.putOn(*item, mouth, "Bip001 Head"))
         return object().setParent(nullptr);
-    _isAttached = true;
+    isAttached = true;
     StartUsing();
 }
-// Something else that the mouth accepts is in it.
+// True if another item that the mouth accepts is already in it.
 bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
     SceneObject* mouth = GameUtility::RecursiveSearchChildren(npc, "kouqiang_virtual");
     auto* zone = mouth ? mouth->get<SnapZone>() : nullptr;
@@ -55,31 +56,31 @@ bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
 }
 
 void OxygenCylinderController::StartUsing() {
-    _state = OxygenCylinderState::Using;
+    currentState = OxygenCylinderState::Using;
     AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
     ask(LuaStartUsing);
 }
 void OxygenCylinderController::StopUsing() {
-    _state = OxygenCylinderState::Idle;
+    currentState = OxygenCylinderState::Idle;
     silence();
     ask(LuaStopUsing);
 }
 void OxygenCylinderController::silence() { AudioManager::Instance().Stop(breath); }
 
 void OxygenCylinderController::ReattachToNPC() {
-    if (_grabbable) _grabbable->EnableTeleportGrab = true;
-    _isAttached = true;
+    if (item) item->EnableTeleportGrab = true;
+    isAttached = true;
     StartUsing();
 }
 void OxygenCylinderController::DetachFromNPC() {
     if (!object().parent()) body.end();
-    _isAttached = false;
-    if (_grabbable) _grabbable->EnableTeleportGrab = false;
+    isAttached = false;
+    if (item) item->EnableTeleportGrab = false;
     StopUsing();
 }
 void OxygenCylinderController::OnPullOff() {
-    if (_grabbable) body.comeOff(*_grabbable);
-    _isAttached = false;
+    if (item) body.comeOff(*item);
+    isAttached = false;
     AudioManager::Instance().Play("event:/gameplay/pull", &object(), AudioManager::PlayMode::Single);
     StopUsing();
 }

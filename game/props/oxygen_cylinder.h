@@ -2,17 +2,17 @@
 
 #include "game/props/on_body.h"
 
-// A small cylinder with a mask: on the patient's mouth it helps to breathe, and one hears it.
+// A small oxygen cylinder with a mask. On the patient's mouth it helps them breathe, and the breath can be heard.
 class OxygenCylinderController : public engine::Component {
 public:
     using Script = engine::Keep<engine::Function>;
     enum class OxygenCylinderState { None, Using, Idle };
 
-    engine::Keep<engine::Table> LuaObject; // for the scripts' own use
-    Script LuaStartUsing, LuaStopUsing;    // called with nothing
+    engine::Keep<engine::Table> LuaObject; // used by scripts only
+    Script LuaStartUsing, LuaStopUsing;    // called without arguments
 
-    OxygenCylinderState State() const { return _state; }
-    bool IsAttached() const { return _isAttached; }
+    OxygenCylinderState State() const { return currentState; }
+    bool IsAttached() const { return isAttached; }
 
     void OnPutOn(Hestan::SnapZone* snapZone);
     void OnPullOff();
@@ -32,9 +32,9 @@ private:
     bool isMouthTaken(engine::SceneObject& npc) const;
     void silence();
 
-    OxygenCylinderState _state = OxygenCylinderState::None;
-    engine::Ref<Hestan::Grabbable> _grabbable;
-    engine::Ref<Hestan::GrabbableRelayEvents> _grabbableEvents;
+    OxygenCylinderState currentState = OxygenCylinderState::None;
+    engine::Ref<Hestan::Grabbable> item;
+    engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
     OnBody body;
-    bool _isAttached = false;
+    bool isAttached = false;
 };

@@ -18,8 +18,8 @@ void TipPainter::onFrame() {
     }
     if (auto* paper = hit.object()->inParents<Paintable>()) {
         Vector2 uv = paper->uvAt(hit.point);
-        paper->paintLine(painted == paper ? last : uv, uv, radius, color);
-        painted = paper, last = uv;
+        paper->paintLine(painted == paper ? lastUv : uv, uv, radius, color);
+        painted = paper, lastUv = uv;
     }
     onHit.raise(hit.collider);
 }
@@ -42,7 +42,7 @@ void PenHelper::onStart() {
     grabbable->OnGrabFinalEvent.add(*this, &PenHelper::IgnoreCollisionWithGrabber);
 }
 void PenHelper::AddFinishSignEvent(Keep<Function> callback) {
-    if (callback) _finishSign.add([callback] { callback->call(); });
+    if (callback) onSigned.add([callback] { callback->call(); });
 }
 void PenHelper::IgnoreCollisionWithGrabber(Hestan::Grabber* grabber) {
     if (!grabber || !grabber->handPhysics) return;
@@ -62,19 +62,19 @@ void PenHelper::OnRelease() {
 }
 void PenHelper::OnPenHit(Collider* collider) {
     bool writes = collider && collider->object().tag() == "SignArea";
-    _alreadySigned |= writes;
+    alreadySigned |= writes;
     SoundControl(writes);
 }
 void PenHelper::SoundControl(bool play) {
-    if (play == _soundPlaying || (play && !isEnabled())) return;
-    _soundPlaying = play;
+    if (play == isSoundPlaying || (play && !isEnabled())) return;
+    isSoundPlaying = play;
     if (play) AudioManager::Instance().Play(_soundEvent, &object(), AudioPlayMode::Loop);
     else AudioManager::Instance().Stop(_soundEvent, 1);
 }
 void PenHelper::FinishSign() {
     setEnabled(false);
     SoundControl(false);
-    _finishSign();
+    onSigned();
 }
 
 // --- the paper
@@ -82,7 +82,7 @@ void PenHelper::FinishSign() {
 void PaperHelper::onCreate() {
     if (smokeEffect) {
         smokeEffect->play();
-        _duration = _simulationTime = smokeEffect->duration;
+        duration = simulationTime = smokeEffect->duration;
     }
     for (auto* renderer : object().allInChildren<MeshRenderer>(true)) MeshRenderers.emplace_back(renderer);
 }
@@ -91,16 +91,16 @@ void PaperHelper::ShowCoin(int coin) {
 }
 void PaperHelper::Disappear() {
     if (smokeEffect) smokeEffect->stop(true, true);
-    _isDisappear = true;
+    isDisappearing = true;
 }
 void PaperHelper::onFrame() {
-    if (!_isDisappear) return;
-    if (_simulationTime <= 0) return object().destroy();
+    if (!isDisappearing) return;
+    if (simulationTime <= 0) return object().destroy();
     for (auto& renderer : MeshRenderers)
         if (renderer) renderer->setEnabled(false);
     if (CoinText) CoinText->object().setActive(false);
-    _simulationTime -= world().clock.frameTime;
-    if (smokeEffect) smokeEffect->simulate(_simulationTime, true, true);
+    simulationTime -= world().clock.frameTime;
+    if (smokeEffect) smokeEffect->simulate(simulationTime, true, true);
 }
 
 DESCRIBE(TipPainter, Component) {

@@ -6,12 +6,12 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/passing.h"
 
-// Paints what lies between two points, such as the ends of a pen's tip, and tells what that is.
+// Paints on a surface between two points, such as the ends of a pen's tip, and reports what the line between them hits.
 class TipPainter : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> from, to; // none: this object, and 1 cm ahead of it
+    engine::Ref<engine::SceneObject> from, to; // null: this object, and 1 cm ahead of it
     engine::Color color{0.05f, 0.08f, 0.3f, 1};
-    float radius = 0.004f; // part of the picture's width
+    float radius = 0.004f; // fraction of the picture's width
     uint32_t layers = engine::allLayers;
     engine::Event<engine::Collider*> onHit;
     engine::Event<> onNotHit;
@@ -20,21 +20,21 @@ public:
     void onDisable() override;
 
 private:
-    engine::Ref<engine::Paintable> painted; // in the frame before
-    engine::Vector2 last{0};
+    engine::Ref<engine::Paintable> painted; // surface painted in the previous frame
+    engine::Vector2 lastUv{0};
 };
 
-// A pen to sign with: it can be heard while it writes where one should sign.
+// A pen for signing documents. It makes a sound while it writes on a signing area.
 class PenHelper : public engine::Component {
 public:
     using finishSignEvent = engine::Callback<void()>;
-    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // for scripts
+    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // used by scripts only
     engine::Ref<::TipPainter> TipPainter;
     engine::Ref<engine::Body> rd;
     engine::Ref<Hestan::Grabbable> grabbable;
     engine::Ref<Hestan::Grabber> grabedBy;
 
-    bool AlreadySigned() const { return _alreadySigned; }
+    bool AlreadySigned() const { return alreadySigned; }
     void AddFinishSignEvent(engine::Keep<engine::Function> callback);
     void FinishSign();
     void ForceFinishSign() { FinishSign(); }
@@ -50,16 +50,16 @@ public:
 
 private:
     DESCRIBED;
-    finishSignEvent _finishSign;
-    bool _alreadySigned = false, _soundPlaying = false;
+    finishSignEvent onSigned;
+    bool alreadySigned = false, isSoundPlaying = false;
     std::string _soundEvent = "event:/gameplay/signpen_write";
     Passing penAndHand;
 };
 
-// A sheet with an amount of coins. It vanishes in smoke that flows back.
+// A sheet of paper that shows an amount of coins. When it disappears, its smoke effect plays backwards.
 class PaperHelper : public engine::Component {
 public:
-    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // for scripts
+    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // used by scripts only
     std::vector<engine::Ref<engine::MeshRenderer>> MeshRenderers;
     engine::Ref<engine::ParticleEffect> smokeEffect;
     engine::Ref<engine::Label> CoinText;
@@ -70,6 +70,6 @@ public:
     void onFrame() override;
 
 private:
-    float _simulationTime = 0, _duration = 0; // seconds
-    bool _isDisappear = false;
+    float simulationTime = 0, duration = 0; // seconds
+    bool isDisappearing = false;
 };

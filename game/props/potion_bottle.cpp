@@ -6,7 +6,7 @@
 
 using namespace engine;
 
-void PotionBottle::onCreate() { _rb = object().get<Body>(); }
+void PotionBottle::onCreate() { body = object().get<Body>(); }
 void PotionBottle::OnAttachSyringe(SyringeControll* syringe) { ask(luaFuncOnAttachedAmmo, luaObject, syringe); }
 void PotionBottle::OnDetachSyringe(SyringeControll* syringe) { ask(luaFuncOnDetachedAmmo, luaObject, syringe); }
 void PotionBottle::switchGrabbable(bool on) {
@@ -23,7 +23,7 @@ void FluidFillController::onCreate() {
     if (liquidRenderer) fullLevel = finalLevel = liquidRenderer->level;
 }
 void FluidFillController::SetLiquidLevel(float level) {
-    _finished = false;
+    isFinished = false;
     finalLevel = level;
     if (nearlyEqual(level, 0)) _onClearLiquidEvent.raise();
 }
@@ -35,10 +35,10 @@ void FluidFillController::onFrame() {
     if (!liquidRenderer || nearlyEqual(liquidRenderer->level, finalLevel)) return;
     float level = liquidRenderer->level;
     direction = level > finalLevel ? -1 : 1;
-    float next =
-        std::abs(finalLevel - level) <= speed ? finalLevel : level + direction * speed; // never past it, to and fro
+    // Stops at the level; past it, the liquid would go up and down forever.
+    float next = std::abs(finalLevel - level) <= speed ? finalLevel : level + direction * speed;
     liquidRenderer->level = clamp(next, minRange, maxRange);
-    if (nearlyEqual(liquidRenderer->level, finalLevel) && !std::exchange(_finished, true)) OnFinishEvent.raise();
+    if (nearlyEqual(liquidRenderer->level, finalLevel) && !std::exchange(isFinished, true)) OnFinishEvent.raise();
 }
 
 DESCRIBE(PotionBottle, Component) {

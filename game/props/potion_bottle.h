@@ -5,15 +5,16 @@
 
 class SyringeControll;
 
-// What a syringe injects. It knows how it lies on its seat there, and tells its scripts when it is taken in and out.
+// A potion that a syringe injects. It knows its position in the syringe, and tells its scripts when it is put in and
+// taken out.
 class PotionBottle : public engine::Component {
 public:
-    engine::Vector3 TargetPosition{0, 0.06f, -0.02f}, TargetEulerAngles{95, 0, 0}; // on the seat
+    engine::Vector3 TargetPosition{0, 0.06f, -0.02f}, TargetEulerAngles{95, 0, 0}; // local, in the syringe; degrees
     engine::Ref<Hestan::Grabbable> GrabbaleTarget;
     engine::Keep<engine::Table> luaObject;
     engine::Keep<engine::Function> luaFuncOnAttachedAmmo, luaFuncOnDetachedAmmo;
 
-    engine::Body* RB() const { return _rb; }
+    engine::Body* RB() const { return body; }
     void OnAttachSyringe(SyringeControll* syringe);
     void OnDetachSyringe(SyringeControll* syringe);
     void ResetLocalPosition() { object().setLocalPose(TargetPosition, engine::euler(TargetEulerAngles)); }
@@ -25,14 +26,14 @@ public:
 
 private:
     void switchGrabbable(bool on);
-    engine::Ref<engine::Body> _rb;
+    engine::Ref<engine::Body> body;
 };
 
-// Lets a liquid rise and fall to a level, a step each frame.
+// Raises or lowers a liquid to a level, one step in each frame.
 class FluidFillController : public engine::Component {
 public:
     engine::Ref<engine::Liquid> liquidRenderer;
-    float speed = 0.01f; // of a full bottle, in a frame
+    float speed = 0.01f; // fraction of a full bottle per frame
     float fullLevel = 0, finalLevel = 0;
     float minRange = 0, maxRange = 1;
     float direction = 0;
@@ -50,5 +51,5 @@ public:
     void onFrame() override;
 
 private:
-    bool _finished = false;
+    bool isFinished = false;
 };

@@ -9,7 +9,7 @@
 
 using namespace engine;
 
-// --- how many there may be
+// --- limits
 
 namespace {
 struct Remover {
@@ -26,17 +26,17 @@ struct Remover {
                      projector.object().name(), who);
     }
 };
-bool isThere(const Ref<DecalProjector>& projector) {
+bool stillExists(const Ref<DecalProjector>& projector) {
     return projector && !projector->isEnding() && !projector->object().isEnding();
 }
 }
 
 struct ProjectorQueue {
-    static void shorten(std::vector<PlacedProjector>& queue, int most, const Remover& remover) {
-        while (most >= 0 && int(queue.size()) > most) {
+    static void shorten(std::vector<PlacedProjector>& queue, int limit, const Remover& remover) {
+        while (limit >= 0 && int(queue.size()) > limit) {
             PlacedProjector oldest = queue.front();
             queue.erase(queue.begin());
-            if (isThere(oldest.projector)) remover.remove(*oldest.projector);
+            if (stillExists(oldest.projector)) remover.remove(*oldest.projector);
             if (oldest.owner)
                 std::erase_if(oldest.owner->_generatedProjectors, [&](auto& p) { return !p || p == oldest.projector; });
         }
@@ -60,7 +60,7 @@ void ProjectionDecalBase::GlobalProjectorSharedCountLimitService::CheckGlobalCou
         {*IsDestroyByLua, *LuaObject, *LuaDestroyProjector, "GlobalProjectorSharedCountLimitService"});
 }
 void ProjectionDecalBase::limitOwn(DecalProjector& projector) {
-    std::erase_if(_generatedProjectors, [](auto& known) { return !isThere(known); });
+    std::erase_if(_generatedProjectors, [](auto& known) { return !stillExists(known); });
     if (_maxCount > 0 && int(_generatedProjectors.size()) >= _maxCount) {
         Ref<DecalProjector> oldest = _generatedProjectors.front();
         _generatedProjectors.erase(_generatedProjectors.begin());
@@ -73,7 +73,7 @@ void ProjectionDecalBase::ClearProjectors() {
         if (projector) SceneObject::destroy(*projector);
 }
 
-// --- when it looks
+// --- when to project
 
 void ProjectionDecalBase::onStart() {
     if (_enableUpdateOnStart) EnableProjection();
@@ -84,14 +84,14 @@ void ProjectionDecalBase::onStart() {
     Global::IsDestroyByLua = _isDestroyByLua, Global::LuaObject = LuaObject,
     Global::LuaDestroyProjector = LuaDestroyProjector;
 }
-void ProjectionDecalBase::onEnable() { // it looked about before it was switched off
-    if (_updateRoutine) EnableProjection();
+void ProjectionDecalBase::onEnable() { // continue if it was projecting before it was disabled
+    if (projecting) EnableProjection();
 }
 void ProjectionDecalBase::EnableProjection() {
-    if (!_updateRoutine || !_updateRoutine->isRunning()) _updateRoutine = start(keepProjecting());
+    if (!projecting || !projecting->isRunning()) projecting = start(keepProjecting());
 }
 void ProjectionDecalBase::DisableProjection() {
-    if (auto running = std::exchange(_updateRoutine, nullptr)) running->stop();
+    if (auto running = std::exchange(projecting, nullptr)) running->stop();
 }
 void ProjectionDecalBase::DoProjection() {
     if (hasMoved()) start(place(chosenDirections()));
@@ -103,8 +103,8 @@ void ProjectionDecalBase::DoProjectionOnDirection(const Vector3& worldPosition) 
 Routine ProjectionDecalBase::keepProjecting() {
     for (;;) {
         if (hasMoved()) {
-            Keep<RunningRoutine> pass =
-                start(place(chosenDirections())); // it ends by itself, also when this one is stopped
+            // A routine of its own, which ends by itself even if this one is stopped.
+            Keep<RunningRoutine> pass = start(place(chosenDirections()));
             while (pass->isRunning()) co_await nextFrame();
         }
         co_await seconds(_updateInterval);
@@ -120,27 +120,27 @@ Routine ProjectionDecalBase::place(std::vector<Vector3> directions) {
 bool ProjectionDecalBase::hasMoved() {
     Vector3 position = object().position();
     Quaternion rotation = object().rotation();
-    float same = std::abs(glm::dot(rotation, _lastRotation));
+    float same = std::abs(glm::dot(rotation, lastRotation));
     float turned = same > 0.999999f ? 0 : 2 * std::acos(std::min(same, 1.0f)) * toDegrees;
-    if (distance(position, _lastPosition) <= 0.01f && turned <= 1) return false;
-    _lastPosition = position, _lastRotation = rotation;
+    if (distance(position, lastPosition) <= 0.01f && turned <= 1) return false;
+    lastPosition = position, lastRotation = rotation;
     rebuildDirections();
     return true;
 }
 void ProjectionDecalBase::rebuildDirections() {
     const SceneObject& o = object();
-    _rayDirections = {o.forward(), -o.forward(), o.up(), -o.up(), -o.right(), o.right()};
+    worldDirections = {o.forward(), -o.forward(), o.up(), -o.up(), -o.right(), o.right()};
 }
 std::vector<Vector3> ProjectionDecalBase::chosenDirections() const {
     static constexpr std::string_view axes[] = {"0",  "1",  "2",    "3",    "4",    "5",     "01",
                                                 "23", "45", "0123", "0145", "2345", "012345"};
     std::vector<Vector3> directions;
     if (size_t(_rayDirection) < std::size(axes))
-        for (char axis : axes[size_t(_rayDirection)]) directions.push_back(_rayDirections[size_t(axis - '0')]);
+        for (char axis : axes[size_t(_rayDirection)]) directions.push_back(worldDirections[size_t(axis - '0')]);
     return directions;
 }
 
-// --- where a mark comes
+// --- where to place a decal
 
 bool ProjectionDecalBase::accepts(const Hit& hit) const {
     if (!hit || hit.object() == &object()) return false;
@@ -164,7 +164,7 @@ void ProjectionDecalBase::placeAlong(const Vector3& direction) {
     placeOn(hit);
 }
 
-// The direction, in the collider's axes, into the face that a point on it belongs to.
+// Returns the axis of the collider that points into the face on which the point lies.
 static Vector3 intoFace(Collider& collider, const Vector3& point) {
     SceneObject& object = collider.object();
     Vector3 center, size;
@@ -179,9 +179,9 @@ static Vector3 intoFace(Collider& collider, const Vector3& point) {
         center = object.toLocal(collider.bounds().center), size = 2.0f * collider.bounds().extents;
     }
     Vector3 n = (object.toLocal(point) - center) / glm::max(size / 2.0f, Vector3(1e-6f)), away = glm::abs(n);
-    float most = std::max({away.x, away.y, away.z});
-    if (away.x > 0.3f && away.x == most) return n.x > 0 ? -object.right() : object.right();
-    if (away.y > 0.3f && away.y == most) return n.y > 0 ? -object.up() : object.up();
+    float largest = std::max({away.x, away.y, away.z});
+    if (away.x > 0.3f && away.x == largest) return n.x > 0 ? -object.right() : object.right();
+    if (away.y > 0.3f && away.y == largest) return n.y > 0 ? -object.up() : object.up();
     return n.z > 0 ? -object.forward() : object.forward();
 }
 
@@ -201,7 +201,7 @@ void ProjectionDecalBase::placeOn(const Hit& hit) {
     projector->size.z = depth;
     if (_setRenderingLayer) projector->renderingLayers = std::exchange(renderingLayers, 1);
 
-    Ref<ProjectionDecalBase> self(this); // scripts may end it
+    Ref<ProjectionDecalBase> self(this); // scripts may destroy this
     auto* service = _enableSharedCountLimit ? SharedCountLimitService() : nullptr;
     if (service) service->AddProjectorWithCountLimit(this, projector);
     else limitOwn(*projector);

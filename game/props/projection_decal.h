@@ -7,8 +7,8 @@
 
 class ProjectionDecalBase;
 
-// How many projected marks there may be, of one kind of props or of all. Old ones go first: the scripts remove them, or
-// they are destroyed.
+// Limits the number of projected decals of one kind of prop. The oldest ones are removed first, by the scripts or by
+// destroying them.
 class ProjectorSharedCountLimitServiceBase : public engine::Object {
 public:
     bool IsDestroyByLua = false;
@@ -25,23 +25,23 @@ struct PlacedProjector {
 
 class ProjectorSharedCountLimitService : public ProjectorSharedCountLimitServiceBase {
 public:
-    int MaxCount = 10; // below 0: any number
+    int MaxCount = 10; // below 0: no limit
     void AddProjectorWithCountLimit(ProjectionDecalBase* projectionDecalBase,
                                     engine::DecalProjector* projector) override;
 
 private:
-    std::vector<PlacedProjector> queue; // the oldest first
+    std::vector<PlacedProjector> queue; // oldest first
 };
 
-// Looks around from a prop along some of its axes, and puts a mark on each surface that it finds there.
+// Casts rays from a prop along some of its axes, and projects a decal onto each surface that they hit.
 class ProjectionDecalBase : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;
     enum class RayDirection { Forward, Backward, Up, Down, Left, Right, FB, UD, LR, FBUD, FBLR, UDLR, All };
 
-    // Of the marks of all kinds of props.
+    // Limits the number of decals of all kinds of props together.
     struct GlobalProjectorSharedCountLimitService {
-        static inline engine::PerWorld<int> MaxCount{-1}; // 0 and below: any number
+        static inline engine::PerWorld<int> MaxCount{-1}; // 0 and below: no limit
         static inline engine::PerWorld<bool> IsDestroyByLua;
         static inline engine::PerWorld<engine::Keep<engine::Table>> LuaObject;
         static inline engine::PerWorld<engine::Keep<engine::Function>> LuaDestroyProjector;
@@ -53,9 +53,11 @@ public:
     };
 
     engine::Keep<engine::Table> LuaObject;
-    engine::Keep<engine::Function> LuaOnProjectionCallBack, LuaDestroyProjector; // get the mark
+    // Called with `LuaObject` and the decal's object.
+    engine::Keep<engine::Function> LuaOnProjectionCallBack, LuaDestroyProjector;
 
-    virtual ProjectorSharedCountLimitService* SharedCountLimitService() { return nullptr; } // of this kind of props
+    // For this kind of prop; may be null.
+    virtual ProjectorSharedCountLimitService* SharedCountLimitService() { return nullptr; }
     void EnableProjection();
     void DisableProjection();
     void DoProjection();
@@ -84,14 +86,14 @@ protected:
     float _updateInterval = 0.5f; // seconds
     bool _enableUpdateOnStart = false;
     engine::Keep<engine::Template> _projectorTemplate;
-    float _projectionDepthOffset = -0.02f; // metres along its forward axis
-    float _projectionRotationOffset = 0;   // degrees
-    bool _freeRotation = false;            // turned as this prop is
+    float _projectionDepthOffset = -0.02f; // moves a decal along its forward axis, metres
+    float _projectionRotationOffset = 0;   // added to the decal's rotation, degrees
+    bool _freeRotation = false;            // true: a decal is rotated as this prop is
     bool _mirrorProjection = false;
-    int _maxCount = -1; // of this prop; below 0: any number
+    int _maxCount = -1; // maximum number of decals of this prop; 0 and below: no limit
     bool _enableSharedCountLimit = false;
     bool _setRenderingLayer = true;
-    std::vector<std::string> _projectableNodeNames; // empty: anything takes a mark
+    std::vector<std::string> _projectableNodeNames; // names of the objects that accept a decal; empty: all
     bool _isDestroyByLua = false;
     bool _showDebugRays = true;
     engine::Color _rayColor{1, 0, 0, 1};
@@ -107,11 +109,11 @@ private:
     void placeOn(const engine::Hit& hit);
     void limitOwn(engine::DecalProjector& projector);
 
-    engine::Vector3 _lastPosition{0};
-    engine::Quaternion _lastRotation{0, 0, 0, 0};
-    engine::RoutineHandle _updateRoutine;
-    std::array<engine::Vector3, 6> _rayDirections{};                       // forward, back, up, down, left, right
-    std::vector<engine::Ref<engine::DecalProjector>> _generatedProjectors; // the oldest first
+    engine::Vector3 lastPosition{0};
+    engine::Quaternion lastRotation{0, 0, 0, 0};
+    engine::RoutineHandle projecting;
+    std::array<engine::Vector3, 6> worldDirections{};                      // forward, back, up, down, left, right
+    std::vector<engine::Ref<engine::DecalProjector>> _generatedProjectors; // oldest first
     uint32_t renderingLayers = 1;
 };
 

@@ -2,7 +2,7 @@
 
 using namespace engine;
 
-void PropDecal::InitCallBack(Told OnHitCallBack, Told OnDestroyCallBack) {
+void PropDecal::InitCallBack(DecalCallback OnHitCallBack, DecalCallback OnDestroyCallBack) {
     this->OnHitCallBack = std::move(OnHitCallBack);
     this->OnDestroyCallBack = std::move(OnDestroyCallBack);
 }
@@ -24,14 +24,14 @@ SceneObject& PropDecal::CreateDecal(const SectionHit& where) {
     if (maxNum > 0) add(decals, maxNum, decal);
     return decal;
 }
-void PropDecal::add(marks::List& list, int most, SceneObject& decal) {
-    marks::dropGone(list);
+void PropDecal::add(marks::List& list, int limit, SceneObject& decal) {
+    marks::removeDestroyed(list);
     Ref<SceneObject> oldest;
-    if (int(list.size()) >= most) {
+    if (int(list.size()) >= limit) {
         oldest = list.front();
         list.erase(list.begin());
     }
-    list.emplace_back(decal); // the owner may look at the list, or change it
+    list.emplace_back(decal); // before the callback, because the owner may read or change the list
     if (!oldest) return;
     if (lua_destroy) OnDestroyCallBack(oldest);
     else oldest->destroy();
@@ -46,15 +46,15 @@ void PropDecal::CalculateCrossSection() {
     if (!hit) hit = physics().ray(origin, axis, 1, layers);
     if (!hit) return;
     sectionHit = SectionHit(hit.point, marks::into(hit.normal), hit.object(), object().eulerAngles().z);
-    hitObj = CreateCrossSection();
-    OnHitCallBack(hitObj);
+    latestDecal = CreateCrossSection();
+    OnHitCallBack(latestDecal);
 }
 SceneObject* PropDecal::CreateCrossSection() {
     if (!sectionHit || !decalObj) return nullptr;
     return &CreateDecal(*std::exchange(sectionHit, std::nullopt));
 }
 void PropDecal::ShowHitObj() {
-    if (Ref<SceneObject> hidden = std::exchange(hitObj, nullptr)) hidden->setActive(true);
+    if (Ref<SceneObject> hidden = std::exchange(latestDecal, nullptr)) hidden->setActive(true);
 }
 
 DESCRIBE(PropDecal, Component) {

@@ -4,35 +4,35 @@
 
 #include <optional>
 
-// Leaves marks as `DecalBase` does, and tells its owner of each new one and of each one that has to go.
+// Leaves decals as `DecalBase` does, and tells its owner about each new one and each one that has to be removed.
 class PropDecal : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;
-    using Told = engine::Callback<void(SceneObject*)>;
+    using DecalCallback = engine::Callback<void(SceneObject*)>;
 
     engine::Keep<engine::Template> decalObj;
     uint32_t layers = engine::allLayers;
-    float delay = 0.5f;                        // seconds between two marks
-    int maxNum = 0;                            // of this prop; 0: any number
-    bool useExtend = false;                    // marks by `CalculateCrossSection`, not by touch
-    engine::Ref<engine::Collider> hitCollider; // its middle and forward axis aim the line through the prop
-    float anglez = 0;                          // degrees
-    bool noDelay = true;                       // false: a mark is hidden until `ShowHitObj`
+    float delay = 0.5f;                        // minimum seconds between two decals
+    int maxNum = 0;                            // maximum number of decals of this prop; 0: no limit
+    bool useExtend = false;                    // true: `CalculateCrossSection` places the decals; false: collisions do
+    engine::Ref<engine::Collider> hitCollider; // the ray runs through its centre, along its forward axis
+    float anglez = 0;                          // degrees; unless 0, a decal is rotated as the prop is, minus this angle
+    bool noDelay = true;                       // false: a decal is hidden until `ShowHitObj`
     bool drawGizmos = false;
     bool useGlobalMaxNum = false;
-    Told OnHitCallBack, OnDestroyCallBack;
-    bool lua_destroy = false; // old marks go to `OnDestroyCallBack`, which removes them
+    DecalCallback OnHitCallBack, OnDestroyCallBack;
+    bool lua_destroy = false; // true: `OnDestroyCallBack` has to remove old decals
     bool issetlayer = false;
-    uint32_t LayerMaskIndex = 0; // the marks' rendering layers
+    uint32_t LayerMaskIndex = 0; // rendering layers of the decals, used with `issetlayer`
     static inline engine::PerWorld<marks::List> GlobalDecals;
     static inline engine::PerWorld<int> GlobalMaxNum{10};
 
-    void InitCallBack(Told OnHitCallBack, Told OnDestroyCallBack);
+    void InitCallBack(DecalCallback OnHitCallBack, DecalCallback OnDestroyCallBack);
     void RemoveCallBack();
     void CalculateCrossSection();
     SceneObject* CreateCrossSection();
     void ShowHitObj();
-    void Update(); // each frame
+    void Update(); // called each frame
     void OnCollisionEnter(const engine::Contact& contact);
 
     void onFrame() override { Update(); }
@@ -40,10 +40,10 @@ public:
 
 private:
     SceneObject& CreateDecal(const SectionHit& where);
-    void add(marks::List& list, int most, SceneObject& decal);
+    void add(marks::List& list, int limit, SceneObject& decal);
 
     float cooldown = 0;
     marks::List decals;
     std::optional<SectionHit> sectionHit;
-    engine::Ref<SceneObject> hitObj; // not shown yet
+    engine::Ref<SceneObject> latestDecal; // shown by `ShowHitObj`
 };

@@ -12,43 +12,43 @@ using namespace engine;
 using Hestan::Grabbable;
 using Hestan::Grabber;
 
-// The thing that a collider is of: a bone of the patient, or a prop whose colliders lie below it.
-static SceneObject* thingOf(const Collider& collider) {
+// Returns the object that a collider belongs to: a bone of the patient, or a prop. Null for an `Insertable`.
+static SceneObject* objectOf(const Collider& collider) {
     Grabbable* item = Hestan::grabbableOf(collider);
-    SceneObject* thing = item ? &item->object() : &collider.object();
-    return thing->get<Insertable>() ? nullptr : thing;
+    SceneObject* found = item ? &item->object() : &collider.object();
+    return found->get<Insertable>() ? nullptr : found;
 }
 
 // --- the tip
 
 void PuncturableCollider::onTriggerEnter(Collider& collider) {
-    SceneObject* thing = thingOf(collider);
-    if (!thing || !thing->get<Body>() || !thing->get<Grabbable>()) return;
+    SceneObject* found = objectOf(collider);
+    if (!found || !found->get<Body>() || !found->get<Grabbable>()) return;
     Ref<PuncturableCollider> self(this);
     Ref<Collider> touched(collider);
-    Ref<PropItem> item = thing->get<PropItem>();
+    Ref<PropItem> item = found->get<PropItem>();
     if (item && item->Broken) OnEnterForBrokenAction(item);
     if (!self || !touched) return;
     bool isExcluded = item && std::count(excludePropItemTypes.begin(), excludePropItemTypes.end(), item->propType);
     if (!item || (item->Spiked && !isExcluded)) OnEnterAction(touched);
 }
 void PuncturableCollider::onTriggerExit(Collider& collider) {
-    if (thingOf(collider)) OnExitAction(&collider);
+    if (objectOf(collider)) OnExitAction(&collider);
 }
 
 void PuncturableSpringCollider::onTriggerEnter(Collider& collider) {
-    SceneObject* thing = thingOf(collider);
-    auto* item = thing && thing->get<Body>() ? thing->get<PropItem>() : nullptr;
+    SceneObject* found = objectOf(collider);
+    auto* item = found && found->get<Body>() ? found->get<PropItem>() : nullptr;
     if (!item || !item->Broken) return;
     if (item->BeforeBrokenLock) return OnEnterAction(&collider);
     bool isKnown = std::any_of(pushed.begin(), pushed.end(), [&](auto& p) { return p.collider == &collider; });
-    if (!isKnown) pushed.push_back({collider, item, thing->position()});
+    if (!isKnown) pushed.push_back({collider, item, found->position()});
 }
 void PuncturableSpringCollider::onTriggerExit(Collider& collider) {
-    SceneObject* thing = thingOf(collider);
-    if (!thing) return;
+    SceneObject* found = objectOf(collider);
+    if (!found) return;
     std::erase_if(pushed, [&](auto& p) { return p.collider == &collider; });
-    if (auto* item = thing->get<PropItem>()) OnStayAction(item, 0);
+    if (auto* item = found->get<PropItem>()) OnStayAction(item, 0);
 }
 void PuncturableSpringCollider::onStep() {
     if (pushed.empty()) return;
@@ -58,8 +58,8 @@ void PuncturableSpringCollider::onStep() {
         p.since += world().clock.step;
         if (p.since < CD) continue;
         p.since = 0;
-        float way = distance(p.from, p.item->object().position());
-        due.emplace_back(p.item, way > 0.00001f ? clamp01(way / p.item->TinyItemMaxDepth) : 0);
+        float depth = distance(p.from, p.item->object().position());
+        due.emplace_back(p.item, depth > 0.00001f ? clamp01(depth / p.item->TinyItemMaxDepth) : 0);
     }
     Ref<PuncturableSpringCollider> self(this);
     for (auto& [item, ratio] : due)
@@ -71,7 +71,7 @@ void PuncturableSpringCollider::onDisable() { pushed.clear(); }
 
 void PunctureController::onCreate() {
     if (!_thisgrabbable) _thisgrabbable = object().get<Grabbable>();
-    _thisPropItem = object().get<PropItem>();
+    ownProp = object().get<PropItem>();
     if (auto* tip = puncturableCollider.get()) {
         GameUtility::IgnoreCollision(object(), tip->object(), true);
         tip->OnEnterAction.add(*this, &PunctureController::OnPuncturableTriggerEnter);
@@ -84,46 +84,46 @@ void PunctureController::onCreate() {
     }
 }
 void PunctureController::onFrame() {
-    // The patient may go with the needle in it.
-    if (_isPunctured && _puncturedGrabble.lifeOrNone() && !_puncturedGrabble) OnFixJointBreak();
-    if (_isPunctured && punctureType == PunctureType::Item) followTaker();
-    if (_isPunctured && punctureType == PunctureType::Npc) followHolder();
+    // The patient can leave while the needle is still in.
+    if (isPunctured && puncturedItem.lifeOrNone() && !puncturedItem) OnFixJointBreak();
+    if (isPunctured && punctureType == PunctureType::Item) followItem();
+    if (isPunctured && punctureType == PunctureType::Npc) followHand();
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
-    else leaving.renew(); // coming off has given the bone back
+    else leaving.renew(); // detaching the tool has let it collide with the bone again
 }
-// The joint feels only a hand that pulls along the needle. To one that goes far any other way the thing comes, too.
-void PunctureController::followTaker() {
+// The joint breaks only when the hand pulls along the needle. If the hand takes a skewered item far in another
+// direction, move the item to the hand and break the joint.
+void PunctureController::followItem() {
     constexpr float reach = 0.25f, near = 0.05f; // metres
-    Grabber* hand = _puncturedGrabble ? _puncturedGrabble->GetPrimaryGrabber() : nullptr;
-    if (!hand || !_punctureJoint) return;
-    SceneObject& item = _puncturedGrabble->object();
+    Grabber* hand = puncturedItem ? puncturedItem->GetPrimaryGrabber() : nullptr;
+    if (!hand || !punctureJoint) return;
+    SceneObject& item = puncturedItem->object();
     if (distance(hand->object().position(), item.position()) < reach) return;
     item.setPosition(moveTowards(hand->object().position(), item.position(), near));
-    _punctureJoint->BreakJoint();
+    punctureJoint->BreakJoint();
 }
-void PunctureController::followHolder() {
+void PunctureController::followHand() {
     constexpr float reach = 0.4f, drawn = 0.05f; // metres
-    if (!_thisgrabbable || !_punctureJoint) return;
+    if (!_thisgrabbable || !punctureJoint) return;
     Grabber* hand = _thisgrabbable->GetPrimaryGrabber();
     bool isFar = hand && distance(hand->object().position(), object().position()) > reach;
-    // However slowly it is drawn out: the patient would come along by it, off his chair.
-    SceneObject* from = _punctureJoint->springController;
-    Vector3 out = -object().directionToWorld(_punctureJoint->moveForward);
+    // Break the joint even if the needle is drawn out slowly; otherwise it would pull the patient off the chair.
+    SceneObject* from = punctureJoint->springController;
+    Vector3 out = -object().directionToWorld(punctureJoint->moveForward);
     bool isDrawn = hand && from && dot(hand->object().position() - from->position(), out) > drawn;
-    if (flesh.slipsOut(*_thisgrabbable) || isFar || isDrawn) _punctureJoint->BreakJoint();
+    if (flesh.slipsOut(*_thisgrabbable) || isFar || isDrawn) punctureJoint->BreakJoint();
 }
 void PunctureController::onDestroy() {
-    if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting())
-        tellPrick(_puncturedRb->object(), false);
+    if (isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting())
+        reportPrick(_puncturedRb->object(), false);
 }
 
 bool PunctureController::bNearPullOffPuncture() const {
-    return int64_t(world().clock.unscaledTime * 1000) - _puncturePullOffTime < 200;
+    return int64_t(world().clock.unscaledTime * 1000) - latestPuncture < 200;
 }
 bool PunctureController::IsShowOutline() const {
-    return !_isPunctured || punctureType == PunctureType::Item ||
-           (_thisPropItem && _thisPropItem->propType == PropType::Arrow);
+    return !isPunctured || punctureType == PunctureType::Item || (ownProp && ownProp->propType == PropType::Arrow);
 }
 SceneObject* PunctureController::GetPointer() {
     return puncturableCollider ? &puncturableCollider->object() : &object();
@@ -132,7 +132,7 @@ SceneObject* PunctureController::GetPotionParticlePointer() {
     return puncturableSpringCollider ? &puncturableSpringCollider->object() : &object();
 }
 
-void PunctureController::tellPrick(SceneObject& part, bool into) {
+void PunctureController::reportPrick(SceneObject& part, bool into) {
     if (auto* patient = bridgeOfPatient(part)) patient->NpcOnPrick(&part, into, &object());
 }
 void PunctureController::ApplyHapticFeedback(float intensity) {
@@ -141,18 +141,18 @@ void PunctureController::ApplyHapticFeedback(float intensity) {
         Hestan::InputBridge::Instance().VibrateController(0.1f, intensity, 0.05f, hand->HandSide);
 }
 
-// --- in
+// --- piercing
 
 PunctureType PunctureController::kindOf(SceneObject& other, bool isTiny) const {
     auto* item = other.get<PropItem>();
     return isTiny ? PunctureType::TinyItem : item && item->Spiked ? PunctureType::Item : PunctureType::Npc;
 }
 void PunctureController::InitializePunctureCollider(Collider* collider, bool bTinyItem, bool forcePuncture) {
-    if (SceneObject* thing = collider ? thingOf(*collider) : nullptr)
-        InitializePuncture(thing, bTinyItem, forcePuncture);
+    if (SceneObject* found = collider ? objectOf(*collider) : nullptr)
+        InitializePuncture(found, bTinyItem, forcePuncture);
 }
 void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, bool forcePuncture) {
-    if (!_thisgrabbable || _isPunctured || !other) return;
+    if (!_thisgrabbable || isPunctured || !other) return;
     Body* body = other->get<Body>();
     if (!forcePuncture && (!_thisgrabbable->BeingHeld || !body)) return;
     auto* pierced = other->get<Grabbable>();
@@ -161,64 +161,63 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
     Ref<PunctureController> self(this);
     punctureType = kindOf(*other, bTinyItem);
     _puncturedRb = body;
-    _puncturedGrabble = pierced;
+    puncturedItem = pierced;
     flesh = StuckIn(*other);
-    _puncturedPropItem = other->get<PropItem>();
-    if (bTinyItem && _puncturedPropItem) {
-        _puncturedPropItem->onKillSelfBeauseExtrusion.clear();
-        _puncturedPropItem->onKillSelfBeauseExtrusion.add(*this, &PunctureController::OnKillSelfBeauseExtrusion);
+    puncturedProp = other->get<PropItem>();
+    if (bTinyItem && puncturedProp) {
+        puncturedProp->onKillSelfBeauseExtrusion.clear();
+        puncturedProp->onKillSelfBeauseExtrusion.add(*this, &PunctureController::OnKillSelfBeauseExtrusion);
     }
     leaving.end();
     passing = Passing(object(), *other);
     bool isJoined = CreatePunctureJoint();
     if (!self) return;
     if (!isJoined) {
-        if (force_joint) refuse();
+        if (force_joint) cancelPuncture();
         return;
     }
-    if (!_isPunctured || !_punctureJoint) return; // a listener has ended it
-    _punctureJoint->onTinyItemPullPush.clear();
+    if (!isPunctured || !punctureJoint) return; // a listener has already ended the puncture
+    punctureJoint->onTinyItemPullPush.clear();
     if (punctureType == PunctureType::TinyItem)
-        _punctureJoint->onTinyItemPullPush.add(*this, &PunctureController::LockOnSpringTriggerStayAction);
-    _puncturePullOffTime = int64_t(world().clock.unscaledTime * 1000);
-    SceneObject* parent = _puncturedGrabble ? _puncturedGrabble->object().parent() : nullptr;
+        punctureJoint->onTinyItemPullPush.add(*this, &PunctureController::LockOnSpringTriggerStayAction);
+    latestPuncture = int64_t(world().clock.unscaledTime * 1000);
+    SceneObject* parent = puncturedItem ? puncturedItem->object().parent() : nullptr;
     static const char* const kinds[] = {"None", "TinyItem", "Item", "Npc", "Swab"};
     logInfo("InitializePuncture OK, WhoAmI:{0}, other:{1}, otherParent:{2}, punctureType:{3}", object().name(),
-            _puncturedGrabble ? _puncturedGrabble->object().name() : "", parent ? parent->name() : "",
+            puncturedItem ? puncturedItem->object().name() : "", parent ? parent->name() : "",
             kinds[int(punctureType)]);
 }
-// Nothing came of it: all is as it was.
-void PunctureController::refuse() {
-    if (_puncturedPropItem && punctureType == PunctureType::TinyItem)
-        _puncturedPropItem->onKillSelfBeauseExtrusion.clear();
+// Restores the previous state after a puncture that failed.
+void PunctureController::cancelPuncture() {
+    if (puncturedProp && punctureType == PunctureType::TinyItem) puncturedProp->onKillSelfBeauseExtrusion.clear();
     passing.end();
     _puncturedRb = nullptr;
-    _puncturedGrabble = nullptr;
-    _puncturedPropItem = nullptr;
+    puncturedItem = nullptr;
+    puncturedProp = nullptr;
     punctureType = PunctureType::None;
 }
 
 bool PunctureController::CreatePunctureJoint() {
     Ref<PunctureController> self(this);
-    Ref<SceneObject> pierced = _puncturedGrabble->object();
+    Ref<SceneObject> pierced = puncturedItem->object();
     if (!force_joint) {
         OnJointEvent.raise(pierced);
         if (self && pierced) OnBreakEvent.raise(pierced);
         return false;
     }
-    if (!_puncturedGrabble->couldBePunctured) return false;
+    if (!puncturedItem->couldBePunctured) return false;
     bool isIn = punctureType == PunctureType::Item ? skewer() : enter();
     if (!self || !isIn) return false;
-    if (_punctureJoint) _punctureJoint->punctureType = punctureType;
+    if (punctureJoint) punctureJoint->punctureType = punctureType;
     OnJointEvent.raise(pierced);
     if (self) ApplyHapticFeedback(0.2f);
     return bool(self);
 }
 
-// A thing goes onto the tool.
+// Attaches the pierced item to the tool.
 bool PunctureController::skewer() {
     Ref<PunctureController> self(this);
-    Ref<Grabbable> item = _puncturedGrabble;
+    Ref<Grabbable> item = puncturedItem;
     if (Grabber* hand = item->GetPrimaryGrabber()) item->DropItem(hand);
     if (!self || !item) return false;
     FixJoint* joint =
@@ -226,18 +225,18 @@ bool PunctureController::skewer() {
     if (!joint) return false;
     wasRemoteGrabbable = std::exchange(item->RemoteGrabbable, false);
     listenTo(item, true);
-    _punctureJoint = joint;
-    _isPunctured = true;
+    punctureJoint = joint;
+    isPunctured = true;
     RefreshJointConfig(true);
-    if (_puncturedPropItem) _puncturedPropItem->OnFixJoint2Grabbable(&object());
-    return self && _isPunctured;
+    if (puncturedProp) puncturedProp->OnFixJoint2Grabbable(&object());
+    return self && isPunctured;
 }
 
-// The tool goes into something.
+// Attaches the tool to the pierced object.
 bool PunctureController::enter() {
     Ref<PunctureController> self(this);
-    Ref<Grabbable> tool = _thisgrabbable, into = _puncturedGrabble;
-    if (punctureType == PunctureType::Npc && _punctureJoint && tool->BAttachToGrabbable())
+    Ref<Grabbable> tool = _thisgrabbable, into = puncturedItem;
+    if (punctureType == PunctureType::Npc && punctureJoint && tool->BAttachToGrabbable())
         tool->DetachFromGrabbable(true);
     if (!self || !tool || !into) return false;
     Ref<Grabber> hand = tool->GetPrimaryGrabber();
@@ -245,18 +244,18 @@ bool PunctureController::enter() {
     if (hand) hand->PushIntoGrabbable(into, made);
     else made = PushIntoGrabbableBySelf(into);
     if (!self || !tool || !into || !made || !tool->BAttachToGrabbable()) return false;
-    _punctureJoint = made;
-    _isPunctured = true;
+    punctureJoint = made;
+    isPunctured = true;
     RefreshJointConfig(true);
     made->OnPunctureGrab(hand, nullptr);
     listenTo(tool, true);
     if (punctureType == PunctureType::TinyItem) {
-        if (_puncturedPropItem) _puncturedPropItem->RunEnterExitExtrusionHandle(&object(), true);
-        return self && _isPunctured;
+        if (puncturedProp) puncturedProp->RunEnterExitExtrusionHandle(&object(), true);
+        return self && isPunctured;
     }
     passing = Passing(object(), wholePatient(into->object()));
-    tellPrick(into->object(), true);
-    return self && _isPunctured;
+    reportPrick(into->object(), true);
+    return self && isPunctured;
 }
 FixJoint* PunctureController::PushIntoGrabbableBySelf(Grabbable* into) {
     FixJoint* joint =
@@ -267,8 +266,8 @@ FixJoint* PunctureController::PushIntoGrabbableBySelf(Grabbable* into) {
     return joint;
 }
 void PunctureController::RefreshJointConfig(bool registerBreakEvent) {
-    if (!_punctureJoint) return;
-    FixJoint& joint = *_punctureJoint;
+    if (!punctureJoint) return;
+    FixJoint& joint = *punctureJoint;
     if (registerBreakEvent) {
         joint.OnBreakEvent.remove(*this, &PunctureController::OnFixJointBreak);
         joint.OnBreakEvent.add(*this, &PunctureController::OnFixJointBreak);
@@ -278,13 +277,13 @@ void PunctureController::RefreshJointConfig(bool registerBreakEvent) {
     joint.bDistanceBreak = true;
     joint.SetContraint(lockPositionX, lockPositionY, lockPositionZ);
     joint.SetSingleDirection(bSingleDirection);
-    if (_puncturedGrabble)
-        _puncturedGrabble->pullOffForce = _puncturedGrabble->pullOffVelocity = std::numeric_limits<float>::infinity();
+    if (puncturedItem)
+        puncturedItem->pullOffForce = puncturedItem->pullOffVelocity = std::numeric_limits<float>::infinity();
 }
 
 void PunctureController::PushInGrabble(Grabber* grabber, Grabbable* intoGrabbable, Grabbable* grabbable,
                                        FixJoint* joint) {
-    if (!grabber || !grabbable || std::exchange(_isInitialized, true)) return;
+    if (!grabber || !grabbable || std::exchange(isInitialized, true)) return;
     Ref<PunctureController> self(this);
     Ref<Grabber> hand(grabber);
     Ref<Grabbable> pierced(grabbable);
@@ -298,31 +297,31 @@ void PunctureController::PushInGrabble(Grabber* grabber, Grabbable* intoGrabbabl
         pin->OnPunctureGrab(hand, nullptr);
         pin->punctureType = PunctureType::Npc;
     }
-    tellPrick(pierced->object(), true);
+    reportPrick(pierced->object(), true);
     if (!self) return;
     ApplyHapticFeedback(0.2f);
-    _isPunctured = true;
+    isPunctured = true;
 }
 void PunctureController::SetPunctureJoint(FixJoint* joint) {
-    _punctureJoint = joint;
+    punctureJoint = joint;
     RefreshJointConfig(true);
 }
 void PunctureController::SetPuncturedGrabble(Grabbable* grabbable) {
-    _puncturedGrabble = grabbable;
+    puncturedItem = grabbable;
     if (!grabbable) return;
     flesh = StuckIn(grabbable->object());
     _puncturedRb = grabbable->object().get<Body>();
-    if (_puncturedRb) return; // it goes on moving as it did
+    if (_puncturedRb) return; // an existing body keeps its settings
     _puncturedRb = grabbable->object().add<Body>();
     _puncturedRb->setKinematic(true);
     _puncturedRb->setUsesGravity(false);
 }
 void PunctureController::SetAsPunctured() {
-    _isPunctured = true;
+    isPunctured = true;
     SetPunctureType();
 }
 void PunctureController::ClearPunctureState() {
-    _isPunctured = false;
+    isPunctured = false;
     punctureType = PunctureType::None;
 }
 
@@ -334,14 +333,13 @@ void PunctureController::OnEnterForBroken(PropItem* item) {
 void PunctureController::OnSpringTriggerStayAction(PropItem* item, float ratio) {
     Ref<PunctureController> self(this);
     if (item) item->RunExtrusionHandle(&object(), ratio);
-    if (self && ratio > 0.99f && _puncturedGrabble && _punctureJoint) _punctureJoint->BreakJoint();
+    if (self && ratio > 0.99f && puncturedItem && punctureJoint) punctureJoint->BreakJoint();
 }
 void PunctureController::LockOnSpringTriggerStayAction(float length) {
-    if (_puncturedPropItem)
-        OnSpringTriggerStayAction(_puncturedPropItem, clamp01(length / _puncturedPropItem->TinyItemMaxDepth));
+    if (puncturedProp) OnSpringTriggerStayAction(puncturedProp, clamp01(length / puncturedProp->TinyItemMaxDepth));
 }
 
-// --- hands, while it is in
+// --- grabbing and releasing while it sticks
 
 void PunctureController::listenTo(Grabbable* item, bool listens) {
     if (!item) return;
@@ -354,32 +352,32 @@ void PunctureController::listenTo(Grabbable* item, bool listens) {
     item->OnGrabReleaseEvent.add(*this, release);
 }
 void PunctureController::onGrabEvent(Grabber* grabber) {
-    if (!_punctureJoint || !grabber) return;
-    grabber->GrabItemRefreshSpingController(_punctureJoint);
+    if (!punctureJoint || !grabber) return;
+    grabber->GrabItemRefreshSpingController(punctureJoint);
     RefreshJointConfig(false);
-    _punctureJoint->OnPunctureGrab(grabber, nullptr);
+    punctureJoint->OnPunctureGrab(grabber, nullptr);
 }
 void PunctureController::OnItemGrabReleaseEvent(Grabber*) {
-    if (_punctureJoint) _punctureJoint->springController = nullptr;
+    if (punctureJoint) punctureJoint->springController = nullptr;
 }
 void PunctureController::OnTinyItemNpcGrabReleaseEvent(Grabber*) {
-    if (_punctureJoint) _punctureJoint->OnPunctureRelease();
+    if (punctureJoint) punctureJoint->OnPunctureRelease();
 }
 
-// --- out
+// --- coming out
 
 void PunctureController::OnFixJointBreak() {
     Ref<PunctureController> self(this);
     if (Ref<SceneObject> left = _puncturedRb ? &_puncturedRb->object() : nullptr) {
         OnBreakEvent.raise(left);
-        if (self && left && punctureType != PunctureType::Item) tellPrick(*left, false);
+        if (self && left && punctureType != PunctureType::Item) reportPrick(*left, false);
     }
     if (!self) return;
     ReleasePuncture();
     if (!self) return;
-    auto joint = std::exchange(_punctureJoint, nullptr);
+    auto joint = std::exchange(punctureJoint, nullptr);
     auto* pinned = joint ? joint->object().get<Grabbable>() : nullptr;
-    if (joint && !(pinned && pinned->BAttachToGrabbable())) { // else a listener has put it elsewhere
+    if (joint && !(pinned && pinned->BAttachToGrabbable())) { // otherwise a listener has attached it elsewhere
         joint->targetPosition = joint->targetRotation = nullptr;
         joint->punctureType = PunctureType::None;
     }
@@ -387,27 +385,27 @@ void PunctureController::OnFixJointBreak() {
 }
 
 void PunctureController::ReleasePuncture() {
-    if (!std::exchange(_isPunctured, false)) return;
-    lastPunctureTime = world().clock.time; // else it would go in again at once
+    if (!std::exchange(isPunctured, false)) return;
+    lastPunctureTime = world().clock.time; // starts the pause; otherwise the tool would pierce again at once
     Ref<PunctureController> self(this);
-    Ref<FixJoint> joint = _punctureJoint;
+    Ref<FixJoint> joint = punctureJoint;
     Ref<SceneObject> left = _puncturedRb ? &_puncturedRb->object() : nullptr;
     bool isSkewered = punctureType == PunctureType::Item;
-    Ref<Grabbable> item = isSkewered ? _puncturedGrabble : _thisgrabbable;
+    Ref<Grabbable> item = isSkewered ? puncturedItem : _thisgrabbable;
     if (joint) joint->OnBreakEvent.remove(*this, &PunctureController::OnFixJointBreak);
     listenTo(item, false);
     leaving = std::move(passing);
-    if (Ref<PropItem> squeezed = std::exchange(_puncturedPropItem, nullptr)) {
+    if (Ref<PropItem> squeezed = std::exchange(puncturedProp, nullptr)) {
         squeezed->onKillSelfBeauseExtrusion.clear();
         squeezed->RunEnterExitExtrusionHandle(&object(), false);
     }
     if (self && item) {
         if (isSkewered) item->RemoteGrabbable = wasRemoteGrabbable;
         item->DetachFromGrabbable(true);
-        if (self && item && !item->BAttachToGrabbable())
-            backToHand(*item); // else this is a listener of that very detaching
+        // If the item is still attached, this was called by a listener while it detaches.
+        if (self && item && !item->BAttachToGrabbable()) backToHand(*item);
     }
-    if (self && left && !isSkewered) tellPrick(*left, false);
+    if (self && left && !isSkewered) reportPrick(*left, false);
     if (!self) return;
     if (joint) joint->OnPunctureRelease();
     if (self) _puncturedRb = nullptr;

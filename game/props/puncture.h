@@ -5,21 +5,21 @@
 
 class ExtensionsBehaviourTree;
 
-// At the tip of a sharp tool, on a trigger: says what it touches that can be pierced.
+// On the trigger at a sharp tool's tip: reports what the tip touches and can pierce.
 class PuncturableCollider : public engine::Component {
 public:
     engine::Callback<void(engine::Collider*)> OnEnterAction, OnExitAction;
-    engine::Callback<void(PropItem*)> OnEnterForBrokenAction; // a pimple and the like, which only bursts
+    engine::Callback<void(PropItem*)> OnEnterForBrokenAction; // raised for items that burst, such as pimples
     std::vector<PropType> excludePropItemTypes;
 
     void onTriggerEnter(engine::Collider& collider) override;
     void onTriggerExit(engine::Collider& collider) override;
 };
 
-// Around the tip, on a trigger: feels how far a pimple and the like is pushed in.
+// On a trigger around the tip: measures how far an item that bursts, such as a pimple, is pushed in.
 class PuncturableSpringCollider : public engine::Component {
 public:
-    engine::Callback<void(PropItem*, float)> OnStayAction; // with how far, 0 to 1
+    engine::Callback<void(PropItem*, float)> OnStayAction; // receives the item and its depth, 0 to 1
     engine::Callback<void(engine::Collider*)> OnEnterAction;
     float CD = 0.1f; // seconds between two reports
     bool bGrab = false;
@@ -34,40 +34,43 @@ private:
         engine::Ref<engine::Collider> collider;
         engine::Ref<PropItem> item;
         engine::Vector3 from{0};
-        float since = std::numeric_limits<float>::max(); // seconds
+        float since = std::numeric_limits<float>::max(); // seconds since the last report
     };
     std::vector<Pushed> pushed;
 };
 
-// What makes a tool sharp: its tip goes into the patient and stays there, takes things onto itself, or squeezes
-// pimples, until it is pulled out again.
+// Lets the tip of a sharp tool stick in the patient, skewer items or squeeze pimples, until it is pulled out again.
 class PunctureController : public Hestan::OutlineVeto {
 public:
     using Transform = engine::SceneObject;
 
-    // How the tool sits: along which of its own axes it slides, and how far in and out, in metres.
+    // true: the tool goes in along the positive direction of its free axis; false: along the negative one
     bool isMoveForward = true;
+    // Metres that the tool slides in and out before it comes off.
     float puncturePushDepth = 0.02f, puncturePullDepth = -0.02f;
-    bool lockPositionX = true, lockPositionY = true, lockPositionZ = true, bSingleDirection = false;
-    float coldingTime = 2; // seconds of rest after it came out
+    // The tool's own axes along which it can't slide.
+    bool lockPositionX = true, lockPositionY = true, lockPositionZ = true;
+    bool bSingleDirection = false; // true: it slides only out, not deeper in
+    float coldingTime = 2;         // seconds after it came out in which it can't pierce again
     double lastPunctureTime = 0;
     engine::Ref<PuncturableCollider> puncturableCollider;
     engine::Ref<PuncturableSpringCollider> puncturableSpringCollider;
     PunctureType punctureType = PunctureType::None;
     engine::Ref<engine::Body> _puncturedRb;
-    engine::Event<Transform*> OnBreakEvent, OnJointEvent; // what it leaves, and what it enters
-    bool force_joint = true;                              // false: it only tells
-    engine::Ref<Transform> SpringTransform;               // what pulls at it while no hand does
+    engine::Event<Transform*> OnBreakEvent; // raised with the object that the tool comes out of
+    engine::Event<Transform*> OnJointEvent; // raised with the object that the tool pierces
+    bool force_joint = true;                // false: only raises the events and doesn't stick
+    engine::Ref<Transform> SpringTransform; // pulls the tool while no hand does
 
-    FixJoint* PunctureJoint() const { return _punctureJoint; }
-    bool IsPunctured() const { return _isPunctured; }
+    FixJoint* PunctureJoint() const { return punctureJoint; }
+    bool IsPunctured() const { return isPunctured; }
     bool bNearPullOffPuncture() const;
     bool IsShowOutline() const override;
-    bool NeedReleaseJoint() const { return _isPunctured && punctureType != PunctureType::Item; }
+    bool NeedReleaseJoint() const { return isPunctured && punctureType != PunctureType::Item; }
 
     void InitializePuncture(Transform* other, bool bTinyItem, bool forcePuncture);
     void InitializePunctureCollider(engine::Collider* collider, bool bTinyItem, bool forcePuncture);
-    // A puncture whose joint the scripts have made.
+    // Takes over a puncture whose joint the scripts have made.
     void PushInGrabble(Hestan::Grabber* grabber, Hestan::Grabbable* intoGrabbable, Hestan::Grabbable* grabbable,
                        FixJoint* joint);
     void SetPunctureJoint(FixJoint* joint);
@@ -102,20 +105,20 @@ private:
     bool enter();
     FixJoint* PushIntoGrabbableBySelf(Hestan::Grabbable* into);
     void RefreshJointConfig(bool registerBreakEvent);
-    void refuse();
-    void followTaker();
-    void followHolder();
+    void cancelPuncture();
+    void followItem();
+    void followHand();
     void ReleasePuncture();
     void listenTo(Hestan::Grabbable* item, bool listens);
-    void tellPrick(Transform& part, bool into);
+    void reportPrick(Transform& part, bool into);
     void ApplyHapticFeedback(float intensity);
 
-    engine::Ref<PropItem> _thisPropItem, _puncturedPropItem;
-    engine::Ref<Hestan::Grabbable> _thisgrabbable, _puncturedGrabble;
-    engine::Ref<FixJoint> _punctureJoint;
-    bool _isPunctured = false, _isInitialized = false;
-    bool wasRemoteGrabbable = false;      // what it has skewered
-    int64_t _puncturePullOffTime = -1000; // milliseconds, unscaled, at the latest puncture
+    engine::Ref<PropItem> ownProp, puncturedProp;
+    engine::Ref<Hestan::Grabbable> _thisgrabbable, puncturedItem;
+    engine::Ref<FixJoint> punctureJoint;
+    bool isPunctured = false, isInitialized = false;
+    bool wasRemoteGrabbable = false; // previous value of the skewered item
+    int64_t latestPuncture = -1000;  // start of the latest puncture, unscaled milliseconds
     StuckIn flesh;
-    Passing passing, leaving; // the tool and what it sticks in, until it is clear of it
+    Passing passing, leaving; // the tool passes through what it sticks in until it is clear of it
 };

@@ -24,8 +24,9 @@ void ShapeChangeController::ChangeShape(float to, ShapeChangeProxy* whoChangedMe
     bool isLetGo = nearlyEqual(to, 0);
     if (!isLetGo && now - lastShapeChangeTime < shapeChangeInterval) return;
     lastShapeChangeTime = now;
-    _whoChangedMe = whoChangedMe;
-    normalizedTime = animator->currentState().normalizedTime; // or it would take back what it has moved in this frame
+    latestTweezers = whoChangedMe;
+    // Otherwise this frame's part of the animation would be undone.
+    normalizedTime = animator->currentState().normalizedTime;
     bool isBack = to < normalizedTime;
     setSpeed(isBack ? -2 : 2);
     animator->play(stateName, 0, clamp01(normalizedTime));
@@ -46,7 +47,7 @@ void ShapeChangeController::burst() {
     alreadyDestroyed = true;
     normalizedTime = 0;
     setSpeed(0);
-    Ref<ShapeChangeProxy> tweezers = std::exchange(_whoChangedMe, nullptr);
+    Ref<ShapeChangeProxy> tweezers = std::exchange(latestTweezers, nullptr);
     if (enc) enc->PlayGrabbedEffect(&object());
     if (tweezers) tweezers->closestClampableOnDestroy();
 }

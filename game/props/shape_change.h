@@ -7,17 +7,17 @@ class ExtensionsBehaviourTree;
 class ShapeChangeProxy;
 class TweezersController;
 
-// A swelling and the like: an animation that goes as far as the tweezers squeeze, forwards and back. At its end it has
-// burst, once and for all.
+// A swelling or another part that tweezers can squeeze. Its animation goes as far as they squeeze, forwards and back.
+// At the end of the animation it bursts, and stays burst.
 class ShapeChangeController : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;
-    engine::Ref<engine::Animator> animator; // its state has a speed that follows the parameter "speed"
+    engine::Ref<engine::Animator> animator; // the parameter "speed" has to set the speed of its state
     std::string stateName = "allergy1";
-    bool afterInit = false; // somebody has squeezed it
-    float end = 0;          // where it shall go, 0 to 1
+    bool afterInit = false; // true after the first squeeze
+    float end = 0;          // where the animation stops, 0 to 1
     float speed = 0, normalizedTime = 0;
-    int shapeChangeInterval = 100; // milliseconds between two requests, at least
+    int shapeChangeInterval = 100; // minimum milliseconds between two changes
     int setSpeedTimes = 0;
     bool alreadyDestroyed = false; // it has burst
 
@@ -32,10 +32,10 @@ private:
     DESCRIBED;
     void burst();
     int64_t lastShapeChangeTime = -1000000; // milliseconds, unscaled
-    engine::Ref<ShapeChangeProxy> _whoChangedMe;
+    engine::Ref<ShapeChangeProxy> latestTweezers;
 };
 
-// On the tweezers: the swelling between their tips.
+// On the tweezers: knows the swelling between their tips.
 class ShapeChangeProxy : public engine::Component {
 public:
     engine::Ref<PropItem> propItem;

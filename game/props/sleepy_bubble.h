@@ -4,21 +4,22 @@
 #include "game/grab/grabbable.h"
 #include "game/patient/extensions_behaviour_tree.h"
 
-// The bubble at a sleeping patient's nose: the scripts hear what touches it, and pop it.
+// The bubble at a sleeping patient's nose. It reports touches to the scripts, which make it burst.
 class SleepyBubble : public engine::Component {
 public:
-    float breakForce = 180; // these two for scripts
-    bool bHitForce = false;
+    float breakForce = 180; // used by scripts only
+    bool bHitForce = false; // used by scripts only
     void onTriggerEnter(engine::Collider& other) override;
 };
 
-// Placed when it pops: pushes the patient's head and trunk away from it.
+// Created when the bubble bursts: pushes the patient's head and torso away from it.
 class SleepyBubbleBroken : public engine::Component {
 public:
     using Rigid = engine::Ref<engine::Body>;
     float breakForce = 30000; // newtons, before it is scaled
     Rigid headRigid;
-    engine::Vector3 pos{0}, dir{0};          // where the head is pushed, and which way
+    engine::Vector3 pos{0};                  // point on the head where it is pushed
+    engine::Vector3 dir{0};                  // direction of the push
     double riseTime = 0.25, fallTime = 0.25; // seconds
     float forceMultiplier = 0.3f, maxForcePerFrame = 5000;
     Rigid leftShoulderRigid, rightShoulderRigid, torsoRigid;
@@ -32,7 +33,7 @@ private:
     bool isApplyingForce = true;
 };
 
-// A strand of snivel: its tail is pulled until it tears off.
+// A strand of snivel, which tears off when its tail is pulled too far.
 class SnivelControll : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -40,7 +41,7 @@ public:
     float MaxLength = 0.5f; // metres
     engine::Ref<Transform> StartTransform, EndTransform, BoneRoot;
     engine::Ref<ExtensionsBehaviourTree> enc;
-    bool IsAttach = true; // to the nose
+    bool IsAttach = true; // true until it tears off the nose
     engine::Ref<engine::Collider> SelfCollider;
     bool isHold = false;
 

@@ -4,11 +4,11 @@ using namespace engine;
 
 void AutoCar::onFrame() {
     if (points.empty()) return;
-    if (!std::exchange(isOnItsWay, true))
-        targetPoint = points[size_t(currentPointIndex) % points.size()]; // a script may bring them late
-    Vector3 way = targetPoint - object().position();
-    float step = speed * world().clock.frameTime, left = length(way);
-    object().setPosition(left <= step ? targetPoint : object().position() + way * (step / left));
+    if (!std::exchange(isDriving, true))
+        targetPoint = points[size_t(currentPointIndex) % points.size()]; // scripts may set the points late
+    Vector3 offset = targetPoint - object().position();
+    float step = speed * world().clock.frameTime, left = length(offset);
+    object().setPosition(left <= step ? targetPoint : object().position() + offset * (step / left));
     if (distance(object().position(), targetPoint) >= 0.1f) return;
     currentPointIndex = int(size_t(currentPointIndex + 1) % points.size());
     targetPoint = points[size_t(currentPointIndex)];
@@ -25,7 +25,7 @@ void RecordGrabbablepos::OnReset() {
     object().setPose(pos, rotion);
     auto* body = object().get<Body>();
     if (!body) return;
-    body->setVelocity(Vector3(0)); // it lies there, and does not fly on
+    body->setVelocity(Vector3(0)); // otherwise it would go on flying
     body->setAngularVelocity(Vector3(0));
 }
 

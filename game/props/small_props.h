@@ -3,28 +3,28 @@
 #include "engine/graphics/particles.h"
 #include "engine/physics/body.h"
 
-// A toy car that drives round and round.
+// A toy car that drives along its points in a loop.
 class AutoCar : public engine::Component {
 public:
-    std::vector<engine::Vector3> points; // in the world
-    float speed = 5;                     // metres a second
+    std::vector<engine::Vector3> points; // in world space
+    float speed = 5;                     // metres per second
     int currentPointIndex = 0;
     void onFrame() override;
 
 private:
     DESCRIBED;
     engine::Vector3 targetPoint{0};
-    bool isOnItsWay = false;
+    bool isDriving = false;
 };
 
-// Hides its object when its particles have come to an end.
+// Deactivates its object when its particle effect has ended.
 class ParticleStopped : public engine::Component {
 public:
     void onStart() override;
     void OnParticleSystemStopped() { object().setActive(false); }
 };
 
-// Remembers where a thing began.
+// Stores the initial pose of an object, to reset it later.
 class RecordGrabbablepos : public engine::Component {
 public:
     engine::Vector3 pos{0};
@@ -33,7 +33,7 @@ public:
     void onCreate() override { pos = object().position(), rotion = object().rotation(); }
 };
 
-// For editors: where a body's centre of mass is shown, and how.
+// For editors: shows the centre of mass of a body.
 class RigidbodyHeavyCenter : public engine::Component {
 public:
     engine::Color gizmoColor{1, 0, 0, 1};

@@ -14,7 +14,7 @@ void SnapZoneEvent::PlayerTakeOffXRayGlasses() { Observer::Instance().Dispatch(6
 void SnapZoneEvent::PlayerWearStethoscope() { Observer::Instance().Dispatch(62007); }
 void SnapZoneEvent::PlayerTakeOffStethoscope() { Observer::Instance().Dispatch(62008); }
 
-bool SnapZoneEvent::takeProp() {
+bool SnapZoneEvent::findProp() {
     Ref<PropItem> found = object().inChildren<PropItem>(true);
     if (found) prop = found;
     return bool(found);
@@ -24,7 +24,7 @@ ExtensionsBehaviourTree* SnapZoneEvent::bridgeOfProp() const {
 }
 
 void SnapZoneEvent::OnPropSnapEvent() {
-    if (!takeProp()) return;
+    if (!findProp()) return;
     PropType kind = prop->propType;
     if (std::exchange(issendstart, true) && kind != PropType::Carrot) {
         if (enc && kind != PropType::Stone) enc->OnPropEnterBody(kind);
@@ -35,14 +35,14 @@ void SnapZoneEvent::OnPropDetachEvent() {
     if (!prop) return;
     PropType kind = prop->propType;
     PlayPullSound();
-    if (kind == PropType::Carrot) return; // it stays known
+    if (kind == PropType::Carrot) return; // `prop` keeps the carrot
     if (enc && kind != PropType::Stone) enc->OnPropLeaveBody(kind);
     CallLuaAttachFunction(false);
     prop = nullptr;
 }
 
 void SnapZoneEvent::OnPropEnterEar(bool isRight) {
-    if (!takeProp()) return;
+    if (!findProp()) return;
     if (std::exchange(issendstart, true) && enc) enc->OnPropEnterEar(prop->propType, isRight);
 }
 void SnapZoneEvent::OnPropLeaveEar(bool isRight) {

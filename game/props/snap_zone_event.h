@@ -3,12 +3,13 @@
 #include "game/grab/prop_item.h"
 #include "game/patient/extensions_behaviour_tree.h"
 
-// On a snap zone of the patient or the player: content wires the zone's events to these reports for the scripts.
+// On a snap zone of the patient or the player. Scenes connect the zone's events to these methods, which tell the
+// scripts.
 class SnapZoneEvent : public engine::Component {
 public:
-    engine::Ref<ExtensionsBehaviourTree> enc; // the patient's; else the one on this object
-    engine::Ref<PropItem> prop;               // the one in the zone
-    bool issendstart = true; // false: the next thing that comes was there from the start, and isn't reported
+    engine::Ref<ExtensionsBehaviourTree> enc; // the patient's; null: the one on this object
+    engine::Ref<PropItem> prop;               // the prop in the zone
+    bool issendstart = true;                  // false: the next prop was in the zone from the start, and isn't reported
 
     void PlayerWearXRayGlasses();
     void PlayerTakeOffXRayGlasses();
@@ -29,6 +30,6 @@ public:
     void onCreate() override;
 
 private:
-    bool takeProp(); // the one that is in the zone now
+    bool findProp(); // updates `prop`; false if the zone is empty
     ExtensionsBehaviourTree* bridgeOfProp() const;
 };

@@ -13,11 +13,11 @@ void SprayDetector::onStart() {
 }
 
 bool SprayDetector::isInside(const Vector3& point) const {
-    Vector3 way = point - vertex->position();
-    float away = length(way), ahead = dot(normalized(way), vertex->forward());
+    Vector3 offset = point - vertex->position();
+    float away = length(offset), ahead = dot(normalized(offset), vertex->forward());
     return ahead >= std::cos(fovAngle / 2 * toRadians) || away < tinyDist || (ahead > 0 && away < plantFovDist);
 }
-void SprayDetector::look() {
+void SprayDetector::detect() {
     otherItems.clear();
     for (const auto& collider : near()) {
         SceneObject& found = collider->object();
@@ -27,8 +27,8 @@ void SprayDetector::look() {
     }
 }
 
-void SprayDetector::reach() {
-    Ref<SprayDetector> self(this); // scripts may end it
+void SprayDetector::affect() {
+    Ref<SprayDetector> self(this); // scripts may destroy this
     if (!detectionItems.empty()) ondetectionItems({detectionItems, *this});
     if (!self) return;
     for (const auto& other : std::vector(otherItems)) {

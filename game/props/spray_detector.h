@@ -3,15 +3,16 @@
 #include "engine/reflect/own_list.h"
 #include "game/props/cone_tool.h"
 
-// A spray can: tells the scripts which props its cloud reaches, and reddens eyes.
+// A spray can: reports the props in its cloud to the scripts, and reddens eyes.
 class SprayDetector : public ConeTool {
 public:
     enum class TriggerTransformType { Rotation, MoveXDirection, MoveYDirection, MoveZDirection };
 
-    float plantFovDist = 0.1f;   // metres: nearer things count wherever they are in front
-    float tinyDist = 0.1f;       // metres: nearer things count on every side
-    engine::Vector3 maxAngle{0}; // degrees of the trigger at a full pull
-    engine::Callback<void(engine::OwnList<Props>)> ondetectionItems; // the list is renewed each frame
+    float plantFovDist = 0.1f;   // metres; nearer objects count anywhere in front of the nozzle
+    float tinyDist = 0.1f;       // metres; nearer objects count on every side of the nozzle
+    engine::Vector3 maxAngle{0}; // rotation of the fully pulled trigger, degrees
+    // Called with the props in the cloud; the list changes each frame.
+    engine::Callback<void(engine::OwnList<Props>)> ondetectionItems;
 
     SprayDetector() : ConeTool("event:/gameplay/spray") {}
     void InitCallBack(engine::Callback<void(engine::OwnList<Props>)> ondetectionItems) {
@@ -24,8 +25,8 @@ public:
     void onStart() override;
 
 protected:
-    void look() override;
-    void reach() override;
+    void detect() override;
+    void affect() override;
     void moveTrigger(float value) override;
 
 private:
@@ -33,7 +34,7 @@ private:
     bool isInside(const engine::Vector3& point) const;
 
     TriggerTransformType triggerTransformType = TriggerTransformType::Rotation;
-    float maxMoveRange = 0.1f;                      // metres at a full pull
-    engine::Pose atRest;                            // the trigger's, local
-    std::vector<engine::Ref<Transform>> otherItems; // in the cone, and no props
+    float maxMoveRange = 0.1f;                      // movement of the fully pulled trigger, metres
+    engine::Pose atRest;                            // local pose of the released trigger
+    std::vector<engine::Ref<Transform>> otherItems; // objects in the cone that are not props
 };

@@ -12,7 +12,7 @@ using Hestan::Grabbable;
 using Hestan::Grabber;
 using Hestan::HandPhysics;
 
-// --- the head of the one with a tube
+// --- the head of the one-piece stethoscope
 
 void StethoscopeHeadController::onTriggerEnter(Collider& other) {
     const std::string& tag = other.object().tag();
@@ -41,13 +41,13 @@ void StethoscopeController::onCreate() {
         SceneObject* found = world().find(name);
         return found ? found->get<HandPhysics>() : nullptr;
     };
-    _leftHand = hand("leftphysichand");
-    _rightHand = hand("rightphysichand");
-    _playerController = world().find("PlayerController");
-    if (!_leftHand || !_rightHand || !_playerController) {
-        auto said = [](bool isThere) { return isThere ? "found" : "null"; };
+    leftHand = hand("leftphysichand");
+    rightHand = hand("rightphysichand");
+    player = world().find("PlayerController");
+    if (!leftHand || !rightHand || !player) {
+        auto foundOrNull = [](bool isThere) { return isThere ? "found" : "null"; };
         logError("leftHand or rightHand or playerController is null, leftHand:{0}, rightHand:{1}, playerController:{2}",
-                 said(bool(_leftHand)), said(bool(_rightHand)), said(bool(_playerController)));
+                 foundOrNull(bool(leftHand)), foundOrNull(bool(rightHand)), foundOrNull(bool(player)));
     }
     auto* start = ropeStart ? ropeStart->get<Grabbable>() : nullptr;
     auto* end = ropeEnd ? ropeEnd->get<Grabbable>() : nullptr;
@@ -65,14 +65,14 @@ void StethoscopeController::onCreate() {
 void StethoscopeController::onStart() {
     if (!rope || !ropeEnd) return;
     for (SceneObject* piece : rope->children())
-        if (auto* tie = piece->get<Joint>()) {
-            ties.push_back(*tie);
+        if (auto* joint = piece->get<Joint>()) {
+            joints.push_back(*joint);
             piecesAtRest.push_back({piece->localPosition(), piece->localRotation()});
         }
-    if (auto* tie = ropeEnd->get<Joint>()) ties.push_back(*tie);
+    if (auto* joint = ropeEnd->get<Joint>()) joints.push_back(*joint);
 }
 
-// Between its two ends each piece has its length again.
+// Gives each piece its length again, between the two fixed ends.
 static void relax(std::vector<Vector3>& bends, float piece) {
     size_t last = bends.size() - 1;
     const Vector3 from = bends.front(), to = bends.back();
@@ -81,8 +81,8 @@ static void relax(std::vector<Vector3>& bends, float piece) {
         return;
     }
     auto pull = [piece](Vector3& bend, const Vector3& towards) {
-        Vector3 way = bend - towards;
-        if (!isZero(way)) bend = towards + way * (piece / length(way));
+        Vector3 offset = bend - towards;
+        if (!isZero(offset)) bend = towards + offset * (piece / length(offset));
     };
     for (int round = 0; round < 20; ++round) {
         for (size_t i = last; i-- > 1;) pull(bends[i], bends[i + 1]);
@@ -91,13 +91,13 @@ static void relax(std::vector<Vector3>& bends, float piece) {
     }
 }
 
-static void putStill(Body& body, const Vector3& place, const Quaternion& turned) {
+static void setAtRest(Body& body, const Vector3& place, const Quaternion& turned) {
     body.object().setPose(place, turned);
     if (body.isKinematic()) return;
     body.setVelocity(Vector3(0));
     body.setAngularVelocity(Vector3(0));
 }
-// What stands still between two places. What moves gives way to a tube.
+// Returns the first static obstacle between two points. Movable objects don't count, because the tube pushes them away.
 static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* tube) {
     Hit hits[16], first;
     float far = distance(from, to);
@@ -108,94 +108,98 @@ static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* t
             first = hit;
     return first;
 }
-// The same way, or as long a one beside what stands in it.
-static Vector3 wayBeside(const Vector3& from, Vector3 way, const Collider* tube) {
-    float far = length(way);
+// Returns the same offset, or one of the same length past a static obstacle.
+static Vector3 avoidWalls(const Vector3& from, Vector3 offset, const Collider* tube) {
+    float far = length(offset);
     for (int tries = 0; tries < 4; ++tries) {
-        Hit wall = wallBetween(from, from + way * 1.1f, tube); // and does not end at a wall either
+        // A little longer, so that it doesn't end at a wall either.
+        Hit wall = wallBetween(from, from + offset * 1.1f, tube);
         if (!wall) break;
-        way -= wall.normal * (1.05f * dot(way, wall.normal));
-        if (length(way) < 0.1f * far) way = cross(wall.normal, std::abs(wall.normal.y) < 0.9f ? up : right);
-        way = normalized(way) * far;
+        offset -= wall.normal * (1.05f * dot(offset, wall.normal));
+        if (length(offset) < 0.1f * far) offset = cross(wall.normal, std::abs(wall.normal.y) < 0.9f ? up : right);
+        offset = normalized(offset) * far;
     }
-    return way;
+    return offset;
 }
 
-// The one end that is held, if the other one is free.
+// The held end if the other one is free, otherwise null.
 Body* StethoscopeController::onlyHeldEnd() const {
     if (!ropeStartRigidBody || !ropeEndRigidBody ||
         ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic())
         return nullptr;
     return ropeStartRigidBody->isKinematic() ? ropeStartRigidBody : ropeEndRigidBody;
 }
-// Where one end is held, all the rest comes after it, piece by piece and turned as before, but through nothing that
-// stands still: all of it `anew`, or from where it goes through something by now. Says whether any of it had to.
-bool StethoscopeController::layTube(bool anew) {
+// If only one end is held, moves the tube after it, piece by piece. Pieces keep their rotation, except where they have
+// to go around a static obstacle. Moves the whole tube, or only the part behind the first obstacle that it goes
+// through. Returns true if anything had to move.
+bool StethoscopeController::layTube(bool moveAll) {
     Body* held = onlyHeldEnd();
     if (!held) return false;
-    // From the hand on, each tie has a piece before it and one behind it.
+    // Counted from the hand, each joint connects a piece before it with one behind it.
     bool isStartHeld = held == ropeStartRigidBody;
-    size_t last = ties.size() - 1;
-    auto tieAt = [&](size_t i) -> Joint& { return *ties[isStartHeld ? i : last - i]; };
-    auto endBefore = [&](size_t i) { return isStartHeld ? tieAt(i).connectedAnchor() : tieAt(i).anchor(); };
-    auto endBehind = [&](size_t i) { return isStartHeld ? tieAt(i).anchor() : tieAt(i).connectedAnchor(); };
+    size_t last = joints.size() - 1;
+    auto jointAt = [&](size_t i) -> Joint& { return *joints[isStartHeld ? i : last - i]; };
+    auto endBefore = [&](size_t i) { return isStartHeld ? jointAt(i).connectedAnchor() : jointAt(i).anchor(); };
+    auto endBehind = [&](size_t i) { return isStartHeld ? jointAt(i).anchor() : jointAt(i).connectedAnchor(); };
     Vector3 at = held->object().toWorld(endBefore(0));
     for (size_t i = 0; i <= last; ++i) {
-        Body& piece = isStartHeld ? *tieAt(i).body() : *tieAt(i).connectedBody();
+        Body& piece = isStartHeld ? *jointAt(i).body() : *jointAt(i).connectedBody();
         Vector3 start = endBehind(i), end = i < last ? endBefore(i + 1) : 2.0f * piece.centerOfMass() - start;
         auto* form = piece.object().get<Collider>();
-        if (Vector3 there = piece.object().toWorld(end); !anew && !wallBetween(at, there, form)) {
+        if (Vector3 there = piece.object().toWorld(end); !moveAll && !wallBetween(at, there, form)) {
             at = there;
             continue;
         }
-        anew = true;
+        moveAll = true;
         Quaternion turned = piece.object().rotation();
-        Vector3 way = turned * (end - start), free = wayBeside(at, way, form);
-        turned = fromTo(way, free) * turned;
-        putStill(piece, at - turned * start, turned);
+        Vector3 offset = turned * (end - start), free = avoidWalls(at, offset, form);
+        turned = fromTo(offset, free) * turned;
+        setAtRest(piece, at - turned * start, turned);
         at += free;
     }
-    return anew;
+    return moveAll;
 }
-// A fast hand, or one that went through a board, may have pulled the tube into something: for a moment all of it is
-// looked at.
-bool StethoscopeController::mayBeThreaded() {
+// A fast hand, or one that moved through a wall, may have pulled the tube through an obstacle: for a moment, the whole
+// tube is checked.
+bool StethoscopeController::mayBeInWall() {
     Body* held = onlyHeldEnd();
     if (!held) return false;
-    constexpr float fast = 1.5f, far = 0.02f; // metres a second, metres
+    constexpr float fast = 1.5f, far = 0.02f; // metres per second, metres
     Vector3 hand = held->object().position();
-    bool isFast = distance(hand, handBefore) > fast * world().clock.frameTime;
-    handBefore = hand;
-    if (isFast || distance(hand, handSeen) > far) {
-        if (isFast || inDoubtFor > 0 || wallBetween(handSeen, hand, nullptr))
-            inDoubtFor = 1; // as long as it pulls, and a little more
-        handSeen = hand;
+    bool isFast = distance(hand, previousHand) > fast * world().clock.frameTime;
+    previousHand = hand;
+    if (isFast || distance(hand, checkedHand) > far) {
+        if (isFast || checkTimeLeft > 0 || wallBetween(checkedHand, hand, nullptr))
+            checkTimeLeft = 1; // seconds; starts again while the hand pulls
+        checkedHand = hand;
     }
-    inDoubtFor -= world().clock.frameTime;
-    return inDoubtFor > 0;
+    checkTimeLeft -= world().clock.frameTime;
+    return checkTimeLeft > 0;
 }
 
-// Its ends are shown where the player's hand and neck are by now, a little ahead of the simulation: so is the tube.
+// The ends are shown where the player's hand and neck are now, a little ahead of the simulation. The tube has to follow
+// them.
 void StethoscopeController::onAfterFrame() {
-    if (ties.size() < 2 || ties.size() != piecesAtRest.size() + 1) return;
-    if (resetting && resetting->isRunning()) return; // all of it is on its way to its place
+    if (joints.size() < 2 || joints.size() != piecesAtRest.size() + 1) return;
+    if (resetting && resetting->isRunning()) return; // the whole tube is moving to its initial pose
     std::vector<Vector3> bends;
-    float most = 0; // metres between two pieces
-    for (auto& tie : ties) {
-        if (!tie || !tie->connectedBody()) return;
-        Vector3 before = tie->connectedBody()->object().toWorld(tie->connectedAnchor()),
-                own = tie->object().toWorld(tie->anchor());
-        most = std::max(most, distance(before, own));
-        bends.push_back(tie == ties.front() ? before : own);
+    float largestGap = 0; // metres between two neighbouring pieces
+    for (auto& joint : joints) {
+        if (!joint || !joint->connectedBody()) return;
+        Vector3 before = joint->connectedBody()->object().toWorld(joint->connectedAnchor()),
+                own = joint->object().toWorld(joint->anchor());
+        largestGap = std::max(largestGap, distance(before, own));
+        bends.push_back(joint == joints.front() ? before : own);
     }
-    if (mayBeThreaded() && layTube(false)) return;
-    if (most < 0.0005f) return;
-    // A player who turns at a stroke or is elsewhere takes it along. Else it came after like a whip, or caught in the
-    // furniture.
-    bool isElsewhere = most > 0.15f;
-    float piece = distance(ties[0]->anchor(), ties[1]->connectedAnchor()), whole = piece * float(piecesAtRest.size());
-    if (isElsewhere && layTube(true)) return;
-    if (isElsewhere) {
+    if (mayBeInWall() && layTube(false)) return;
+    if (largestGap < 0.0005f) return;
+    // When the player teleports or snap-turns, the tube moves along at once. Otherwise it would whip after them, or
+    // catch on the furniture.
+    bool hasJumped = largestGap > 0.15f;
+    float piece = distance(joints[0]->anchor(), joints[1]->connectedAnchor()),
+          whole = piece * float(piecesAtRest.size());
+    if (hasJumped && layTube(true)) return;
+    if (hasJumped) {
         float far = std::min(distance(bends.front(), bends.back()), whole),
               sag = std::sqrt(whole * whole - far * far) / 2;
         for (size_t i = 1; i + 1 < bends.size(); ++i) {
@@ -203,29 +207,29 @@ void StethoscopeController::onAfterFrame() {
             bends[i] = lerp(bends.front(), bends.back(), t) - up * (4 * t * (1 - t) * sag);
         }
     }
-    auto put = [isElsewhere](Body* body, const Vector3& place, const Quaternion& turned) {
-        if (!isElsewhere) return body->object().showAt(place, turned);
-        putStill(*body, place, turned);
+    auto put = [hasJumped](Body* body, const Vector3& place, const Quaternion& turned) {
+        if (!hasJumped) return body->object().showAt(place, turned);
+        setAtRest(*body, place, turned);
     };
-    // Taut, it takes the end along that nobody holds.
-    Vector3 way = bends.back() - bends.front();
-    if (float over = length(way) - whole; over > 0 && ropeStartRigidBody && ropeEndRigidBody) {
-        way *= over / length(way);
+    // A taut tube pulls the free end along.
+    Vector3 offset = bends.back() - bends.front();
+    if (float over = length(offset) - whole; over > 0 && ropeStartRigidBody && ropeEndRigidBody) {
+        offset *= over / length(offset);
         bool isStart = !ropeStartRigidBody->isKinematic();
         Body* free = isStart ? ropeStartRigidBody : ropeEndRigidBody;
-        if (!isStart) way = -way;
+        if (!isStart) offset = -offset;
         if (!free->isKinematic()) {
-            put(free, free->object().position() + way, free->object().rotation());
-            (isStart ? bends.front() : bends.back()) += way;
+            put(free, free->object().position() + offset, free->object().rotation());
+            (isStart ? bends.front() : bends.back()) += offset;
         }
     }
     relax(bends, piece);
     for (size_t i = 0; i < piecesAtRest.size(); ++i) {
-        SceneObject& part = ties[i]->object();
-        Vector3 start = ties[i]->anchor();
+        SceneObject& part = joints[i]->object();
+        Vector3 start = joints[i]->anchor();
         Quaternion turned = part.rotation();
-        turned = fromTo(turned * (ties[i + 1]->connectedAnchor() - start), bends[i + 1] - bends[i]) * turned;
-        put(ties[i]->body(), bends[i] - turned * start, turned);
+        turned = fromTo(turned * (joints[i + 1]->connectedAnchor() - start), bends[i + 1] - bends[i]) * turned;
+        put(joints[i]->body(), bends[i] - turned * start, turned);
     }
 }
 
@@ -247,12 +251,12 @@ void StethoscopeController::UseThisEnd() {
     if (stethoscopeHeadController) stethoscopeHeadController->setEnabled(false);
     letPlayerPass();
 }
-// The tube hangs over the player who wears or holds it.
+// While the player wears or holds the stethoscope, the tube passes through them.
 void StethoscopeController::letPlayerPass() {
     bool isHeld = !startAndHand.empty() || !endAndHand.empty();
     if ((BeingUsed || isHeld) == bool(ropeAndPlayer)) return;
     if (ropeAndPlayer) ropeAndPlayer.end();
-    else ropeAndPlayer = Passing(_playerController, rope);
+    else ropeAndPlayer = Passing(player, rope);
 }
 
 void StethoscopeController::AfterGrab(Grabbable* grabbable) {
@@ -276,11 +280,12 @@ void StethoscopeController::AfterRelease(Grabbable* grabbable) {
 }
 
 void StethoscopeController::ResetChildTransforms() {
-    if (auto running = std::exchange(resetting, nullptr)) running->stop(); // its ends are free again
+    if (auto running = std::exchange(resetting, nullptr)) running->stop(); // this also releases the ends
     resetting = start(resetEnds());
 }
 Routine StethoscopeController::resetEnds() {
-    struct HeldStill { // even when the tube is put away meanwhile
+    // Holds an end in place, and releases it even if the routine is stopped.
+    struct HeldStill {
         explicit HeldStill(Ref<Body> body) : body(body), wasKinematic(body && body->isKinematic()) {
             if (body) body->setKinematic(true);
         }
@@ -294,7 +299,7 @@ Routine StethoscopeController::resetEnds() {
         ropeStartGrabbable->object().setLocalPose(ropeStartAtRest.position, ropeStartAtRest.rotation);
     if (ropeEndGrabbable) ropeEndGrabbable->object().setLocalPose(ropeEndAtRest.position, ropeEndAtRest.rotation);
     for (size_t i = 0; i < piecesAtRest.size(); ++i)
-        if (ties[i]) ties[i]->object().setLocalPose(piecesAtRest[i].position, piecesAtRest[i].rotation);
+        if (joints[i]) joints[i]->object().setLocalPose(piecesAtRest[i].position, piecesAtRest[i].rotation);
     co_await seconds(0.2f);
 }
 
@@ -310,7 +315,7 @@ void RopePoint::onStep() {
     rb->setAngularVelocity(Vector3(0));
 }
 
-// --- in two pieces
+// --- the two-piece stethoscope
 
 void ChestPieceController::onFrame() {
     if (EarPieces) return;
@@ -345,8 +350,8 @@ void EarPiecesController::ChestPieceTouchNpc(Collider* collider, ChestType type)
     if (type != ChestType::Vampire || !event.empty()) return sound.touch(*collider, event);
     if (sound.isPlaying()) return;
     int64_t now = int64_t(world().realTime() * 1000);
-    if (now - _lastPlayTime < VampirePlayInterval) return;
-    _lastPlayTime = now;
+    if (now - lastPlayTime < VampirePlayInterval) return;
+    lastPlayTime = now;
     OnStethoscopeHeadTouchVampire.raise();
 }
 void EarPiecesController::ChestPieceLeaveNpc(Collider* collider) {

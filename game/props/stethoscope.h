@@ -8,21 +8,22 @@
 
 class StethoscopeController;
 
-// On either end of the tube: tells what touches it.
+// On each end of the tube: reports what touches it.
 class TriggerMap : public engine::Component {
 public:
-    bool rightHand = false; // the side that it reports
+    bool rightHand = false; // true for the right end; passed to `onTrigger`
     engine::Callback<void(engine::Collider*, bool enter, bool rightHand)> onTrigger;
     void onTriggerEnter(engine::Collider& other) override { onTrigger(&other, true, rightHand); }
     void onTriggerExit(engine::Collider& other) override { onTrigger(&other, false, rightHand); }
 };
 
-// The head of a stethoscope in one piece. While that is in use, it plays what it lies on.
+// The head of a one-piece stethoscope. While the stethoscope is in use, the head plays the sound of the body part below
+// it.
 class StethoscopeHeadController : public engine::Component {
 public:
     engine::Ref<StethoscopeController> stethoscopeController;
     engine::Ref<Hestan::Grabbable> grabbable;
-    engine::Ref<Hestan::HandPhysics> GrabHand; // holds it
+    engine::Ref<Hestan::HandPhysics> GrabHand; // the hand that holds the head
     std::string HeartTag, LungTag, BellyTag, AssTag;
     std::string HeartSoundEvent, LungSoundEvent, BellySoundEvent, AssSoundEvent;
 
@@ -40,27 +41,28 @@ private:
     Passing handAndRope;
 };
 
-// Two ends and a tube between them. Whoever holds one end leads the other.
+// A stethoscope with two ends and a tube between them. A hand that holds one end pulls the other one along.
 class StethoscopeController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     bool BeingUsed = false;
     engine::Ref<StethoscopeHeadController> stethoscopeHeadController;
     engine::Ref<TriggerMap> LeftTriggerMap, RightTriggerMap;
-    int TouchGroundState = 0; // 1: the left end lies on the ground, 2: the right one
+    int TouchGroundState = 0; // bits: 1 while the left end lies on the ground, 2 while the right one does
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<Transform> rope, ropeStart, ropeEnd;
     engine::Ref<engine::Body> ropeStartRigidBody, ropeEndRigidBody;
     engine::Ref<Hestan::Grabbable> ropeStartGrabbable, ropeEndGrabbable;
-    float ropeLength = 0;                                      // metres
-    int ropePointSegmentCount = 4, ropeTotalSegmentCount = 10; // beside each end, and in all
+    float ropeLength = 0;           // metres
+    int ropePointSegmentCount = 4;  // segments near each end
+    int ropeTotalSegmentCount = 10; // segments of the whole tube
 
     void UseThis();
     void UseThisEnd();
     void AfterGrab(Hestan::Grabbable* grabbable);
     void AfterRelease(Hestan::Grabbable* grabbable);
     void ResetChildTransforms();
-    Hestan::HandPhysics* GetHandPhysics(bool isRight) const { return isRight ? _rightHand : _leftHand; }
+    Hestan::HandPhysics* GetHandPhysics(bool isRight) const { return isRight ? rightHand : leftHand; }
     Transform* GetRope() const { return rope; }
     void OnTriggerOver(engine::Collider* collider, bool enter, bool isRightHand);
 
@@ -72,25 +74,25 @@ private:
     DESCRIBED;
     engine::Routine resetEnds();
     void letPlayerPass();
-    bool layTube(bool anew);
-    bool mayBeThreaded();
+    bool layTube(bool moveAll);
+    bool mayBeInWall();
     engine::Body* onlyHeldEnd() const;
 
-    engine::Ref<Hestan::HandPhysics> _leftHand, _rightHand;
-    engine::Ref<Transform> _playerController;
+    engine::Ref<Hestan::HandPhysics> leftHand, rightHand;
+    engine::Ref<Transform> player;
     engine::Pose ropeStartAtRest, ropeEndAtRest; // local
-    std::vector<engine::Ref<engine::Joint>>
-        ties;                               // of each piece of the tube to the one before, and of the end to the last
+    // Joints between each piece of the tube and the previous one, and between the end and the last piece.
+    std::vector<engine::Ref<engine::Joint>> joints;
     std::vector<engine::Pose> piecesAtRest; // local
-    engine::Vector3 handBefore{0},
-        handSeen{0};      // where it was a frame ago, and when a wall was last looked for on its way
-    float inDoubtFor = 0; // seconds in which the tube may be threaded through something
+    engine::Vector3 previousHand{0};        // position of the holding hand in the previous frame
+    engine::Vector3 checkedHand{0};         // position of the holding hand at the latest search for walls
+    float checkTimeLeft = 0; // seconds for which the tube is still checked for walls that it goes through
     Passing ropeAndPlayer;
-    std::vector<Passing> startAndHand, endAndHand; // the held end's part of the tube
+    std::vector<Passing> startAndHand, endAndHand; // each holding hand passes through its part of the tube
     engine::RoutineHandle resetting;
 };
 
-// On an end of the tube: stops it before it overstretches the tube.
+// On each end of the tube: stops the end before the tube is overstretched.
 class RopePoint : public engine::Component {
 public:
     engine::Ref<RopePoint> OtherPoint;
@@ -101,7 +103,7 @@ public:
     void onStep() override;
 };
 
-// --- a stethoscope in two pieces: one is held to the body, the other one worn
+// --- a two-piece stethoscope: the chest piece is held to the body, the ear pieces are worn
 
 enum class ChestType { None, Heart, Lung, Belly, Ass, Vampire };
 
@@ -109,7 +111,7 @@ class EarPiecesController : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;
     std::string HeartSoundEvent, LungSoundEvent, BellySoundEvent, AssSoundEvent;
-    int64_t VampirePlayInterval = 3000; // ms
+    int64_t VampirePlayInterval = 3000; // milliseconds
     engine::Event<> OnStethoscopeHeadTouchVampire;
 
     void ChestPieceTouchNpc(engine::Collider* collider, ChestType type);
@@ -125,13 +127,13 @@ public:
 private:
     DESCRIBED;
     BodySound sound;
-    int64_t _lastPlayTime = 0; // ms since the start
+    int64_t lastPlayTime = 0; // milliseconds since the start of the program
 };
 
 class ChestPieceController : public engine::Component {
 public:
     std::string HeartTag, LungTag, BellyTag, AssTag, VampireTag;
-    engine::Ref<EarPiecesController> EarPieces; // found by itself
+    engine::Ref<EarPiecesController> EarPieces; // set automatically
     engine::Ref<engine::Collider> listenTrigger;
 
     void StartUse();
@@ -142,7 +144,7 @@ public:
     void onFrame() override;
 };
 
-// On the listening trigger of a chest piece.
+// On the listening trigger of a chest piece: forwards what it touches.
 class StethoscopeListenManager : public engine::Component {
 public:
     engine::Ref<ChestPieceController> ChestPiece;

@@ -27,14 +27,14 @@ void SyringeControll::onStart() {
 
 bool SyringeControll::CheckGrabbableIsPotion(Grabbable* item) { return item && item->object().get<PotionBottle>(); }
 void SyringeControll::AttachBottle(Grabbable* item) {
-    _heldBottle = item ? item->object().get<PotionBottle>() : nullptr;
-    if (!_heldBottle) return;
+    bottle = item ? item->object().get<PotionBottle>() : nullptr;
+    if (!bottle) return;
     OnAttachedAmmo();
-    _heldBottle->OnAttachSyringe(this);
+    bottle->OnAttachSyringe(this);
 }
 void SyringeControll::DetachBottle(Grabbable*) {
     OnDetachedAmmo();
-    if (_heldBottle) _heldBottle->OnDetachSyringe(this);
+    if (bottle) bottle->OnDetachSyringe(this);
 }
 
 // --- an injection
@@ -72,8 +72,8 @@ void SyringeControll::inject() {
     else ask(luaOnShootNoPlug, luaObject);
 }
 void SyringeControll::OnFire() {
-    if (bEmptyAmmo || !_heldBottle) return; // the one that was taken out keeps what it has
-    if (auto* liquid = _heldBottle->object().inChildren<FluidFillController>()) liquid->ClearLiquid();
+    if (bEmptyAmmo || !bottle) return; // a removed bottle keeps its liquid
+    if (auto* liquid = bottle->object().inChildren<FluidFillController>()) liquid->ClearLiquid();
 }
 void SyringeControll::ApplyRecoil() {
     if (!weaponRigid || lengthSquared(RecoilForce) < 1e-10f) return;
@@ -83,7 +83,8 @@ void SyringeControll::ApplyRecoil() {
 
 Routine SyringeControll::ShowEmptyTip() {
     if (bPlayEmptyTipIng) co_return;
-    struct Blinking { // also when the syringe is put away meanwhile
+    // Hides the tip at the end, even if the routine is stopped.
+    struct Blinking {
         explicit Blinking(SyringeControll& of) : of(of) { of.bPlayEmptyTipIng = true; }
         ~Blinking() {
             if (!of) return;
@@ -103,7 +104,7 @@ Routine SyringeControll::ShowEmptyTip() {
     }
 }
 
-// --- called by the scripts
+// --- methods for the scripts
 
 void SyringeControll::onSyringGrab() {
     if (weaponRigid) weaponRigid->setKinematic(true);
@@ -145,12 +146,13 @@ void SyringeNeedle::onTriggerEnter(Collider& collider) {
 void SyringeNeedle::onTriggerExit(Collider& collider) {
     if (!isLimb(collider)) return;
     --triggerTimes;
-    bool isStuck = _bPluginNpc || (syringeControll && syringeControll->bPlug()); // then it goes on through the limb
+    // A stuck needle keeps passing through the limb.
+    bool isStuck = isFixed || (syringeControll && syringeControll->bPlug());
     if (syringGrab && !isStuck) GameUtility::IgnoreCollision(syringGrab->object(), collider.object(), false);
-    if (triggerCollider == &collider && !_bPluginNpc) triggerCollider = nullptr;
+    if (triggerCollider == &collider && !isFixed) triggerCollider = nullptr;
 }
 void SyringeNeedle::setFree(bool free) {
-    _bPluginNpc = !free;
+    isFixed = !free;
     if (syringGrab) syringGrab->RemoteGrabbable = free;
     if (syringNeddleSpring) syringNeddleSpring->setActive(free);
 }
@@ -168,15 +170,16 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
     Ref<SyringeNeedle> self(this);
     if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
         GameUtility::IgnoreCollision(syringGrab->object(), limb->object(), false);
-    if (syringGrab && _bPluginNpc) syringGrab->DetachFromGrabbable(true); // its joint would keep it there
+    // Otherwise its joint would keep it on the limb.
+    if (syringGrab && isFixed) syringGrab->DetachFromGrabbable(true);
     if (!self) return;
     if (syringGrab) syringGrab->object().setParent(nullptr);
     setFree(true);
 }
 void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
     SceneObject& syringe = syringGrab->object();
-    if (_bPluginNpc && limb && syringe.parent() == &limb->object())
-        syringe.setParent(nullptr); // or it would leave with the patient
+    // Otherwise the syringe would leave with the patient.
+    if (isFixed && limb && syringe.parent() == &limb->object()) syringe.setParent(nullptr);
     setFree(true);
 }
 

@@ -6,29 +6,30 @@
 #include "game/props/puncture.h"
 #include "game/weapons/raycast_weapon.h"
 
-// A syringe works like the toy pistols: a potion's bottle is its magazine, the trigger injects. What an injection does
-// to whom, the scripts decide; the needle itself is a `PunctureController`.
+// A syringe, which works like the toy pistols: the potion's bottle is its magazine, and the trigger injects. The
+// scripts decide what an injection does; a `PunctureController` handles the needle.
 class SyringeControll : public Hestan::RaycastWeapon {
 public:
     using Script = engine::Keep<engine::Function>;
-    enum class Sound { Locked, Shot, Empty }; // what the scripts are asked to play
+    enum class Sound { Locked, Shot, Empty }; // sounds that the scripts are asked to play
 
-    SyringeControll() { ForceSlideBackOnLastShot = false; } // a plunger goes down, and stays a hand's business
+    SyringeControll() { ForceSlideBackOnLastShot = false; } // the plunger stays down until a hand pulls it
 
-    engine::Ref<Transform> emptyTip; // blinks where there is no bottle
+    engine::Ref<Transform> emptyTip; // blinks after an attempt to inject without a bottle
     int tipTimes = 3;
     float tipSpanSecond = 1;
     engine::Ref<PunctureController> punctureController;
-    engine::Ref<Hestan::SnapZone> potionSnapZone; // the bottle's seat
-    bool bEmptyAmmo = true;                       // nothing sits there
-    engine::Ref<Transform> hitNpcTr;              // where the needle's bruise is looked for, and which way
-    float HitRadio = 0.2f, HitIndentity = 5;      // of that bruise: metres, and how strong
+    engine::Ref<Hestan::SnapZone> potionSnapZone; // where the bottle snaps in
+    bool bEmptyAmmo = true;                       // no bottle is attached
+    engine::Ref<Transform> hitNpcTr; // start and direction of the ray that finds the place of the needle's bruise
+    float HitRadio = 0.2f;           // radius of the bruise, metres
+    float HitIndentity = 5;          // strength of the bruise
     engine::Keep<engine::Table> luaObject;
     Script luaFunctionOnRaycastHit, luaFunctionPlayerAudio, luaOnShootNoPlug;
 
     Hestan::SnapZone* PotionSnapZone() const { return potionSnapZone; }
-    PotionBottle* HeldBottle() const { return _heldBottle; } // the latest one, also when it was taken out again
-    bool HoldingBottle() const { return bool(_heldBottle); }
+    PotionBottle* HeldBottle() const { return bottle; } // the latest one, even after it was removed
+    bool HoldingBottle() const { return bool(bottle); }
     bool bPlug() const { return punctureController && punctureController->IsPunctured(); }
 
     void Shoot() override;
@@ -40,8 +41,8 @@ public:
     void onSyringGrab();
     bool onSyringRelease();
     void onNpcGone();
-    void OnPunctureBreak(Transform* part); // the needle came out of that part, and leaves a bruise
-    // Marks the skin of a part; the sculpting, which stands above the props, answers.
+    void OnPunctureBreak(Transform* part); // called when the needle comes out of that part; leaves a bruise
+    // Bruises the skin of a part. The sculpting code sets this, because props can't include it.
     using Bruise = void(Transform& part, const engine::Vector3& point, const engine::Vector3& normal, float radius,
                         float intensity);
     static inline Bruise* bruise = nullptr;
@@ -62,18 +63,18 @@ private:
     void setLoose();
     engine::Routine ShowEmptyTip();
 
-    engine::Ref<PotionBottle> _heldBottle;
+    engine::Ref<PotionBottle> bottle;
     bool bPlayEmptyTipIng = false;
 };
 
-// The needle by itself: scripts can pin the syringe to the limb that it touches.
+// The needle's trigger: lets scripts fix the syringe to the limb that the needle touches.
 class SyringeNeedle : public engine::Component {
 public:
     engine::Ref<SyringeControll> syringeControll;
-    engine::Ref<engine::SceneObject> syringNeddleSpring; // shown while it is free
-    int triggerTimes = 0;                                // limbs that it touches
+    engine::Ref<engine::SceneObject> syringNeddleSpring; // active while the needle is not fixed
+    int triggerTimes = 0;                                // number of limbs that the needle touches
 
-    bool bPluginNpc() const { return _bPluginNpc; }
+    bool bPluginNpc() const { return isFixed; }
     bool bCanPluginNpc() const { return triggerTimes > 0; }
     void FixJoinTheTrigger();
     void ReleaseFixJoinTheTrigger();
@@ -87,12 +88,12 @@ private:
     void onSyringPutOff(Hestan::Grabbable* limb);
     void setFree(bool free);
 
-    bool _bPluginNpc = false;
+    bool isFixed = false;
     engine::Ref<engine::Collider> triggerCollider;
     engine::Ref<Hestan::Grabbable> syringGrab;
 };
 
-// What sprays out of the needle has the potion's colour.
+// Gives the particles that spray out of the needle the potion's colour.
 class SyringPotionParticle : public engine::Component {
 public:
     engine::Ref<engine::ParticleEffect> particleRenderer;
@@ -105,5 +106,5 @@ public:
 
 private:
     bool bHasColor = false;
-    engine::Color setColor; // asked for before it started
+    engine::Color setColor; // requested before `onStart`
 };

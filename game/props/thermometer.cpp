@@ -11,7 +11,7 @@
 using namespace engine;
 
 static const Color black{0, 0, 0, 1}, red{1, 0, 0, 1};
-static constexpr int bodyTemperature = 10001; // the patient's scripts know it by this number
+static constexpr int bodyTemperature = 10001; // id of the temperature in the patient's scripts
 
 void ThermometerController::onCreate() {
     if (screenCanvas) screenCanvas->worldCamera = Camera::main();
@@ -85,11 +85,11 @@ void ThermometerController::measure() {
     Ref<ThermometerController> self(this);
     ask(luaFunctionGetTemperatureState, LuaObject, double(trueTemperature));
     if (!self || !isActive) return; // the scripts may have switched it off
-    walkDisplay();
+    updateDisplay();
     UpdateTextColor();
     ShowTemperature();
 }
-// False when the scripts of the patient that it hit have no answer.
+// Returns false if the scripts of a patient have no answer.
 bool ThermometerController::measurePatient(SceneObject& hit) {
     SceneObject* patient = hit.parent();
     while (patient && patient->name() != _patienName) patient = patient->parent();
@@ -100,19 +100,19 @@ bool ThermometerController::measurePatient(SceneObject& hit) {
     SetHitId(bridge->GetUID());
     Value answer = bridge->luaObject ? bridge->luaObject->call("get_npc_base_value", bodyTemperature) : Value();
     if (answer.isNone()) {
-        if (!std::exchange(isMissing, true))
-            logError("TemperatureMeasurement, npc's temperature is null"); // not each frame
+        if (!std::exchange(isMissingLogged, true))
+            logError("TemperatureMeasurement, npc's temperature is null"); // once, not in each frame
         return false;
     }
-    isMissing = false;
+    isMissingLogged = false;
     if (answer.isNumber()) reading = float(answer.number());
     else logWarning("Thermometer hit npc {0}, {1}", answer.describe(), int(answer.kind()));
     return true;
 }
 
-void ThermometerController::walkDisplay() {
-    float frames = std::max(std::round(world().clock.frameTime * 72),
-                            1.0f); // a slow one does the steps of those that it stands for
+void ThermometerController::updateDisplay() {
+    // A slow frame makes the steps of all the frames that it replaces.
+    float frames = std::max(std::round(world().clock.frameTime * 72), 1.0f);
     float step = temperatureStep * frames;
     if (std::abs(trueTemperature - currentTemperature) > step) {
         currentTemperature += trueTemperature > currentTemperature ? step : -step;
@@ -131,7 +131,7 @@ void ThermometerController::walkDisplay() {
     stableTemperature = int(currentTemperature);
 }
 
-// --- what one sees and hears
+// --- display and sound
 
 void ThermometerController::OpenLine(bool open) {
     if (line) line->setEnabled(open);

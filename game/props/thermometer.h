@@ -5,32 +5,35 @@
 #include "engine/ui/label.h"
 #include "game/grab/grabbable.h"
 
-// An infrared thermometer: its laser finds what it is held at, the display walks to that one's temperature, and once a
-// patient's reading has settled it beeps, the more urgently the worse.
+// An infrared thermometer. Its laser finds the target, and the display moves towards the target's temperature. When a
+// patient's reading is stable, the thermometer beeps, more urgently for a higher fever.
 class ThermometerController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     enum class WarningLevel { Normal, Fever, SeriousFever };
 
     engine::Ref<engine::Label> screenIntegerText, screenDecimalText, screenUnitText;
-    bool isActive = false;         // measures
-    float defaultTemperature = 20; // while it is held at nothing
-    float temperatureStep = 0.3f;  // the most that the display changes in a frame, of which a headset has 72 a second
-    float maxThermometryDistance = 2, maxExactDistance = 0.5f; // metres; beyond the second one the reading weakens
-    float stableThreshold = 1;                                 // seconds until it beeps
+    bool isActive = false;            // true while it measures
+    float defaultTemperature = 20;    // shown without a target
+    float temperatureStep = 0.3f;     // maximum change of the display per frame, at 72 frames per second
+    float maxThermometryDistance = 2; // metres
+    float maxExactDistance = 0.5f;    // metres; farther away, the reading gets lower
+    float stableThreshold = 1;        // seconds for which a reading has to be stable before the beep
     engine::Ref<Hestan::Grabbable> grabbable;
     engine::Ref<engine::Canvas> screenCanvas;
     engine::Ref<engine::LineRenderer> line;
-    engine::Ref<Transform> laserStart, laserEnd; // the first child of the second one marks the spot
+    engine::Ref<Transform> laserStart;
+    engine::Ref<Transform> laserEnd; // its first child marks the spot
     float lineFadePercentage = 0.5f;
-    uint32_t validLayers = engine::defaultLayers; // that the laser ends at
+    uint32_t validLayers = engine::defaultLayers; // layers that the laser can hit
     engine::Ref<Transform> triggerTransform;
-    float minAngle = 0, maxAngle = -26.873f;           // degrees of the trigger
-    float currentTemperature = 0, trueTemperature = 0; // shown, and where that walks to
-    int thermometryState = 0; // the scripts' answer: 10002 and 10003 are fever, 10001 and 10004 serious
+    float minAngle = 0, maxAngle = -26.873f; // angles of the released and the fully pulled trigger, degrees
+    float currentTemperature = 0;            // on the display
+    float trueTemperature = 0;               // the display moves towards it
+    int thermometryState = 0; // set by the scripts: 10002 and 10003 mean fever, 10001 and 10004 serious fever
 
     engine::Keep<engine::Table> LuaObject;
-    engine::Keep<engine::Function> luaFunctionGetTemperatureState; // also gets the reading, each frame
+    engine::Keep<engine::Function> luaFunctionGetTemperatureState; // called each frame with `LuaObject` and the reading
 
     void Activate();
     void Deactivate();
@@ -51,15 +54,15 @@ private:
     DESCRIBED;
     void measure();
     bool measurePatient(engine::SceneObject& hit);
-    void walkDisplay();
+    void updateDisplay();
     bool isNormal() const { return currentTemperature >= 24 && currentTemperature < 38; }
 
-    float reading = 0; // as near as the laser gets it
+    float reading = 0; // temperature of the target, before distance lowers it
     bool hitObject = false, hitPatient = false;
     float stableDuration = 0; // seconds
     int stableTemperature = 0;
-    bool stableAlarm = false; // it has beeped for this reading
+    bool stableAlarm = false; // the thermometer has beeped for this reading
     int lastHitId = 0, hitId = 0;
     std::string hitObjectName, _patienName = "b_00001_1_container(Clone)";
-    bool isMissing = false; // the patient's scripts have no answer, and the log knows
+    bool isMissingLogged = false; // a missing answer of the patient's scripts is logged only once
 };

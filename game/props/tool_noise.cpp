@@ -13,9 +13,9 @@ void ToolNoise::begin(SceneObject& tool) {
 void ToolNoise::follow(SceneObject& tool) {
     AudioManager& manager = AudioManager::Instance();
     manager.Set3DAttributes(path, tool);
-    bool stands = tool.world().clock.frameTime <= 0;
-    if (std::exchange(isPaused, stands) == stands) return;
-    if (stands) manager.Pause(path);
+    bool isStopped = tool.world().clock.frameTime <= 0;
+    if (std::exchange(isPaused, isStopped) == isStopped) return;
+    if (isStopped) manager.Pause(path);
     else manager.Resume(path);
 }
 void ToolNoise::end() {

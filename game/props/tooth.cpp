@@ -3,26 +3,26 @@
 using namespace engine;
 
 void ToothController::onCreate() {
-    _rigidbody = object().get<Body>();
-    _grabbable = object().get<Hestan::Grabbable>();
-    _pullable = object().get<TweezerPullableController>();
-    _grabbableCondition = object().get<GrabbableCondition>();
+    body = object().get<Body>();
+    item = object().get<Hestan::Grabbable>();
+    pullable = object().get<TweezerPullableController>();
+    condition = object().get<GrabbableCondition>();
     setSolid(false);
-    if (_grabbableCondition) _grabbableCondition->canBeGrabbed = false;
+    if (condition) condition->canBeGrabbed = false;
 }
 void ToothController::onStart() {
-    if (_pullable) {
-        _pullable->OnPullOutCallback.add(*this, &ToothController::OnPullOut);
-        _pullable->OnFroceDropCallback.add(*this, &ToothController::OnForceDrop);
+    if (pullable) {
+        pullable->OnPullOutCallback.add(*this, &ToothController::OnPullOut);
+        pullable->OnFroceDropCallback.add(*this, &ToothController::OnForceDrop);
     }
-    if (_grabbable) _grabbable->OnReleaseEvent.add(*this, &ToothController::OnRelease);
+    if (item) item->OnReleaseEvent.add(*this, &ToothController::OnRelease);
 }
 void ToothController::setSolid(bool solid) {
     for (Collider* collider : object().allInChildren<Collider>())
         if (!collider->isTrigger()) collider->setEnabled(solid);
-    if (!_rigidbody) return;
-    _rigidbody->setKinematic(!solid);
-    _rigidbody->setUsesGravity(solid);
+    if (!body) return;
+    body->setKinematic(!solid);
+    body->setUsesGravity(solid);
 }
 void ToothController::OnForceDrop() {
     IsPullOut = true;
@@ -32,16 +32,16 @@ void ToothController::OnRelease() {
     if (IsPullOut) {
         object().setParent(nullptr);
         setSolid(true);
-    } else if (_rigidbody) { // letting go has loosened it
-        _rigidbody->setKinematic(true);
-        _rigidbody->setUsesGravity(false);
+    } else if (body) { // the release has made the body movable
+        body->setKinematic(true);
+        body->setUsesGravity(false);
     }
 }
-// It starts to lie on the floor anew, whatever it was doing.
+// Stops the tooth when it reaches the floor, because becoming kinematic clears its speed.
 void ToothController::onTriggerEnter(Collider& collider) {
-    if (collider.object().name() != "Ground" || !_rigidbody) return;
-    _rigidbody->setKinematic(true);
-    _rigidbody->setKinematic(false);
+    if (collider.object().name() != "Ground" || !body) return;
+    body->setKinematic(true);
+    body->setKinematic(false);
 }
 
 DESCRIBE(ToothController, Component) { field<&Self::IsPullOut>("IsPullOut"); }

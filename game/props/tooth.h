@@ -3,7 +3,8 @@
 #include "game/grab/grab_condition.h"
 #include "game/props/tweezer_pullable.h"
 
-// A tooth: fast in the mouth, out of reach for fingers, until tweezers have pulled it and let it go.
+// A tooth. It is fixed in the mouth and can only be grabbed with tweezers. Once they have pulled it out and released
+// it, it falls like other objects.
 class ToothController : public engine::Component {
 public:
     bool IsPullOut = false;
@@ -18,8 +19,8 @@ public:
 
 private:
     void setSolid(bool solid);
-    engine::Ref<engine::Body> _rigidbody;
-    engine::Ref<Hestan::Grabbable> _grabbable;
-    engine::Ref<TweezerPullableController> _pullable;
-    engine::Ref<GrabbableCondition> _grabbableCondition;
+    engine::Ref<engine::Body> body;
+    engine::Ref<Hestan::Grabbable> item;
+    engine::Ref<TweezerPullableController> pullable;
+    engine::Ref<GrabbableCondition> condition;
 };

@@ -13,7 +13,7 @@ using Hestan::Grabber;
 
 void TweezerPullableController::onStart() {
     if (!_grabbable) _grabbable = object().get<Grabbable>();
-    _npcGo = wholePatient(object());
+    patient = wholePatient(object());
     start(findHands());
     OnInitCallback();
 }
@@ -27,16 +27,16 @@ Routine TweezerPullableController::findHands() {
         body = hand->object();
         model = hand->HandModelOffset;
     };
-    take(player->leftHandPhysics, _leftPhysicalHand, _leftModelHand);
-    take(player->rightHandPhysics, _rightPhysicalHand, _rightModelHand);
+    take(player->leftHandPhysics, leftPhysicalHand, leftModelHand);
+    take(player->rightHandPhysics, rightPhysicalHand, rightModelHand);
 }
 
 void TweezerPullableController::passThroughPatient(bool passes) {
-    if (_npcGo) GameUtility::IgnoreCollision(object(), _npcGo, passes);
+    if (patient) GameUtility::IgnoreCollision(object(), patient, passes);
 }
-Vector3 TweezerPullableController::handPlace() const {
+Vector3 TweezerPullableController::handPosition() const {
     Grabber* clamp = _tweezersController ? _tweezersController->ClampGrabber() : nullptr;
-    SceneObject* hand = clamp && clamp->HandSide == ControllerHand::Left ? _leftPhysicalHand : _rightPhysicalHand;
+    SceneObject* hand = clamp && clamp->HandSide == ControllerHand::Left ? leftPhysicalHand : rightPhysicalHand;
     return hand ? hand->position() : Vector3(0);
 }
 
@@ -44,7 +44,7 @@ Vector3 TweezerPullableController::handPlace() const {
 
 void TweezerPullableController::PullItem(TweezersController* tweezers) {
     if (_isPulling || !tweezers || !tweezers->ClampGrabber()) return;
-    if (!_leftPhysicalHand || !_rightPhysicalHand) {
+    if (!leftPhysicalHand || !rightPhysicalHand) {
         logWarning("Physical hands not initialized yet. Cannot pull item. Trying init again...");
         start(findHands());
         return;
@@ -55,7 +55,7 @@ void TweezerPullableController::PullItem(TweezersController* tweezers) {
     if (_grabbable && _grabbable->object().inChildren<Collider>(true)) tweezers->AdjustClampValueByCollider(nullptr);
     start(vibrate());
     isLocked = false;
-    _originalPhysicalHandPosition = handPlace();
+    startOfPull = handPosition();
 }
 Routine TweezerPullableController::vibrate() {
     while (_isPulling && _tweezersController) {
@@ -69,13 +69,13 @@ void TweezerPullableController::onFrame() {
     if (!_tweezersController) return void(_isPulling = false);
     Ref<TweezerPullableController> self(this);
     ask(LuaOnPulling, LuaObject);
-    constexpr float give = 0.025f; // metres that the hand goes for nothing
-    if (self && _isPulling && distance(handPlace(), _originalPhysicalHandPosition) > give) comeOut();
+    constexpr float slack = 0.025f; // metres that the hand can move before the object comes out
+    if (self && _isPulling && distance(handPosition(), startOfPull) > slack) comeOut();
 }
-// They stay on the item, whatever the hand does and wherever the patient turns.
+// The tweezers stay on the object, however the hand and the patient move.
 void TweezerPullableController::onAfterFrame() {
     if (!_isPulling || !_tweezersController) return;
-    if (!std::exchange(isLocked, true)) lock(); // here the patient stands as one sees it
+    if (!std::exchange(isLocked, true)) lock(); // only here does the patient have the displayed pose
     _tweezersController->object().setPose(object().pose() * lockedTweezers);
     if (Grabber* clamp = _tweezersController->ClampGrabber()) clamp->object().setPose(object().pose() * lockedClamp);
 }
@@ -150,16 +150,16 @@ SceneObject* Clampable::GetMoveRef(Grabber* grabber) {
     return MoveRef;
 }
 void Clampable::onStep() {
-    if (_toHitNpc) HitNpc();
+    if (hitsInNextStep) HitNpc();
     bool isHeld = ClampedByGrabbable && ClampedByGrabbable->BeingHeld;
-    if (ClampedBy && !isHeld) ReleaseItem(); // the tweezers were let go, or are gone
+    if (ClampedBy && !isHeld) ReleaseItem(); // the tweezers were released or destroyed
     else if (ClampedBy && JudgeRef && OtherPoint) pull();
 }
 void Clampable::pull() {
     float reach = MaxDistance + BreakDistance;
     if (distance(object().position(), OtherPoint->position()) >= reach) return;
     if (!rb) return object().setPosition(moveTowards(object().position(), JudgeRef->position(), reach));
-    // As stiff as the step allows without trembling, and no stronger than a hand.
+    // As stiff as possible without oscillating, and no stronger than a hand.
     constexpr float strongest = 100; // newtons
     float step = world().clock.step, stiffness = std::min(ForceMultiplier * step, 0.25f * rb->mass() / (step * step));
     Vector3 force = (JudgeRef->position() - OtherPoint->position()) * stiffness -
@@ -176,11 +176,11 @@ void Clampable::onAfterFrame() {
 void Clampable::ReleaseItem() {
     ClampedBy = nullptr;
     if (auto tool = std::exchange(ClampedByGrabbable, nullptr)) tool->updateGrabbable = true;
-    _toHitNpc = true;
+    hitsInNextStep = true;
     AfterRelease.raise();
 }
 void Clampable::HitNpc() {
-    _toHitNpc = false;
+    hitsInNextStep = false;
     if (headRigidGrab && OtherPoint) headRigidGrab->DoHit(hitUnPin, object().position() - OtherPoint->position());
 }
 void Clampable::onDestroy() {

@@ -6,19 +6,20 @@
 
 class TweezersController;
 
-// Something that is stuck in the patient until tweezers pull it out: they hold on to it, and the hand has to go a
-// little way before it gives.
+// An object that is stuck in the patient until tweezers pull it out. The tweezers stay on it until the hand has moved a
+// little way.
 class TweezerPullableController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
     float _vibrateFrequency = 0.2f, _vibrateAmplitude = 0.2f;
     engine::Keep<engine::Table> LuaObject;
-    engine::Keep<engine::Function> LuaPullOutCallback, LuaOnPulling; // the first one also gets whether it was a blow
+    engine::Keep<engine::Function> LuaPullOutCallback; // called with `LuaObject` and whether a blow caused it
+    engine::Keep<engine::Function> LuaOnPulling;       // called each frame during the pull
     engine::Callback<void()> OnFroceDropCallback, OnInitCallback, OnPullOutCallback;
     engine::Ref<Transform> _attachPoint;
     engine::Ref<Hestan::Grabbable> _grabbable;
-    engine::Vector3 _clampAngleOffset{0}; // degrees, as it lies in the tweezers
+    engine::Vector3 _clampAngleOffset{0}; // degrees; rotation of the object in the tweezers
     bool _isPulling = false, _isPulledOut = false;
 
     Transform* AttachPoint() const { return _attachPoint; }
@@ -43,26 +44,27 @@ private:
     void OnPullOut(bool isHit);
     void endPull();
     void passThroughPatient(bool passes);
-    engine::Vector3 handPlace() const; // in the room: who walks or turns away pulls, too
+    engine::Vector3 handPosition() const; // in world space, so that walking or turning away pulls, too
 
     engine::Ref<TweezersController> _tweezersController;
-    engine::Ref<Transform> _npcGo, _leftPhysicalHand, _rightPhysicalHand, _leftModelHand, _rightModelHand;
-    engine::Vector3 _originalPhysicalHandPosition{0};
+    engine::Ref<Transform> patient, leftPhysicalHand, rightPhysicalHand, leftModelHand, rightModelHand;
+    engine::Vector3 startOfPull{0};
     bool isLocked = false;
-    engine::Pose lockedTweezers, lockedClamp; // as the item sees them
+    engine::Pose lockedTweezers, lockedClamp; // relative to the object
 };
 
-// A part of the patient that tweezers can clamp and drag about.
+// A part of the patient that tweezers can clamp and drag.
 class Clampable : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
     engine::Ref<TweezersController> ClampedBy;
     engine::Ref<Hestan::Grabbable> ClampedByGrabbable;
-    engine::Ref<Transform> JudgeRef, MoveRef;       // where the hand wants it; where the tweezers hold it
-    float ForceMultiplier = 5000000;                // of the pull, times the step's seconds: newtons a metre
-    engine::Ref<Transform> OtherPoint;              // where it hangs on the patient
-    float MaxDistance = 0.5f, BreakDistance = 0.5f; // metres: beyond both together nothing pulls
+    engine::Ref<Transform> JudgeRef;   // moves with the hand: where the part is pulled to
+    engine::Ref<Transform> MoveRef;    // moves with the tweezers: where they hold the part
+    float ForceMultiplier = 5000000;   // strength of the pull: newtons per metre for each second of the physics step
+    engine::Ref<Transform> OtherPoint; // where the part is attached to the patient
+    float MaxDistance = 0.5f, BreakDistance = 0.5f; // metres; beyond the sum of both, nothing pulls
     engine::Ref<RigidGrab> headRigidGrab;
     float hitUnPin = 10;
     engine::Event<> AfterClamp, AfterRelease;
@@ -83,6 +85,6 @@ private:
     DESCRIBED;
     void pull();
     engine::Quaternion localClampReferenceRotation{1, 0, 0, 0};
-    bool _toHitNpc = false;
+    bool hitsInNextStep = false;
     engine::Ref<engine::Body> rb;
 };

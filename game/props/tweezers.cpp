@@ -29,12 +29,12 @@ void TweezersController::onStart() {
         SceneObject* found = world().find(name);
         return found ? found->get<Hestan::HandPhysics>() : nullptr;
     };
-    _leftHand = hand("leftphysichand");
-    _rightHand = hand("rightphysichand");
-    auto said = [](bool isThere) { return isThere ? "found" : "null"; };
-    if (!_leftHand || !_rightHand)
-        logError("leftHand or rightHand is null, leftHand:{0}, rightHand:{1}", said(bool(_leftHand)),
-                 said(bool(_rightHand)));
+    leftHand = hand("leftphysichand");
+    rightHand = hand("rightphysichand");
+    auto foundOrNull = [](bool isThere) { return isThere ? "found" : "null"; };
+    if (!leftHand || !rightHand)
+        logError("leftHand or rightHand is null, leftHand:{0}, rightHand:{1}", foundOrNull(bool(leftHand)),
+                 foundOrNull(bool(rightHand)));
 }
 void TweezersController::onEnable() { listenToClamp(true); }
 void TweezersController::onDisable() {
@@ -57,17 +57,16 @@ void TweezersController::OnGrab() {
     Grabber* hand = selfGrabbable ? selfGrabbable->GetPrimaryGrabber() : nullptr;
     if (!hand) return;
     if (clampGrabber) clampGrabber->HandSide = hand->HandSide;
-    _handController =
-        hand->handPhysics ? hand->handPhysics->object().inChildren<Hestan::HandController>(true) : nullptr;
+    handController = hand->handPhysics ? hand->handPhysics->object().inChildren<Hestan::HandController>(true) : nullptr;
 }
 void TweezersController::OnRelease() {
-    if (isRegripping) return; // the hand only takes them anew
+    if (isRegripping) return; // the hand only releases the tweezers to grab them again
     if (lifting) std::exchange(lifting, nullptr)->kill();
     EndClampGrabbableByUI();
     TryReleaseByGrabber();
-    if (_handController) _handController->EndCustomGrabBlending();
-    _handController = nullptr;
-    _isExtractingPoop = false;
+    if (handController) handController->EndCustomGrabBlending();
+    handController = nullptr;
+    isExtractingPoop = false;
 }
 void TweezersController::regrip(const std::function<void()>& between) {
     Ref<TweezersController> self(this);
@@ -89,18 +88,18 @@ void TweezersController::SwitchGrabMode(bool drag) {
 
 void TweezersController::UpdateClampingValue(float value) {
     inClampingValue = value > 1 ? 2 - value : value;
-    if (_handController) _handController->SetGrabBlending(inClampingValue);
+    if (handController) handController->SetGrabBlending(inClampingValue);
 }
 void TweezersController::onFrame() {
     _actionType = ActionType::None;
     if (!InUsed()) return;
     Ref<TweezersController> self(this);
     if (shapeChangeProxy && clampGrabber && clampGrabber->HeldGrabbable) {
-        float squeeze = (inClampingValue - _exactClampValue) / (1 - _exactClampValue);
+        float squeeze = (inClampingValue - touchValue) / (1 - touchValue);
         shapeChangeProxy->ShapeChange(squeeze > 0.9f ? 1 : std::max(squeeze, 0.0f));
         if (!self) return;
     }
-    float opening = std::max(1 - inClampingValue, _adaptiveClampValue);
+    float opening = std::max(1 - inClampingValue, minOpening);
     auto turn = [&](SceneObject* arm, float closed, float open) {
         if (!arm) return;
         Vector3 angles = arm->localEulerAngles();
@@ -115,15 +114,15 @@ void TweezersController::onFrame() {
 void TweezersController::OnClampEvent(Grabbable* item) {
     if (!item || item->IsSnapZoneProxy) return;
     ControllerHand side = clampGrabber->HandSide;
-    Hestan::HandPhysics* hand = side == ControllerHand::Right  ? _rightHand
-                                : side == ControllerHand::Left ? _leftHand
+    Hestan::HandPhysics* hand = side == ControllerHand::Right  ? rightHand
+                                : side == ControllerHand::Left ? leftHand
                                                                : nullptr;
     handAndItem = hand ? Passing(hand->object(), item->object()) : Passing();
     if (shapeChangeProxy) shapeChangeProxy->SetClosestClampable(&item->object());
     setExactClampValue(inClampingValue);
     auto* prop = item->object().get<PropItem>();
     PropType kind = prop ? prop->propType : PropType::None;
-    _clampingObjectIsPimple = kind == PropType::Pimple || kind == PropType::Beripimple;
+    isPimpleClamped = kind == PropType::Pimple || kind == PropType::Beripimple;
     if (kind != PropType::BigEarwax) return;
     auto* joint = item->object().get<FixJoint>();
     auto* puncture = item->object().get<PunctureController>();
@@ -147,21 +146,21 @@ void TweezersController::TryReleaseByGrabber() {
         if (!self) return;
     }
     if (shapeChangeProxy) shapeChangeProxy->ShapeChange(0);
-    bool holds =
-        self && clampGrabber && (clampGrabber->HeldGrabbable || _clampingObjectIsPimple); // or it went with the patient
+    // A squeezed pimple may have disappeared with the patient.
+    bool holds = self && clampGrabber && (clampGrabber->HeldGrabbable || isPimpleClamped);
     if (holds) {
         clampGrabber->TryRelease();
         if (!self) return;
         if (!clampGrabber || !clampGrabber->HeldGrabbable) {
-            if (std::exchange(_clampingObjectIsPimple, false)) letGoOfPimple();
+            if (std::exchange(isPimpleClamped, false)) letGoOfPimple();
             if (!self) return;
-            _exactClampValue = 0;
+            touchValue = 0;
             if (auto limb = std::exchange(_clampingLimb, nullptr)) limb->canBeGrabbed = false;
             if (shapeChangeProxy) {
                 shapeChangeProxy->ShapeChange(0);
                 if (shapeChangeProxy) shapeChangeProxy->RemoveClosestClampable();
             }
-            _isExtractingPoop = false;
+            isExtractingPoop = false;
         }
     }
     if (self && clampRaycaster) clampRaycaster->EnableClampRaycaster();
@@ -187,7 +186,7 @@ Routine TweezersController::clampAtFrameEnd(Ref<Grabbable> item) {
         item->GrabMechanic = Hestan::GrabType::Precise;
         clampGrabber->GrabGrabbable(item, false, nullptr);
     }
-    _isExtractingPoop = false;
+    isExtractingPoop = false;
 }
 
 // --- lifting something out of the patient
@@ -198,14 +197,12 @@ bool TweezersController::prepareLift(Grabbable& item, PropType kind) {
     case PropType::BigEarwax:
     case PropType::Bullet:
     case PropType::Snivel:
-        _droppingPuncture = thing.get<PunctureController>();
-        return _droppingPuncture && _droppingPuncture->IsPunctured() && _droppingPuncture->PunctureJoint();
+        liftedPuncture = thing.get<PunctureController>();
+        return liftedPuncture && liftedPuncture->IsPunctured() && liftedPuncture->PunctureJoint();
     case PropType::NoseHair:
-        _droppingSnapZone = thing.parent() ? thing.parent()->inParents<SnapZone>() : nullptr;
-        return bool(_droppingSnapZone);
-    case PropType::ToothDecay:
-        _droppingPullable = thing.get<TweezerPullableController>();
-        return bool(_droppingPullable);
+        liftedSnapZone = thing.parent() ? thing.parent()->inParents<SnapZone>() : nullptr;
+        return bool(liftedSnapZone);
+    case PropType::ToothDecay: liftedPullable = thing.get<TweezerPullableController>(); return bool(liftedPullable);
     default: return false;
     }
 }
@@ -214,15 +211,15 @@ bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
     if (!prop || (lifting && lifting->isActive())) return false;
     EndClampGrabbableByUI();
     if (!prepareLift(*item, prop->propType)) return EndClampGrabbableByUI(), false;
-    if (prop->propType == PropType::Snivel) _droppingSnapZone = socketOf(item->object());
-    _droppingGrabbable = item;
-    _isDropping = true;
-    // Closed at 1, and open again on the way to 2.
+    if (prop->propType == PropType::Snivel) liftedSnapZone = socketOf(item->object());
+    liftedItem = item;
+    isLiftPending = true;
+    // The arms are closed at 1, and open again at 2.
     lifting = tweens::value([this] { return inClampingValue; },
                             [this](float value) {
                                 Ref<TweezersController> self(this);
                                 UpdateClampingValue(value);
-                                if (self && _isDropping && value >= clampWait) lift();
+                                if (self && isLiftPending && value >= clampWait) lift();
                             },
                             2, clampAnimationLast);
     lifting->target = Ref<Object>(this);
@@ -230,17 +227,17 @@ bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
 }
 void TweezersController::lift() {
     Ref<TweezersController> self(this);
-    if (_droppingPuncture && _droppingPuncture->PunctureJoint()) _droppingPuncture->PunctureJoint()->BreakJoint();
-    if (self && _droppingSnapZone) _droppingSnapZone->ReleaseAll();
-    if (self && _droppingPullable) _droppingPullable->ForcePullOut(this);
+    if (liftedPuncture && liftedPuncture->PunctureJoint()) liftedPuncture->PunctureJoint()->BreakJoint();
+    if (self && liftedSnapZone) liftedSnapZone->ReleaseAll();
+    if (self && liftedPullable) liftedPullable->ForcePullOut(this);
     if (self) DetachAndGrabItem();
 }
 void TweezersController::DetachAndGrabItem() {
-    _isDropping = false;
-    Ref<Grabbable> item = _droppingGrabbable;
+    isLiftPending = false;
+    Ref<Grabbable> item = liftedItem;
     if (!item) return;
     if (auto* outline = item->object().get<Outline>()) outline->setEnabled(false);
-    if (clampGrabber && clampGrabber->HeldGrabbable == item) return; // it came out into them already
+    if (clampGrabber && clampGrabber->HeldGrabbable == item) return; // the tweezers already hold it
     item->object().setParent(nullptr);
     if (auto* body = item->object().get<Body>()) {
         body->setKinematic(false);
@@ -249,21 +246,21 @@ void TweezersController::DetachAndGrabItem() {
     SnapToGrab(item);
 }
 void TweezersController::EndClampGrabbableByUI() {
-    _isDropping = false;
-    _droppingGrabbable = nullptr;
-    _droppingPuncture = nullptr;
-    _droppingPullable = nullptr;
-    _droppingSnapZone = nullptr;
+    isLiftPending = false;
+    liftedItem = nullptr;
+    liftedPuncture = nullptr;
+    liftedPullable = nullptr;
+    liftedSnapZone = nullptr;
 }
 
 void TweezersController::TryExtractPoopPortion(Grabbable* poop, PropItem*) {
-    if (!poop || _isExtractingPoop || !clampGrabber || clampGrabber->HeldGrabbable) return;
-    _isExtractingPoop = true;
+    if (!poop || isExtractingPoop || !clampGrabber || clampGrabber->HeldGrabbable) return;
+    isExtractingPoop = true;
     float scale = poop->object().localScale().x;
     if (scale * scale * scale <= POOP_VOLUME_EXTRACT_AMOUNT) return takePoopWhole(*poop, scale);
-    // The scripts answer with the new portion, maybe later.
+    // The scripts create the new portion, possibly later.
     if (enc && enc->luaObject) enc->luaObject->call("on_create_small_poop", &poop->object());
-    else _isExtractingPoop = false;
+    else isExtractingPoop = false;
 }
 void TweezersController::takePoopWhole(Grabbable& given, float scale) {
     Ref<Grabbable> poop(given);
@@ -275,7 +272,7 @@ void TweezersController::takePoopWhole(Grabbable& given, float scale) {
         poop->GrabMechanic = Hestan::GrabType::Precise;
         if (clampGrabber) clampGrabber->GrabGrabbable(poop, false, nullptr);
     });
-    if (self) _isExtractingPoop = false;
+    if (self) isExtractingPoop = false;
 }
 
 // --- the ray
@@ -284,7 +281,7 @@ void ClampRaycaster::onFrame() {
     if (!_isEnabled || isGrabbing || !_tweezersController || !_tweezersController->IsMouthOpen)
         return void(HoveredGrabbable = nullptr);
     Hit hit = physics().ray(object().position(), object().forward(), _grabDistance, _grabbableLayers);
-    if (!hit) return; // it keeps what it had
+    if (!hit) return; // keep the item found before
     SceneObject& thing = *hit.object();
     auto* pullable = thing.get<TweezerPullableController>();
     HoveredGrabbable = pullable && !pullable->_isPulledOut ? thing.get<Grabbable>() : nullptr;
@@ -296,27 +293,26 @@ bool ClampRaycaster::begin(bool jumps) {
     if (jumps) TeleportToGrabbable();
     if (auto* condition = HoveredGrabbable->object().get<GrabbableCondition>()) condition->canBeGrabbed = true;
     isGrabbing = true;
-    _heldGrabbable = std::exchange(HoveredGrabbable, nullptr);
+    heldItem = std::exchange(HoveredGrabbable, nullptr);
     return true;
 }
 void ClampRaycaster::TeleportToGrabbable() {
     if (!_snapToTarget || !_tweezersController) return;
     SceneObject& tool = _tweezersController->object();
     tool.setPosition(tool.position() + HoveredGrabbable->object().position() - object().position());
-    _heldOriginalRoot = HoveredGrabbable->object().root();
+    heldRoot = HoveredGrabbable->object().root();
 }
 void ClampRaycaster::TryGrab() {
-    if (begin(true) && _grabber) _grabber->GrabGrabbable(_heldGrabbable, false, nullptr);
+    if (begin(true) && _grabber) _grabber->GrabGrabbable(heldItem, false, nullptr);
 }
 void ClampRaycaster::TryClamp() { begin(true); }
 void ClampRaycaster::TryPullOut() {
     if (!begin(false)) return;
-    if (auto* pullable = _heldGrabbable->object().get<TweezerPullableController>())
-        pullable->PullItem(_tweezersController);
+    if (auto* pullable = heldItem->object().get<TweezerPullableController>()) pullable->PullItem(_tweezersController);
 }
 void ClampRaycaster::TryReleasePull() {
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
-    if (Ref<Grabbable> held = std::exchange(_heldGrabbable, nullptr)) {
+    if (Ref<Grabbable> held = std::exchange(heldItem, nullptr)) {
         if (auto* condition = held->object().get<GrabbableCondition>()) condition->canBeGrabbed = false;
         if (auto* pullable = held->object().get<TweezerPullableController>()) pullable->ReleasePull();
     }

@@ -13,14 +13,14 @@ class ExtensionsBehaviourTree;
 class PunctureController;
 class TweezersController;
 
-// The ray between the tips of the tweezers: while their mouth is open it finds what they could pull out.
+// The ray between the tips of the tweezers. While the tweezers are open, it finds objects that they can pull out.
 class ClampRaycaster : public engine::Component {
 public:
     engine::Ref<TweezersController> _tweezersController;
     engine::Ref<Hestan::Grabber> _grabber;
     float _grabDistance = 10; // metres
     uint32_t _grabbableLayers = engine::defaultLayers;
-    bool _snapToTarget = true; // the tweezers jump to what they take
+    bool _snapToTarget = true; // the tweezers jump to the object that they take
     engine::Ref<Hestan::Grabbable> HoveredGrabbable;
     bool _isEnabled = true;
 
@@ -39,17 +39,17 @@ private:
     bool begin(bool jumps);
     void TeleportToGrabbable();
     bool isGrabbing = false;
-    engine::Ref<Hestan::Grabbable> _heldGrabbable;
-    engine::Ref<engine::SceneObject> _heldOriginalRoot;
+    engine::Ref<Hestan::Grabbable> heldItem;
+    engine::Ref<engine::SceneObject> heldRoot;
 };
 
-// Tweezers: two arms that the scripts close, and between their tips a small grabber that holds what they have caught.
+// Tweezers. Scripts close the two arms; a small grabber between the tips holds what they catch.
 class TweezersController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     enum class ActionType { None, Clamp, Release };
-    static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f;                       // the most that they take whole
-    static constexpr float POOP_SMALL_SCALE_FACTOR = 0.585f, POOP_MIN_SCALE = 0.2f; // for scripts
+    static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f; // largest volume that the tweezers take as a whole
+    static constexpr float POOP_SMALL_SCALE_FACTOR = 0.585f, POOP_MIN_SCALE = 0.2f; // used by scripts only
 
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<engine::Body> bodyRigidbody;
@@ -59,7 +59,7 @@ public:
     engine::Ref<ClampRaycaster> clampRaycaster;
     engine::Ref<Transform> leftClampArm, rightClampArm;
     float leftMinAngle = -1.2f, rightMinAngle = 0.6f; // degrees about z when closed
-    float leftMaxAngle = 0, rightMaxAngle = 0;        // and open, as the template has them
+    float leftMaxAngle = 0, rightMaxAngle = 0;        // degrees about z when open, read from the template
     engine::Ref<Transform> clampPoint;
     std::vector<std::string> allowGrabbableNames{"virus",     "poop_eaten(Clone)", "stone_broken(Clone)", "virus_cold",
                                                  "globefish", "small_poop",        "earwax_2(Clone)"};
@@ -69,14 +69,14 @@ public:
     engine::Ref<LimbGrabbableCondition> _clampingLimb;
     bool IsMouthOpen = false, KeepMouseOpen = false, IsRaycasterClamping = false;
     float TargetClampOffset = 0;
-    float clampWait = 0.8f;          // how far closed the arms are when they lift a thing out
+    float clampWait = 0.8f;          // how far the arms are closed when they lift an object out, 0 to 1
     float clampAnimationLast = 0.4f; // seconds
 
-    float ExactClampValue() const { return _exactClampValue; }
-    void setExactClampValue(float value) { _exactClampValue = std::min(value, 0.95f); }
+    float ExactClampValue() const { return touchValue; }
+    void setExactClampValue(float value) { touchValue = std::min(value, 0.95f); }
     bool InUsed() const { return selfGrabbable && selfGrabbable->GetPrimaryGrabber(); }
     Hestan::Grabber* ClampGrabber() const { return clampGrabber; }
-    Hestan::Grabbable* DroppingGrabbable() const { return _droppingGrabbable; }
+    Hestan::Grabbable* DroppingGrabbable() const { return liftedItem; }
 
     void OnGrab();
     void OnRelease();
@@ -87,8 +87,8 @@ public:
     void EndClampGrabbableByUI();
     void TryExtractPoopPortion(Hestan::Grabbable* originalPoop, PropItem* originalPoopPropItem);
     void ClampGrabbableFromLua(Hestan::Grabbable* grabbable);
-    void AdjustClampValueByCollider(engine::Collider*) { _adaptiveClampValue = 0.4f; }
-    void openArmsFreely() { _adaptiveClampValue = 0; }
+    void AdjustClampValueByCollider(engine::Collider*) { minOpening = 0.4f; }
+    void openArmsFreely() { minOpening = 0; }
     void DetachAndGrabItem();
     void SnapToGrab(Hestan::Grabbable* grabbable);
 
@@ -110,16 +110,17 @@ private:
     void takePoopWhole(Hestan::Grabbable& poop, float scale);
     engine::Routine clampAtFrameEnd(engine::Ref<Hestan::Grabbable> item);
 
-    bool _clampingObjectIsPimple = false, _isExtractingPoop = false, _isDropping = false, isRegripping = false;
-    float _exactClampValue = 0;    // where the arms met what they hold
-    float _adaptiveClampValue = 0; // how far open they stay at least
+    bool isPimpleClamped = false, isExtractingPoop = false, isLiftPending = false, isRegripping = false;
+    float touchValue = 0; // `inClampingValue` at which the arms touched the held item
+    float minOpening = 0; // minimum opening of the arms, 0 to 1
     ActionType _actionType = ActionType::None;
-    engine::Ref<Hestan::HandPhysics> _leftHand, _rightHand;
-    engine::Ref<Hestan::HandController> _handController;
+    engine::Ref<Hestan::HandPhysics> leftHand, rightHand;
+    engine::Ref<Hestan::HandController> handController;
     Passing handAndItem;
-    engine::Ref<Hestan::Grabbable> _droppingGrabbable; // to be lifted out, and what holds it there:
-    engine::Ref<PunctureController> _droppingPuncture;
-    engine::Ref<TweezerPullableController> _droppingPullable;
-    engine::Ref<Hestan::SnapZone> _droppingSnapZone;
+    // The object to lift out, and what holds it in place.
+    engine::Ref<Hestan::Grabbable> liftedItem;
+    engine::Ref<PunctureController> liftedPuncture;
+    engine::Ref<TweezerPullableController> liftedPullable;
+    engine::Ref<Hestan::SnapZone> liftedSnapZone;
     engine::Keep<engine::Tween> lifting;
 };

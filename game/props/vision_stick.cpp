@@ -5,12 +5,11 @@
 using namespace engine;
 
 void VisionStickController::onCreate() {
-    _meshRenderer = object().inChildren<Renderer>();
+    renderer = object().inChildren<Renderer>();
     paint({1, 1, 1, 1});
 }
 void VisionStickController::paint(const Color& color) {
-    if (Material* material = _meshRenderer ? _meshRenderer->sharedMaterial() : nullptr)
-        material->setColor("_BaseColor", color);
+    if (Material* material = renderer ? renderer->sharedMaterial() : nullptr) material->setColor("_BaseColor", color);
 }
 void VisionStickController::OnGrab(Hestan::Grabber*) {
     IsStartCheck = true;
@@ -22,9 +21,9 @@ void VisionStickController::OnRelease() {
 }
 
 void VisionStickController::onFrame() {
-    if (!IsStartCheck || !targetTransform || world().clock.time - _lastCheckTime <= double(CheckInterval)) return;
-    _lastCheckTime = world().clock.time;
-    std::vector<std::string> names; // listeners may change the boxes
+    if (!IsStartCheck || !targetTransform || world().clock.time - lastCheckTime <= double(CheckInterval)) return;
+    lastCheckTime = world().clock.time;
+    std::vector<std::string> names; // collected first, because listeners may change the boxes
     for (auto& box : BoxBounds)
         if (box && box->IsInside(targetTransform->position())) names.push_back(box->object().name());
     if (names.empty()) names.emplace_back("empty");

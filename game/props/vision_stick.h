@@ -5,13 +5,13 @@
 #include "game/grab/grabber.h"
 #include "game/player/smooth_locomotion.h"
 
-// The pointer of an eye test: while it is held, it tells in which boxes its tip is, or "empty".
+// The pointer of an eye test. While it is held, it reports the names of the boxes that its tip is in, or "empty".
 class VisionStickController : public engine::Component {
 public:
     std::vector<engine::Ref<Hestan::PlayerBound>> BoxBounds;
     bool IsStartCheck = false;
-    engine::Ref<engine::SceneObject> targetTransform; // its tip
-    float CheckInterval = 0.15f;                      // seconds
+    engine::Ref<engine::SceneObject> targetTransform; // tip of the pointer
+    float CheckInterval = 0.15f;                      // seconds between two checks
     engine::Event<const std::string&> OnCheckSuccess;
 
     void OnGrab(Hestan::Grabber* grabber);
@@ -22,6 +22,6 @@ public:
 
 private:
     void paint(const engine::Color& color);
-    double _lastCheckTime = 0;
-    engine::Ref<engine::Renderer> _meshRenderer;
+    double lastCheckTime = 0;
+    engine::Ref<engine::Renderer> renderer;
 };

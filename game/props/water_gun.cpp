@@ -14,10 +14,9 @@
 using namespace engine;
 using Hestan::ControllerHand;
 
-static constexpr int looksAreEvery = 2; // frames
-static constexpr float reach = 10;      // metres
-static constexpr float barrel =
-    0.05f; // metres that the water has come when it leaves the nozzle, which may be pressed into a wall
+static constexpr int framesPerUpdate = 2;
+static constexpr float reach = 10;     // metres
+static constexpr float barrel = 0.05f; // metres; the jet starts inside the gun, because the nozzle may be in a wall
 
 void WaterGunV2::onStart() {
     if (triggerTransform) initialTriggerPosition = triggerTransform->localPosition();
@@ -40,7 +39,7 @@ void WaterGunV2::OnRelease() {
 }
 
 void WaterGunV2::PullTrigger(float value) {
-    if (isMeant()) pull(value); // another hand only steadies it
+    if (isMeant()) pull(value); // the other hand only steadies the gun
 }
 void WaterGunV2::pull(float value) {
     if (triggerTransform) {
@@ -75,15 +74,15 @@ void WaterGunV2::onFrame() {
     if (forceUse) pull(1);
     if (!isFiring) return;
     noise.follow(object());
-    if (!propItem || world().clock.frameTime <= 0 || ++step < looksAreEvery) return;
-    step = 0;
-    look();
+    if (!propItem || world().clock.frameTime <= 0 || ++framesSinceUpdate < framesPerUpdate) return;
+    framesSinceUpdate = 0;
+    updateJet();
 }
 
-void WaterGunV2::look() {
+void WaterGunV2::updateJet() {
     if (!waterPointTransform) return;
-    Ref<WaterGunV2> self(this); // scripts may end it
-    Found found = wet();
+    Ref<WaterGunV2> self(this); // scripts may destroy this
+    Found found = wetTargets();
     if (found.body && self && propItem) ask(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
     if (found.ground && self && propItem) ask(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
     if (!self || !isFiring) return;
@@ -94,7 +93,7 @@ void WaterGunV2::look() {
     if (shotHandFrameDecay > 0) --shotHandFrameDecay;
 }
 
-// Whose hand a part is of. What a hand holds is no hand.
+// Returns the hand that a part belongs to. Items held by a hand are not part of it.
 static SceneObject* handOf(SceneObject& part) {
     for (SceneObject* at = &part; at; at = at->parent()) {
         if (at->tag() == "Hand") return at;
@@ -103,8 +102,8 @@ static SceneObject* handOf(SceneObject& part) {
     return nullptr;
 }
 
-// Water goes through people and things, but not through what stands fast: who is behind a wall stays dry.
-WaterGunV2::Found WaterGunV2::wet() {
+// Wets everything along the jet. Water passes through people and movable objects, but not through walls.
+WaterGunV2::Found WaterGunV2::wetTargets() {
     Found found;
     Vector3 ahead = waterPointTransform->forward();
     for (const Hit& hit :
@@ -118,7 +117,7 @@ WaterGunV2::Found WaterGunV2::wet() {
         }
         Ref<PropItem> prop = struck.get<PropItem>();
         bool isGround = struck.name().find("Ground") != std::string::npos;
-        if (hit.collider->isTrigger() && !prop && !isGround) continue; // a place, not a thing
+        if (hit.collider->isTrigger() && !prop && !isGround) continue; // an area, not a solid object
         bool isWall = !hit.collider->isTrigger() && !hit.body();
         if (isGround) found.ground = true, found.groundPoint = hit.point;
         else if (prop || !isWall) found.body = true;
@@ -137,8 +136,8 @@ void WatergunCollider::OnParticleCollision(SceneObject* other) {
     if (!other) return;
     if (other->name() == "cotton_bud_collider") return Observer::Instance().Dispatch(97001, {});
     SceneObject* hand = handOf(*other);
-    if (!hand || std::find(wet.begin(), wet.end(), hand) != wet.end()) return;
-    wet.emplace_back(hand);
+    if (!hand || std::find(wetHands.begin(), wetHands.end(), hand) != wetHands.end()) return;
+    wetHands.emplace_back(hand);
     if (auto* grabber = hand->inChildren<Hestan::Grabber>()) Observer::Instance().Dispatch(97002, {grabber});
 }
 

@@ -6,14 +6,14 @@
 #include "game/grab/prop_item.h"
 #include "game/props/tool_noise.h"
 
-// Shoots a jet of water while its trigger is pulled: it washes marks off, wets props and the patient, and makes
-// puddles. The template wires `PullTrigger` to the trigger.
+// Shoots a jet of water while its trigger is pulled. The water washes decals off, wets props and the patient, and makes
+// puddles. The template connects `PullTrigger` to the trigger.
 class WaterGunV2 : public Hestan::GrabbableEvents {
 public:
     enum class TriggerMoveType { X, Y, Z };
 
     float vibrationIntensity = 0.2f;
-    bool forceUse = false; // as with a fully pulled trigger
+    bool forceUse = false; // true: fires as with a fully pulled trigger
 
     void PullTrigger(float value);
     void ForceStopFire();
@@ -28,19 +28,19 @@ private:
     DESCRIBED;
     void pull(float value);
     void fire();
-    void look();
+    void updateJet();
     struct Found {
         bool hand = false, body = false, ground = false;
         engine::Vector3 groundPoint{0};
     };
-    Found wet();
+    Found wetTargets();
 
     engine::Ref<engine::ParticleEffect> waterShotParticle; // the jet
     engine::Ref<engine::SceneObject> triggerTransform;
     TriggerMoveType triggerMoveType = TriggerMoveType::X;
-    float triggerSensitivity = 0.05f;                     // metres of a full pull
-    float triggerValueThreshold = 0.3f;                   // it fires above
-    std::vector<PropType> detectionTypes;                 // that are told that they get wet
+    float triggerSensitivity = 0.05f;                     // movement of the fully pulled trigger, metres
+    float triggerValueThreshold = 0.3f;                   // the gun fires above this trigger value, 0 to 1
+    std::vector<PropType> detectionTypes;                 // types of props that are notified when they get wet
     engine::Ref<engine::SceneObject> waterPointTransform; // the nozzle
     uint32_t waterDetectLayer = engine::allLayers;
 
@@ -49,17 +49,19 @@ private:
     ToolNoise noise{"event:/gameplay/water_spray"};
     bool isFiring = false;
     engine::Vector3 initialTriggerPosition{0};
-    int shotHandFrameDecay = 0; // looks that the water goes without force
-    int step = 0;
+    // After a hit on a hand: remaining updates of the jet in which the water exerts no force.
+    int shotHandFrameDecay = 0;
+    int framesSinceUpdate = 0;
 };
 
 // On the jet of a water gun: tells the scripts when drops hit the cotton bud or a hand.
 class WatergunCollider : public engine::Component {
 public:
     void onStart() override;
-    void onFrame() override { wet.clear(); }
+    void onFrame() override { wetHands.clear(); }
     void OnParticleCollision(engine::SceneObject* other);
 
 private:
-    std::vector<engine::Ref<engine::SceneObject>> wet; // hands, in this frame: a jet hits several fingers at once
+    // Hands hit in this frame. A jet hits several fingers at once, but a hand is reported only once.
+    std::vector<engine::Ref<engine::SceneObject>> wetHands;
 };

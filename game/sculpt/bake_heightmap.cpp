@@ -27,8 +27,8 @@ void Plastrel_BakeHeightmap::ReadExr() {
     if (heightmapTexture && heightmap) Drawing::current().blit(heightmapTexture, heightmap);
 }
 Material* Plastrel_BakeHeightmap::BlitMaterial() {
-    if (!_blitMaterial) _blitMaterial = content().resource<Material>("CommonBlit");
-    return _blitMaterial;
+    if (!blitMaterial) blitMaterial = content().resource<Material>("CommonBlit");
+    return blitMaterial;
 }
 void Plastrel_BakeHeightmap::CopyMesh() {
     if (!meshFilter) meshFilter = object().get<MeshFilter>();
@@ -39,17 +39,17 @@ void Plastrel_BakeHeightmap::CopyMesh() {
     copyMesh = source ? source->copy() : nullptr;
 }
 
-void Plastrel_BakeHeightmap::bakeSoon() {
-    isAsked = true;
-    if (!isBaking && isActive()) start(bakeWhileAsked());
+void Plastrel_BakeHeightmap::requestBake() {
+    isRequested = true;
+    if (!isBaking && isActive()) start(bakeWhileRequested());
 }
-Routine Plastrel_BakeHeightmap::bakeWhileAsked() {
+Routine Plastrel_BakeHeightmap::bakeWhileRequested() {
     struct Baking {
         bool& flag;
         explicit Baking(bool& flag) : flag(flag) { flag = true; }
         ~Baking() { flag = false; }
     } baking(isBaking);
-    while (std::exchange(isAsked, false)) {
+    while (std::exchange(isRequested, false)) {
         auto one = start(StartBakeAsync());
         co_await one;
     }
@@ -62,10 +62,11 @@ Routine Plastrel_BakeHeightmap::StartBakeAsync() {
     SetHeightmapPropertyBlock();
 }
 float Plastrel_BakeHeightmap::CalculateMaxDeformation(const Plastrel_Model* model) const {
-    float most = 0;
+    float longestSquared = 0;
     if (model)
-        for (const Vector3& offset : model->hairModelData) most = std::max(most, dot(offset, offset));
-    return std::sqrt(most);
+        for (const Vector3& offset : model->hairModelData)
+            longestSquared = std::max(longestSquared, dot(offset, offset));
+    return std::sqrt(longestSquared);
 }
 
 void Plastrel_BakeHeightmap::BakeDeformationByBlit(float longest) {

@@ -2,23 +2,24 @@
 
 #include "game/sculpt/plastrel_model.h"
 
-// Draws how far each vertex was moved into a picture by the model's texture coordinates, for its renderer to look at.
+// Renders the offset of each vertex into a heightmap, by the model's texture coordinates, and passes the map to the
+// model's renderer.
 class Plastrel_BakeHeightmap : public engine::Component {
 public:
     engine::Ref<engine::MeshFilter> meshFilter;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer;
     engine::Ref<engine::Renderer> renderer;
-    engine::Keep<engine::Asset> computeShader;      // has to be there, no more
-    engine::Keep<engine::Texture> heightmapTexture; // what the map shows at first
+    engine::Keep<engine::Asset> computeShader;      // must exist, but isn't used
+    engine::Keep<engine::Texture> heightmapTexture; // initial content of `heightmap`
     int textureSize = 512;
-    float maxDeformation = 0.1f; // the longest offset
+    float maxDeformation = 0.1f; // length of the longest offset
     engine::Ref<Plastrel_Model> mode;
     engine::Keep<engine::RenderTexture> heightmap;
-    engine::Keep<engine::Material> _blitMaterial;
+    engine::Keep<engine::Material> blitMaterial;
     engine::Keep<engine::Mesh> copyMesh;
 
     engine::Routine StartBakeAsync();
-    void bakeSoon(); // one at a time: a stroke asks in each frame
+    void requestBake(); // bakes as soon as no other bake is running; a stroke calls this in each frame
     void BakeDeformationByBlit(float maxDeformation);
     float CalculateMaxDeformation(const Plastrel_Model* model) const;
     void SetHeightmapPropertyBlock();
@@ -32,8 +33,8 @@ public:
     void onDestroy() override { ReleaseResources(); }
 
 private:
-    engine::Routine bakeWhileAsked();
+    engine::Routine bakeWhileRequested();
     void makeTarget();
     engine::Material* BlitMaterial();
-    bool isAsked = false, isBaking = false;
+    bool isRequested = false, isBaking = false;
 };

@@ -3,14 +3,14 @@
 #include "game/sculpt/plastrel_thread.h"
 #include "game/sculpt/texture_data.h"
 
-// Shapes that were prepared ahead: pictures become offsets from the shape at rest, and lie on it below what strokes
-// did.
+// Prepared shapes: heightmaps are converted to offsets from the shape at rest. The deformation by strokes is added on
+// top.
 using namespace engine;
 
-static constexpr float leastHeight = 0.001f, mostUnderMask = 0.01f;
+static constexpr float minHeight = 0.001f, maxUnderMask = 0.01f;
 static constexpr size_t verticesPerFrame = 500;
 
-// --- pictures as heights
+// --- heightmaps
 
 using HeightAt = std::function<float(const Vector2& uv)>;
 static HeightAt heightsOf(const Texture& texture) {
@@ -25,10 +25,10 @@ static HeightAt heightsOf(const Keep<Plastrel_TextureData>& data) {
 static Plastrel_Model::Lift liftBy(HeightAt heights, float scale) {
     return [heights = std::move(heights), scale](const Vector2& uv) {
         float height = heights(uv);
-        return height > leastHeight ? std::optional(height * scale) : std::nullopt;
+        return height > minHeight ? std::optional(height * scale) : std::nullopt;
     };
 }
-// Below the mask hardly anything is lifted.
+// Limits the heights under the mask to `maxUnderMask`.
 static Plastrel_Model::Lift liftBelowMask(const Keep<Plastrel_TextureData>& data,
                                           const Keep<Plastrel_TextureData>& mask, float scale,
                                           std::vector<float>& powers) {
@@ -38,13 +38,13 @@ static Plastrel_Model::Lift liftBelowMask(const Keep<Plastrel_TextureData>& data
     return [lift, covered, &powers](const Vector2& uv) {
         std::optional<float> power = lift(uv);
         powers.push_back(power.value_or(0));
-        if (power && *power > mostUnderMask && covered(uv) > leastHeight) power = mostUnderMask;
+        if (power && *power > maxUnderMask && covered(uv) > minHeight) power = maxUnderMask;
         return power;
     };
 }
 
 namespace {
-// Collects the vertices that a picture lifts.
+// Collects the vertices that a heightmap raises.
 struct Lifted {
     Keep<ModelData> rest;
     Indices indices;
@@ -66,7 +66,7 @@ struct Lifted {
 };
 }
 
-// --- from a picture to offsets
+// --- converting heightmaps to offsets
 
 Keep<Plastrel_BakeVertices> Plastrel_Model::ExchangeHightMap2BakeVertices(Texture* texture, float scale) {
     if (!isLiftable(texture)) return nullptr;
@@ -79,7 +79,7 @@ bool Plastrel_Model::isLiftable(const Object* picture) const {
     if (!picture) logError("High map texture is not assigned.");
     return picture && initialModelData;
 }
-Routine Plastrel_Model::liftAside(Lift lift, BakedCallback completeCallback) {
+Routine Plastrel_Model::liftGradually(Lift lift, BakedCallback completeCallback) {
     Lifted lifted{initialModelData};
     for (size_t i = 0; i < lifted.count(); ++i) {
         lifted.take(i, lift);
@@ -90,7 +90,7 @@ Routine Plastrel_Model::liftAside(Lift lift, BakedCallback completeCallback) {
 Routine Plastrel_Model::ExchangeHightMap2BakeVerticesRoutine(Keep<Texture> texture, float scale,
                                                              BakedCallback completeCallback) {
     if (!isLiftable(texture)) co_return;
-    auto lifting = start(liftAside(liftBy(heightsOf(*texture), scale), completeCallback));
+    auto lifting = start(liftGradually(liftBy(heightsOf(*texture), scale), completeCallback));
     co_await lifting;
 }
 void Plastrel_Model::ExchangeHightMap2BakeVerticesAsync(Texture* texture, float scale, BakedCallback completeCallback) {
@@ -99,20 +99,20 @@ void Plastrel_Model::ExchangeHightMap2BakeVerticesAsync(Texture* texture, float 
 Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, float scale,
                                                                 BakedCallback completeCallback) {
     if (!isLiftable(textureData)) co_return;
-    auto lifting = start(liftAside(liftBy(heightsOf(textureData), scale), completeCallback));
+    auto lifting = start(liftGradually(liftBy(heightsOf(textureData), scale), completeCallback));
     co_await lifting;
 }
 Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, TextureData maskTextureData,
                                                                 float scale, BakedCallback completeCallback) {
     if (!isLiftable(textureData)) co_return;
     std::vector<float> powers;
-    auto lifting = start(liftAside(liftBelowMask(textureData, maskTextureData, scale, powers), completeCallback));
+    auto lifting = start(liftGradually(liftBelowMask(textureData, maskTextureData, scale, powers), completeCallback));
     co_await lifting;
     auto& all = TextureDataToPower[textureData];
     all.insert(all.end(), powers.begin(), powers.end());
 }
 
-// --- several pictures, one after another
+// --- several heightmaps, one after another
 
 Routine Plastrel_Model::ExchangeHightMaps2BakeVerticesListRoutine(std::vector<Keep<Texture>> textures, float scale,
                                                                   AllBakedCallback completeCallback) {
@@ -184,9 +184,9 @@ void Plastrel_Model::TestApplyHighMapAsync() {
     ExchangeHightMap2BakeVerticesAsync(highMap, highMapScale, load);
 }
 
-// --- offsets on the model
+// --- applying offsets to the model
 
-// What was loaded before makes room; what strokes did stays.
+// Replaces the offsets that were loaded before. The deformation by strokes is kept.
 void Plastrel_Model::LoadBakeVertices(Plastrel_BakeVertices* bakeData) {
     if (!bakeData || !fits("LoadBakeVertices")) return;
     if (bakeOriVerticesData && bakeOriVerticesData != bakeData) bakeOriVerticesData->destroy();
@@ -215,9 +215,9 @@ void Plastrel_Model::LoadBakeVerticesList(const BakedList& bakeVerticesData) {
 }
 
 void Plastrel_Model::ApplyHigMapAsync(float scale, std::function<void()> completeCallback) {
-    start(_ApplyHighMapAsync(scale, std::move(completeCallback)));
+    start(applyHighMapGradually(scale, std::move(completeCallback)));
 }
-Routine Plastrel_Model::_ApplyHighMapAsync(float scale, std::function<void()> completeCallback) {
+Routine Plastrel_Model::applyHighMapGradually(float scale, std::function<void()> completeCallback) {
     highMapScale = scale;
     if (!isLiftable(highMap)) co_return;
     HeightAt heights = heightsOf(*highMap);
@@ -227,8 +227,8 @@ Routine Plastrel_Model::_ApplyHighMapAsync(float scale, std::function<void()> co
         finals[i] += rest->m_normals[i] * (heights(rest->m_uvs[i]) * scale);
         if (i % verticesPerFrame == 0) co_await nextFrame();
     }
-    if (!workingModelData || workingModelData->m_vertices.size() != finals.size())
-        co_return; // it has become another mesh
+    // The mesh may have been replaced meanwhile.
+    if (!workingModelData || workingModelData->m_vertices.size() != finals.size()) co_return;
     {
         SculptingPause pause(world());
         workingModelData->m_vertices = std::move(finals);

@@ -2,16 +2,16 @@
 
 #include "game/sculpt/model_binding_helper.h"
 
-// A patient who has been in a fight before: bruises that are there once its skin is.
+// Gives a patient bruises from an earlier fight, as soon as the skin is initialized.
 class BlackAndBlue : public engine::Component {
 public:
     struct HurtPair {
         engine::Ref<Plastrel_ModelBindingHelper> target;
-        engine::Ref<engine::SceneObject> RayTarget; // where it was hit, and its forward axis from where
+        engine::Ref<engine::SceneObject> RayTarget; // position of the blow; its forward axis is the direction
     };
     engine::Vector2 HitRadioMinMax{0.01f, 0.1f}, HitIndentityMinMax{1, 10};
     std::vector<HurtPair> HurtPairs;
-    engine::Ref<Plastrel_Model> model; // that was bruised last
+    engine::Ref<Plastrel_Model> model; // the model bruised last
 
     int getHurtCount() const { return int(HurtPairs.size()); }
     bool GenHurt(int idx);

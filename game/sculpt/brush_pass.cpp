@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-static constexpr float fade = 0.05f; // how much of a brush's strength one pass has
+static constexpr float passStrength = 0.05f; // fraction of a brush's strength that one pass applies
 
 // --- one vertex
 
@@ -49,16 +49,16 @@ static Vector3 noiseBy(NoiseDirections directions, const Vector3& n, const Vecto
     }
     return Vector3(0);
 }
-// The nearest other vertex; copies of the same place don't count.
+// Finds the nearest vertex at another position; copies of the vertex don't count.
 struct NearestOther {
     Vector3 from, place = from;
     float least = std::numeric_limits<float>::infinity();
-    uint32_t number = 0; // of two that are as near the first one counts
+    uint32_t index = 0; // of two equally near vertices, the first one counts
     void look(const Vector3& other, uint32_t its) {
         Vector3 apart = other - from;
         float square = dot(apart, apart);
-        if (square >= 9.99999944e-11f && (square < least || (square == least && its < number)))
-            least = square, place = other, number = its;
+        if (square >= 9.99999944e-11f && (square < least || (square == least && its < index)))
+            least = square, place = other, index = its;
     }
 };
 static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
@@ -66,8 +66,8 @@ static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
     for (uint32_t i = 0; i < vertices.size(); ++i) nearest.look(vertices[i], i);
     return nearest.place;
 }
-// The same for each vertex below a brush while these move. All around it lie in the order of the axis along which they
-// are spread most, so that only a few of them are looked at.
+// Finds the nearest vertex at another position for each vertex below a brush, while the vertices move. The vertices
+// around the brush are sorted along the longest axis of their bounding box, so that only a few have to be compared.
 class Surroundings {
 public:
     Surroundings(const Vertices& vertices, const Vector3& centre, float reach)
@@ -84,7 +84,7 @@ public:
     Vector3 nearestTo(const Vector3& v) const {
         NearestOther nearest{v};
         auto middle = std::ranges::lower_bound(order, v[axis], {}, &std::pair<float, uint32_t>::first);
-        auto look = [&](const std::pair<float, uint32_t>& one) { // whether others beyond it may be nearer
+        auto look = [&](const std::pair<float, uint32_t>& one) { // returns false if no vertex beyond it can be nearer
             float apart = std::abs(one.first - v[axis]) - furthest;
             if (apart > 0 && apart * apart > nearest.least) return false;
             nearest.look(vertices[one.second], one.second);
@@ -92,16 +92,16 @@ public:
         };
         for (auto up = middle; up != order.end() && look(*up);) ++up;
         for (auto down = middle; down != order.begin() && look(*std::prev(down));) --down;
-        bool isSure =
-            distance(v, centre) + std::sqrt(nearest.least) + furthest <= reach; // none beyond the rim is nearer
+        // Vertices outside the radius can't be nearer.
+        bool isSure = distance(v, centre) + std::sqrt(nearest.least) + furthest <= reach;
         return isSure ? nearest.place : nearestOther(vertices, v);
     }
-    void hasMoved(const Vector3& way) { furthest = std::max(furthest, length(way)); }
+    void addMove(const Vector3& offset) { furthest = std::max(furthest, length(offset)); }
 
 private:
     const Vertices& vertices;
     Vector3 centre;
-    float reach, furthest = 0; // how far one has moved at most
+    float reach, furthest = 0; // longest distance that a vertex has moved
     int axis = 0;
     std::vector<std::pair<float, uint32_t>> order;
 };
@@ -114,7 +114,8 @@ template <class Nearest> static Vector3 stepOf(const SculptingInputData& sid, co
     const Vector3 world = Transformations::TransformPoint(place, v);
     const float force = sid.intensity, part = clamp(force, 0, 1);
     auto falloff = [&](const Vector3& from) {
-        return brush.radiusType == RadiusType::Linear ? fade : (sid.radius - distance(world, from)) * fade;
+        return brush.radiusType == RadiusType::Linear ? passStrength
+                                                      : (sid.radius - distance(world, from)) * passStrength;
     };
     Vector3 moved = world;
     switch (brush.brushState) {
@@ -141,7 +142,7 @@ template <class Nearest> static Vector3 stepOf(const SculptingInputData& sid, co
         distance(moved, Transformations::TransformPoint(place, o)) > std::abs(brush.distanceLimitUnits))
         return Vector3(0);
     Vector3 step = Transformations::TransformPointInverse(place, moved) - v;
-    return isFinite(step) ? step : Vector3(0); // a model may be flat
+    return isFinite(step) ? step : Vector3(0); // not finite if the model has no scale along an axis
 }
 Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const Vector3& v, const Vector3& o,
                                           const Vector3& n, int vertexIdx, bool isMirror) {
@@ -160,19 +161,20 @@ struct Pass {
         : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(model.atRest()),
           count(working.m_vertices.size()),
           seen(model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices : working.m_vertices) {
-        // The rim is looked for in the model's own space: one matrix less a vertex. It holds for even scales only.
+        // With a uniform scale, distances are compared in the model's own space. That saves a matrix for each vertex.
         const Vector3& s = sid.modelTransformData.sca;
-        isEven = s.x > 0 && nearlyEqual(s.x, s.y) && nearlyEqual(s.x, s.z);
-        scale = isEven ? s.x : 1;
+        isUniform = s.x > 0 && nearlyEqual(s.x, s.y) && nearlyEqual(s.x, s.z);
+        scale = isUniform ? s.x : 1;
         centre = Transformations::TransformPointInverse(sid.modelTransformData, sid.worldPoint);
     }
-    // Those that the brush reaches, in order. Nearly all of a mesh is far away: this loop is what a pass costs.
+    // Returns the vertices within the brush's radius, in order. This loop takes most of a pass's time, because nearly
+    // all vertices of a mesh are farther away.
     std::vector<uint32_t> reached(size_t below) const {
         std::vector<uint32_t> near(below);
         size_t found = 0;
-        float most = sid.radius / scale, square = most < 0 ? -1 : most * most;
+        float localRadius = sid.radius / scale, square = localRadius < 0 ? -1 : localRadius * localRadius;
         const Vector3* v = seen.data();
-        if (isEven)
+        if (isUniform)
             for (size_t i = 0; i < below; i += block) {
                 if (i + block <= below && !reachesAny(v + i, square)) continue;
                 for (size_t k = i; k < std::min(i + block, below); ++k) {
@@ -190,7 +192,8 @@ struct Pass {
         float x = v.x - centre.x, y = v.y - centre.y, z = v.z - centre.z;
         return x * x + y * y + z * z;
     }
-    // Whether it reaches any of a whole block: four vertices at once, which are three times four numbers.
+    // True if the brush reaches any vertex of a block. Compares four vertices at once; their coordinates fill three
+    // vectors of four numbers.
     bool reachesAny(const Vector3* v, float square) const {
         const Vector3& c = centre;
         const Four middle[3] = {{c.x, c.y, c.z, c.x}, {c.y, c.z, c.x, c.y}, {c.z, c.x, c.y, c.z}};
@@ -208,12 +211,12 @@ struct Pass {
         }
         return found[0] | found[1] | found[2] | found[3];
     }
-    // How far the brush is from a vertex, in the world.
+    // Returns the distance between the brush and a vertex, in world space.
     float away(size_t i) const {
-        return isEven ? distance(seen[i], centre) * scale
-                      : distance(Transformations::TransformPoint(sid.modelTransformData, seen[i]), sid.worldPoint);
+        return isUniform ? distance(seen[i], centre) * scale
+                         : distance(Transformations::TransformPoint(sid.modelTransformData, seen[i]), sid.worldPoint);
     }
-    bool stays(size_t i) const { return i < model.verticesMask.size() && model.verticesMask[i]; }
+    bool isProtected(size_t i) const { return i < model.verticesMask.size() && model.verticesMask[i]; }
     void brush();
     void bruise();
     std::vector<uint8_t> maskedOut() const;
@@ -223,7 +226,7 @@ struct Pass {
     ModelData &working, &initial;
     size_t count;
     const Vertices& seen;
-    bool isEven;
+    bool isUniform;
     float scale;
     Vector3 centre;
 };
@@ -241,22 +244,22 @@ std::vector<uint8_t> Pass::maskedOut() const {
 void Pass::brush() {
     std::vector<uint8_t> out = maskedOut();
     size_t whole = std::min(count, std::min(initial.m_vertices.size(), working.m_normals.size()));
-    std::optional<Surroundings> around; // only one brush asks for them
+    std::optional<Surroundings> around; // only the Stylize brush needs them
     auto begin = [&](const Vector3& point) {
         if (sid.addParams->brushState != BrushState::Stylize) return;
-        bool isRound = isEven && &seen == &working.m_vertices;
+        bool isRound = isUniform && &seen == &working.m_vertices;
         around.emplace(working.m_vertices, Transformations::TransformPointInverse(sid.modelTransformData, point),
                        isRound ? 1.25f * sid.radius / scale : std::numeric_limits<float>::infinity());
     };
     auto move = [&](size_t i, bool mirrored) {
-        if (stays(i) || (!out.empty() && out[i])) return;
+        if (isProtected(i) || (!out.empty() && out[i])) return;
         Vector3& v = working.m_vertices[i];
         Vector3 step = stepOf(sid, v, initial.m_vertices[i], working.m_normals[i], int(i), mirrored,
                               [&](const Vector3& from) { return around->nearestTo(from); });
         v += step;
-        if (around) around->hasMoved(step);
+        if (around) around->addMove(step);
     };
-    Vertices before; // the other side is found where it was
+    Vertices before; // the original positions, to find the vertices on the mirrored side
     if (sid.enableMirror) before.assign(seen.begin(), seen.begin() + ptrdiff_t(whole));
     begin(sid.worldPoint);
     for (uint32_t i : reached(whole)) move(i, false);
@@ -284,13 +287,15 @@ void Pass::bruise() {
         float far = away(i), weight = model.sculptingWeights[i];
         if (weight <= 0) continue;
         ++sid.affectedVertexCount;
-        float falloff = sid.addParams->radiusType == RadiusType::Linear ? fade : (sid.radius - far) * fade;
-        float& bad = working.m_vertColIncreases[i];
-        bad = clamp(bad + weight * sid.intensity * falloff, 0, 1);
-        if (hasColors && i < working.m_colors.size()) working.m_colors[i] = model.deformationGradient.evaluate(bad);
-        sid.maxColorIncrease = std::max(sid.maxColorIncrease, bad);
-        if (stays(i) || model.hitDeformationLimit <= 0) continue;
-        float high = std::min(model.hitDeformationLimit * bad, i < room.size() ? room[i] : 0);
+        float falloff =
+            sid.addParams->radiusType == RadiusType::Linear ? passStrength : (sid.radius - far) * passStrength;
+        float& severity = working.m_vertColIncreases[i];
+        severity = clamp(severity + weight * sid.intensity * falloff, 0, 1);
+        if (hasColors && i < working.m_colors.size())
+            working.m_colors[i] = model.deformationGradient.evaluate(severity);
+        sid.maxColorIncrease = std::max(sid.maxColorIncrease, severity);
+        if (isProtected(i) || model.hitDeformationLimit <= 0) continue;
+        float high = std::min(model.hitDeformationLimit * severity, i < room.size() ? room[i] : 0);
         Vector3 rest = initial.m_vertices[i] + initial.m_normals[i] * high;
         if (i < stored.size()) stored[i] = rest;
         working.m_vertices[i] = i < model.hairModelData.size() ? rest + model.hairModelData[i] : rest;
@@ -301,7 +306,7 @@ void Pass::bruise() {
 }
 }
 
-// Into the same memory: the main thread, and scripts with it, may look at the list meanwhile.
+// Keeps the memory of the list, because the main thread and scripts may be reading it.
 static void take(Vertices& vertices, Vertices result) {
     if (vertices.size() == result.size()) std::copy(result.begin(), result.end(), vertices.begin());
     else vertices = std::move(result);
@@ -348,7 +353,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     } else if ((state == BrushState::Raise || state == BrushState::Lower) && sid->shapeBrushEnabled) {
         if (auto result = Kd_ProcessShape(*sid)) {
             take(working.m_vertices, std::move(*result));
-            sid->hasMoved |= model->is_sculpting; // its first pass may have done all there was to do
+            sid->hasMoved |= model->is_sculpting; // the first pass may already have moved everything
             model->is_sculpting = sid->hasMoved;
         }
     } else {
@@ -375,8 +380,8 @@ void Plastrel_Thread::Kd_CloseSeams(const SculptingInputData& sid) {
     const auto& stay = sid.modelInput->verticesMask;
     for (auto [a, b] : *sid.modelInput->workingModelData->m_seams) {
         if (size_t(std::max(a, b)) >= vertices.size()) continue;
-        if (size_t(b) < stay.size() && stay[size_t(b)])
-            vertices[size_t(a)] = vertices[size_t(b)]; // one that is protected is followed
+        // A protected vertex stays, and the other one moves to it.
+        if (size_t(b) < stay.size() && stay[size_t(b)]) vertices[size_t(a)] = vertices[size_t(b)];
         else vertices[size_t(b)] = vertices[size_t(a)];
     }
 }

@@ -7,7 +7,7 @@
 
 using namespace engine;
 
-// Vertices of a submesh whose material the finest mesh has too: hair and clothes are none of it.
+// Returns the vertices of all submeshes whose material the finest mesh has, too. This leaves out hair and clothes.
 static Indices skinOf(const SkinnedMeshRenderer& coarse, const Renderer& finest) {
     Indices vertices;
     for (int i = 0; i < coarse.sharedMesh->submeshCount(); ++i) {
@@ -39,7 +39,7 @@ void CoarserLevels::find(size_t index) {
     Vertices wanted;
     for (int v : levels[index].vertices) wanted.push_back(levels[index].renderer->sharedMesh->vertices[size_t(v)]);
     runInPool([self = Ref(this), index, found, wanted = std::move(wanted), all = fine.vertices.list()] {
-        std::vector<int> order(all.size()); // from the feet up: only what is about as high can be near
+        std::vector<int> order(all.size()); // sorted by height, because only vertices of a similar height can be near
         std::iota(order.begin(), order.end(), 0);
         auto height = [&](int v) { return all[size_t(v)].y; };
         std::ranges::sort(order, {}, height);
@@ -47,7 +47,7 @@ void CoarserLevels::find(size_t index) {
             auto middle = std::ranges::lower_bound(order, place.y, {}, height);
             float least = std::numeric_limits<float>::infinity();
             int nearest = 0;
-            auto look = [&](int v) { // whether others beyond it may be nearer
+            auto look = [&](int v) { // returns false if no vertex beyond it can be nearer
                 Vector3 apart = all[size_t(v)] - place;
                 float square = apart.x * apart.x + apart.y * apart.y + apart.z * apart.z;
                 if (square < least) least = square, nearest = v;
@@ -70,7 +70,8 @@ void CoarserLevels::paint() {
     for (Level& level : levels) {
         if (!level.renderer || level.nearest.empty()) continue;
         Keep<Mesh>& mesh = level.renderer->sharedMesh;
-        if (!std::exchange(level.isOwn, true)) mesh = mesh->copy(); // others of this kind keep their skin
+        // Other characters with this mesh keep their colours.
+        if (!std::exchange(level.isOwn, true)) mesh = mesh->copy();
         auto& colors = mesh->colors.write();
         colors.resize(mesh->vertices.size(), Color{1, 1, 1, 1});
         for (size_t i = 0; i < level.nearest.size(); ++i)

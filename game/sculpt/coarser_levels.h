@@ -3,18 +3,19 @@
 #include "engine/graphics/renderer.h"
 #include "game/sculpt/model_data.h"
 
-// From afar a body is shown with coarser meshes. They take the colours of the finest one, which is sculpted: each
-// vertex has the one of its nearest.
+// Copies the colours of the finest mesh, which is sculpted, to the coarser meshes that are shown from a distance. Each
+// vertex gets the colour of the nearest vertex in the finest mesh.
 class CoarserLevels : public engine::Counted {
 public:
     explicit CoarserLevels(engine::SkinnedMeshRenderer& finest);
-    void paint(); // once it is known which ones are near
+    void paint(); // does nothing until the nearest vertices have been found
 
 private:
     struct Level {
         engine::Ref<engine::SkinnedMeshRenderer> renderer;
-        Indices vertices, nearest; // those that are skin, and of each the nearest in the finest mesh
-        bool isOwn = false;        // it has a mesh of its own to be painted
+        Indices vertices;   // vertices of the skin
+        Indices nearest;    // for each of them, the nearest vertex in the finest mesh
+        bool isOwn = false; // has its own copy of the mesh
     };
     void find(size_t level);
     engine::Ref<engine::SkinnedMeshRenderer> finest;

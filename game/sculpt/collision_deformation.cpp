@@ -7,8 +7,8 @@ using namespace engine;
 void Plastrel_CollisionDeformation::onStart() {
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance;
     auto reactions = object().all<HitCollisionReaction>();
-    hitCollisionReaction =
-        reactions.empty() ? nullptr : reactions.back(); // a hand has one for all touches, and then one for blows
+    // A hand has two: the first one for all touches, the second one for blows.
+    hitCollisionReaction = reactions.empty() ? nullptr : reactions.back();
     if (hitCollisionReaction)
         hitCollisionReaction->onHitReactionCallback.add(*this, &Plastrel_CollisionDeformation::OnHitReactionCallback);
     if (!config)
@@ -28,18 +28,19 @@ void Plastrel_CollisionDeformation::OnHitReactionCallback(float force, Collider*
     if (muscle) muscle->Hit(0, dir * force, start, false, false, false);
 }
 
-// The skin lies around the limb's colliders and lags behind them: the bruise is where the blow would have met it.
-void Plastrel_CollisionDeformation::bruise(Plastrel_ModelBindingHelper& binding, SceneObject& limb, bool isAlsoLimp) {
+// Bruises the skin at the point nearest to the blow. The blow hits a collider of the limb, but the skin lies around the
+// colliders and lags behind them.
+void Plastrel_CollisionDeformation::bruise(Plastrel_ModelBindingHelper& binding, SceneObject& limb, bool evenIfLimp) {
     hitPos = rayStart, hitNormal = rayDir;
     if (!config) return;
     radius = std::min(config->maxRadius, config->sculptingRadiusScale * hitForce);
     indentity = std::min(config->sculptingIndentity * hitForce, config->maxIndentity);
     Plastrel_Model* model = binding.modelObject ? binding.modelObject->get<Plastrel_Model>() : nullptr;
-    if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance; // a scene may bring it later
+    if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance; // a scene may create it later
     if (!model || !plastrel_Realtime) return;
     auto* muscle = limb.get<MuscleCollisionBroadcaster>();
     bool isActive = muscle && muscle->ragdoll() && muscle->ragdoll()->mode() == RagdollController::Mode::Active;
-    if (!isActive && !isAlsoLimp) return;
+    if (!isActive && !evenIfLimp) return;
     if (SkinnedMeshRenderer* skin = model->skinnedMeshRenderer) {
         SkinPlace place = nearestPlace(*skin, limb, limb.toLocal(rayStart));
         if (place.triangle >= 0) hitPos = place.point;

@@ -4,11 +4,11 @@
 
 using namespace engine;
 
-// How a scene drives the clay with mouse and keyboard.
+// Examples of sculpting with mouse and keyboard.
 namespace {
 Input& input(Component& who) { return who.world().part<Input>(); }
 
-// Presses a picture where the mouse clicks.
+// Presses a heightmap into the model where the mouse clicks.
 class KdExampleCustomHeightmapSculpting : public Component {
 public:
     Ref<Plastrel_Realtime> realtimeSculpting;
@@ -35,7 +35,7 @@ public:
     }
 };
 
-// A probe that wanders over the model and sculpts by itself.
+// An object that moves over the model and sculpts by itself.
 class KdExampleCustomSculpting : public Component {
 public:
     Ref<Plastrel_Realtime> realtimeSculpting;

@@ -2,15 +2,15 @@
 
 using namespace engine;
 
-static constexpr size_t slow = 20000; // vertices from which on progress is told
+static constexpr size_t progressThreshold = 20000; // number of vertices from which progress is reported
 static const SculptingAttributes everywhere{.includeWholeMesh = true};
 
 static bool isSelected(const Vector3& vertex, const SculptingAttributes& atr) {
     return atr.includeWholeMesh ||
            distance(Transformations::TransformPoint(atr.transformModelData, vertex), atr.worldPoint) <= atr.radius;
 }
-static void tell(size_t done, size_t count) {
-    if (count >= slow) sculptingProgress = float(done) / float(count);
+static void reportProgress(size_t done, size_t count) {
+    if (count >= progressThreshold) sculptingProgress = float(done) / float(count);
 }
 
 Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& vertices, const Indices& triangles,
@@ -31,7 +31,7 @@ Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& origin, const
         Vector3 sum(0);
         for (int other : others) sum += origin[size_t(other)];
         result[k] = origin[k] + (sum / float(others.size()) - origin[k]) * part;
-        tell(k, origin.size());
+        reportProgress(k, origin.size());
     }
     sculptingProgress = 0;
     return result;
@@ -47,19 +47,19 @@ Vertices HCFilterSmoothing::HCFilter(const Vertices& inVerts, const Indices& inT
 Vertices HCFilterSmoothing::HCFilter(const Vertices& origin, const Neighbours& neighbours,
                                      const SculptingAttributes& atr, float intensity) {
     size_t groups = neighbours.groupCount();
-    Vertices was(groups), moved(groups),
-        gone(groups, Vector3(0)); // a place each; `gone`: how far the mean has moved it
-    for (size_t i = origin.size(); i-- > 0;) was[size_t(neighbours.groupOf(i))] = origin[i];
+    // One entry for each group of vertices at the same position. `offsets` leads to the mean of the neighbours.
+    Vertices original(groups), moved(groups), offsets(groups, Vector3(0));
+    for (size_t i = origin.size(); i-- > 0;) original[size_t(neighbours.groupOf(i))] = origin[i];
     std::vector<char> selected(groups);
     for (size_t g = 0; g < groups; ++g) {
-        moved[g] = was[g];
+        moved[g] = original[g];
         auto others = neighbours.ofGroup(g);
-        selected[g] = !others.empty() && isSelected(was[g], atr);
+        selected[g] = !others.empty() && isSelected(original[g], atr);
         if (!selected[g]) continue;
         Vector3 sum(0);
-        for (int other : others) sum += was[size_t(other)];
+        for (int other : others) sum += original[size_t(other)];
         moved[g] = sum / float(others.size());
-        gone[g] = moved[g] - was[g];
+        offsets[g] = moved[g] - original[g];
     }
     float back = clamp(intensity, 0, 1);
     Vertices result = origin;
@@ -68,9 +68,9 @@ Vertices HCFilterSmoothing::HCFilter(const Vertices& origin, const Neighbours& n
         if (!selected[g]) continue;
         auto others = neighbours.ofGroup(g);
         Vector3 around(0);
-        for (int other : others) around += gone[size_t(other)];
-        result[i] = moved[g] - (gone[g] * 0.94f + around * (0.06f / float(others.size()))) * back;
-        tell(i, origin.size());
+        for (int other : others) around += offsets[size_t(other)];
+        result[i] = moved[g] - (offsets[g] * 0.94f + around * (0.06f / float(others.size()))) * back;
+        reportProgress(i, origin.size());
     }
     sculptingProgress = 0;
     return result;

@@ -36,7 +36,7 @@ bool GeometryModification::CombineChildren(Object* component, Plastrel_Model* mo
     if (object.childCount() == 0) return fail("The object doesn't contain any children to combine");
     std::vector<MeshFilter*> filters = object.allInChildren<MeshFilter>();
     Matrix toOwn = glm::inverse(object.matrix());
-    std::vector<Mesh::Part> parts; // all are looked at before any goes
+    std::vector<Mesh::Part> parts; // collected completely before any child is destroyed
     for (MeshFilter* filter : filters) {
         if (!filter->sharedMesh)
             return fail("One of the children has 'null' mesh in mesh component. Attach method has been terminated");

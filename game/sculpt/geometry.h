@@ -9,14 +9,14 @@
 class Plastrel_Model;
 class Plastrel_HeightmapBrushSrc;
 
-// Who is whose neighbour, found once for a mesh. Vertices of one place (copies along a texture's seam) are one group.
+// The neighbours of each vertex in a mesh. Vertices at the same position, such as copies along a texture's seam, form a
+// group.
 class Neighbours {
 public:
     Neighbours(const Vertices& vertices, const Indices& triangles);
-    std::span<const int> ofVertex(size_t vertex) const {
-        return part(byVertex, vertexEnds, vertex);
-    } // along edges, by index
-    std::span<const int> ofGroup(size_t group) const { return part(byGroup, groupEnds, group); } // other groups
+    // The vertices that share an edge with this one.
+    std::span<const int> ofVertex(size_t vertex) const { return part(byVertex, vertexEnds, vertex); }
+    std::span<const int> ofGroup(size_t group) const { return part(byGroup, groupEnds, group); } // neighbouring groups
     int groupOf(size_t vertex) const { return groups[vertex]; }
     size_t groupCount() const { return groupEnds.size() - 1; }
 
@@ -26,14 +26,14 @@ private:
     }
     std::vector<int> groups, byVertex, vertexEnds, byGroup, groupEnds;
 };
-// A number for each place: vertices that lie there have the same one.
+// Numbers the positions, and returns the number for each vertex. Vertices at the same position have the same number.
 std::vector<int> placesOf(const Vertices& vertices);
-// How far each vertex can go along its normal before faces fold there, as lips and eyelids soon do. It changes gently
-// from vertex to vertex.
+// Returns how far each vertex can move along its normal before faces fold, which happens soon at lips and eyelids. The
+// distance changes smoothly from vertex to vertex.
 std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
                           const Neighbours& neighbours);
 
-// Each vertex goes a little towards the mean of its neighbours.
+// Moves each vertex a little towards the mean of its neighbours.
 struct LaplacianFilterSmoothing {
     static Vertices LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity);
     static Vertices LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity,
@@ -41,7 +41,8 @@ struct LaplacianFilterSmoothing {
     static Vertices LaplacianFilter(const Vertices& vertices, const Neighbours& neighbours, float intensity,
                                     const SculptingAttributes& atr);
 };
-// The same for places instead of vertices, and then back against the shrinking; `intensity` is how far back.
+// Moves vertices at the same position together towards the mean of their neighbours, then partly back, so that the mesh
+// doesn't shrink. `intensity` is how far back, 0 to 1.
 struct HCFilterSmoothing {
     static Vertices HCFilter(const Vertices& inVerts, const Indices& inTris, float intensity);
     static Vertices HCFilter(const Vertices& inVerts, const Indices& inTris, const SculptingAttributes& atr,
@@ -50,22 +51,24 @@ struct HCFilterSmoothing {
                              float intensity);
 };
 
-// Four triangles out of each.
+// Splits each triangle into four.
 struct VertexSubdivision {
     static void Subdivide(engine::Mesh& mesh, bool isSkinnedMesh);
 };
 
-// Normals that are smooth over faces of one place which meet at less than an angle, and hard at sharper edges.
+// The mesh whose normals `AlternativeNormals` calculates.
 struct NormalData {
     const Vertices& vertices;
     const Indices& triangles;
 };
+// Calculates normals that are smooth where faces meet at less than `angle` degrees, and hard at sharper edges.
 struct AlternativeNormals {
     static void RecalculateNormals(engine::Mesh& mesh, float angle);
     static Vertices RecalculateNormals(const NormalData& nd, float angle);
 };
 
-// How a surface was modelled to be shaded, turned as it has turned since. Vertices of one place are shaded alike.
+// Calculates normals of a deformed surface that keep the shading of the original model. Vertices at the same position
+// are shaded alike.
 class Shading {
 public:
     Shading(const Vertices& rest, const Vertices& normals, const Indices& triangles);
@@ -73,15 +76,15 @@ public:
     size_t vertexCount() const { return places.size(); }
 
 private:
-    Vertices smooth(const Vertices& vertices) const; // one for each place
+    Vertices smooth(const Vertices& vertices) const; // one normal for each position
     Indices triangles, places;
     size_t placeCount = 0;
-    Vertices apart; // what the model's own normals have beyond the smooth ones
+    Vertices normalOffsets; // difference between the model's own normals and the smooth ones
 };
 
 struct HeightmapPixelData {
     float lightness = 0;
-    engine::Vector3 pos{0}; // in a unit square around the origin, flat
+    engine::Vector3 pos{0}; // in a flat unit square around the origin
 };
 struct TexPixelData {
     engine::Color color;
@@ -89,22 +92,23 @@ struct TexPixelData {
 };
 
 struct GeometryModification {
-    static Indices FlipMesh(const Indices& tris); // inside out
+    static Indices FlipMesh(const Indices& tris); // turns the mesh inside out
     static Vertices TryCloseSeams(const Vertices& vertices, float lookingDistance, bool viaThread = false);
-    static bool CombineChildren(engine::Object* entry,
-                                Plastrel_Model* model); // the children's meshes become part of its own
+    // Merges the meshes of the children into the object's own mesh.
+    static bool CombineChildren(engine::Object* entry, Plastrel_Model* model);
 
     static std::optional<std::vector<HeightmapPixelData>>
     CalculateHeightmapPixelData(const engine::Texture* heightmapTexture, bool inverseHeightmap);
-    static std::optional<std::vector<std::vector<TexPixelData>>>
-    CalculateTexPixelData(const engine::Texture* tex); // column by column
-    // Presses a picture's relief into the model.
+    // Returns the pixels column by column.
+    static std::optional<std::vector<std::vector<TexPixelData>>> CalculateTexPixelData(const engine::Texture* tex);
+    // Presses a heightmap into the model.
     static std::optional<Vertices> StampHeightmap(const HeightmapAttributes* ha,
                                                   const std::vector<HeightmapPixelData>* hpd,
                                                   const Plastrel_Model* inputModel);
 };
 
-// Lifts each vertex along its normal by a picture's lightness at its place in the texture. Batches run side by side.
+// Moves each vertex along its normal by the heightmap's lightness at its texture coordinates. Several can run in
+// parallel.
 struct ApplyHighMapJob {
     const Vertices& initialVertices;
     const std::vector<engine::Vector2>& uvs;
@@ -118,5 +122,5 @@ struct ApplyHighMapJob {
 
 std::vector<uint32_t> unsignedOf(const Indices& triangles);
 Indices trianglesOf(const engine::Mesh& mesh);                     // of all submeshes, one after another
-void setTrianglesOf(engine::Mesh& mesh, const Indices& triangles); // each submesh keeps its share
-inline std::atomic<float> sculptingProgress{0};                    // of the running pass; a display reads it
+void setTrianglesOf(engine::Mesh& mesh, const Indices& triangles); // divided among the submeshes as before
+inline std::atomic<float> sculptingProgress{0};                    // of the running pass, 0 to 1, for displays

@@ -5,7 +5,7 @@ using namespace engine;
 
 static void fail(const std::string& why) { Plastrel_Debug::Debug(nullptr, why, Plastrel_Debug::DebugType::Error); }
 
-// What a square picture has to be like.
+// Logs an error and returns false unless the texture is readable and square.
 static bool isUsable(const Texture* tex, const std::string& who, const std::string& what, const char* hint) {
     if (!tex) fail(who + " - the 2D " + what + " is null");
     else if (!tex->isReadable)
@@ -17,7 +17,7 @@ static bool isUsable(const Texture* tex, const std::string& who, const std::stri
     return false;
 }
 
-static Vector3 middleOf(int x, int y, int side) {
+static Vector3 pixelCentre(int x, int y, int side) {
     float half = 0.5f / float(side);
     return {half + 2 * half * float(x) - 0.5f, 0, half + 2 * half * float(y) - 0.5f};
 }
@@ -30,15 +30,15 @@ std::optional<std::vector<HeightmapPixelData>> GeometryModification::CalculateHe
     std::vector<Color> colors = tex->pixels();
     std::vector<HeightmapPixelData> pixels;
     pixels.reserve(colors.size());
-    float most = 0;
+    float highest = 0;
     for (int x = 0; x < side; ++x)
         for (int y = 0; y < side; ++y) {
             float lightness = lightnessOf(colors[size_t(y * side + x)]);
-            pixels.push_back({lightness, middleOf(x, y, side)});
-            most = std::max(most, lightness);
+            pixels.push_back({lightness, pixelCentre(x, y, side)});
+            highest = std::max(highest, lightness);
         }
     if (inverse)
-        for (auto& pixel : pixels) pixel.lightness = most - pixel.lightness;
+        for (auto& pixel : pixels) pixel.lightness = highest - pixel.lightness;
     return pixels;
 }
 std::optional<std::vector<std::vector<TexPixelData>>> GeometryModification::CalculateTexPixelData(const Texture* tex) {
@@ -49,7 +49,8 @@ std::optional<std::vector<std::vector<TexPixelData>>> GeometryModification::Calc
     return columns;
 }
 
-// The pixel that lies nearest to a point of the brush's own square. Whole pictures are a grid: no search is needed.
+// Returns the pixel nearest to a point in the brush's square. In a complete picture, it follows from the position
+// without a search.
 static const HeightmapPixelData& nearestPixel(const std::vector<HeightmapPixelData>& pixels, int side,
                                               const Vector3& point) {
     if (side) {
@@ -61,12 +62,13 @@ static const HeightmapPixelData& nearestPixel(const std::vector<HeightmapPixelDa
         return dot(p, p) < dot(q, q);
     });
 }
-static int sideOf(const std::vector<HeightmapPixelData>& pixels) { // 0 where it is no whole picture
+// Side length in pixels, 0 if the picture is incomplete.
+static int sideOf(const std::vector<HeightmapPixelData>& pixels) {
     int side = int(std::lround(std::sqrt(double(pixels.size()))));
     bool isGrid = side > 0 && size_t(side) * size_t(side) == pixels.size();
     for (int corner : {0, side - 1})
-        isGrid = isGrid && distance(pixels[size_t(corner * side)].pos, middleOf(corner, 0, side)) < 1e-5f &&
-                 distance(pixels[size_t(corner * side + side - 1)].pos, middleOf(corner, side - 1, side)) < 1e-5f;
+        isGrid = isGrid && distance(pixels[size_t(corner * side)].pos, pixelCentre(corner, 0, side)) < 1e-5f &&
+                 distance(pixels[size_t(corner * side + side - 1)].pos, pixelCentre(corner, side - 1, side)) < 1e-5f;
     return isGrid ? side : 0;
 }
 

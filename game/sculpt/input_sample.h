@@ -24,18 +24,18 @@ public:
     engine::Value pcMainInput() const {
         return engine::Value(mainKey == engine::Key::None ? int64_t(mainButton) : int64_t(mainKey));
     }
-    void setPcMainInput(const engine::Value& input); // a mouse button, at first the left one, or a key
+    void setPcMainInput(const engine::Value& input); // a mouse button or a key; the left button by default
     void onCreate() override;
     void onStart() override;
     void onFrame() override;
 
 private:
     engine::MouseButton mainButton = engine::MouseButton::Left;
-    engine::Key mainKey = engine::Key::None; // in place of the button
+    engine::Key mainKey = engine::Key::None; // replaces the mouse button, if set
 };
 
-// The same with a controller's button.
 class Plastrel_SelectionHelper;
+// Sculpts with a button of a controller.
 class Plastrel_InputVR_CorvaneR : public engine::Component {
 public:
     int targetDevice = 0;
@@ -55,7 +55,7 @@ private:
     engine::Ref<Plastrel_SelectionHelper> selection;
 };
 
-// A ray that presses things by their names.
+// A ray that raises an event when the button is pressed while it points at an object with a certain name.
 class Plastrel_SelectionHelper : public engine::Component {
 public:
     struct EventElement {

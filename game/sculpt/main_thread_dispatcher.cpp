@@ -18,17 +18,17 @@ struct Plastrel_MainThreadDispatcher::Entry {
 
 Plastrel_MainThreadDispatcher& Plastrel_MainThreadDispatcher::Instance() {
     if (!Exists()) World::current().create("Plastrel_MainThreadDispatcher").add<Plastrel_MainThreadDispatcher>();
-    return **_instance;
+    return **dispatcher;
 }
 void Plastrel_MainThreadDispatcher::onEnable() {
-    if (*_instance && *_instance != this) return object().destroyNow();
-    _instance = this;
+    if (*dispatcher && *dispatcher != this) return object().destroyNow();
+    dispatcher = this;
     object().survivesScenes = true;
 }
 
 void Plastrel_MainThreadDispatcher::put(std::shared_ptr<Entry> entry) {
     std::lock_guard guard(lock);
-    _executionQueue.push_back(std::move(entry));
+    actions.push_back(std::move(entry));
 }
 void Plastrel_MainThreadDispatcher::Enqueue(std::function<void()> action) {
     auto entry = std::make_shared<Entry>();
@@ -42,20 +42,20 @@ bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action, std
     put(entry);
     std::unique_lock guard(entry->mutex);
     entry->changed.wait(guard, stop, [&] { return entry->isOver; });
-    if (!entry->isOver) entry->action = nullptr; // whoever waited is gone, and with it what the action refers to
+    if (!entry->isOver) entry->action = nullptr; // nobody waits any more, so the action may refer to data that is gone
     return entry->isDone;
 }
-// What is put in meanwhile has its turn too. The lock is free while an action runs.
+// Also runs actions that are added meanwhile. The queue is not locked while an action runs.
 void Plastrel_MainThreadDispatcher::drain() {
     while (true) {
         std::shared_ptr<Entry> entry;
         {
             std::lock_guard guard(lock);
-            if (_executionQueue.empty()) return;
-            entry = std::move(_executionQueue.front());
-            _executionQueue.pop_front();
+            if (actions.empty()) return;
+            entry = std::move(actions.front());
+            actions.pop_front();
         }
-        std::unique_lock guard(entry->mutex); // it can't be given up half-way
+        std::unique_lock guard(entry->mutex); // the waiting thread can't go on before the action has ended
         bool isDone = entry->action && guarded("what sculpting asks for", entry->action);
         guard.unlock();
         entry->end(isDone);
@@ -65,7 +65,7 @@ void Plastrel_MainThreadDispatcher::onDestroy() {
     std::deque<std::shared_ptr<Entry>> left;
     {
         std::lock_guard guard(lock);
-        left.swap(_executionQueue);
+        left.swap(actions);
     }
     for (auto& entry : left) entry->end(false);
 }

@@ -5,17 +5,18 @@
 
 #include <deque>
 
-// Does on the main thread what the sculpting worker may not: rays, colliders. Once a frame.
+// Runs actions that the sculpting worker can't run itself, such as ray casts, on the main thread, once a frame.
 class Plastrel_MainThreadDispatcher : public engine::Component {
 public:
-    static bool Exists() { return bool(*_instance); }
+    static bool Exists() { return bool(*dispatcher); }
     static Plastrel_MainThreadDispatcher& Instance(); // main thread
     static void CheckDispatcher() {
         if (!Exists()) Instance();
     }
     static void Enqueue(std::function<void()> action); // any thread
 
-    // Does it on the main thread and waits for it: at once when already there. False when nobody will do it any more.
+    // Runs an action on the main thread and waits for it. On the main thread, it runs at once. Returns false if the
+    // action can't run any more.
     static bool ask(const std::function<void()>& action, std::stop_token stop = {});
     static void drain(); // main thread
 
@@ -24,9 +25,9 @@ public:
     void onDestroy() override;
 
 private:
-    struct Entry; // one that is dropped tells who waits for it
-    static inline engine::PerWorld<engine::Ref<Plastrel_MainThreadDispatcher>> _instance;
+    struct Entry; // a dropped entry notifies the thread that waits for it
+    static inline engine::PerWorld<engine::Ref<Plastrel_MainThreadDispatcher>> dispatcher;
     static inline std::mutex lock;
-    static inline std::deque<std::shared_ptr<Entry>> _executionQueue;
+    static inline std::deque<std::shared_ptr<Entry>> actions;
     static void put(std::shared_ptr<Entry> entry);
 };

@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// --- the body as a whole
+// --- the whole body
 
 Routine SculptingModelHelper::bindAll() {
     std::vector<Ref<Plastrel_ModelBindingHelper>> parts = modelBindingHelpers;
@@ -43,7 +43,7 @@ Routine SculptingModelHelper::StartCoroutineInitEx() {
     OnAllModelBindingHelpersInitialized.raise();
 }
 
-// --- one part
+// --- one part of the body
 
 void Plastrel_ModelBindingHelper::onCreate() {
     isInitialized = false;
@@ -55,7 +55,7 @@ Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
     co_await frameEnd();
     if (!modelObject || model || NoAssignment) co_return;
     findModel();
-    hand();
+    configureModel();
     while (model && !model->isInitialized) co_await frameEnd();
     if (!model) {
         logWarning("{0} gets no skin: {1} has none to sculpt", object().name(),
@@ -73,9 +73,9 @@ void Plastrel_ModelBindingHelper::findModel() {
             model->UpdateVertices.add(*follower,
                                       [follower](const Vertices& vertices) { follower->UpdateVertices(vertices); });
 }
-void Plastrel_ModelBindingHelper::hand() {
+void Plastrel_ModelBindingHelper::configureModel() {
     {
-        SculptingPause pause(world()); // a blow may be at work on it
+        SculptingPause pause(world()); // a blow may be changing the model
         model->pivot = modelPivot ? modelPivot : modelObject;
         model->createCollider = createCollider;
         model->deformationGradient = deformatonGradient;

@@ -5,11 +5,11 @@
 
 class Plastrel_ModelBindingHelper;
 
-// On the patient, above the parts of the body: they get their skin one after another.
+// On the patient, above the parts of the body: connects the parts with their skin, one after another.
 class SculptingModelHelper : public engine::Component {
 public:
-    float hairTriggerDistance = 0.3f; // kept for content
-    bool InitExtended = false;        // kept for content
+    float hairTriggerDistance = 0.3f; // unused, kept for existing content
+    bool InitExtended = false;        // unused, kept for existing content
     std::vector<engine::Ref<Plastrel_ModelBindingHelper>> modelBindingHelpers;
     engine::Event<> OnAllModelBindingHelpersInitialized;
 
@@ -17,14 +17,14 @@ public:
         modelBindingHelpers.push_back(modelBindingHelper);
     }
     engine::Routine StartCoroutineInit();
-    engine::Routine StartCoroutineInitEx(); // meanwhile nobody sees the models
+    engine::Routine StartCoroutineInitEx(); // initializes the parts while their models are hidden
     void onStart() override { start(StartCoroutineInit()); }
 
 private:
     engine::Routine bindAll();
 };
 
-// On a part of the body: says which skin a blow to it bruises, and how badly.
+// On a part of the body: defines which skin a blow to this part bruises, and how strongly.
 class Plastrel_ModelBindingHelper : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -32,11 +32,11 @@ public:
     engine::Ref<Plastrel_Model> model;
     engine::Ref<Transform> modelPivot, modelObject;
     engine::Gradient deformatonGradient;
-    float deformationLimit = 0; // metres that the worst bruise swells
+    float deformationLimit = 0; // maximum swelling of a bruise, metres
     bool createCollider = false, recalculateNormals = true, useBakeVertices = false;
     float colliderIntensity = 1;
     bool isInitialized = false, isRunInitFinish = false;
-    std::vector<engine::Ref<VertexObject>> vertexObjects; // they stay on the skin
+    std::vector<engine::Ref<VertexObject>> vertexObjects; // objects that stay on the skin
     engine::Ref<SculptingModelHelper> sculptingModelHelper;
     engine::Keep<Plastrel_SculptingWeights> sculptingWeights;
     std::vector<engine::Keep<Plastrel_SubMesh>> subMeshList;
@@ -48,5 +48,5 @@ public:
 
 private:
     void findModel();
-    void hand();
+    void configureModel();
 };

@@ -49,7 +49,7 @@ Vector3 Transformations::MirrorVector(const Vector3& b, const Vector3& n) {
 }
 
 double Math3D::GetRandomNumber(double minimum, double maximum) {
-    static Random interRand; // the worker's own
+    static Random interRand; // not shared with the game, because the worker uses it
     return (maximum - minimum) * interRand.fraction() + minimum;
 }
 

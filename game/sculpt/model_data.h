@@ -8,31 +8,31 @@
 using Vertices = std::vector<engine::Vector3>;
 using Indices = std::vector<int>;
 
-// Two vertices of one place: after a stroke the second follows the first.
+// Two vertices at the same position. After a stroke, the second one moves to the first.
 struct SeamPair {
     int x = 0, y = 0;
     bool operator==(const SeamPair&) const = default;
 };
 
-// Everything that a sculptable model knows of its vertices. It keeps three such sets: the one that strokes change, a
-// copy from its registration, and its shape at rest.
+// The vertex data of a sculptable model. A model has three sets: the one that strokes change, a copy from its
+// registration, and its shape at rest.
 class ModelData : public engine::Counted {
 public:
-    bool m_set = false; // filled by a registration
-    std::string m_name; // of the mesh that it was read from
+    bool m_set = false; // true after a registration
+    std::string m_name; // name of the source mesh
     Vertices m_vertices;
-    std::optional<std::vector<SeamPair>> m_seams; // none while nobody has found them
+    std::optional<std::vector<SeamPair>> m_seams; // not set until the seams have been found
     Indices m_triangles;
     Vertices m_normals;
     std::vector<engine::Vector2> m_uvs, m_uvs2, m_uvs3;
     std::vector<engine::Color> m_colors;
-    std::vector<float> m_vertColIncreases; // how bruised, 0 to 1
+    std::vector<float> m_vertColIncreases; // severity of the bruise at each vertex, 0 to 1
 
     engine::Keep<ModelData> Copy(const ModelData& source) const;
     void CopySeams(const std::optional<std::vector<SeamPair>>& seams) { m_seams = seams; }
 };
 
-// Where a model stands, so that a worker need not ask its object.
+// A model's transform. The worker uses this copy, because it can't read the object.
 struct TransformModelData {
     engine::Vector3 pos{0};
     engine::Quaternion rot{1, 0, 0, 0};
@@ -62,17 +62,17 @@ struct HeightmapAttributes {
     int smoothnessLevel = 7;
 };
 
-// Between a model's space and the world.
+// Conversions between a model's space and world space.
 struct Transformations {
     using Vector3 = engine::Vector3;
     static Vector3 TransformPoint(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
                                   const Vector3& point);
-    static Vector3 TransformPoint(const TransformModelData& m,
-                                  const Vector3& point); // without a scale the point itself
+    // Returns the point itself if the model has no scale.
+    static Vector3 TransformPoint(const TransformModelData& m, const Vector3& point);
     static Vector3 TransformPointInverse(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
                                          const Vector3& point);
     static Vector3 TransformPointInverse(const TransformModelData& m, const Vector3& point);
-    static Vector3 TransformDirection(const TransformModelData& m, const Vector3& direction); // with the scale
+    static Vector3 TransformDirection(const TransformModelData& m, const Vector3& direction); // includes the scale
     static Vector3 TransformDirectionInverse(const TransformModelData& m, const Vector3& direction);
     static Vector3 MirrorPoint(const Vector3& a, const Vector3& p0, const Vector3& n);
     static Vector3 MirrorVector(const Vector3& b, const Vector3& n);
@@ -85,7 +85,7 @@ struct Math3D {
     }
 };
 
-// A mesh that a model may bend without bending it for others.
+// Copies a mesh, so that a model can be deformed without changing other objects with the same mesh.
 struct MeshReference {
     static engine::Keep<engine::Mesh> CreateNewMeshReference(engine::Mesh& entryMesh, bool recalculateBounds,
                                                              bool recalculateNormals, bool recalculateTangents);
@@ -93,7 +93,7 @@ struct MeshReference {
                                        bool recalculateTangents);
 };
 
-// A picture's colour between its pixels; outside it ends as at the edge.
+// Returns a colour interpolated between the pixels. Coordinates outside the picture are moved to its edge.
 engine::Color BilinearSampler(const std::vector<engine::Color>& rawPixels, const engine::Vector2& uv, int textureWidth,
                               int textureHeight);
 engine::Color BilinearSampler(const engine::Texture& tex, const engine::Vector2& uv);

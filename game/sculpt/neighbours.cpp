@@ -20,14 +20,14 @@ std::vector<int> placesOf(const Vertices& vertices) {
             if (!nearlyEqual(p.x, q.x)) break;
             if (nearlyEqual(p.y, q.y) && nearlyEqual(p.z, q.z)) places[order[i]] = places[order[j]];
             else if (p.x == q.x && p.y - q.y > 1e-5f * std::max(1.0f, std::abs(p.y)))
-                break; // sorted by y where x is the same
+                break; // sorted by y if x is equal
         }
         if (places[order[i]] < 0) places[order[i]] = count++;
     }
     return places;
 }
 
-// Lists of neighbours, one after another, each without repetitions and in the order in which the triangles name them.
+// Builds lists of neighbours, one after another in `list`. Each is without duplicates, in the order of the triangles.
 static void connect(const Indices& triangles, size_t count, const std::vector<int>* as, std::vector<int>& list,
                     std::vector<int>& ends) {
     auto id = [&](int vertex) { return as ? (*as)[size_t(vertex)] : vertex; };
@@ -57,12 +57,13 @@ static void connect(const Indices& triangles, size_t count, const std::vector<in
 }
 
 Neighbours::Neighbours(const Vertices& vertices, const Indices& triangles) : groups(placesOf(vertices)) {
-    int most = groups.empty() ? -1 : *std::max_element(groups.begin(), groups.end());
+    int lastGroup = groups.empty() ? -1 : *std::max_element(groups.begin(), groups.end());
     connect(triangles, vertices.size(), nullptr, byVertex, vertexEnds);
-    connect(triangles, size_t(most + 1), &groups, byGroup, groupEnds);
+    connect(triangles, size_t(lastGroup + 1), &groups, byGroup, groupEnds);
 }
 
-// A face may become this much smaller. Its size is a parabola of the way that its corners have gone.
+// Returns how far the corners of a face can move along their normals before its size falls to the fraction `least`. The
+// size is a quadratic function of that distance.
 static float roomOf(const Vector3 (&corner)[3], const Vector3 (&normal)[3]) {
     constexpr float least = 0.3f;
     Vector3 b = corner[1] - corner[0], c = corner[2] - corner[0], towardsB = normal[1] - normal[0],
@@ -72,8 +73,8 @@ static float roomOf(const Vector3 (&corner)[3], const Vector3 (&normal)[3]) {
            bend = dot(cross(towardsB, towardsC), face);
     double under = slope * slope - 4 * bend * size * (1 - least);
     if (under < 0 || size <= 0) return std::numeric_limits<float>::infinity();
-    double way = 2 * size * (1 - least) / (std::sqrt(under) - slope);
-    return way > 0 ? float(way) : std::numeric_limits<float>::infinity();
+    double reach = 2 * size * (1 - least) / (std::sqrt(under) - slope);
+    return reach > 0 ? float(reach) : std::numeric_limits<float>::infinity();
 }
 std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
                           const Neighbours& neighbours) {
@@ -83,10 +84,10 @@ std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, con
     for (size_t i = 0; i < vertices.size(); ++i) places[size_t(neighbours.groupOf(i))] = vertices[i];
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
         size_t a = size_t(triangles[t]), b = size_t(triangles[t + 1]), c = size_t(triangles[t + 2]);
-        float most = roomOf({vertices[a], vertices[b], vertices[c]}, {normals[a], normals[b], normals[c]});
+        float limit = roomOf({vertices[a], vertices[b], vertices[c]}, {normals[a], normals[b], normals[c]});
         for (size_t corner : {a, b, c}) {
             float& its = rooms[size_t(neighbours.groupOf(corner))];
-            its = std::min(its, most);
+            its = std::min(its, limit);
         }
     }
     bool hasChanged = true;
@@ -94,8 +95,8 @@ std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, con
         for (size_t n = 0; n < rooms.size(); ++n) {
             size_t g = sweep % 2 ? rooms.size() - 1 - n : n;
             for (int other : neighbours.ofGroup(g)) {
-                float most = rooms[size_t(other)] + steepest * distance(places[g], places[size_t(other)]);
-                if (most < rooms[g]) rooms[g] = most, hasChanged = true;
+                float limit = rooms[size_t(other)] + steepest * distance(places[g], places[size_t(other)]);
+                if (limit < rooms[g]) rooms[g] = limit, hasChanged = true;
             }
         }
     for (size_t i = 0; i < room.size(); ++i) room[i] = rooms[size_t(neighbours.groupOf(i))];

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-// Places on a grid of 1/100000 units, so that copies of a vertex are found again after they were computed apart.
+// A position on a grid of 1/100000 units, so that copies of a vertex match in spite of rounding errors.
 struct GridPlace {
     int64_t x, y, z;
     bool operator==(const GridPlace&) const = default;
@@ -18,7 +18,8 @@ static uint64_t hashOf(const GridPlace& p) {
     return h ^ (h >> 29);
 }
 
-// For each vertex the first one of its place: an open table, since this runs in each pass of a stroke.
+// Returns for each vertex the first one at the same position. Uses an open-addressing hash table, because this runs in
+// each pass of a stroke.
 static std::vector<int> firstOfPlace(const Vertices& vertices) {
     size_t size = 16;
     while (size < vertices.size() * 2) size *= 2;
@@ -34,7 +35,8 @@ static std::vector<int> firstOfPlace(const Vertices& vertices) {
     return first;
 }
 
-// However small the triangles are: a face is modelled finely. One that is hardly more than a line has none.
+// Returns the normal of a triangle, or 0 if it is almost a line. The limit is relative, because detailed areas such as
+// a patient's face have tiny triangles.
 static Vector3 normalOf(const Vector3& a, const Vector3& b, const Vector3& c) {
     Vector3 one = b - a, two = c - a, normal = cross(one, two);
     float size = length(normal);
@@ -62,7 +64,7 @@ Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angl
         int vertex = nd.triangles[i];
         corners[size_t(filled[size_t(first[size_t(vertex)])]++)] = {int(i / 3), vertex};
     }
-    for (size_t i = 0; i < v.size(); ++i) { // a vertex of several faces looks from its last one
+    for (size_t i = 0; i < v.size(); ++i) { // a vertex of several faces is compared from its last one
         if (last[i] < 0) continue;
         const Vector3& own = faces[size_t(last[i])];
         size_t place = size_t(first[i]);
@@ -80,18 +82,19 @@ void AlternativeNormals::RecalculateNormals(Mesh& mesh, float angle) {
 }
 
 Shading::Shading(const Vertices& rest, const Vertices& normals, const Indices& list)
-    : triangles(list), places(placesOf(rest)), apart(rest.size(), Vector3(0)) {
+    : triangles(list), places(placesOf(rest)), normalOffsets(rest.size(), Vector3(0)) {
     placeCount = places.empty() ? 0 : size_t(*std::max_element(places.begin(), places.end())) + 1;
     if (normals.size() != rest.size()) return;
-    Vertices even = smooth(rest);
-    for (size_t i = 0; i < rest.size(); ++i) // one that looks the other way was turned inside out
-        if (const Vector3& own = even[size_t(places[i])]; dot(own, normals[i]) > 0) apart[i] = normals[i] - own;
+    Vertices smoothed = smooth(rest);
+    for (size_t i = 0; i < rest.size(); ++i) // a normal that points the other way comes from a mesh turned inside out
+        if (const Vector3& own = smoothed[size_t(places[i])]; dot(own, normals[i]) > 0)
+            normalOffsets[i] = normals[i] - own;
 }
 Vertices Shading::smooth(const Vertices& vertices) const {
     Vertices sums(placeCount, Vector3(0));
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
         size_t a = size_t(triangles[t]), b = size_t(triangles[t + 1]), c = size_t(triangles[t + 2]);
-        Vector3 area = cross(vertices[b] - vertices[a], vertices[c] - vertices[a]); // larger ones count for more
+        Vector3 area = cross(vertices[b] - vertices[a], vertices[c] - vertices[a]); // larger triangles count more
         for (size_t corner : {a, b, c}) sums[size_t(places[corner])] += area;
     }
     for (Vector3& sum : sums)
@@ -99,9 +102,9 @@ Vertices Shading::smooth(const Vertices& vertices) const {
     return sums;
 }
 Vertices Shading::normalsOf(const Vertices& vertices) const {
-    Vertices even = smooth(vertices), normals(vertices.size());
+    Vertices smoothed = smooth(vertices), normals(vertices.size());
     for (size_t i = 0; i < normals.size(); ++i) {
-        Vector3 sum = even[size_t(places[i])] + apart[i];
+        Vector3 sum = smoothed[size_t(places[i])] + normalOffsets[i];
         float size = dot(sum, sum);
         normals[i] = size > 0 ? sum / std::sqrt(size) : sum;
     }
@@ -125,7 +128,7 @@ void setTrianglesOf(Mesh& mesh, const Indices& triangles) {
         mesh.setSubmeshCount(1);
         return mesh.setTriangles(unsignedOf(triangles));
     }
-    size_t grown = triangles.size() / sum, at = 0; // a finer mesh has several for each
+    size_t grown = triangles.size() / sum, at = 0; // a subdivided mesh has several triangles for each original one
     for (size_t i = 0; i < counts.size(); ++i) {
         size_t end = at + counts[i] * grown;
         mesh.setTriangles({triangles.begin() + ptrdiff_t(at), triangles.begin() + ptrdiff_t(end)}, int(i));

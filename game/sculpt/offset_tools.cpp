@@ -1,11 +1,11 @@
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/plastrel_thread.h"
 
-// Hair as offsets, and what masks and bruises tell of a model.
+// Hair, which is stored as offsets, and the recognition of bruises.
 using namespace engine;
 
-static constexpr float leastHair = 0.001f, leastBruise = 0.15f;
-static constexpr int verticesOfBruise = 80;
+static constexpr float minHair = 0.001f, minBruise = 0.15f;
+static constexpr int minVertices = 80;
 
 void Plastrel_Model::takeDeformation() {
     size_t count = workingModelData->m_vertices.size();
@@ -26,7 +26,7 @@ void Plastrel_Model::FreshFiredHairLength(float hairLength) {
         return logError("FreshFiredHairLength: Failed to validate and initialize data arrays");
     SculptingPause pause(world());
     takeDeformation();
-    for (Vector3& hair : hairModelData) hair = hair.y > leastHair ? Vector3(0, hairLength, 0) : Vector3(0);
+    for (Vector3& hair : hairModelData) hair = hair.y > minHair ? Vector3(0, hairLength, 0) : Vector3(0);
     ApplyDeformationAndHair();
     try {
         showOffsets();
@@ -66,7 +66,7 @@ void Plastrel_Model::RestoreToInitialModelData() {
     std::copy_n(initial.begin(), std::min(working.size(), initial.size()), working.begin());
 }
 
-// Bruises too faint to count are forgotten on the way.
+// True if the submesh is bruised. Also clears bruises that are too faint to count.
 bool Plastrel_Model::IsSubMeshHasDeformation(int subMeshIndex) {
     if (subMeshIndex < 0 || size_t(subMeshIndex) >= subMeshList.size()) {
         logError("Submesh index out of range: {0}", subMeshIndex);
@@ -81,11 +81,11 @@ bool Plastrel_Model::IsSubMeshHasDeformation(int subMeshIndex) {
     for (int v : part) {
         if (size_t(v) >= bruises.size()) continue;
         float& bruise = bruises[size_t(v)];
-        if (std::abs(bruise) > leastBruise) values += (found++ ? ", " : "") + format("{0:F4}", bruise);
+        if (std::abs(bruise) > minBruise) values += (found++ ? ", " : "") + format("{0:F4}", bruise);
         else bruise = 0;
     }
     if (found)
         logInfo("Submesh {0} has {1}/{2} vertices exceeding deformation threshold (0.15). Values=[{3}]", subMeshIndex,
                 found, part.size(), values);
-    return found >= verticesOfBruise;
+    return found >= minVertices;
 }

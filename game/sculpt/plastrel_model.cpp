@@ -15,7 +15,7 @@ Mesh* Plastrel_Model::mesh() const {
                                  : nullptr;
 }
 
-// Scripts wait for the worker, wherever they reach into its list.
+// Returns the vertices for scripts. Each access waits for the running pass.
 static Value ownVertices(ModelData* data) {
     return data ? Value(make<Place>(workedList<Vertices>(), &data->m_vertices, data)) : Value();
 }
@@ -23,13 +23,13 @@ static Value ownVertices(ModelData* data) {
 void Plastrel_Model::RefreshVertices() {
     if (!workingModelData) return;
     SculptingPause pause(world());
-    ++shownNumber;
+    ++version;
     if (Mesh* shown = mesh()) {
         shown->vertices = workingModelData->m_vertices;
         shown->colors = workingModelData->m_colors;
     }
     if (coarserLevels) coarserLevels->paint();
-    Keep<ModelData> data = workingModelData; // a listener may give the model another one
+    Keep<ModelData> data = workingModelData; // a listener may replace the model's data
     UpdateVertices.raise({data->m_vertices, ownVertices(data.get())});
 }
 void Plastrel_Model::RecalculateNormals(bool force) {
@@ -42,11 +42,11 @@ void Plastrel_Model::RecalculateNormals(bool force) {
     else shown->recalculateNormals();
 }
 
-// --- what the worker made
+// --- results of the worker
 
 SculptedLook Plastrel_Model::look() {
     const ModelData& data = *workingModelData;
-    SculptedLook look{this, shownNumber, data.m_vertices, {}, data.m_colors};
+    SculptedLook look{this, version, data.m_vertices, {}, data.m_colors};
     if (recalculateNormals && !alternativeNormalsRecalculation) look.shading = shading();
     else if (recalculateNormals && data.m_normals.size() <= mostNormalsInPass) look.normals = data.m_normals;
     return look;
@@ -79,7 +79,7 @@ SculptedLook SculptedLook::since(const SculptedLook& former) const {
 }
 template <class List> static void put(const std::vector<uint32_t>& places, const List& from, List& into) {
     for (size_t k = 0; k < std::min(places.size(), from.size()); ++k)
-        if (places[k] < into.size()) into[places[k]] = from[k]; // somebody may have given it another mesh
+        if (places[k] < into.size()) into[places[k]] = from[k]; // the mesh may have been replaced by a smaller one
 }
 void SculptedLook::add(SculptedLook later) {
     if (!later.changed || later.number != number) {
@@ -97,8 +97,8 @@ void SculptedLook::add(SculptedLook later) {
         append(colors, later.colors);
 }
 void Plastrel_Model::take(SculptedLook look) {
-    Keep<Mesh> shown = mesh(); // a listener may give the model another one
-    if (!shown || look.number != shownNumber) return;
+    Keep<Mesh> shown = mesh(); // a listener may replace the model's mesh
+    if (!shown || look.number != version) return;
     if (look.changed) {
         put(*look.changed, look.vertices, shown->vertices.write());
         put(*look.changed, look.colors, shown->colors.write());
@@ -138,8 +138,8 @@ void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     RefreshMeshCollider();
     RecalculateBounds();
     RecalculateNormals(false);
-    if (!shown->tangents.empty() && shown->tangents.size() != count)
-        shown->recalculateTangents(); // it was finer or coarser
+    // The number of vertices has changed.
+    if (!shown->tangents.empty() && shown->tangents.size() != count) shown->recalculateTangents();
 }
 void Plastrel_Model::RefreshMeshCollider() {
     if (meshCollider) renewMesh(*meshCollider, mesh());
@@ -148,7 +148,7 @@ void Plastrel_Model::RefreshMeshCollider() {
 void Plastrel_Model::UpdateBakeVertices() {
     if (!skinnedMeshRenderer || !workingModelData) return;
     auto posed = make<Mesh>();
-    skinnedMeshRenderer->bake(*posed, true); // a stroke's placement has the scale
+    skinnedMeshRenderer->bake(*posed, true); // a stroke's transform includes the scale
     bakeVertices.assign(workingModelData->m_vertices.size(), Vector3(0));
     bakeNormals.assign(workingModelData->m_normals.size(), Vector3(0));
     for (size_t i = 0; i < std::min(bakeVertices.size(), posed->vertices.size()); ++i)
@@ -162,7 +162,7 @@ bool Plastrel_Model::BakeDeformation() {
         logError("No Plastrel_BakeHeightmap component found on the object.");
         return false;
     }
-    bakeHeightmapComp->bakeSoon();
+    bakeHeightmapComp->requestBake();
     return true;
 }
 Routine Plastrel_Model::BakeDeformationAsync() {
@@ -177,12 +177,12 @@ void Plastrel_Model::RegisterRagdollHelper(SceneObject* go, bool ignoredCollisio
     ignoreRagdollCollision = ignoredCollision;
     pairWithRagdoll();
 }
-void Plastrel_Model::pairWithRagdoll() { // again when the model's collider comes
+void Plastrel_Model::pairWithRagdoll() { // called again when the model gets its collider
     if (!ragdollRoot || !ignoreRagdollCollision || !meshCollider) return;
     for (Collider* collider : ragdollRoot->all<Collider>()) collider->ignore(*meshCollider);
 }
 
-// --- the shape at rest, and what lies on it
+// --- the shape at rest and its offsets
 
 bool Plastrel_Model::fits(const char* who) {
     if (!workingModelData || !initialModelData) {
@@ -247,8 +247,8 @@ void Plastrel_Model::forgetTriangles() {
 }
 
 DESCRIBE(Plastrel_Model::SubMesh, Record) {
-    Field& list =
-        field<&Self::vertexIndices>("vertexIndices"); // content writes it as a plain list; none is no empty one
+    // Stored as a plain list. Null and an empty list are different.
+    Field& list = field<&Self::vertexIndices>("vertexIndices");
     list.type = &typeOf<Indices>();
     list.isProperty = true;
     list.get = [](void* self) { return toValue(static_cast<SubMesh*>(self)->vertexIndices); };
@@ -271,7 +271,7 @@ DESCRIBE(Plastrel_Model::HistoryRecord, Record) {
     field<&Self::uvs>("uvs");
     field<&Self::restore>("restore");
 }
-// Scripts change offsets where they stand, and find none before there are any.
+// Lets scripts change the offsets in place. Empty offsets are null for them.
 template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& field) {
     field.type = &workedList<Vertices>();
     field.get = [](void* self) {

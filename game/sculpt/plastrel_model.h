@@ -16,33 +16,33 @@ class Plastrel_TextureData;
 class SculptingInputData;
 class Plastrel_Model;
 
-// What a pass made of a model, ready to be seen.
+// The result of a sculpting pass, ready to be displayed.
 struct SculptedLook {
     engine::Ref<Plastrel_Model> model;
-    uint32_t number = 0;        // older ones than what is shown are of no use
-    Vertices vertices, normals; // without normals, those stay as they are
+    uint32_t number = 0;        // version of the model's data; results of older versions are dropped
+    Vertices vertices, normals; // without normals, the shown ones don't change
     std::vector<engine::Color> colors;
     engine::Bounds bounds;
-    std::shared_ptr<const Shading> shading;       // none: the normals stand already
-    std::optional<std::vector<uint32_t>> changed; // which vertices these are; none: all of them
+    std::shared_ptr<const Shading> shading;       // null: `normals` is complete
+    std::optional<std::vector<uint32_t>> changed; // indices of the vertices in this result; not set: all
     bool isHit = false;
 
     // --- any thread
     void shade();
-    SculptedLook since(const SculptedLook& former) const; // only what is new
+    SculptedLook since(const SculptedLook& former) const; // only the vertices that have changed
     void add(SculptedLook later);
 };
 
-// Makes the mesh of its object sculptable. Its shape is the shape at rest, plus what strokes did, plus what was laid
-// on: working = initial + deformation + hair, vertex by vertex.
+// Makes the mesh of its object sculptable. Each vertex is the sum of its position at rest, the deformation by strokes,
+// and the offset of hair or another prepared shape: working = initial + deformation + hair.
 class Plastrel_Model : public engine::Component {
 public:
-    // As scripts call them: Plastrel_Model.MaskArea.Positive
+    // The names that scripts use, for example Plastrel_Model.MaskArea.Positive.
     using MaskChannel = ::MaskChannel;
     using MaskArea = ::MaskArea;
     using SubMesh = ::SubMesh;
     using Transform = engine::SceneObject;
-    // Finds vertices of one place, on a thread of its own.
+    // Searches for vertices at the same position, on its own thread.
     struct SeamThread : engine::Counted {
         bool includeInitialData = false;
         std::atomic<bool> isActive{false};
@@ -56,42 +56,43 @@ public:
     using BakedList = std::vector<Baked>;
     using BakedCallback = std::function<void(Baked)>;
     using AllBakedCallback = std::function<void(BakedList)>;
-    using Lift =
-        std::function<std::optional<float>(const engine::Vector2& uv)>; // how far out a vertex goes, if it does
+    // Returns how far out a vertex moves, or nothing if it stays.
+    using Lift = std::function<std::optional<float>(const engine::Vector2& uv)>;
     struct HistoryRecord {
         Vertices vertices;
-        std::optional<Indices> triangles; // only a deep one has these three
+        std::optional<Indices> triangles; // set only in a deep record, like `normals` and `uvs`
         Vertices normals;
         std::vector<engine::Vector2> uvs;
         bool restore = false;
     };
 
-    static constexpr size_t mostNormalsInPass = 9999; // a larger model's angle-based ones are found once a stroke
+    // For larger models, angle-based normals are calculated only at the end of a stroke.
+    static constexpr size_t mostNormalsInPass = 9999;
 
     engine::Keep<ModelData> workingModelData, storedModelData, initialModelData;
-    Vertices hairModelData, backupHairModelData; // empty: none
+    Vertices hairModelData, backupHairModelData; // empty if there is no hair
     engine::Keep<Plastrel_BakeVertices> bakeOriVerticesData;
     engine::Keep<Plastrel_BakeModelNormals> bakeModelNormalData;
     engine::Ref<Plastrel_BakeHeightmap> bakeHeightmapComp;
     engine::Ref<engine::Collider> raiseLimitCollider, lowerLimitCollider;
     bool enableRaiseLimit = false, enableLowerLimit = false;
-    bool is_sculpting = false; // a shape has just moved something
+    bool is_sculpting = false; // the latest pass of a shape has moved vertices
     engine::Keep<engine::Texture> highMap;
     float highMapScale = 1;
     engine::Keep<engine::Texture> maskTex;
     MaskChannel channelMask = MaskChannel::All;
-    MaskArea maskArea = MaskArea::All; // which side of the mask strokes may move
-    std::vector<SubMesh> subMeshes;    // what the mask covers, and the rest
+    MaskArea maskArea = MaskArea::All; // side of the mask that strokes may change
+    std::vector<SubMesh> subMeshes;    // vertices inside and outside the mask
     std::vector<float> sculptingWeights;
     std::vector<engine::Keep<Plastrel_SubMesh>> subMeshList;
     int subMeshMask = 0;
-    std::vector<bool> verticesMask; // set: stays where it is
-    bool limitLower = false;        // nothing sinks below the shape at rest
+    std::vector<bool> verticesMask; // true: strokes can't move the vertex
+    bool limitLower = false;        // true: no vertex sinks below the shape at rest
     engine::Ref<Transform> pivot;
-    std::vector<HistoryRecord> historyRecords; // the oldest first
+    std::vector<HistoryRecord> historyRecords; // oldest first
     engine::Ref<engine::MeshFilter> meshFilter;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer;
-    Vertices bakeVertices, bakeNormals; // of the skin in its present pose
+    Vertices bakeVertices, bakeNormals; // of the skin in its current pose
     engine::Ref<Transform> bindBone;
     engine::Ref<engine::MeshCollider> meshCollider;
     bool recalculateNormals = true, alternativeNormalsRecalculation = false;
@@ -99,23 +100,23 @@ public:
     bool createNewReference = true, registerSeams = true, deepSeamsHandler = false, hasMaskTex = true;
     engine::Ref<engine::SceneObject> ragdollRoot;
     bool ignoreRagdollCollision = false;
-    engine::Gradient deformationGradient; // bruises, by how bad they are
-    float hitDeformationLimit = 0.1f;     // how far the worst one swells
+    engine::Gradient deformationGradient; // colours of bruises, by severity
+    float hitDeformationLimit = 0.1f;     // maximum swelling of a bruise, metres
     bool storedDeformationLimit = false, createCollider = true;
-    float colliderIntensity = 1;  // of blows
-    bool useBakeVertices = false; // the brush finds the skin where it is, not where it was modelled
+    float colliderIntensity = 1;  // factor for the strength of blows
+    bool useBakeVertices = false; // true: brushes use the skin's current pose instead of the modelled one
     bool isInitialized = false;
     engine::Event<Plastrel_Model*> OnModelInitialized;
-    Vertices deformationData, backupDeformationData; // empty: none
+    Vertices deformationData, backupDeformationData; // empty if there is no deformation
     engine::Keep<SeamThread> seamThreadWorker;
-    engine::Event<engine::OwnList<Vertices>> UpdateVertices; // after each upload
+    engine::Event<engine::OwnList<Vertices>> UpdateVertices; // raised after each update of the mesh
     bool isBakingDeformation = false;
-    // For each texture data that was laid on below a mask: how far it lifted each vertex.
+    // For each texture data that was applied with a mask: how far it moved each vertex.
     std::unordered_map<engine::Ref<Plastrel_TextureData>, std::vector<float>, engine::SameObject<Plastrel_TextureData>,
                        engine::SameObject<Plastrel_TextureData>>
         TextureDataToPower;
 
-    // --- what is seen
+    // --- display
     engine::Mesh* mesh() const;
     void RefreshVertices();
     void RecalculateNormals(bool forceRecalculateNormals = false);
@@ -129,12 +130,13 @@ public:
     void ApplyDeformationAndHair();
     bool ValidateAndInitializeDataArrays();
 
-    // --- how it comes to life
+    // --- registration and masks
     void RegisterModel(bool includeInitialData = false);
     engine::Routine RegisterModelAsync(bool includeInitialData = false);
     engine::Routine DivideMeshByMaskAsync();
-    std::optional<std::vector<SubMesh>>
-    DivideMeshesByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All) const; // inside, outside
+    // Returns the vertices inside and outside the mask.
+    std::optional<std::vector<SubMesh>> DivideMeshesByMask(engine::Texture* mask,
+                                                           MaskChannel channelMask = MaskChannel::All) const;
     SubMesh DivideMeshByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All,
                              MaskArea maskArea = MaskArea::Positive) const;
     std::optional<std::vector<float>> SampleSculptingWeights(engine::Texture* tex, bool revert) const;
@@ -143,7 +145,7 @@ public:
     void ManuallyResetComponent();
     bool findsSeams() const { return seamThreadWorker && seamThreadWorker->isActive; }
 
-    // --- back again
+    // --- undoing and restoring
     void RecordHistory(bool deepHistory = false, bool restore = false);
     void UndoHistory();
     void ClearHistory() { historyRecords.clear(); }
@@ -151,7 +153,7 @@ public:
     void CombineMesh();
     void CombineSkinnedMesh() {}
 
-    // --- shapes that were prepared ahead
+    // --- prepared shapes
     Baked ExchangeHightMap2BakeVertices(engine::Texture* texture, float scale);
     engine::Routine ExchangeHightMap2BakeVerticesRoutine(engine::Keep<engine::Texture> texture, float scale,
                                                          BakedCallback completeCallback);
@@ -183,20 +185,20 @@ public:
     Vertices ApplyHighMapJop(float scale = 1);
     void SaveDeformationMap(const std::string& path);
 
-    // --- hair, and what is bruised
+    // --- hair and bruises
     void FreshFiredHairLength(float hairLength);
     void ClearHairKeepDeformation();
     void ApplyHairOnly();
     void RestoreToInitialModelData();
     bool IsSubMeshHasDeformation(int subMeshIndex);
 
-    // The shape at rest of the mesh as it is now: a finer one has more vertices than the initial set.
+    // The shape at rest with as many vertices as the current mesh, which may have been subdivided.
     ModelData& atRest();
-    const Neighbours& neighbours();                  // of the working vertices; found once for a mesh
-    const std::shared_ptr<const Shading>& shading(); // the same
-    const std::vector<float>& room();                // how far each vertex can swell; the same
-    void forgetTriangles();                          // they are others now
-    void bendFor(SculptingInputData& stroke);        // the posed vertices are those of its pose
+    const Neighbours& neighbours();                  // of the working vertices, cached
+    const std::shared_ptr<const Shading>& shading(); // cached
+    const std::vector<float>& room();                // how far each vertex can swell, cached
+    void forgetTriangles();                          // clears the cached data after the triangles have changed
+    void bendFor(SculptingInputData& stroke);        // updates `bakeVertices` to the pose of the stroke
     SculptedLook look();
     void take(SculptedLook look);
     void log(const std::string& message, Plastrel_Debug::DebugType type) const {
@@ -210,7 +212,7 @@ public:
 
 private:
     engine::Routine startUp();
-    // What a registration takes from a mesh. Any thread can read it.
+    // The data that a registration reads from a mesh. Any thread can read it.
     struct MeshReading {
         engine::Keep<engine::Mesh> mesh;
         bool makesCopy = true, isFilter = false, withNormals = false, includesInitial = false;
@@ -222,15 +224,15 @@ private:
     void takeReading(MeshReading& reading);
     void takeCollider();
     void pairWithRagdoll();
-    bool takesAction(); // no seams are being found
+    bool canChange(); // logs a message and returns false while seams are searched
     void cancelSeams();
     bool fits(const char* who);
-    void takeDeformation(); // what strokes did is what the offsets don't explain
+    void takeDeformation(); // updates `deformationData` from the working vertices
     void showOffsets();
     Indices verticesOf(const Plastrel_SubMesh& part) const;
     bool isLiftable(const engine::Object* picture) const;
-    engine::Routine liftAside(Lift lift, BakedCallback completeCallback);
-    engine::Routine _ApplyHighMapAsync(float scale, std::function<void()> completeCallback);
+    engine::Routine liftGradually(Lift lift, BakedCallback completeCallback);
+    engine::Routine applyHighMapGradually(float scale, std::function<void()> completeCallback);
 
     engine::RoutineHandle starting;
     engine::Keep<ModelData> finerRest;
@@ -238,5 +240,5 @@ private:
     std::shared_ptr<const Neighbours> theNeighbours;
     std::shared_ptr<const Shading> theShading;
     std::vector<float> theRoom;
-    uint32_t shownNumber = 0; // how often the main thread itself has shown the working vertices
+    uint32_t version = 0; // number of updates of the mesh by the main thread itself
 };

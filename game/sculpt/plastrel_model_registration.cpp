@@ -20,9 +20,9 @@ Routine Plastrel_Model::startUp() {
         auto registering = start(RegisterModelAsync(true));
         co_await registering;
         if (!workingModelData) co_return;               // there is nothing to sculpt
-        auto dividing = start(DivideMeshByMaskAsync()); // it looks at what was registered
+        auto dividing = start(DivideMeshByMaskAsync()); // needs the registered data
         co_await dividing;
-        SculptingPause pause(world()); // a blow may have come already
+        SculptingPause pause(world()); // a blow may already be changing the model
         size_t count = workingModelData->m_vertices.size();
         if (sculptingWeights.size() != count) sculptingWeights.assign(count, 1);
     }
@@ -34,11 +34,11 @@ Routine Plastrel_Model::startUp() {
 void Plastrel_Model::onStart() { starting = start(startUp()); }
 void Plastrel_Model::onEnable() {
     if (!starting || starting->isRunning()) return;
-    if (!isInitialized) { // it was switched off half-way
+    if (!isInitialized) { // disabled during its initialization
         workingModelData = nullptr;
         starting = start(startUp());
     } else if (workingModelData && !workingModelData->m_seams && !findsSeams()) {
-        RegisterSeams(true); // and so was their search
+        RegisterSeams(true); // disabling the model has cancelled the search
     }
 }
 void Plastrel_Model::ManuallyResetComponent() {
@@ -62,11 +62,12 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     if (!shared) shared = make<Mesh>();
     MeshReading reading{shared, createNewReference, bool(meshFilter), meshFilter && recalculateNormals,
                         includeInitialData};
-    constexpr size_t mostAtOnce = 5000; // vertices: a patient who arrives holds nobody's view up
-    if (!isInitialized && createNewReference && shared->vertices.size() > mostAtOnce) {
+    // In vertices. Larger meshes are read on another thread, so that the arrival of a patient doesn't stall the game.
+    constexpr size_t maxAtOnce = 5000;
+    if (!isInitialized && createNewReference && shared->vertices.size() > maxAtOnce) {
         auto aside = inPool([reading] {
             MeshReading made = reading.done();
-            if (!made.isFilter) made.places = mapSkin(*made.mesh); // or the first blow would wait for it
+            if (!made.isFilter) made.places = mapSkin(*made.mesh); // otherwise the first blow would wait for it
             return made;
         });
         reading = co_await aside;
@@ -74,7 +75,7 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
         reading = reading.done();
     }
     {
-        SculptingPause pause(world()); // no stroke works on the old data meanwhile
+        SculptingPause pause(world()); // keeps strokes from using the old data
         takeReading(reading);
     }
     RegisterSeams(true);
@@ -107,7 +108,7 @@ Plastrel_Model::MeshReading Plastrel_Model::MeshReading::done() const {
     return made;
 }
 void Plastrel_Model::takeReading(MeshReading& reading) {
-    ++shownNumber;
+    ++version;
     if (reading.makesCopy) {
         reading.mesh->name = reading.working->m_name = format("SculptingMesh{0}", chance().range(999, 999999));
         if (meshFilter) meshFilter->sharedMesh = reading.mesh;
@@ -120,8 +121,8 @@ void Plastrel_Model::takeReading(MeshReading& reading) {
     hairModelData = std::move(reading.hair);
     forgetTriangles();
     size_t count = workingModelData->m_vertices.size();
-    if (isInitialized && sculptingWeights.size() < count)
-        sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
+    // Blows have their full effect on the new vertices of a subdivided mesh.
+    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1);
     SetSubmeshMask(subMeshMask);
 }
 void Plastrel_Model::takeCollider() {
@@ -147,8 +148,8 @@ float maskValueOf(const Color& c, MaskChannel channel) {
     }
     return 0;
 }
-static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& mask,
-                                          MaskChannel channel) { // inside, outside
+// Returns the vertices inside and outside the mask.
+static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& mask, MaskChannel channel) {
     std::vector<Color> pixels = mask.pixels();
     std::pair<Indices, Indices> parts;
     for (size_t i = 0; i < data.m_uvs.size(); ++i) {
@@ -199,8 +200,8 @@ void Plastrel_Model::SetSubmeshMask(int mask) {
             if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = true;
     }
 }
-// Without a list of its own, part 1 or 2 is what the second texture coordinate marks with its x or y: skin under
-// clothes.
+// Returns the list of the part. Without a list, parts 1 and 2, the skin under clothes, are the vertices with a positive
+// x or y in the second texture coordinates.
 Indices Plastrel_Model::verticesOf(const Plastrel_SubMesh& part) const {
     if (part.subMesh.vertexIndices) return *part.subMesh.vertexIndices;
     Indices vertices;
@@ -215,7 +216,7 @@ Indices Plastrel_Model::verticesOf(const Plastrel_SubMesh& part) const {
 
 struct PlaceHash {
     size_t operator()(const Vector3& p) const {
-        auto bits = [](float f) { return size_t(std::bit_cast<uint32_t>(f + 0.0f)); }; // no negative zero
+        auto bits = [](float f) { return size_t(std::bit_cast<uint32_t>(f + 0.0f)); }; // turns -0 into 0
         return bits(p.x) * 73856093u ^ bits(p.y) * 19349663u ^ bits(p.z) * 83492791u;
     }
 };
@@ -253,8 +254,8 @@ void Plastrel_Model::RegisterSeams(bool) {
             DebugType::Information);
     seamThreadWorker = make<SeamThread>();
     seamThreadWorker->isActive = true;
-    // It gets a copy: strokes may move the vertices meanwhile. Its answer counts only while it is still the present
-    // one.
+    // The thread gets a copy, because strokes may move the vertices meanwhile. Its result is dropped if another search
+    // has started.
     seamThreadWorker->threadSrc =
         std::jthread([self = Ref(this), search = Ref(seamThreadWorker.get()), progress = &seamThreadWorker->progress,
                       vertices = workingModelData->m_vertices, deep = deepSeamsHandler](std::stop_token stop) {
@@ -272,7 +273,7 @@ void Plastrel_Model::RegisterSeams(bool) {
 void Plastrel_Model::cancelSeams() {
     if (!seamThreadWorker) return;
     bool wasActive = seamThreadWorker->isActive.exchange(false);
-    seamThreadWorker->threadSrc = {}; // asks it to stop, and waits
+    seamThreadWorker->threadSrc = {}; // requests a stop, and waits
     if (!wasActive) return;
     SculptingPause pause(world());
     for (auto& set : {workingModelData, storedModelData, initialModelData})
@@ -289,7 +290,7 @@ void Plastrel_Model::onDestroy() {
 
 // --- history
 
-bool Plastrel_Model::takesAction() {
+bool Plastrel_Model::canChange() {
     if (!findsSeams()) return true;
     log("You can't process this action. Seams generation is in progress...", DebugType::Information);
     return false;
@@ -306,13 +307,13 @@ void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
         historyRecords.erase(historyRecords.begin());
 }
 void Plastrel_Model::UndoHistory() {
-    if (!takesAction()) return;
+    if (!canChange()) return;
     SculptingPause pause(world());
     Plastrel_Thread::takeBack(*this);
     size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
     while (!historyRecords.empty() && !historyRecords.back().triangles &&
            historyRecords.back().vertices.size() != count)
-        historyRecords.pop_back(); // from before the mesh had other vertices: it fits no more
+        historyRecords.pop_back(); // recorded before the number of vertices changed
     if (historyRecords.empty()) return;
     HistoryRecord record = std::move(historyRecords.back());
     historyRecords.pop_back();
@@ -331,7 +332,7 @@ void Plastrel_Model::UndoHistory() {
     if (!isSame) RegisterModel(false);
 }
 void Plastrel_Model::RestoreOriginalMesh() {
-    if (!takesAction() || !initialModelData) return;
+    if (!canChange() || !initialModelData) return;
     SculptingPause pause(world());
     workingModelData = initialModelData->Copy(*initialModelData);
     storedModelData = initialModelData->Copy(*initialModelData);
@@ -339,5 +340,5 @@ void Plastrel_Model::RestoreOriginalMesh() {
     RefreshEntireMesh(true);
 }
 void Plastrel_Model::CombineMesh() {
-    if (takesAction()) GeometryModification::CombineChildren(meshFilter.get(), this);
+    if (canChange()) GeometryModification::CombineChildren(meshFilter.get(), this);
 }

@@ -12,7 +12,8 @@ void Plastrel_Realtime::onCreate() {
     instance = this;
     SetupSculpting();
 }
-void Plastrel_Realtime::onDestroy() { // a scene's own one goes, and the game's serves again
+// When the brush of a scene is destroyed, the game's own one takes over again.
+void Plastrel_Realtime::onDestroy() {
     if (*instance && *instance != this) return;
     instance = Ref<Plastrel_Realtime>();
     for (Plastrel_Realtime* other : world().all<Plastrel_Realtime>(true))
@@ -24,7 +25,7 @@ void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multith
     targetBrush = brush;
     useMultithreading = multithreading;
     customSculpting = custom;
-    setEnabled(true); // it may have found nothing to set itself up with
+    setEnabled(true); // it may have been disabled by an incomplete set-up
     SetupSculpting();
 }
 void Plastrel_Realtime::SetupSculpting() {
@@ -85,9 +86,9 @@ void Plastrel_Realtime::onFrame() {
                                              format("{0:F1}%", sculptingProgress * 100));
     }
     threadWasInOperation |= isBusy;
-    if (!_inCustomSculpting || Plastrel_Thread::threadProcessTimes > 0)
-        return; // a held brush is one stroke, however slow its passes are
-    _inCustomSculpting = false;
+    // A held brush is one stroke, however long its passes take.
+    if (!inCustomSculpting || Plastrel_Thread::threadProcessTimes > 0) return;
+    inCustomSculpting = false;
     start(FinishOperation());
 }
 Routine Plastrel_Realtime::FinishOperation() {
@@ -95,14 +96,15 @@ Routine Plastrel_Realtime::FinishOperation() {
     sid->keepRefreshing = historyRecorded = false;
     Ref<Plastrel_Model> model = sid->modelInput;
     co_await frameEnd();
-    if (useMultithreading || !model || !model->workingModelData) co_return; // the worker shows what it does
+    if (useMultithreading || !model || !model->workingModelData) co_return; // the worker updates the mesh itself
     SculptingPause pause(world());
     model->RefreshEntireMesh(true);
 }
 
 // --- the ray
 
-const Touch* Plastrel_Realtime::finger() const { // the first one on a phone's screen, which has no mouse
+// The first finger on a phone's screen, which has no mouse.
+const Touch* Plastrel_Realtime::finger() const {
     const auto& touches = world().part<Input>().allTouches();
     return targetPlatform == TargetPlatform::Mobile && !touches.empty() ? &touches[0] : nullptr;
 }
@@ -141,8 +143,8 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     if (!model || (!allowedTag.empty() && struck->tag() != allowedTag) ||
         (lockedSculpting && model != lockedModelTarget))
         return Kdt_RefreshBrushData(false);
-    if (sid->keepRefreshing && model != sid->modelInput)
-        Kdt_RefreshBrushData(false); // what it did to the former one was a stroke of its own
+    // The next model gets a stroke of its own.
+    if (sid->keepRefreshing && model != sid->modelInput) Kdt_RefreshBrushData(false);
     Kdt_RefreshBrushData(true);
     place(hit.point, hit.normal);
     AdditionalParams& brush = *sid->addParams;
@@ -153,7 +155,7 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     sid->normalVector = hit.normal;
     if (targetHeightmapBrush) sid->brushWorldEuler = targetHeightmapBrush->eulerAngles();
     sid->modelTransformData = TransformModelData::of(model->object());
-    if (sid->enableMirror) { // the other brush is across the model's own middle
+    if (sid->enableMirror) { // the second brush is mirrored at the model's centre
         sid->surfaceNormal = model->object().right();
         sid->mirrorWorldPoint = Transformations::MirrorPoint(hit.point, model->object().position(), sid->surfaceNormal);
         sid->mirrorNormalVector = Transformations::MirrorVector(hit.normal, sid->surfaceNormal);
@@ -181,9 +183,9 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     historyRecorded = alreadyGrabbing = sid->keepRefreshing = false;
     Kdt_PassDataIntern();
     if (object().isActive()) start(FinishOperation());
-    else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // put away amid a stroke
+    else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // disabled during a stroke
 }
-// One record for each stroke, and its place in the order of all: an undo takes back the last stroke, however it ended.
+// Records each stroke once, also in the history of all models, so that an undo takes back the latest stroke.
 void Plastrel_Realtime::record(Plastrel_Model& model) {
     if (std::exchange(historyRecorded, true) && recordedModel == model) return;
     recordedModel = model;
@@ -194,7 +196,7 @@ void Plastrel_Realtime::remember(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->Kd_RecordGlobalHistory(&model);
 }
 
-// Without the worker a held brush makes as many passes a second as with it, whatever the frame rate.
+// Without the worker, a held brush makes the same number of passes per second, whatever the frame rate.
 void Plastrel_Realtime::Kdt_PassDataIntern() {
     Plastrel_Thread* worker = Plastrel_Thread::Instance();
     if (!worker) return;
@@ -202,7 +204,7 @@ void Plastrel_Realtime::Kdt_PassDataIntern() {
     if (!sid->modelInput || !sid->keepRefreshing) return;
     sid->isLimited = Plastrel_Thread::Kd_EnableLimit(*sid);
     SculptingPause pause(world());
-    for (inlineOwed += world().clock.frameTime; inlineOwed > 0; inlineOwed -= Plastrel_Thread::passTime)
+    for (pendingTime += world().clock.frameTime; pendingTime > 0; pendingTime -= Plastrel_Thread::passTime)
         Plastrel_Thread::Kd_ProcessVertices(sid);
     Plastrel_Thread::show(*sid->modelInput, sid->isCustomHit);
 }
@@ -221,7 +223,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     }
     sid->keepRefreshing = true;
     sid->autoCloseSeams = tryAutoCloseSeams;
-    if (!alreadyGrabbing) Kdt_PassDataIntern(); // one that grabs is passed on with the ray
+    if (!alreadyGrabbing) Kdt_PassDataIntern(); // a grabbing brush is passed on when the ray is processed
 }
 void Plastrel_Realtime::Kdt_OnStopSculpting() {
     if (casting || alreadyGrabbing) Kdt_RefreshBrushData(false);
@@ -248,7 +250,7 @@ void Plastrel_Realtime::begin(SculptingInputData& stroke, bool recordToHistory) 
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->follow(*sid, stroke);
     sid = &stroke;
     casting = true;
-    _inCustomSculpting = false; // the end of a blow before it is not its own
+    inCustomSculpting = false; // otherwise the end of an earlier blow would end this stroke
     if (recordToHistory) record(*stroke.modelInput);
     sid->keepRefreshing = true;
 }
@@ -322,17 +324,17 @@ bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool r
     if (!stroke || !stroke->modelInput || !stroke->modelInput->workingModelData) return false;
     if (customSculpting) {
         begin(*stroke, recordToHistory);
-        _inCustomSculpting = true;
-    } else if (recordToHistory) { // a hand's own brush stays as it is
+        inCustomSculpting = true;
+    } else if (recordToHistory) { // the player's own brush isn't changed
         remember(*stroke->modelInput);
     }
     if (useMultithreading) {
-        worker->owe(*stroke, Plastrel_Thread::passesOfBlow);
+        worker->enqueue(*stroke, Plastrel_Thread::passesOfBlow);
         return true;
     }
     stroke->isLimited = Plastrel_Thread::Kd_EnableLimit(*stroke);
     SculptingPause pause(world());
-    for (int i = 0; i < Plastrel_Thread::passesOfBlow; ++i) // a blow is as bad with the worker as without
+    for (int i = 0; i < Plastrel_Thread::passesOfBlow; ++i) // the same number of passes as with the worker
         if (!Plastrel_Thread::Kd_ProcessVertices(stroke)) return false;
     Plastrel_Thread::show(*stroke->modelInput, stroke->isCustomHit);
     return true;
@@ -373,7 +375,7 @@ Plastrel_Model* Plastrel_Realtime::lockedFor(const char* otherwise, bool withSea
 }
 void Plastrel_Realtime::Kdt_OnUndo() {
     if (!Plastrel_Thread::Instance()) return;
-    historyRecorded = false; // a brush that is still down begins another stroke
+    historyRecorded = false; // a brush that is still held starts a new stroke
     if (!lockedSculpting) Plastrel_Thread::Instance()->Kd_UndoGlobalHistory();
     else if (lockedModelTarget) lockedModelTarget->UndoHistory();
 }
@@ -386,7 +388,7 @@ void Plastrel_Realtime::Kdt_SubdivideTarget() {
     model->RecordHistory(true);
     {
         SculptingPause pause(world());
-        model->RefreshVertices(); // the last pass may not be seen yet
+        model->RefreshVertices(); // the mesh may not show the latest pass yet
         VertexSubdivision::Subdivide(*model->mesh(), !model->meshFilter);
     }
     model->RegisterModel(false);

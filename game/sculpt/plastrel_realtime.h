@@ -5,15 +5,16 @@
 #include "engine/ui/label.h"
 #include "game/sculpt/plastrel_thread.h"
 
-// Turns a ray into strokes on sculptable models, and takes strokes from others: blows, shapes, stamps.
+// Creates sculpting strokes from a ray, and applies the strokes of others, such as blows, shapes and stamps.
 class Plastrel_Realtime : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     using Vector3 = engine::Vector3;
     enum class TargetPlatform { PC, Mobile, VR };
-    static inline engine::PerWorld<engine::Ref<Plastrel_Realtime>> instance; // the one that set itself up last
+    // The latest one that was set up automatically.
+    static inline engine::PerWorld<engine::Ref<Plastrel_Realtime>> instance;
 
-    bool _inCustomSculpting = false;
+    bool inCustomSculpting = false;
     engine::Keep<SculptingInputData> sid = engine::make<SculptingInputData>();
     TargetPlatform targetPlatform = TargetPlatform::PC;
     bool autoSetupRealtimeSculpting = true, customSculpting = false, useMultithreading = true;
@@ -85,7 +86,7 @@ public:
 
     void onCreate() override;
     void onFrame() override;
-    void onDisable() override { Kdt_OnStopSculpting(); } // nobody tells it that the hand lets go
+    void onDisable() override { Kdt_OnStopSculpting(); } // the end of the input isn't reported to a disabled brush
     void onDestroy() override;
 
 private:
@@ -110,6 +111,6 @@ private:
     void log(const std::string& message, Plastrel_Debug::DebugType type) { Plastrel_Debug::Debug(this, message, type); }
     Plastrel_Model* lockedFor(const char* otherwise, bool withSeams = true);
 
-    engine::Ref<Plastrel_Model> recordedModel; // whose shape before this stroke is kept
-    double inlineOwed = 0;                     // seconds of a held brush that no pass has used yet
+    engine::Ref<Plastrel_Model> recordedModel; // model whose shape before this stroke was recorded
+    double pendingTime = 0;                    // seconds of a held brush that no pass has used yet
 };

@@ -50,7 +50,7 @@ void Plastrel_Thread::onCreate() {
     object().setName("SCULPTING_THREAD");
     object().survivesScenes = true;
     threadDone = true;
-    threadProcessTimes = 0; // what a former one still owed went with it
+    threadProcessTimes = 0; // the passes of a previous worker are gone
 }
 void Plastrel_Thread::onEnable() {
     if (*instance && *instance != this) return;
@@ -59,7 +59,7 @@ void Plastrel_Thread::onEnable() {
 }
 void Plastrel_Thread::onDisable() {
     Kd_KillThread();
-    threadCheckRunning = false; // its routine may have ended with the object
+    threadCheckRunning = false; // the routine that resets it may have stopped with the object
     if (*instance == this) instance = Ref<Plastrel_Thread>();
 }
 
@@ -81,7 +81,7 @@ void Plastrel_Thread::Kd_ThreadChecking(bool createSculptThread) {
     if (createSculptThread) workingThread = std::jthread([this](std::stop_token stop) { Kd_ThreadWorker(stop); });
 }
 void Plastrel_Thread::Kd_KillThread() {
-    workingThread = {}; // asks it to stop, and waits: it listens wherever it waits itself
+    workingThread = {}; // requests a stop, and waits; each wait of the thread ends at once on such a request
     threadDone = true;
 }
 
@@ -96,26 +96,26 @@ bool Plastrel_Thread::isWanted(std::stop_token stop) {
     std::unique_lock guard(lock);
     return changed.wait(guard, stop, [&] { return next() != nullptr; }) && !stop.stop_requested();
 }
-// Blows go first, then the hand that waits for most.
+// Returns the next stroke: blows first, then the held stroke with the most passes due.
 Plastrel_Thread::Work* Plastrel_Thread::next() {
-    if (!owed.empty()) return &owed.front();
-    auto most =
+    if (!queued.empty()) return &queued.front();
+    auto busiest =
         std::max_element(held.begin(), held.end(), [](const Work& a, const Work& b) { return a.passes < b.passes; });
-    return most != held.end() && most->passes > 0 ? &*most : nullptr;
+    return busiest != held.end() && busiest->passes > 0 ? &*busiest : nullptr;
 }
-// It chooses its stroke only when nobody else is at the models: one that is forgotten meanwhile is not begun.
+// Chooses the stroke only after `pass` is locked; otherwise a stroke that was dropped meanwhile could still start.
 void Plastrel_Thread::makePass() {
     Keep<SculptingInputData> stroke;
     std::optional<SculptedLook> look;
-    bool isOwed;
+    bool isQueuedStroke;
     {
         std::lock_guard alone(pass);
         {
             std::lock_guard guard(lock);
             Work* work = next();
             if (!work) return;
-            isOwed = !owed.empty();
-            if (!isOwed) --work->passes;
+            isQueuedStroke = !queued.empty();
+            if (!isQueuedStroke) --work->passes;
             stroke = work->stroke;
             threadDone = false;
         }
@@ -124,35 +124,37 @@ void Plastrel_Thread::makePass() {
     }
     if (look) {
         look->shade();
-        SculptedLook news = takeNews(std::move(*look));
+        SculptedLook news = changesIn(std::move(*look));
         news.isHit = stroke->isCustomHit || stroke->isHealing;
-        showSoon(std::move(news));
+        displayLater(std::move(news));
     }
     std::lock_guard guard(lock);
-    if (isOwed && !owed.empty() &&
-        owed.front().stroke.get() == stroke.get()) { // else its model went, and this is another blow
+    // If the model was removed meanwhile, the first stroke is another one now.
+    if (isQueuedStroke && !queued.empty() && queued.front().stroke.get() == stroke.get()) {
         --threadProcessTimes;
-        if (--owed.front().passes <= 0) {
-            tellEnd(std::move(owed.front()));
-            owed.pop_front();
+        if (--queued.front().passes <= 0) {
+            finishStroke(std::move(queued.front()));
+            queued.pop_front();
         }
     }
-    mainThread().post([stroke = std::move(stroke)] {}); // or the worker might be its last keeper
+    // Destroys the stroke on the main thread if this is the last reference.
+    mainThread().post([stroke = std::move(stroke)] {});
     threadDone = true;
 }
-// A bruise changes some hundred vertices of many thousand: the others need not travel.
-SculptedLook Plastrel_Thread::takeNews(SculptedLook look) {
-    constexpr size_t most = 4; // models
+// Returns only the vertices that have changed since the previous result. A bruise changes some hundred of many
+// thousand.
+SculptedLook Plastrel_Thread::changesIn(SculptedLook look) {
+    constexpr size_t maxModels = 4;
     auto former =
         std::ranges::find_if(known, [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
     SculptedLook news = former == known.end() ? look : look.since(*former);
     if (former != known.end()) known.erase(former);
-    if (known.size() >= most) known.erase(known.begin());
+    if (known.size() >= maxModels) known.erase(known.begin());
     known.push_back(std::move(look));
     return news;
 }
-// The main thread only takes over what the worker has prepared: the latest look of each model.
-void Plastrel_Thread::showSoon(SculptedLook look) {
+// Makes the main thread display the result. Until it does, later results of the same model are merged.
+void Plastrel_Thread::displayLater(SculptedLook look) {
     std::lock_guard guard(lock);
     auto former = std::find_if(looks.begin(), looks.end(),
                                [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
@@ -173,8 +175,8 @@ void Plastrel_Thread::showSoon(SculptedLook look) {
             if (Plastrel_Model* model = one.model) model->take(std::move(one));
     });
 }
-// What the stroke refers to is let go on the main thread too.
-void Plastrel_Thread::tellEnd(Work work) {
+// Reports the results of a stroke that has ended. The main thread does this, and also destroys the stroke.
+void Plastrel_Thread::finishStroke(Work work) {
     mainThread().post([work = std::move(work)] {
         if (work.origin) {
             SculptingInputData &to = *work.origin, &from = *work.stroke;
@@ -202,15 +204,15 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
     if (!sid || !sid->modelInput) return logInfo("model input is null");
     if (!sid->keepRefreshing) {
         logInfo("Keep Refreshing is false");
-        return letGo(*sid);
+        return endHeldStroke(*sid);
     }
     sculptingInputData = sid;
     sid->isLimited = Kd_EnableLimit(*sid);
     {
         std::lock_guard guard(lock);
         auto work = heldBy(*sid);
-        if (work == held.end())
-            work = held.insert(work, Work{nullptr, sid, 0, passTime}); // so short a touch leaves its mark too
+        // One pass is due at once, so that a short touch leaves a mark.
+        if (work == held.end()) work = held.insert(work, Work{nullptr, sid, 0, passTime});
         work->time += sid->modelInput->world().clock.frameTime;
         int due = int(work->time / passTime);
         work->time -= due * passTime;
@@ -226,39 +228,39 @@ void Plastrel_Thread::follow(const SculptingInputData& former, SculptingInputDat
     std::lock_guard guard(lock);
     if (auto work = heldBy(former); work != held.end()) work->origin = &sid;
 }
-void Plastrel_Thread::letGo(const SculptingInputData& sid) {
+void Plastrel_Thread::endHeldStroke(const SculptingInputData& sid) {
     std::lock_guard guard(lock);
     auto work = heldBy(sid);
     if (work == held.end()) return;
     Work last = std::move(*work);
     held.erase(work);
-    if (last.passes == 0) return tellEnd(std::move(last));
+    if (last.passes == 0) return finishStroke(std::move(last));
     threadProcessTimes += last.passes;
-    owed.push_back(std::move(last));
+    queued.push_back(std::move(last));
     changed.notify_all();
 }
-void Plastrel_Thread::owe(SculptingInputData& sid, int passes) {
+void Plastrel_Thread::enqueue(SculptingInputData& sid, int passes) {
     double begun = sid.modelInput->world().realTime();
     sid.timeToKdPassData = int64_t((begun - sid.totalStopwatch) * 1000);
     sculptingInputData = &sid;
     sid.isLimited = Kd_EnableLimit(sid);
-    letGo(sid);
+    endHeldStroke(sid);
     {
         std::lock_guard guard(lock);
-        owed.push_back({make<SculptingInputData>(sid), &sid, passes});
+        queued.push_back({make<SculptingInputData>(sid), &sid, passes});
         threadProcessTimes += passes;
     }
     changed.notify_all();
     sid.timeInKdPassData = int64_t((sid.modelInput->world().realTime() - begun) * 1000);
 }
-void Plastrel_Thread::heal(SculptingInputData& sid) {
+void Plastrel_Thread::enqueueHealing(SculptingInputData& sid) {
     sid.isHealing = true;
-    if (Instance() && Instance()->useMultithreading) return Instance()->owe(sid, 1);
+    if (Instance() && Instance()->useMultithreading) return Instance()->enqueue(sid, 1);
     if (Kd_FullRestoreVertices(&sid)) show(*sid.modelInput, true);
 }
-bool Plastrel_Thread::owes(const Plastrel_Model& model) {
+bool Plastrel_Thread::isQueued(const Plastrel_Model& model) {
     std::lock_guard guard(lock);
-    return std::ranges::any_of(owed,
+    return std::ranges::any_of(queued,
                                [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
 }
 void Plastrel_Thread::forget(Plastrel_Model& model) {
@@ -268,7 +270,7 @@ void Plastrel_Thread::forget(Plastrel_Model& model) {
                       [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
         worker->drop(model, true);
     }
-    SculptingPause pause(model.world()); // the running pass comes to its end
+    SculptingPause pause(model.world()); // waits for the running pass
 }
 void Plastrel_Thread::takeBack(const Plastrel_Model& model) {
     Plastrel_Thread* worker = Instance();
@@ -279,7 +281,7 @@ void Plastrel_Thread::takeBack(const Plastrel_Model& model) {
     worker->drop(model, false);
 }
 void Plastrel_Thread::drop(const Plastrel_Model& model, bool withBlows) {
-    std::erase_if(owed, [&](const Work& work) {
+    std::erase_if(queued, [&](const Work& work) {
         bool isBlow = work.stroke->isCustomHit || work.stroke->isHealing || work.stroke->shapeBrushEnabled;
         if (work.stroke->modelInput.lifeOrNone() != model.life() || (isBlow && !withBlows)) return false;
         threadProcessTimes -= work.passes;
@@ -287,7 +289,7 @@ void Plastrel_Thread::drop(const Plastrel_Model& model, bool withBlows) {
     });
 }
 
-// --- who was sculpted last
+// --- the history of all models
 
 void Plastrel_Thread::Kd_RecordGlobalHistory(Plastrel_Model* model) {
     historyRecords.push_back(model);
@@ -297,7 +299,8 @@ void Plastrel_Thread::Kd_RecordGlobalHistory(Plastrel_Model* model) {
 void Plastrel_Thread::Kd_UndoGlobalHistory() {
     if (historyRecords.empty()) return;
     Ref<Plastrel_Model> last = historyRecords.back();
-    if (!last || !last->findsSeams()) historyRecords.pop_back(); // else it has to be asked again
+    // Otherwise the undo is refused, and can be repeated later.
+    if (!last || !last->findsSeams()) historyRecords.pop_back();
     if (last) last->UndoHistory();
 }
 void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
@@ -311,11 +314,11 @@ void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
     if (model->storedModelData && !model->storedModelData->m_vertices.empty())
         model->storedModelData->m_vertices = initial.m_vertices;
     if (!model->hairModelData.empty() && model->backupHairModelData.size() == working.m_vertices.size()) {
-        model->hairModelData = model->backupHairModelData; // it lies on the shape at rest
+        model->hairModelData = model->backupHairModelData; // hair is an offset from the shape at rest
         for (size_t i = 0; i < working.m_vertices.size(); ++i) working.m_vertices[i] += model->hairModelData[i];
     }
     show(*model, false);
-    model->RefreshMeshCollider(); // or the next brush would touch what is gone
+    model->RefreshMeshCollider(); // otherwise the next brush would touch the old shape
 }
 
 DESCRIBE(Plastrel_Thread, Component) {

@@ -7,12 +7,12 @@
 #include <condition_variable>
 #include <deque>
 
-// The sculpting worker: one thread that applies the present stroke again and again while the brush is held, so that the
-// main thread only shows what came of it. Passes are counted in game time: the clay gives way alike on each machine.
-// Blows wait in a line, each for its two passes, and none is lost.
+// The sculpting worker: a thread that repeats the current stroke while the brush is held, so that the main thread only
+// displays the results. The number of passes depends on game time, so that sculpting is equally fast on all machines.
+// Blows are queued with two passes each, and none is lost.
 class Plastrel_Thread : public engine::Component {
 public:
-    // As scripts call them: Plastrel_Thread.BoundShape.Sphere
+    // The names that scripts use, for example Plastrel_Thread.BoundShape.Sphere.
     using BrushState = ::BrushState;
     using BoundShape = ::BoundShape;
     using SculptType = ::SculptType;
@@ -24,16 +24,16 @@ public:
     static inline engine::PerWorld<engine::Ref<Plastrel_Thread>> instance;
     static Plastrel_Thread* Instance() { return instance->get(); }
 
-    engine::Keep<SculptingInputData> sculptingInputData;     // as its owner knows it
-    std::vector<engine::Ref<Plastrel_Model>> historyRecords; // sculpted last, the oldest first
+    engine::Keep<SculptingInputData> sculptingInputData;     // the latest stroke, as its owner knows it
+    std::vector<engine::Ref<Plastrel_Model>> historyRecords; // models in the order of their strokes, oldest first
     bool useMultithreading = true;
     std::vector<std::function<void()>> actionList;
-    bool threadCheckRunning = false; // a start or an end is coming
+    bool threadCheckRunning = false; // the thread is about to start or stop
 
-    static constexpr double passTime = 0.02; // seconds of a held brush for each pass
+    static constexpr double passTime = 0.02; // seconds of game time for each pass of a held brush
     static constexpr int passesOfBlow = 2;
-    static inline std::atomic<bool> threadDone{true};     // no pass is running
-    static inline std::atomic<int> threadProcessTimes{0}; // passes that are owed to blows
+    static inline std::atomic<bool> threadDone{true};     // true while no pass is running
+    static inline std::atomic<int> threadProcessTimes{0}; // passes of blows that are still due
 
     // --- main thread
     void Kd_CheckThread(bool createSculptThread = true, float delay = 0.1f, bool immediately = false);
@@ -41,17 +41,19 @@ public:
     engine::Routine Kd_ThreadCheckingRltm(bool createSculptThread, float delay);
     void Kd_KillThread();
     void Kd_AddAction(std::function<void()> action) { actionList.push_back(std::move(action)); }
-    void Kd_PassData(SculptingInputData* sid);     // hands a held stroke over; each pass shows by itself what it did
-    void owe(SculptingInputData& sid, int passes); // a stroke that ends by itself
-    bool owes(const Plastrel_Model& model);
-    static void heal(SculptingInputData& sid);                              // once
-    void follow(const SculptingInputData& former, SculptingInputData& sid); // the same hand goes on with another record
+    void Kd_PassData(SculptingInputData* sid);         // updates a held stroke; each pass displays its own result
+    void enqueue(SculptingInputData& sid, int passes); // queues a stroke with a fixed number of passes
+    bool isQueued(const Plastrel_Model& model);
+    static void enqueueHealing(SculptingInputData& sid); // queues a single healing pass
+    // A held stroke continues with another data object.
+    void follow(const SculptingInputData& former, SculptingInputData& sid);
     void Kd_RecordGlobalHistory(Plastrel_Model* model);
     void Kd_UndoGlobalHistory();
     static void Kd_ResetAllVerticestoOriginal(Plastrel_Model* model);
-    static bool Kd_FullRestoreVertices(SculptingInputData* sid); // heals a little
-    static void forget(Plastrel_Model& model);                   // it goes: nobody works on it any more
-    static void takeBack(const Plastrel_Model& model); // its last stroke is undone: what that still owes is dropped
+    static bool Kd_FullRestoreVertices(SculptingInputData* sid); // one healing pass
+    static void forget(Plastrel_Model& model); // drops all strokes on the model, and waits for the running pass
+    // Drops the remaining passes of the latest stroke, which is undone.
+    static void takeBack(const Plastrel_Model& model);
     static void show(Plastrel_Model& model, bool isHit);
 
     // --- either thread
@@ -84,35 +86,36 @@ public:
 private:
     friend class SculptingPause;
     struct Work {
-        engine::Keep<SculptingInputData> stroke; // a copy of its own
-        engine::Keep<SculptingInputData> origin; // whose owner wants to know what came of it; main thread only
-        int passes = 0;                          // still owed
-        double time = 0;                         // of a held one: seconds that no pass stands for yet
+        engine::Keep<SculptingInputData> stroke; // the worker's own copy
+        engine::Keep<SculptingInputData> origin; // the owner's data, which receives the results; main thread only
+        int passes = 0;                          // still due
+        double time = 0;                         // for a held stroke: seconds that no pass has used yet
     };
     void Kd_ThreadWorker(std::stop_token stop);
     bool isWanted(std::stop_token stop);
     Work* next();
     void makePass();
-    SculptedLook takeNews(SculptedLook look);
-    void showSoon(SculptedLook look);
-    void tellEnd(Work work);
-    void letGo(const SculptingInputData& sid);
-    void drop(const Plastrel_Model& model, bool withBlows); // with the lock
+    SculptedLook changesIn(SculptedLook look);
+    void displayLater(SculptedLook look);
+    void finishStroke(Work work);
+    void endHeldStroke(const SculptingInputData& sid);
+    void drop(const Plastrel_Model& model, bool withBlows); // `lock` must be held
     std::vector<Work>::iterator heldBy(const SculptingInputData& sid);
 
-    std::mutex lock; // of these
+    std::mutex lock; // guards `held`, `queued` and `looks`
     std::condition_variable_any changed;
-    std::vector<Work>
-        held; // one for each hand: it owes a pass for each 20 ms of game time, as long as its brush is down
-    std::deque<Work> owed;
-    std::vector<SculptedLook> looks; // that the main thread has not taken yet
-    std::vector<SculptedLook> known; // how models looked last; the worker's own
+    // One for each hand. A pass is due for each 20 ms of game time while the brush is held.
+    std::vector<Work> held;
+    std::deque<Work> queued;
+    std::vector<SculptedLook> looks; // results that the main thread has not displayed yet
+    std::vector<SculptedLook> known; // latest result of each model; used by the worker only
     std::jthread workingThread;
-    static inline std::recursive_mutex pass; // whoever reads or writes a model's vertices has it
+    static inline std::recursive_mutex pass; // must be held to read or write the vertices of any model
     static inline thread_local std::stop_token stopping;
 };
 
-// While one lives, no pass works on any model. Whoever asks for it does meanwhile what the running pass waits for.
+// Blocks sculpting passes on all models while it exists. While it waits for the running pass, it runs the actions that
+// this pass needs from the main thread.
 class SculptingPause {
 public:
     explicit SculptingPause(engine::World& world);

@@ -2,7 +2,7 @@
 
 #include "game/sculpt/plastrel_model.h"
 
-// Shapes to begin with, around the origin. What is asked for beyond their limits is cut.
+// Simple meshes around the origin. Resolutions outside their limits are clamped.
 struct PlastrelGeometry_Plane {
     static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width,
                                                    const std::string& meshName);
@@ -11,7 +11,8 @@ struct PlastrelGeometry_Cube {
     static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width, float height,
                                                    const std::string& meshName);
 };
-struct PlastrelGeometry_Sphere { // the last two angles in degrees: a part of the sphere
+// `slicesMax` and `verticalMax` are degrees, for a part of the sphere.
+struct PlastrelGeometry_Sphere {
     static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, int slicesMax,
                                                    int verticalMax, const std::string& meshName);
 };
@@ -24,7 +25,8 @@ struct PlastrelGeometry_Cone {
                                                    const std::string& meshName);
 };
 
-// Gives its object one of them, and makes it anew when a value changes, until somebody sculpts it.
+// Gives its object one of these meshes, and creates it again when a setting changes, until the object becomes
+// sculptable.
 class Plastrel_ProceduralPrimitives : public engine::Component {
 public:
     enum class PrimitiveType { Plane, Cube, Sphere, Torus, Cone };
@@ -44,7 +46,7 @@ public:
     engine::Ref<engine::MeshFilter> meshComponent;
 
     void ProceduralPrimitives_Generate(PrimitiveType shape);
-    static engine::SceneObject& generate(); // a new plane
+    static engine::SceneObject& generate(); // creates an object with a plane
 
     void onCreate() override;
     void onFrame() override;

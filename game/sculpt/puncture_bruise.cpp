@@ -1,4 +1,4 @@
-// What a needle leaves on the skin that it came out of.
+// Bruises the skin where a needle came out.
 #include "game/patient/patient_ragdoll.h"
 #include "game/props/syringe.h"
 #include "game/sculpt/model_binding_helper.h"

@@ -7,7 +7,7 @@
 
 using namespace engine;
 
-static constexpr float timeOfRay = 1; // seconds
+static constexpr float rayInterval = 1; // seconds between two rays
 
 void RagdollSculptingRaycaster::onStart() {
     grabbable = object().get<Hestan::Grabbable>();
@@ -30,13 +30,14 @@ void RagdollSculptingRaycaster::CheckTriggerState() {
 void RagdollSculptingRaycaster::onFrame() {
     if (!grabing || !useing) return;
     ray_time += world().clock.frameTime;
-    if (ray_time < timeOfRay) return;
+    if (ray_time < rayInterval) return;
     ray_time = 0;
     CheckRay();
 }
 void RagdollSculptingRaycaster::CheckRay() {
     if (!vertex) return;
-    if (auto stroke = GetSculptingInputFromRay({vertex->position(), vertex->forward()})) Plastrel_Thread::heal(*stroke);
+    if (auto stroke = GetSculptingInputFromRay({vertex->position(), vertex->forward()}))
+        Plastrel_Thread::enqueueHealing(*stroke);
 }
 Keep<SculptingInputData> RagdollSculptingRaycaster::GetSculptingInputFromRay(Ray ray) {
     Hit hit = physics().ray(ray.origin, ray.direction, defaultRange, uint32_t(ragdollLayer));
@@ -46,7 +47,7 @@ Keep<SculptingInputData> RagdollSculptingRaycaster::GetSculptingInputFromRay(Ray
     auto stroke = make<SculptingInputData>();
     stroke->worldPoint = hit.point;
     stroke->normalVector = hit.normal;
-    if (model.skinnedMeshRenderer) // the skin lies around the limb's colliders
+    if (model.skinnedMeshRenderer) // the ray hits a collider of the limb, but the skin lies around it
         if (SkinPlace place = nearestPlace(*model.skinnedMeshRenderer, *hit.object(), hit.object()->toLocal(hit.point));
             place.triangle >= 0)
             stroke->worldPoint = place.point;

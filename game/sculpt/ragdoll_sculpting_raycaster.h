@@ -3,12 +3,14 @@
 #include "game/grab/grabbable.h"
 #include "game/sculpt/plastrel_thread.h"
 
-// A tool that heals: once a second while it is held and in use, what its ray meets on the patient gets a little better.
+// A healing tool: while it is held and in use, it heals the skin that its ray hits a little, once a second.
 class RagdollSculptingRaycaster : public engine::Component {
 public:
-    int ragdollLayer = 0;                                                  // a mask
-    float defaultRadius = 0.1f, defaultIntensity = 0.5f, defaultRange = 1; // metres, share, metres
-    engine::Ref<engine::SceneObject> vertex; // the ray begins there, along its forward axis
+    int ragdollLayer = 0;                    // a mask, despite the name
+    float defaultRadius = 0.1f;              // metres
+    float defaultIntensity = 0.5f;           // 0 to 1
+    float defaultRange = 1;                  // length of the ray, metres
+    engine::Ref<engine::SceneObject> vertex; // start of the ray, which follows its forward axis
     BrushState brushState = BrushState::Raise;
     SmoothingType smoothingType = SmoothingType::LaplacianFilter;
     engine::Ref<Hestan::Grabbable> grabbable;

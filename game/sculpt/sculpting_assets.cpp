@@ -45,7 +45,8 @@ void Plastrel_BakeVertices::SetVerticesData(const Indices& idxs, const Vertices&
 }
 Keep<Plastrel_BakeVertices> Plastrel_BakeVertices::Merge(const std::vector<Keep<Plastrel_BakeVertices>>& list) {
     auto merged = make<Plastrel_BakeVertices>();
-    std::map<int, std::pair<size_t, int>> places; // of each vertex: its record, and how many there were
+    // For each vertex: index of its merged record, and number of source records.
+    std::map<int, std::pair<size_t, int>> places;
     for (auto& asset : list)
         for (const VertexData& record : asset->m_vertices) {
             auto [place, isNew] = places.try_emplace(record.vertexIndex, merged->m_vertices.size(), 1);

@@ -3,7 +3,7 @@
 #include "engine/content/content.h"
 #include "game/sculpt/geometry.h"
 
-// What the sculpting classes say, with the name of who says it.
+// Logs a message of a sculpting class, with the name of the sender.
 struct Plastrel_Debug {
     enum class DebugType { Error, Warning, Information };
     static void Debug(const engine::Component* Sender, const std::string& Message, DebugType DType);
@@ -49,7 +49,7 @@ public:
 class Plastrel_SubMesh : public engine::StoredAsset {
 public:
     std::string subname = "SubMesh";
-    int index = 0; // without a list below, 1 is the skin under a shirt, 2 that under shorts
+    int index = 0; // without `vertexIndices`: 1 is the skin under a shirt, 2 the skin under shorts
     engine::Keep<engine::Texture> maskTex;
     MaskChannel channelMask = MaskChannel::All;
     MaskArea maskArea = MaskArea::All;
@@ -58,7 +58,7 @@ public:
     void ApplyMask();
 };
 
-// Where some of a model's vertices are moved to.
+// New position and normal of one vertex of a model.
 struct VertexData {
     int vertexIndex = 0;
     engine::Vector3 vertexPosition{0}, vertexNormal{0};
@@ -66,7 +66,7 @@ struct VertexData {
 class Plastrel_BakeVertices : public engine::StoredAsset {
 public:
     std::vector<VertexData> m_vertices;
-    void SetVerticesData(Plastrel_Model* model); // what was sculpted so far
+    void SetVerticesData(Plastrel_Model* model); // stores the vertices that have been sculpted
     void SetVerticesData(const Indices& idxs, const Vertices& positions, const Vertices& normals);
     static engine::Keep<Plastrel_BakeVertices>
     Merge(const std::vector<engine::Keep<Plastrel_BakeVertices>>& bakeVerticesList);
@@ -79,7 +79,7 @@ public:
     Vertices m_normals;
 };
 
-// A picture to press into the clay.
+// A heightmap that can be pressed into a model.
 class Plastrel_HeightmapBrushSrc : public engine::StoredAsset {
 public:
     engine::Keep<engine::Texture> heightmapTexture, registeredHeightmap;

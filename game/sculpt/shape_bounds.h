@@ -2,7 +2,7 @@
 
 #include "game/player/smooth_locomotion.h"
 
-// Small volumes in the space of the object that has them. A stroke takes the vertices inside, on the worker too.
+// A volume in the local space of its object. Strokes with a shape change the vertices inside. Any thread can use it.
 class ShapeBoundBase : public engine::Counted {
 public:
     virtual bool IsInside(const engine::Vector3&) const { return false; }
@@ -27,7 +27,7 @@ public:
     engine::Vector3 GetClosesPoint(const engine::Vector3& point) const override;
     engine::Vector3 GetClosestPointOnPlane(const engine::Vector3& point, BoxBoundPlane plane) const;
 };
-// Along y. It is as wide as it is high: scenes were made with it so.
+// A capsule along y. It is as wide as it is high, because existing scenes rely on that.
 class CapsuleBound : public ShapeBoundBase {
 public:
     CapsuleBound() = default;
@@ -39,7 +39,7 @@ public:
     engine::Vector3 GetClosesPoint(const engine::Vector3& point) const override;
 };
 
-// --- the same, placed in the world
+// --- components with these volumes; points are in world space
 
 class Plastrel_MonoSphereBound : public engine::Component {
 public:

@@ -53,8 +53,8 @@ void Plastrel_ShapeDeformation::onFrame() {
         if (away <= triggerDistance && _coolingTime <= 0) {
             _coolingTime = std::max(0.0f, _coolingTime - time * (2 * std::min(away / triggerDistance, 1.0f) + 1));
             Plastrel_Thread* worker = Plastrel_Thread::Instance();
-            if (!plastrel_Realtime || !autoTrigger || (worker && worker->owes(*plastrel_Model)))
-                return; // one after another
+            // The previous stroke has to end first.
+            if (!plastrel_Realtime || !autoTrigger || (worker && worker->isQueued(*plastrel_Model))) return;
             if (ShapeBoundBase* bound = shapeBound()) stroke(*bound, -object().forward(), false, 1);
             return;
         }

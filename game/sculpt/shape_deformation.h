@@ -2,21 +2,23 @@
 
 #include "game/sculpt/plastrel_realtime.h"
 
-// A shape that cuts hair, or lets it grow, to its own form wherever it comes near.
+// A shape that trims hair, or lets it grow, to its own form when it comes near.
 class Plastrel_ShapeDeformation : public engine::Component {
 public:
     engine::Ref<Plastrel_Realtime> plastrel_Realtime;
     engine::Ref<Plastrel_Model> plastrel_Model;
     bool autoTrigger = true;
-    float triggerDistance = 0.5f;               // metres to the model's pivot
-    float coolingTime = 0.6f, _coolingTime = 0; // seconds; the first one is kept for content
+    float triggerDistance = 0.5f; // metres to the model's pivot
+    float coolingTime = 0.6f;     // unused, kept for existing content
+    float _coolingTime = 0;       // seconds until the next stroke
     BoundShape boundShape = BoundShape::Box;
     bool is_sculpting = false;
-    std::function<void(bool)> onChangeState; // the hair changes, or has stopped to
+    // Called with true when the hair starts to change, with false when it stops.
+    std::function<void(bool)> onChangeState;
     engine::Keep<BoxBound> _boxBound;
     engine::Keep<SphereBound> _sphereBound;
     engine::Keep<CapsuleBound> _capsuleBound;
-    bool showGizmo = true; // kept for content
+    bool showGizmo = true; // unused, kept for existing content
 
     ShapeBoundBase* shapeBound();
     void InitCallBack(std::function<void(bool)> callback) { onChangeState = std::move(callback); }

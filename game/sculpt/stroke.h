@@ -14,7 +14,7 @@ enum class NoiseDirections { XYZ, XZ, XY, YZ, Z, Y, X, Centrical, VertexNormal }
 
 struct AdditionalParams : engine::Counted {
     BrushState brushState = BrushState::Raise;
-    SculptType sculptType = SculptType::SurfaceNormal; // where Raise and Lower go
+    SculptType sculptType = SculptType::SurfaceNormal; // direction of Raise and Lower
     VertextNormalType vertexNormalType = VertextNormalType::VertexNormal;
     engine::Ref<engine::SceneObject> customDirObj; // its forward axis is `customDirObjVec`
     engine::Vector3 customDirObjVec{0}, customDir{0};
@@ -27,19 +27,19 @@ struct AdditionalParams : engine::Counted {
     bool heightmapHorizontalBrush = true;
     float heightmapYRotationOffset = 0; // degrees
     bool distanceLimit = false;
-    float distanceLimitUnits = 1; // how far vertices may get from their place at rest
+    float distanceLimitUnits = 1; // maximum distance of a vertex from its position at rest
     engine::Ref<engine::SceneObject> goBrush;
     int brushShapeLayer = 128;
 };
 
-// One stroke: what the brush is, where, and on which model. The worker gets a copy of its own.
+// One stroke: its brush, position and model. The worker gets its own copy.
 class SculptingInputData : public engine::Counted {
 public:
     SculptingInputData() = default;
     SculptingInputData(const SculptingInputData& other) { *this = other; }
-    SculptingInputData& operator=(const SculptingInputData& other); // with parameters of its own
+    SculptingInputData& operator=(const SculptingInputData& other); // also copies `addParams`
 
-    bool keepRefreshing = false; // the brush is held
+    bool keepRefreshing = false; // true while the brush is held
     bool autoCloseSeams = true;
     float radius = 0.2f, intensity = 0.15f;
     engine::Vector3 worldPoint{0}, normalVector{0}, brushWorldEuler{0};
@@ -56,17 +56,17 @@ public:
     bool isCustomHit = false; // a blow that bruises
     bool storedDeformationLimit = false;
 
-    // --- what a blow came to
-    double totalStopwatch = 0; // when it began, seconds
+    // --- measurements of a blow
+    double totalStopwatch = 0; // start of the blow, seconds
     int64_t timeToKdtOnCustomHitSculpting = 0, timeToKdPassData = 0, timeInKdPassData = 0, timeThreadWaiting = 0; // ms
     int64_t timeThreadProcessing = 0, timeFinishOperation = 0;
     int processedVertexCount = 0, affectedVertexCount = 0;
     float maxColorIncrease = 0, avgDeformation = 0;
 
-    bool isLimited = false; // a collider of the model limits this brush: found when the stroke is handed over
-    bool isHealing = false; // it takes back what others did
-    bool hasMoved = false;  // a shape, something
-    std::shared_ptr<const engine::SkinPose> pose; // the skin as it was bent when the stroke fell
-    bool isPosed = false;                         // the model's posed vertices are those of this pose
-    void takePose();                              // main thread
+    bool isLimited = false;                       // a collider of the model limits this brush; set on the main thread
+    bool isHealing = false;                       // the stroke reverts the effect of others
+    bool hasMoved = false;                        // a shape has moved vertices
+    std::shared_ptr<const engine::SkinPose> pose; // pose of the skin at the time of the stroke
+    bool isPosed = false;                         // the model's `bakeVertices` are in this pose
+    void takePose();                              // stores the current pose; main thread only
 };

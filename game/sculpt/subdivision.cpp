@@ -4,14 +4,14 @@
 using namespace engine;
 
 namespace {
-// A mesh while it grows: midpoints are made once for each edge, whichever way round it is met.
-struct Growing {
-    explicit Growing(Mesh& mesh) : mesh(mesh), count(mesh.vertices.size()) {
+// A mesh during its subdivision. An edge gets one midpoint, although two triangles share it.
+struct Subdivision {
+    explicit Subdivision(Mesh& mesh) : mesh(mesh), count(mesh.vertices.size()) {
         Indices old = trianglesOf(mesh);
         size_t size = 64;
         while (size < old.size() * 2) size *= 2; // a closed mesh has half as many edges as corners
         table.assign(size, -1);
-        triangles.reserve(old.size() * 4); // fresh memory is what costs here
+        triangles.reserve(old.size() * 4); // allocating memory is the slowest part here
         ends.reserve(old.size() / 2 + 64);
         for (size_t t = 0; t + 2 < old.size(); t += 3) {
             int a = old[t], b = old[t + 1], c = old[t + 2], ab = between(a, b), bc = between(b, c), ca = between(c, a);
@@ -52,13 +52,13 @@ struct Growing {
     void growBones() const;
 
     Mesh& mesh;
-    size_t count; // of vertices, before
+    size_t count; // number of vertices before the subdivision
     Indices triangles;
-    std::vector<std::pair<int, int>> ends; // of each edge that has a midpoint
-    std::vector<int> table;                // where an edge stands in `ends`
+    std::vector<std::pair<int, int>> ends; // vertices of each edge, in the order of the midpoints
+    std::vector<int> table;                // hash table of indices into `ends`; -1: free
 };
 
-void Growing::growBones() const {
+void Subdivision::growBones() const {
     std::vector<uint8_t> perVertex = mesh.bonesPerVertex;
     std::vector<BoneWeight> weights = mesh.boneWeights;
     if (perVertex.size() < count) return;
@@ -82,7 +82,7 @@ void Growing::growBones() const {
 }
 
 void VertexSubdivision::Subdivide(Mesh& mesh, bool isSkinnedMesh) {
-    Growing finer(mesh);
+    Subdivision finer(mesh);
     size_t total = finer.count + finer.ends.size();
     if (total > 90000)
         return Plastrel_Debug::Debug(

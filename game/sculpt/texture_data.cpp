@@ -9,7 +9,7 @@ using namespace engine;
 
 static constexpr Color nothing{0, 0, 0, 0};
 
-// --- in
+// --- compressing
 
 namespace {
 struct ColorHash {
@@ -68,7 +68,7 @@ bool Plastrel_TextureData::IsDataValid() const {
            pixelIndices.size() == size_t(width) * size_t(height);
 }
 
-// --- looked at
+// --- reading
 
 std::vector<Color> Plastrel_TextureData::PixelData() const {
     std::vector<Color> pixels;
@@ -101,7 +101,7 @@ Color Plastrel_TextureData::BilinearSample(float u, float v) const {
                    fy);
 }
 
-// --- out
+// --- textures and statistics
 
 static Keep<Texture> pictureOf(const std::string& name, int width, int height, const std::vector<Color>& pixels) {
     auto picture = make<Texture>(width, height, PixelFormat::RGBA8, false);
@@ -161,7 +161,7 @@ std::vector<FrequentColor> Plastrel_TextureData::GetMostFrequentColors(int topCo
     return colors;
 }
 
-// --- many of them
+// --- utilities
 
 using Utility = Plastrel_TextureDataUtility;
 

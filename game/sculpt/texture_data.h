@@ -2,7 +2,7 @@
 
 #include "game/sculpt/sculpting_assets.h"
 
-// What a picture takes as a palette, beside what it took.
+// The effect of the compression of a picture.
 struct CompressionStats {
     int originalPixelCount = 0, uniqueColorCount = 0;
     float compressionRatio = 0; // percent
@@ -15,7 +15,7 @@ struct FrequentColor {
     float percentage = 0;
 };
 
-// A picture as a palette and one number a pixel: it can be looked at without the texture.
+// A picture that is stored as a palette and an index for each pixel. Its colours can be read without a texture.
 class Plastrel_TextureData : public engine::StoredAsset {
 public:
     using Color = engine::Color;
@@ -24,7 +24,7 @@ public:
     std::string originalTextureName;
     int width = 0, height = 0;
     engine::PixelFormat format = engine::PixelFormat::RGBA8; // of the source
-    std::vector<Color> uniqueColors;                         // as they first appear
+    std::vector<Color> uniqueColors;                         // in the order of their first use
     Indices pixelIndices;                                    // row by row, from the bottom
     int originalPixelCount = 0, uniqueColorCount = 0;
     float compressionRatio = 0; // percent
@@ -37,7 +37,7 @@ public:
     const std::vector<Color>& UniqueColors() const { return uniqueColors; }
     const Indices& PixelIndices() const { return pixelIndices; }
 
-    // Outside the picture nothing is there.
+    // Returns the colour at a position, or transparent black outside the picture.
     Color GetPixel(int x, int y) const;
     Color GetPixelUV(float u, float v) const;
     Color BilinearSample(float u, float v) const;
@@ -62,11 +62,12 @@ struct Plastrel_TextureDataUtility {
     static Data LoadTextureData(const std::string& resourcePath);
     static std::vector<Data> CreateTextureDataBatch(const std::vector<engine::Keep<Texture>>& textures,
                                                     const std::string& basePath = {});
-    static Data MergeTextureData(const std::vector<Data>& textureDataArray, int targetWidth,
-                                 int targetHeight); // side by side
+    // Arranges the pictures as tiles in one.
+    static Data MergeTextureData(const std::vector<Data>& textureDataArray, int targetWidth, int targetHeight);
     static std::vector<engine::Color> ResizePixels(const std::vector<engine::Color>& sourcePixels, int sourceWidth,
                                                    int sourceHeight, int targetWidth, int targetHeight);
-    static Data ExtractFromHeightMap(Plastrel_TextureData* heightMapData, float threshold = 0.5f); // what is lighter
+    // Keeps only pixels that are lighter than the threshold.
+    static Data ExtractFromHeightMap(Plastrel_TextureData* heightMapData, float threshold = 0.5f);
     static Data ConvertToChannelMask(Plastrel_TextureData* textureData, MaskChannel channelMask);
     static std::vector<Data> FindAllTextureDataAssets();
 };

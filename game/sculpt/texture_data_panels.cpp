@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// For developers: what becomes of a picture as a palette.
+// For developers: shows the effect of the compression of pictures.
 namespace {
 using Data = Keep<Plastrel_TextureData>;
 bool isUsable(const Data& data) { return data && data->IsDataValid(); }

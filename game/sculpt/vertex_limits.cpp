@@ -20,7 +20,7 @@ std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const Scu
     if (starts.size() != ends.size()) return std::nullopt;
     Rays rays;
     rays.reserve(starts.size());
-    bool isRaise = sid.addParams->brushState == BrushState::Raise; // what is raised comes back from outside
+    bool isRaise = sid.addParams->brushState == BrushState::Raise; // raised vertices are stopped from outside
     auto placed = [&](const Vector3& v) {
         return isLocal ? Transformations::TransformPoint(sid.modelTransformData, v) : v;
     };
@@ -71,7 +71,7 @@ static Collider* limitOf(const SculptingInputData& sid) {
 }
 bool Plastrel_Thread::Kd_EnableLimit(const SculptingInputData& sid) { return limitOf(sid) != nullptr; }
 
-// Vertices stop at the limit's surface. Only strokes with a limit wait for the main thread.
+// Stops vertices at the surface of the limiting collider. Only strokes with a limit wait for the main thread.
 void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, const Vertices& preVerts,
                                                 Vertices& postVerts) {
     if (sid.isLimited) {
@@ -90,7 +90,7 @@ void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, c
             if (stops[k]) postVerts[k] = Transformations::TransformPointInverse(sid.modelTransformData, *stops[k]);
     }
     if (!sid.modelInput->limitLower) return;
-    const Vertices& normals = sid.modelInput->atRest().m_normals; // nothing sinks in
+    const Vertices& normals = sid.modelInput->atRest().m_normals; // no vertex may sink in
     for (size_t k = 0; k < std::min({normals.size(), preVerts.size(), postVerts.size()}); ++k)
         if (dot(normals[k], postVerts[k] - preVerts[k]) < 0) postVerts[k] = preVerts[k];
 }
@@ -142,7 +142,7 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
         size_t k = size_t(bound[j]);
         Vector3 seen = model.useBakeVertices && k < model.bakeVertices.size() ? model.bakeVertices[k] : before[k];
         Vector3 world = Transformations::TransformPoint(sid.modelTransformData, seen);
-        if (dot(hits[j].point - world, (*rays)[j].direction) > 0) continue; // the shape lies beyond it
+        if (dot(hits[j].point - world, (*rays)[j].direction) > 0) continue; // the vertex is already outside the shape
         result[k] = before[k] + Transformations::TransformPointInverse(sid.modelTransformData, hits[j].point) - seen;
         if (dot(result[k] - stored[k], normals[k]) < 0) result[k] = stored[k];
         if (k < model.hairModelData.size()) model.hairModelData[k] = result[k] - stored[k];
@@ -155,7 +155,7 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
 
 // --- healing
 
-// Values this small are 0; all others keep 70 %.
+// Reduces a value to 70 %, and small values to 0.
 static float healed(float value) {
     return GameUtility::IsVectorsApproximatelyEqual(Vector3(value, 0, 0), Vector3(0)) ? 0 : value * 0.7f;
 }
@@ -183,7 +183,7 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
             v = distance(v, rest) < 0.001f ? rest : v + (rest - v) * 0.3f;
             if (k < working.m_vertColIncreases.size())
                 working.m_vertColIncreases[k] = healed(working.m_vertColIncreases[k]);
-            if (hasStages && isColored(k)) // a bruise heals through the colours that it has had
+            if (hasStages && isColored(k)) // a bruise heals through its earlier colours
                 working.m_colors[k] = working.m_vertColIncreases[k] > 0
                                           ? model->deformationGradient.evaluate(working.m_vertColIncreases[k])
                                           : initial.m_colors[k];
@@ -192,7 +192,8 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
                                           ? initial.m_colors[k]
                                           : lerp(working.m_colors[k], initial.m_colors[k], 0.3f);
         }
-        if (sid->enableMirror && distance(at, sid->mirrorWorldPoint) <= sid->radius) { // the other side heals at once
+        // The mirrored side heals completely at once.
+        if (sid->enableMirror && distance(at, sid->mirrorWorldPoint) <= sid->radius) {
             v = rest;
             if (k < working.m_vertColIncreases.size()) working.m_vertColIncreases[k] = 0;
             if (isColored(k)) working.m_colors[k] = initial.m_colors[k];

@@ -29,7 +29,7 @@ std::optional<std::vector<Ref<SceneObject>>> VertexObject::CreatObjects() {
     if (created && !vertexObjects.empty()) return vertexObjects;
     if (created || !renderer() || !vertexObject) return std::nullopt;
     const Vertices& vertices = skinnedRenderer->sharedMesh->vertices;
-    Indices places; // each once, and only those that there are
+    Indices places; // valid vertices, without duplicates
     for (int id : vertexIDs)
         if (id >= 0 && size_t(id) < vertices.size()) addOnce(places, id);
     int most = std::min(int(numrange.y), int(places.size())), least = std::min(int(numrange.x), most);

@@ -2,8 +2,7 @@
 
 #include "game/sculpt/plastrel_thread.h"
 
-// A list that the sculpting worker writes: whoever reaches into it by its name, such as a script, waits for the pass
-// that runs.
+// The type of a list that the sculpting worker changes. Scripts that access the list wait for the running pass.
 template <class List> const engine::Type& workedList() {
     using engine::Type, engine::Value;
     static const Type& plain = engine::typeOf<List>();
