@@ -60,33 +60,33 @@ void BodyState::placeColliders(const Pose& pose, bool alsoFrom) {
 }
 bool BodyState::isCarriedBy(const BodyState* other) const {
     if (!body.isKinematic()) return false;
-    for (const BodyState* above = carrier; above; above = above->carrier)
+    for (const BodyState* above = parentBody; above; above = above->parentBody)
         if (above == other) return true;
     return false;
 }
-void BodyState::arrive() {
-    before = earlier = start = target = now;
-    movesTo = turnsTo = moving = false;
+void BodyState::stopHere() {
+    before = previousStart = start = target = now;
+    movesTo = turnsTo = isMoving = false;
     rigid.setLinearVelocity({0, 0, 0});
     rigid.setAngularVelocity({0, 0, 0});
     rigid.clearForces();
     wake();
 }
-void BodyState::follow() {
+void BodyState::followParent() {
     Pose pose = body.object().pose();
     if (pose.position == now.position && pose.rotation == now.rotation) return;
     target = before = start = pose;
     place(pose);
 }
 void BodyState::wake() {
-    quietFor = 0;
-    if (!std::exchange(asleep, false)) return;
+    quietTime = 0;
+    if (!std::exchange(isAsleep, false)) return;
     for (Joint::State* joint : joints)
-        for (BodyState* other : joint->listedAt)
+        for (BodyState* other : joint->attachedTo)
             if (other) other->wake();
 }
 void BodyState::fallAsleep() {
-    asleep = true;
+    isAsleep = true;
     before = now;
     rigid.setLinearVelocity({0, 0, 0});
     rigid.setAngularVelocity({0, 0, 0});
@@ -99,16 +99,17 @@ void BodyState::applyConstraints() {
 // A short link under a heavy pull would swing faster than the steps can follow, and the chain would tear itself apart:
 // it turns as if it were heavier, just so much that it stays calm. Things that are not pulled so hard feel nothing of
 // it.
-void BodyState::steady(float length) {
+void BodyState::stabilise(float length) {
     float stiffness = 0; // newton metres a radian
     for (Joint::State* joint : joints)
-        stiffness += float(joint->force.length()) * joint->arms[joint->listedAt[0] == this ? 0 : 1];
-    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length * 8 + body.mass() * reach * reach);
-    least.setMax(inertia);
-    rigid.setInvInertiaDiagLocal(btVector3(1 / least.x(), 1 / least.y(), 1 / least.z()));
+        stiffness += float(joint->force.length()) * joint->leverArms[joint->attachedTo[0] == this ? 0 : 1];
+    btVector3 minInertia =
+        btVector3(1, 1, 1) * (stiffness * length * length * 8 + body.mass() * minInertiaRadius * minInertiaRadius);
+    minInertia.setMax(inertia);
+    rigid.setInvInertiaDiagLocal(btVector3(1 / minInertia.x(), 1 / minInertia.y(), 1 / minInertia.z()));
     rigid.updateInertiaTensor();
 }
-bool BodyState::limitTurning() {
+bool BodyState::limitAngularVelocity() {
     btVector3 turning = rigid.getAngularVelocity();
     btScalar speed = turning.length();
     if (speed <= body.maxAngularVelocity()) return false;
@@ -122,7 +123,7 @@ void BodyState::updateMass() {
     float mass = body.mass(), volume = 0;
     Vector3 center{0};
     for (ColliderState* c : colliders) {
-        if (c->trigger || !c->shape) continue;
+        if (c->isTrigger || !c->shape) continue;
         float part = std::max(c->volume, 1e-12f);
         volume += part;
         center += part * (c->local.position + c->local.rotation * (c->offset + c->massCenter));
@@ -130,7 +131,7 @@ void BodyState::updateMass() {
     if (volume > 0) center /= volume;
     glm::mat3 inertia(0); // about the mass centre
     for (ColliderState* c : colliders) {
-        if (c->trigger || !c->shape) continue;
+        if (c->isTrigger || !c->shape) continue;
         glm::mat3 turn = glm::mat3_cast(c->local.rotation);
         Vector3 away = c->local.position + c->local.rotation * (c->offset + c->massCenter) - center;
         float part = mass * std::max(c->volume, 1e-12f) / volume;
@@ -171,7 +172,7 @@ Body::~Body() = default;
 void Body::onEnable() { world().part<Physics>().inside().add(*state); }
 void Body::onDisable() { state->physics->remove(*state); }
 void Body::onTreeChange() {
-    if (state->physics) state->physics->bodiesSorted = false;
+    if (state->physics) state->physics->areBodiesSorted = false;
     // Under another parent, but seen where it was: nobody has moved it.
     Pose pose = object().pose();
     if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f &&
@@ -198,10 +199,10 @@ void Body::setKinematic(bool value) {
     state->rigid.setLinearVelocity({0, 0, 0});
     state->rigid.setAngularVelocity({0, 0, 0});
     state->rigid.clearForces();
-    state->moving = state->movesTo = state->turnsTo = false;
+    state->isMoving = state->movesTo = state->turnsTo = false;
     state->start = state->target = state->now;
     state->wake();
-    if (!state->running) return;
+    if (!state->isEnabled) return;
     state->updateMass();
     auto colliders = state->colliders;
     for (ColliderState* c : colliders) {
@@ -211,12 +212,12 @@ void Body::setKinematic(bool value) {
 }
 void setPassing(Body& body, bool passes) {
     BodyState& state = body.inside();
-    if (std::exchange(state.passes, passes) == passes || !state.running) return;
+    if (std::exchange(state.isPassing, passes) == passes || !state.isEnabled) return;
     state.wake();
     for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it falls
 }
-void turnHeavily(Body& body, float reach) { body.inside().reach = reach; }
-bool isPassing(const Body& body) { return body.inside().passes; }
+void turnHeavily(Body& body, float reach) { body.inside().minInertiaRadius = reach; }
+bool isPassing(const Body& body) { return body.inside().isPassing; }
 void Body::setUsesGravity(bool uses) {
     if (gravity == uses) return;
     gravity = uses;
@@ -300,7 +301,7 @@ Vector3 Body::worldCenterOfMass() const {
 
 void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
     check(isFinite(linear) && isFinite(turning), "a force is made of numbers");
-    if (kinematic || !state->running) return;
+    if (kinematic || !state->isEnabled) return;
     if (linear == Vector3(0) && turning == Vector3(0)) return;
     measured(*state);
     state->wake();
@@ -343,7 +344,7 @@ void Body::addExplosionForce(float force, const Vector3& from, float radius, flo
     Vector3 nearest = worldCenterOfMass();
     float best = engine::distance(nearest, from);
     for (ColliderState* c : state->colliders) {
-        if (c->trigger) continue;
+        if (c->isTrigger) continue;
         Vector3 point = closestPoint(*c, from);
         if (float far = engine::distance(point, from); far < best) best = far, nearest = point;
     }
@@ -372,7 +373,7 @@ void Body::sleep() {
     if (kinematic) return;
     state->fallAsleep();
 }
-bool Body::isSleeping() const { return !kinematic && state->asleep; }
+bool Body::isSleeping() const { return !kinematic && state->isAsleep; }
 Pose Body::simulatedPose() const {
     if (state->physics) state->physics->takeTransforms();
     return state->now;

@@ -26,11 +26,11 @@ void BroadPhase::calculateOverlappingPairs(btDispatcher* dispatcher) {
     while (still) {
         btDbvtProxy& proxy = *still;
         if ((still = proxy.links[1])) still->links[0] = nullptr;
-        rest(proxy);
+        moveToFixedSet(proxy);
     }
     btDbvtBroadphase::calculateOverlappingPairs(dispatcher);
 }
-void BroadPhase::rest(btDbvtProxy& proxy) {
+void BroadPhase::moveToFixedSet(btDbvtProxy& proxy) {
     btDbvtProxy*& resting = m_stageRoots[STAGECOUNT];
     proxy.links[0] = nullptr;
     proxy.links[1] = resting;
@@ -62,7 +62,7 @@ void BroadPhase::balance(btDbvt& tree, btDbvtNode* leaf) {
         top = parent;
     }
     btDbvtNode** fork = forks.data();
-    hang(top, leaves.data(), leaves.size(), fork);
+    rebuild(top, leaves.data(), leaves.size(), fork);
 }
 void BroadPhase::gather(btDbvtNode* node) {
     if (node->isleaf()) return leaves.push_back(node);
@@ -70,7 +70,7 @@ void BroadPhase::gather(btDbvtNode* node) {
     for (btDbvtNode* child : node->childs) gather(child);
 }
 // Half of them on each side.
-void BroadPhase::hang(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork) {
+void BroadPhase::rebuild(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork) {
     top->volume = leaf[0]->volume;
     for (size_t i = 1; i < count; ++i) Merge(top->volume, leaf[i]->volume, top->volume);
     int axis = top->volume.Extents().maxAxis();
@@ -83,7 +83,7 @@ void BroadPhase::hang(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNo
         size_t part = side ? count - half : half;
         btDbvtNode* child = top->childs[side] = part == 1 ? *first : *fork++;
         child->parent = top;
-        if (part > 1) hang(child, first, part, fork);
+        if (part > 1) rebuild(child, first, part, fork);
     }
 }
 

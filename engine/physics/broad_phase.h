@@ -18,10 +18,10 @@ struct BroadPhase final : btDbvtBroadphase {
     void calculateOverlappingPairs(btDispatcher* dispatcher) override;
 
 private:
-    void rest(btDbvtProxy& proxy);
+    void moveToFixedSet(btDbvtProxy& proxy);
     void balance(btDbvt& tree, btDbvtNode* leaf);
     void gather(btDbvtNode* node);
-    void hang(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork);
+    void rebuild(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork);
     std::vector<btDbvtNode*> leaves, forks; // kept for their memory
 };
 

@@ -39,7 +39,7 @@ void CharacterCapsule::setHeight(float height) {
 }
 void CharacterCapsule::resize(const Form& form) {
     if (std::exchange(wanted, form) == form) return;
-    if (state->on && state->shape && !hasRoom(form)) return; // the next move makes some
+    if (state->isEnabled && state->shape && !hasRoom(form)) return; // the next move makes some
     present = form;
     changeShape();
 }
@@ -58,7 +58,7 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
-            if (&other == &self || other.trigger || (other.body && other.body->isDynamic()) ||
+            if (&other == &self || other.isTrigger || (other.body && other.body->isDynamic()) ||
                 !physics.collide(self, other))
                 return true;
             constexpr float deep = 0.03f; // metres
@@ -87,18 +87,18 @@ struct Walk {
     ColliderState& self;
     const btConvexShape& shape;
     btTransform place;
-    float skin, stepOffset, tall; // metres
-    float steepest;               // the least upward part of a normal that one can stand on
+    float skin, stepOffset, height; // metres
+    float minNormalY;               // the least upward part of a normal that one can stand on
     uint32_t wallLayers;
     int touched = 0;
 
     struct Block {
-        float part = 1;
+        float fraction = 1;
         Vector3 normal{0}, point{0};
         ColliderState* collider = nullptr;
-        explicit operator bool() const { return part < 1; }
+        explicit operator bool() const { return fraction < 1; }
     };
-    Block look(const Vector3& way) {
+    Block findBlock(const Vector3& way) {
         Block block;
         btVector3 low, high, lowEnd, highEnd, step = bt(way);
         shape.getAabb(place, low, high);
@@ -110,10 +110,10 @@ struct Walk {
             Seek(Walk& walk, const btVector3& step, Block& block) : walk(walk), step(step), block(block) {}
             bool process(const btBroadphaseProxy* proxy) override {
                 ColliderState& other = stateOf(proxy);
-                if (&other == &walk.self || other.trigger || !walk.physics.collide(walk.self, other)) return true;
+                if (&other == &walk.self || other.isTrigger || !walk.physics.collide(walk.self, other)) return true;
                 btVector3 normal, point;
-                float part = sweepMeets(walk.shape, {walk.place, step}, other, normal, point);
-                if (part < block.part) block = {part, of(normal), of(point), &other};
+                float part = sweepCast(walk.shape, {walk.place, step}, other, normal, point);
+                if (part < block.fraction) block = {part, of(normal), of(point), &other};
                 return true;
             }
             Walk& walk;
@@ -124,29 +124,29 @@ struct Walk {
         return block;
     }
     // Goes as far as it can, a skin's width off what is there.
-    Block go(const Vector3& way) {
+    Block moveBy(const Vector3& way) {
         float far = length(way);
         if (far < 1e-7f) return {};
         // Looks a little further, so that it never comes nearer than its skin.
-        Block block = look(way * ((far + skin) / far));
-        float free = block ? std::clamp(block.part * (far + skin) - skin, 0.0f, far) : far;
+        Block block = findBlock(way * ((far + skin) / far));
+        float free = block ? std::clamp(block.fraction * (far + skin) - skin, 0.0f, far) : far;
         place.setOrigin(place.getOrigin() + bt(way * (free / far)));
-        block.part = block ? free / far : 1;
-        if (block.part >= 1) return {};
+        block.fraction = block ? free / far : 1;
+        if (block.fraction >= 1) return {};
         touched |= isWalkable(block)        ? CharacterCapsule::Below
                    : block.normal.y < -0.3f ? CharacterCapsule::Above
                                             : CharacterCapsule::Sides;
         return block;
     }
-    float feet() const { return float(place.getOrigin().y()) - tall / 2; }
+    float feet() const { return float(place.getOrigin().y()) - height / 2; }
     // Gentle enough to stand on. On the edge of a step it is the step's top that counts.
     bool isWalkable(const Block& block) const {
         if (wallLayers >> block.collider->layer & 1) return false;
-        if (block.normal.y >= steepest) return true;
+        if (block.normal.y >= minNormalY) return true;
         if (block.normal.y <= 0 || block.point.y > feet() + stepOffset + skin) return false;
         Vector3 top, inwards = normalized(Vector3(-block.normal.x, 0, -block.normal.z));
-        float far = rayMeets(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
-        return far >= 0 && top.y >= steepest;
+        float far = raycast(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
+        return far >= 0 && top.y >= minNormalY;
     }
 
     // Along the ground and the walls; what is too steep counts as a wall.
@@ -154,15 +154,15 @@ struct Walk {
         Vector3 walls[4];
         int count = 0;
         for (int i = 0; i < 4 && length(way) > 1e-6f; ++i) {
-            Block block = go(way);
+            Block block = moveBy(way);
             if (!block) return;
             Vector3 normal = block.normal;
             bool walkable = isWalkable(block);
             if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
-            way *= 1 - block.part;
+            way *= 1 - block.fraction;
             if (walkable && way.y >= 0) { // keeps its pace over the ground, and gets no higher than an edge
                 way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
-                if (normal.y < steepest) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
+                if (normal.y < minNormalY) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
                 way = projectOnPlane(way, normal) +
                       normal * (length(way) * 1e-4f); // rounded into it, it would get no further
@@ -185,14 +185,14 @@ struct Walk {
 
 // What rises below a person may have come a little into the feet, and cannot be met any more: looks from above.
 // Yields gently, as a lift is drawn up to a step behind its body.
-static bool standsIn(Walk& walk, float stepOffset) {
+static bool stepOntoRisen(Walk& walk, float stepOffset) {
     constexpr float drawnBehind = 0.025f; // metres
     btTransform start = walk.place;
     int touched = walk.touched;
-    walk.go({0, stepOffset, 0});
+    walk.moveBy({0, stepOffset, 0});
     walk.touched = touched;
     float risen = float(walk.place.getOrigin().y() - start.getOrigin().y());
-    Walk::Block ground = walk.go({0, -risen, 0});
+    Walk::Block ground = walk.moveBy({0, -risen, 0});
     float sunk = float(walk.place.getOrigin().y() - start.getOrigin().y());
     bool stands = ground && sunk > 0.0005f && walk.isWalkable(ground);
     walk.place = start;
@@ -201,7 +201,7 @@ static bool standsIn(Walk& walk, float stepOffset) {
     return stands;
 }
 
-static Walk begin(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
+static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
     return {physics,
             self,
             self.convex(),
@@ -220,9 +220,9 @@ void CharacterCapsule::makeRoom() {
     };
     float lower = feet(present) - feet(wanted), lift = 0; // metres
     if (lower > 0) {
-        Walk walk = begin(*this, physics, *state);
+        Walk walk = startWalk(*this, physics, *state);
         float start = walk.feet();
-        walk.go({0, -lower, 0});
+        walk.moveBy({0, -lower, 0});
         lift = lower - (start - walk.feet());
     }
     Form next = wanted;
@@ -245,13 +245,13 @@ int CharacterCapsule::move(const Vector3& motion) {
     physics.takeTransforms();
     ColliderState& self = *state;
     touched = 0;
-    if (self.on && self.shape && !(present == wanted)) makeRoom();
+    if (self.isEnabled && self.shape && !(present == wanted)) makeRoom();
     Vector3 start = object().position();
-    if (!self.on || !self.shape) {
+    if (!self.isEnabled || !self.shape) {
         object().setPosition(start + motion);
         return 0;
     }
-    Walk walk = begin(*this, physics, self);
+    Walk walk = startWalk(*this, physics, self);
     btVector3 first = walk.place.getOrigin();
 
     Vector3 level(motion.x, 0, motion.z);
@@ -270,10 +270,10 @@ int CharacterCapsule::move(const Vector3& motion) {
             walk.place = before;
             walk.touched = touchedBefore;
             float highest = walk.feet() + stepOffset + 0.002f;
-            walk.go({0, stepOffset, 0});
+            walk.moveBy({0, stepOffset, 0});
             float risen = float(walk.place.getOrigin().y() - before.getOrigin().y());
             walk.follow(level);
-            Walk::Block ground = walk.go({0, -risen - walk.skin, 0});
+            Walk::Block ground = walk.moveBy({0, -risen - walk.skin, 0});
             if (!ground || ground.point.y > highest || !walk.isWalkable(ground) ||
                 advance(walk.place) <= advance(plain) + 1e-5f) {
                 walk.place = plain;
@@ -287,13 +287,13 @@ int CharacterCapsule::move(const Vector3& motion) {
     if (motion.y < 0) {
         btTransform before = walk.place;
         walk.wallLayers = 0; // who falls onto somebody stands on him
-        Walk::Block ground = walk.go({0, motion.y, 0});
+        Walk::Block ground = walk.moveBy({0, motion.y, 0});
         if (!ground && stepOffset > 0) {
             walk.wallLayers = wallLayers;
             std::swap(before, walk.place);
-            if (!standsIn(walk, stepOffset)) walk.place = before;
+            if (!stepOntoRisen(walk, stepOffset)) walk.place = before;
         } else if (ground && !walk.isWalkable(ground)) // too steep: it slips down
-            walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.part), 0), ground.normal));
+            walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
     }
 
     Vector3 gone = of(walk.place.getOrigin() - first);

@@ -62,11 +62,11 @@ ColliderState::~ColliderState() = default;
 
 Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
 Collider::~Collider() {
-    if (state->ignoresSome)
-        world().part<Physics>().inside().gone.insert(state->id); // also of one that was never switched on
+    if (state->hasIgnoredPairs)
+        world().part<Physics>().inside().destroyedColliders.insert(state->id); // also of one that was never switched on
 }
 
-void Collider::onCreate() { state->capsule = dynamic_cast<CharacterCapsule*>(this); }
+void Collider::onCreate() { state->isCharacter = dynamic_cast<CharacterCapsule*>(this); }
 void Collider::onEnable() { world().part<Physics>().inside().add(*state); }
 void Collider::onDisable() { world().part<Physics>().inside().remove(*state, false); }
 void Collider::onDestroy() { world().part<Physics>().inside().remove(*state, true); }
@@ -74,23 +74,23 @@ void Collider::onTreeChange() {
     if (isActive()) world().part<Physics>().inside().attach(*state);
 }
 void Collider::changeShape() {
-    if (state->on) world().part<Physics>().inside().reshape(*state);
+    if (state->isEnabled) world().part<Physics>().inside().reshape(*state);
 }
 
 void Collider::setTrigger(bool value) {
     if (trigger == value) return;
     trigger = value;
-    if (!state->on) {
-        state->trigger = value;
+    if (!state->isEnabled) {
+        state->isTrigger = value;
         return;
     }
     auto& physics = world().part<Physics>().inside();
     physics.endTouches(*state);
     physics.wakeAround(*state);
-    state->trigger = value;
+    state->isTrigger = value;
     physics.triggerCount += value ? 1 : -1;
     if (dynamic_cast<MeshCollider*>(this)) physics.reshape(*state);
-    physics.remake(*state);
+    physics.recreateProxy(*state);
     physics.wakeAround(*state);
     if (state->body) state->body->massChanged = true;
 }
@@ -107,12 +107,12 @@ void Collider::setMaterial(const Keep<PhysicsMaterial>& material) {
 }
 
 Body* Collider::body() const {
-    if (state->on) return state->body ? &state->body->body : nullptr;
+    if (state->isEnabled) return state->body ? &state->body->body : nullptr;
     // Who stands on something that moves does not become a part of it.
-    return state->capsule ? object().get<Body>() : object().inParents<Body>();
+    return state->isCharacter ? object().get<Body>() : object().inParents<Body>();
 }
 Bounds Collider::bounds() const {
-    if (!state->on || !state->shape) return {object().position(), Vector3(0)};
+    if (!state->isEnabled || !state->shape) return {object().position(), Vector3(0)};
     world().part<Physics>().takeTransforms();
     btVector3 low, high;
     state->shape->getAabb(state->object.getWorldTransform(), low, high);
@@ -120,7 +120,7 @@ Bounds Collider::bounds() const {
 }
 Vector3 Collider::closestPoint(const Vector3& point) const {
     if (!isFinite(point)) throw Error("a point is made of numbers");
-    if (!state->on || !state->shape) return object().position();
+    if (!state->isEnabled || !state->shape) return object().position();
     world().part<Physics>().takeTransforms();
     return engine::closestPoint(*state, point);
 }
@@ -130,7 +130,7 @@ void Collider::ignore(Collider& other, bool ignore) {
     auto& physics = world().part<Physics>().inside();
     uint64_t pair = Physics::Inside::key(state->id, other.state->id);
     if (ignore ? !physics.ignored.insert(pair).second : !physics.ignored.erase(pair)) return;
-    if (ignore) state->ignoresSome = other.state->ignoresSome = true;
+    if (ignore) state->hasIgnoredPairs = other.state->hasIgnoredPairs = true;
     for (Collider* c : {this, &other})
         if (BodyState* body = c->state->body) body->wake();
 }
@@ -181,7 +181,7 @@ void CapsuleCollider::setDirection(int direction) {
 }
 void MeshCollider::setMesh(const Keep<Surface>& mesh) {
     theMesh = mesh;
-    state->hasItsHull = false;
+    state->hasCurrentHull = false;
     changeShape();
 }
 void MeshCollider::setConvex(bool value) {

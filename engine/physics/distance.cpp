@@ -27,7 +27,7 @@ btVector3 bt(const Point& p) { return {btScalar(p.x), btScalar(p.y), btScalar(p.
 struct Core {
     Core(const btConvexShape& shape, const btTransform& place)
         : shape(shape), type(shape.getShapeType()), place(place) {
-        if (type != BOX_SHAPE_PROXYTYPE && type != TRIANGLE_SHAPE_PROXYTYPE) roundness = shape.getMargin();
+        if (type != BOX_SHAPE_PROXYTYPE && type != TRIANGLE_SHAPE_PROXYTYPE) radius = shape.getMargin();
     }
     btVector3 localSupport(const btVector3& way) const {
         switch (type) {
@@ -61,32 +61,32 @@ struct Core {
     const btConvexShape& shape;
     int type;
     btTransform place;
-    double roundness = 0;
+    double radius = 0;
 };
 
 // The part of a simplex of differences that is nearest to the origin.
 struct Simplex {
     Point difference[4], onB[4];
-    double share[4] = {1, 0, 0, 0};
+    double weight[4] = {1, 0, 0, 0};
     int count = 0;
 
     Point nearest() const {
         Point sum(0);
-        for (int i = 0; i < count; ++i) sum += share[i] * difference[i];
+        for (int i = 0; i < count; ++i) sum += weight[i] * difference[i];
         return sum;
     }
     Point nearestOnB() const {
         Point sum(0);
-        for (int i = 0; i < count; ++i) sum += share[i] * onB[i];
+        for (int i = 0; i < count; ++i) sum += weight[i] * onB[i];
         return sum;
     }
     void keep(std::initializer_list<std::pair<int, double>> corners) {
         Point d[4], b[4];
         int n = 0;
-        for (auto [i, weight] : corners) {
+        for (auto [i, share] : corners) {
             d[n] = difference[i];
             b[n] = onB[i];
-            share[n++] = weight;
+            weight[n++] = share;
         }
         for (int i = 0; i < n; ++i) difference[i] = d[i], onB[i] = b[i];
         count = n;
@@ -162,15 +162,14 @@ template <class Call> void eachSide(const Core& core, const Call& call) {
 }
 
 // The shortest way out along a side of either.
-Gap overlapBetween(const Core& a, const Core& b) {
+Gap penetration(const Core& a, const Core& b) {
     Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.place.getOrigin()};
     auto consider = [&](const btVector3& normal, const Point& low, const Point& high,
                         bool sideOfA) { // a leaves b along it
         Point n = of(normal);
-        float distance = float(glm::dot(low - high, n) - a.roundness - b.roundness);
+        float distance = float(glm::dot(low - high, n) - a.radius - b.radius);
         if (distance > out.distance)
-            out = {distance, normal,
-                   sideOfA ? bt(high + n * b.roundness) : bt(low - n * (a.roundness + double(distance)))};
+            out = {distance, normal, sideOfA ? bt(high + n * b.radius) : bt(low - n * (a.radius + double(distance)))};
     };
     eachSide(
         b, [&](const btVector3& normal, const Point& high) { consider(normal, a.support(-of(normal)), high, false); });
@@ -190,7 +189,7 @@ struct Search {
            const btTransform& placeB, float most)
         : a(shapeA, btTransform(placeA.getBasis(), placeA.getOrigin() - placeB.getOrigin())),
           b(shapeB, btTransform(placeB.getBasis(), {0, 0, 0})), way(of(a.place.getOrigin())) {
-        double limit = double(most) + a.roundness + b.roundness;
+        double limit = double(most) + a.radius + b.radius;
         if (glm::dot(way, way) < 1e-14) way = {0, 1, 0};
         for (int i = 0; i < 40; ++i) {
             Point onA = a.support(-way), onB = b.support(way), difference = onA - onB;
@@ -208,7 +207,7 @@ struct Search {
             }
             simplex.difference[simplex.count] = difference;
             simplex.onB[simplex.count] = onB;
-            simplex.share[simplex.count] = simplex.count ? 0 : 1;
+            simplex.weight[simplex.count] = simplex.count ? 0 : 1;
             ++simplex.count;
             if (!simplex.reduce()) {
                 way = Point(0);
@@ -235,11 +234,11 @@ Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btC
     Gap gap;
     if (found.overlaps()) {
         if (!wantsDepth) return {-std::numeric_limits<float>::max(), {0, 1, 0}, placeB.getOrigin()};
-        gap = overlapBetween(found.a, found.b);
+        gap = penetration(found.a, found.b);
     } else {
         Point normal = found.way / glm::length(found.way);
-        gap = {float(found.distance - found.a.roundness - found.b.roundness), bt(normal),
-               bt(found.simplex.nearestOnB() + normal * found.b.roundness)};
+        gap = {float(found.distance - found.a.radius - found.b.radius), bt(normal),
+               bt(found.simplex.nearestOnB() + normal * found.b.radius)};
     }
     gap.point += placeB.getOrigin();
     return gap;
@@ -249,8 +248,8 @@ bool areWithin(float distance, const btConvexShape& shapeA, const btTransform& p
                const btTransform& placeB) {
     Search found(shapeA, placeA, shapeB, placeB, distance);
     if (found.isApart) return false;
-    if (found.overlaps()) return distance >= 0 || overlapBetween(found.a, found.b).distance <= distance;
-    return float(found.distance - found.a.roundness - found.b.roundness) <= distance;
+    if (found.overlaps()) return distance >= 0 || penetration(found.a, found.b).distance <= distance;
+    return float(found.distance - found.a.radius - found.b.radius) <= distance;
 }
 
 }

@@ -122,7 +122,7 @@ struct ReadyHull {
     glm::mat3 inertia;
 };
 namespace {
-struct KnownHulls {
+struct HullCache {
     std::shared_ptr<const ReadyHull> find(uint64_t key) const {
         auto known = all.find(key);
         return known == all.end() ? nullptr : known->second.lock();
@@ -137,11 +137,11 @@ struct KnownHulls {
     std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // those that somebody has
     size_t room = 64;
 };
-struct Opened : MeshCollider {
+struct StateAccess : MeshCollider {
     using MeshCollider::state;
 };
 }
-static PerWorld<KnownHulls> knownHulls;
+static PerWorld<HullCache> hullCache;
 
 static uint64_t keyOf(std::span<const Vector3> points, const Vector3& scale) {
     uint64_t key = points.size();
@@ -164,20 +164,20 @@ static void take(ColliderState& c, const std::shared_ptr<const ReadyHull>& hull)
     c.kind = ColliderState::Kind::Hull;
 }
 void takeHullOf(ColliderState& c, std::span<const Vector3> points) {
-    c.hasItsHull = true;
+    c.hasCurrentHull = true;
     uint64_t key = keyOf(points, c.scale);
-    c.hull = knownHulls->find(key);
+    c.hull = hullCache->find(key);
     if (c.hull) return take(c, c.hull);
     buildHull(c, points);
     if (!c.shape) return;
     auto& shape = static_cast<const Hull&>(*c.shape);
     c.hull = std::make_shared<ReadyHull>(
         ReadyHull{shape.copy(), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
-    knownHulls->add(key, c.hull);
+    hullCache->add(key, c.hull);
 }
 std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider) {
-    ColliderState& c = *(collider.*&Opened::state);
-    if (!c.on) buildShape(c);
+    ColliderState& c = *(collider.*&StateAccess::state);
+    if (!c.isEnabled) buildShape(c);
     return c.hull;
 }
 

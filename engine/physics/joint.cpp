@@ -96,11 +96,11 @@ namespace engine {
 static BodyState* activeState(Body* body) {
     if (!body || !body->isAlive()) return nullptr;
     BodyState& state = body->inside();
-    return state.running ? &state : nullptr;
+    return state.isEnabled ? &state : nullptr;
 }
 BodyState* Joint::State::own() const { return activeState(body); }
 BodyState* Joint::State::other() const { return activeState(joint.connected); }
-bool Joint::State::isLoose() const { return joint.connected.lifeOrNone() && !other(); }
+bool Joint::State::isDetached() const { return joint.connected.lifeOrNone() && !other(); }
 
 bool Joint::State::isRigid() const {
     auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
@@ -121,18 +121,18 @@ bool Joint::State::isDriven() const {
     return c->targetVelocity != Vector3(0) || c->targetAngularVelocity != Vector3(0);
 }
 
-void Joint::State::list() {
-    unlist();
+void Joint::State::attachToBodies() {
+    detachFromBodies();
     BodyState* bodies[] = {own(), other()};
     for (int i = 0; i < 2; ++i) {
         if (!bodies[i]) continue;
-        listedAt[i] = bodies[i];
+        attachedTo[i] = bodies[i];
         bodies[i]->joints.push_back(this);
         bodies[i]->wake();
     }
 }
-void Joint::State::unlist() {
-    for (BodyState*& listed : listedAt) {
+void Joint::State::detachFromBodies() {
+    for (BodyState*& listed : attachedTo) {
         if (!listed) continue;
         std::erase(listed->joints, this);
         if (listed->joints.empty()) listed->massChanged = true; // it turns as lightly as before again
@@ -144,21 +144,21 @@ void Joint::State::unlist() {
 static Pose poseOf(BodyState* body) { return body ? body->now : Pose{}; }
 static Vector3 scaleOf(BodyState* body) { return body ? body->body.object().worldScale() : Vector3(1); }
 
-void Joint::State::begin() {
+void Joint::State::captureFrames() {
     BodyState* from = own();
-    if (!from || isLoose()) return;
+    if (!from || isDetached()) return;
     from->physics->takeTransforms();
     Vector3 x = normalized(joint.theAxis), z = normalized(cross(x, joint.secondAxis()));
     if (isZero(x)) x = right;
     if (isZero(z)) z = normalized(cross(x, std::abs(x.y) < 0.9f ? up : forward));
     frameOwn = normalized(glm::quat_cast(glm::mat3(x, cross(z, x), z)));
     frameOther = normalized(inverse(poseOf(other()).rotation) * from->now.rotation * frameOwn);
-    used = 0;
-    isMeasured = true;
+    usedSlots = 0;
+    hasFrames = true;
 }
-void Joint::State::placeAnchor() {
+void Joint::State::updateConnectedAnchor() {
     BodyState* from = own();
-    if (!joint.automatic || !from || isLoose()) return;
+    if (!joint.automatic || !from || isDetached()) return;
     from->physics->takeTransforms();
     Vector3 point = (from->now * Pose{joint.theAnchor * scaleOf(from)}).position;
     joint.theConnectedAnchor = (poseOf(other()).inverse() * Pose{point}).position;
@@ -173,7 +173,7 @@ static bool sound(float value, float least = 0) { return isFinite(value) && valu
 static bool sound(const JointDrive& d) { return sound(d.spring) && sound(d.damper) && d.maxForce >= 0; }
 static bool sound(const JointSpring& s) { return sound(s.spring) && sound(s.damper); }
 static bool sound(const JointLimit& l, float least = 0) { return sound(l.limit, least) && sound(l.bounciness); }
-static bool sound(const Joint::State::Scales& s) {
+static bool sound(const Joint::State::CommonSettings& s) {
     return sound(s.mass) && sound(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
 }
 static bool sound(const ConfigurableSettings& c) {
@@ -205,24 +205,24 @@ template <class Settings> static bool take(Settings& present, Settings& good, co
     return false;
 }
 
-void Joint::State::takeSettings() {
-    if (!listedAt[0] || (!listedAt[1] && joint.connected)) { // a body was switched on again
-        list();
-        if (!isMeasured) begin(), placeAnchor(); // it was off when it was joined
+void Joint::State::applySettings() {
+    if (!attachedTo[0] || (!attachedTo[1] && joint.connected)) { // a body was switched on again
+        attachToBodies();
+        if (!hasFrames) captureFrames(), updateConnectedAnchor(); // it was off when it was joined
     }
-    Scales scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
-    bool changed = take(scales, goodScales, joint);
+    CommonSettings scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
+    bool changed = take(scales, validCommon, joint);
     joint.massScale = scales.mass;
     joint.connectedMassScale = scales.connectedMass;
     joint.breakForce = scales.breakForce;
     joint.breakTorque = scales.breakTorque;
     if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&joint))
-        changed |= take<ConfigurableSettings>(*configurable, goodConfigurable, joint);
-    else if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) changed |= take<HingeSettings>(*hinge, goodHinge, joint);
+        changed |= take<ConfigurableSettings>(*configurable, validConfigurable, joint);
+    else if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) changed |= take<HingeSettings>(*hinge, validHinge, joint);
     else if (auto* spring = dynamic_cast<SpringJoint*>(&joint))
-        changed |= take<SpringSettings>(*spring, goodSpring, joint);
+        changed |= take<SpringSettings>(*spring, validSpring, joint);
     if (!changed) return;
-    for (BodyState* body : listedAt)
+    for (BodyState* body : attachedTo)
         if (body) body->wake();
 }
 
@@ -245,15 +245,15 @@ Joint::~Joint() = default;
 
 void Joint::onCreate() { state->body = object().getOrAdd<Body>(); }
 void Joint::onEnable() {
-    state->running = true;
+    state->isEnabled = true;
     world().part<Physics>().inside().joints.push_back(state.get());
-    state->list();
-    state->begin();
-    state->placeAnchor();
+    state->attachToBodies();
+    state->captureFrames();
+    state->updateConnectedAnchor();
 }
 void Joint::onDisable() {
-    state->running = false;
-    state->unlist();
+    state->isEnabled = false;
+    state->detachFromBodies();
     std::erase(world().part<Physics>().inside().joints, state.get());
 }
 
@@ -268,27 +268,27 @@ Quaternion Joint::inFrame(const Quaternion& turn) const {
 void Joint::setConnectedBody(Body* body) {
     if (connected == body && (body || !connected.lifeOrNone())) return;
     connected = body;
-    state->isMeasured = false;
+    state->hasFrames = false;
     reset();
 }
 void Joint::reset() {
-    if (!state->running) return;
-    state->list();
-    state->begin();
-    state->placeAnchor();
+    if (!state->isEnabled) return;
+    state->attachToBodies();
+    state->captureFrames();
+    state->updateConnectedAnchor();
 }
 static void checkFinite(const Vector3& vector) {
     if (!isFinite(vector)) throw Error("a joint's anchors and axes are made of numbers");
 }
 static void wake(const Joint::State& state) {
-    for (BodyState* body : state.listedAt)
+    for (BodyState* body : state.attachedTo)
         if (body) body->wake();
 }
 void Joint::setAnchor(const Vector3& anchor) {
     checkFinite(anchor);
     if (anchor == theAnchor) return;
     theAnchor = anchor;
-    if (state->running) state->placeAnchor();
+    if (state->isEnabled) state->updateConnectedAnchor();
     engine::wake(*state);
 }
 void Joint::setConnectedAnchor(const Vector3& anchor) {
@@ -299,17 +299,17 @@ void Joint::setConnectedAnchor(const Vector3& anchor) {
 }
 void Joint::setAutomaticAnchor(bool value) {
     automatic = value;
-    if (automatic && state->running) state->placeAnchor();
+    if (automatic && state->isEnabled) state->updateConnectedAnchor();
 }
 void Joint::setAxis(const Vector3& axis) {
     checkFinite(axis);
     theAxis = axis;
-    if (state->running) state->begin();
+    if (state->isEnabled) state->captureFrames();
 }
 void ConfigurableJoint::setSecondaryAxis(const Vector3& axis) {
     checkFinite(axis);
     theSecondaryAxis = axis;
-    if (state->running) state->begin();
+    if (state->isEnabled) state->captureFrames();
 }
 void ConfigurableJoint::setMotions(JointMotion linear, JointMotion angular) {
     xMotion = yMotion = zMotion = linear;
@@ -321,7 +321,7 @@ void ConfigurableJoint::setLinearDrives(float spring, float damper) {
 
 float HingeJoint::angle() const {
     BodyState* own = state->own();
-    if (!own || state->isLoose()) return 0;
+    if (!own || state->isDetached()) return 0;
     Quaternion turn =
         inverse(poseOf(state->other()).rotation * state->frameOther) * own->now.rotation * state->frameOwn;
     return deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees);

@@ -17,20 +17,20 @@ namespace engine {
 namespace {
 
 // Each step finds its own points of contact; only their impulses last, as the solver's first guess.
-class FreshContacts : public btCollisionAlgorithm {
+class ContactAlgorithm : public btCollisionAlgorithm {
 public:
-    FreshContacts(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a,
-                  const btCollisionObjectWrapper* b)
-        : btCollisionAlgorithm(info), manifold(info.m_manifold), own(!info.m_manifold) {
-        if (own) manifold = m_dispatcher->getNewManifold(a->getCollisionObject(), b->getCollisionObject());
+    ContactAlgorithm(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a,
+                     const btCollisionObjectWrapper* b)
+        : btCollisionAlgorithm(info), manifold(info.m_manifold), ownsManifold(!info.m_manifold) {
+        if (ownsManifold) manifold = m_dispatcher->getNewManifold(a->getCollisionObject(), b->getCollisionObject());
     }
-    ~FreshContacts() override {
-        if (own) m_dispatcher->releaseManifold(manifold);
+    ~ContactAlgorithm() override {
+        if (ownsManifold) m_dispatcher->releaseManifold(manifold);
     }
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&,
                           btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
-        if (!own) return find(*a, *b, *result); // one of many triangles
+        if (!ownsManifold) return findPoints(*a, *b, *result); // one of many triangles
         struct {
             btVector3 place;
             btScalar impulse, sides[2];
@@ -43,11 +43,11 @@ public:
             former[i] = {point.m_localPointB,
                          point.m_appliedImpulse,
                          {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2},
-                         (point.m_contactPointFlags & isHeld) != 0,
+                         (point.m_contactPointFlags & hasFrictionAnchors) != 0,
                          {point.m_lateralFrictionDir1, point.m_lateralFrictionDir2}};
         }
         manifold->clearManifold();
-        find(*a, *b, *result);
+        findPoints(*a, *b, *result);
         for (int i = 0; i < manifold->getNumContacts(); ++i) {
             btManifoldPoint& point = manifold->getContactPoint(i);
             btScalar least = 0.02f * 0.02f; // metres
@@ -58,7 +58,7 @@ public:
                     point.m_appliedImpulseLateral1 = former[k].sides[0];
                     point.m_appliedImpulseLateral2 = former[k].sides[1];
                     if (!former[k].isHeld) continue;
-                    point.m_contactPointFlags |= isHeld;
+                    point.m_contactPointFlags |= hasFrictionAnchors;
                     point.m_lateralFrictionDir1 = former[k].holds[0];
                     point.m_lateralFrictionDir2 = former[k].holds[1];
                 }
@@ -69,7 +69,7 @@ public:
         return 1;
     }
     void getAllContactManifolds(btManifoldArray& all) override {
-        if (own) all.push_back(manifold);
+        if (ownsManifold) all.push_back(manifold);
     }
     template <class T> struct Create final : btCollisionAlgorithmCreateFunc {
         btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
@@ -80,39 +80,40 @@ public:
     };
 
 protected:
-    virtual void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
-                      btManifoldResult& result) = 0;
+    virtual void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                            btManifoldResult& result) = 0;
     btPersistentManifold* manifold;
 
 private:
-    bool own;
+    bool ownsManifold;
 };
 
 // Boxes meet as if they were a little larger, so that the solver stops them before they sink into each other.
-class BoxContacts final : public FreshContacts {
+class BoxAlgorithm final : public ContactAlgorithm {
 public:
-    using FreshContacts::FreshContacts;
+    using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    struct Thinner final : btDiscreteCollisionDetectorInterface::Result {
+    struct InflatedResult final : btDiscreteCollisionDetectorInterface::Result {
         void setShapeIdentifiersA(int, int) override {}
         void setShapeIdentifiersB(int, int) override {}
         void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
-            result->addContactPoint(normal, point - normal * extra, depth + 2 * extra);
+            result->addContactPoint(normal, point - normal * inflation, depth + 2 * inflation);
         }
         btManifoldResult* result = nullptr;
-        btScalar extra = 0;
+        btScalar inflation = 0;
     };
-    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+    void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                    btManifoldResult& result) override {
         auto speed = [](const btCollisionObjectWrapper& w) {
             BodyState* body = stateOf(w.getCollisionObject()).body;
             return body ? body->rigid.getLinearVelocity() : btVector3(0, 0, 0);
         };
-        Thinner thinner;
+        InflatedResult thinner;
         thinner.result = &result;
         btScalar reach = manifold->getContactBreakingThreshold();
-        thinner.extra = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
-        btVector3 more(thinner.extra, thinner.extra, thinner.extra);
+        thinner.inflation = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
+        btVector3 more(thinner.inflation, thinner.inflation, thinner.inflation);
         btBoxShape one(static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btBoxShape other(static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btDiscreteCollisionDetectorInterface::ClosestPointInput input;
@@ -130,7 +131,7 @@ static bool isEdge(const btConvexShape& shape, const btTransform& place, const G
     static_cast<const btTriangleShape&>(shape).calcNormal(face);
     return std::abs((place.getBasis() * face).dot(gap.normal)) < 0.999f;
 }
-static bool isFoundElsewhere(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
+static bool isInnerEdge(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
     auto edge = [&](const btCollisionObjectWrapper& w) {
         return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap);
     };
@@ -138,12 +139,12 @@ static bool isFoundElsewhere(const btCollisionObjectWrapper& a, const btCollisio
 }
 
 // Hulls with each other, with boxes and with triangles, and boxes with triangles: side on side.
-class FlatContacts final : public FreshContacts {
+class PolyhedronAlgorithm final : public ContactAlgorithm {
 public:
-    using FreshContacts::FreshContacts;
+    using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    struct Closer final : btDiscreteCollisionDetectorInterface::Result {
+    struct MarginResult final : btDiscreteCollisionDetectorInterface::Result {
         void setShapeIdentifiersA(int, int) override {}
         void setShapeIdentifiersB(int, int) override {}
         void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
@@ -154,14 +155,15 @@ private:
         btScalar margins = 0;
         bool any = false;
     };
-    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+    void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                    btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()),
              &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
         const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, placeA, shapeB, placeB, reach);
-        if (!(gap.distance <= reach) || isFoundElsewhere(a, b, gap)) return;
-        Closer closer;
+        if (!(gap.distance <= reach) || isInnerEdge(a, b, gap)) return;
+        MarginResult closer;
         closer.result = &result;
         for (auto* shape : {&shapeA, &shapeB})
             if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) closer.margins += shape->getMargin();
@@ -183,17 +185,18 @@ private:
 };
 
 // Balls and capsules, and so fingers, with all else that is convex.
-class RoundContacts final : public FreshContacts {
+class RoundAlgorithm final : public ContactAlgorithm {
 public:
-    using FreshContacts::FreshContacts;
+    using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+    void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                    btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()),
              &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), reach);
-        if (gap.distance > reach || isFoundElsewhere(a, b, gap)) return;
+        if (gap.distance > reach || isInnerEdge(a, b, gap)) return;
         result.addContactPoint(gap.normal, gap.point, gap.distance);
         if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
             addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
@@ -217,17 +220,17 @@ private:
 
 }
 
-void findOwnContacts(btCollisionDispatcher& dispatcher) {
-    static FreshContacts::Create<BoxContacts> boxes;
+void registerContactAlgorithms(btCollisionDispatcher& dispatcher) {
+    static ContactAlgorithm::Create<BoxAlgorithm> boxes;
     dispatcher.registerCollisionCreateFunc(BOX_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, &boxes);
-    static FreshContacts::Create<FlatContacts> flat;
+    static ContactAlgorithm::Create<PolyhedronAlgorithm> flat;
     for (auto [a, b] : {std::pair(CONVEX_HULL_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE),
                         {CONVEX_HULL_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE},
                         {BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE},
                         {CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE},
                         {BOX_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}})
         dispatcher.registerCollisionCreateFunc(a, b, &flat);
-    static FreshContacts::Create<RoundContacts> create;
+    static ContactAlgorithm::Create<RoundAlgorithm> create;
     for (int round : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE})
         for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE,
                           CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}) {

@@ -72,12 +72,12 @@ public:
     size_t bodyCount() const, awakeCount() const;
 
     struct Inside; // the library's side
-    Inside& inside() { return *the; }
+    Inside& inside() { return *state; }
 
 private:
     World& world;
     std::array<uint32_t, 32> layerTable;
-    std::unique_ptr<Inside> the;
+    std::unique_ptr<Inside> state;
 };
 
 inline Physics& physics() { return World::current().part<Physics>(); }

@@ -125,20 +125,20 @@ static void buildTriangles(ColliderState& c, const Surface& surface) {
     c.mesh->shape->refitTree(low, high); // a deformed surface: the tree only widens
 }
 
-static bool isNothing(const Vector3& scale) { return std::max({scale.x, scale.y, scale.z}) < 1e-6f; }
-static bool wantsTriangles(const ColliderState& c, const MeshCollider& collider) {
-    return !collider.isConvex() && !c.trigger && (!c.body || c.body->body.isKinematic()) && !isNothing(c.scale);
+static bool isZeroScale(const Vector3& scale) { return std::max({scale.x, scale.y, scale.z}) < 1e-6f; }
+static bool usesTriangles(const ColliderState& c, const MeshCollider& collider) {
+    return !collider.isConvex() && !c.isTrigger && (!c.body || c.body->body.isKinematic()) && !isZeroScale(c.scale);
 }
 static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     const Surface* surface = collider.mesh();
-    std::optional<NewForm> made = std::exchange(c.made, std::nullopt);
-    if (made && made->scale == c.scale && wantsTriangles(c, collider)) return takeForm(c, std::move(*made));
+    std::optional<NewForm> made = std::exchange(c.builtMesh, std::nullopt);
+    if (made && made->scale == c.scale && usesTriangles(c, collider)) return takeForm(c, std::move(*made));
     if (!surface || surface->triangles().size() < 3) {
         c.shape.reset();
         c.mesh.reset();
         return;
     }
-    if (!wantsTriangles(c, collider)) {
+    if (!usesTriangles(c, collider)) {
         checkTriangles(surface->points(), surface->triangles(), c.collider.object().name());
         c.shape.reset();
         c.mesh.reset();
@@ -157,20 +157,20 @@ static bool isMeasurable(const ColliderState& c) {
 }
 
 // It takes long to make one: what is only switched on, or gets another body, keeps it.
-static bool keepsHull(const ColliderState& c, const Vector3& scale) {
+static bool canKeepHull(const ColliderState& c, const Vector3& scale) {
     auto* mesh = dynamic_cast<const MeshCollider*>(&c.collider);
-    return mesh && c.hasItsHull && c.shape && c.kind == ColliderState::Kind::Hull && !wantsTriangles(c, *mesh) &&
+    return mesh && c.hasCurrentHull && c.shape && c.kind == ColliderState::Kind::Hull && !usesTriangles(c, *mesh) &&
            distance(scale, c.scale) <= 1e-5f * length(c.scale);
 }
 
 void buildShape(ColliderState& c) {
     Collider& collider = c.collider;
     Vector3 scale = glm::abs(collider.object().worldScale());
-    if (keepsHull(c, scale)) return;
+    if (canKeepHull(c, scale)) return;
     c.scale = scale;
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
-    if (isNothing(c.scale)) { // shrunk to nothing: nobody touches it
+    if (isZeroScale(c.scale)) { // shrunk to nothing: nobody touches it
         c.shape.reset();
         c.mesh.reset();
     } else if (auto* box = dynamic_cast<BoxCollider*>(&collider)) {
@@ -201,25 +201,25 @@ void buildShape(ColliderState& c) {
 // --- on another thread
 
 static void take(MeshCollider& collider, ColliderState& c, std::optional<NewForm> made) {
-    c.isMaking = false;
-    Keep<Surface> wanted = c.wanted;
+    c.isBuilding = false;
+    Keep<Surface> wanted = c.pendingMesh;
     if (c.isStale) return renewMesh(collider, wanted);
-    c.wanted = nullptr;
-    c.made = std::move(made);
+    c.pendingMesh = nullptr;
+    c.builtMesh = std::move(made);
     collider.setMesh(wanted);
-    c.made = std::nullopt;
+    c.builtMesh = std::nullopt;
 }
 static ColliderState* stateOf(MeshCollider& collider) {
-    auto& placed = collider.world().part<Physics>().inside().placed;
+    auto& placed = collider.world().part<Physics>().inside().objectParts;
     auto found = placed.find(&collider.object());
     if (found == placed.end()) return nullptr;
     auto own = std::ranges::find_if(found->second.colliders, [&](auto* c) { return &c->collider == &collider; });
     return own == found->second.colliders.end() ? nullptr : *own;
 }
-static void makeAside(Ref<MeshCollider> collider, ColliderState& c) {
-    auto points =
-        std::make_shared<PointSurface>(std::vector(c.wanted->points().begin(), c.wanted->points().end()),
-                                       std::vector(c.wanted->triangles().begin(), c.wanted->triangles().end()));
+static void buildInPool(Ref<MeshCollider> collider, ColliderState& c) {
+    auto points = std::make_shared<PointSurface>(
+        std::vector(c.pendingMesh->points().begin(), c.pendingMesh->points().end()),
+        std::vector(c.pendingMesh->triangles().begin(), c.pendingMesh->triangles().end()));
     runInPool([collider, points, scale = c.scale, whose = collider->object().name()] {
         auto made = std::make_shared<std::optional<NewForm>>();
         guarded("a collider's new form", [&] { *made = makeForm(points->corners, points->indices, scale, whose); });
@@ -230,11 +230,11 @@ static void makeAside(Ref<MeshCollider> collider, ColliderState& c) {
 }
 void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh) {
     ColliderState* c = stateOf(collider);
-    if (!c || !c->on || !mesh || mesh->triangles().size() < 3 || !wantsTriangles(*c, collider))
+    if (!c || !c->isEnabled || !mesh || mesh->triangles().size() < 3 || !usesTriangles(*c, collider))
         return collider.setMesh(mesh);
-    c->wanted = mesh;
-    c->isStale = c->isMaking;
-    if (!std::exchange(c->isMaking, true)) makeAside(&collider, *c);
+    c->pendingMesh = mesh;
+    c->isStale = c->isBuilding;
+    if (!std::exchange(c->isBuilding, true)) buildInPool(&collider, *c);
 }
 
 // --- distances
@@ -462,7 +462,7 @@ float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3
 
 }
 
-float rayMeets(const ColliderState& c, const Vector3& from, const Vector3& way, float most, Vector3& normal) {
+float raycast(const ColliderState& c, const Vector3& from, const Vector3& way, float most, Vector3& normal) {
     const btTransform& place = c.object.getWorldTransform();
     btVector3 origin = place.invXform(bt(from)), direction = bt(way) * place.getBasis(), there(0, 0, 0);
     float distance = -1;
@@ -490,23 +490,23 @@ float rayMeets(const ColliderState& c, const Vector3& from, const Vector3& way, 
 // Where the form is after a part of its way.
 btTransform Sweep::at(float part) const {
     btTransform place = from;
-    btScalar angle = turn.length();
+    btScalar angle = rotation.length();
     if (angle > 1e-6f) {
-        btQuaternion turned(turn / angle, angle * part);
+        btQuaternion turned(rotation / angle, angle * part);
         place = btTransform(turned, pivot - quatRotate(turned, pivot)) * from;
     }
-    place.getOrigin() += way * part;
+    place.getOrigin() += displacement * part;
     return place;
 }
 // How far any of its points may go towards where the normal comes from.
-btScalar Sweep::closing(const btVector3& normal) const {
-    return turn.cross(normal).length() * radius - way.dot(normal);
+btScalar Sweep::maxApproach(const btVector3& normal) const {
+    return rotation.cross(normal).length() * radius - displacement.dot(normal);
 }
-Sweep Sweep::seenFrom(const btTransform& place) const {
+Sweep Sweep::relativeTo(const btTransform& place) const {
     Sweep local = *this;
     local.from = place.inverse() * from;
-    local.way = way * place.getBasis();
-    local.turn = turn * place.getBasis();
+    local.displacement = displacement * place.getBasis();
+    local.rotation = rotation * place.getBasis();
     local.pivot = place.invXform(pivot);
     return local;
 }
@@ -514,7 +514,7 @@ void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) 
     btVector3 lowEnd, highEnd;
     shape.getAabb(from, low, high);
     shape.getAabb(at(1), lowEnd, highEnd);
-    btScalar arc = std::min(turn.length() * radius / 2, radius); // beside the straight way
+    btScalar arc = std::min(rotation.length() * radius / 2, radius); // beside the straight way
     low.setMin(lowEnd);
     high.setMax(highEnd);
     low -= btVector3(arc, arc, arc);
@@ -526,22 +526,23 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
                      const btTransform& there, btVector3& normal, btVector3& point, bool& startsInside) {
     constexpr float near = 0.0002f;
     btTransform place = sweep.from;
-    float part = 0, slack = sweep.slack;
-    bool mayBegin = slack > 0 || sweep.deepest > 0; // in it, and not too deep
+    float part = 0, slack = sweep.allowedDepth;
+    bool mayBegin = slack > 0 || sweep.maxStartDepth > 0; // in it, and not too deep
     for (int i = 0; i < 64; ++i) {
         Gap gap = gapBetween(shape, place, other, there, std::numeric_limits<float>::infinity(), i > 0 || mayBegin);
-        if (i == 0 && -gap.distance < sweep.deepest) slack = std::max(slack, sweep.slack / 2 - gap.distance);
+        if (i == 0 && -gap.distance < sweep.maxStartDepth)
+            slack = std::max(slack, sweep.allowedDepth / 2 - gap.distance);
         gap.distance += slack;
         if (gap.distance <= near) {
             startsInside = part == 0 && gap.distance <= 0;
-            btVector3 motion = sweep.way + sweep.turn.cross(gap.point - sweep.pivot);
+            btVector3 motion = sweep.displacement + sweep.rotation.cross(gap.point - sweep.pivot);
             if (part == 0 && (startsInside || motion.dot(gap.normal) >= 0)) return 2;
             if (gap.distance >= 0 || i == 0) normal = gap.normal, point = gap.point;
             return part;
         }
         normal = gap.normal;
         point = gap.point;
-        btScalar closing = sweep.closing(gap.normal);
+        btScalar closing = sweep.maxApproach(gap.normal);
         if (closing <= 0) return 2;
         part += float((gap.distance - near / 2) / closing);
         if (part > 1) return 2;
@@ -550,21 +551,21 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
     return part;
 }
 
-float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal,
-                 btVector3& point) {
+float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal,
+                btVector3& point) {
     const btTransform& there = c.object.getWorldTransform();
     bool startsInside = false;
     if (c.kind == ColliderState::Kind::None) return 2;
     if (c.kind != ColliderState::Kind::Mesh)
         return advance(shape, sweep, c.convex(), there, normal, point, startsInside);
 
-    Sweep local = sweep.seenFrom(there);
+    Sweep local = sweep.relativeTo(there);
     btVector3 low, high;
     local.bounds(shape, low, high);
     float best = 2;
     eachTriangle(c, low, high, [&](btVector3* corners, int) {
         btVector3 facing = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
-        if (startsInside || local.closing(facing) <= 0) return;
+        if (startsInside || local.maxApproach(facing) <= 0) return;
         btTriangleShape triangle(corners[0], corners[1], corners[2]);
         triangle.setMargin(0);
         btVector3 n, p;

@@ -16,7 +16,8 @@ struct Around final : btBroadphaseAabbCallback {
     std::vector<ColliderState*> found;
 };
 bool isForm(const ColliderState& c) {
-    return c.on && c.shape && !c.trigger && c.kind != ColliderState::Kind::Mesh && c.kind != ColliderState::Kind::None;
+    return c.isEnabled && c.shape && !c.isTrigger && c.kind != ColliderState::Kind::Mesh &&
+           c.kind != ColliderState::Kind::None;
 }
 }
 
@@ -46,8 +47,8 @@ bool areNear(const Collider& a, const Collider& b, float distance) {
     Physics::Inside& physics = a.object().world().part<Physics>().inside();
     physics.takeTransforms();
     auto stateOf = [&](const Collider& c) -> const ColliderState* {
-        auto found = physics.placed.find(&c.object());
-        if (found == physics.placed.end()) return nullptr;
+        auto found = physics.objectParts.find(&c.object());
+        if (found == physics.objectParts.end()) return nullptr;
         for (const ColliderState* state : found->second.colliders)
             if (&state->collider == &c) return state;
         return nullptr;

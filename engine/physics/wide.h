@@ -17,12 +17,12 @@ inline const Four& four(const btVector3& v) { return reinterpret_cast<const Four
 inline Four& four(btVector3& v) { return reinterpret_cast<Four&>(v); }
 inline float sum(Four v) { return v[0] + v[1] + v[2]; }
 
-inline Four all(float value) { return Four{value, value, value, value}; }
-inline Four least(Four a, Four b) { return a < b ? a : b; }
-inline Four most(Four a, Four b) { return a > b ? a : b; }
-inline Four size(Four v) { return most(v, -v); }
+inline Four splat(float value) { return Four{value, value, value, value}; }
+inline Four minimum(Four a, Four b) { return a < b ? a : b; }
+inline Four maximum(Four a, Four b) { return a > b ? a : b; }
+inline Four absolute(Four v) { return maximum(v, -v); }
 inline bool any(FourFlags flags) { return (flags[0] | flags[1]) | (flags[2] | flags[3]); }
-inline Four root(Four v) {
+inline Four squareRoot(Four v) {
 #ifdef __SSE__
     return _mm_sqrt_ps(v);
 #else

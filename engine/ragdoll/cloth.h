@@ -31,39 +31,40 @@ public:
     void onDisable() override;
 
 private:
-    struct Place {
-        Vector3 now{0}, before{0}, skin{0}, inwards{0};
-        float free = 0, deep = 0;
+    struct Particle {
+        Vector3 position{0}, previous{0}, skin{0}, inwards{0};
+        float maxDistance = 0, maxDepth = 0;
     };
-    struct Thread { // between two places that a triangle joins
+    struct Edge { // between two places that a triangle joins
         uint32_t a, b;
-        float length, shareOfA; // metres; of what brings them together again
+        float length, weightA; // metres; of what brings them together again
     };
-    struct Ball {             // or, with two ends, a capsule
-        Vector3 a, way, axis; // from one end to the other; times a place's way from there it tells its share of that
+    struct Capsule { // or, with two ends, a capsule
+        Vector3 a, direction,
+            axis; // from one end to the other; times a place's way from there it tells its share of that
         float radius;
     };
-    void weave(const Mesh& mesh);
+    void build(const Mesh& mesh);
     float readSkin(const Mesh& shown); // the square of the longest way since the last time
     void settle();
-    void comeBack(const Quaternion& turned);
-    void swing(float seconds);
-    void layBack();
-    std::vector<Ball> balls() const;
+    void carryAlong(const Quaternion& turned);
+    void simulate(float seconds);
+    void restoreSkin();
+    std::vector<Capsule> reachableColliders() const;
 
     Ref<SkinnedMeshRenderer> renderer;
-    Ref<Mesh> woven;                                     // what the places were made of
+    Ref<Mesh> sourceMesh;                                // what the places were made of
     size_t vertexCount = 0;                              // of that
     std::vector<std::pair<uint32_t, uint32_t>> vertices; // those that swing or hold what does, and each one's place
-    std::vector<Place> places;
-    size_t looseCount = 0; // the first of them swing
-    std::vector<Thread> threads;
-    std::vector<Vector3> leaves; // metres from the skin, of each of the vertices
-    Ref<Mesh> hungOn;            // the shown mesh that has those in it,
-    uint32_t hungVersion = 0;    // while its vertices are these
-    uint64_t hungIn = 0;         // the frame
-    double hungAt = 0;           // game time
-    Quaternion hungTurn{1, 0, 0, 0};
+    std::vector<Particle> particles;
+    size_t movingCount = 0; // the first of them swing
+    std::vector<Edge> edges;
+    std::vector<Vector3> offsets; // metres from the skin, of each of the vertices
+    Ref<Mesh> drapedMesh;         // the shown mesh that has those in it,
+    uint32_t drapedVersion = 0;   // while its vertices are these
+    uint64_t drapedFrame = 0;     // the frame
+    double drapedTime = 0;        // game time
+    Quaternion drapedRotation{1, 0, 0, 0};
     bool isFresh = true;
 };
 

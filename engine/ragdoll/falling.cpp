@@ -6,7 +6,7 @@
 
 namespace engine {
 
-static constexpr float aLittle = 0.5f; // metres to crawl from where it can't get up
+static constexpr float smallCrawl = 0.5f; // metres to crawl from where it can't get up
 
 Muscle* RagdollController::hips() const {
     return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr;
@@ -20,13 +20,13 @@ void RagdollController::fall() {
         if (muscle->isCarried && muscle->isThere())
             muscle->body->setKinematic(false); // whoever pushes him off his seat does so now
     switchingToAlive = false;
-    waited = 0;
-    aside = Vector3(0);
-    stillToCrawl = std::numeric_limits<float>::infinity();
+    waitTime = 0;
+    crawlOffset = Vector3(0);
+    lastCrawlDistance = std::numeric_limits<float>::infinity();
 }
 
 // Whoever got up on somebody's back would stand in the air once that one has gone.
-static bool bears(const Hit& hit) {
+static bool isSupport(const Hit& hit) {
     Body* body = hit.body();
     return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
 }
@@ -35,7 +35,7 @@ float RagdollController::groundBelow(const Vector3& point, float most) {
     size_t count = world().part<Physics>().rayAll(point, -up, hits, most, defaultLayers, Triggers::Ignore);
     float highest = point.y - most;
     for (const Hit& hit : std::span(hits, count))
-        if (bears(hit)) highest = std::max(highest, hit.point.y);
+        if (isSupport(hit)) highest = std::max(highest, hit.point.y);
     return highest;
 }
 
@@ -43,7 +43,7 @@ bool RagdollController::isLying() const {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
     return dot(muscle->transform->rotation() * hipsUp, up) < 0.6f ||
-           muscle->transform->position().y < model.seen().position.y + 0.5f * hipsHeight;
+           muscle->transform->position().y < character.latest().position.y + 0.5f * hipsHeight;
 }
 
 // It hangs in a hand, or flies: nobody stands there.
@@ -55,12 +55,12 @@ bool RagdollController::isInAir() {
 }
 
 // On its feet below the hips, and looking to where it will look once it has got up.
-Pose RagdollController::placeOfFallen() {
+Pose RagdollController::standingPose() {
     Pose place = hips()->transform->pose();
     Vector3 along = place.rotation * hipsUp, ahead = place.rotation * hipsAhead;
     if (std::abs(along.y) < 0.7f) ahead = ahead.y > 0 ? -along : along; // on its back its head lies behind it
     ahead.y = 0;
-    Quaternion turn = length(ahead) > 1e-3f ? lookRotation(normalized(ahead), up) : model.seen().rotation;
+    Quaternion turn = length(ahead) > 1e-3f ? lookRotation(normalized(ahead), up) : character.latest().rotation;
     return {{place.position.x, groundBelow(place.position, reach()), place.position.z}, turn};
 }
 
@@ -68,45 +68,45 @@ Pose RagdollController::placeOfFallen() {
 void RagdollController::followBody() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return;
-    Pose place = placeOfFallen();
+    Pose place = standingPose();
     targetRoot->setPose(place.position, place.rotation);
-    model.begin(place);
+    character.reset(place);
 }
 
-void RagdollController::loseHold() {
+void RagdollController::releasePins() {
     for (auto& muscle : muscles)
         if (!muscle->customTarget) muscle->pinWeightMultiplier = 0;
 }
 void RagdollController::rise() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive) return;
-    loseHold();
+    releasePins();
     switchingToAlive = true;
-    waited = 0;
+    waitTime = 0;
     theBalance = Balance::Rising;
-    risesBy.clear();
+    riseState.clear();
     Animator* animated = animator();
     if (!animated || !muscle->target || muscle->target == targetRoot) return;
     const std::string& state = (muscle->transform->rotation() * hipsAhead).y > 0 ? riseFromBack : riseFromBelly;
     if (!isLying() || !animated->hasState(state)) return;
 
-    risesBy = state;
-    Pose place = placeOfFallen(), lies = muscle->transform->pose() * muscle->offset.inverse();
-    takeBack();
+    riseState = state;
+    Pose place = standingPose(), lies = muscle->transform->pose() * muscle->offset.inverse();
+    restoreAnimatedPose();
     targetRoot->setPose(place.position, place.rotation);
     animated->play(state);
     animated->advance(0);
     Vector3 way = lies.position - muscle->target->position(); // the first pose lies where the body does
     targetRoot->move({way.x, 0, way.z}, true);
-    model.begin(targetRoot->pose());
+    character.reset(targetRoot->pose());
     readTargets();
 }
 
 // It would step onto air there: at the edge of a table for instance. Metres to roll until it is off that; 0 where it
 // can stand.
-Vector3 RagdollController::wayOffEdge() {
+Vector3 RagdollController::offsetFromEdge() {
     constexpr float step = 0.1f, sole = 0.15f; // metres that it steps down, and from its middle
-    Pose place = model.seen();
+    Pose place = character.latest();
     Vector3 edge(0);
     for (int turn = 0; turn < 360; turn += 45) {
         Vector3 way = angleAxis(float(turn), up) * forward, above = place.position + way * sole + up * 0.3f;
@@ -120,17 +120,17 @@ Vector3 RagdollController::wayOffEdge() {
 }
 void RagdollController::getUp() {
     rise();
-    if (theBalance != Balance::Rising || risesBy.empty() || leastWay > 1)
+    if (theBalance != Balance::Rising || riseState.empty() || minCrawlDistance > 1)
         return; // a narrow shelf has edges wherever it rolls
-    Vector3 way = wayOffEdge();
+    Vector3 way = offsetFromEdge();
     if (way == Vector3(0)) return;
     fall();
-    aside = way;
-    leastWay += 0.1f;
+    crawlOffset = way;
+    minCrawlDistance += 0.1f;
 }
 
 // Who lay at a wall may have got up into it. Then the character comes to where its body can stand.
-bool RagdollController::isAtItsPlace() {
+bool RagdollController::moveCharacterToBody() {
     Muscle* muscle = hips();
     if (!targetRoot || muscle->target == targetRoot) return true;
     Vector3 away = muscle->transform->position() - (muscle->animated * muscle->offset).position;
@@ -142,7 +142,7 @@ bool RagdollController::isAtItsPlace() {
 }
 
 // How far it has to crawl until nothing is above it that it could not push aside, and one floor is below all of it.
-Vector3 RagdollController::wayToRoom() {
+Vector3 RagdollController::offsetToRoom() {
     auto& physics = world().part<Physics>();
     constexpr float thick = 0.06f; // metres: a head that leans on a wall does not stick in it
     auto isFree = [&](const Vector3& from, const Vector3& to) {
@@ -152,7 +152,7 @@ Vector3 RagdollController::wayToRoom() {
                             [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
     };
     constexpr float sight = 2, even = 0.3f; // metres
-    for (float far = leastWay; far < 2.5f; far += 0.25f)
+    for (float far = minCrawlDistance; far < 2.5f; far += 0.25f)
         for (int turn = 0; turn < (far > 0 ? 360 : 1); turn += 30) {
             Vector3 way = angleAxis(float(turn), up) * forward * far;
             float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + way, sight);
@@ -171,23 +171,24 @@ void RagdollController::crawl() {
     float passed = world().clock.frameTime;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
-        Vector3 change = normalized(aside) * pace - muscle->body->velocity();
+        Vector3 change = normalized(crawlOffset) * pace - muscle->body->velocity();
         muscle->body->addForce({change.x, 0, change.z}, ForceMode::VelocityChange);
     }
-    aside = length(aside) > pace * passed ? aside - normalized(aside) * (pace * passed) : Vector3(0);
+    crawlOffset =
+        length(crawlOffset) > pace * passed ? crawlOffset - normalized(crawlOffset) * (pace * passed) : Vector3(0);
 }
 
 bool RagdollController::isHeld() const {
     return std::ranges::any_of(muscles, [](auto& muscle) { return bool(muscle->customTarget); });
 }
 // It lies high up, on a lamp or on others.
-void RagdollController::getOff() {
-    leastWay = std::max(leastWay, aLittle);
-    aside = wayToRoom();
-    waited = 0;
+void RagdollController::crawlDown() {
+    minCrawlDistance = std::max(minCrawlDistance, smallCrawl);
+    crawlOffset = offsetToRoom();
+    waitTime = 0;
 }
 
-bool RagdollController::isAway(const Muscle& muscle) const {
+bool RagdollController::isOffTarget(const Muscle& muscle) const {
     return muscle.isThere() &&
            distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
 }
@@ -196,35 +197,35 @@ void RagdollController::keepBalance() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
     if (theBalance == Balance::Fallen) {
-        if (aside != Vector3(0)) return crawl();
+        if (crawlOffset != Vector3(0)) return crawl();
         // Also on its knees, or on its feet, where a hand holds it up.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
-        waited = isStill ? waited + world().clock.frameTime : 0;
-        if (!risesByItself || waited < restBeforeRise) return;
-        if (isInAir()) return isHeld() ? void() : getOff();
-        aside = wayToRoom();
-        float far = length(aside);
-        if (far > 0 && far < std::exchange(stillToCrawl, far)) return; // unless it is stuck there
-        aside = Vector3(0);
+        waitTime = isStill ? waitTime + world().clock.frameTime : 0;
+        if (!risesByItself || waitTime < restBeforeRise) return;
+        if (isInAir()) return isHeld() ? void() : crawlDown();
+        crawlOffset = offsetToRoom();
+        float far = length(crawlOffset);
+        if (far > 0 && far < std::exchange(lastCrawlDistance, far)) return; // unless it is stuck there
+        crawlOffset = Vector3(0);
         getUp();
         return;
     }
     Animator* animated = animator();
-    bool isUp = risesBy.empty() || !animated ||
-                (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
-    bool isSettled = isUp && !switchingToAlive && isAtItsPlace();
+    bool isUp = riseState.empty() || !animated ||
+                (!animated->currentState().isName(riseState) && !animated->nextState().isName(riseState));
+    bool isSettled = isUp && !switchingToAlive && moveCharacterToBody();
     constexpr float longest = 8, tooLong = 12; // seconds
-    waited += world().clock.frameTime;
-    if (!isSettled && waited < longest) return;
-    bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isAway(*limb); });
-    if (isStuck && (waited < tooLong || !isSettled)) {
-        if (leastWay >= aLittle) return goThrough(); // here too: it would never get out of that
-        fall();                                      // it tries once more, elsewhere
-        leastWay = aLittle;
+    waitTime += world().clock.frameTime;
+    if (!isSettled && waitTime < longest) return;
+    bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
+    if (isStuck && (waitTime < tooLong || !isSettled)) {
+        if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders(); // here too: it would never get out of that
+        fall();                                                             // it tries once more, elsewhere
+        minCrawlDistance = smallCrawl;
         return;
     }
     if (!isSettled) return;
-    leastWay = 0;
+    minCrawlDistance = 0;
     theBalance = Balance::Standing;
     onRisen.raise();
 }

@@ -13,47 +13,49 @@ static bool isSame(const Pose& a, const Pose& b) {
     return distance(a.position, b.position) < 2e-5f && glm::length(a.rotation - other) < 5e-6f;
 }
 
-void Course::see(const Pose& pose, double now, float frame) {
-    float passed = float(now - seenAt);
+void PoseTrack::add(const Pose& pose, double now, float frame) {
+    float passed = float(now - lastTime);
     if (isSame(pose, last)) {
-        if (spell > 0 && passed > spell * 1.5f) former = last, spell = 0; // it should have gone on by now
+        if (interval > 0 && passed > interval * 1.5f) previous = last, interval = 0; // it should have gone on by now
         return;
     }
     constexpr float longest = 0.15f; // between two sights of one movement
-    former = std::exchange(last, pose);
-    spell = passed < longest ? passed : frame;
-    seenAt = now;
+    previous = std::exchange(last, pose);
+    interval = passed < longest ? passed : frame;
+    lastTime = now;
 }
-Pose Course::at(double time) const {
-    if (spell <= 0) return last;
-    float share = clamp(float(time - seenAt) / spell, -5, 1);
-    return {last.position + (last.position - former.position) * share,
-            slerpUnclamped(former.rotation, last.rotation, 1 + share)};
+Pose PoseTrack::at(double time) const {
+    if (interval <= 0) return last;
+    float share = clamp(float(time - lastTime) / interval, -5, 1);
+    return {last.position + (last.position - previous.position) * share,
+            slerpUnclamped(previous.rotation, last.rotation, 1 + share)};
 }
 
-void RagdollController::aimAt(double time, float step) {
-    Pose now = model.at(time), before = model.at(time - double(step));
+void RagdollController::updateAims(double time, float step) {
+    Pose now = character.at(time), before = character.at(time - double(step));
     for (auto& muscle : muscles) {
-        muscle->aim = now * muscle->course.at(time) * muscle->offset;
-        muscle->formerAim = before * muscle->course.at(time - double(step)) * muscle->offset;
+        muscle->aim = now * muscle->track.at(time) * muscle->offset;
+        muscle->previousAim = before * muscle->track.at(time - double(step)) * muscle->offset;
     }
 }
 
 // --- each step
 
 // A share that a step of 20 ms makes good, for a step of another length.
-static float inStep(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
+static float forStepLength(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
 
-static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier); }
+static float pinStrength(const Muscle& muscle) {
+    return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier);
+}
 
 void RagdollController::onStep() {
     float step = world().clock.step;
     std::erase_if(muscles, [](auto& muscle) { return !muscle; });
     followRoot();
-    if (std::exchange(rejoins, false)) rejoin();
-    stepped += double(step);
+    if (std::exchange(mustResetJoints, false)) resetJoints();
+    simulatedTime += double(step);
     if (theMode == Mode::Disabled) return;
-    aimAt(stepped, step);
+    updateAims(simulatedTime, step);
     bool sits = state == State::Alive && theBalance == Balance::Standing;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
@@ -87,7 +89,8 @@ void RagdollController::drive(Muscle& muscle, float step) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
         // The joint counts from the turn that it began with, in its own axes. A limp one has no aim: a new one would
         // wake it.
-        if (strength > 0) muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
+        if (strength > 0)
+            muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.restPose.rotation));
         muscle.joint->slerpDrive = {muscleSpring * std::max(muscle.muscleWeight, 0.0f) * strength,
                                     muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
     }
@@ -95,8 +98,8 @@ void RagdollController::drive(Muscle& muscle, float step) {
         muscle.body->addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
     // Whoever holds a limb holds it dead or alive.
     bool stands = state == State::Alive && theBalance != Balance::Fallen;
-    float weight = muscle.customTarget ? hold(muscle) : stands ? hold(muscle) * clamp01(pinWeight) : 0;
-    if (weight > 0) pin(muscle, inStep(weight, step), step);
+    float weight = muscle.customTarget ? pinStrength(muscle) : stands ? pinStrength(muscle) * clamp01(pinWeight) : 0;
+    if (weight > 0) pin(muscle, forStepLength(weight, step), step);
     if (!muscle.customTarget) muscle.pull = Vector3(0);
 }
 
@@ -105,14 +108,14 @@ void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
     if (!isDown() && theBalance != Balance::Rising) return;
     for (int above = held.parent; above >= 0; above = muscles[size_t(above)]->parent, change /= 2) {
         Muscle& muscle = *muscles[size_t(above)];
-        float limp = isDown() ? 1 : 1 - hold(muscle);
+        float limp = isDown() ? 1 : 1 - pinStrength(muscle);
         if (muscle.isThere()) muscle.body->addForce(change * limp, ForceMode::VelocityChange);
     }
 }
 
 // Where the hand that holds it wants it. Who stands keeps his feet on the floor, and gives way no further than he can
 // bend.
-Pose RagdollController::held(const Muscle& muscle) const {
+Pose RagdollController::holdPose(const Muscle& muscle) const {
     Pose wanted = muscle.customTarget->pose();
     if (isDown() || theBalance == Balance::Rising) return wanted;
     constexpr float bend = 0.25f; // metres that his hips give way
@@ -122,9 +125,9 @@ Pose RagdollController::held(const Muscle& muscle) const {
 
 void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Body& body = *muscle.body;
-    Pose aim = muscle.aim, former = muscle.formerAim, now = body.simulatedPose();
-    if (muscle.customTarget) aim = former = held(muscle);
-    float haste = inStep(0.35f, step); // of the way
+    Pose aim = muscle.aim, former = muscle.previousAim, now = body.simulatedPose();
+    if (muscle.customTarget) aim = former = holdPose(muscle);
+    float haste = forStepLength(0.35f, step); // of the way
     // Pulled by the middle of its mass a limb turns no other way than it should. Only what hangs in a hand swings about
     // its end.
     Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();
@@ -137,7 +140,7 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);
     if (muscle.customTarget) {
-        muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), inStep(0.2f, step));
+        muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), forStepLength(0.2f, step));
         pullAlong(muscle, change * (weight / 2));
     }
     if (!muscle.angularPinning) return;

@@ -11,18 +11,18 @@ class RagdollController;
 class Animator;
 
 // Where something will be that is seen now and then: it goes on as it went between the last two times.
-class Course {
+class PoseTrack {
 public:
-    void begin(const Pose& pose) { last = former = pose, spell = 0; }
-    void see(const Pose& pose, double now, float frame); // seconds
-    void carry(const Pose& way) { last = way * last, former = way * former; }
+    void reset(const Pose& pose) { last = previous = pose, interval = 0; }
+    void add(const Pose& pose, double now, float frame); // seconds
+    void transformBy(const Pose& way) { last = way * last, previous = way * previous; }
     Pose at(double time) const;
-    const Pose& seen() const { return last; }
+    const Pose& latest() const { return last; }
 
 private:
-    Pose last, former;
-    double seenAt = 0;
-    float spell = 0; // seconds between the two; 0: it rests
+    Pose last, previous;
+    double lastTime = 0;
+    float interval = 0; // seconds between the two; 0: it rests
 };
 
 // One part of a body: a physical bone that wants to be where the animated one is. All may be written while it runs.
@@ -61,13 +61,13 @@ public:
 
 private:
     friend class RagdollController;
-    Pose animated;       // in this frame, in the world
-    Course course;       // the same as the character sees it
-    Pose aim, formerAim; // of the physical bone, at the end and at the beginning of this step
-    Pose shown, own;     // local ones of the animated bone: as shown, and its own
-    Pose offset;         // of the physical bone towards the animated one
-    Pose rest;           // towards the part above it, when the joint began
-    float length = 0;    // metres from the hips, along the parts between
+    Pose animated;                          // in this frame, in the world
+    PoseTrack track;                        // the same as the character sees it
+    Pose aim, previousAim;                  // of the physical bone, at the end and at the beginning of this step
+    Pose shownLocalPose, animatedLocalPose; // local ones of the animated bone: as shown, and its own
+    Pose offset;                            // of the physical bone towards the animated one
+    Pose restPose;                          // towards the part above it, when the joint began
+    float length = 0;                       // metres from the hips, along the parts between
     bool isShown = false;
 };
 
@@ -130,25 +130,25 @@ public:
     void onStart() override;
     void onStep() override;
     void onAfterFrame() override;
-    void onEnable() override { rejoins = !muscles.empty(); }
+    void onEnable() override { mustResetJoints = !muscles.empty(); }
     void onDisable() override;
 
 private:
     DESCRIBED;
     void initialise();
-    std::vector<std::pair<Ref<SceneObject>, Pose>> atRest; // the animated bones as they were made
-    void rejoin();
+    std::vector<std::pair<Ref<SceneObject>, Pose>> restPoses; // the animated bones as they were made
+    void resetJoints();
     void followRoot();
     void carryBodies(const Pose& way);
     void readTargets();
-    void takeBack(); // the shown bones, for the next animation
+    void restoreAnimatedPose(); // the shown bones, for the next animation
     void placeBodies();
-    void aimAt(double time, float step);
+    void updateAims(double time, float step);
     void drive(Muscle& muscle, float step);
     void pin(Muscle& muscle, float weight, float step);
-    Pose held(const Muscle& muscle) const;
+    Pose holdPose(const Muscle& muscle) const;
     void pullAlong(const Muscle& held, Vector3 change);
-    void loseHold(); // but for what somebody holds
+    void releasePins(); // but for what somebody holds
 
     bool isDown() const { return state == State::Dead || (state == State::Alive && theBalance == Balance::Fallen); }
     Muscle* hips() const;
@@ -157,41 +157,41 @@ private:
     bool isInAir();
     float reach() const { return hipsHeight + 0.1f; } // metres from its hips to a ground that it can step on
     float groundBelow(const Vector3& point, float most);
-    Pose placeOfFallen();
+    Pose standingPose();
     void followBody();
-    Vector3 wayOffEdge();
+    Vector3 offsetFromEdge();
     void getUp();
-    bool isAtItsPlace();
-    Vector3 wayToRoom();
+    bool moveCharacterToBody();
+    Vector3 offsetToRoom();
     bool isHeld() const;
-    void getOff();
+    void crawlDown();
     void crawl();
     void keepBalance();
-    void letThrough(bool tells);
-    void goThrough();
+    void ignoreOverlaps(bool tells);
+    void ignoreNearbyColliders();
     bool isUnderfoot(const Collider& thing) const;
-    bool isAway(const Muscle& muscle) const;
-    void keepOut();
-    std::optional<Vector3> wayBack();
-    void comeBack();
+    bool isOffTarget(const Muscle& muscle) const;
+    void updateIgnoredColliders();
+    std::optional<Vector3> offsetOutOfWall();
+    void leaveWall();
 
-    Pose root;                       // where this object stood last
-    Course model;                    // the character
-    double stepped = 0;              // up to when the bodies are simulated, in game time
-    Vector3 hipsUp{0}, hipsAhead{0}; // of the figure, in the space of its hips' body
-    float hipsHeight = 0;            // metres, as it stands
-    float waited = 0;                // seconds that it has lain still, or been getting up
-    Vector3 aside{0};                // it still crawls so far, to get up there
-    float stillToCrawl = 0;          // metres, when it last looked
-    float leastWay = 0;              // metres that it has to crawl in any case
-    std::vector<Sunk> letsThrough;   // what it was put into, until it is out of that
-    Vector3 cameFrom{0};             // where nothing was between it and its limbs
+    Pose lastRootPose;                  // where this object stood last
+    PoseTrack character;                // the character
+    double simulatedTime = 0;           // up to when the bodies are simulated, in game time
+    Vector3 hipsUp{0}, hipsAhead{0};    // of the figure, in the space of its hips' body
+    float hipsHeight = 0;               // metres, as it stands
+    float waitTime = 0;                 // seconds that it has lain still, or been getting up
+    Vector3 crawlOffset{0};             // it still crawls so far, to get up there
+    float lastCrawlDistance = 0;        // metres, when it last looked
+    float minCrawlDistance = 0;         // metres that it has to crawl in any case
+    std::vector<Sunk> ignoredColliders; // what it was put into, until it is out of that
+    Vector3 lastFreePosition{0};        // where nothing was between it and its limbs
     Balance theBalance = Balance::Standing;
-    std::string risesBy; // the state of its animator
+    std::string riseState; // the state of its animator
     Mode theMode = Mode::Active;
     State lastState = State::Alive;
     bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false,
-         rejoins = false;
+         mustResetJoints = false;
 };
 
 // Sits on a muscle's body or below it: tells the controller what strikes it. Others derive their own from it.

@@ -8,7 +8,7 @@ static constexpr float near = 0.03f; // metres: as it breathes it would come bac
 
 // Who is put into furniture stands in it as he was put. Pushed out by it and pulled in by his muscles his limbs would
 // tremble for good, so they go through it until they are out of it.
-void RagdollController::letThrough(bool tells) {
+void RagdollController::ignoreOverlaps(bool tells) {
     if (theMode != Mode::Active || isDown()) return;
     constexpr float deep = 0.04f; // metres: who sits presses his flesh into the seat
     for (auto& muscle : muscles) {
@@ -18,38 +18,38 @@ void RagdollController::letThrough(bool tells) {
             if (tells)
                 logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(),
                         muscle->name);
-            return goThrough();
+            return ignoreNearbyColliders();
         }
     }
 }
-void RagdollController::goThrough() {
+void RagdollController::ignoreNearbyColliders() {
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         for (Sunk& sunk : sunkIn(*muscle->body, -near)) {
             if (isUnderfoot(*sunk.other)) continue;
             sunk.own->ignore(*sunk.other);
-            letsThrough.push_back(sunk);
+            ignoredColliders.push_back(sunk);
         }
     }
 }
 bool RagdollController::isUnderfoot(const Collider& thing) const {
-    return thing.bounds().max().y < model.seen().position.y + 0.05f;
+    return thing.bounds().max().y < character.latest().position.y + 0.05f;
 }
 
-void RagdollController::keepOut() {
-    std::erase_if(letsThrough, [this](Sunk& sunk) {
+void RagdollController::updateIgnoredColliders() {
+    std::erase_if(ignoredColliders, [this](Sunk& sunk) {
         if (!sunk.own || !sunk.other) return true;
         if (!isDown() && areNear(*sunk.own, *sunk.other, near)) return false;
         sunk.own->ignore(*sunk.other, false);
         return true;
     });
-    if (!isDown() && hips()) cameFrom = hips()->body->worldCenterOfMass();
-    else if (theMode == Mode::Active) comeBack();
+    if (!isDown() && hips()) lastFreePosition = hips()->body->worldCenterOfMass();
+    else if (theMode == Mode::Active) leaveWall();
 }
 
 // Limbs on the other side of a wall never find back by themselves. Metres to where all of it is on the side that it
 // came from; none where only its limbs are caught, and from more than one side: getting up frees them.
-std::optional<Vector3> RagdollController::wayBack() {
+std::optional<Vector3> RagdollController::offsetOutOfWall() {
     auto& physics = world().part<Physics>();
     constexpr float thick = 0.1f; // metres
     Vector3 way(0);
@@ -69,7 +69,7 @@ std::optional<Vector3> RagdollController::wayBack() {
             Muscle& muscle = *muscles[begin];
             if (!muscle.isThere()) continue;
             Vector3 joint = muscle.transform->position(), middle = muscle.body->worldCenterOfMass();
-            if (muscle.parent < 0) wall = between(cameFrom - way, middle);
+            if (muscle.parent < 0) wall = between(lastFreePosition - way, middle);
             else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.isThere())
                 wall = between(above.body->worldCenterOfMass(), joint);
             if (!wall && muscle.parent >= 0) wall = between(joint, middle);
@@ -88,17 +88,17 @@ std::optional<Vector3> RagdollController::wayBack() {
     return areHipsBeyond ? std::optional(way) : std::nullopt;
 }
 
-void RagdollController::comeBack() {
+void RagdollController::leaveWall() {
     Muscle* muscle = hips();
     if (!muscle || muscle->body->isSleeping() || isHeld()) return;
-    auto way = wayBack();
+    auto way = offsetOutOfWall();
     if (!way) return;
     if (*way == Vector3(0)) {
-        cameFrom = muscle->body->worldCenterOfMass();
+        lastFreePosition = muscle->body->worldCenterOfMass();
         return;
     }
     constexpr float pace = 2; // metres a second
-    waited = 0;
+    waitTime = 0;
     carryBodies({clampLength(*way, pace * world().clock.frameTime)});
 }
 
