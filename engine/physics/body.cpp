@@ -94,13 +94,12 @@ void BodyState::fallAsleep() {
 void BodyState::applyConstraints() {
     auto free = [&](int bit) { return int(body.constraints()) & bit ? 0.0f : 1.0f; };
     rigid.setAngularFactor(btVector3(free(16), free(32), free(64)));
-    rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // also of its inverse mass
+    rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // Bullet applies it to the inverse mass too
 }
-// A short link under a heavy pull would swing faster than the steps can follow, and the chain would tear itself apart:
-// it turns as if it were heavier, just so much that it stays calm. Things that are not pulled so hard feel nothing of
-// it.
+// A short link under a strong pull would swing faster than the steps can follow, and tear the chain apart. This
+// increases its inertia just enough to stay stable. Links under little force are unaffected.
 void BodyState::stabilise(float length) {
-    float stiffness = 0; // newton metres a radian
+    float stiffness = 0; // newton metres per radian
     for (Joint::State* joint : joints)
         stiffness += float(joint->force.length()) * joint->leverArms[joint->attachedTo[0] == this ? 0 : 1];
     btVector3 minInertia =
@@ -117,7 +116,7 @@ bool BodyState::limitAngularVelocity() {
     return true;
 }
 
-// The mass spreads evenly over the colliders that are solid and switched on.
+// Distributes the mass evenly over the volume of the active solid colliders.
 void BodyState::updateMass() {
     massChanged = false;
     float mass = body.mass(), volume = 0;
@@ -139,7 +138,7 @@ void BodyState::updateMass() {
                            glm::outerProduct(away, away));
     }
     if (volume == 0 || !isFinite(inertia[0][0] + inertia[1][1] + inertia[2][2]))
-        inertia = glm::mat3(0.1f * mass); // as a ball of half a metre
+        inertia = glm::mat3(0.1f * mass); // like a sphere with a radius of half a metre
     btMatrix3x3 tensor(inertia[0][0], inertia[1][0], inertia[2][0], inertia[0][1], inertia[1][1], inertia[2][1],
                        inertia[0][2], inertia[1][2], inertia[2][2]);
     btMatrix3x3 axes = btMatrix3x3::getIdentity();
@@ -164,8 +163,6 @@ void BodyState::updateMass() {
     rigid.updateInertiaTensor();
 }
 
-// --- the component
-
 Body::Body() : state(std::make_unique<BodyState>(*this)) {}
 Body::~Body() = default;
 
@@ -173,7 +170,7 @@ void Body::onEnable() { world().part<Physics>().inside().add(*state); }
 void Body::onDisable() { state->physics->remove(*state); }
 void Body::onTreeChange() {
     if (state->physics) state->physics->areBodiesSorted = false;
-    // Under another parent, but seen where it was: nobody has moved it.
+    // Getting another parent isn't a motion, if the displayed pose stays the same.
     Pose pose = object().pose();
     if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f &&
         angle(pose.rotation, state->shown.rotation) < 0.1f) {
@@ -187,7 +184,7 @@ static void check(bool fine, const char* what) {
 }
 
 void Body::setMass(float kilograms) {
-    check(isFinite(kilograms) && kilograms > 0, "a mass is a number of kilograms above 0");
+    check(isFinite(kilograms) && kilograms > 0, "a mass must be finite and above 0");
     if (kilograms == theMass) return;
     theMass = kilograms;
     state->massChanged = true;
@@ -206,7 +203,7 @@ void Body::setKinematic(bool value) {
     state->updateMass();
     auto colliders = state->colliders;
     for (ColliderState* c : colliders) {
-        if (dynamic_cast<MeshCollider*>(&c->collider)) state->physics->reshape(*c); // a hull or not
+        if (dynamic_cast<MeshCollider*>(&c->collider)) state->physics->reshape(*c); // dynamic bodies need a convex hull
         state->physics->wakeAround(*c);
     }
 }
@@ -214,7 +211,7 @@ void setPassing(Body& body, bool passes) {
     BodyState& state = body.inside();
     if (std::exchange(state.isPassing, passes) == passes || !state.isEnabled) return;
     state.wake();
-    for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it falls
+    for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it must fall
 }
 void turnHeavily(Body& body, float reach) { body.inside().minInertiaRadius = reach; }
 bool isPassing(const Body& body) { return body.inside().isPassing; }
@@ -224,15 +221,15 @@ void Body::setUsesGravity(bool uses) {
     state->wake();
 }
 void Body::setDamping(float value) {
-    check(isFinite(value) && value >= 0, "a damping is a number from 0 on");
+    check(isFinite(value) && value >= 0, "a damping must be finite and at least 0");
     linearDamping = value;
 }
 void Body::setAngularDamping(float value) {
-    check(isFinite(value) && value >= 0, "a damping is a number from 0 on");
+    check(isFinite(value) && value >= 0, "a damping must be finite and at least 0");
     theAngularDamping = value;
 }
 void Body::setMaxAngularVelocity(float most) {
-    check(most >= 0, "the greatest angular velocity is a number from 0 on");
+    check(most >= 0, "the maximum angular velocity must be at least 0");
     mostAngular = most;
 }
 void Body::setConstraints(Freeze constraints) {
@@ -253,14 +250,14 @@ void Body::setInterpolation(Interpolation value) { shown = value; }
 
 Vector3 Body::velocity() const { return of(state->rigid.getLinearVelocity()); }
 void Body::setVelocity(const Vector3& velocity) {
-    check(isFinite(velocity), "a velocity is made of numbers");
+    check(isFinite(velocity), "a velocity must be finite");
     if (kinematic) return;
     if (velocity != Vector3(0)) state->wake();
     state->rigid.setLinearVelocity(bt(velocity) * state->rigid.getLinearFactor());
 }
 Vector3 Body::angularVelocity() const { return of(state->rigid.getAngularVelocity()); }
 void Body::setAngularVelocity(const Vector3& velocity) {
-    check(isFinite(velocity), "an angular velocity is made of numbers");
+    check(isFinite(velocity), "an angular velocity must be finite");
     if (kinematic) return;
     if (velocity != Vector3(0)) state->wake();
     state->rigid.setAngularVelocity(bt(velocity) * state->rigid.getAngularFactor());
@@ -281,7 +278,7 @@ Vector3 Body::centerOfMass() const {
     return at;
 }
 void Body::setCenterOfMass(const Vector3& point) {
-    check(isFinite(point), "a centre of mass is made of numbers");
+    check(isFinite(point), "a centre of mass must be finite");
     center = point;
     ownCenter = true;
     state->massChanged = true;
@@ -297,10 +294,10 @@ Vector3 Body::worldCenterOfMass() const {
     return (known.now * known.core).position;
 }
 
-// --- pushes
+// --- forces
 
 void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
-    check(isFinite(linear) && isFinite(turning), "a force is made of numbers");
+    check(isFinite(linear) && isFinite(turning), "a force must be finite");
     if (kinematic || !state->isEnabled) return;
     if (linear == Vector3(0) && turning == Vector3(0)) return;
     measured(*state);
@@ -309,7 +306,7 @@ void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
     float share = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
     btVector3 force = bt(linear * share), torque = bt(turning);
     if (share != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
-        // The turning part counts without its resistance too.
+        // The angular part is independent of the inertia too.
         const btMatrix3x3& resistance = rigid.getInvInertiaTensorWorld();
         if (std::abs(resistance.determinant()) > 0) torque = resistance.inverse() * torque;
     }
@@ -330,8 +327,8 @@ void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) {
     push(Vector3(0), state->now.rotation * torque, mode);
 }
 void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode) {
-    check(isFinite(force) && isFinite(point), "a force and its point are made of numbers");
-    // As a push of so many newtons, whatever the mass is.
+    check(isFinite(force) && isFinite(point), "a force and its point must be finite");
+    // The equivalent force or impulse for this mass.
     Vector3 real = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? force * theMass : force;
     ForceMode plain = mode == ForceMode::VelocityChange ? ForceMode::Impulse
                       : mode == ForceMode::Acceleration ? ForceMode::Force
@@ -340,7 +337,7 @@ void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode
 }
 void Body::addExplosionForce(float force, const Vector3& from, float radius, float upwards, ForceMode mode) {
     check(isFinite(force) && isFinite(from) && isFinite(radius) && isFinite(upwards),
-          "an explosion is made of numbers");
+          "the values of an explosion must be finite");
     Vector3 nearest = worldCenterOfMass();
     float best = engine::distance(nearest, from);
     for (ColliderState* c : state->colliders) {
@@ -355,15 +352,15 @@ void Body::addExplosionForce(float force, const Vector3& from, float radius, flo
     addForceAt(normalized(way) * force * (radius > 0 ? 1 - best / radius : 1.0f), nearest, mode);
 }
 
-// --- motion on request
+// --- requested motion
 
 void Body::moveTo(const Vector3& position) {
-    check(isFinite(position), "a position is made of numbers");
+    check(isFinite(position), "a position must be finite");
     state->target.position = position;
     state->movesTo = true;
 }
 void Body::turnTo(const Quaternion& rotation) {
-    check(isFinite(rotation), "a rotation is made of numbers");
+    check(isFinite(rotation), "a rotation must be finite");
     state->target.rotation = normalized(rotation);
     state->turnsTo = true;
 }

@@ -23,7 +23,7 @@ DESCRIBE(engine::CharacterCapsule, engine::Collider) {
 namespace engine {
 
 static void checkFinite(bool fine) {
-    if (!fine) throw Error("a person's measures and motions are numbers");
+    if (!fine) throw Error("a character's dimensions and motions must be finite");
 }
 void CharacterCapsule::setCenter(const Vector3& center) {
     checkFinite(isFinite(center));
@@ -39,12 +39,12 @@ void CharacterCapsule::setHeight(float height) {
 }
 void CharacterCapsule::resize(const Form& form) {
     if (std::exchange(wanted, form) == form) return;
-    if (state->isEnabled && state->shape && !hasRoom(form)) return; // the next move makes some
+    if (state->isEnabled && state->shape && !hasRoom(form)) return; // the next move makes room
     present = form;
     changeShape();
 }
 
-// Whether it would stand in nothing that does not give way, but for what it is in already.
+// True if a capsule of that size overlaps no static or kinematic collider, except those that it is in already.
 bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     Physics::Inside& physics = world().part<Physics>().inside();
     physics.takeTransforms();
@@ -53,7 +53,7 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
     btTransform here = self.object.getWorldTransform(), there = here;
     there.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
-    // Feet that sank into the floor a little in each frame would fall through it.
+    // No tolerance at the feet: if they sank into the floor a little in each frame, they would fall through it.
     bool sinks = form.center.y - std::abs(form.height) / 2 < present.center.y - std::abs(present.height) / 2;
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
@@ -81,14 +81,14 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     return seek.fits;
 }
 
-// One move of the capsule: it goes until something is in the way, and on along that.
+// One move of the capsule: it moves up to an obstacle, and then slides along it.
 struct Walk {
     Physics::Inside& physics;
     ColliderState& self;
     const btConvexShape& shape;
     btTransform place;
     float skin, stepOffset, height; // metres
-    float minNormalY;               // the least upward part of a normal that one can stand on
+    float minNormalY;               // the smallest upward component of a normal that one can stand on
     uint32_t wallLayers;
     int touched = 0;
 
@@ -123,11 +123,11 @@ struct Walk {
         physics.broadphase.aabbTest(low, high, seek);
         return block;
     }
-    // Goes as far as it can, a skin's width off what is there.
+    // Moves as far as possible, but stays a skin's width away from obstacles.
     Block moveBy(const Vector3& way) {
         float far = length(way);
         if (far < 1e-7f) return {};
-        // Looks a little further, so that it never comes nearer than its skin.
+        // Looks ahead by the skin's width.
         Block block = findBlock(way * ((far + skin) / far));
         float free = block ? std::clamp(block.fraction * (far + skin) - skin, 0.0f, far) : far;
         place.setOrigin(place.getOrigin() + bt(way * (free / far)));
@@ -139,7 +139,7 @@ struct Walk {
         return block;
     }
     float feet() const { return float(place.getOrigin().y()) - height / 2; }
-    // Gentle enough to stand on. On the edge of a step it is the step's top that counts.
+    // True for ground that is gentle enough to stand on. At the edge of a step, the slope of the step's top counts.
     bool isWalkable(const Block& block) const {
         if (wallLayers >> block.collider->layer & 1) return false;
         if (block.normal.y >= minNormalY) return true;
@@ -149,7 +149,7 @@ struct Walk {
         return far >= 0 && top.y >= minNormalY;
     }
 
-    // Along the ground and the walls; what is too steep counts as a wall.
+    // Slides along the ground and the walls; steep slopes count as walls.
     void slide(Vector3 way) {
         Vector3 walls[4];
         int count = 0;
@@ -160,22 +160,22 @@ struct Walk {
             bool walkable = isWalkable(block);
             if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
             way *= 1 - block.fraction;
-            if (walkable && way.y >= 0) { // keeps its pace over the ground, and gets no higher than an edge
+            if (walkable && way.y >= 0) { // keeps its pace on slopes, and rises no higher than an edge
                 way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
                 if (normal.y < minNormalY) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
                 way = projectOnPlane(way, normal) +
-                      normal * (length(way) * 1e-4f); // rounded into it, it would get no further
+                      normal * (length(way) * 1e-4f); // keeps rounding errors from pushing it into the wall
             }
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)
-                if (dot(way, walls[k]) < 0) { // a corner: only along both
+                if (dot(way, walls[k]) < 0) { // in a corner it can only move along both walls
                     Vector3 edge = normalized(cross(walls[k], normal));
                     way = edge * dot(way, edge);
                 }
         }
     }
-    // In pieces, as the ground may end where a long way would go on rising.
+    // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& way) {
         constexpr float piece = 0.05f; // metres
         int pieces = std::clamp(int(std::ceil(length(way) / piece)), 1, 20);
@@ -183,8 +183,9 @@ struct Walk {
     }
 };
 
-// What rises below a person may have come a little into the feet, and cannot be met any more: looks from above.
-// Yields gently, as a lift is drawn up to a step behind its body.
+// Ground that rises below the capsule, such as a lift, may already overlap the feet, and sweeps ignore such overlaps.
+// This looks down from above, and lifts the capsule gently, because the displayed lift is up to one step behind its
+// body.
 static bool stepOntoRisen(Walk& walk, float stepOffset) {
     constexpr float drawnBehind = 0.025f; // metres
     btTransform start = walk.place;
@@ -226,7 +227,7 @@ void CharacterCapsule::makeRoom() {
         lift = lower - (start - walk.feet());
     }
     Form next = wanted;
-    if (!hasRoom(next, lift)) { // below a low ceiling the legs alone come down, or the feet would sink into the floor
+    if (!hasRoom(next, lift)) { // below a low ceiling only the legs grow; otherwise the feet would sink into the floor
         float head = present.center.y + std::abs(present.height) / 2 - lift / state->scale.y;
         float foot = wanted.center.y - std::abs(wanted.height) / 2;
         next.center.y = (head + foot) / 2;
@@ -261,7 +262,8 @@ int CharacterCapsule::move(const Vector3& motion) {
         int touchedBefore = walk.touched;
         walk.follow(level);
         btTransform plain = walk.place;
-        // In front of a step it tries from a step's height, and keeps that where it lands higher up and gets further.
+        // At an obstacle, tries again from a step's height, and keeps the result if it gets further and lands on
+        // walkable ground.
         if (walk.touched & Sides && stepOffset > 0) {
             int touchedPlain = walk.touched;
             auto advance = [&](const btTransform& place) {
@@ -280,19 +282,19 @@ int CharacterCapsule::move(const Vector3& motion) {
                 walk.touched = touchedPlain;
             }
         }
-        // Pressed between two round things it would slip from one to the other and back in each frame.
+        // Between two round obstacles it would slip back and forth in each frame.
         bool isStuck = (walk.place.getOrigin() - before.getOrigin()).dot(bt(level)) < 0.01f * dot(level, level);
         if (walk.touched & Sides && isStuck) walk.place = before;
     }
     if (motion.y < 0) {
         btTransform before = walk.place;
-        walk.wallLayers = 0; // who falls onto somebody stands on him
+        walk.wallLayers = 0; // it may land on these layers when it falls
         Walk::Block ground = walk.moveBy({0, motion.y, 0});
         if (!ground && stepOffset > 0) {
             walk.wallLayers = wallLayers;
             std::swap(before, walk.place);
             if (!stepOntoRisen(walk, stepOffset)) walk.place = before;
-        } else if (ground && !walk.isWalkable(ground)) // too steep: it slips down
+        } else if (ground && !walk.isWalkable(ground)) // slides down a steep slope
             walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
     }
 

@@ -12,7 +12,8 @@ DESCRIBE(engine::PhysicsMaterial, engine::Asset) {
 }
 
 static void ignore(Collider& own, Collider& other, bool ignore) { own.ignore(other, ignore); }
-// Where it is nearest to a line: from the one to the other and back comes nearer each time.
+// Returns the collider's point that is nearest to a ray. Alternates between the nearest points on the ray and on the
+// collider, which converges.
 static Vector3 closestPointToRay(Collider& own, const Vector3& origin, const Vector3& direction) {
     Vector3 ahead = normalized(direction), point = own.object().position();
     for (int i = 0; i < 8; ++i) {
@@ -54,7 +55,7 @@ DESCRIBE(engine::MeshCollider, engine::Collider) {
 namespace engine {
 
 ColliderState::ColliderState(Collider& collider) : collider(collider) {
-    static uint32_t last = 0; // outlives worlds
+    static uint32_t last = 0; // unique across all worlds
     id = ++last;
     object.setUserPointer(this);
 }
@@ -63,7 +64,8 @@ ColliderState::~ColliderState() = default;
 Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
 Collider::~Collider() {
     if (state->hasIgnoredPairs)
-        world().part<Physics>().inside().destroyedColliders.insert(state->id); // also of one that was never switched on
+        // Also for colliders that were never enabled.
+        world().part<Physics>().inside().destroyedColliders.insert(state->id);
 }
 
 void Collider::onCreate() { state->isCharacter = dynamic_cast<CharacterCapsule*>(this); }
@@ -108,7 +110,7 @@ void Collider::setMaterial(const Keep<PhysicsMaterial>& material) {
 
 Body* Collider::body() const {
     if (state->isEnabled) return state->body ? &state->body->body : nullptr;
-    // Who stands on something that moves does not become a part of it.
+    // A character that stands on a moving object doesn't become part of its body.
     return state->isCharacter ? object().get<Body>() : object().inParents<Body>();
 }
 Bounds Collider::bounds() const {
@@ -119,7 +121,7 @@ Bounds Collider::bounds() const {
     return Bounds::between(of(low), of(high));
 }
 Vector3 Collider::closestPoint(const Vector3& point) const {
-    if (!isFinite(point)) throw Error("a point is made of numbers");
+    if (!isFinite(point)) throw Error("a point must be finite");
     if (!state->isEnabled || !state->shape) return object().position();
     world().part<Physics>().takeTransforms();
     return engine::closestPoint(*state, point);
@@ -138,14 +140,14 @@ bool Collider::ignores(const Collider& other) const {
     return world().part<Physics>().inside().ignored.contains(Physics::Inside::key(state->id, other.state->id));
 }
 
-// --- the forms
+// --- shapes
 
 static void set(Vector3& value, const Vector3& wanted) {
-    if (!isFinite(wanted)) throw Error("a collider's measures are numbers");
+    if (!isFinite(wanted)) throw Error("a collider's dimensions must be finite");
     value = wanted;
 }
 static void set(float& value, float wanted) {
-    if (!isFinite(wanted)) throw Error("a collider's measures are numbers");
+    if (!isFinite(wanted)) throw Error("a collider's dimensions must be finite");
     value = wanted;
 }
 template <class T> static bool changes(T& value, const T& wanted) {
@@ -176,7 +178,7 @@ void CapsuleCollider::setHeight(float height) {
     if (changes(theHeight, height)) changeShape();
 }
 void CapsuleCollider::setDirection(int direction) {
-    if (direction < 0 || direction > 2) throw Error("a capsule lies along 0, 1 or 2, not {0}", direction);
+    if (direction < 0 || direction > 2) throw Error("the direction of a capsule is 0, 1 or 2, not {0}", direction);
     if (std::exchange(axis, direction) != direction) changeShape();
 }
 void MeshCollider::setMesh(const Keep<Surface>& mesh) {

@@ -23,7 +23,7 @@ void scatter(std::vector<Velocity>& motions, const int (&bodyIndex)[4], const Wi
     turning.to(four(a->angular), four(b->angular), four(c->angular), four(d->angular));
 }
 
-// The motions of bodies that touch.
+// Velocities of the bodies in a batch.
 struct BatchVelocities {
     template <class MotionOf> BatchVelocities(const ContactBatch& pairs, const MotionOf& motionOf) : pairs(pairs) {
         gather(pairs.a, motionOf, linearA, angularA);
@@ -66,9 +66,10 @@ void IslandSolver::addContacts(const std::vector<ContactManifold*>& contacts) {
     for (ContactBatch& batch : batches) prepare(batch);
 }
 
-// What stands still comes last, so it has the last word in each round: rather one thing in another than in the floor.
+// Contacts with static bodies come last, so that they win in each iteration: objects rather sink into each other than
+// into the floor.
 void IslandSolver::buildBatches(const std::vector<ContactManifold*>& contacts) {
-    constexpr size_t window = 64; // the last pairs, which may take one more
+    constexpr size_t window = 64; // number of recent batches that may still take a pair
     contactLanes.clear();
     batchesOfBody.clear();
     size_t begin = 0;
@@ -106,8 +107,9 @@ void IslandSolver::buildBatches(const std::vector<ContactManifold*>& contacts) {
     }
 }
 
-// Friction only stops motion, so things that are pushed out of each other would creep away bit by bit, and stacks lean
-// over. What sticks is brought back to where it began to. Returns how far it is off.
+// Friction alone only stops motion, so objects that are pushed apart would slowly creep away, and stacks would lean
+// over. A sticking contact is therefore pulled back to the point where it began to stick. Returns its distance from
+// there.
 static btVector3 frictionSlip(const ContactManifold& contact, btManifoldPoint& point) {
     const btTransform &a = contact.a->object.getWorldTransform(), &b = contact.b->object.getWorldTransform();
     if (point.m_contactPointFlags & hasFrictionAnchors)
@@ -147,11 +149,12 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
     auto slides = [&](const btVector3& normal, const btVector3& armA, const btVector3& armB) {
         btVector3 speed = one.velocity.linear + one.velocity.angular.cross(armA) - other.velocity.linear -
                           other.velocity.angular.cross(armB);
-        constexpr float still = 0.01f; // metres a second
+        constexpr float still = 0.01f; // metres per second
         return (speed - normal * normal.dot(speed)).length2() >= still * still;
     };
     float warmStart = warmStartFactor(a, b);
-    bool isRolling = isRound(*contact.a) || isRound(*contact.b); // away from any point that it lay on
+    // Rolling moves the contact point, so it has no friction anchor.
+    bool isRolling = isRound(*contact.a) || isRound(*contact.b);
     auto massCenter = [](const ColliderState& c) {
         return c.body ? c.body->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
     };
@@ -168,12 +171,12 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         lanes.armA.set(lane, armA);
         lanes.armB.set(lane, armB);
         lanes.friction[lane] = staticFriction == friction || slides(normal, armA, armB) ? friction : staticFriction;
-        // It mostly presses as it did a step ago.
+        // Warm start: contact impulses change little between steps.
         lanes.velocity.impulse[0][lane] = point.m_appliedImpulse * warmStart;
         lanes.velocity.impulse[1][lane] = point.m_appliedImpulseLateral1 * warmStart;
         lanes.velocity.impulse[2][lane] = point.m_appliedImpulseLateral2 * warmStart;
         lanes.source[lane] = &point;
-        // The rest is written out by `prepare`.
+        // `prepare` replaces the targets below by velocities.
         lanes.velocity.target[0][lane] = restitution;
         lanes.position.target[0][lane] = point.getDistance();
         if (isRolling) continue;
@@ -204,12 +207,12 @@ void IslandSolver::prepare(ContactBatch& batch) {
         }
         Four restitution = point.velocity.target[0], gap = point.position.target[0],
              approach = dot(speed, point.axes[0]);
-        constexpr float minBounceSpeed = 0.2f; // metres a second
+        constexpr float minBounceSpeed = 0.2f; // metres per second
         Four bounce = approach < -minBounceSpeed ? -approach * restitution : splat(0);
         point.velocity.target[0] =
             bounce - approach - dot(forceVelocity, point.axes[0]) - maximum(gap, splat(0)) / times.step;
         point.position.target[0] = -gap * (gap < 0 ? splat(0.2f) : splat(1)) / times.step;
-        constexpr float maxSpeed = 0.1f; // metres a second
+        constexpr float maxSpeed = 0.1f; // metres per second
         for (int k : {1, 2}) {
             point.velocity.target[k] = -dot(speed + forceVelocity, point.axes[k]);
             point.position.target[k] =
@@ -222,9 +225,9 @@ void IslandSolver::prepare(ContactBatch& batch) {
     changed.store(velocityChanges);
 }
 
-// What rolls or spins on the spot comes to rest.
+// Brings rolling objects, and those that spin on the spot, to rest.
 void IslandSolver::applyRollingFriction(const ContactManifold& contact, int a, int b) {
-    constexpr float resistance = 0.01f; // of the pressure, at the form's own radius
+    constexpr float resistance = 0.01f; // coefficient of rolling friction, relative to the shape's radius
     float radius = 0, normalImpulse = 0;
     for (const ColliderState* c : {contact.a, contact.b})
         if (isRound(*c)) radius = std::max(radius, c->innerRadius);
@@ -245,7 +248,7 @@ void IslandSolver::applyRollingFriction(const ContactManifold& contact, int a, i
     velocityChanges[size_t(b)].angular += spinB * impulse;
 }
 
-// One round, for the bodies' speeds or for their places. Says whether no motion was further off than `enough`.
+// One iteration, for velocities or for positions. Returns whether all errors were within the tolerance.
 template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
     std::vector<Velocity>& motions = isSpeed ? velocityChanges : pushVelocities;
     FourFlags isInaccurate{};
@@ -270,7 +273,7 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
             Four other = rows.impulse[2] + (rows.target[2] - dot(motion, point->axes[2])) * point->effectiveMass[2];
             Four squaredImpulse = one * one + other * other;
             if (FourFlags slips = squaredImpulse > maxFriction * maxFriction;
-                any(slips)) { // mostly all stick, and need not wait for a root
+                any(slips)) { // rare; skips the slow square root
                 Four share = slips ? maxFriction / squareRoot(squaredImpulse) : splat(1);
                 one = one * share;
                 other = other * share;
@@ -290,9 +293,10 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
 template bool IslandSolver::solveContacts<true>(float);
 template bool IslandSolver::solveContacts<false>(float);
 
-// Going through contacts one by one a stack gives way like rubber, and sways until it falls. What presses and sticks by
-// now is solved exactly, all at once: as very stiff dampers between the bodies, for which their velocities are sought.
-// Where that would make a contact pull or grip too hard it stops on the way, lets go of that one, and tries again.
+// Solved in turn, the contacts of a stack give way like rubber, and it sways until it falls. So the contacts that press
+// or stick are solved exactly, all at once: as very stiff dampers between the bodies, with the bodies' velocities as
+// unknowns. If a contact would pull, or need more friction than it has, the solution is applied up to there, the
+// contact is released, and the rest is solved again (an active-set method).
 bool IslandSolver::solveContactsDirectly() {
     if (points.empty()) return false;
     activePoints.resize(points.size());
@@ -310,10 +314,10 @@ bool IslandSolver::solveContactsDirectly() {
 }
 
 bool IslandSolver::solveActiveSet() {
-    constexpr double maxCost = 60000; // multiplications; beyond it the exact way costs more than it gives
+    constexpr double maxCost = 60000; // multiplications; larger islands are faster to solve iteratively
     size_t count = 0;
     while (count + 1 < bodies.size() && bodies[count + 1].body) ++count;
-    std::vector<int>& firstCoupled = groups; // of those that a body touches, the first
+    std::vector<int>& firstCoupled = groups; // for each body, the first one that it touches
     firstCoupled.resize(count);
     std::iota(firstCoupled.begin(), firstCoupled.end(), 0);
     for (const ContactBatch& batch : batches) {
@@ -342,7 +346,7 @@ bool IslandSolver::solveActiveSet() {
         btMatrix3x3 inertia = bodies[i + 1].inverseInertia.inverse();
         for (size_t k = 0; k < 3; ++k) {
             float inverseMass = float(bodies[i + 1].inverseMass[int(k)]);
-            constexpr double frozen = 1e12; // kilograms
+            constexpr double frozen = 1e12; // kilograms, along an axis that is frozen
             block.lower[(6 * i + k) * width + 6 * i + k] = inverseMass > 0 ? 1 / double(inverseMass) : frozen;
             for (size_t j = 0; j <= k; ++j)
                 block.lower[(6 * i + 3 + k) * width + 6 * i + 3 + j] = inertia[int(k)][int(j)];
@@ -353,8 +357,8 @@ bool IslandSolver::solveActiveSet() {
 
     for (const ContactBatch& batch : batches) {
         BatchVelocities touching(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
-        Four jacobian[12][12], scaledJacobian[12][12], force[12]{}; // of a's six motions, then of b's
-        int rowCount = 0;                                           // motions between them
+        Four jacobian[12][12], scaledJacobian[12][12], force[12]{}; // of the six velocities of body a, then of body b
+        int rowCount = 0;
         for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
             const BatchPoint& point = points[i];
             Wide motion = touching.at(point);
@@ -363,7 +367,8 @@ bool IslandSolver::solveActiveSet() {
                 Wide turnA = cross(point.armA, axis), turnB = cross(point.armB, axis);
                 const Four axisRow[] = {axis.x,  axis.y,  axis.z,  turnA.x,  turnA.y,  turnA.z,
                                         -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
-                // Four corners know the same thing, not quite alike.
+                // A flat face rests on four corners, which constrain the same motion with slightly different results.
+                // Finite damping tolerates that.
                 Four damping = 1000 * point.effectiveMass[k] * (k ? activePoints[i].sticks : activePoints[i].presses),
                      error = point.velocity.target[k] - dot(motion, axis);
                 for (int row = 0; row < 12; ++row) {
@@ -386,14 +391,14 @@ bool IslandSolver::solveActiveSet() {
             }
         for (int lane = 0; lane < batch.count; ++lane) {
             const size_t bodyIndex[] = {size_t(batch.a[lane] - 1),
-                                        size_t(batch.b[lane] - 1)}; // none moves beyond the last one
+                                        size_t(batch.b[lane] - 1)}; // wraps around to a large value for static bodies
             for (size_t row = 0; row < 12; ++row) {
                 if (bodyIndex[row / 6] >= count) continue;
                 size_t line = 6 * bodyIndex[row / 6] + row % 6;
                 block.solution[line] += force[row][lane];
                 for (size_t column = 0; column <= row; ++column) {
                     if (bodyIndex[column / 6] >= count) continue;
-                    size_t place = 6 * bodyIndex[column / 6] + column % 6; // only what lies left of the diagonal counts
+                    size_t place = 6 * bodyIndex[column / 6] + column % 6; // only the lower triangle is used
                     if (damping[row][column][lane] != 0)
                         block.lower[std::max(line, place) * width + std::min(line, place)] +=
                             damping[row][column][lane];
@@ -425,13 +430,14 @@ bool IslandSolver::solveActiveSet() {
     return true;
 }
 
-// Goes as far as all can hold. Says whether it came all the way.
+// Applies the solution up to the first contact that would have to pull or slip, and releases that one. Returns true
+// when all of it could be applied.
 bool IslandSolver::applyActiveSet() {
     float fraction = 1;
     struct {
         size_t point = 0;
         int lane = -1;
-    } pulling, slipping; // who would have to hold what it can't
+    } pulling, slipping; // the contact to release
     for (size_t i = 0; i < points.size(); ++i) {
         Four impulse = maximum(points[i].velocity.impulse[0], splat(0)), change = activePoints[i].change[0];
         if (!any(impulse + change * fraction < 0)) continue;

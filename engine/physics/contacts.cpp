@@ -9,7 +9,7 @@ namespace engine {
 static constexpr Callbacks callbackKinds[] = {Callbacks::Contact, Callbacks::ContactStay, Callbacks::Trigger,
                                               Callbacks::TriggerStay};
 
-// Which reports somebody on the collider's object, or on its body's, wants.
+// Returns the contact and trigger callbacks that components on the collider's object or on its body's object override.
 uint32_t Physics::Inside::callbacksOf(ColliderState& c) {
     if (c.callbacksVersion == world.componentsSoFar()) return c.callbacks;
     c.callbacksVersion = world.componentsSoFar();
@@ -47,20 +47,20 @@ void Physics::Inside::recordImpulses() {
     for (ContactManifold& one : manifolds) {
         const BodyState* solved =
             one.a->body && one.a->body->isDynamic() && !one.a->body->isAsleep ? one.a->body : one.b->body;
-        if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // noted in an earlier part
+        if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // recorded in an earlier substep
         TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
         std::vector<ContactPoint> points;
         for (int p = 0; p < one.manifold->getNumContacts(); ++p) {
             const btManifoldPoint& point = one.manifold->getContactPoint(p);
-            // Near is not touching, but a body that was stopped on its way in has touched.
+            // A small gap is no touch, unless the body was stopped on its way in.
             if (point.getDistance() > 0.001f && point.m_appliedImpulse <= 0) continue;
             Vector3 normal = of(point.m_normalWorldOnB) * (same ? 1.0f : -1.0f);
             touch.impulse += normal * point.m_appliedImpulse;
             points.push_back({of(point.getPositionWorldOnB()), normal, point.getDistance(), point.m_appliedImpulse,
                               touch.a, touch.b});
         }
-        // Of the smaller steps, the one that pressed most says where.
+        // Keeps the contact points of the substep with the largest impulse.
         auto pressed = [](const std::vector<ContactPoint>& all) {
             float sum = 0;
             for (const ContactPoint& point : all) sum += point.impulse;
@@ -89,7 +89,7 @@ void Physics::Inside::testTriggers() {
         bool isNew = !list[i].m_internalInfo1;
         TouchingPair& touch = touchOf(list[i]);
         touch.seenInStep = stepCount;
-        // The broad phase keeps pairs that are some centimetres apart.
+        // The broad phase keeps pairs up to some centimetres apart.
         bool isNear = TestAabbAgainstAabb2(list[i].m_pProxy0->m_aabbMin, list[i].m_pProxy0->m_aabbMax,
                                            list[i].m_pProxy1->m_aabbMin, list[i].m_pProxy1->m_aabbMax);
         if (!isNear || !collide(a, b)) touch.isTouching = false;
@@ -106,11 +106,11 @@ void Physics::Inside::scheduleReport(TouchingPair* touch) {
 }
 void Physics::Inside::report() {
     for (TouchingPair* touch : std::exchange(pairs.separated, {})) scheduleReport(touch);
-    for (BodyState* body : activeBodies) // whoever stirs may touch something else, or nothing any more
+    for (BodyState* body : activeBodies) // moving bodies may touch something else now, or nothing
         if (body->isAwake())
             for (ColliderState* c : body->colliders)
                 for (TouchingPair* touch : c->touches) scheduleReport(touch);
-    bool isWithin = notifyDepth > 0; // one of those who hear of it goes through a step of his own
+    bool isWithin = notifyDepth > 0; // a listener has started a step of its own
     if (!isWithin)
         std::sort(duePairs.begin(), duePairs.end(),
                   [](TouchingPair* a, TouchingPair* b) { return a->order < b->order; });
@@ -121,7 +121,7 @@ void Physics::Inside::report(TouchingPair& touch) {
     if (touch.hasSeparated) touch.isTouching = false;
     else if (touch.seenInStep != stepCount &&
              !(touch.a && touch.b && lies(touch) && collide(*touch.stateA, *touch.stateB)))
-        touch.isTouching = false; // their forms parted; who sleeps lies as he lay
+        touch.isTouching = false; // the shapes have separated; sleeping bodies keep their touches
     bool began = touch.isTouching && !touch.isReported, ended = !touch.isTouching && touch.isReported;
     touch.isReported = touch.isTouching;
     if (began) notify(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact);
@@ -129,7 +129,7 @@ void Physics::Inside::report(TouchingPair& touch) {
     else if (touch.isTouching && touch.isTrigger) notify(touch, Callbacks::TriggerStay);
     else if (touch.isTouching && !lies(touch)) notify(touch, Callbacks::ContactStay);
 }
-// A room full of things that lie there has thousands of touches, and nothing to tell.
+// Removes finished and resting pairs from the list: a full room has thousands that have nothing to report.
 void Physics::Inside::dropFinishedTouches() {
     for (TouchingPair* touch : std::exchange(pairs.separated, {})) scheduleReport(touch);
     std::erase_if(duePairs, [this](TouchingPair* touch) {
@@ -146,10 +146,11 @@ void Physics::Inside::dropFinishedTouches() {
     });
 }
 
-// Both sides hear of it: the components on the collider's object, and those on its body's.
+// Calls the listeners on both sides: components on the collider's object and on its body's object.
 void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
     if (world.isQuitting()) return;
-    // One of those who hear of a beginning may end it. The others then hear neither of it nor of its end.
+    // A listener may end a touch while its beginning is being reported. The remaining listeners then get neither the
+    // beginning nor the end.
     bool begins = !end && (what == Callbacks::Contact || what == Callbacks::Trigger);
     std::vector<Ref<Component>> heard;
     const auto* heardBefore = touch.notifiedSoFar;
@@ -186,14 +187,14 @@ void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
         };
         gather(own->object());
         if (Body* body = own->body(); body && &body->object() != &own->object()) gather(body->object());
-        Ref<Collider> present = other; // a listener may end it
+        Ref<Collider> present = other; // a listener may destroy it
         for (auto& listener : listeners) {
             if (!listener || !present || (begins && !touch.isReported)) continue;
             if (end && heardBefore &&
                 std::find(heardBefore->begin(), heardBefore->end(), listener) == heardBefore->end())
                 continue;
             if (begins) heard.push_back(listener);
-            guarded("a report of touching", [&] {
+            guarded("a contact or trigger callback", [&] {
                 switch (what) {
                 case Callbacks::Contact:
                     end ? listener->onContactEnd(contact) : listener->onContactBegin(contact);
@@ -209,7 +210,7 @@ void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
     }
 }
 
-// A collider that is switched off or destroyed leaves at once, while all can still be asked who it was.
+// Reports the end of all touches at once when a collider is disabled or destroyed, while both sides still exist.
 void Physics::Inside::endTouches(ColliderState& c) {
     for (TouchingPair* touch : std::vector(c.touches)) {
         touch->isTouching = false;

@@ -23,7 +23,7 @@ using Point = glm::dvec3;
 Point of(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
 btVector3 bt(const Point& p) { return {btScalar(p.x), btScalar(p.y), btScalar(p.z)}; }
 
-// What is left of a form without its roundness: a point, a stretch, or the polyhedron itself.
+// A shape without its rounding radius: a point for a sphere, a segment for a capsule, otherwise the polyhedron itself.
 struct Core {
     Core(const btConvexShape& shape, const btTransform& place)
         : shape(shape), type(shape.getShapeType()), place(place) {
@@ -54,7 +54,7 @@ struct Core {
     }
     static btVector3 farthest(const btVector3* points, int count, const btVector3& way) {
         btScalar best;
-        return points[std::max(way.maxDot(points, count, best), 0l)]; // -1 for a way that is no number
+        return points[std::max(way.maxDot(points, count, best), 0l)]; // maxDot returns -1 when `way` is not finite
     }
     Point support(const Point& way) const { return of(place * localSupport(bt(way) * place.getBasis())); }
 
@@ -64,7 +64,8 @@ struct Core {
     double radius = 0;
 };
 
-// The part of a simplex of differences that is nearest to the origin.
+// The simplex of the GJK algorithm, in the Minkowski difference of two shapes. `reduce` keeps the part that is nearest
+// to the origin.
 struct Simplex {
     Point difference[4], onB[4];
     double weight[4] = {1, 0, 0, 0};
@@ -115,7 +116,7 @@ struct Simplex {
         if (all <= 0) return reduceLine(i, j);
         keep({{i, va / all}, {j, vb / all}, {k, vc / all}});
     }
-    // False when the origin lies within.
+    // Returns false when the simplex contains the origin.
     bool reduce() {
         if (count == 2) reduceLine(0, 1);
         else if (count == 3) reduceTriangle(0, 1, 2);
@@ -130,7 +131,7 @@ struct Simplex {
             const Point &a = difference[face[0]], &b = difference[face[1]], &c = difference[face[2]];
             Point normal = glm::cross(b - a, c - a);
             double inside = glm::dot(normal, difference[face[3]] - a), origin = -glm::dot(normal, a);
-            if (inside * origin > 0) continue; // the origin lies on the inner side
+            if (inside * origin > 0) continue; // the origin lies on the inner side of this face
             Simplex part = *this;
             part.reduceTriangle(face[0], face[1], face[2]);
             Point nearest = part.nearest();
@@ -142,7 +143,8 @@ struct Simplex {
     }
 };
 
-// The flat sides of a polyhedron, outwards, in the world's axes, and its farthest point towards each.
+// Calls back for each face of a polyhedron, with its outward normal and the farthest point along that, in the world's
+// axes.
 template <class Call> void eachSide(const Core& core, const Call& call) {
     const btMatrix3x3& basis = core.place.getBasis();
     auto side = [&](const btVector3& normal) { call(normal, core.support(of(normal))); };
@@ -161,11 +163,11 @@ template <class Call> void eachSide(const Core& core, const Call& call) {
     }
 }
 
-// The shortest way out along a side of either.
+// Returns the smallest penetration depth along any face normal of the two shapes.
 Gap penetration(const Core& a, const Core& b) {
     Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.place.getOrigin()};
     auto consider = [&](const btVector3& normal, const Point& low, const Point& high,
-                        bool sideOfA) { // a leaves b along it
+                        bool sideOfA) { // `a` leaves `b` along the normal
         Point n = of(normal);
         float distance = float(glm::dot(low - high, n) - a.radius - b.radius);
         if (distance > out.distance)
@@ -175,7 +177,7 @@ Gap penetration(const Core& a, const Core& b) {
         b, [&](const btVector3& normal, const Point& high) { consider(normal, a.support(-of(normal)), high, false); });
     eachSide(a,
              [&](const btVector3& normal, const Point& low) { consider(-normal, low, b.support(-of(normal)), true); });
-    if (out.distance == -std::numeric_limits<float>::max()) { // two round ones whose middles meet
+    if (out.distance == -std::numeric_limits<float>::max()) { // two round shapes with the same centre
         btVector3 way = a.place.getOrigin() - b.place.getOrigin();
         way = way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0);
         consider(way, a.support(-of(way)), b.support(of(way)), false);
@@ -183,7 +185,7 @@ Gap penetration(const Core& a, const Core& b) {
     return out;
 }
 
-// Two forms near the origin, where numbers are fine, and the part of their difference that is nearest to it.
+// The GJK search for the nearest points of two shapes. It moves them to the origin, where floats are more precise.
 struct Search {
     Search(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB,
            const btTransform& placeB, float most)
@@ -194,7 +196,7 @@ struct Search {
         for (int i = 0; i < 40; ++i) {
             Point onA = a.support(-way), onB = b.support(way), difference = onA - onB;
             double far = glm::dot(way, way), along = glm::dot(way, difference);
-            if (along > limit * std::sqrt(far)) { // no way leads past the gap between them
+            if (along > limit * std::sqrt(far)) { // the gap along this direction is already larger than the limit
                 distance = along / std::sqrt(far);
                 isApart = true;
                 return;
@@ -222,8 +224,8 @@ struct Search {
     Core a, b;
     Simplex simplex;
     Point way;
-    double distance = 0;  // without their roundness
-    bool isApart = false; // farther than was asked
+    double distance = 0;  // of the shapes without their rounding radii
+    bool isApart = false; // further apart than the limit
 };
 
 }

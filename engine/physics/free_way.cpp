@@ -34,15 +34,15 @@ float freeWay(const Collider& collider, const Vector3& way) {
     for (ColliderState* c : found->second.colliders) {
         if (&c->collider != &collider || !c->isEnabled || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
         Sweep sweep;
-        // It begins a little behind: what is pressed sits slightly in the wall, and sweeps do not see what they begin
-        // in.
+        // Starts a little behind, because a collider that is pressed against a wall slightly overlaps it, and sweeps
+        // ignore colliders that they start in.
         constexpr float behind = 0.02f; // metres
         float far = length(way);
         sweep.from = c->object.getWorldTransform();
         sweep.from.getOrigin() -= bt(way * (behind / far));
         sweep.pivot = sweep.from.getOrigin();
         sweep.displacement = bt(way * (1 + behind / far));
-        sweep.allowedDepth = c->innerRadius * 0.2f; // what lies on something may slide along it
+        sweep.allowedDepth = c->innerRadius * 0.2f; // a collider that lies on something may slide along it
         sweep.maxStartDepth = -1;
         btVector3 low, high;
         sweep.bounds(c->convex(), low, high);

@@ -3,18 +3,19 @@
 #include <algorithm>
 #include <cmath>
 
-// Feet, and whatever else of a jointed body touches something.
+// Solves the contacts of jointed bodies, such as the feet of a figure, together with the joints.
 //
-// Going through contacts and joints by turns, a light foot and the heavy body above it pass what is wrong to and fro,
-// and each round takes only a small part of it away. So it is worked out first how each grip answers to a push on the
-// others, with all that hangs together. Then the grips are solved among themselves, and the joints follow at once.
+// Solved in turn, a light foot and the heavy body above it would pass the error to and fro, and each iteration would
+// remove only a small part of it. So the joint blocks are eliminated first (Schur complement): the matrix `schur`
+// contains how each bounded row responds to an impulse on any other, with everything that is joined to it. Then the
+// bounded rows are solved among themselves, and the joints follow directly.
 namespace engine {
 
-constexpr float fine = 3e-5f; // metres or radians a second
+constexpr float fine = 3e-5f; // tolerance, metres or radians per second
 
-// Says whether it came all the way.
+// Returns true when the solution is exact.
 bool IslandSolver::solveBoundedRows() {
-    constexpr size_t maxRows = 120; // grips; beyond it rounds cost less
+    constexpr size_t maxRows = 120; // with more rows, plain iterations are faster
     auto isScaled = [this](int i) { return rows[size_t(i)].hasMassScale; };
     if (!blockCount || std::any_of(singleRows.begin(), singleRows.end(), isScaled)) return false;
     solveBlocks();
@@ -60,7 +61,7 @@ void IslandSolver::gatherContactRows() {
             }
     for (JointRow& row : contactRows) boundedRows.push_back(&row);
 }
-// Most limits are not reached, and most muscles are as strong as they have to be.
+// Adds the joint rows that are at a limit or use their full force. Most rows never do.
 void IslandSolver::gatherActiveLimits() {
     std::erase_if(inactiveRows, [this](int i) {
         JointRow& row = rows[size_t(i)];
@@ -86,7 +87,8 @@ void IslandSolver::buildSchurComplement() {
                 schur[i * stride + k] = coupling(*boundedRows[i], *boundedRows[k]);
         schur[i * stride + i] += boundedRows[i]->softness;
     }
-    // The joints take a share of each push: one on a foot is felt along the leg, and hardly in the hands.
+    // Subtracts the part of each impulse that the joints absorb: one on a foot is felt along the leg, but hardly in the
+    // hands.
     for (size_t i = 0; i < blockCount; ++i) {
         const JointBlock& block = blocks[i];
         size_t lines = block.rows.size();
@@ -110,15 +112,15 @@ void IslandSolver::buildSchurComplement() {
     }
     for (size_t i = 0; i < count; ++i)
         for (size_t k = i + 1; k < stride; ++k)
-            schur[i * stride + k] = k < count ? schur[k * stride + i] : 0; // both ways alike
+            schur[i * stride + k] = k < count ? schur[k * stride + i] : 0; // symmetric
 }
 
-// What a hand holds fast has nowhere to go when it meets a wall: no impulse settles that, and only rounds keep it
-// moderate.
+// A rigidly held item that touches a wall can't give way. No finite impulse solves that; plain iterations keep the
+// impulse moderate.
 bool IslandSolver::canAllMove() const {
     for (size_t i = 0; i < boundedRows.size(); ++i)
         if (!(schur[i * stride + i] * boundedRows[i]->effectiveMass > 1e-4f))
-            return false; // of how it would give way alone
+            return false; // relative to the row without joints
     return true;
 }
 
@@ -143,7 +145,8 @@ void IslandSolver::solveSchurComplement() {
                                  boundedRows[i]->maxImpulse));
         for (size_t i = 0; i < contactRows.size(); i += 3) {
             change(i, std::max(impulses[i] + residuals[i] / diagonal(i), 0.0f));
-            // What slides is slowed the way that single rounds slow it.
+            // Both tangents are scaled alike, so that a sliding contact is slowed in the same direction as in a plain
+            // iteration.
             float massX = contactRows[i + 1].effectiveMass, massY = contactRows[i + 2].effectiveMass;
             float step = 1 / std::max(massX * diagonal(i + 1), massY * diagonal(i + 2));
             float x = impulses[i + 1] + residuals[i + 1] * massX * step,
@@ -164,7 +167,7 @@ void IslandSolver::solveSchurComplement() {
                 if (points[i].source[lane])
                     for (int k : {0, 1, 2}) points[i].velocity.impulse[k][lane] = contactRows[next++].impulse;
 }
-// The corners of a foot know nearly the same, and agree slowly. So they go on along their way, as `hasten` does.
+// The corners of a foot constrain nearly the same motion and converge slowly, so this extrapolates like `accelerate`.
 void IslandSolver::accelerateBoundedRows(bool isFirst, float& lastSize) {
     Four sizes{};
     for (size_t i = 0; i < stride; i += 4) {

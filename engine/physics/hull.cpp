@@ -26,7 +26,7 @@ std::unique_ptr<Hull> Hull::copy() const {
     auto copy = std::make_unique<Hull>(getUnscaledPoints(), getNumPoints());
     copy->setMargin(getMargin());
     if (auto* sides = getConvexPolyhedron())
-        copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*sides)); // it only reads them
+        copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*sides)); // the copy only reads them
     copy->outermost = outermost;
     return copy;
 }
@@ -36,7 +36,7 @@ glm::mat3 boxInertia(const Vector3& size) {
     return glm::mat3(s.y + s.z, 0, 0, 0, s.x + s.z, 0, 0, 0, s.x + s.y);
 }
 
-// Planes, volume, centre and inertia of the hull that the computer found.
+// Computes the planes, volume, mass centre and inertia of a hull.
 static void measureHull(ColliderState& c, const btConvexHullComputer& hull, const Vector3& middle) {
     c.planes.clear();
     c.volume = 0;
@@ -51,7 +51,7 @@ static void measureHull(ColliderState& c, const btConvexHullComputer& hull, cons
             Vector3 d = of(hull.vertices[edge->getTargetVertex()]) - middle;
             Vector3 across = cross(b - a, d - a);
             float part = dot(a, across) / 6;
-            if (part < 0) part = -part, across = -across; // outwards, as the middle lies inside
+            if (part < 0) part = -part, across = -across; // the middle lies inside, so this turns the normal outwards
             normal += across;
             Vector3 sum = a + b + d;
             c.volume += part;
@@ -77,11 +77,11 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     for (size_t i = 0; i < points.size(); ++i) {
         scaled[i] = points[i] * c.scale;
         if (!isFinite(scaled[i]))
-            throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
+            throw Error("the mesh of {0} has a point that is not finite", c.collider.object().name());
     }
     btConvexHullComputer hull;
     hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
-    if (hull.vertices.size() > 64) { // every corner costs in each test
+    if (hull.vertices.size() > 64) { // each vertex costs time in every test
         btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
         btShapeHull fewer(&all);
         if (fewer.buildHull(0))
@@ -102,7 +102,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.innerRadius = c.outerRadius;
     for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
     c.innerRadius = std::max(c.innerRadius, smallest);
-    // The library adds a margin all around, so the hull gives way for it.
+    // Bullet adds a margin around the hull, so it is shrunk by that first.
     btAlignedObjectArray<btVector3> corners = hull.vertices;
     float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
     auto shape = std::make_unique<Hull>(&hull.vertices[0], hull.vertices.size());
@@ -112,7 +112,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.kind = ColliderState::Kind::Hull;
 }
 
-// --- once for all things of a kind
+// --- hulls shared by all colliders with the same points
 
 struct ReadyHull {
     std::unique_ptr<Hull> shape;
@@ -134,7 +134,7 @@ struct HullCache {
         }
         all[key] = hull;
     }
-    std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // those that somebody has
+    std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // those in use
     size_t room = 64;
 };
 struct StateAccess : MeshCollider {

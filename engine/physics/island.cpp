@@ -17,28 +17,27 @@ void Island::clear() {
 void IslandSolver::solve(Island& island, const Times& now) {
     times = now;
     begin(island);
-    // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
+    // With few contacts there are more iterations: stacks stay upright, and the cost of a heap stays limited.
     bool hasJoints = !island.joints.empty();
     int rounds = std::clamp(4000 / std::max(island.pointCount, 1), 10, 40);
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
-    constexpr float tolerance = 1e-4f; // metres a second
+    constexpr float tolerance = 1e-4f; // metres per second
     bool areContactsSolved = !hasJoints && solveContactsDirectly();
-    bool areJointsSolved = hasJoints && solveBoundedRows(); // until the first round
+    bool areJointsSolved = hasJoints && solveBoundedRows(); // only valid until the first contact iteration
     for (int round = 0; round < rounds; ++round) {
         bool isSolved = std::exchange(areJointsSolved, false) || solveJoints() < tolerance;
-        // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never
-        // agree.
+        // Contacts are solved last, so that nothing is held inside a wall. They need a wider tolerance after a direct
+        // solution, because the corners of a face never agree exactly.
         isSolved &= solveContacts<true>(areContactsSolved ? 3 * tolerance : tolerance);
         if (isSolved) break;
         if (!hasJoints && round % 12 == 6) areContactsSolved = solveContactsDirectly();
-        if (hasJoints && round + 1 < rounds)
-            accelerate(round == 0); // it may go too far, so another round looks after it
+        if (hasJoints && round + 1 < rounds) accelerate(round == 0); // may overshoot, so it needs another iteration
     }
     finish(island);
 }
 
-// Feet and the body above them pass what is wrong to and fro, and each round takes only a small part of it away. So
-// they go on along the way that the rounds took so far, by conjugate gradients, and begin anew once that leads away.
+// Between a foot and the heavy body above it, each iteration removes only a small part of the error. This extrapolates
+// from the changes of the last iterations (nonlinear conjugate gradients), and restarts when the changes grow.
 void IslandSolver::accelerate(bool isFirst) {
     if (isFirst) trends.assign(2 * velocityChanges.size() + 3 * points.size() + rows.size(), {}), lastStepSize = 0;
     Trend* trend = &trends[2 * velocityChanges.size()];
@@ -78,7 +77,7 @@ void IslandSolver::begin(Island& island) {
         one.inverseMass = rigid.getLinearFactor() * rigid.getInvMass();
         for (int i = 0; i < 3; ++i)
             one.inverseInertia[i] = rigid.getInvInertiaTensorWorld()[i] * rigid.getAngularFactor()[i];
-        if (body->hasFinishedStep) continue; // it had its share of the forces
+        if (body->hasFinishedStep) continue; // its forces were already applied to the whole step
         one.forceVelocity.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
         one.forceVelocity.angular = rigid.getTotalTorque() * rigid.getInvInertiaTensorWorld() * times.step +
                                     rigid.computeGyroscopicImpulseImplicit_Body(times.step);
@@ -92,7 +91,7 @@ void IslandSolver::begin(Island& island) {
     buildBlocks();
 }
 
-// Impulses are as long as the step that they were found for.
+// Scales the last impulses to the length of this step.
 float IslandSolver::warmStartFactor(int a, int b) const {
     const BodyState* body = bodies[size_t(a)].body ? bodies[size_t(a)].body : bodies[size_t(b)].body;
     return body ? 0.95f * times.step / body->impulseStep : 0;
@@ -101,7 +100,8 @@ float IslandSolver::warmStartFactor(int a, int b) const {
 int IslandSolver::indexOf(BodyState* body) {
     if (!body || !body->isAwake()) return 0;
     if (body->isDynamic()) return body->solverIndex;
-    // Hands and lifts push in many islands at once, so they bear no mark of this one.
+    // Kinematic bodies such as hands and lifts may be in several islands at once, so they can't store an index. They
+    // are found by their velocity.
     btVector3 linear = body->rigid.getLinearVelocity(), turning = body->rigid.getAngularVelocity();
     for (size_t i = bodies.size(); i-- > 1 && !bodies[i].body;)
         if (bodies[i].velocity.linear == linear && bodies[i].velocity.angular == turning) return int(i);
@@ -111,7 +111,7 @@ int IslandSolver::indexOf(BodyState* body) {
     return int(bodies.size()) - 1;
 }
 
-// --- what comes of it
+// --- results
 
 void IslandSolver::finish(Island& island) {
     if (!rows.empty()) correctPositions();

@@ -135,7 +135,7 @@ void Joint::State::detachFromBodies() {
     for (BodyState*& listed : attachedTo) {
         if (!listed) continue;
         std::erase(listed->joints, this);
-        if (listed->joints.empty()) listed->massChanged = true; // it turns as lightly as before again
+        if (listed->joints.empty()) listed->massChanged = true; // `stabilise` doesn't change its inertia any more
         listed->wake();
         listed = nullptr;
     }
@@ -167,7 +167,7 @@ void Joint::State::updateConnectedAnchor() {
         if (std::abs(scale[i]) > 1e-9f) joint.theConnectedAnchor[i] /= scale[i];
 }
 
-// --- settings that are no numbers
+// --- validation
 
 static bool sound(float value, float least = 0) { return isFinite(value) && value >= least; }
 static bool sound(const JointDrive& d) { return sound(d.spring) && sound(d.damper) && d.maxForce >= 0; }
@@ -206,9 +206,9 @@ template <class Settings> static bool take(Settings& present, Settings& good, co
 }
 
 void Joint::State::applySettings() {
-    if (!attachedTo[0] || (!attachedTo[1] && joint.connected)) { // a body was switched on again
+    if (!attachedTo[0] || (!attachedTo[1] && joint.connected)) { // a body was enabled again
         attachToBodies();
-        if (!hasFrames) captureFrames(), updateConnectedAnchor(); // it was off when it was joined
+        if (!hasFrames) captureFrames(), updateConnectedAnchor(); // it was disabled when the joint began
     }
     CommonSettings scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
     bool changed = take(scales, validCommon, joint);
@@ -237,8 +237,6 @@ void Physics::Inside::breakJoints() {
         if (present) present->setEnabled(false), --i;
     }
 }
-
-// --- the components
 
 Joint::Joint() : state(std::make_unique<State>(*this)) {}
 Joint::~Joint() = default;
@@ -278,7 +276,7 @@ void Joint::reset() {
     state->updateConnectedAnchor();
 }
 static void checkFinite(const Vector3& vector) {
-    if (!isFinite(vector)) throw Error("a joint's anchors and axes are made of numbers");
+    if (!isFinite(vector)) throw Error("a joint's anchors and axes must be finite");
 }
 static void wake(const Joint::State& state) {
     for (BodyState* body : state.attachedTo)

@@ -10,13 +10,13 @@
 
 namespace engine {
 
-// Triangles, ready to be looked up: made on any thread.
+// The triangles of a mesh collider with their bounding volume hierarchy. It can be built on any thread.
 struct MeshForm {
     std::vector<btVector3> points;
     std::vector<int> indices;
     btTriangleIndexVertexArray triangles;
-    btBvhTriangleMeshShape* shape = nullptr; // the collider owns it
-    float size = 0;                          // from corner to corner
+    btBvhTriangleMeshShape* shape = nullptr; // owned by the collider
+    float size = 0;                          // metres; diagonal of the bounding box
 };
 struct NewForm {
     std::unique_ptr<MeshForm> mesh;

@@ -16,7 +16,7 @@ namespace engine {
 
 namespace {
 
-// Each step finds its own points of contact; only their impulses last, as the solver's first guess.
+// Finds all contact points again in each step. Only their impulses are kept, for the solver's warm start.
 class ContactAlgorithm : public btCollisionAlgorithm {
 public:
     ContactAlgorithm(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a,
@@ -30,7 +30,7 @@ public:
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&,
                           btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
-        if (!ownsManifold) return findPoints(*a, *b, *result); // one of many triangles
+        if (!ownsManifold) return findPoints(*a, *b, *result); // one triangle of a mesh
         struct {
             btVector3 place;
             btScalar impulse, sides[2];
@@ -50,7 +50,7 @@ public:
         findPoints(*a, *b, *result);
         for (int i = 0; i < manifold->getNumContacts(); ++i) {
             btManifoldPoint& point = manifold->getContactPoint(i);
-            btScalar least = 0.02f * 0.02f; // metres
+            btScalar least = 0.02f * 0.02f; // metres, squared
             for (int k = 0; k < formerCount; ++k)
                 if (btScalar far = point.m_localPointB.distance2(former[k].place); far < least) {
                     least = far;
@@ -88,7 +88,7 @@ private:
     bool ownsManifold;
 };
 
-// Boxes meet as if they were a little larger, so that the solver stops them before they sink into each other.
+// Contacts between two boxes. The boxes are inflated a little, so that the solver stops them before they overlap.
 class BoxAlgorithm final : public ContactAlgorithm {
 public:
     using ContactAlgorithm::ContactAlgorithm;
@@ -124,7 +124,8 @@ private:
     }
 };
 
-// What rolls or slides over a ground of triangles would trip over the edge of the next one.
+// Contacts with the inner edges of a triangle mesh are ignored; otherwise objects would trip over them while they roll
+// or slide.
 static bool isEdge(const btConvexShape& shape, const btTransform& place, const Gap& gap) {
     if (shape.getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
     btVector3 face;
@@ -138,7 +139,7 @@ static bool isInnerEdge(const btCollisionObjectWrapper& a, const btCollisionObje
     return gap.distance > 0 && (edge(a) || edge(b));
 }
 
-// Hulls with each other, with boxes and with triangles, and boxes with triangles: side on side.
+// Contacts between flat faces: hulls with hulls, boxes or triangles, and boxes with triangles.
 class PolyhedronAlgorithm final : public ContactAlgorithm {
 public:
     using ContactAlgorithm::ContactAlgorithm;
@@ -179,12 +180,12 @@ private:
             btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, placeA, placeB, deepest,
                                                              highest, corners, spare, closer);
         }
-        if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // edge on edge
+        if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // two edges that cross
     }
-    static inline thread_local btVertexArray corners, spare; // kept for their memory
+    static inline thread_local btVertexArray corners, spare; // kept to reuse their memory
 };
 
-// Balls and capsules, and so fingers, with all else that is convex.
+// Contacts of spheres and capsules, such as fingers, with all convex shapes.
 class RoundAlgorithm final : public ContactAlgorithm {
 public:
     using ContactAlgorithm::ContactAlgorithm;
@@ -203,7 +204,7 @@ private:
         else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
             addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
     }
-    // A capsule that lies on something lies on both its ends.
+    // A capsule that lies on something gets a contact at each end.
     static void addEnds(const btConvexShape& capsule, const btTransform& place, const btConvexShape& other,
                         const btTransform& there, const Gap& nearest, bool swapped, btManifoldResult& result) {
         auto& shape = static_cast<const btCapsuleShape&>(capsule);

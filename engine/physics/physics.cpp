@@ -17,7 +17,8 @@ Physics::Physics(World& world) : world(world), state(std::make_unique<Inside>(*t
     world.at(Stage::Simulate, [this] { state->step(this->world.clock.step); });
     world.at(Stage::StepsDone, [this] { state->show(); });
     world.at(
-        Stage::AfterFrame, [this] { state->takeTransforms(), state->showHeld(); }, -1000); // hands have moved meanwhile
+        // The hands have moved since then.
+        Stage::AfterFrame, [this] { state->takeTransforms(), state->showHeld(); }, -1000);
 }
 Physics::~Physics() = default;
 
@@ -53,7 +54,7 @@ Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), worl
 }
 Physics::Inside::~Inside() = default;
 
-// --- who takes part
+// --- bodies and colliders
 
 void Physics::Inside::add(BodyState& body) {
     SceneObject& object = body.body.object();
@@ -72,7 +73,7 @@ void Physics::Inside::add(BodyState& body) {
 }
 void Physics::Inside::remove(BodyState& body) {
     body.isEnabled = body.isMoving = false;
-    body.rigid.setLinearVelocity({0, 0, 0}); // switched on again it begins at rest
+    body.rigid.setLinearVelocity({0, 0, 0}); // at rest when it is enabled again
     body.rigid.setAngularVelocity({0, 0, 0});
     body.rigid.clearForces();
     std::erase(bodies, &body);
@@ -80,7 +81,7 @@ void Physics::Inside::remove(BodyState& body) {
         found->second.body = nullptr;
         if (found->second.colliders.empty()) objectParts.erase(found);
     }
-    for (BodyState* other : bodies) // those below count anew
+    for (BodyState* other : bodies) // bodies below it have a new depth
         if (other->depth > 0) areBodiesSorted = false;
     while (!body.joints.empty()) body.joints.back()->detachFromBodies();
     auto former = body.colliders;
@@ -112,7 +113,7 @@ void Physics::Inside::add(ColliderState& c) {
     wakeAround(c);
 }
 void Physics::Inside::remove(ColliderState& c, bool forGood) {
-    if (c.isEnabled) endTouches(c); // who hears of it may switch it off as well
+    if (c.isEnabled) endTouches(c); // listeners may disable it too
     if (c.isEnabled) {
         c.isEnabled = false;
         triggerCount -= c.isTrigger;
@@ -138,7 +139,7 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
 void Physics::Inside::attach(ColliderState& c) {
     if (!c.isEnabled) return;
     BodyState* nearest = nullptr;
-    // Who stands on something that moves does not become a part of it.
+    // A character that stands on a moving object doesn't become part of its body.
     for (SceneObject* o = &c.collider.object(); o && !nearest; o = c.isCharacter ? nullptr : o->parent())
         if (auto found = objectParts.find(o);
             found != objectParts.end() && found->second.body && found->second.body->isEnabled)
@@ -169,7 +170,7 @@ void Physics::Inside::attachBelow(SceneObject& object) {
 }
 
 void Physics::Inside::recreateProxy(ColliderState& c) {
-    if (c.object.getBroadphaseHandle()) endTouches(c); // who hears of it may end it
+    if (c.object.getBroadphaseHandle()) endTouches(c); // listeners may destroy the proxy
     if (auto* proxy = c.object.getBroadphaseHandle()) {
         broadphase.destroyProxy(proxy, &dispatcher);
         c.object.setBroadphaseHandle(nullptr);
@@ -179,7 +180,7 @@ void Physics::Inside::recreateProxy(ColliderState& c) {
 }
 void Physics::Inside::reshape(ColliderState& c) {
     if (!c.isEnabled) return;
-    // The old form's algorithms go first: they know it.
+    // Destroys the contact algorithms first, because they refer to the old shape.
     if (auto* proxy = c.object.getBroadphaseHandle()) pairs.cleanProxyFromPairs(proxy, &dispatcher);
     auto former = c.kind;
     try {
@@ -199,7 +200,7 @@ void Physics::Inside::reshape(ColliderState& c) {
     else place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
 }
 
-// How far apart two forms may be when the solver begins to look at them.
+// Distance at which the solver begins to see a contact, metres.
 static float contactDistance(const ColliderState& c) { return std::clamp(c.innerRadius * 0.2f, 0.002f, 0.02f); }
 
 void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
@@ -239,13 +240,11 @@ void Physics::Inside::wakeAround(const ColliderState& c) {
     broadphase.aabbTest(proxy->m_aabbMin, proxy->m_aabbMax, waker);
 }
 
-// --- transforms
-
 void Physics::Inside::takeTransforms() {
     if (!world.hasMoved() || isStepping) return;
     sortBodies();
     world.takeMoved(moved);
-    for (SceneObject* object : moved) // bodies first: colliders lean on them
+    for (SceneObject* object : moved) // bodies first, because colliders depend on them
         if (auto found = objectParts.find(object);
             found != objectParts.end() && object->isAlive() && found->second.body)
             takeBody(*object, *found->second.body);
@@ -260,8 +259,8 @@ static bool equal(const Pose& a, const Pose& b) { return a.position == b.positio
 void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     Pose written = object.pose(), pose = written, before = written;
     if (body.isShown) {
-        // What was shown is not where the body is. A moved parent carries the body along; only what was written
-        // counts as it stands.
+        // A body may be displayed at another pose than the simulated one. If only its parent moved, the body moves
+        // along; a written position or rotation is taken as it is.
         Pose carry = written * body.shown.inverse();
         bool newPosition = object.localPosition() != body.shownLocal.position;
         bool newRotation = object.localRotation() != body.shownLocal.rotation;
@@ -273,7 +272,7 @@ void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     }
     if (equal(pose, body.now)) return;
     if (body.body.isKinematic()) {
-        for (ColliderState* c : body.colliders) wakeAround(*c); // what slept on it must not hang in the air
+        for (ColliderState* c : body.colliders) wakeAround(*c); // bodies that slept on it must fall
         body.target = pose;
         body.movesTo = body.turnsTo = false;
     }
@@ -289,7 +288,7 @@ void Physics::Inside::takeCollider(ColliderState& c) {
         c.layer = object.layer();
         wakeAround(c);
     }
-    // Below a part that is broader than deep, sizes change a little as limbs turn: that is no other shape.
+    // Below a parent with uneven scale, the world scale changes a little as limbs rotate. That needs no new shape.
     Vector3 scale = glm::abs(object.worldScale());
     if (distance(scale, c.scale) > 0.002f * length(c.scale)) reshape(c);
     if (!c.body) {
@@ -348,8 +347,8 @@ void Physics::Inside::showAside(BodyState& body, const Pose& pose) {
     body.shown = object.pose();
     body.shownLocal = {object.localPosition(), object.localRotation()};
 }
-// A tracked hand is shown where it is written in each frame, and what it holds fast is shown in it: the simulation says
-// only how it lies in the hand.
+// A tracked hand is displayed at its written pose in each frame, and a rigidly held item is displayed in it. The
+// simulation only supplies the item's pose relative to the hand.
 void Physics::Inside::showHeld() {
     float t = world.simulatesByItself ? float(world.clock.blend) : 1;
     heldItems.clear();
@@ -364,13 +363,13 @@ void Physics::Inside::showHeld() {
     }
     if (!heldItems.empty()) showHanging();
 }
-// The simulation is a little behind the hand, so a rope would be seen torn from it. Its links go along with what is
-// held, each a little less than the one before.
+// The simulation is a little behind the hand, so a rope would look torn off. Its links are displayed with the offset of
+// the held item, decreasing from link to link.
 void Physics::Inside::showHanging() {
     struct Link {
         BodyState* body;
-        Vector3 offset; // metres, of what is held
-        int distance;   // links from there
+        Vector3 offset; // metres
+        int distance;   // links from the held item
     };
     std::vector<Link> shown;
     for (BodyState* item : heldItems) {
@@ -397,7 +396,7 @@ void Physics::Inside::showHanging() {
             auto known =
                 std::find_if(shown.begin(), shown.end(), [&](const Link& one) { return one.body == link.body; });
             if (known == shown.end()) shown.push_back(link);
-            else known->offset += link.offset; // both its ends are held
+            else known->offset += link.offset; // both ends are held
         }
     }
     for (const Link& one : shown) {
@@ -406,7 +405,7 @@ void Physics::Inside::showHanging() {
     }
 }
 
-// --- in the library's words
+// --- Bullet callbacks
 
 void* PairCache::removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) {
     void* touch = btHashedOverlappingPairCache::removeOverlappingPair(a, b, dispatcher);

@@ -39,7 +39,7 @@ DESCRIBE(engine::Contact, engine::Record) {
 
 namespace engine {
 
-static constexpr float farthest = 1e5f; // metres; no ray needs more
+static constexpr float farthest = 1e5f; // metres; limits the length of rays
 
 namespace {
 
@@ -144,7 +144,7 @@ Hit sweep(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape
     return hit;
 }
 
-// Until `call` says that it has enough.
+// Calls back for each overlapping collider, until `call` returns false.
 template <class Call> void overlaps(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape,
                                     const btTransform& place, const Call& call) {
     btVector3 low, high;
@@ -171,7 +171,7 @@ bool any(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape,
     return found;
 }
 
-struct CapsuleBetween { // a capsule between the middles of its caps
+struct CapsuleBetween { // a capsule between the centres of its end spheres
     CapsuleBetween(const Vector3& a, const Vector3& b, float radius) : shape(std::max(radius, 0.0f), distance(a, b)) {
         Vector3 way = b - a;
         place = btTransform(bt(isZero(way) ? noRotation : fromTo(up, way)), bt((a + b) * 0.5f));

@@ -18,7 +18,7 @@
 
 namespace engine {
 
-// --- building
+// --- building shapes
 
 static void buildBox(ColliderState& c, const Vector3& size) {
     Vector3 half = glm::max(glm::abs(size * c.scale) * 0.5f, Vector3(smallest));
@@ -59,13 +59,13 @@ static void buildCapsule(ColliderState& c, float radius, float height, int axis)
     c.inertia[one][one] = c.inertia[two][two] = across / c.volume;
 }
 
-// The corners in their object's scale, and what holds them all.
+// Scales the points of a mesh, and computes their bounding box.
 static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low,
                        btVector3& high, const std::string& whose) {
     mesh.points.resize(points.size());
     low = btVector3(1e30f, 1e30f, 1e30f), high = -low;
     for (size_t i = 0; i < points.size(); ++i) {
-        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is no number", whose);
+        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is not finite", whose);
         mesh.points[i] = bt(points[i] * scale);
         low.setMin(mesh.points[i]);
         high.setMax(mesh.points[i]);
@@ -75,7 +75,7 @@ static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Ve
 static void checkTriangles(std::span<const Vector3> points, std::span<const uint32_t> triangles,
                            const std::string& whose) {
     for (uint32_t index : triangles)
-        if (index >= points.size()) throw Error("the mesh of {0} names a point that it lacks", whose);
+        if (index >= points.size()) throw Error("the mesh of {0} has a triangle with an invalid point index", whose);
 }
 
 NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
@@ -95,7 +95,7 @@ NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> tria
     part.m_vertexStride = sizeof(btVector3);
     mesh.triangles.addIndexedMesh(part, PHY_INTEGER);
     auto shape = std::make_unique<btBvhTriangleMeshShape>(&mesh.triangles, true);
-    shape->setMargin(0.02f); // metres; only how far ahead triangles are looked for
+    shape->setMargin(0.02f); // metres; only how far ahead triangles are found
     mesh.shape = shape.get();
     made.shape = std::move(shape);
     return made;
@@ -105,7 +105,7 @@ static void takeForm(ColliderState& c, NewForm made) {
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
     c.kind = ColliderState::Kind::Mesh;
-    c.shape = std::move(made.shape); // the former one goes before its triangles
+    c.shape = std::move(made.shape); // destroys the old shape before its triangles
     c.mesh = std::move(made.mesh);
     c.outerRadius = c.innerRadius = c.mesh->size / 2;
     c.object.setCollisionShape(c.shape.get());
@@ -122,7 +122,7 @@ static void buildTriangles(ColliderState& c, const Surface& surface) {
     btVector3 low, high;
     takePoints(*c.mesh, points, c.scale, low, high, c.collider.object().name());
     c.outerRadius = c.innerRadius = c.mesh->size / 2;
-    c.mesh->shape->refitTree(low, high); // a deformed surface: the tree only widens
+    c.mesh->shape->refitTree(low, high); // for a deformed mesh, refitting the tree is enough
 }
 
 static bool isZeroScale(const Vector3& scale) { return std::max({scale.x, scale.y, scale.z}) < 1e-6f; }
@@ -150,13 +150,13 @@ static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     }
 }
 
-// The squares of its measures have to be numbers too, or no side of it would count as the nearest one.
+// The squares of the dimensions must be finite too; otherwise no face would count as the nearest one.
 static bool isMeasurable(const ColliderState& c) {
     return isFinite(c.outerRadius) && isFinite(c.volume) && isFinite(length(c.offset)) &&
            isFinite(c.inertia[0][0] + c.inertia[1][1] + c.inertia[2][2]);
 }
 
-// It takes long to make one: what is only switched on, or gets another body, keeps it.
+// Building a hull is slow, so a collider keeps it when it is only enabled or moved to another body.
 static bool canKeepHull(const ColliderState& c, const Vector3& scale) {
     auto* mesh = dynamic_cast<const MeshCollider*>(&c.collider);
     return mesh && c.hasCurrentHull && c.shape && c.kind == ColliderState::Kind::Hull && !usesTriangles(c, *mesh) &&
@@ -170,7 +170,7 @@ void buildShape(ColliderState& c) {
     c.scale = scale;
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
-    if (isZeroScale(c.scale)) { // shrunk to nothing: nobody touches it
+    if (isZeroScale(c.scale)) { // scaled to zero: it collides with nothing
         c.shape.reset();
         c.mesh.reset();
     } else if (auto* box = dynamic_cast<BoxCollider*>(&collider)) {
@@ -198,7 +198,7 @@ void buildShape(ColliderState& c) {
     if (!fits) throw Error("the collider of {0} is too large to collide with anything", collider.object().name());
 }
 
-// --- on another thread
+// --- building shapes on another thread
 
 static void take(MeshCollider& collider, ColliderState& c, std::optional<NewForm> made) {
     c.isBuilding = false;
@@ -222,7 +222,7 @@ static void buildInPool(Ref<MeshCollider> collider, ColliderState& c) {
         std::vector(c.pendingMesh->triangles().begin(), c.pendingMesh->triangles().end()));
     runInPool([collider, points, scale = c.scale, whose = collider->object().name()] {
         auto made = std::make_shared<std::optional<NewForm>>();
-        guarded("a collider's new form", [&] { *made = makeForm(points->corners, points->indices, scale, whose); });
+        guarded("a collider's new shape", [&] { *made = makeForm(points->corners, points->indices, scale, whose); });
         mainThread().post([collider, made] {
             if (ColliderState* c = collider ? stateOf(*collider) : nullptr) take(*collider, *c, std::move(*made));
         });
@@ -237,11 +237,9 @@ void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh) {
     if (!std::exchange(c->isBuilding, true)) buildInPool(&collider, *c);
 }
 
-// --- distances
-
 namespace {
 
-// Half the straight part of a capsule, along its axis.
+// Half of a capsule's axis, between the centres of its end spheres.
 btVector3 capsuleHalf(const btConvexShape& shape) {
     auto& capsule = static_cast<const btCapsuleShape&>(shape);
     btVector3 half(0, 0, 0);
@@ -273,7 +271,8 @@ btVector3 nearestOnTriangle(const btVector3& p, const btVector3& a, const btVect
     return all > 0 ? a + ab * (vb / all) + ac * (vc / all) : a;
 }
 
-// The nearest point of a collider in its own space, and how far outside its surface the given one is.
+// Returns the collider's point that is nearest to the given one, in the collider's space. `distance` is negative
+// inside.
 btVector3 nearestPoint(const ColliderState& c, const btVector3& point, btScalar& distance) {
     btVector3 nearest = point;
     btScalar thickness = 0;
@@ -442,7 +441,7 @@ struct FrontFace final : btTriangleRaycastCallback {
 
 float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float most,
                 btVector3& normal) {
-    // Only the part within the mesh's box: a ray may be endless.
+    // Limits the ray to the mesh's bounding box, because its length may be infinite.
     btVector3 low = c.mesh->shape->getLocalAabbMin(), high = c.mesh->shape->getLocalAabbMax(), unused;
     btVector3 middle = (low + high) / 2, half = (high - low) / 2 + btVector3(0.01f, 0.01f, 0.01f);
     btVector3 o = origin - middle;
@@ -487,7 +486,7 @@ float raycast(const ColliderState& c, const Vector3& from, const Vector3& way, f
 
 // --- sweeps
 
-// Where the form is after a part of its way.
+// The shape's pose after a fraction of the path.
 btTransform Sweep::at(float part) const {
     btTransform place = from;
     btScalar angle = rotation.length();
@@ -498,7 +497,7 @@ btTransform Sweep::at(float part) const {
     place.getOrigin() += displacement * part;
     return place;
 }
-// How far any of its points may go towards where the normal comes from.
+// The largest distance that any point of the shape may move against the normal.
 btScalar Sweep::maxApproach(const btVector3& normal) const {
     return rotation.cross(normal).length() * radius - displacement.dot(normal);
 }
@@ -514,20 +513,21 @@ void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) 
     btVector3 lowEnd, highEnd;
     shape.getAabb(from, low, high);
     shape.getAabb(at(1), lowEnd, highEnd);
-    btScalar arc = std::min(rotation.length() * radius / 2, radius); // beside the straight way
+    // Metres; how far a rotating point leaves the straight path.
+    btScalar arc = std::min(rotation.length() * radius / 2, radius);
     low.setMin(lowEnd);
     high.setMax(highEnd);
     low -= btVector3(arc, arc, arc);
     high += btVector3(arc, arc, arc);
 }
 
-// Goes forward by the gap that is left until there is none.
+// Conservative advancement: moves the shape forward by the remaining gap until there is none.
 static float advance(const btConvexShape& shape, const Sweep& sweep, const btConvexShape& other,
                      const btTransform& there, btVector3& normal, btVector3& point, bool& startsInside) {
     constexpr float near = 0.0002f;
     btTransform place = sweep.from;
     float part = 0, slack = sweep.allowedDepth;
-    bool mayBegin = slack > 0 || sweep.maxStartDepth > 0; // in it, and not too deep
+    bool mayBegin = slack > 0 || sweep.maxStartDepth > 0; // the shape may start inside, up to a limited depth
     for (int i = 0; i < 64; ++i) {
         Gap gap = gapBetween(shape, place, other, there, std::numeric_limits<float>::infinity(), i > 0 || mayBegin);
         if (i == 0 && -gap.distance < sweep.maxStartDepth)

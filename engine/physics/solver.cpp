@@ -10,20 +10,21 @@
 
 namespace engine {
 
-// Writes the rows of one joint for this step.
+// Builds the constraint rows of one joint for this step.
 struct RowBuilder {
     IslandSolver& solver;
     Joint::State& joint;
     float h;
-    int a, b;                     // solver bodies
-    btRigidBody *rigidA, *rigidB; // none: what this joint cannot move
+    int a, b;                     // indices in `IslandSolver::bodies`
+    btRigidBody *rigidA, *rigidB; // null when the joint can't move it
     btVector3 armA, armB;         // from the mass centres to the anchors
     float scaleA, scaleB;
     int slot = 0;
 
-    // What a hard joint puts right in a step: nearly all, but a thing that is far off comes home in a few steps.
+    // Velocity that corrects the error of a hard joint. It removes 80% of a small error in one step; large ones take
+    // several.
     float correctionFor(float error, bool turning) const {
-        float limit = turning ? 5.0f : 2.0f; // radians or metres a second
+        float limit = turning ? 5.0f : 2.0f; // radians or metres per second
         return std::clamp(-0.8f * error / h, -limit, limit);
     }
 
@@ -48,19 +49,19 @@ struct RowBuilder {
         addBody(rigidA, row.axis, row.angularA, scaleA, row.linearResponseA, row.angularResponseA);
         addBody(rigidB, -row.axis, row.angularB, scaleB, row.linearResponseB, row.angularResponseB);
         if (inverseEffectiveMass < 1e-9f) return nullptr;
-        row.effectiveMass = inverseEffectiveMass; // turned over in `finish`
+        row.effectiveMass = inverseEffectiveMass; // inverted in `finish`
         row.minImpulse = -FLT_MAX;
         row.maxImpulse = FLT_MAX;
         row.hasMassScale = scaleA != 1 || scaleB != 1;
         solver.rows.push_back(row);
         return &solver.rows.back();
     }
-    // `aim` is the motion that the step should end with.
+    // Completes a row, for the relative velocity that the step should end with.
     void finish(JointRow& row, float targetVelocity) {
         float velocity = relativeVelocity(row);
         row.target = targetVelocity - velocity;
         row.effectiveMass = 1 / (row.effectiveMass + row.softness);
-        // A joint mostly pulls as it did a step ago.
+        // Warm start: the forces of a joint change little between steps.
         if (joint.usedSlots >> row.slot & 1)
             row.impulse = std::clamp(joint.lastForces[row.slot] * h, row.minImpulse, row.maxImpulse);
     }
@@ -79,14 +80,15 @@ struct RowBuilder {
             finish(*row, 0);
         }
     }
-    // A spring whose end was put elsewhere brings it home, and does not shoot it: 30 m/s is a fast throw.
+    // Limits the velocity that a linear spring asks for to 30 m/s, the speed of a fast throw. Otherwise a spring whose
+    // end was moved far away would shoot its body there.
     static float springPull(float force, float divisor, bool turning) {
         float limit = turning ? FLT_MAX : 30 * divisor;
         return std::clamp(-force, -limit, limit);
     }
     void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
-        // A long step calms a spring by itself, and the game's springs are made for that: smaller steps do it on
-        // purpose.
+        // Implicit integration damps springs more in longer steps, and the game's springs are tuned for whole steps.
+        // Shorter steps add the missing damping here.
         drive.damper += drive.spring * (solver.times.wholeStep - h) / 2;
         float divisor = h * drive.spring + drive.damper;
         if (!(divisor > 0) || !(drive.maxForce > 0)) {
@@ -100,10 +102,10 @@ struct RowBuilder {
         row->minImpulse = -row->maxImpulse;
         finish(*row, (drive.damper * velocity + springPull(drive.spring * error, divisor, turning)) / divisor);
     }
-    // Keeps a value from passing a limit: above it, or, with `below`, under it.
+    // Keeps a value below an upper limit or, with `isLower`, above a lower one. `excess` is positive beyond the limit.
     void limit(const btVector3& axis, bool turning, float excess, bool isLower, float bounce,
                const JointSpring& spring) {
-        int sign = isLower ? -1 : 1; // `beyond` is above 0 once the limit is passed
+        int sign = isLower ? -1 : 1;
         if (spring.spring > 0 && excess <= 0) {
             ++slot;
             return;
@@ -123,7 +125,7 @@ struct RowBuilder {
         finish(*row, targetVelocity);
     }
 
-    // --- whole joints
+    // --- joint types
 
     void lockPoint(const btVector3& offset) {
         for (int i = 0; i < 3; ++i) {
@@ -166,7 +168,7 @@ struct RowBuilder {
                   c.linearLimitSpring);
         }
 
-        // The turn as a swing of the x axis after a twist about it.
+        // Splits the rotation into a twist about the x axis, followed by a swing.
         float twist, swing[2];
         swingAndTwist(turn, twist, swing);
         const float errors[] = {twist, swing[0], swing[1]};
@@ -188,7 +190,7 @@ struct RowBuilder {
                 float bounce = i == 0   ? c.highAngularXLimit.bounciness
                                : i == 1 ? c.angularYLimit.bounciness
                                         : c.angularZLimit.bounciness;
-                float reach = 2 * maxAngularSpeed * h; // further off it cannot be passed in this step
+                float reach = 2 * maxAngularSpeed * h; // a limit that is further away can't be reached in this step
                 if (errors[i] < high - reach && errors[i] > low + reach) continue;
                 btVector3 gradient = frame * gradientOf(turn, i, errors[i]);
                 limit(gradient, true, errors[i] - high, false, bounce, spring);
@@ -210,9 +212,10 @@ struct RowBuilder {
                      c.targetAngularVelocity[i]);
         }
     }
-    static constexpr float maxAngularSpeed = 25; // radians a second, as bodies have it at first
+    static constexpr float maxAngularSpeed = 25; // radians per second, the default of `Body::maxAngularVelocity`
 
-    // Which turning motion lets the twist or a swing grow, in the joint's axes. Near the rest it is the axis itself.
+    // The angular velocity that increases the twist or a swing angle the fastest, in the joint's axes. Near the rest
+    // rotation it is the axis itself.
     static btVector3 gradientOf(const Quaternion& turn, int angle, float current) {
         auto measure = [angle](const Quaternion& of) {
             float twist, swing[2];
@@ -227,7 +230,7 @@ struct RowBuilder {
             float change = measure(normalized(Quaternion(1, axis.x, axis.y, axis.z) * turn)) - current;
             gradient[i] = std::remainder(change, 2 * pi) / delta;
         }
-        btScalar size = gradient.length(); // half a turn away from the rest it has no bounds
+        btScalar size = gradient.length(); // unbounded at half a turn from the rest rotation
         return size > 2      ? gradient * (2 / size)
                : size > 0.1f ? gradient
                              : btVector3(angle == 0, angle == 1, angle == 2);
@@ -244,7 +247,7 @@ struct RowBuilder {
             if (hinge.minLimit >= hinge.maxLimit) {
                 hard(axis, true, twist - hinge.minLimit * toRadians);
             } else {
-                // The angle counts from the middle of the limits, so that they may lie beyond half a turn.
+                // Measured from the middle of the limits, so that they may lie beyond half a turn.
                 float middle = (hinge.minLimit + hinge.maxLimit) / 2;
                 float degrees = middle + deltaAngle(middle, twist * toDegrees);
                 limit(axis, true, (degrees - hinge.maxLimit) * toRadians, false, hinge.bounciness, {});
@@ -293,7 +296,7 @@ void IslandSolver::addJoint(Joint::State& joint) {
     BodyState *own = joint.own(), *other = joint.other();
     Joint& settings = joint.joint;
     RowBuilder build{*this, joint, times.step};
-    // A kinematic body is still where its way begins.
+    // A kinematic body is still at the beginning of its path.
     auto poseOf = [](BodyState& body) { return of(body.rigid.getWorldTransform()) * body.core.inverse(); };
     Pose poseA = poseOf(*own), poseB = other ? poseOf(*other) : Pose{};
     Vector3 anchorA = (poseA * Pose{joint.anchors[0]}).position, anchorB = (poseB * Pose{joint.anchors[1]}).position;
@@ -345,7 +348,7 @@ float IslandSolver::solve(JointRow& row) {
     applyImpulse(row, change);
     return change;
 }
-// Returns the motion that was still wrong.
+// Returns the largest velocity error before this iteration.
 float IslandSolver::solveJoints() {
     float maxError = 0;
     for (int i : singleRows) {
@@ -368,10 +371,10 @@ float IslandSolver::solveBlocks() {
     return maxError;
 }
 
-// --- what is solved at once
+// --- joint blocks
 
 void IslandSolver::buildBlocks() {
-    constexpr size_t maxRows = 160; // rows; beyond it the exact way costs more than it gives
+    constexpr size_t maxRows = 160; // larger blocks are faster to solve iteratively
     blockCount = 0;
     singleRows.clear();
     groups.resize(bodies.size());
@@ -387,8 +390,8 @@ void IslandSolver::buildBlocks() {
     for (const JointRow& row : rows)
         if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
     std::unordered_map<int, size_t> found;
-    // A figure's joints were made from its middle outwards. From hands and feet inwards its factors keep most of their
-    // zeros.
+    // The joints of a figure were created from its middle outwards. In reverse order, from hands and feet inwards, the
+    // Cholesky factor keeps most of its zeros.
     for (size_t i = rows.size(); i-- > 0;) {
         if (!isExact(rows[i])) {
             singleRows.push_back(int(i));
@@ -446,11 +449,12 @@ bool IslandSolver::factorize(JointBlock& block) const {
         }
     for (size_t i = 0; i < count; ++i) {
         double& diagonal = block.lower[i * count + i];
-        diagonal += rowAt(int(i)).softness + 1e-6 * diagonal; // two joints may want the same
+        // Keeps the matrix regular when two joints constrain the same motion.
+        diagonal += rowAt(int(i)).softness + 1e-6 * diagonal;
     }
     return block.factorize();
 }
-void JointBlock::reset(size_t count) { // who fills it writes each number that counts
+void JointBlock::reset(size_t count) { // `lower` isn't cleared: callers write each value that counts
     if (lower.size() < count * count) lower.resize(count * count);
     firstNonZero.resize(count);
     solution.resize(count);
@@ -472,12 +476,12 @@ using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
     for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(values[i]) * factor;
     if (i < count) from[i] -= values[i] * factor;
 }
-// Turns the numbers into their Cholesky factors, in place; those on the diagonal are turned over, as dividing takes
-// long.
+// Replaces the matrix by its Cholesky factor, in place. The diagonal is stored inverted, because divisions are slow.
 bool JointBlock::factorize() {
-    constexpr size_t batch = 6; // lines: a number waits for those left of it, but not for the other lines
+    // Rows that are computed together: their values don't depend on each other, so the processor can overlap them.
+    constexpr size_t batch = 6;
     size_t count = firstNonZero.size();
-    auto reduced = [&](size_t i, size_t k) { // of a number, without what the columns before it make of it
+    auto reduced = [&](size_t i, size_t k) { // a value without the part that the columns before it explain
         const double *line = &lower[i * count], *above = &lower[k * count];
         size_t from = size_t(std::max(firstNonZero[i], firstNonZero[k]));
         return line[k] - (from < k ? product(line + from, above + from, k - from) : 0);
@@ -499,7 +503,7 @@ bool JointBlock::factorize() {
     }
     return true;
 }
-// From what `change` is wanted to be to what makes it so.
+// Replaces the right-hand side in `solution` by the solution.
 void JointBlock::solve() {
     size_t count = firstNonZero.size();
     double* x = solution.data();
@@ -519,19 +523,20 @@ template <class Missing> void IslandSolver::solve(JointBlock& block, const Missi
 }
 
 void IslandSolver::correctPositions() {
-    // An anchor that swings goes along a curve, and the step along its tangent.
+    // A rotating anchor moves along an arc, but the step moves it along the tangent. Returns the difference as a
+    // velocity.
     auto curveError = [&](int body, const btVector3& arm) {
         btVector3 turning = bodies[size_t(body)].velocity.angular + velocityChanges[size_t(body)].angular;
         btScalar speed = turning.length();
         if (speed * times.step < 0.1f) return turning.cross(turning.cross(arm)) * (times.step / 2);
-        constexpr float mostAngle = pi / 4; // that the library turns a body by in one step
+        constexpr float mostAngle = pi / 4; // radians; Bullet's limit for the rotation of a body in one step
         btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * times.step, mostAngle));
         return (swung - arm) / times.step - turning.cross(arm);
     };
     for (JointRow& row : rows)
         if (!row.armA.isZero() || !row.armB.isZero())
             row.correction -= float(row.axis.dot(curveError(row.a, row.armA) - curveError(row.b, row.armB)));
-    // What is pushed out of another body takes along all that hangs on it.
+    // A body that is pushed out of another one takes along everything that is joined to it.
     auto error = [&](const JointRow& row) {
         const Velocity &a = bodies[size_t(row.a)].correction, &b = bodies[size_t(row.b)].correction,
                        &pushA = pushVelocities[size_t(row.a)], &pushB = pushVelocities[size_t(row.b)];

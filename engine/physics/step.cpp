@@ -13,17 +13,16 @@
 
 namespace engine {
 
-// What is little is done at once: waking another thread is worth it for a batch of 50 microseconds or more.
+// Runs small jobs directly: waking another thread only pays for batches of 50 microseconds or more.
 template <class Part> static void inParallel(size_t count, size_t batch, bool isWorthIt, const Part& part) {
-    constexpr size_t helpers =
-        3; // with more of them each takes longer for the same work, and drawing wants its share of the chip
+    constexpr size_t helpers = 3; // more threads slow each other down, and rendering needs cores too
     if (isWorthIt) parallelFor(count, batch, part, helpers);
     else part(size_t(0), count);
 }
 
 void Physics::Inside::step(float length) {
-    if (isStepping) throw Error("physics cannot step within a step");
-    if (!(length > 0) || !isFinite(length)) throw Error("{0} is no length for a physics step", length);
+    if (isStepping) throw Error("physics can't start a step within a step");
+    if (!(length > 0) || !isFinite(length)) throw Error("{0} seconds is no valid length for a physics step", length);
     takeTransforms();
     sortBodies();
     struct Stepping {
@@ -40,12 +39,12 @@ void Physics::Inside::step(float length) {
     }
 
     if (isFinite(physics.gravity)) gravity = physics.gravity;
-    else logError("gravity is made of numbers; it stays as it was"), physics.gravity = gravity;
+    else logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
     for (Joint::State* joint : joints) {
         joint->applySettings();
         BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];
         if (a && b && a->isDynamic() && b->isDynamic() && a->isAsleep != b->isAsleep)
-            a->wake(), b->wake(); // they rest together
+            a->wake(), b->wake(); // connected bodies sleep and wake together
     }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
@@ -75,7 +74,7 @@ void Physics::Inside::step(float length) {
         if (std::exchange(body->minInertiaRadius, 0.0f) > 0) body->stabilise(0);
     }
     updateSleep(length);
-    for (BodyState* body : activeBodies) { // transforms take the poses, parents first
+    for (BodyState* body : activeBodies) { // write the poses to the objects, parents first
         body->isShown = false;
         if (body->isDynamic() ? !body->isAsleep || body->depth > 0 : body->wasRequested) show(*body, body->now);
         else if (body->depth > 0 && !body->isDynamic()) body->followParent();
@@ -86,8 +85,8 @@ void Physics::Inside::step(float length) {
     breakJoints();
 }
 
-// Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. They go it bit by bit,
-// and so does what may meet them; all others go it at once, in the first part.
+// Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. Islands with joints,
+// and those near them, move in substeps; all others move for the whole step in the first substep.
 int Physics::Inside::substepCount(float length) const {
     constexpr float shortest = 0.01f; // seconds
     for (Joint::State* joint : joints)
@@ -97,7 +96,6 @@ int Physics::Inside::substepCount(float length) const {
     return 1;
 }
 
-// One part of a step.
 void Physics::Inside::advance(const Substep& part) {
     for (BodyState* body : bodies) {
         body->hasFinishedStep &= !part.isFirst;
@@ -109,7 +107,7 @@ void Physics::Inside::advance(const Substep& part) {
     findContacts(part.isFirst);
     collectManifolds();
     freeWedged();
-    activeBodies.clear(); // the others sleep, and cost nothing from here on
+    activeBodies.clear(); // from here on, sleeping bodies cost nothing
     for (BodyState* body : bodies)
         if (!body->isAsleep || body->depth > 0) activeBodies.push_back(body);
     solve(part);
@@ -118,21 +116,21 @@ void Physics::Inside::advance(const Substep& part) {
     moveAll(part);
 }
 
-// A kinematic body goes the way from its last place to the new one within the step, so that it pushes and takes along
-// what it should. Queries have seen it at the new place since it was written.
+// A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.
+// Queries already use the new pose since it was written.
 void Physics::Inside::startKinematic(BodyState& body, float length) {
     bool asked = body.wasRequested = body.movesTo || body.turnsTo;
     Pose to = body.target;
     if (!body.movesTo) to.position = body.now.position;
     if (!body.turnsTo) to.rotation = body.now.rotation;
-    if (!asked && body.depth > 0) to = body.body.object().pose(); // carried by a body above it
+    if (!asked && body.depth > 0) to = body.body.object().pose(); // moved by a body above it
     body.movesTo = body.turnsTo = false;
     body.target = to;
     Pose from = body.previousStart = body.start;
-    // Too far for a motion: it was put there.
+    // Too far for a motion in one step, so it counts as a teleport.
     if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
         from = body.previousStart = to;
-    // What a body carries moves on with it during this step, and so does what hangs on it.
+    // A body below another one also moves with the other one's velocity during this step.
     BodyState* carrier =
         !asked && body.parentBody && body.parentBody->isAwake() && !body.parentBody->followsWrittenPoses()
             ? body.parentBody
@@ -161,7 +159,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     }
     body.rigid.setLinearVelocity(linear);
     body.rigid.setAngularVelocity(turning);
-    body.before = asked ? from : to; // a written place is shown as it was written
+    body.before = asked ? from : to; // written poses are displayed without interpolation
     body.isMoving = moves;
 }
 
@@ -172,7 +170,7 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) co
     if (a.isTrigger || b.isTrigger) return true;
     if ((a.body && a.body->ignoresSolids()) || (b.body && b.body->ignoresSolids())) return false;
     if (!a.body || !b.body) return true;
-    // What is carried cannot push its carrier: it would drag itself up by its own hair.
+    // A body can't push the one that carries it; otherwise it would lift itself.
     if ((a.body->depth || b.body->depth) && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
     if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
@@ -185,8 +183,8 @@ static bool awake(const ColliderState& c, uint64_t step) {
     return c.body ? c.body->isAwake() : c.movedInStep + 1 >= step;
 }
 
-// A box needs to know its sides once it meets a hull or triangles, so that they lie flat on each other. That takes long
-// to work out.
+// Prepares the faces of a box for contacts with hulls and triangles, so that the two can lie flat on each other. This
+// is slow, so it happens at the first contact.
 static void preparePolyhedron(ColliderState& collider, const ColliderState& other) {
     if (collider.kind != ColliderState::Kind::Box ||
         (other.kind != ColliderState::Kind::Hull && other.kind != ColliderState::Kind::Mesh))
@@ -195,12 +193,12 @@ static void preparePolyhedron(ColliderState& collider, const ColliderState& othe
     if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
 }
 
-// What has to be done for a pair that the broad phase found.
+// Returns what to do for a pair from the broad phase.
 Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& pair, bool isFirst) const {
     const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
     auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep + 1 < stepCount; };
-    if (rests(a) && rests(b)) return PairAction::Skip; // most pairs of a room full of things
-    // The broad phase keeps pairs that are some centimetres apart.
+    if (rests(a) && rests(b)) return PairAction::Skip; // most pairs in a room
+    // The broad phase keeps pairs up to some centimetres apart.
     bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
                                      pair.m_pProxy1->m_aabbMax);
     if (!near && !pair.m_algorithm) return PairAction::Skip;
@@ -211,7 +209,7 @@ Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& p
     if (!isFirst && !isMoving(a) && !isMoving(b)) return PairAction::Skip;
     if (!near || !dynamic || !collide(a, b)) return pair.m_algorithm ? PairAction::Remove : PairAction::Skip;
     if (!pair.m_algorithm) return PairAction::Create;
-    // Triangles come and go with the library's memory, which is the main thread's.
+    // Contacts with triangles allocate from Bullet's memory pools, so they must stay on the main thread.
     return a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh ? PairAction::UpdateMesh
                                                                                       : PairAction::Update;
 }
@@ -228,7 +226,8 @@ void Physics::Inside::findContacts(bool isFirst) {
     size_t count = size_t(list.size());
     pairActions.resize(count);
     inParallel(count, count * 200 / (updateCount + 1) + 1, updateCount > 3000,
-               [&](size_t first, size_t below) { // most pairs of a usual room rest
+               // Most pairs in a room rest, so the work is divided by the number of recent updates.
+               [&](size_t first, size_t below) {
                    for (size_t i = first; i < below; ++i) {
                        pairActions[i] = actionFor(list[int(i)], isFirst);
                        if (pairActions[i] == PairAction::Update) findPoints(list[int(i)]);
@@ -264,7 +263,7 @@ static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
     return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
-// Contacts belong to colliders while they are found, and to their bodies' islands while they are solved.
+// Contacts are found between colliders, and solved between the bodies that own them.
 void Physics::Inside::collectManifolds() {
     manifolds.clear();
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
@@ -274,7 +273,7 @@ void Physics::Inside::collectManifolds() {
         auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep < stepCount; };
         if (rests(a) && rests(b)) continue;
         bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
-        // Whoever moves wakes what it touches.
+        // A moving body wakes those that it touches.
         auto restless = [&](const ColliderState& c) {
             return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietTime == 0)
                           : c.movedInStep >= stepCount;
@@ -337,7 +336,8 @@ void Physics::Inside::buildIslands() {
     auto islandOf = [&](BodyState* a, BodyState* b) -> Island& {
         return islands[size_t((isSimulated(a) ? a : b)->island)];
     };
-    // What stands still has the last word in each round: rather one thing in another than in the floor.
+    // Contacts with static bodies come last, so that they win in each iteration: objects rather sink into each other
+    // than into the floor.
     for (bool onGround : {false, true})
         for (ContactManifold& one : manifolds) {
             if (onGround == (isSimulated(one.a->body) && isSimulated(one.b->body))) continue;
@@ -357,7 +357,7 @@ void Physics::Inside::buildIslands() {
     }
 }
 
-// Those with joints, and whatever may meet them on the way: both have to be there at the same time.
+// Marks the islands with joints and those that they may meet, because both have to move at the same time.
 void Physics::Inside::findSubsteppedIslands(float wholeStep) {
     std::vector<size_t> fine;
     for (size_t i = 0; i < islandCount; ++i) {
@@ -398,11 +398,11 @@ void Physics::Inside::assignSteps(const Substep& part) {
     }
 }
 
-// What slows a body by itself.
+// Applies linear and angular damping, and limits the angular velocity.
 static void applyDamping(BodyState& body, float wholeStep) {
     if (body.hasFinishedStep) return;
     btRigidBody& rigid = body.rigid;
-    // The whole step loses as much as one that is not parted.
+    // All substeps together damp as much as one whole step.
     auto remaining = [&](float damping) {
         float whole = std::max(0.0f, 1 - damping * wholeStep);
         return body.step == wholeStep ? whole : std::pow(whole, body.step / wholeStep);
@@ -412,7 +412,7 @@ static void applyDamping(BodyState& body, float wholeStep) {
     body.limitAngularVelocity();
 }
 
-// A form's way within this part of a step. Says whether it is long enough to pass something.
+// Sets the collider's path in this substep. Returns true if it is long enough to pass through something.
 static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) {
     if (c.isTrigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
     sweep.displacement = (body.rigid.getLinearVelocity() + body.correction) * body.step;
@@ -423,8 +423,8 @@ static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) 
     return sweep.displacement.length() + sweep.rotation.length() * sweep.radius >= c.innerRadius;
 }
 
-// Who should turn out of the way faster than a body may turn stops instead, or it would sink in with the end that
-// touches.
+// Stops bodies that can't rotate away fast enough because of their maximum angular velocity; otherwise the touching end
+// would sink into the ground.
 static void stopAtGround(Island& island) {
     for (int round = 0; round < 4; ++round)
         for (ContactManifold* one : island.contacts) {
@@ -444,7 +444,7 @@ static void stopAtGround(Island& island) {
         }
 }
 
-// What happens in one island depends on nothing elsewhere, nor on the order in which they are solved.
+// Islands are independent of each other, so they can be solved in parallel and in any order.
 void Physics::Inside::solve(const Substep& part) {
     buildIslands();
     assignSteps(part);
@@ -460,7 +460,7 @@ void Physics::Inside::solve(const Substep& part) {
                        for (BodyState* body : island.bodies)
                            turnsLess |= body->isSpinLimited =
                                body->joints.empty() &&
-                               body->limitAngularVelocity(); // else the joint's points would part
+                               body->limitAngularVelocity(); // not with joints, because their anchors would separate
                        if (turnsLess) stopAtGround(island);
                        for (BodyState* body : island.bodies) {
                            Sweep sweep;
@@ -507,7 +507,7 @@ void Physics::Inside::move(BodyState& body, const Substep& part) {
     body.correction = body.angularCorrection = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
-        logError("{0} would have left the world; it stays where it was", body.body.object().name());
+        logError("the position of {0} is not finite; the last one is kept", body.body.object().name());
         rigid.setLinearVelocity({0, 0, 0});
         rigid.setAngularVelocity({0, 0, 0});
         pose = body.before;
@@ -516,9 +516,9 @@ void Physics::Inside::move(BodyState& body, const Substep& part) {
     body.place(pose);
 }
 
-// What a body would fly into within this part of a step.
+// The first obstacle on a body's path in this substep.
 struct Physics::Inside::Obstacle {
-    float fraction = 1; // of the way until there
+    float fraction = 1; // of the path, up to the obstacle
     btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
 };
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
@@ -530,15 +530,14 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
             if (other.isTrigger || !physics.collide(self, other)) return true;
             btVector3 normal, point, speed(0, 0, 0);
             if (other.body && other.body->isAwake()) {
-                if (!self.body->joints.empty() && other.body->isDynamic())
-                    return true; // joints and contacts settle that
+                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // the solver handles these
                 speed = other.body->rigid.getLinearVelocity();
             }
             Sweep towards = sweep;
             if (other.body && !other.body->hasFinishedStep)
                 towards.displacement -=
                     speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
-            // What it lies deep in already is for the solver to undo.
+            // Deep initial overlaps are left to the solver.
             float found = sweepCast(self.convex(), towards, other, normal, point);
             if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
                 first = {found, normal, point, speed};
@@ -553,7 +552,8 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
     for (ColliderState* c : body.colliders) {
         Sweep sweep;
         if (!isFast(body, *c, sweep)) continue;
-        // What lies on something is not stopped by it; and a link that stops parts from the next one.
+        // A body that lies on something must be able to slide on it. Jointed bodies may sink in further, because a link
+        // that stops early separates from the next one.
         sweep.allowedDepth = c->innerRadius * (body.joints.empty() ? 0.2f : 0.8f);
         sweep.maxStartDepth = c->innerRadius * 0.9f;
         btVector3 low, high;
@@ -564,13 +564,14 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
     return first;
 }
 
-// A body that would fly through something thin stops at it; the next step sees them touch and lets it bounce.
+// A fast body stops at a thin obstacle; the next step finds the contact and lets the body bounce.
 float Physics::Inside::freeFraction(BodyState& body) {
     btRigidBody& rigid = body.rigid;
     for (int tries = 0;; ++tries) {
         Obstacle obstacle = firstObstacle(body);
         if (obstacle.fraction > 0.02f || tries == 3 || !body.joints.empty()) return obstacle.fraction;
-        // It touches already, and should turn out of the way faster than a body may turn: then it stops instead.
+        // It touches already, but can't rotate away fast enough because of its maximum angular velocity. So it loses
+        // its velocity towards the obstacle.
         btVector3 speed =
             rigid.getVelocityInLocalPoint(obstacle.point - rigid.getWorldTransform().getOrigin()) - obstacle.speed;
         btScalar approach = -speed.dot(obstacle.normal);
@@ -579,11 +580,9 @@ float Physics::Inside::freeFraction(BodyState& body) {
     }
 }
 
-// --- sleep
-
-// In a heap there is always somebody who trembles: what counts is whether it gets anywhere.
+// Bodies in a heap always tremble a little, so this compares poses instead of velocities.
 static bool hardlyMoves(BodyState& body) {
-    constexpr float maxDistance = 0.008f; // metres, of any of its ends
+    constexpr float maxDistance = 0.008f; // metres, at the ends of the body
     if (body.quietTime == 0) body.start = body.now;
     float moved = distance(body.start.position, body.now.position);
     for (int i = 0; i < 3; ++i) {
@@ -596,8 +595,7 @@ static bool hardlyMoves(BodyState& body) {
     }
     return moved < maxDistance;
 }
-// One of two things that are joined firmly was put elsewhere: they come together without speed, and must not rest
-// before.
+// True after one of two rigidly joined bodies was moved away: they return without velocity, and must not sleep before.
 static bool hasSeparatedAnchors(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
     if (!own || state.isDetached() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
@@ -606,8 +604,8 @@ static bool hasSeparatedAnchors(Joint::State& state) {
            0.05f;
 }
 
-// Limbs that nothing drives, on something that bears them, tremble like a heap. What hangs from the world swings or
-// creeps.
+// True for limp limbs that lie on something: they tremble like a heap. Limbs that hang from the world may still swing
+// or creep.
 static bool isLimpAndSupported(const Island& island) {
     auto isLimp = [](Joint::State* joint) { return joint->other() && !joint->isDriven(); };
     auto bears = [](ContactManifold* one) { return !isSimulated(one->a->body) || !isSimulated(one->b->body); };
@@ -625,12 +623,12 @@ static void updateSleep(Island& island, float length) {
     auto quiet = [&](BodyState& body) {
         for (Joint::State* joint : body.joints)
             for (BodyState* other : joint->attachedTo)
-                if (other && other->isEnabled && !other->isDynamic()) return false; // held
+                if (other && other->isEnabled && !other->isDynamic()) return false; // joined to a kinematic body
         if (std::any_of(body.joints.begin(), body.joints.end(),
                         [](Joint::State* joint) { return hasSeparatedAnchors(*joint); }))
             return false;
         if (body.joints.empty() ? body.hasContact : isLimp) return hardlyMoves(body);
-        constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
+        constexpr float still = 0.0003f; // metres per second; springs return slowly, and floating bodies never rest
         return body.rigid.getLinearVelocity().length2() < still * still &&
                body.rigid.getAngularVelocity().length2() < still * still;
     };
@@ -639,9 +637,10 @@ static void updateSleep(Island& island, float length) {
     for (BodyState* body : island.bodies) {
         body->quietTime = quiet(*body) ? body->quietTime + length : 0;
         isQuiet &= body->quietTime >=
-                   (isLimp && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
+                   // A swinging limb turns around within `longPatience`.
+                   (isLimp && !body->joints.empty() ? longPatience : patience);
     }
-    // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
+    // In a large heap some bodies always move. Those that don't touch a moving one can sleep until they do.
     for (ContactManifold* one : island.contacts) {
         BodyState *a = one->a->body, *b = one->b->body;
         if (isQuiet || !isSimulated(a) || !isSimulated(b)) continue;

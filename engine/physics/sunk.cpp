@@ -33,7 +33,7 @@ std::vector<Sunk> sunkIn(const Body& body, float depth) {
         low -= btVector3(beside, beside, beside), high += btVector3(beside, beside, beside);
         Around around;
         physics.broadphase.aabbTest(low, high, around);
-        std::ranges::sort(around.found, {}, &ColliderState::id); // the same from run to run
+        std::ranges::sort(around.found, {}, &ColliderState::id); // keeps the order the same in each run
         for (ColliderState* other : around.found)
             if (isForm(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
                 areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(),

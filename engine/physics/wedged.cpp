@@ -8,7 +8,7 @@ namespace {
 struct StuckContact {
     btPersistentManifold* manifold;
     const ColliderState *form, *other;
-    btVector3 out; // of what stands still
+    btVector3 out; // contact normal, away from the static collider
     bool isDeep;
 };
 }
@@ -17,7 +17,7 @@ static btVector3 farthest(const ColliderState& c, const btVector3& way) {
     const btTransform& place = c.object.getWorldTransform();
     return place * c.convex().localGetSupportingVertex(way * place.getBasis());
 }
-// How far a form has to go along `out` to leave the other one.
+// Returns how far a shape has to move along `out` to leave the other one.
 static btScalar exitDistance(const ColliderState& form, const ColliderState& other, const btVector3& out) {
     return (farthest(other, out) - farthest(form, -out)).dot(out);
 }
@@ -37,7 +37,7 @@ static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
     return deepest;
 }
 
-// In place of what was found there.
+// Replaces the contact points by a single one with the normal `out`.
 static void replaceContact(const btVector3& out, const StuckContact& touch) {
     btScalar way = exitDistance(*touch.form, *touch.other, out);
     btVector3 on = farthest(*touch.form, -out), there = on + out * way;
@@ -51,9 +51,9 @@ static void replaceContact(const btVector3& out, const StuckContact& touch) {
     touch.manifold->addManifoldPoint(point);
 }
 
-// A hand that jumps, fingers that close, or a script, may put a thing of several forms into a table top. Some of them
-// would be pushed out upwards, the others downwards, and it would stick there for good, or slip through: all take the
-// way that is the shortest for the whole thing.
+// A hand that jumps, fingers that close, or a script may put an object with several colliders into a table top. Some of
+// them would then be pushed up and others down, so the object would stay stuck or slip through. This pushes all of them
+// out in the direction that is the shortest for the whole object.
 void Physics::Inside::freeWedged() {
     auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->isAsleep; };
     auto mayStick = [&](const ContactManifold& one) {
@@ -64,7 +64,8 @@ void Physics::Inside::freeWedged() {
     auto isDeep = [](const btPersistentManifold& manifold) {
         const btManifoldPoint* point = deepestOf(manifold);
         return point &&
-               point->getDistance() < -0.005f; // metres; whoever is pressed on something is not that deep in it
+               // Metres; objects that are pressed onto something don't sink in that deep.
+               point->getDistance() < -0.005f;
     };
     if (std::none_of(manifolds.begin(), manifolds.end(),
                      [&](const ContactManifold& one) { return mayStick(one) && isDeep(*one.manifold); }))
@@ -73,7 +74,7 @@ void Physics::Inside::freeWedged() {
     std::vector<StuckContact> touches;
     for (ContactManifold& one : manifolds) {
         if (!mayStick(one)) continue;
-        const btVector3& away = deepestOf(*one.manifold)->m_normalWorldOnB; // from b
+        const btVector3& away = deepestOf(*one.manifold)->m_normalWorldOnB; // the normal points away from b
         if (moves(one.a)) touches.push_back({one.manifold, one.a, one.b, away, isDeep(*one.manifold)});
         else touches.push_back({one.manifold, one.b, one.a, -away, isDeep(*one.manifold)});
     }

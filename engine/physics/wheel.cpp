@@ -31,10 +31,10 @@ Pose WheelCollider::pose(float extension) const {
 }
 Pose WheelCollider::worldPose() const { return pose(placed ? extension : suspensionDistance / 2); }
 
-// How far the tyre is off the place on the ground where it came to stand: friction alone would let it creep from there.
-// It may roll away along `rolls`.
+// Returns how far the tyre has crept from the point where it came to stand, because friction alone only stops motion.
+// It may roll along `rolls`.
 Vector3 WheelCollider::offHold(const Hit& ground, const Vector3& speed, const Vector3& rolls) {
-    constexpr float standing = 0.5f; // metres a second
+    constexpr float standing = 0.5f; // metres per second
     SceneObject& on = *ground.object();
     if (hold != &on || length(speed) > standing) holdPoint = on.toLocal(ground.point);
     hold = on;
@@ -50,7 +50,7 @@ void WheelCollider::onStep() {
     float step = world().clock.delta();
     if (!body || body->isKinematic() || !(step > 0) || !(radius > 0) || !(mass > 0)) return;
     Vector3 top = object().toWorld(center), down = -object().up();
-    // The nearest ground that is not the vehicle itself.
+    // The nearest ground that doesn't belong to the vehicle.
     Hit hits[16], ground;
     size_t count =
         world().part<Physics>().rayAll(top, down, hits, suspensionDistance + radius, defaultLayers, Triggers::Ignore);
@@ -67,18 +67,17 @@ void WheelCollider::onStep() {
                 ahead = normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), onto));
         Vector3 aside = cross(onto, ahead), speed = body->velocityAt(ground.point);
         if (ground.body()) speed -= ground.body()->velocityAt(ground.point);
-        // At ease it carries nothing; below that it holds the vehicle up. Stiff springs are softened as far as the step
-        // length asks for it.
+        // The suspension carries nothing at full extension, and more the further it is compressed. Stiff springs are
+        // softened as far as the length of the step requires.
         float pressed = suspensionDistance - extension - dot(speed, object().up()) * step;
         float stiff = (suspensionSpring * step + suspensionDamper) * step / std::max(body->mass() / 4, 0.001f);
         float load =
             std::max(0.0f, (suspensionSpring * pressed - suspensionDamper * dot(speed, object().up())) / (1 + stiff));
-        // The tyre grips as hard as it takes to stop sliding within the step, up to what its load allows.
-        // It pulls low at the vehicle, which rocks more easily than it slides: a third of the mass is there to be
-        // stopped.
+        // Friction that would stop the tyre's slip within this step, limited by the load. It acts low on the vehicle,
+        // which tilts more easily than it slides, so only a third of the mass has to be stopped.
         float share = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
-        bool held = spin == 0 && brakeTorque > 0; // a braked wheel does not give way
-        Vector3 back = offHold(ground, speed, held ? Vector3(0) : ahead) * (-0.3f / step); // metres a second
+        bool held = spin == 0 && brakeTorque > 0; // a braked wheel doesn't roll
+        Vector3 back = offHold(ground, speed, held ? Vector3(0) : ahead) * (-0.3f / step); // metres per second
         float slip = spin * radius - dot(speed, ahead) + dot(back, ahead);
         float stop = slip / (step * (1 / std::max(share, 0.001f) + (held ? 0 : radius * radius / inertia)));
         push = std::clamp(stop, -forwardGrip * load, forwardGrip * load);

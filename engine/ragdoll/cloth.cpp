@@ -10,7 +10,7 @@
 namespace engine {
 
 std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_t& count) {
-    // A plain table, half empty: skirts are measured while they are put on, and a map takes ten times as long.
+    // An open hash table: clothes are built while they are put on, and std::unordered_map takes ten times as long.
     constexpr uint32_t none = ~0u;
     struct Slot {
         uint32_t vertex = none, number = 0;
@@ -18,7 +18,7 @@ std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_
     std::vector<Slot> table(std::bit_ceil(vertices.size() * 2 + 1));
     auto begin = [&](const Vector3& v) {
         uint32_t bits[3];
-        Vector3 plain = v + Vector3(0); // -0 is 0
+        Vector3 plain = v + Vector3(0); // turns -0 into 0
         std::memcpy(bits, &plain, sizeof bits);
         uint64_t mixed =
             (bits[0] * 73856093ull ^ bits[1] * 19349663ull ^ bits[2] * 83492791ull) * 0x9e3779b97f4a7c15ull;
@@ -53,7 +53,7 @@ void Cloth::build(const Mesh& mesh) {
     vertexCount = mesh.vertices.size();
     isFresh = true;
     vertices.clear(), particles.clear(), edges.clear();
-    if (!mesh.fault().empty()) return; // whoever draws it says so
+    if (!mesh.fault().empty()) return; // the renderer reports it
     size_t count = 0;
     auto numbers = distinctPlaces(mesh.vertices, count);
     std::vector<Particle> all(count);
@@ -73,7 +73,7 @@ void Cloth::build(const Mesh& mesh) {
     pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
     if (pairs.empty()) return;
 
-    // A skirt is a part of all that is worn: what neither swings nor holds something that does is left out.
+    // A skirt is only a part of the worn mesh, so this skips vertices that neither move nor hold others that do.
     std::vector<bool> holds(count);
     for (auto [a, b] : pairs) holds[a] = holds[b] = true;
     constexpr uint32_t none = ~0u;
@@ -100,7 +100,7 @@ void Cloth::build(const Mesh& mesh) {
     }
 }
 
-// Those that it can reach.
+// Returns the colliders that the cloth can reach.
 std::vector<Cloth::Capsule> Cloth::reachableColliders() const {
     Vector3 low(1e30f), high(-1e30f);
     for (const Particle& place : std::span(particles.data(), movingCount)) {
@@ -135,12 +135,12 @@ std::vector<Cloth::Capsule> Cloth::reachableColliders() const {
 }
 
 void Cloth::simulate(float seconds) {
-    constexpr float longest = 1 / 90.0f; // a longer step lets threads stretch
+    constexpr float longest = 1 / 90.0f; // seconds; in longer steps the edges would stretch
     int steps = std::clamp(int(std::ceil(seconds / longest - 1e-3f)), 1, 9);
     float step = seconds / float(steps), keeps = std::exp(-damping * step);
     auto solid = reachableColliders();
     std::span loose(particles.data(), movingCount);
-    // The inline forms: this is where cloth spends its time.
+    // Uses glm's inline functions, because this loop takes most of the time.
     for (int i = 0; i < steps; ++i) {
         Vector3 fall(0, -gravity * step * step, 0);
         for (Particle& place : loose) {
@@ -153,8 +153,8 @@ void Cloth::simulate(float seconds) {
                 Vector3 &a = particles[thread.a].position, &b = particles[thread.b].position, apart = b - a;
                 float length2 = glm::dot(apart, apart), rest2 = thread.length * thread.length;
                 if (length2 <= rest2) continue; // it may hang slack
-                Vector3 back = apart * ((length2 - rest2) /
-                                        (length2 + rest2)); // what a root would say, while it is stretched a little
+                Vector3 back =
+                    apart * ((length2 - rest2) / (length2 + rest2)); // approximates the square root for small stretches
                 a += back * thread.weightA;
                 b -= back * (1 - thread.weightA);
             }
@@ -175,7 +175,7 @@ void Cloth::simulate(float seconds) {
     }
 }
 
-// The bent mesh as the bones have it: it is bent anew only when they move.
+// Removes the offsets from the skinned mesh, because it is only skinned again when its bones move.
 void Cloth::restoreSkin() {
     if (drapedMesh && drapedMesh->vertices.version == drapedVersion && offsets.size() == vertices.size()) {
         auto& shown = drapedMesh->vertices.write();
@@ -202,7 +202,7 @@ float Cloth::readSkin(const Mesh& shown) {
 void Cloth::hang(Mesh& shown) {
     const Clock& clock = world().clock;
     if (drapedMesh == &shown && shown.vertices.version == drapedVersion && drapedFrame == clock.frame)
-        return; // another eye sees it too
+        return; // another camera has already drawn it in this frame
     if (!renderer) renderer = object().get<SkinnedMeshRenderer>();
     if (!renderer || !renderer->sharedMesh) return;
     restoreSkin();
@@ -210,7 +210,7 @@ void Cloth::hang(Mesh& shown) {
     if (edges.empty() || shown.vertices.size() != vertexCount) return;
     float moved = readSkin(shown), passed = float(clock.time - drapedTime);
     Quaternion turn = renderer->rootBone ? renderer->rootBone->rotation() : object().rotation();
-    constexpr float longest = 0.15f; // seconds between two looks at one movement
+    constexpr float longest = 0.15f; // seconds; after longer pauses the motion isn't simulated
     if (isFresh) settle();
     else if (moved > 0.25f || passed > longest) carryAlong(turn * inverse(drapedRotation));
     else if (passed > 0) simulate(passed);
@@ -230,9 +230,9 @@ void Cloth::settle() {
     for (Particle& place : particles) place.position = place.previous = place.skin;
     for (int i = 0; i < 10; ++i) simulate(0.1f);
 }
-// Nobody looked for a while, or it was carried elsewhere: it does not trail behind, but hangs as it did.
+// After a pause or a teleport the cloth keeps its shape relative to the body, instead of trailing behind.
 void Cloth::carryAlong(const Quaternion& turned) {
-    if (dot(turned * up, up) < 0.9f) return settle(); // who lies down wears it another way
+    if (dot(turned * up, up) < 0.9f) return settle(); // after lying down or getting up, it hangs differently
     for (size_t i = 0; i < vertices.size(); ++i)
         if (Particle& place = particles[vertices[i].second]; place.maxDistance > 0)
             place.position = place.previous = place.skin + turned * offsets[i];

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-static constexpr float smallCrawl = 0.5f; // metres to crawl from where it can't get up
+static constexpr float smallCrawl = 0.5f; // metres to crawl away from a place where it can't get up
 
 Muscle* RagdollController::hips() const {
     return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr;
@@ -14,18 +14,18 @@ Muscle* RagdollController::hips() const {
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
 void RagdollController::fall() {
-    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // who only follows its animation can't
+    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // without physics it can't fall
     theBalance = Balance::Fallen;
     for (auto& muscle : muscles)
         if (muscle->isCarried && muscle->isThere())
-            muscle->body->setKinematic(false); // whoever pushes him off his seat does so now
+            muscle->body->setKinematic(false); // from now on it can be pushed off its seat
     switchingToAlive = false;
     waitTime = 0;
     crawlOffset = Vector3(0);
     lastCrawlDistance = std::numeric_limits<float>::infinity();
 }
 
-// Whoever got up on somebody's back would stand in the air once that one has gone.
+// False for other characters: standing on one's back would leave it in the air when that one moves.
 static bool isSupport(const Hit& hit) {
     Body* body = hit.body();
     return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
@@ -46,7 +46,7 @@ bool RagdollController::isLying() const {
            muscle->transform->position().y < character.latest().position.y + 0.5f * hipsHeight;
 }
 
-// It hangs in a hand, or flies: nobody stands there.
+// True while nothing is below it to stand on, for example when it hangs in a hand.
 bool RagdollController::isInAir() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
@@ -54,17 +54,17 @@ bool RagdollController::isInAir() {
     return groundBelow(place, reach()) <= place.y - reach();
 }
 
-// On its feet below the hips, and looking to where it will look once it has got up.
+// Returns the character's pose after getting up: with its feet below the hips.
 Pose RagdollController::standingPose() {
     Pose place = hips()->transform->pose();
     Vector3 along = place.rotation * hipsUp, ahead = place.rotation * hipsAhead;
-    if (std::abs(along.y) < 0.7f) ahead = ahead.y > 0 ? -along : along; // on its back its head lies behind it
+    if (std::abs(along.y) < 0.7f) ahead = ahead.y > 0 ? -along : along; // on its back, the head points backwards
     ahead.y = 0;
     Quaternion turn = length(ahead) > 1e-3f ? lookRotation(normalized(ahead), up) : character.latest().rotation;
     return {{place.position.x, groundBelow(place.position, reach()), place.position.z}, turn};
 }
 
-// The character goes where its body goes, so whoever asks for it finds it there, and it gets up there.
+// Moves the character to its body, so that others find it there, and so that it gets up there.
 void RagdollController::followBody() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return;
@@ -96,16 +96,16 @@ void RagdollController::rise() {
     targetRoot->setPose(place.position, place.rotation);
     animated->play(state);
     animated->advance(0);
-    Vector3 way = lies.position - muscle->target->position(); // the first pose lies where the body does
+    Vector3 way = lies.position - muscle->target->position(); // aligns the first pose of the animation with the body
     targetRoot->move({way.x, 0, way.z}, true);
     character.reset(targetRoot->pose());
     readTargets();
 }
 
-// It would step onto air there: at the edge of a table for instance. Metres to roll until it is off that; 0 where it
-// can stand.
+// At an edge, for example of a table, the character would step into the air. Returns the metres to roll away from it,
+// or 0 if it can stand here.
 Vector3 RagdollController::offsetFromEdge() {
-    constexpr float step = 0.1f, sole = 0.15f; // metres that it steps down, and from its middle
+    constexpr float step = 0.1f, sole = 0.15f; // metres: height of a step down, and radius of the feet
     Pose place = character.latest();
     Vector3 edge(0);
     for (int turn = 0; turn < 360; turn += 45) {
@@ -121,7 +121,7 @@ Vector3 RagdollController::offsetFromEdge() {
 void RagdollController::getUp() {
     rise();
     if (theBalance != Balance::Rising || riseState.empty() || minCrawlDistance > 1)
-        return; // a narrow shelf has edges wherever it rolls
+        return; // on a narrow shelf there is an edge everywhere
     Vector3 way = offsetFromEdge();
     if (way == Vector3(0)) return;
     fall();
@@ -129,22 +129,23 @@ void RagdollController::getUp() {
     minCrawlDistance += 0.1f;
 }
 
-// Who lay at a wall may have got up into it. Then the character comes to where its body can stand.
+// After getting up beside a wall, the animation may be inside the wall. Moves the character to where its body is;
+// returns true when it has arrived.
 bool RagdollController::moveCharacterToBody() {
     Muscle* muscle = hips();
     if (!targetRoot || muscle->target == targetRoot) return true;
     Vector3 away = muscle->transform->position() - (muscle->animated * muscle->offset).position;
     away.y = 0;
-    constexpr float near = 0.08f, pace = 1; // metres, and metres a second
+    constexpr float near = 0.08f, pace = 1; // metres, and metres per second
     if (length(away) < near) return true;
     targetRoot->move(clampLength(away, pace * world().clock.frameTime), true);
     return false;
 }
 
-// How far it has to crawl until nothing is above it that it could not push aside, and one floor is below all of it.
+// Returns how far the body has to crawl to a place with room above it and an even floor below.
 Vector3 RagdollController::offsetToRoom() {
     auto& physics = world().part<Physics>();
-    constexpr float thick = 0.06f; // metres: a head that leans on a wall does not stick in it
+    constexpr float thick = 0.06f; // metres; small enough for a head that leans on a wall
     auto isFree = [&](const Vector3& from, const Vector3& to) {
         Ref<Collider> found[32];
         size_t count = physics.overlapCapsule(from, to, thick, found, defaultLayers, Triggers::Ignore);
@@ -167,7 +168,7 @@ Vector3 RagdollController::offsetToRoom() {
     return Vector3(0);
 }
 void RagdollController::crawl() {
-    constexpr float pace = 0.6f; // metres a second
+    constexpr float pace = 0.6f; // metres per second
     float passed = world().clock.frameTime;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
@@ -181,7 +182,7 @@ void RagdollController::crawl() {
 bool RagdollController::isHeld() const {
     return std::ranges::any_of(muscles, [](auto& muscle) { return bool(muscle->customTarget); });
 }
-// It lies high up, on a lamp or on others.
+// For a body that lies high up, for example on a lamp or on other characters.
 void RagdollController::crawlDown() {
     minCrawlDistance = std::max(minCrawlDistance, smallCrawl);
     crawlOffset = offsetToRoom();
@@ -198,14 +199,14 @@ void RagdollController::keepBalance() {
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
     if (theBalance == Balance::Fallen) {
         if (crawlOffset != Vector3(0)) return crawl();
-        // Also on its knees, or on its feet, where a hand holds it up.
+        // This includes a body that a hand holds up on its knees or feet.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
         waitTime = isStill ? waitTime + world().clock.frameTime : 0;
         if (!risesByItself || waitTime < restBeforeRise) return;
         if (isInAir()) return isHeld() ? void() : crawlDown();
         crawlOffset = offsetToRoom();
         float far = length(crawlOffset);
-        if (far > 0 && far < std::exchange(lastCrawlDistance, far)) return; // unless it is stuck there
+        if (far > 0 && far < std::exchange(lastCrawlDistance, far)) return; // crawls on, unless it is stuck
         crawlOffset = Vector3(0);
         getUp();
         return;
@@ -219,8 +220,9 @@ void RagdollController::keepBalance() {
     if (!isSettled && waitTime < longest) return;
     bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
     if (isStuck && (waitTime < tooLong || !isSettled)) {
-        if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders(); // here too: it would never get out of that
-        fall();                                                             // it tries once more, elsewhere
+        // Stuck here as well, so it won't get free by itself.
+        if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
+        fall(); // tries again elsewhere
         minCrawlDistance = smallCrawl;
         return;
     }

@@ -77,9 +77,9 @@ DESCRIBE(engine::MuscleRelay, engine::Component) {
 
 namespace engine {
 
-// --- the beginning
+// --- setup
 
-// The character may be animated before this starts, but the bodies fit its bones at rest.
+// The animation may run before `onStart`, but the bodies fit the bones' rest poses.
 void RagdollController::onCreate() {
     if (targetRoot)
         targetRoot->visit([&](SceneObject& bone) {
@@ -100,7 +100,7 @@ void RagdollController::onStart() {
         }
     if (behaviours.empty())
         for (RagdollBehaviour* behaviour : object().allInChildren<RagdollBehaviour>()) behaviours.push_back(behaviour);
-    if (!watchesAnimation) { // the animation goes on from its own bones, not from the shown ones
+    if (!watchesAnimation) { // the animation continues from its own poses, not from the displayed ones
         watchesAnimation = true;
         Ref<RagdollController> self = this;
         world().at(
@@ -155,7 +155,8 @@ void RagdollController::initialise() {
     hipsHeight = place.position.y - character.latest().position.y;
 }
 
-// Joints that are switched on again take the present turn for their rest, whatever lies or sits there now.
+// Joints that are enabled again take the current rotation as their rest rotation. So this moves the bodies to their
+// rest poses for a moment.
 void RagdollController::resetJoints() {
     std::vector<Pose> present;
     for (auto& muscle : muscles) present.push_back(muscle->isThere() ? muscle->transform->pose() : Pose());
@@ -168,9 +169,9 @@ void RagdollController::resetJoints() {
         if (muscles[i]->isThere()) muscles[i]->transform->setPose(present[i]);
 }
 
-// --- each frame
+// --- frames
 
-// A moved root carries the bodies with it, so what they aim at moves along.
+// Moving this object moves the bodies below it, so their targets move along.
 void RagdollController::followRoot() {
     Pose now = object().pose();
     if (now.position == lastRootPose.position && now.rotation == lastRootPose.rotation) return;
@@ -179,7 +180,7 @@ void RagdollController::followRoot() {
     lastFreePosition = (way * Pose{lastFreePosition}).position;
     for (auto& muscle : muscles) muscle->animated = way * muscle->animated;
 }
-// The character was put elsewhere: its body goes along, instead of flying after it.
+// Moves the bodies along when the character is teleported; otherwise they would fly after it.
 void RagdollController::carryBodies(const Pose& way) {
     std::vector<Pose> poses;
     for (auto& muscle : muscles) poses.push_back(muscle->isThere() ? way * muscle->transform->pose() : Pose());
@@ -189,9 +190,9 @@ void RagdollController::carryBodies(const Pose& way) {
 static bool isElsewhere(const Pose& from, const Pose& to) {
     return distance(from.position, to.position) > 1e-4f || angle(from.rotation, to.rotation) > 0.1f;
 }
-// Nobody runs or turns as fast.
+// True for motions that are too fast for running or turning.
 static bool isJump(const Pose& from, const Pose& to, float seconds) {
-    constexpr float fastest = 12, fastestTurn = 1000; // metres and degrees a second
+    constexpr float fastest = 12, fastestTurn = 1000; // metres and degrees per second
     return distance(from.position, to.position) > std::max(fastest * seconds, 0.05f) ||
            angle(from.rotation, to.rotation) > std::max(fastestTurn * seconds, 10.0f);
 }
@@ -220,7 +221,7 @@ void RagdollController::onAfterFrame() {
     simulatedTime = clock.time - clock.blend * double(clock.step);
     followRoot();
     readTargets();
-    if (!restPoses.empty()) { // the first animated pose is where it begins
+    if (!restPoses.empty()) { // the bodies begin at the first animated pose
         placeBodies();
         ignoreOverlaps(true);
     }
@@ -243,7 +244,7 @@ void RagdollController::restoreAnimatedPose() {
     for (auto& muscle : muscles) {
         if (!muscle || !std::exchange(muscle->isShown, false) || !muscle->target) continue;
         SceneObject& bone = *muscle->target;
-        // What somebody wrote meanwhile stays.
+        // Keeps poses that were written in the meantime.
         if (bone.localPosition() == muscle->shownLocalPose.position &&
             bone.localRotation() == muscle->shownLocalPose.rotation)
             bone.setLocalPose(muscle->animatedLocalPose.position, muscle->animatedLocalPose.rotation);
@@ -253,7 +254,7 @@ void RagdollController::onDisable() {
     if (!world().isQuitting()) restoreAnimatedPose();
 }
 
-// --- changes of state
+// --- state changes
 
 void RagdollController::setMode(Mode mode) {
     if (theMode == mode) return;
@@ -281,7 +282,7 @@ void RagdollController::resurrect() {
     switchingToAlive = true;
     releasePins();
     if (isInAir() || (isLying() && risesByItself && offsetToRoom() != Vector3(0)))
-        fall(); // and gets up once it lies where there is room
+        fall(); // gets up later, where there is room
     else if (isLying()) getUp();
     else theBalance = Balance::Standing;
 }
@@ -292,7 +293,7 @@ void RagdollController::teleport(const Vector3& position, const Quaternion& rota
     if (theBalance == Balance::Fallen) theBalance = Balance::Standing;
     readTargets();
     placeBodies();
-    if (Muscle* muscle = hips()) { // who is laid down may have his hips in a wall, and his place is on this side of it
+    if (Muscle* muscle = hips()) { // a lying character may have its hips in a wall; its position is on the free side
         bool lies = (rotation * up).y < 0.6f;
         lastFreePosition = lies ? position + up * 0.1f : muscle->body->worldCenterOfMass();
     }

@@ -4,13 +4,13 @@
 
 namespace engine {
 
-static constexpr float near = 0.03f; // metres: as it breathes it would come back to that
+static constexpr float near = 0.03f; // metres; breathing moves the limbs this far
 
-// Who is put into furniture stands in it as he was put. Pushed out by it and pulled in by his muscles his limbs would
-// tremble for good, so they go through it until they are out of it.
+// A character that is placed inside furniture keeps its pose. Its limbs would tremble permanently, pushed out by the
+// furniture and pulled back by the muscles, so these collisions are ignored until the limbs are out.
 void RagdollController::ignoreOverlaps(bool tells) {
     if (theMode != Mode::Active || isDown()) return;
-    constexpr float deep = 0.04f; // metres: who sits presses his flesh into the seat
+    constexpr float deep = 0.04f; // metres; a sitting body sinks into the seat
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         for (Sunk& sunk : sunkIn(*muscle->body, deep)) {
@@ -47,8 +47,8 @@ void RagdollController::updateIgnoredColliders() {
     else if (theMode == Mode::Active) leaveWall();
 }
 
-// Limbs on the other side of a wall never find back by themselves. Metres to where all of it is on the side that it
-// came from; none where only its limbs are caught, and from more than one side: getting up frees them.
+// Limbs behind a wall never come back by themselves. Returns the metres to where the whole body is on the side that it
+// came from. Returns nothing if only limbs are caught, from more than one side: getting up frees them.
 std::optional<Vector3> RagdollController::offsetOutOfWall() {
     auto& physics = world().part<Physics>();
     constexpr float thick = 0.1f; // metres
@@ -97,7 +97,7 @@ void RagdollController::leaveWall() {
         lastFreePosition = muscle->body->worldCenterOfMass();
         return;
     }
-    constexpr float pace = 2; // metres a second
+    constexpr float pace = 2; // metres per second
     waitTime = 0;
     carryBodies({clampLength(*way, pace * world().clock.frameTime)});
 }
