@@ -123,29 +123,29 @@ void BodyState::updateMass() {
     Vector3 center{0};
     for (ColliderState* c : colliders) {
         if (c->isTrigger || !c->shape) continue;
-        float part = std::max(c->volume, 1e-12f);
-        volume += part;
-        center += part * (c->local.position + c->local.rotation * (c->offset + c->massCenter));
+        float weight = std::max(c->volume, 1e-12f);
+        volume += weight;
+        center += weight * (c->local.position + c->local.rotation * (c->offset + c->massCenter));
     }
     if (volume > 0) center /= volume;
     glm::mat3 inertia(0); // about the mass centre
     for (ColliderState* c : colliders) {
         if (c->isTrigger || !c->shape) continue;
         glm::mat3 turn = glm::mat3_cast(c->local.rotation);
-        Vector3 away = c->local.position + c->local.rotation * (c->offset + c->massCenter) - center;
-        float part = mass * std::max(c->volume, 1e-12f) / volume;
-        inertia += part * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(away, away)) -
-                           glm::outerProduct(away, away));
+        Vector3 offset = c->local.position + c->local.rotation * (c->offset + c->massCenter) - center;
+        float weight = mass * std::max(c->volume, 1e-12f) / volume;
+        inertia += weight * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(offset, offset)) -
+                             glm::outerProduct(offset, offset));
     }
     if (volume == 0 || !isFinite(inertia[0][0] + inertia[1][1] + inertia[2][2]))
         inertia = glm::mat3(0.1f * mass); // like a sphere with a radius of half a metre
     btMatrix3x3 tensor(inertia[0][0], inertia[1][0], inertia[2][0], inertia[0][1], inertia[1][1], inertia[2][1],
                        inertia[0][2], inertia[1][2], inertia[2][2]);
     btMatrix3x3 axes = btMatrix3x3::getIdentity();
-    float aside = std::abs(inertia[0][1]) + std::abs(inertia[0][2]) + std::abs(inertia[1][2]);
-    if (aside > 1e-5f * (inertia[0][0] + inertia[1][1] + inertia[2][2])) tensor.diagonalize(axes, 1e-6f, 30);
-    btVector3 main(tensor[0][0], tensor[1][1], tensor[2][2]);
-    main.setMax(btVector3(1, 1, 1) * std::max(float(main[main.maxAxis()]) * 1e-3f, mass * 1e-8f));
+    float offDiagonal = std::abs(inertia[0][1]) + std::abs(inertia[0][2]) + std::abs(inertia[1][2]);
+    if (offDiagonal > 1e-5f * (inertia[0][0] + inertia[1][1] + inertia[2][2])) tensor.diagonalize(axes, 1e-6f, 30);
+    btVector3 principal(tensor[0][0], tensor[1][1], tensor[2][2]);
+    principal.setMax(btVector3(1, 1, 1) * std::max(float(principal[principal.maxAxis()]) * 1e-3f, mass * 1e-8f));
 
     if (body.ownCenter) center = body.center * body.object().worldScale();
     btQuaternion turn;
@@ -153,9 +153,9 @@ void BodyState::updateMass() {
     Vector3 moved = now.rotation * (center - core.position);
     core = {center, normalized(of(turn))};
     rigid.setLinearVelocity(rigid.getLinearVelocity() + rigid.getAngularVelocity().cross(bt(moved)));
-    this->inertia = main;
+    this->inertia = principal;
     bool kinematic = body.isKinematic();
-    rigid.setMassProps(kinematic ? 0 : mass, kinematic ? btVector3(0, 0, 0) : main);
+    rigid.setMassProps(kinematic ? 0 : mass, kinematic ? btVector3(0, 0, 0) : principal);
     rigid.setCollisionFlags(kinematic ? btCollisionObject::CF_KINEMATIC_OBJECT : 0);
     rigid.setGravity({0, 0, 0});
     applyConstraints();
@@ -228,25 +228,25 @@ void Body::setAngularDamping(float value) {
     check(isFinite(value) && value >= 0, "a damping must be finite and at least 0");
     theAngularDamping = value;
 }
-void Body::setMaxAngularVelocity(float most) {
-    check(most >= 0, "the maximum angular velocity must be at least 0");
-    mostAngular = most;
+void Body::setMaxAngularVelocity(float maximum) {
+    check(maximum >= 0, "the maximum angular velocity must be at least 0");
+    maxAngular = maximum;
 }
 void Body::setConstraints(Freeze constraints) {
-    if (frozen == constraints) return;
-    frozen = constraints;
+    if (theConstraints == constraints) return;
+    theConstraints = constraints;
     state->massChanged = true;
     state->wake();
     auto keep = [&](btVector3 v, int first) {
         for (int i = 0; i < 3; ++i)
-            if (int(frozen) & first << i) v[i] = 0;
+            if (int(theConstraints) & first << i) v[i] = 0;
         return v;
     };
     state->rigid.setLinearVelocity(keep(state->rigid.getLinearVelocity(), 2));
     state->rigid.setAngularVelocity(keep(state->rigid.getAngularVelocity(), 16));
 }
-void Body::setCollisionMode(CollisionMode value) { mode = value; }
-void Body::setInterpolation(Interpolation value) { shown = value; }
+void Body::setCollisionMode(CollisionMode value) { theCollisionMode = value; }
+void Body::setInterpolation(Interpolation value) { interpolationMode = value; }
 
 Vector3 Body::velocity() const { return of(state->rigid.getLinearVelocity()); }
 void Body::setVelocity(const Vector3& velocity) {
@@ -296,19 +296,19 @@ Vector3 Body::worldCenterOfMass() const {
 
 // --- forces
 
-void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
+void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode mode) {
     check(isFinite(linear) && isFinite(turning), "a force must be finite");
     if (kinematic || !state->isEnabled) return;
     if (linear == Vector3(0) && turning == Vector3(0)) return;
     measured(*state);
     state->wake();
     btRigidBody& rigid = state->rigid;
-    float share = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
-    btVector3 force = bt(linear * share), torque = bt(turning);
-    if (share != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
+    float massFactor = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
+    btVector3 force = bt(linear * massFactor), torque = bt(turning);
+    if (massFactor != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
         // The angular part is independent of the inertia too.
-        const btMatrix3x3& resistance = rigid.getInvInertiaTensorWorld();
-        if (std::abs(resistance.determinant()) > 0) torque = resistance.inverse() * torque;
+        const btMatrix3x3& inverseInertia = rigid.getInvInertiaTensorWorld();
+        if (std::abs(inverseInertia.determinant()) > 0) torque = inverseInertia.inverse() * torque;
     }
     if (mode == ForceMode::Force || mode == ForceMode::Acceleration) {
         rigid.applyCentralForce(force);
@@ -318,22 +318,22 @@ void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
         rigid.applyTorqueImpulse(torque);
     }
 }
-void Body::addForce(const Vector3& force, ForceMode mode) { push(force, Vector3(0), mode); }
+void Body::addForce(const Vector3& force, ForceMode mode) { applyForce(force, Vector3(0), mode); }
 void Body::addRelativeForce(const Vector3& force, ForceMode mode) {
-    push(state->now.rotation * force, Vector3(0), mode);
+    applyForce(state->now.rotation * force, Vector3(0), mode);
 }
-void Body::addTorque(const Vector3& torque, ForceMode mode) { push(Vector3(0), torque, mode); }
+void Body::addTorque(const Vector3& torque, ForceMode mode) { applyForce(Vector3(0), torque, mode); }
 void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) {
-    push(Vector3(0), state->now.rotation * torque, mode);
+    applyForce(Vector3(0), state->now.rotation * torque, mode);
 }
 void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode) {
     check(isFinite(force) && isFinite(point), "a force and its point must be finite");
     // The equivalent force or impulse for this mass.
-    Vector3 real = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? force * theMass : force;
-    ForceMode plain = mode == ForceMode::VelocityChange ? ForceMode::Impulse
-                      : mode == ForceMode::Acceleration ? ForceMode::Force
-                                                        : mode;
-    push(real, cross(point - worldCenterOfMass(), real), plain);
+    Vector3 scaled = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? force * theMass : force;
+    ForceMode plainMode = mode == ForceMode::VelocityChange ? ForceMode::Impulse
+                          : mode == ForceMode::Acceleration ? ForceMode::Force
+                                                            : mode;
+    applyForce(scaled, cross(point - worldCenterOfMass(), scaled), plainMode);
 }
 void Body::addExplosionForce(float force, const Vector3& from, float radius, float upwards, ForceMode mode) {
     check(isFinite(force) && isFinite(from) && isFinite(radius) && isFinite(upwards),
@@ -343,13 +343,13 @@ void Body::addExplosionForce(float force, const Vector3& from, float radius, flo
     for (ColliderState* c : state->colliders) {
         if (c->isTrigger) continue;
         Vector3 point = closestPoint(*c, from);
-        if (float far = engine::distance(point, from); far < best) best = far, nearest = point;
+        if (float distance = engine::distance(point, from); distance < best) best = distance, nearest = point;
     }
     if (radius > 0 && best > radius) return;
-    Vector3 way = nearest - (from - Vector3(0, upwards, 0));
-    if (isZero(way)) way = worldCenterOfMass() - (from - Vector3(0, upwards, 0));
-    if (isZero(way)) way = engine::up;
-    addForceAt(normalized(way) * force * (radius > 0 ? 1 - best / radius : 1.0f), nearest, mode);
+    Vector3 direction = nearest - (from - Vector3(0, upwards, 0));
+    if (isZero(direction)) direction = worldCenterOfMass() - (from - Vector3(0, upwards, 0));
+    if (isZero(direction)) direction = engine::up;
+    addForceAt(normalized(direction) * force * (radius > 0 ? 1 - best / radius : 1.0f), nearest, mode);
 }
 
 // --- requested motion

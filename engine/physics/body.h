@@ -48,13 +48,13 @@ public:
     void setDamping(float damping);
     float angularDamping() const { return theAngularDamping; }
     void setAngularDamping(float damping);
-    float maxAngularVelocity() const { return mostAngular; } // radians per second
-    void setMaxAngularVelocity(float most);
-    Freeze constraints() const { return frozen; }
+    float maxAngularVelocity() const { return maxAngular; } // radians per second
+    void setMaxAngularVelocity(float maximum);
+    Freeze constraints() const { return theConstraints; }
     void setConstraints(Freeze constraints);
-    CollisionMode collisionMode() const { return mode; }
+    CollisionMode collisionMode() const { return theCollisionMode; }
     void setCollisionMode(CollisionMode mode);
-    Interpolation interpolation() const { return shown; }
+    Interpolation interpolation() const { return interpolationMode; }
     void setInterpolation(Interpolation interpolation);
 
     Vector3 velocity() const; // of the centre of mass, metres per second
@@ -96,13 +96,13 @@ public:
 private:
     DESCRIBED;
     friend struct BodyState;
-    void push(const Vector3& linear, const Vector3& turning, ForceMode mode);
+    void applyForce(const Vector3& linear, const Vector3& turning, ForceMode mode);
 
-    float theMass = 1, linearDamping = 0, theAngularDamping = 0.05f, mostAngular = 25;
+    float theMass = 1, linearDamping = 0, theAngularDamping = 0.05f, maxAngular = 25;
     bool kinematic = false, gravity = true, ownCenter = false;
-    Freeze frozen = Freeze::None;
-    CollisionMode mode = CollisionMode::Discrete;
-    Interpolation shown = Interpolation::Interpolate;
+    Freeze theConstraints = Freeze::None;
+    CollisionMode theCollisionMode = CollisionMode::Discrete;
+    Interpolation interpolationMode = Interpolation::Interpolate;
     Vector3 center{0};
     std::unique_ptr<BodyState> state;
 };

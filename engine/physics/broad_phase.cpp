@@ -79,10 +79,10 @@ void BroadPhase::rebuild(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbv
     });
     for (int side : {0, 1}) {
         btDbvtNode** first = side ? leaf + half : leaf;
-        size_t part = side ? count - half : half;
-        btDbvtNode* child = top->childs[side] = part == 1 ? *first : *fork++;
+        size_t size = side ? count - half : half;
+        btDbvtNode* child = top->childs[side] = size == 1 ? *first : *fork++;
         child->parent = top;
-        if (part > 1) rebuild(child, first, part, fork);
+        if (size > 1) rebuild(child, first, size, fork);
     }
 }
 

@@ -17,13 +17,13 @@ public:
     };
     // The current size. After a request to grow, the next move lifts the capsule so that its feet stay on the ground;
     // below a low ceiling only the legs grow.
-    const Form& form() const { return present; }
+    const Form& form() const { return current; }
 
-    const Vector3& center() const { return wanted.center; }
+    const Vector3& center() const { return requested.center; }
     void setCenter(const Vector3& center);
-    float radius() const { return wanted.radius; }
+    float radius() const { return requested.radius; }
     void setRadius(float radius);
-    float height() const { return wanted.height; } // including both end caps; the capsule is always upright
+    float height() const { return requested.height; } // including both end caps; the capsule is always upright
     void setHeight(float height);
     float skinWidth = 0.001f; // metres that it keeps away from obstacles
     float stepOffset = 0.1f;  // metres; height of a step that it can climb
@@ -39,7 +39,7 @@ private:
     void resize(const Form& form);
     bool hasRoom(const Form& form, float lift = 0) const;
     void makeRoom();
-    Form wanted, present;
+    Form requested, current;
     int touched = 0;
     Vector3 lastVelocity{0};
 };

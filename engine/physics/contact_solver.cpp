@@ -273,7 +273,7 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
             Four other = rows.impulse[2] + (rows.target[2] - dot(motion, point->axes[2])) * point->effectiveMass[2];
             Four squaredImpulse = one * one + other * other;
             if (FourFlags slips = squaredImpulse > maxFriction * maxFriction;
-                any(slips)) { // rare; skips the slow square root
+                any(slips)) { // rare, so the slow square root is seldom needed
                 Four share = slips ? maxFriction / squareRoot(squaredImpulse) : splat(1);
                 one = one * share;
                 other = other * share;

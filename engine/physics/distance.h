@@ -13,11 +13,12 @@ struct Gap {
     btVector3 normal; // from the second shape to the first one
     btVector3 point;  // on the surface of the second shape
 };
-// Shapes further apart than `most` may get a smaller distance than the real one, because the search stops early.
+// Shapes further apart than `maxDistance` may get a smaller distance than the real one, because the search stops early.
 // Without `wantsDepth`, overlapping shapes get no exact depth either.
-Gap gapBetween(const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB,
-               float most = std::numeric_limits<float>::infinity(), bool wantsDepth = true);
-bool areWithin(float distance, const btConvexShape& a, const btTransform& placeA, const btConvexShape& b,
-               const btTransform& placeB);
+Gap gapBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+               const btTransform& transformB, float maxDistance = std::numeric_limits<float>::infinity(),
+               bool wantsDepth = true);
+bool areWithin(float distance, const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+               const btTransform& transformB);
 
 }

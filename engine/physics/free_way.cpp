@@ -15,13 +15,13 @@ struct Seek final : btBroadphaseAabbCallback {
         btVector3 normal, point;
         if (&other == &self || other.isTrigger || !physics.collide(self, other)) return true;
         if (float found = sweepCast(self.convex(), sweep, other, normal, point); found >= 0)
-            free = std::min(free, found);
+            fraction = std::min(fraction, found);
         return true;
     }
     Physics::Inside& physics;
     const ColliderState& self;
     const Sweep& sweep;
-    float free = 1;
+    float fraction = 1;
 };
 }
 
@@ -37,18 +37,18 @@ float freeWay(const Collider& collider, const Vector3& way) {
         // Starts a little behind, because a collider that is pressed against a wall slightly overlaps it, and sweeps
         // ignore colliders that they start in.
         constexpr float behind = 0.02f; // metres
-        float far = length(way);
+        float distance = length(way);
         sweep.from = c->object.getWorldTransform();
-        sweep.from.getOrigin() -= bt(way * (behind / far));
+        sweep.from.getOrigin() -= bt(way * (behind / distance));
         sweep.pivot = sweep.from.getOrigin();
-        sweep.displacement = bt(way * (1 + behind / far));
+        sweep.displacement = bt(way * (1 + behind / distance));
         sweep.allowedDepth = c->innerRadius * 0.2f; // a collider that lies on something may slide along it
         sweep.maxStartDepth = -1;
         btVector3 low, high;
         sweep.bounds(c->convex(), low, high);
         Seek seek(physics, *c, sweep);
         physics.broadphase.aabbTest(low, high, seek);
-        return std::clamp((seek.free * (far + behind) - behind) / far, 0.0f, 1.0f);
+        return std::clamp((seek.fraction * (distance + behind) - behind) / distance, 0.0f, 1.0f);
     }
     return 1;
 }

@@ -11,7 +11,7 @@
 // bounded rows are solved among themselves, and the joints follow directly.
 namespace engine {
 
-constexpr float fine = 3e-5f; // tolerance, metres or radians per second
+constexpr float convergenceTolerance = 3e-5f; // tolerance, metres or radians per second
 
 // Returns true when the solution is exact.
 bool IslandSolver::solveBoundedRows() {
@@ -66,7 +66,7 @@ void IslandSolver::gatherActiveLimits() {
     std::erase_if(inactiveRows, [this](int i) {
         JointRow& row = rows[size_t(i)];
         float wanted = std::clamp(row.impulse + residual(row) * row.effectiveMass, row.minImpulse, row.maxImpulse);
-        if (row.impulse == 0 && std::abs(wanted) <= fine * row.effectiveMass) return false;
+        if (row.impulse == 0 && std::abs(wanted) <= convergenceTolerance * row.effectiveMass) return false;
         boundedRows.push_back(&row);
         return true;
     });
@@ -156,7 +156,7 @@ void IslandSolver::solveSchurComplement() {
             change(i + 1, x * scale);
             change(i + 2, y * scale);
         }
-        if (maxChange < fine) break;
+        if (maxChange < convergenceTolerance) break;
         if (round + 1 < maxRounds) accelerateBoundedRows(round == 0, lastSize);
     }
     for (size_t i = 0; i < count; ++i) applyImpulse(*boundedRows[i], impulses[i] - boundedRows[i]->impulse);

@@ -50,13 +50,14 @@ static void measureHull(ColliderState& c, const btConvexHullComputer& hull, cons
             Vector3 b = of(hull.vertices[edge->getSourceVertex()]) - middle;
             Vector3 d = of(hull.vertices[edge->getTargetVertex()]) - middle;
             Vector3 across = cross(b - a, d - a);
-            float part = dot(a, across) / 6;
-            if (part < 0) part = -part, across = -across; // the middle lies inside, so this turns the normal outwards
+            float volume = dot(a, across) / 6;
+            if (volume < 0)
+                volume = -volume, across = -across; // the middle lies inside, so this turns the normal outwards
             normal += across;
             Vector3 sum = a + b + d;
-            c.volume += part;
-            center += part / 4 * sum;
-            spread += part / 20 *
+            c.volume += volume;
+            center += volume / 4 * sum;
+            spread += volume / 20 *
                       (glm::outerProduct(a, a) + glm::outerProduct(b, b) + glm::outerProduct(d, d) +
                        glm::outerProduct(sum, sum));
         }

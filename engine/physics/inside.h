@@ -47,8 +47,8 @@ struct ColliderState {
     uint32_t id;
     btCollisionObject object; // has the pose in the simulation
     std::unique_ptr<btCollisionShape> shape;
-    std::unique_ptr<MeshForm> mesh;        // for `Kind::Mesh`
-    std::optional<NewForm> builtMesh;      // the shape for the next mesh, when it was built in advance
+    std::unique_ptr<MeshShape> mesh;       // for `Kind::Mesh`
+    std::optional<BuiltMesh> builtMesh;    // the shape for the next mesh, when it was built in advance
     Keep<Surface> pendingMesh;             // the mesh whose shape another thread builds
     bool isBuilding = false;               // another thread builds the shape of `pendingMesh`
     bool isStale = false;                  // `pendingMesh` changed since
@@ -202,7 +202,7 @@ struct Physics::Inside {
         float length, wholeStep; // seconds
         bool isFirst, isLast;
     };
-    void advance(const Substep& part);
+    void advance(const Substep& substep);
     void startKinematic(BodyState& body, float length);
     enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
@@ -212,10 +212,10 @@ struct Physics::Inside {
     void freeWedged();       // objects that are stuck in static ones
     void buildIslands();
     void findSubsteppedIslands(float wholeStep); // those that need substeps
-    void assignSteps(const Substep& part);       // how far each island moves in this substep
-    void solve(const Substep& part);
-    void moveAll(const Substep& part);
-    void move(BodyState& body, const Substep& part);
+    void assignSteps(const Substep& substep);    // how far each island moves in this substep
+    void solve(const Substep& substep);
+    void moveAll(const Substep& substep);
+    void move(BodyState& body, const Substep& substep);
     struct Obstacle;
     Obstacle firstObstacle(const BodyState& body);
     float freeFraction(BodyState& body); // for a fast body, the part of its path that is free of obstacles
@@ -289,11 +289,11 @@ void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, m
 
 // --- shapes (shapes.cpp)
 void buildShape(ColliderState& collider);
-bool touches(const btConvexShape& shape, const btTransform& place, const ColliderState& collider, float within = 0);
+bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& collider, float within = 0);
 Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
-// Returns the distance to the first front face that the ray hits, up to `most`, or a negative number for none.
-float raycast(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float most,
-              Vector3& normal);
+// Returns the distance to the first front face that the ray hits, up to `maxDistance`, or a negative number for none.
+float raycast(const ColliderState& collider, const Vector3& localOrigin, const Vector3& localDirection,
+              float maxDistance, Vector3& normal);
 // The path of a moving shape.
 struct Sweep {
     btTransform from;
@@ -303,9 +303,9 @@ struct Sweep {
     float radius = 0;            // metres, from the pivot to the shape's farthest point
     float allowedDepth = 0;      // metres that the shape may sink in; more when it starts deeper
     float maxStartDepth = 0;     // metres; only the solver can free a shape that starts deeper than this
-    btTransform at(float part) const;
+    btTransform at(float fraction) const;
     btScalar maxApproach(const btVector3& normal) const;
-    Sweep relativeTo(const btTransform& place) const;
+    Sweep relativeTo(const btTransform& transform) const;
     void bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const;
 };
 // Returns the fraction of the path at which the shape first touches the collider, or 2 for none. A shape that already

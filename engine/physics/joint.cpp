@@ -169,33 +169,33 @@ void Joint::State::updateConnectedAnchor() {
 
 // --- validation
 
-static bool sound(float value, float least = 0) { return isFinite(value) && value >= least; }
-static bool sound(const JointDrive& d) { return sound(d.spring) && sound(d.damper) && d.maxForce >= 0; }
-static bool sound(const JointSpring& s) { return sound(s.spring) && sound(s.damper); }
-static bool sound(const JointLimit& l, float least = 0) { return sound(l.limit, least) && sound(l.bounciness); }
-static bool sound(const Joint::State::CommonSettings& s) {
-    return sound(s.mass) && sound(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
+static bool isValid(float value, float least = 0) { return isFinite(value) && value >= least; }
+static bool isValid(const JointDrive& d) { return isValid(d.spring) && isValid(d.damper) && d.maxForce >= 0; }
+static bool isValid(const JointSpring& s) { return isValid(s.spring) && isValid(s.damper); }
+static bool isValid(const JointLimit& l, float least = 0) { return isValid(l.limit, least) && isValid(l.bounciness); }
+static bool isValid(const Joint::State::CommonSettings& s) {
+    return isValid(s.mass) && isValid(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
 }
-static bool sound(const ConfigurableSettings& c) {
+static bool isValid(const ConfigurableSettings& c) {
     for (const JointDrive& d : {c.xDrive, c.yDrive, c.zDrive, c.angularXDrive, c.angularYZDrive, c.slerpDrive})
-        if (!sound(d)) return false;
+        if (!isValid(d)) return false;
     for (const JointSpring& s : {c.linearLimitSpring, c.angularXLimitSpring, c.angularYZLimitSpring})
-        if (!sound(s)) return false;
-    return sound(c.linearLimit) && sound(c.angularYLimit) && sound(c.angularZLimit) &&
-           sound(c.lowAngularXLimit, -360) && sound(c.highAngularXLimit, -360) && isFinite(c.targetPosition) &&
+        if (!isValid(s)) return false;
+    return isValid(c.linearLimit) && isValid(c.angularYLimit) && isValid(c.angularZLimit) &&
+           isValid(c.lowAngularXLimit, -360) && isValid(c.highAngularXLimit, -360) && isFinite(c.targetPosition) &&
            isFinite(c.targetVelocity) && isFinite(c.targetRotation) && isFinite(c.targetAngularVelocity);
 }
-static bool sound(const HingeSettings& h) {
-    return isFinite(h.minLimit) && isFinite(h.maxLimit) && sound(h.bounciness) && sound(h.spring) && sound(h.damper) &&
-           isFinite(h.targetAngle) && isFinite(h.motorVelocity) && sound(h.motorForce);
+static bool isValid(const HingeSettings& h) {
+    return isFinite(h.minLimit) && isFinite(h.maxLimit) && isValid(h.bounciness) && isValid(h.spring) &&
+           isValid(h.damper) && isFinite(h.targetAngle) && isFinite(h.motorVelocity) && isValid(h.motorForce);
 }
-static bool sound(const SpringSettings& s) {
-    return sound(s.spring) && sound(s.damper) && sound(s.minDistance) && sound(s.maxDistance);
+static bool isValid(const SpringSettings& s) {
+    return isValid(s.spring) && isValid(s.damper) && isValid(s.minDistance) && isValid(s.maxDistance);
 }
 
 template <class Settings> static bool take(Settings& present, Settings& good, const Joint& joint) {
     if (present == good) return false;
-    if (sound(present)) {
+    if (isValid(present)) {
         good = present;
         return true;
     }

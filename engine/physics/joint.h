@@ -21,7 +21,8 @@ struct JointLimit {
     bool operator==(const JointLimit&) const = default;
 };
 struct JointSpring {
-    float spring = 0, damper = 0; // a spring of 0 makes the limit hard
+    float spring = 0; // 0 makes the limit hard
+    float damper = 0;
     bool operator==(const JointSpring&) const = default;
 };
 

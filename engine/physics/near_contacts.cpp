@@ -35,7 +35,7 @@ public:
             btVector3 place;
             btScalar impulse, sides[2];
             bool isHeld;
-            btVector3 holds[2];
+            btVector3 anchors[2];
         } former[MANIFOLD_CACHE_SIZE];
         int formerCount = manifold->getNumContacts();
         for (int i = 0; i < formerCount; ++i) {
@@ -50,17 +50,17 @@ public:
         findPoints(*a, *b, *result);
         for (int i = 0; i < manifold->getNumContacts(); ++i) {
             btManifoldPoint& point = manifold->getContactPoint(i);
-            btScalar least = 0.02f * 0.02f; // metres, squared
+            btScalar nearest = 0.02f * 0.02f; // metres, squared
             for (int k = 0; k < formerCount; ++k)
-                if (btScalar far = point.m_localPointB.distance2(former[k].place); far < least) {
-                    least = far;
+                if (btScalar distance = point.m_localPointB.distance2(former[k].place); distance < nearest) {
+                    nearest = distance;
                     point.m_appliedImpulse = former[k].impulse;
                     point.m_appliedImpulseLateral1 = former[k].sides[0];
                     point.m_appliedImpulseLateral2 = former[k].sides[1];
                     if (!former[k].isHeld) continue;
                     point.m_contactPointFlags |= hasFrictionAnchors;
-                    point.m_lateralFrictionDir1 = former[k].holds[0];
-                    point.m_lateralFrictionDir2 = former[k].holds[1];
+                    point.m_lateralFrictionDir1 = former[k].anchors[0];
+                    point.m_lateralFrictionDir2 = former[k].anchors[1];
                 }
         }
     }
@@ -126,11 +126,11 @@ private:
 
 // Contacts with the inner edges of a triangle mesh are ignored; otherwise objects would trip over them while they roll
 // or slide.
-static bool isEdge(const btConvexShape& shape, const btTransform& place, const Gap& gap) {
+static bool isEdge(const btConvexShape& shape, const btTransform& transform, const Gap& gap) {
     if (shape.getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
     btVector3 face;
     static_cast<const btTriangleShape&>(shape).calcNormal(face);
-    return std::abs((place.getBasis() * face).dot(gap.normal)) < 0.999f;
+    return std::abs((transform.getBasis() * face).dot(gap.normal)) < 0.999f;
 }
 static bool isInnerEdge(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
     auto edge = [&](const btCollisionObjectWrapper& w) {
@@ -160,25 +160,25 @@ private:
                     btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()),
              &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
-        const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
+        const btTransform &transformA = a.getWorldTransform(), &transformB = b.getWorldTransform();
         btScalar reach = manifold->getContactBreakingThreshold();
-        Gap gap = gapBetween(shapeA, placeA, shapeB, placeB, reach);
+        Gap gap = gapBetween(shapeA, transformA, shapeB, transformB, reach);
         if (!(gap.distance <= reach) || isInnerEdge(a, b, gap)) return;
         MarginResult closer;
         closer.result = &result;
         for (auto* shape : {&shapeA, &shapeB})
             if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) closer.margins += shape->getMargin();
         const btConvexPolyhedron *sidesA = shapeA.getConvexPolyhedron(), *sidesB = shapeB.getConvexPolyhedron();
-        btScalar deepest = -1, highest = reach + closer.margins; // metres
+        btScalar minDistance = -1, maxDistance = reach + closer.margins; // metres
         if (sidesA && shapeB.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) {
             corners.resize(0);
             for (int i = 0; i < 3; ++i)
-                corners.push_back(placeB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
-            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, placeA, corners, spare, deepest,
-                                                             highest, closer);
+                corners.push_back(transformB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
+            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, transformA, corners, spare,
+                                                             minDistance, maxDistance, closer);
         } else if (sidesA && sidesB) {
-            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, placeA, placeB, deepest,
-                                                             highest, corners, spare, closer);
+            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, transformA, transformB,
+                                                             minDistance, maxDistance, corners, spare, closer);
         }
         if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // two edges that cross
     }
@@ -205,15 +205,16 @@ private:
             addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
     }
     // A capsule that lies on something gets a contact at each end.
-    static void addEnds(const btConvexShape& capsule, const btTransform& place, const btConvexShape& other,
-                        const btTransform& there, const Gap& nearest, bool swapped, btManifoldResult& result) {
+    static void addEnds(const btConvexShape& capsule, const btTransform& transform, const btConvexShape& other,
+                        const btTransform& otherTransform, const Gap& nearest, bool swapped, btManifoldResult& result) {
         auto& shape = static_cast<const btCapsuleShape&>(capsule);
-        btSphereShape end(shape.getRadius());
+        btSphereShape endSphere(shape.getRadius());
         for (btScalar side : {-1, 1}) {
             btVector3 middle(0, 0, 0);
             middle[shape.getUpAxis()] = side * shape.getHalfHeight();
-            btTransform at(place.getBasis(), place * middle);
-            Gap gap = swapped ? gapBetween(other, there, end, at) : gapBetween(end, at, other, there);
+            btTransform endTransform(transform.getBasis(), transform * middle);
+            Gap gap = swapped ? gapBetween(other, otherTransform, endSphere, endTransform)
+                              : gapBetween(endSphere, endTransform, other, otherTransform);
             if (gap.normal.dot(nearest.normal) > 0.9f) result.addContactPoint(gap.normal, gap.point, gap.distance);
         }
     }

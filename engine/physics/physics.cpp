@@ -34,10 +34,10 @@ void Physics::ignoreLayers(int a, int b, bool ignore) {
 }
 void Physics::takeTransforms() { state->takeTransforms(); }
 void jumped(SceneObject& object) {
-    Physics::Inside& the = object.world().part<Physics>().inside();
-    the.takeTransforms();
+    Physics::Inside& state = object.world().part<Physics>().inside();
+    state.takeTransforms();
     object.visit([&](SceneObject& o) {
-        if (auto found = the.objectParts.find(&o); found != the.objectParts.end() && found->second.body)
+        if (auto found = state.objectParts.find(&o); found != state.objectParts.end() && found->second.body)
             found->second.body->stopHere();
     });
 }

@@ -98,12 +98,12 @@ bool isRay(const Vector3& origin, Vector3& direction, float& length) {
     return true;
 }
 
-Hit nearest(Physics::Inside& the, const Filter& wanted, const Vector3& origin, Vector3 direction, float length) {
+Hit nearest(Physics::Inside& physics, const Filter& filter, const Vector3& origin, Vector3 direction, float length) {
     Hit hit;
     if (!isRay(origin, direction, length)) return hit;
     ColliderState* found = nullptr;
-    eachOnRay(the.broadphase, origin, direction, length, [&](ColliderState& c) {
-        if (!wanted(c)) return true;
+    eachOnRay(physics.broadphase, origin, direction, length, [&](ColliderState& c) {
+        if (!filter(c)) return true;
         Vector3 normal;
         float distance = raycast(c, origin, direction, found ? hit.distance : length, normal);
         if (distance >= 0 && (!found || distance < hit.distance)) {
@@ -119,52 +119,52 @@ Hit nearest(Physics::Inside& the, const Filter& wanted, const Vector3& origin, V
     return hit;
 }
 
-Hit sweep(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape, const btTransform& from,
+Hit sweep(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& from,
           Vector3 direction, float length) {
     Hit hit;
     if (!isRay(of(from.getOrigin()), direction, length)) return hit;
     btVector3 low, high;
     shape.getAabb(from, low, high);
-    btVector3 way = bt(direction * std::min(length, 1000.0f)), lowEnd = low + way, highEnd = high + way;
+    btVector3 path = bt(direction * std::min(length, 1000.0f)), lowEnd = low + path, highEnd = high + path;
     low.setMin(lowEnd);
     high.setMax(highEnd);
     float best = 2;
-    eachIn(the.broadphase, low, high, [&](ColliderState& c) {
-        if (!wanted(c)) return true;
+    eachIn(physics.broadphase, low, high, [&](ColliderState& c) {
+        if (!filter(c)) return true;
         btVector3 normal, point;
-        float part = sweepCast(shape, {from, way}, c, normal, point);
-        if (part >= best || part > 1) return true;
-        best = part;
+        float fraction = sweepCast(shape, {from, path}, c, normal, point);
+        if (fraction >= best || fraction > 1) return true;
+        best = fraction;
         hit.collider = c.collider;
         hit.normal = of(normal);
         hit.point = of(point);
-        hit.distance = part * float(way.length());
+        hit.distance = fraction * float(path.length());
         return true;
     });
     return hit;
 }
 
 // Calls back for each overlapping collider, until `call` returns false.
-template <class Call> void overlaps(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape,
-                                    const btTransform& place, const Call& call) {
+template <class Call> void overlaps(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape,
+                                    const btTransform& transform, const Call& call) {
     btVector3 low, high;
-    shape.getAabb(place, low, high);
-    eachIn(the.broadphase, low, high,
-           [&](ColliderState& c) { return !wanted(c) || !touches(shape, place, c) || call(c); });
+    shape.getAabb(transform, low, high);
+    eachIn(physics.broadphase, low, high,
+           [&](ColliderState& c) { return !filter(c) || !touches(shape, transform, c) || call(c); });
 }
-size_t gather(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape, const btTransform& place,
+size_t gather(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform,
               std::span<Ref<Collider>> found) {
     size_t count = 0;
     if (found.empty()) return 0;
-    overlaps(the, wanted, shape, place, [&](ColliderState& c) {
+    overlaps(physics, filter, shape, transform, [&](ColliderState& c) {
         found[count++] = c.collider;
         return count < found.size();
     });
     return count;
 }
-bool any(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape, const btTransform& place) {
+bool any(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform) {
     bool found = false;
-    overlaps(the, wanted, shape, place, [&](ColliderState&) {
+    overlaps(physics, filter, shape, transform, [&](ColliderState&) {
         found = true;
         return false;
     });
@@ -174,10 +174,10 @@ bool any(Physics::Inside& the, const Filter& wanted, const btConvexShape& shape,
 struct CapsuleBetween { // a capsule between the centres of its end spheres
     CapsuleBetween(const Vector3& a, const Vector3& b, float radius) : shape(std::max(radius, 0.0f), distance(a, b)) {
         Vector3 way = b - a;
-        place = btTransform(bt(isZero(way) ? noRotation : fromTo(up, way)), bt((a + b) * 0.5f));
+        transform = btTransform(bt(isZero(way) ? noRotation : fromTo(up, way)), bt((a + b) * 0.5f));
     }
     btCapsuleShape shape;
-    btTransform place;
+    btTransform transform;
 };
 
 bool isValid(const Vector3& point, float size) { return isFinite(point) && isFinite(size) && size >= 0; }
@@ -194,19 +194,19 @@ Hit Physics::line(const Vector3& from, const Vector3& to, uint32_t layers, Trigg
 }
 void Physics::rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint32_t layers, Triggers triggers) {
     state->takeTransforms();
-    Filter wanted(*this, layers, triggers);
+    Filter filter(*this, layers, triggers);
     for (size_t i = 0; i < queries.size() && i < hits.size(); ++i)
-        hits[i] = nearest(*state, wanted, queries[i].origin, queries[i].direction, queries[i].length);
+        hits[i] = nearest(*state, filter, queries[i].origin, queries[i].direction, queries[i].length);
 }
 size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length,
                        uint32_t layers, Triggers triggers) {
     state->takeTransforms();
     Vector3 way = direction;
     if (!isRay(origin, way, length)) return 0;
-    Filter wanted(*this, layers, triggers);
+    Filter filter(*this, layers, triggers);
     size_t count = 0;
     eachOnRay(state->broadphase, origin, way, length, [&](ColliderState& c) {
-        if (count == hits.size() || !wanted(c)) return true;
+        if (count == hits.size() || !filter(c)) return true;
         Vector3 normal;
         float distance = raycast(c, origin, way, length, normal);
         if (distance >= 0) hits[count++] = {c.collider, origin + way * distance, normal, distance};
@@ -225,7 +225,7 @@ Hit Physics::capsuleCast(const Vector3& a, const Vector3& b, float radius, const
     state->takeTransforms();
     if (!isValid(a, radius) || !isFinite(b)) return {};
     CapsuleBetween capsule(a, b, radius);
-    return sweep(*state, Filter(*this, layers, triggers), capsule.shape, capsule.place, direction, length);
+    return sweep(*state, Filter(*this, layers, triggers), capsule.shape, capsule.transform, direction, length);
 }
 
 size_t Physics::overlapSphere(const Vector3& center, float radius, std::span<Ref<Collider>> found, uint32_t layers,
@@ -248,7 +248,7 @@ size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius,
     state->takeTransforms();
     if (!isValid(a, radius) || !isFinite(b)) return 0;
     CapsuleBetween capsule(a, b, radius);
-    return gather(*state, Filter(*this, layers, triggers), capsule.shape, capsule.place, found);
+    return gather(*state, Filter(*this, layers, triggers), capsule.shape, capsule.transform, found);
 }
 bool Physics::checkSphere(const Vector3& center, float radius, uint32_t layers, Triggers triggers) {
     state->takeTransforms();
@@ -256,9 +256,9 @@ bool Physics::checkSphere(const Vector3& center, float radius, uint32_t layers, 
 }
 
 static Filter staticFilter(const Physics& physics) {
-    Filter wanted(physics, defaultLayers, Triggers::Ignore);
-    wanted.ignoresBodies = true;
-    return wanted;
+    Filter filter(physics, defaultLayers, Triggers::Ignore);
+    filter.ignoresBodies = true;
+    return filter;
 }
 Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
     auto& all = physics();

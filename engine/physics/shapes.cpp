@@ -60,12 +60,12 @@ static void buildCapsule(ColliderState& c, float radius, float height, int axis)
 }
 
 // Scales the points of a mesh, and computes their bounding box.
-static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low,
-                       btVector3& high, const std::string& whose) {
+static void takePoints(MeshShape& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low,
+                       btVector3& high, const std::string& objectName) {
     mesh.points.resize(points.size());
     low = btVector3(1e30f, 1e30f, 1e30f), high = -low;
     for (size_t i = 0; i < points.size(); ++i) {
-        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is not finite", whose);
+        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is not finite", objectName);
         mesh.points[i] = bt(points[i] * scale);
         low.setMin(mesh.points[i]);
         high.setMax(mesh.points[i]);
@@ -73,18 +73,19 @@ static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Ve
     mesh.size = float((high - low).length());
 }
 static void checkTriangles(std::span<const Vector3> points, std::span<const uint32_t> triangles,
-                           const std::string& whose) {
+                           const std::string& objectName) {
     for (uint32_t index : triangles)
-        if (index >= points.size()) throw Error("the mesh of {0} has a triangle with an invalid point index", whose);
+        if (index >= points.size())
+            throw Error("the mesh of {0} has a triangle with an invalid point index", objectName);
 }
 
-NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
-                 const std::string& whose) {
-    checkTriangles(points, triangles, whose);
-    NewForm made{std::make_unique<MeshForm>(), nullptr, scale};
-    MeshForm& mesh = *made.mesh;
+BuiltMesh buildMeshShape(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
+                         const std::string& objectName) {
+    checkTriangles(points, triangles, objectName);
+    BuiltMesh made{std::make_unique<MeshShape>(), nullptr, scale};
+    MeshShape& mesh = *made.mesh;
     btVector3 low, high;
-    takePoints(mesh, points, scale, low, high, whose);
+    takePoints(mesh, points, scale, low, high, objectName);
     mesh.indices.assign(triangles.begin(), triangles.end());
     btIndexedMesh part;
     part.m_numTriangles = int(mesh.indices.size() / 3);
@@ -100,7 +101,7 @@ NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> tria
     made.shape = std::move(shape);
     return made;
 }
-static void takeForm(ColliderState& c, NewForm made) {
+static void takeMesh(ColliderState& c, BuiltMesh made) {
     c.scale = made.scale;
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
@@ -118,7 +119,7 @@ static void buildTriangles(ColliderState& c, const Surface& surface) {
                  c.mesh->indices.size() == indices.size() &&
                  std::equal(indices.begin(), indices.end(), c.mesh->indices.begin(),
                             [](uint32_t a, int b) { return int(a) == b; });
-    if (!again) return takeForm(c, makeForm(points, indices, c.scale, c.collider.object().name()));
+    if (!again) return takeMesh(c, buildMeshShape(points, indices, c.scale, c.collider.object().name()));
     btVector3 low, high;
     takePoints(*c.mesh, points, c.scale, low, high, c.collider.object().name());
     c.outerRadius = c.innerRadius = c.mesh->size / 2;
@@ -131,8 +132,8 @@ static bool usesTriangles(const ColliderState& c, const MeshCollider& collider) 
 }
 static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     const Surface* surface = collider.mesh();
-    std::optional<NewForm> made = std::exchange(c.builtMesh, std::nullopt);
-    if (made && made->scale == c.scale && usesTriangles(c, collider)) return takeForm(c, std::move(*made));
+    std::optional<BuiltMesh> made = std::exchange(c.builtMesh, std::nullopt);
+    if (made && made->scale == c.scale && usesTriangles(c, collider)) return takeMesh(c, std::move(*made));
     if (!surface || surface->triangles().size() < 3) {
         c.shape.reset();
         c.mesh.reset();
@@ -200,7 +201,7 @@ void buildShape(ColliderState& c) {
 
 // --- building shapes on another thread
 
-static void take(MeshCollider& collider, ColliderState& c, std::optional<NewForm> made) {
+static void take(MeshCollider& collider, ColliderState& c, std::optional<BuiltMesh> made) {
     c.isBuilding = false;
     Keep<Surface> wanted = c.pendingMesh;
     if (c.isStale) return renewMesh(collider, wanted);
@@ -221,8 +222,9 @@ static void buildInPool(Ref<MeshCollider> collider, ColliderState& c) {
         std::vector(c.pendingMesh->points().begin(), c.pendingMesh->points().end()),
         std::vector(c.pendingMesh->triangles().begin(), c.pendingMesh->triangles().end()));
     runInPool([collider, points, scale = c.scale, whose = collider->object().name()] {
-        auto made = std::make_shared<std::optional<NewForm>>();
-        guarded("a collider's new shape", [&] { *made = makeForm(points->corners, points->indices, scale, whose); });
+        auto made = std::make_shared<std::optional<BuiltMesh>>();
+        guarded("a collider's new shape",
+                [&] { *made = buildMeshShape(points->corners, points->indices, scale, whose); });
         mainThread().post([collider, made] {
             if (ColliderState* c = collider ? stateOf(*collider) : nullptr) take(*collider, *c, std::move(*made));
         });
@@ -300,7 +302,7 @@ btVector3 nearestPoint(const ColliderState& c, const btVector3& point, btScalar&
     }
     case ColliderState::Kind::Mesh: {
         btScalar best = BT_LARGE_FLOAT;
-        const MeshForm& mesh = *c.mesh;
+        const MeshShape& mesh = *c.mesh;
         for (size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
             auto corner = [&](size_t k) -> const btVector3& { return mesh.points[size_t(mesh.indices[i + k])]; };
             btVector3 on = nearestOnTriangle(point, corner(0), corner(1), corner(2));
@@ -331,16 +333,16 @@ void eachTriangle(const ColliderState& c, const btVector3& low, const btVector3&
 }
 
 Vector3 closestPoint(const ColliderState& c, const Vector3& point) {
-    const btTransform& place = c.object.getWorldTransform();
+    const btTransform& transform = c.object.getWorldTransform();
     btScalar distance;
-    return of(place * nearestPoint(c, place.invXform(bt(point)), distance));
+    return of(transform * nearestPoint(c, transform.invXform(bt(point)), distance));
 }
 
-bool touches(const btConvexShape& shape, const btTransform& place, const ColliderState& c, float within) {
-    const btTransform& there = c.object.getWorldTransform();
+bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& c, float within) {
+    const btTransform& otherTransform = c.object.getWorldTransform();
     if (c.kind == ColliderState::Kind::None) return false;
     if (c.kind == ColliderState::Kind::Mesh) {
-        btTransform local = there.inverse() * place;
+        btTransform local = otherTransform.inverse() * transform;
         btVector3 low, high;
         shape.getAabb(local, low, high);
         btVector3 wider(within, within, within);
@@ -355,10 +357,10 @@ bool touches(const btConvexShape& shape, const btTransform& place, const Collide
     }
     if (shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE && c.kind != ColliderState::Kind::Hull) {
         btScalar distance;
-        nearestPoint(c, there.invXform(place.getOrigin()), distance);
+        nearestPoint(c, otherTransform.invXform(transform.getOrigin()), distance);
         return distance <= shape.getMargin() + within;
     }
-    return areWithin(within, shape, place, c.convex(), there);
+    return areWithin(within, shape, transform, c.convex(), otherTransform);
 }
 
 // --- rays
@@ -439,7 +441,7 @@ struct FrontFace final : btTriangleRaycastCallback {
     btVector3 normal{0, 0, 0};
 };
 
-float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float most,
+float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float maxDistance,
                 btVector3& normal) {
     // Limits the ray to the mesh's bounding box, because its length may be infinite.
     btVector3 low = c.mesh->shape->getLocalAabbMin(), high = c.mesh->shape->getLocalAabbMax(), unused;
@@ -450,7 +452,7 @@ float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3
         in = rayToBox(half, o, direction, unused);
         if (in < 0) return -1;
     }
-    btScalar length = std::min(btScalar(most) - in, 2 * half.length());
+    btScalar length = std::min(btScalar(maxDistance) - in, 2 * half.length());
     if (length <= 0) return -1;
     FrontFace found(origin + direction * in, origin + direction * (in + length));
     c.mesh->shape->performRaycast(&found, found.m_from, found.m_to);
@@ -461,52 +463,59 @@ float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3
 
 }
 
-float raycast(const ColliderState& c, const Vector3& from, const Vector3& way, float most, Vector3& normal) {
-    const btTransform& place = c.object.getWorldTransform();
-    btVector3 origin = place.invXform(bt(from)), direction = bt(way) * place.getBasis(), there(0, 0, 0);
+float raycast(const ColliderState& c, const Vector3& origin, const Vector3& direction, float maxDistance,
+              Vector3& normal) {
+    const btTransform& transform = c.object.getWorldTransform();
+    btVector3 localOrigin = transform.invXform(bt(origin)), localDirection = bt(direction) * transform.getBasis(),
+              localNormal(0, 0, 0);
     float distance = -1;
     switch (c.kind) {
     case ColliderState::Kind::Box:
-        distance =
-            rayToBox(static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin(), origin, direction, there);
+        distance = rayToBox(static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin(), localOrigin,
+                            localDirection, localNormal);
         break;
     case ColliderState::Kind::Sphere:
-        if (origin.length2() >= c.innerRadius * c.innerRadius) distance = rayToSphere(origin, direction, c.innerRadius);
-        if (distance >= 0) there = (origin + direction * distance) / c.innerRadius;
+        if (localOrigin.length2() >= c.innerRadius * c.innerRadius)
+            distance = rayToSphere(localOrigin, localDirection, c.innerRadius);
+        if (distance >= 0) localNormal = (localOrigin + localDirection * distance) / c.innerRadius;
         break;
-    case ColliderState::Kind::Capsule: distance = rayToCapsule(c.convex(), origin, direction, there); break;
-    case ColliderState::Kind::Hull: distance = rayToHull(c, origin, direction, there); break;
-    case ColliderState::Kind::Mesh: distance = rayToMesh(c, origin, direction, most, there); break;
+    case ColliderState::Kind::Capsule:
+        distance = rayToCapsule(c.convex(), localOrigin, localDirection, localNormal);
+        break;
+    case ColliderState::Kind::Hull: distance = rayToHull(c, localOrigin, localDirection, localNormal); break;
+    case ColliderState::Kind::Mesh:
+        distance = rayToMesh(c, localOrigin, localDirection, maxDistance, localNormal);
+        break;
     case ColliderState::Kind::None: break;
     }
-    if (distance > most) return -1;
-    if (distance >= 0) normal = of(place.getBasis() * there);
+    if (distance > maxDistance) return -1;
+    if (distance >= 0) normal = of(transform.getBasis() * localNormal);
     return distance;
 }
 
 // --- sweeps
 
 // The shape's pose after a fraction of the path.
-btTransform Sweep::at(float part) const {
-    btTransform place = from;
+btTransform Sweep::at(float fraction) const {
+    btTransform transform = from;
     btScalar angle = rotation.length();
     if (angle > 1e-6f) {
-        btQuaternion turned(rotation / angle, angle * part);
-        place = btTransform(turned, pivot - quatRotate(turned, pivot)) * from;
+        btQuaternion turned(rotation / angle, angle * fraction);
+        transform = btTransform(turned, pivot - quatRotate(turned, pivot)) * from;
     }
-    place.getOrigin() += displacement * part;
-    return place;
+    transform.getOrigin() += displacement * fraction;
+    return transform;
 }
 // The largest distance that any point of the shape may move against the normal.
 btScalar Sweep::maxApproach(const btVector3& normal) const {
     return rotation.cross(normal).length() * radius - displacement.dot(normal);
 }
-Sweep Sweep::relativeTo(const btTransform& place) const {
+Sweep Sweep::relativeTo(const btTransform& transform) const {
     Sweep local = *this;
-    local.from = place.inverse() * from;
-    local.displacement = displacement * place.getBasis();
-    local.rotation = rotation * place.getBasis();
-    local.pivot = place.invXform(pivot);
+    local.from = transform.inverse() * from;
+    local.displacement = displacement * transform.getBasis();
+    local.rotation = rotation * transform.getBasis();
+    local.pivot = transform.invXform(pivot);
     return local;
 }
 void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const {
@@ -523,43 +532,45 @@ void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) 
 
 // Conservative advancement: moves the shape forward by the remaining gap until there is none.
 static float advance(const btConvexShape& shape, const Sweep& sweep, const btConvexShape& other,
-                     const btTransform& there, btVector3& normal, btVector3& point, bool& startsInside) {
-    constexpr float near = 0.0002f;
-    btTransform place = sweep.from;
-    float part = 0, slack = sweep.allowedDepth;
-    bool mayBegin = slack > 0 || sweep.maxStartDepth > 0; // the shape may start inside, up to a limited depth
+                     const btTransform& otherTransform, btVector3& normal, btVector3& point, bool& startsInside) {
+    constexpr float tolerance = 0.0002f;
+    btTransform transform = sweep.from;
+    float fraction = 0, allowedDepth = sweep.allowedDepth;
+    bool mayStartInside =
+        allowedDepth > 0 || sweep.maxStartDepth > 0; // the shape may start inside, up to a limited depth
     for (int i = 0; i < 64; ++i) {
-        Gap gap = gapBetween(shape, place, other, there, std::numeric_limits<float>::infinity(), i > 0 || mayBegin);
+        Gap gap = gapBetween(shape, transform, other, otherTransform, std::numeric_limits<float>::infinity(),
+                             i > 0 || mayStartInside);
         if (i == 0 && -gap.distance < sweep.maxStartDepth)
-            slack = std::max(slack, sweep.allowedDepth / 2 - gap.distance);
-        gap.distance += slack;
-        if (gap.distance <= near) {
-            startsInside = part == 0 && gap.distance <= 0;
+            allowedDepth = std::max(allowedDepth, sweep.allowedDepth / 2 - gap.distance);
+        gap.distance += allowedDepth;
+        if (gap.distance <= tolerance) {
+            startsInside = fraction == 0 && gap.distance <= 0;
             btVector3 motion = sweep.displacement + sweep.rotation.cross(gap.point - sweep.pivot);
-            if (part == 0 && (startsInside || motion.dot(gap.normal) >= 0)) return 2;
+            if (fraction == 0 && (startsInside || motion.dot(gap.normal) >= 0)) return 2;
             if (gap.distance >= 0 || i == 0) normal = gap.normal, point = gap.point;
-            return part;
+            return fraction;
         }
         normal = gap.normal;
         point = gap.point;
         btScalar closing = sweep.maxApproach(gap.normal);
         if (closing <= 0) return 2;
-        part += float((gap.distance - near / 2) / closing);
-        if (part > 1) return 2;
-        place = sweep.at(part);
+        fraction += float((gap.distance - tolerance / 2) / closing);
+        if (fraction > 1) return 2;
+        transform = sweep.at(fraction);
     }
-    return part;
+    return fraction;
 }
 
 float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal,
                 btVector3& point) {
-    const btTransform& there = c.object.getWorldTransform();
+    const btTransform& otherTransform = c.object.getWorldTransform();
     bool startsInside = false;
     if (c.kind == ColliderState::Kind::None) return 2;
     if (c.kind != ColliderState::Kind::Mesh)
-        return advance(shape, sweep, c.convex(), there, normal, point, startsInside);
+        return advance(shape, sweep, c.convex(), otherTransform, normal, point, startsInside);
 
-    Sweep local = sweep.relativeTo(there);
+    Sweep local = sweep.relativeTo(otherTransform);
     btVector3 low, high;
     local.bounds(shape, low, high);
     float best = 2;
@@ -569,12 +580,12 @@ float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderSt
         btTriangleShape triangle(corners[0], corners[1], corners[2]);
         triangle.setMargin(0);
         btVector3 n, p;
-        float part = advance(shape, local, triangle, btTransform::getIdentity(), n, p, startsInside);
-        if (part < best) best = part, normal = n, point = p;
+        float fraction = advance(shape, local, triangle, btTransform::getIdentity(), n, p, startsInside);
+        if (fraction < best) best = fraction, normal = n, point = p;
     });
     if (startsInside) return 2;
-    normal = there.getBasis() * normal;
-    point = there * point;
+    normal = otherTransform.getBasis() * normal;
+    point = otherTransform * point;
     return best;
 }
 

@@ -66,8 +66,9 @@ void Physics::Inside::step(float length) {
         if (body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
     }
 
-    int parts = substepCount(length);
-    for (int part = 1; part <= parts; ++part) advance({length / float(parts), length, part == 1, part == parts});
+    int substeps = substepCount(length);
+    for (int substep = 1; substep <= substeps; ++substep)
+        advance({length / float(substeps), length, substep == 1, substep == substeps});
     for (BodyState* body : activeBodies) {
         if (!body->isDynamic()) continue;
         body->rigid.clearForces();
@@ -96,43 +97,43 @@ int Physics::Inside::substepCount(float length) const {
     return 1;
 }
 
-void Physics::Inside::advance(const Substep& part) {
+void Physics::Inside::advance(const Substep& substep) {
     for (BodyState* body : bodies) {
-        body->hasFinishedStep &= !part.isFirst;
+        body->hasFinishedStep &= !substep.isFirst;
         body->isFast = false;
         if (!body->isAsleep && (!body->joints.empty() || body->minInertiaRadius > 0) && body->isDynamic())
-            body->stabilise(part.length);
+            body->stabilise(substep.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
-    findContacts(part.isFirst);
+    findContacts(substep.isFirst);
     collectManifolds();
     freeWedged();
     activeBodies.clear(); // from here on, sleeping bodies cost nothing
     for (BodyState* body : bodies)
         if (!body->isAsleep || body->depth > 0) activeBodies.push_back(body);
-    solve(part);
+    solve(substep);
     recordImpulses();
     for (BodyState* body : activeBodies) body->freeFraction = body->isFast ? freeFraction(*body) : 1;
-    moveAll(part);
+    moveAll(substep);
 }
 
 // A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.
 // Queries already use the new pose since it was written.
 void Physics::Inside::startKinematic(BodyState& body, float length) {
-    bool asked = body.wasRequested = body.movesTo || body.turnsTo;
+    bool isRequested = body.wasRequested = body.movesTo || body.turnsTo;
     Pose to = body.target;
     if (!body.movesTo) to.position = body.now.position;
     if (!body.turnsTo) to.rotation = body.now.rotation;
-    if (!asked && body.depth > 0) to = body.body.object().pose(); // moved by a body above it
+    if (!isRequested && body.depth > 0) to = body.body.object().pose(); // moved by a body above it
     body.movesTo = body.turnsTo = false;
     body.target = to;
     Pose from = body.previousStart = body.start;
     // Too far for a motion in one step, so it counts as a teleport.
-    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
+    if (!isRequested && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
         from = body.previousStart = to;
     // A body below another one also moves with the other one's velocity during this step.
     BodyState* carrier =
-        !asked && body.parentBody && body.parentBody->isAwake() && !body.parentBody->followsWrittenPoses()
+        !isRequested && body.parentBody && body.parentBody->isAwake() && !body.parentBody->followsWrittenPoses()
             ? body.parentBody
             : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
@@ -141,25 +142,25 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
         return;
     }
-    btVector3 linear(0, 0, 0), turning(0, 0, 0);
+    btVector3 linear(0, 0, 0), angular(0, 0, 0);
     if (moves) {
         linear = bt((to * body.core).position - (from * body.core).position) / length;
         float degrees;
         Vector3 axis;
         toAngleAxis(to.rotation * inverse(from.rotation), degrees, axis);
-        turning = bt(axis * (deltaAngle(0, degrees) * toRadians / length));
+        angular = bt(axis * (deltaAngle(0, degrees) * toRadians / length));
         body.rigid.setWorldTransform(bt(from * body.core));
         body.placeColliders(from, true);
     }
     if (carrier) {
-        const btRigidBody& under = carrier->rigid;
-        linear += under.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() -
-                                                under.getWorldTransform().getOrigin());
-        turning += under.getAngularVelocity();
+        const btRigidBody& carrierRigid = carrier->rigid;
+        linear += carrierRigid.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() -
+                                                       carrierRigid.getWorldTransform().getOrigin());
+        angular += carrierRigid.getAngularVelocity();
     }
     body.rigid.setLinearVelocity(linear);
-    body.rigid.setAngularVelocity(turning);
-    body.before = asked ? from : to; // written poses are displayed without interpolation
+    body.rigid.setAngularVelocity(angular);
+    body.before = isRequested ? from : to; // written poses are displayed without interpolation
     body.isMoving = moves;
 }
 
@@ -359,7 +360,7 @@ void Physics::Inside::buildIslands() {
 
 // Marks the islands with joints and those that they may meet, because both have to move at the same time.
 void Physics::Inside::findSubsteppedIslands(float wholeStep) {
-    std::vector<size_t> fine;
+    std::vector<size_t> substepped;
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
         island.low = island.high = island.bodies.front()->rigid.getWorldTransform().getOrigin();
@@ -367,33 +368,33 @@ void Physics::Inside::findSubsteppedIslands(float wholeStep) {
             island.low.setMin(low), island.high.setMax(high);
         };
         for (BodyState* body : island.bodies) {
-            btVector3 way = body->rigid.getLinearVelocity() * wholeStep;
+            btVector3 path = body->rigid.getLinearVelocity() * wholeStep;
             for (ColliderState* c : body->colliders)
                 if (auto* box = c->object.getBroadphaseHandle(); box && !c->isTrigger) {
                     reach(box->m_aabbMin, box->m_aabbMax);
-                    reach(box->m_aabbMin + way, box->m_aabbMax + way);
+                    reach(box->m_aabbMin + path, box->m_aabbMax + path);
                 }
         }
         island.usesSubsteps = !island.joints.empty();
-        if (island.usesSubsteps) fine.push_back(i);
+        if (island.usesSubsteps) substepped.push_back(i);
     }
-    for (size_t done = 0; done < fine.size(); ++done)
+    for (size_t done = 0; done < substepped.size(); ++done)
         for (size_t i = 0; i < islandCount; ++i) {
-            const Island& one = islands[fine[done]];
+            const Island& one = islands[substepped[done]];
             if (islands[i].usesSubsteps || !TestAabbAgainstAabb2(one.low, one.high, islands[i].low, islands[i].high))
                 continue;
             islands[i].usesSubsteps = true;
-            fine.push_back(i);
+            substepped.push_back(i);
         }
 }
 
-void Physics::Inside::assignSteps(const Substep& part) {
-    if (part.isFirst && !part.isLast) findSubsteppedIslands(part.wholeStep);
+void Physics::Inside::assignSteps(const Substep& substep) {
+    if (substep.isFirst && !substep.isLast) findSubsteppedIslands(substep.wholeStep);
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
         bool goesOn = std::any_of(island.bodies.begin(), island.bodies.end(),
                                   [](BodyState* body) { return !body->hasFinishedStep; });
-        island.step = part.isFirst && !island.usesSubsteps ? part.wholeStep : goesOn ? part.length : 0;
+        island.step = substep.isFirst && !island.usesSubsteps ? substep.wholeStep : goesOn ? substep.length : 0;
         for (BodyState* body : island.bodies) body->step = body->hasFinishedStep ? 0 : island.step;
     }
 }
@@ -434,28 +435,28 @@ static void stopAtGround(Island& island) {
             for (int i = 0; i < one->manifold->getNumContacts(); ++i) {
                 const btManifoldPoint& point = one->manifold->getContactPoint(i);
                 if (point.getDistance() > 0) continue;
-                btVector3 away = isA ? point.m_normalWorldOnB : -point.m_normalWorldOnB;
+                btVector3 normal = isA ? point.m_normalWorldOnB : -point.m_normalWorldOnB;
                 btVector3 speed = velocityAt(isA ? *one->a : *one->b, point.getPositionWorldOnA()) -
                                   velocityAt(isA ? *one->b : *one->a, point.getPositionWorldOnB());
-                if (btScalar into = -speed.dot(away); into > 0)
+                if (btScalar approach = -speed.dot(normal); approach > 0)
                     body->rigid.setLinearVelocity(body->rigid.getLinearVelocity() +
-                                                  away * into * body->rigid.getLinearFactor());
+                                                  normal * approach * body->rigid.getLinearFactor());
             }
         }
 }
 
 // Islands are independent of each other, so they can be solved in parallel and in any order.
-void Physics::Inside::solve(const Substep& part) {
+void Physics::Inside::solve(const Substep& substep) {
     buildIslands();
-    assignSteps(part);
+    assignSteps(substep);
     if (!islandCount) return;
     inParallel(islandCount, islandCount * 40 / (manifolds.size() + 1) + 1, islandCount > 1 && manifolds.size() > 200,
                [&](size_t first, size_t below) {
                    static thread_local IslandSolver solver;
                    for (size_t i = first; i < below; ++i) {
                        Island& island = islands[i];
-                       for (BodyState* body : island.bodies) applyDamping(*body, part.wholeStep);
-                       if (island.step > 0) solver.solve(island, {island.step, part.wholeStep});
+                       for (BodyState* body : island.bodies) applyDamping(*body, substep.wholeStep);
+                       if (island.step > 0) solver.solve(island, {island.step, substep.wholeStep});
                        bool turnsLess = false;
                        for (BodyState* body : island.bodies)
                            turnsLess |= body->isSpinLimited =
@@ -472,34 +473,34 @@ void Physics::Inside::solve(const Substep& part) {
                });
 }
 
-void Physics::Inside::moveAll(const Substep& part) {
+void Physics::Inside::moveAll(const Substep& substep) {
     defersProxies = true;
     inParallel(activeBodies.size(), 256, activeBodies.size() > 512, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i)
-            if (activeBodies[i]->isAwake()) move(*activeBodies[i], part);
+            if (activeBodies[i]->isAwake()) move(*activeBodies[i], substep);
     });
     defersProxies = false;
     for (BodyState* body : activeBodies)
         for (ColliderState* c : body->colliders)
             if (c->isProxyOutdated) updateProxy(*c);
 }
-void Physics::Inside::move(BodyState& body, const Substep& part) {
+void Physics::Inside::move(BodyState& body, const Substep& substep) {
     btRigidBody& rigid = body.rigid;
     if (!body.isDynamic()) {
-        if (part.isLast) {
+        if (substep.isLast) {
             body.place(body.target);
             body.start = body.target;
             return;
         }
         btTransform next;
         btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity(),
-                                            rigid.getAngularVelocity(), part.length, next);
+                                            rigid.getAngularVelocity(), substep.length, next);
         rigid.setWorldTransform(next);
         body.placeColliders(of(next) * body.core.inverse(), true);
         return;
     }
     if (islands[size_t(body.island)].step == 0) return;
-    body.hasFinishedStep |= body.step == part.wholeStep;
+    body.hasFinishedStep |= body.step == substep.wholeStep;
     btTransform next;
     btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
                                         rigid.getAngularVelocity() + body.angularCorrection,

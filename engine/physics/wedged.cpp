@@ -13,19 +13,19 @@ struct StuckContact {
 };
 }
 
-static btVector3 farthest(const ColliderState& c, const btVector3& way) {
-    const btTransform& place = c.object.getWorldTransform();
-    return place * c.convex().localGetSupportingVertex(way * place.getBasis());
+static btVector3 farthest(const ColliderState& c, const btVector3& direction) {
+    const btTransform& transform = c.object.getWorldTransform();
+    return transform * c.convex().localGetSupportingVertex(direction * transform.getBasis());
 }
 // Returns how far a shape has to move along `out` to leave the other one.
 static btScalar exitDistance(const ColliderState& form, const ColliderState& other, const btVector3& out) {
     return (farthest(other, out) - farthest(form, -out)).dot(out);
 }
 static btScalar exitDistance(const BodyState& body, const ColliderState& other, const btVector3& out) {
-    btScalar most = 0;
+    btScalar largest = 0;
     for (const ColliderState* form : body.colliders)
-        if (form->shape && !form->isTrigger) most = std::max(most, exitDistance(*form, other, out));
-    return most;
+        if (form->shape && !form->isTrigger) largest = std::max(largest, exitDistance(*form, other, out));
+    return largest;
 }
 
 static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
@@ -39,14 +39,15 @@ static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
 
 // Replaces the contact points by a single one with the normal `out`.
 static void replaceContact(const btVector3& out, const StuckContact& touch) {
-    btScalar way = exitDistance(*touch.form, *touch.other, out);
-    btVector3 on = farthest(*touch.form, -out), there = on + out * way;
+    btScalar depth = exitDistance(*touch.form, *touch.other, out);
+    btVector3 ownPoint = farthest(*touch.form, -out), otherPoint = ownPoint + out * depth;
     bool isA = touch.manifold->getBody0() == &touch.form->object;
     const btTransform &a = static_cast<const btCollisionObject*>(touch.manifold->getBody0())->getWorldTransform(),
                       &b = static_cast<const btCollisionObject*>(touch.manifold->getBody1())->getWorldTransform();
-    btManifoldPoint point(a.invXform(isA ? on : there), b.invXform(isA ? there : on), isA ? out : -out, -way);
-    point.m_positionWorldOnA = isA ? on : there;
-    point.m_positionWorldOnB = isA ? there : on;
+    btManifoldPoint point(a.invXform(isA ? ownPoint : otherPoint), b.invXform(isA ? otherPoint : ownPoint),
+                          isA ? out : -out, -depth);
+    point.m_positionWorldOnA = isA ? ownPoint : otherPoint;
+    point.m_positionWorldOnB = isA ? otherPoint : ownPoint;
     touch.manifold->clearManifold();
     touch.manifold->addManifoldPoint(point);
 }
@@ -86,12 +87,12 @@ void Physics::Inside::freeWedged() {
                                   [&](const StuckContact& one) { return one.isDeep && isLike(one); });
         if (!touches[i].isDeep || isDone) continue;
         btVector3 best(0, 0, 0);
-        btScalar least = BT_LARGE_FLOAT;
+        btScalar shortest = BT_LARGE_FLOAT;
         for (const StuckContact& one : touches)
             for (const btVector3& out : {one.out, -one.out})
-                if (btScalar way = isLike(one) ? exitDistance(*one.form->body, *one.other, out) : BT_LARGE_FLOAT;
-                    way < least)
-                    least = way, best = out;
+                if (btScalar distance = isLike(one) ? exitDistance(*one.form->body, *one.other, out) : BT_LARGE_FLOAT;
+                    distance < shortest)
+                    shortest = distance, best = out;
         for (const StuckContact& one : touches)
             if (isLike(one) && one.out.dot(best) < 0)
                 one.isDeep ? replaceContact(best, one) : one.manifold->clearManifold();

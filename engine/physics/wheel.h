@@ -27,13 +27,13 @@ public:
 private:
     DESCRIBED;
     Pose pose(float extension) const;
-    Vector3 offHold(const Hit& ground, const Vector3& speed, const Vector3& rolls);
+    Vector3 creepOffset(const Hit& ground, const Vector3& speed, const Vector3& rolls);
     float extension = 0; // metres
     float spin = 0;      // radians per second
-    float turned = 0;    // radians
+    float angle = 0;     // radians
     bool grounded = false, placed = false;
-    Ref<SceneObject> hold; // the ground on which the wheel stands
-    Vector3 holdPoint{0};  // where the wheel came to stand, in the space of that object
+    Ref<SceneObject> groundObject; // the ground on which the wheel stands
+    Vector3 groundPoint{0};        // where the wheel came to stand, in the space of that object
 };
 
 }

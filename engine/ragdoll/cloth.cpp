@@ -57,10 +57,10 @@ void Cloth::build(const Mesh& mesh) {
     size_t count = 0;
     auto numbers = distinctPlaces(mesh.vertices, count);
     std::vector<Particle> all(count);
-    const auto& free = measured();
-    for (size_t i = 0; i < std::min(count, free.size()); ++i) {
-        all[i].maxDistance = std::max(free[i].maxDistance, 0.0f);
-        all[i].maxDepth = free[i].collisionSphereDistance;
+    const auto& coefficients = measured();
+    for (size_t i = 0; i < std::min(count, coefficients.size()); ++i) {
+        all[i].maxDistance = std::max(coefficients[i].maxDistance, 0.0f);
+        all[i].maxDepth = coefficients[i].collisionSphereDistance;
     }
     std::vector<std::pair<uint32_t, uint32_t>> pairs;
     const auto& indices = mesh.indices();
@@ -103,18 +103,18 @@ void Cloth::build(const Mesh& mesh) {
 // Returns the colliders that the cloth can reach.
 std::vector<Cloth::Capsule> Cloth::reachableColliders() const {
     Vector3 low(1e30f), high(-1e30f);
-    for (const Particle& place : std::span(particles.data(), movingCount)) {
-        low = glm::min(low, place.skin - place.maxDistance);
-        high = glm::max(high, place.skin + place.maxDistance);
+    for (const Particle& particle : std::span(particles.data(), movingCount)) {
+        low = glm::min(low, particle.skin - particle.maxDistance);
+        high = glm::max(high, particle.skin + particle.maxDistance);
     }
     Bounds room = Bounds::between(low, high);
     std::vector<Capsule> list;
     auto add = [&](const Vector3& from, const Vector3& to, float radius) {
         Bounds box = Bounds::between(glm::min(from, to) - Vector3(radius), glm::max(from, to) + Vector3(radius));
         if (!box.intersects(room)) return;
-        Vector3 way = to - from;
-        float long2 = glm::dot(way, way);
-        list.push_back({from, way, long2 > 0 ? way / long2 : way, radius});
+        Vector3 direction = to - from;
+        float long2 = glm::dot(direction, direction);
+        list.push_back({from, direction, long2 > 0 ? direction / long2 : direction, radius});
     };
     for (const Ref<Collider>& collider : colliders) {
         if (!collider || !collider->isActive()) continue;
@@ -137,39 +137,40 @@ std::vector<Cloth::Capsule> Cloth::reachableColliders() const {
 void Cloth::simulate(float seconds) {
     constexpr float longest = 1 / 90.0f; // seconds; in longer steps the edges would stretch
     int steps = std::clamp(int(std::ceil(seconds / longest - 1e-3f)), 1, 9);
-    float step = seconds / float(steps), keeps = std::exp(-damping * step);
+    float step = seconds / float(steps), decay = std::exp(-damping * step);
     auto solid = reachableColliders();
     std::span loose(particles.data(), movingCount);
     // Uses glm's inline functions, because this loop takes most of the time.
     for (int i = 0; i < steps; ++i) {
         Vector3 fall(0, -gravity * step * step, 0);
-        for (Particle& place : loose) {
-            Vector3 speed = (place.position - place.previous) * keeps;
-            place.previous = place.position;
-            place.position += speed + fall;
+        for (Particle& particle : loose) {
+            Vector3 speed = (particle.position - particle.previous) * decay;
+            particle.previous = particle.position;
+            particle.position += speed + fall;
         }
         for (int round = 0; round < 4; ++round)
-            for (const Edge& thread : edges) {
-                Vector3 &a = particles[thread.a].position, &b = particles[thread.b].position, apart = b - a;
-                float length2 = glm::dot(apart, apart), rest2 = thread.length * thread.length;
+            for (const Edge& edge : edges) {
+                Vector3 &a = particles[edge.a].position, &b = particles[edge.b].position, stretch = b - a;
+                float length2 = glm::dot(stretch, stretch), rest2 = edge.length * edge.length;
                 if (length2 <= rest2) continue; // it may hang slack
-                Vector3 back =
-                    apart * ((length2 - rest2) / (length2 + rest2)); // approximates the square root for small stretches
-                a += back * thread.weightA;
-                b -= back * (1 - thread.weightA);
+                Vector3 correction = stretch * ((length2 - rest2) /
+                                                (length2 + rest2)); // approximates the square root for small stretches
+                a += correction * edge.weightA;
+                b -= correction * (1 - edge.weightA);
             }
-        for (Particle& place : loose) {
-            Vector3 leaves = place.position - place.skin;
-            if (float far2 = glm::dot(leaves, leaves); far2 > place.maxDistance * place.maxDistance)
-                leaves *= place.maxDistance / std::sqrt(far2);
-            if (float sunk = glm::dot(leaves, place.inwards) - place.maxDepth; sunk > 0) leaves -= place.inwards * sunk;
-            place.position = place.skin + leaves;
-            for (const Capsule& ball : solid) {
-                float along = glm::clamp(glm::dot(place.position - ball.a, ball.axis), 0.0f, 1.0f);
-                Vector3 nearest = ball.a + ball.direction * along, out = place.position - nearest;
+        for (Particle& particle : loose) {
+            Vector3 offset = particle.position - particle.skin;
+            if (float far2 = glm::dot(offset, offset); far2 > particle.maxDistance * particle.maxDistance)
+                offset *= particle.maxDistance / std::sqrt(far2);
+            if (float excess = glm::dot(offset, particle.inwards) - particle.maxDepth; excess > 0)
+                offset -= particle.inwards * excess;
+            particle.position = particle.skin + offset;
+            for (const Capsule& capsule : solid) {
+                float along = glm::clamp(glm::dot(particle.position - capsule.a, capsule.axis), 0.0f, 1.0f);
+                Vector3 nearest = capsule.a + capsule.direction * along, out = particle.position - nearest;
                 float away2 = glm::dot(out, out);
-                if (away2 < ball.radius * ball.radius && away2 > 1e-12f)
-                    place.position = nearest + out * (ball.radius / std::sqrt(away2));
+                if (away2 < capsule.radius * capsule.radius && away2 > 1e-12f)
+                    particle.position = nearest + out * (capsule.radius / std::sqrt(away2));
             }
         }
     }
@@ -188,11 +189,11 @@ float Cloth::readSkin(const Mesh& shown) {
     bool hasNormals = shown.normals.size() == vertexCount;
     float moved = 0;
     for (auto [v, number] : vertices) {
-        Particle& place = particles[number];
-        Vector3 way = shown.vertices[v] - place.skin;
-        moved = std::max(moved, glm::dot(way, way));
-        place.skin = shown.vertices[v];
-        if (hasNormals) place.inwards = -shown.normals[v];
+        Particle& particle = particles[number];
+        Vector3 movement = shown.vertices[v] - particle.skin;
+        moved = std::max(moved, glm::dot(movement, movement));
+        particle.skin = shown.vertices[v];
+        if (hasNormals) particle.inwards = -shown.normals[v];
     }
     for (size_t i = movingCount; i < particles.size(); ++i)
         particles[i].position = particles[i].previous = particles[i].skin;
@@ -208,35 +209,35 @@ void Cloth::hang(Mesh& shown) {
     restoreSkin();
     if (sourceMesh != renderer->sharedMesh.get()) build(*renderer->sharedMesh);
     if (edges.empty() || shown.vertices.size() != vertexCount) return;
-    float moved = readSkin(shown), passed = float(clock.time - drapedTime);
+    float moved = readSkin(shown), elapsed = float(clock.time - drapedTime);
     Quaternion turn = renderer->rootBone ? renderer->rootBone->rotation() : object().rotation();
     constexpr float longest = 0.15f; // seconds; after longer pauses the motion isn't simulated
     if (isFresh) settle();
-    else if (moved > 0.25f || passed > longest) carryAlong(turn * inverse(drapedRotation));
-    else if (passed > 0) simulate(passed);
+    else if (moved > 0.25f || elapsed > longest) carryAlong(turn * inverse(drapedRotation));
+    else if (elapsed > 0) simulate(elapsed);
     isFresh = false;
     drapedFrame = clock.frame, drapedTime = clock.time, drapedRotation = turn;
 
     offsets.resize(vertices.size());
     auto& seen = shown.vertices.write();
     for (size_t i = 0; i < vertices.size(); ++i) {
-        const Particle& place = particles[vertices[i].second];
-        offsets[i] = place.position - place.skin;
+        const Particle& particle = particles[vertices[i].second];
+        offsets[i] = particle.position - particle.skin;
         seen[vertices[i].first] += offsets[i];
     }
     drapedMesh = &shown, drapedVersion = shown.vertices.version;
 }
 void Cloth::settle() {
-    for (Particle& place : particles) place.position = place.previous = place.skin;
+    for (Particle& particle : particles) particle.position = particle.previous = particle.skin;
     for (int i = 0; i < 10; ++i) simulate(0.1f);
 }
 // After a pause or a teleport the cloth keeps its shape relative to the body, instead of trailing behind.
 void Cloth::carryAlong(const Quaternion& turned) {
     if (dot(turned * up, up) < 0.9f) return settle(); // after lying down or getting up, it hangs differently
     for (size_t i = 0; i < vertices.size(); ++i)
-        if (Particle& place = particles[vertices[i].second]; place.maxDistance > 0)
-            place.position = place.previous = place.skin + turned * offsets[i];
-    if (float passed = world().clock.frameTime; passed > 0) simulate(passed);
+        if (Particle& particle = particles[vertices[i].second]; particle.maxDistance > 0)
+            particle.position = particle.previous = particle.skin + turned * offsets[i];
+    if (float elapsed = world().clock.frameTime; elapsed > 0) simulate(elapsed);
 }
 
 void Cloth::onEnable() { world().part<Drapes>().list[&object()] = this; }

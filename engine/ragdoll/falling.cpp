@@ -30,10 +30,10 @@ static bool isSupport(const Hit& hit) {
     Body* body = hit.body();
     return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
 }
-float RagdollController::groundBelow(const Vector3& point, float most) {
+float RagdollController::groundBelow(const Vector3& point, float maxDistance) {
     Hit hits[24];
-    size_t count = world().part<Physics>().rayAll(point, -up, hits, most, defaultLayers, Triggers::Ignore);
-    float highest = point.y - most;
+    size_t count = world().part<Physics>().rayAll(point, -up, hits, maxDistance, defaultLayers, Triggers::Ignore);
+    float highest = point.y - maxDistance;
     for (const Hit& hit : std::span(hits, count))
         if (isSupport(hit)) highest = std::max(highest, hit.point.y);
     return highest;
@@ -96,8 +96,8 @@ void RagdollController::rise() {
     targetRoot->setPose(place.position, place.rotation);
     animated->play(state);
     animated->advance(0);
-    Vector3 way = lies.position - muscle->target->position(); // aligns the first pose of the animation with the body
-    targetRoot->move({way.x, 0, way.z}, true);
+    Vector3 offset = lies.position - muscle->target->position(); // aligns the first pose of the animation with the body
+    targetRoot->move({offset.x, 0, offset.z}, true);
     character.reset(targetRoot->pose());
     readTargets();
 }
@@ -109,8 +109,8 @@ Vector3 RagdollController::offsetFromEdge() {
     Pose place = character.latest();
     Vector3 edge(0);
     for (int turn = 0; turn < 360; turn += 45) {
-        Vector3 way = angleAxis(float(turn), up) * forward, above = place.position + way * sole + up * 0.3f;
-        if (groundBelow(above, 0.3f + step) <= above.y - 0.3f - step) edge += way;
+        Vector3 direction = angleAxis(float(turn), up) * forward, above = place.position + direction * sole + up * 0.3f;
+        if (groundBelow(above, 0.3f + step) <= above.y - 0.3f - step) edge += direction;
     }
     if (edge == Vector3(0)) return edge;
     Vector3 there = place.position - hips()->transform->position();
@@ -122,10 +122,10 @@ void RagdollController::getUp() {
     rise();
     if (theBalance != Balance::Rising || riseState.empty() || minCrawlDistance > 1)
         return; // on a narrow shelf there is an edge everywhere
-    Vector3 way = offsetFromEdge();
-    if (way == Vector3(0)) return;
+    Vector3 offset = offsetFromEdge();
+    if (offset == Vector3(0)) return;
     fall();
-    crawlOffset = way;
+    crawlOffset = offset;
     minCrawlDistance += 0.1f;
 }
 
@@ -145,38 +145,38 @@ bool RagdollController::moveCharacterToBody() {
 // Returns how far the body has to crawl to a place with room above it and an even floor below.
 Vector3 RagdollController::offsetToRoom() {
     auto& physics = world().part<Physics>();
-    constexpr float thick = 0.06f; // metres; small enough for a head that leans on a wall
+    constexpr float radius = 0.06f; // metres; small enough for a head that leans on a wall
     auto isFree = [&](const Vector3& from, const Vector3& to) {
         Ref<Collider> found[32];
-        size_t count = physics.overlapCapsule(from, to, thick, found, defaultLayers, Triggers::Ignore);
+        size_t count = physics.overlapCapsule(from, to, radius, found, defaultLayers, Triggers::Ignore);
         return std::none_of(found, found + count,
                             [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
     };
-    constexpr float sight = 2, even = 0.3f; // metres
-    for (float far = minCrawlDistance; far < 2.5f; far += 0.25f)
-        for (int turn = 0; turn < (far > 0 ? 360 : 1); turn += 30) {
-            Vector3 way = angleAxis(float(turn), up) * forward * far;
-            float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + way, sight);
+    constexpr float maxDrop = 2, maxUnevenness = 0.3f; // metres
+    for (float distance = minCrawlDistance; distance < 2.5f; distance += 0.25f)
+        for (int turn = 0; turn < (distance > 0 ? 360 : 1); turn += 30) {
+            Vector3 offset = angleAxis(float(turn), up) * forward * distance;
+            float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + offset, maxDrop);
             if (std::ranges::all_of(muscles, [&](auto& muscle) {
                     if (!muscle->isThere()) return true;
-                    Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + way;
+                    Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + offset;
                     return isFree(lies, there) && isFree(there, there + up * hipsHeight) &&
-                           std::abs(groundBelow(there, sight) - floor) < even;
+                           std::abs(groundBelow(there, maxDrop) - floor) < maxUnevenness;
                 }))
-                return way;
+                return offset;
         }
     return Vector3(0);
 }
 void RagdollController::crawl() {
     constexpr float pace = 0.6f; // metres per second
-    float passed = world().clock.frameTime;
+    float elapsed = world().clock.frameTime;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         Vector3 change = normalized(crawlOffset) * pace - muscle->body->velocity();
         muscle->body->addForce({change.x, 0, change.z}, ForceMode::VelocityChange);
     }
     crawlOffset =
-        length(crawlOffset) > pace * passed ? crawlOffset - normalized(crawlOffset) * (pace * passed) : Vector3(0);
+        length(crawlOffset) > pace * elapsed ? crawlOffset - normalized(crawlOffset) * (pace * elapsed) : Vector3(0);
 }
 
 bool RagdollController::isHeld() const {
@@ -205,8 +205,9 @@ void RagdollController::keepBalance() {
         if (!risesByItself || waitTime < restBeforeRise) return;
         if (isInAir()) return isHeld() ? void() : crawlDown();
         crawlOffset = offsetToRoom();
-        float far = length(crawlOffset);
-        if (far > 0 && far < std::exchange(lastCrawlDistance, far)) return; // crawls on, unless it is stuck
+        float remaining = length(crawlOffset);
+        if (remaining > 0 && remaining < std::exchange(lastCrawlDistance, remaining))
+            return; // crawls on, unless it is stuck
         crawlOffset = Vector3(0);
         getUp();
         return;

@@ -16,8 +16,8 @@ void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
             if (muscle->customTarget && muscle->index != struck.index)
                 continue; // a held muscle stays in the hand when another one is hit
             bool near = muscle->parent == struck.index || struck.parent == muscle->index;
-            float share = muscle->index == struck.index ? 1 : near ? spread : spread * spread;
-            muscle->pinWeightMultiplier = clamp01(muscle->pinWeightMultiplier - hit.unPin * share);
+            float lossFactor = muscle->index == struck.index ? 1 : near ? spread : spread * spread;
+            muscle->pinWeightMultiplier = clamp01(muscle->pinWeightMultiplier - hit.unPin * lossFactor);
         }
     if (struck.body) struck.body->addForceAt(hit.force * struck.impulseMultiplier, hit.position, ForceMode::Impulse);
 }

@@ -14,21 +14,22 @@ static bool isSame(const Pose& a, const Pose& b) {
 }
 
 void PoseTrack::add(const Pose& pose, double now, float frame) {
-    float passed = float(now - lastTime);
+    float elapsed = float(now - lastTime);
     if (isSame(pose, last)) {
-        if (interval > 0 && passed > interval * 1.5f) previous = last, interval = 0; // overdue, so the motion has ended
+        if (interval > 0 && elapsed > interval * 1.5f)
+            previous = last, interval = 0; // overdue, so the motion has ended
         return;
     }
     constexpr float longest = 0.15f; // seconds; a longer pause begins a new motion
     previous = std::exchange(last, pose);
-    interval = passed < longest ? passed : frame;
+    interval = elapsed < longest ? elapsed : frame;
     lastTime = now;
 }
 Pose PoseTrack::at(double time) const {
     if (interval <= 0) return last;
-    float share = clamp(float(time - lastTime) / interval, -5, 1);
-    return {last.position + (last.position - previous.position) * share,
-            slerpUnclamped(previous.rotation, last.rotation, 1 + share)};
+    float fraction = clamp(float(time - lastTime) / interval, -5, 1);
+    return {last.position + (last.position - previous.position) * fraction,
+            slerpUnclamped(previous.rotation, last.rotation, 1 + fraction)};
 }
 
 void RagdollController::updateAims(double time, float step) {
@@ -42,7 +43,7 @@ void RagdollController::updateAims(double time, float step) {
 // --- steps
 
 // Converts the part of an error that is corrected in 20 ms to another length of step.
-static float forStepLength(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
+static float forStepLength(float fraction, float step) { return 1 - std::pow(1 - fraction, step / 0.02f); }
 
 static float pinStrength(const Muscle& muscle) {
     return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier);
@@ -80,10 +81,10 @@ void RagdollController::onStep() {
 }
 
 void RagdollController::drive(Muscle& muscle, float step) {
-    constexpr float slack = 0.3f; // part of the muscles' strength that remains after a fall
-    float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? slack : 1;
+    constexpr float limpStrength = 0.3f; // part of the muscles' strength that remains after a fall
+    float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? limpStrength : 1;
     if (theBalance == Balance::Rising)
-        strength *= std::lerp(slack, 1.0f, clamp01(muscle.pinWeightMultiplier)); // returns with the pin weight
+        strength *= std::lerp(limpStrength, 1.0f, clamp01(muscle.pinWeightMultiplier)); // returns with the pin weight
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->isThere()) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
@@ -127,16 +128,16 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Body& body = *muscle.body;
     Pose aim = muscle.aim, former = muscle.previousAim, now = body.simulatedPose();
     if (muscle.customTarget) aim = former = holdPose(muscle);
-    float haste = forStepLength(0.35f, step); // part of the error that is corrected in this step
+    float correction = forStepLength(0.35f, step); // part of the error that is corrected in this step
     // Pinning the centre of mass doesn't rotate the limb. A limb that hangs in a hand is pinned at its end instead, so
     // that it swings.
     Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();
     auto at = [&](const Pose& pose) { return pose.position + pose.rotation * point; };
-    float catchesUp = theBalance == Balance::Rising && !muscle.customTarget
-                          ? 1.5f
-                          : 5; // metres per second; slow while getting up, so that no limb jerks
-    Vector3 wanted = (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (haste / step), catchesUp);
-    Vector3 change = wanted - body.velocityAt(at(now));
+    // Metres per second; slow while getting up, so that no limb jerks.
+    float maxCatchUpSpeed = theBalance == Balance::Rising && !muscle.customTarget ? 1.5f : 5;
+    Vector3 targetVelocity =
+        (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (correction / step), maxCatchUpSpeed);
+    Vector3 change = targetVelocity - body.velocityAt(at(now));
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);
     if (muscle.customTarget) {
@@ -147,7 +148,7 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     float degrees;
     Vector3 axis;
     toAngleAxis(aim.rotation * inverse(now.rotation), degrees, axis);
-    Vector3 turning = axis * (deltaAngle(0, degrees) * toRadians * haste / step);
+    Vector3 turning = axis * (deltaAngle(0, degrees) * toRadians * correction / step);
     body.addTorque((turning - body.angularVelocity()) * weight, ForceMode::VelocityChange);
 }
 

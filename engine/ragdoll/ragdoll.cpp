@@ -175,15 +175,15 @@ void RagdollController::resetJoints() {
 void RagdollController::followRoot() {
     Pose now = object().pose();
     if (now.position == lastRootPose.position && now.rotation == lastRootPose.rotation) return;
-    Pose way = now * std::exchange(lastRootPose, now).inverse();
-    character.transformBy(way);
-    lastFreePosition = (way * Pose{lastFreePosition}).position;
-    for (auto& muscle : muscles) muscle->animated = way * muscle->animated;
+    Pose change = now * std::exchange(lastRootPose, now).inverse();
+    character.transformBy(change);
+    lastFreePosition = (change * Pose{lastFreePosition}).position;
+    for (auto& muscle : muscles) muscle->animated = change * muscle->animated;
 }
 // Moves the bodies along when the character is teleported; otherwise they would fly after it.
-void RagdollController::carryBodies(const Pose& way) {
+void RagdollController::carryBodies(const Pose& change) {
     std::vector<Pose> poses;
-    for (auto& muscle : muscles) poses.push_back(muscle->isThere() ? way * muscle->transform->pose() : Pose());
+    for (auto& muscle : muscles) poses.push_back(muscle->isThere() ? change * muscle->transform->pose() : Pose());
     for (size_t i = 0; i < muscles.size(); ++i)
         if (muscles[i]->isThere()) muscles[i]->transform->setPose(poses[i]);
 }

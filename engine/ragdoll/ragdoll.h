@@ -15,7 +15,7 @@ class PoseTrack {
 public:
     void reset(const Pose& pose) { last = previous = pose, interval = 0; }
     void add(const Pose& pose, double now, float frame); // seconds
-    void transformBy(const Pose& way) { last = way * last, previous = way * previous; }
+    void transformBy(const Pose& change) { last = change * last, previous = change * previous; }
     Pose at(double time) const;
     const Pose& latest() const { return last; }
 
@@ -94,8 +94,8 @@ public:
 // their balance.
 class RagdollController : public Component {
 public:
-    enum class State { Alive, Dead, Frozen }; // active; limp; frozen in its pose
-    // Physical; follows the animation exactly, and pushes; only animated.
+    enum class State { Alive, Dead, Frozen }; // see `state`
+    // Active: physical; Kinematic: follows the animation exactly, and pushes others; Disabled: only animated.
     enum class Mode { Active, Kinematic, Disabled };
     enum class Balance { Standing, Fallen, Rising };
 
@@ -105,10 +105,10 @@ public:
     std::vector<Ref<RagdollBehaviour>> behaviours;
     float muscleSpring = 100; // newton metres per radian
     float muscleDamper = 5;   // newton metre seconds per radian
-    float pinWeight = 1;      // scales all muscles
+    float pinWeight = 1;      // 0 to 1: scales the pin weights of all muscles, except held ones
     float recoverTime = 1;    // seconds until a lost pin weight is back
 
-    State state = State::Alive; // may be changed at any time
+    State state = State::Alive; // Alive: active; Dead: limp; Frozen: keeps its pose. May be changed at any time
     Mode mode() const { return theMode; }
     void setMode(Mode mode);
     bool isInitialised() const { return initialised; }
@@ -147,7 +147,7 @@ private:
     std::vector<std::pair<Ref<SceneObject>, Pose>> restPoses; // of the animated bones, before any animation
     void resetJoints();
     void followRoot();
-    void carryBodies(const Pose& way);
+    void carryBodies(const Pose& change);
     void readTargets();
     void restoreAnimatedPose(); // gives the displayed bones back to the animation
     void placeBodies();
@@ -164,7 +164,7 @@ private:
     bool isLying() const;
     bool isInAir();
     float reach() const { return hipsHeight + 0.1f; } // metres from the hips down to the ground, with a small step
-    float groundBelow(const Vector3& point, float most);
+    float groundBelow(const Vector3& point, float maxDistance);
     Pose standingPose();
     void followBody();
     Vector3 offsetFromEdge();
@@ -175,7 +175,7 @@ private:
     void crawlDown();
     void crawl();
     void keepBalance();
-    void ignoreOverlaps(bool tells);
+    void ignoreOverlaps(bool logs);
     void ignoreNearbyColliders();
     bool isUnderfoot(const Collider& thing) const;
     bool isOffTarget(const Muscle& muscle) const;

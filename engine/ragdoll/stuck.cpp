@@ -8,14 +8,14 @@ static constexpr float near = 0.03f; // metres; breathing moves the limbs this f
 
 // A character that is placed inside furniture keeps its pose. Its limbs would tremble permanently, pushed out by the
 // furniture and pulled back by the muscles, so these collisions are ignored until the limbs are out.
-void RagdollController::ignoreOverlaps(bool tells) {
+void RagdollController::ignoreOverlaps(bool logs) {
     if (theMode != Mode::Active || isDown()) return;
     constexpr float deep = 0.04f; // metres; a sitting body sinks into the seat
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         for (Sunk& sunk : sunkIn(*muscle->body, deep)) {
             if (isUnderfoot(*sunk.other)) continue;
-            if (tells)
+            if (logs)
                 logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(),
                         muscle->name);
             return ignoreNearbyColliders();
@@ -51,11 +51,12 @@ void RagdollController::updateIgnoredColliders() {
 // came from. Returns nothing if only limbs are caught, from more than one side: getting up frees them.
 std::optional<Vector3> RagdollController::offsetOutOfWall() {
     auto& physics = world().part<Physics>();
-    constexpr float thick = 0.1f; // metres
-    Vector3 way(0);
+    constexpr float clearance = 0.1f; // metres
+    Vector3 offset(0);
     auto between = [&](const Vector3& from, const Vector3& to) {
         Hit hits[8], first;
-        size_t count = physics.rayAll(from + way, to - from, hits, distance(from, to), defaultLayers, Triggers::Ignore);
+        size_t count =
+            physics.rayAll(from + offset, to - from, hits, distance(from, to), defaultLayers, Triggers::Ignore);
         for (const Hit& hit : std::span(hits, count))
             if (!hit.body() && (!first || hit.distance < first.distance)) first = hit;
         return first;
@@ -69,37 +70,38 @@ std::optional<Vector3> RagdollController::offsetOutOfWall() {
             Muscle& muscle = *muscles[begin];
             if (!muscle.isThere()) continue;
             Vector3 joint = muscle.transform->position(), middle = muscle.body->worldCenterOfMass();
-            if (muscle.parent < 0) wall = between(lastFreePosition - way, middle);
+            if (muscle.parent < 0) wall = between(lastFreePosition - offset, middle);
             else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.isThere())
                 wall = between(above.body->worldCenterOfMass(), joint);
             if (!wall && muscle.parent >= 0) wall = between(joint, middle);
         }
-        if (!wall) return way;
+        if (!wall) return offset;
         areHipsBeyond |= begin == 1;
         float deepest = 0;
         isBeyond.assign(muscles.size(), false);
         for (size_t i = begin - 1; i < muscles.size(); ++i) {
             isBeyond[i] = i == begin - 1 || (muscles[i]->parent >= 0 && isBeyond[size_t(muscles[i]->parent)]);
             if (isBeyond[i] && muscles[i]->isThere())
-                deepest = std::max(deepest, dot(wall.point - muscles[i]->body->worldCenterOfMass() - way, wall.normal));
+                deepest =
+                    std::max(deepest, dot(wall.point - muscles[i]->body->worldCenterOfMass() - offset, wall.normal));
         }
-        way += wall.normal * (deepest + thick);
+        offset += wall.normal * (deepest + clearance);
     }
-    return areHipsBeyond ? std::optional(way) : std::nullopt;
+    return areHipsBeyond ? std::optional(offset) : std::nullopt;
 }
 
 void RagdollController::leaveWall() {
     Muscle* muscle = hips();
     if (!muscle || muscle->body->isSleeping() || isHeld()) return;
-    auto way = offsetOutOfWall();
-    if (!way) return;
-    if (*way == Vector3(0)) {
+    auto offset = offsetOutOfWall();
+    if (!offset) return;
+    if (*offset == Vector3(0)) {
         lastFreePosition = muscle->body->worldCenterOfMass();
         return;
     }
     constexpr float pace = 2; // metres per second
     waitTime = 0;
-    carryBodies({clampLength(*way, pace * world().clock.frameTime)});
+    carryBodies({clampLength(*offset, pace * world().clock.frameTime)});
 }
 
 }
