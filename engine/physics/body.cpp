@@ -60,33 +60,33 @@ void BodyState::placeColliders(const Pose& pose, bool alsoFrom) {
 }
 bool BodyState::isCarriedBy(const BodyState* other) const {
     if (!body.isKinematic()) return false;
-    for (const BodyState* above = carrier; above; above = above->carrier)
+    for (const BodyState* above = parentBody; above; above = above->parentBody)
         if (above == other) return true;
     return false;
 }
-void BodyState::arrive() {
-    before = earlier = start = target = now;
-    movesTo = turnsTo = moving = false;
+void BodyState::stopHere() {
+    before = previousStart = start = target = now;
+    movesTo = turnsTo = isMoving = false;
     rigid.setLinearVelocity({0, 0, 0});
     rigid.setAngularVelocity({0, 0, 0});
     rigid.clearForces();
     wake();
 }
-void BodyState::follow() {
+void BodyState::followParent() {
     Pose pose = body.object().pose();
     if (pose.position == now.position && pose.rotation == now.rotation) return;
     target = before = start = pose;
     place(pose);
 }
 void BodyState::wake() {
-    quietFor = 0;
-    if (!std::exchange(asleep, false)) return;
+    quietTime = 0;
+    if (!std::exchange(isAsleep, false)) return;
     for (Joint::State* joint : joints)
-        for (BodyState* other : joint->listedAt)
+        for (BodyState* other : joint->attachedTo)
             if (other) other->wake();
 }
 void BodyState::fallAsleep() {
-    asleep = true;
+    isAsleep = true;
     before = now;
     rigid.setLinearVelocity({0, 0, 0});
     rigid.setAngularVelocity({0, 0, 0});
@@ -94,21 +94,21 @@ void BodyState::fallAsleep() {
 void BodyState::applyConstraints() {
     auto free = [&](int bit) { return int(body.constraints()) & bit ? 0.0f : 1.0f; };
     rigid.setAngularFactor(btVector3(free(16), free(32), free(64)));
-    rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // also of its inverse mass
+    rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // Bullet applies it to the inverse mass too
 }
-// A short link under a heavy pull would swing faster than the steps can follow, and the chain would tear itself apart:
-// it turns as if it were heavier, just so much that it stays calm. Things that are not pulled so hard feel nothing of
-// it.
-void BodyState::steady(float length) {
-    float stiffness = 0; // newton metres a radian
+// A short link under a strong pull would swing faster than the steps can follow, and tear the chain apart. This
+// increases its inertia just enough to stay stable. Links under little force are unaffected.
+void BodyState::stabilise(float length) {
+    float stiffness = 0; // newton metres per radian
     for (Joint::State* joint : joints)
-        stiffness += float(joint->force.length()) * joint->arms[joint->listedAt[0] == this ? 0 : 1];
-    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length * 8 + body.mass() * reach * reach);
-    least.setMax(inertia);
-    rigid.setInvInertiaDiagLocal(btVector3(1 / least.x(), 1 / least.y(), 1 / least.z()));
+        stiffness += float(joint->force.length()) * joint->leverArms[joint->attachedTo[0] == this ? 0 : 1];
+    btVector3 minInertia =
+        btVector3(1, 1, 1) * (stiffness * length * length * 8 + body.mass() * minInertiaRadius * minInertiaRadius);
+    minInertia.setMax(inertia);
+    rigid.setInvInertiaDiagLocal(btVector3(1 / minInertia.x(), 1 / minInertia.y(), 1 / minInertia.z()));
     rigid.updateInertiaTensor();
 }
-bool BodyState::limitTurning() {
+bool BodyState::limitAngularVelocity() {
     btVector3 turning = rigid.getAngularVelocity();
     btScalar speed = turning.length();
     if (speed <= body.maxAngularVelocity()) return false;
@@ -116,36 +116,36 @@ bool BodyState::limitTurning() {
     return true;
 }
 
-// The mass spreads evenly over the colliders that are solid and switched on.
+// Distributes the mass evenly over the volume of the active solid colliders.
 void BodyState::updateMass() {
     massChanged = false;
     float mass = body.mass(), volume = 0;
     Vector3 center{0};
     for (ColliderState* c : colliders) {
-        if (c->trigger || !c->shape) continue;
-        float part = std::max(c->volume, 1e-12f);
-        volume += part;
-        center += part * (c->local.position + c->local.rotation * (c->offset + c->massCenter));
+        if (c->isTrigger || !c->shape) continue;
+        float weight = std::max(c->volume, 1e-12f);
+        volume += weight;
+        center += weight * (c->local.position + c->local.rotation * (c->offset + c->massCenter));
     }
     if (volume > 0) center /= volume;
     glm::mat3 inertia(0); // about the mass centre
     for (ColliderState* c : colliders) {
-        if (c->trigger || !c->shape) continue;
+        if (c->isTrigger || !c->shape) continue;
         glm::mat3 turn = glm::mat3_cast(c->local.rotation);
-        Vector3 away = c->local.position + c->local.rotation * (c->offset + c->massCenter) - center;
-        float part = mass * std::max(c->volume, 1e-12f) / volume;
-        inertia += part * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(away, away)) -
-                           glm::outerProduct(away, away));
+        Vector3 offset = c->local.position + c->local.rotation * (c->offset + c->massCenter) - center;
+        float weight = mass * std::max(c->volume, 1e-12f) / volume;
+        inertia += weight * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(offset, offset)) -
+                             glm::outerProduct(offset, offset));
     }
     if (volume == 0 || !isFinite(inertia[0][0] + inertia[1][1] + inertia[2][2]))
-        inertia = glm::mat3(0.1f * mass); // as a ball of half a metre
+        inertia = glm::mat3(0.1f * mass); // like a sphere with a radius of half a metre
     btMatrix3x3 tensor(inertia[0][0], inertia[1][0], inertia[2][0], inertia[0][1], inertia[1][1], inertia[2][1],
                        inertia[0][2], inertia[1][2], inertia[2][2]);
     btMatrix3x3 axes = btMatrix3x3::getIdentity();
-    float aside = std::abs(inertia[0][1]) + std::abs(inertia[0][2]) + std::abs(inertia[1][2]);
-    if (aside > 1e-5f * (inertia[0][0] + inertia[1][1] + inertia[2][2])) tensor.diagonalize(axes, 1e-6f, 30);
-    btVector3 main(tensor[0][0], tensor[1][1], tensor[2][2]);
-    main.setMax(btVector3(1, 1, 1) * std::max(float(main[main.maxAxis()]) * 1e-3f, mass * 1e-8f));
+    float offDiagonal = std::abs(inertia[0][1]) + std::abs(inertia[0][2]) + std::abs(inertia[1][2]);
+    if (offDiagonal > 1e-5f * (inertia[0][0] + inertia[1][1] + inertia[2][2])) tensor.diagonalize(axes, 1e-6f, 30);
+    btVector3 principal(tensor[0][0], tensor[1][1], tensor[2][2]);
+    principal.setMax(btVector3(1, 1, 1) * std::max(float(principal[principal.maxAxis()]) * 1e-3f, mass * 1e-8f));
 
     if (body.ownCenter) center = body.center * body.object().worldScale();
     btQuaternion turn;
@@ -153,9 +153,9 @@ void BodyState::updateMass() {
     Vector3 moved = now.rotation * (center - core.position);
     core = {center, normalized(of(turn))};
     rigid.setLinearVelocity(rigid.getLinearVelocity() + rigid.getAngularVelocity().cross(bt(moved)));
-    this->inertia = main;
+    this->inertia = principal;
     bool kinematic = body.isKinematic();
-    rigid.setMassProps(kinematic ? 0 : mass, kinematic ? btVector3(0, 0, 0) : main);
+    rigid.setMassProps(kinematic ? 0 : mass, kinematic ? btVector3(0, 0, 0) : principal);
     rigid.setCollisionFlags(kinematic ? btCollisionObject::CF_KINEMATIC_OBJECT : 0);
     rigid.setGravity({0, 0, 0});
     applyConstraints();
@@ -163,16 +163,14 @@ void BodyState::updateMass() {
     rigid.updateInertiaTensor();
 }
 
-// --- the component
-
 Body::Body() : state(std::make_unique<BodyState>(*this)) {}
 Body::~Body() = default;
 
 void Body::onEnable() { world().part<Physics>().inside().add(*state); }
 void Body::onDisable() { state->physics->remove(*state); }
 void Body::onTreeChange() {
-    if (state->physics) state->physics->bodiesSorted = false;
-    // Under another parent, but seen where it was: nobody has moved it.
+    if (state->physics) state->physics->areBodiesSorted = false;
+    // Getting another parent isn't a motion, if the displayed pose stays the same.
     Pose pose = object().pose();
     if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f &&
         angle(pose.rotation, state->shown.rotation) < 0.1f) {
@@ -186,7 +184,7 @@ static void check(bool fine, const char* what) {
 }
 
 void Body::setMass(float kilograms) {
-    check(isFinite(kilograms) && kilograms > 0, "a mass is a number of kilograms above 0");
+    check(isFinite(kilograms) && kilograms > 0, "a mass must be finite and above 0");
     if (kilograms == theMass) return;
     theMass = kilograms;
     state->massChanged = true;
@@ -198,68 +196,68 @@ void Body::setKinematic(bool value) {
     state->rigid.setLinearVelocity({0, 0, 0});
     state->rigid.setAngularVelocity({0, 0, 0});
     state->rigid.clearForces();
-    state->moving = state->movesTo = state->turnsTo = false;
+    state->isMoving = state->movesTo = state->turnsTo = false;
     state->start = state->target = state->now;
     state->wake();
-    if (!state->running) return;
+    if (!state->isEnabled) return;
     state->updateMass();
     auto colliders = state->colliders;
     for (ColliderState* c : colliders) {
-        if (dynamic_cast<MeshCollider*>(&c->collider)) state->physics->reshape(*c); // a hull or not
+        if (dynamic_cast<MeshCollider*>(&c->collider)) state->physics->reshape(*c); // dynamic bodies need a convex hull
         state->physics->wakeAround(*c);
     }
 }
 void setPassing(Body& body, bool passes) {
     BodyState& state = body.inside();
-    if (std::exchange(state.passes, passes) == passes || !state.running) return;
+    if (std::exchange(state.isPassing, passes) == passes || !state.isEnabled) return;
     state.wake();
-    for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it falls
+    for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it must fall
 }
-void turnHeavily(Body& body, float reach) { body.inside().reach = reach; }
-bool isPassing(const Body& body) { return body.inside().passes; }
+void turnHeavily(Body& body, float reach) { body.inside().minInertiaRadius = reach; }
+bool isPassing(const Body& body) { return body.inside().isPassing; }
 void Body::setUsesGravity(bool uses) {
     if (gravity == uses) return;
     gravity = uses;
     state->wake();
 }
 void Body::setDamping(float value) {
-    check(isFinite(value) && value >= 0, "a damping is a number from 0 on");
+    check(isFinite(value) && value >= 0, "a damping must be finite and at least 0");
     linearDamping = value;
 }
 void Body::setAngularDamping(float value) {
-    check(isFinite(value) && value >= 0, "a damping is a number from 0 on");
+    check(isFinite(value) && value >= 0, "a damping must be finite and at least 0");
     theAngularDamping = value;
 }
-void Body::setMaxAngularVelocity(float most) {
-    check(most >= 0, "the greatest angular velocity is a number from 0 on");
-    mostAngular = most;
+void Body::setMaxAngularVelocity(float maximum) {
+    check(maximum >= 0, "the maximum angular velocity must be at least 0");
+    maxAngular = maximum;
 }
 void Body::setConstraints(Freeze constraints) {
-    if (frozen == constraints) return;
-    frozen = constraints;
+    if (theConstraints == constraints) return;
+    theConstraints = constraints;
     state->massChanged = true;
     state->wake();
     auto keep = [&](btVector3 v, int first) {
         for (int i = 0; i < 3; ++i)
-            if (int(frozen) & first << i) v[i] = 0;
+            if (int(theConstraints) & first << i) v[i] = 0;
         return v;
     };
     state->rigid.setLinearVelocity(keep(state->rigid.getLinearVelocity(), 2));
     state->rigid.setAngularVelocity(keep(state->rigid.getAngularVelocity(), 16));
 }
-void Body::setCollisionMode(CollisionMode value) { mode = value; }
-void Body::setInterpolation(Interpolation value) { shown = value; }
+void Body::setCollisionMode(CollisionMode value) { theCollisionMode = value; }
+void Body::setInterpolation(Interpolation value) { interpolationMode = value; }
 
 Vector3 Body::velocity() const { return of(state->rigid.getLinearVelocity()); }
 void Body::setVelocity(const Vector3& velocity) {
-    check(isFinite(velocity), "a velocity is made of numbers");
+    check(isFinite(velocity), "a velocity must be finite");
     if (kinematic) return;
     if (velocity != Vector3(0)) state->wake();
     state->rigid.setLinearVelocity(bt(velocity) * state->rigid.getLinearFactor());
 }
 Vector3 Body::angularVelocity() const { return of(state->rigid.getAngularVelocity()); }
 void Body::setAngularVelocity(const Vector3& velocity) {
-    check(isFinite(velocity), "an angular velocity is made of numbers");
+    check(isFinite(velocity), "an angular velocity must be finite");
     if (kinematic) return;
     if (velocity != Vector3(0)) state->wake();
     state->rigid.setAngularVelocity(bt(velocity) * state->rigid.getAngularFactor());
@@ -280,7 +278,7 @@ Vector3 Body::centerOfMass() const {
     return at;
 }
 void Body::setCenterOfMass(const Vector3& point) {
-    check(isFinite(point), "a centre of mass is made of numbers");
+    check(isFinite(point), "a centre of mass must be finite");
     center = point;
     ownCenter = true;
     state->massChanged = true;
@@ -296,21 +294,21 @@ Vector3 Body::worldCenterOfMass() const {
     return (known.now * known.core).position;
 }
 
-// --- pushes
+// --- forces
 
-void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
-    check(isFinite(linear) && isFinite(turning), "a force is made of numbers");
-    if (kinematic || !state->running) return;
+void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode mode) {
+    check(isFinite(linear) && isFinite(turning), "a force must be finite");
+    if (kinematic || !state->isEnabled) return;
     if (linear == Vector3(0) && turning == Vector3(0)) return;
     measured(*state);
     state->wake();
     btRigidBody& rigid = state->rigid;
-    float share = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
-    btVector3 force = bt(linear * share), torque = bt(turning);
-    if (share != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
-        // The turning part counts without its resistance too.
-        const btMatrix3x3& resistance = rigid.getInvInertiaTensorWorld();
-        if (std::abs(resistance.determinant()) > 0) torque = resistance.inverse() * torque;
+    float massFactor = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
+    btVector3 force = bt(linear * massFactor), torque = bt(turning);
+    if (massFactor != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
+        // The angular part is independent of the inertia too.
+        const btMatrix3x3& inverseInertia = rigid.getInvInertiaTensorWorld();
+        if (std::abs(inverseInertia.determinant()) > 0) torque = inverseInertia.inverse() * torque;
     }
     if (mode == ForceMode::Force || mode == ForceMode::Acceleration) {
         rigid.applyCentralForce(force);
@@ -320,49 +318,49 @@ void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
         rigid.applyTorqueImpulse(torque);
     }
 }
-void Body::addForce(const Vector3& force, ForceMode mode) { push(force, Vector3(0), mode); }
+void Body::addForce(const Vector3& force, ForceMode mode) { applyForce(force, Vector3(0), mode); }
 void Body::addRelativeForce(const Vector3& force, ForceMode mode) {
-    push(state->now.rotation * force, Vector3(0), mode);
+    applyForce(state->now.rotation * force, Vector3(0), mode);
 }
-void Body::addTorque(const Vector3& torque, ForceMode mode) { push(Vector3(0), torque, mode); }
+void Body::addTorque(const Vector3& torque, ForceMode mode) { applyForce(Vector3(0), torque, mode); }
 void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) {
-    push(Vector3(0), state->now.rotation * torque, mode);
+    applyForce(Vector3(0), state->now.rotation * torque, mode);
 }
 void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode) {
-    check(isFinite(force) && isFinite(point), "a force and its point are made of numbers");
-    // As a push of so many newtons, whatever the mass is.
-    Vector3 real = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? force * theMass : force;
-    ForceMode plain = mode == ForceMode::VelocityChange ? ForceMode::Impulse
-                      : mode == ForceMode::Acceleration ? ForceMode::Force
-                                                        : mode;
-    push(real, cross(point - worldCenterOfMass(), real), plain);
+    check(isFinite(force) && isFinite(point), "a force and its point must be finite");
+    // The equivalent force or impulse for this mass.
+    Vector3 scaled = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? force * theMass : force;
+    ForceMode plainMode = mode == ForceMode::VelocityChange ? ForceMode::Impulse
+                          : mode == ForceMode::Acceleration ? ForceMode::Force
+                                                            : mode;
+    applyForce(scaled, cross(point - worldCenterOfMass(), scaled), plainMode);
 }
 void Body::addExplosionForce(float force, const Vector3& from, float radius, float upwards, ForceMode mode) {
     check(isFinite(force) && isFinite(from) && isFinite(radius) && isFinite(upwards),
-          "an explosion is made of numbers");
+          "the values of an explosion must be finite");
     Vector3 nearest = worldCenterOfMass();
     float best = engine::distance(nearest, from);
     for (ColliderState* c : state->colliders) {
-        if (c->trigger) continue;
+        if (c->isTrigger) continue;
         Vector3 point = closestPoint(*c, from);
-        if (float far = engine::distance(point, from); far < best) best = far, nearest = point;
+        if (float distance = engine::distance(point, from); distance < best) best = distance, nearest = point;
     }
     if (radius > 0 && best > radius) return;
-    Vector3 way = nearest - (from - Vector3(0, upwards, 0));
-    if (isZero(way)) way = worldCenterOfMass() - (from - Vector3(0, upwards, 0));
-    if (isZero(way)) way = engine::up;
-    addForceAt(normalized(way) * force * (radius > 0 ? 1 - best / radius : 1.0f), nearest, mode);
+    Vector3 direction = nearest - (from - Vector3(0, upwards, 0));
+    if (isZero(direction)) direction = worldCenterOfMass() - (from - Vector3(0, upwards, 0));
+    if (isZero(direction)) direction = engine::up;
+    addForceAt(normalized(direction) * force * (radius > 0 ? 1 - best / radius : 1.0f), nearest, mode);
 }
 
-// --- motion on request
+// --- requested motion
 
 void Body::moveTo(const Vector3& position) {
-    check(isFinite(position), "a position is made of numbers");
+    check(isFinite(position), "a position must be finite");
     state->target.position = position;
     state->movesTo = true;
 }
 void Body::turnTo(const Quaternion& rotation) {
-    check(isFinite(rotation), "a rotation is made of numbers");
+    check(isFinite(rotation), "a rotation must be finite");
     state->target.rotation = normalized(rotation);
     state->turnsTo = true;
 }
@@ -372,7 +370,7 @@ void Body::sleep() {
     if (kinematic) return;
     state->fallAsleep();
 }
-bool Body::isSleeping() const { return !kinematic && state->asleep; }
+bool Body::isSleeping() const { return !kinematic && state->isAsleep; }
 Pose Body::simulatedPose() const {
     if (state->physics) state->physics->takeTransforms();
     return state->now;

@@ -7,16 +7,16 @@ namespace engine {
 class Physics;
 struct BodyState;
 
-// Kept for whoever asks: no fast body flies through a thin one, in any of them.
+// Stored for content only: fast bodies never pass through thin ones, in any mode.
 enum class CollisionMode { Discrete, Continuous, ContinuousDynamic, ContinuousSpeculative };
 enum class Interpolation { None, Interpolate, Extrapolate };
 enum class ForceMode {
-    Force,          // newtons, over this step
+    Force,          // newtons, during this step
     Impulse,        // newton seconds, at once
-    VelocityChange, // metres a second, whatever the mass
-    Acceleration,   // metres a second squared, whatever the mass
+    VelocityChange, // metres per second, independent of the mass
+    Acceleration,   // metres per second squared, independent of the mass
 };
-// Which motions a body lacks, along the world's axes; add them up.
+// Motions along and about the world's axes that a body lacks; add them up to combine them.
 enum class Freeze {
     None = 0,
     PositionX = 2,
@@ -31,8 +31,8 @@ enum class Freeze {
 };
 constexpr Freeze operator|(Freeze a, Freeze b) { return Freeze(int(a) | int(b)); }
 
-// Something with a mass that physics moves, or, while kinematic, something that pushes others and moves only as told.
-// Its form is that of the colliders on its object and below, up to the next body.
+// A rigid body that the simulation moves. A kinematic body moves only as told, and pushes others. Its shape consists of
+// the colliders on its object and below, up to the next body.
 class Body : public Component {
 public:
     Body();
@@ -44,25 +44,25 @@ public:
     void setKinematic(bool kinematic); // a body that becomes kinematic stops
     bool usesGravity() const { return gravity; }
     void setUsesGravity(bool uses);
-    float damping() const { return linearDamping; } // 1 / s: 0.1 loses about a tenth of the velocity in a second
+    float damping() const { return linearDamping; } // per second: 0.1 loses about a tenth of the velocity in a second
     void setDamping(float damping);
     float angularDamping() const { return theAngularDamping; }
     void setAngularDamping(float damping);
-    float maxAngularVelocity() const { return mostAngular; } // radians a second
-    void setMaxAngularVelocity(float most);
-    Freeze constraints() const { return frozen; }
+    float maxAngularVelocity() const { return maxAngular; } // radians per second
+    void setMaxAngularVelocity(float maximum);
+    Freeze constraints() const { return theConstraints; }
     void setConstraints(Freeze constraints);
-    CollisionMode collisionMode() const { return mode; }
+    CollisionMode collisionMode() const { return theCollisionMode; }
     void setCollisionMode(CollisionMode mode);
-    Interpolation interpolation() const { return shown; }
+    Interpolation interpolation() const { return interpolationMode; }
     void setInterpolation(Interpolation interpolation);
 
-    Vector3 velocity() const; // of the centre of mass, metres a second
+    Vector3 velocity() const; // of the centre of mass, metres per second
     void setVelocity(const Vector3& velocity);
-    Vector3 angularVelocity() const; // radians a second about the world's axes
+    Vector3 angularVelocity() const; // radians per second, about the world's axes
     void setAngularVelocity(const Vector3& velocity);
     Vector3 velocityAt(const Vector3& point) const;
-    Vector3 centerOfMass() const; // in the object's own space; from the colliders until somebody sets it
+    Vector3 centerOfMass() const; // in the object's own space; computed from the colliders unless it was set
     void setCenterOfMass(const Vector3& center);
     void resetCenterOfMass();
     Vector3 worldCenterOfMass() const;
@@ -72,19 +72,20 @@ public:
     void addForceAt(const Vector3& force, const Vector3& point, ForceMode mode = ForceMode::Force);
     void addTorque(const Vector3& torque, ForceMode mode = ForceMode::Force);
     void addRelativeTorque(const Vector3& torque, ForceMode mode = ForceMode::Force);
-    // Away from `center`, weaker with the distance of its nearest point; `upwards` lowers the centre by so many metres.
+    // Pushes away from `center`. The force decreases with the distance of the body's nearest point; `upwards` moves the
+    // centre down by so many metres.
     void addExplosionForce(float force, const Vector3& center, float radius, float upwards = 0,
                            ForceMode mode = ForceMode::Force);
 
-    // Goes there within the next step, pushing what is in its way; the last request counts. A written transform places
-    // it at once instead.
+    // Moves there within the next step, pushing what is in the way; the last request counts. Writing the transform
+    // instead places the body at once.
     void moveTo(const Vector3& position);
     void turnTo(const Quaternion& rotation);
 
     void wake();
     void sleep();
     bool isSleeping() const;
-    // The pose in the simulation, whatever is shown.
+    // The pose in the simulation, which may differ from the displayed one.
     Pose simulatedPose() const;
 
     void onEnable() override;
@@ -95,13 +96,13 @@ public:
 private:
     DESCRIBED;
     friend struct BodyState;
-    void push(const Vector3& linear, const Vector3& turning, ForceMode mode);
+    void applyForce(const Vector3& linear, const Vector3& turning, ForceMode mode);
 
-    float theMass = 1, linearDamping = 0, theAngularDamping = 0.05f, mostAngular = 25;
+    float theMass = 1, linearDamping = 0, theAngularDamping = 0.05f, maxAngular = 25;
     bool kinematic = false, gravity = true, ownCenter = false;
-    Freeze frozen = Freeze::None;
-    CollisionMode mode = CollisionMode::Discrete;
-    Interpolation shown = Interpolation::Interpolate;
+    Freeze theConstraints = Freeze::None;
+    CollisionMode theCollisionMode = CollisionMode::Discrete;
+    Interpolation interpolationMode = Interpolation::Interpolate;
     Vector3 center{0};
     std::unique_ptr<BodyState> state;
 };

@@ -19,18 +19,19 @@ void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const b
     if (rested && moved->stage != STAGECOUNT) balance(m_sets[DYNAMIC_SET], moved->leaf);
 }
 
-// The library would do this one, too, but for the balance.
+// Moves resting boxes to the fixed tree like the base class, but keeps that tree balanced.
 void BroadPhase::calculateOverlappingPairs(btDispatcher* dispatcher) {
-    btDbvtProxy*& still = m_stageRoots[(m_stageCurrent + 1) % STAGECOUNT]; // since the last step but one
+    // Boxes that have not moved since the step before last.
+    btDbvtProxy*& still = m_stageRoots[(m_stageCurrent + 1) % STAGECOUNT];
     if (still) m_needcleanup = true;
     while (still) {
         btDbvtProxy& proxy = *still;
         if ((still = proxy.links[1])) still->links[0] = nullptr;
-        rest(proxy);
+        moveToFixedSet(proxy);
     }
     btDbvtBroadphase::calculateOverlappingPairs(dispatcher);
 }
-void BroadPhase::rest(btDbvtProxy& proxy) {
+void BroadPhase::moveToFixedSet(btDbvtProxy& proxy) {
     btDbvtProxy*& resting = m_stageRoots[STAGECOUNT];
     proxy.links[0] = nullptr;
     proxy.links[1] = resting;
@@ -43,11 +44,9 @@ void BroadPhase::rest(btDbvtProxy& proxy) {
     balance(m_sets[FIXED_SET], proxy.leaf);
 }
 
-// --- the trees
-
 static int allowedDepth(size_t leaves) { return 8 + 2 * int(std::bit_width(leaves)); }
 
-// Hangs the smallest part anew that is too deep for what it holds.
+// Rebuilds the smallest subtree around the leaf that is too deep for its number of leaves.
 void BroadPhase::balance(btDbvt& tree, btDbvtNode* leaf) {
     int depth = 0;
     for (btDbvtNode* node = leaf; node->parent; node = node->parent) ++depth;
@@ -62,15 +61,15 @@ void BroadPhase::balance(btDbvt& tree, btDbvtNode* leaf) {
         top = parent;
     }
     btDbvtNode** fork = forks.data();
-    hang(top, leaves.data(), leaves.size(), fork);
+    rebuild(top, leaves.data(), leaves.size(), fork);
 }
 void BroadPhase::gather(btDbvtNode* node) {
     if (node->isleaf()) return leaves.push_back(node);
     forks.push_back(node);
     for (btDbvtNode* child : node->childs) gather(child);
 }
-// Half of them on each side.
-void BroadPhase::hang(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork) {
+// Builds a balanced subtree: each side gets half of the leaves.
+void BroadPhase::rebuild(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork) {
     top->volume = leaf[0]->volume;
     for (size_t i = 1; i < count; ++i) Merge(top->volume, leaf[i]->volume, top->volume);
     int axis = top->volume.Extents().maxAxis();
@@ -80,10 +79,10 @@ void BroadPhase::hang(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNo
     });
     for (int side : {0, 1}) {
         btDbvtNode** first = side ? leaf + half : leaf;
-        size_t part = side ? count - half : half;
-        btDbvtNode* child = top->childs[side] = part == 1 ? *first : *fork++;
+        size_t size = side ? count - half : half;
+        btDbvtNode* child = top->childs[side] = size == 1 ? *first : *fork++;
         child->parent = top;
-        if (part > 1) hang(child, first, part, fork);
+        if (size > 1) rebuild(child, first, size, fork);
     }
 }
 

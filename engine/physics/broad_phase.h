@@ -6,9 +6,9 @@
 
 namespace engine {
 
-// Finds which boxes overlap, by the library's two trees: one of what moves, one of what rests. The library hangs each
-// box beside its nearest neighbour, so a row of things that is made from one end to the other would hang there like a
-// chain, along which each further one walks, and each that goes. Here what has grown too deep is hung anew.
+// Finds overlapping bounding boxes with Bullet's two trees, one for moving and one for resting objects. Bullet inserts
+// each box beside its nearest neighbour, so objects that are created in a row would form a list instead of a tree, and
+// inserting and removing would become slow. This class rebuilds subtrees that are too deep.
 struct BroadPhase final : btDbvtBroadphase {
     using btDbvtBroadphase::btDbvtBroadphase;
     btBroadphaseProxy* createProxy(const btVector3& low, const btVector3& high, int type, void* user, int group,
@@ -18,11 +18,11 @@ struct BroadPhase final : btDbvtBroadphase {
     void calculateOverlappingPairs(btDispatcher* dispatcher) override;
 
 private:
-    void rest(btDbvtProxy& proxy);
+    void moveToFixedSet(btDbvtProxy& proxy);
     void balance(btDbvt& tree, btDbvtNode* leaf);
     void gather(btDbvtNode* node);
-    void hang(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork);
-    std::vector<btDbvtNode*> leaves, forks; // kept for their memory
+    void rebuild(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork);
+    std::vector<btDbvtNode*> leaves, forks; // kept to reuse their memory
 };
 
 }

@@ -23,85 +23,85 @@ DESCRIBE(engine::CharacterCapsule, engine::Collider) {
 namespace engine {
 
 static void checkFinite(bool fine) {
-    if (!fine) throw Error("a person's measures and motions are numbers");
+    if (!fine) throw Error("a character's dimensions and motions must be finite");
 }
 void CharacterCapsule::setCenter(const Vector3& center) {
     checkFinite(isFinite(center));
-    resize({center, wanted.radius, wanted.height});
+    resize({center, requested.radius, requested.height});
 }
 void CharacterCapsule::setRadius(float radius) {
     checkFinite(isFinite(radius));
-    resize({wanted.center, radius, wanted.height});
+    resize({requested.center, radius, requested.height});
 }
 void CharacterCapsule::setHeight(float height) {
     checkFinite(isFinite(height));
-    resize({wanted.center, wanted.radius, height});
+    resize({requested.center, requested.radius, height});
 }
 void CharacterCapsule::resize(const Form& form) {
-    if (std::exchange(wanted, form) == form) return;
-    if (state->on && state->shape && !hasRoom(form)) return; // the next move makes some
-    present = form;
+    if (std::exchange(requested, form) == form) return;
+    if (state->isEnabled && state->shape && !hasRoom(form)) return; // the next move makes room
+    current = form;
     changeShape();
 }
 
-// Whether it would stand in nothing that does not give way, but for what it is in already.
+// True if a capsule of that size overlaps no static or kinematic collider, except those that it is in already.
 bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     Physics::Inside& physics = world().part<Physics>().inside();
     physics.takeTransforms();
     const ColliderState& self = *state;
     float radius = std::abs(form.radius) * std::max(self.scale.x, self.scale.z);
     btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
-    btTransform here = self.object.getWorldTransform(), there = here;
-    there.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
-    // Feet that sank into the floor a little in each frame would fall through it.
-    bool sinks = form.center.y - std::abs(form.height) / 2 < present.center.y - std::abs(present.height) / 2;
+    btTransform here = self.object.getWorldTransform(), target = here;
+    target.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
+    // No tolerance at the feet: if they sank into the floor a little in each frame, they would fall through it.
+    bool movesFeetDown = form.center.y - std::abs(form.height) / 2 < current.center.y - std::abs(current.height) / 2;
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
-            if (&other == &self || other.trigger || (other.body && other.body->isDynamic()) ||
+            if (&other == &self || other.isTrigger || (other.body && other.body->isDynamic()) ||
                 !physics.collide(self, other))
                 return true;
             constexpr float deep = 0.03f; // metres
-            if (touches(shape, there, other, -touching) && !touches(self.convex(), here, other, -deep)) fits = false;
+            if (touches(shape, target, other, -tolerance) && !touches(self.convex(), here, other, -deep)) fits = false;
             return true;
         }
         Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here,
-             const btTransform& there, float touching)
-            : physics(physics), self(self), shape(shape), here(here), there(there), touching(touching) {}
+             const btTransform& target, float tolerance)
+            : physics(physics), self(self), shape(shape), here(here), target(target), tolerance(tolerance) {}
         Physics::Inside& physics;
         const ColliderState& self;
         const btConvexShape& shape;
-        const btTransform &here, &there;
-        float touching; // metres
+        const btTransform &here, &target;
+        float tolerance; // metres
         bool fits = true;
-    } seek(physics, self, shape, here, there, sinks ? 0 : 0.002f);
+    } seek(physics, self, shape, here, target, movesFeetDown ? 0 : 0.002f);
     btVector3 low, high;
-    shape.getAabb(there, low, high);
+    shape.getAabb(target, low, high);
     physics.broadphase.aabbTest(low, high, seek);
     return seek.fits;
 }
 
-// One move of the capsule: it goes until something is in the way, and on along that.
+// One move of the capsule: it moves up to an obstacle, and then slides along it.
 struct Walk {
     Physics::Inside& physics;
     ColliderState& self;
     const btConvexShape& shape;
-    btTransform place;
-    float skin, stepOffset, tall; // metres
-    float steepest;               // the least upward part of a normal that one can stand on
+    btTransform transform;
+    float skin, stepOffset, height; // metres
+    float minNormalY;               // the smallest upward component of a normal that one can stand on
     uint32_t wallLayers;
     int touched = 0;
 
     struct Block {
-        float part = 1;
+        float fraction = 1;
         Vector3 normal{0}, point{0};
         ColliderState* collider = nullptr;
-        explicit operator bool() const { return part < 1; }
+        explicit operator bool() const { return fraction < 1; }
     };
-    Block look(const Vector3& way) {
+    Block findBlock(const Vector3& way) {
         Block block;
         btVector3 low, high, lowEnd, highEnd, step = bt(way);
-        shape.getAabb(place, low, high);
+        shape.getAabb(transform, low, high);
         lowEnd = low + step;
         highEnd = high + step;
         low.setMin(lowEnd);
@@ -110,10 +110,10 @@ struct Walk {
             Seek(Walk& walk, const btVector3& step, Block& block) : walk(walk), step(step), block(block) {}
             bool process(const btBroadphaseProxy* proxy) override {
                 ColliderState& other = stateOf(proxy);
-                if (&other == &walk.self || other.trigger || !walk.physics.collide(walk.self, other)) return true;
+                if (&other == &walk.self || other.isTrigger || !walk.physics.collide(walk.self, other)) return true;
                 btVector3 normal, point;
-                float part = sweepMeets(walk.shape, {walk.place, step}, other, normal, point);
-                if (part < block.part) block = {part, of(normal), of(point), &other};
+                float part = sweepCast(walk.shape, {walk.transform, step}, other, normal, point);
+                if (part < block.fraction) block = {part, of(normal), of(point), &other};
                 return true;
             }
             Walk& walk;
@@ -123,59 +123,59 @@ struct Walk {
         physics.broadphase.aabbTest(low, high, seek);
         return block;
     }
-    // Goes as far as it can, a skin's width off what is there.
-    Block go(const Vector3& way) {
-        float far = length(way);
-        if (far < 1e-7f) return {};
-        // Looks a little further, so that it never comes nearer than its skin.
-        Block block = look(way * ((far + skin) / far));
-        float free = block ? std::clamp(block.part * (far + skin) - skin, 0.0f, far) : far;
-        place.setOrigin(place.getOrigin() + bt(way * (free / far)));
-        block.part = block ? free / far : 1;
-        if (block.part >= 1) return {};
+    // Moves as far as possible, but stays a skin's width away from obstacles.
+    Block moveBy(const Vector3& way) {
+        float length = engine::length(way);
+        if (length < 1e-7f) return {};
+        // Looks ahead by the skin's width.
+        Block block = findBlock(way * ((length + skin) / length));
+        float moved = block ? std::clamp(block.fraction * (length + skin) - skin, 0.0f, length) : length;
+        transform.setOrigin(transform.getOrigin() + bt(way * (moved / length)));
+        block.fraction = block ? moved / length : 1;
+        if (block.fraction >= 1) return {};
         touched |= isWalkable(block)        ? CharacterCapsule::Below
                    : block.normal.y < -0.3f ? CharacterCapsule::Above
                                             : CharacterCapsule::Sides;
         return block;
     }
-    float feet() const { return float(place.getOrigin().y()) - tall / 2; }
-    // Gentle enough to stand on. On the edge of a step it is the step's top that counts.
+    float feet() const { return float(transform.getOrigin().y()) - height / 2; }
+    // True for ground that is gentle enough to stand on. At the edge of a step, the slope of the step's top counts.
     bool isWalkable(const Block& block) const {
         if (wallLayers >> block.collider->layer & 1) return false;
-        if (block.normal.y >= steepest) return true;
+        if (block.normal.y >= minNormalY) return true;
         if (block.normal.y <= 0 || block.point.y > feet() + stepOffset + skin) return false;
         Vector3 top, inwards = normalized(Vector3(-block.normal.x, 0, -block.normal.z));
-        float far = rayMeets(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
-        return far >= 0 && top.y >= steepest;
+        float distance = raycast(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
+        return distance >= 0 && top.y >= minNormalY;
     }
 
-    // Along the ground and the walls; what is too steep counts as a wall.
+    // Slides along the ground and the walls; steep slopes count as walls.
     void slide(Vector3 way) {
         Vector3 walls[4];
         int count = 0;
         for (int i = 0; i < 4 && length(way) > 1e-6f; ++i) {
-            Block block = go(way);
+            Block block = moveBy(way);
             if (!block) return;
             Vector3 normal = block.normal;
             bool walkable = isWalkable(block);
             if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
-            way *= 1 - block.part;
-            if (walkable && way.y >= 0) { // keeps its pace over the ground, and gets no higher than an edge
+            way *= 1 - block.fraction;
+            if (walkable && way.y >= 0) { // keeps its pace on slopes, and rises no higher than an edge
                 way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
-                if (normal.y < steepest) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
+                if (normal.y < minNormalY) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
                 way = projectOnPlane(way, normal) +
-                      normal * (length(way) * 1e-4f); // rounded into it, it would get no further
+                      normal * (length(way) * 1e-4f); // keeps rounding errors from pushing it into the wall
             }
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)
-                if (dot(way, walls[k]) < 0) { // a corner: only along both
+                if (dot(way, walls[k]) < 0) { // in a corner it can only move along both walls
                     Vector3 edge = normalized(cross(walls[k], normal));
                     way = edge * dot(way, edge);
                 }
         }
     }
-    // In pieces, as the ground may end where a long way would go on rising.
+    // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& way) {
         constexpr float piece = 0.05f; // metres
         int pieces = std::clamp(int(std::ceil(length(way) / piece)), 1, 20);
@@ -183,25 +183,26 @@ struct Walk {
     }
 };
 
-// What rises below a person may have come a little into the feet, and cannot be met any more: looks from above.
-// Yields gently, as a lift is drawn up to a step behind its body.
-static bool standsIn(Walk& walk, float stepOffset) {
+// Ground that rises below the capsule, such as a lift, may already overlap the feet, and sweeps ignore such overlaps.
+// This looks down from above, and lifts the capsule gently, because the displayed lift is up to one step behind its
+// body.
+static bool stepOntoRisen(Walk& walk, float stepOffset) {
     constexpr float drawnBehind = 0.025f; // metres
-    btTransform start = walk.place;
+    btTransform start = walk.transform;
     int touched = walk.touched;
-    walk.go({0, stepOffset, 0});
+    walk.moveBy({0, stepOffset, 0});
     walk.touched = touched;
-    float risen = float(walk.place.getOrigin().y() - start.getOrigin().y());
-    Walk::Block ground = walk.go({0, -risen, 0});
-    float sunk = float(walk.place.getOrigin().y() - start.getOrigin().y());
+    float risen = float(walk.transform.getOrigin().y() - start.getOrigin().y());
+    Walk::Block ground = walk.moveBy({0, -risen, 0});
+    float sunk = float(walk.transform.getOrigin().y() - start.getOrigin().y());
     bool stands = ground && sunk > 0.0005f && walk.isWalkable(ground);
-    walk.place = start;
+    walk.transform = start;
     if (!stands) walk.touched = touched;
-    else walk.place.getOrigin() += bt(up * (sunk > drawnBehind ? sunk - drawnBehind * 0.9f : sunk * 0.1f));
+    else walk.transform.getOrigin() += bt(up * (sunk > drawnBehind ? sunk - drawnBehind * 0.9f : sunk * 0.1f));
     return stands;
 }
 
-static Walk begin(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
+static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
     return {physics,
             self,
             self.convex(),
@@ -218,22 +219,22 @@ void CharacterCapsule::makeRoom() {
     auto feet = [&](const Form& form) {
         return (form.center.y - std::max(std::abs(form.height) / 2, std::abs(form.radius))) * state->scale.y;
     };
-    float lower = feet(present) - feet(wanted), lift = 0; // metres
+    float lower = feet(current) - feet(requested), lift = 0; // metres
     if (lower > 0) {
-        Walk walk = begin(*this, physics, *state);
+        Walk walk = startWalk(*this, physics, *state);
         float start = walk.feet();
-        walk.go({0, -lower, 0});
+        walk.moveBy({0, -lower, 0});
         lift = lower - (start - walk.feet());
     }
-    Form next = wanted;
-    if (!hasRoom(next, lift)) { // below a low ceiling the legs alone come down, or the feet would sink into the floor
-        float head = present.center.y + std::abs(present.height) / 2 - lift / state->scale.y;
-        float foot = wanted.center.y - std::abs(wanted.height) / 2;
+    Form next = requested;
+    if (!hasRoom(next, lift)) { // below a low ceiling only the legs grow; otherwise the feet would sink into the floor
+        float head = current.center.y + std::abs(current.height) / 2 - lift / state->scale.y;
+        float foot = requested.center.y - std::abs(requested.height) / 2;
         next.center.y = (head + foot) / 2;
         next.height = head - foot;
         if (lower <= 0 || next.height < 2 * std::abs(next.radius) || !hasRoom(next, lift)) return;
     }
-    present = next;
+    current = next;
     if (lift > 0) object().setPosition(object().position() + up * lift);
     changeShape();
     physics.takeTransforms();
@@ -245,62 +246,63 @@ int CharacterCapsule::move(const Vector3& motion) {
     physics.takeTransforms();
     ColliderState& self = *state;
     touched = 0;
-    if (self.on && self.shape && !(present == wanted)) makeRoom();
+    if (self.isEnabled && self.shape && !(current == requested)) makeRoom();
     Vector3 start = object().position();
-    if (!self.on || !self.shape) {
+    if (!self.isEnabled || !self.shape) {
         object().setPosition(start + motion);
         return 0;
     }
-    Walk walk = begin(*this, physics, self);
-    btVector3 first = walk.place.getOrigin();
+    Walk walk = startWalk(*this, physics, self);
+    btVector3 first = walk.transform.getOrigin();
 
     Vector3 level(motion.x, 0, motion.z);
     if (motion.y > 0) walk.slide({0, motion.y, 0});
     if (!isZero(level)) {
-        btTransform before = walk.place;
+        btTransform before = walk.transform;
         int touchedBefore = walk.touched;
         walk.follow(level);
-        btTransform plain = walk.place;
-        // In front of a step it tries from a step's height, and keeps that where it lands higher up and gets further.
+        btTransform slid = walk.transform;
+        // At an obstacle, tries again from a step's height, and keeps the result if it gets further and lands on
+        // walkable ground.
         if (walk.touched & Sides && stepOffset > 0) {
-            int touchedPlain = walk.touched;
+            int touchedSliding = walk.touched;
             auto advance = [&](const btTransform& place) {
                 return (place.getOrigin() - before.getOrigin()).dot(bt(level));
             };
-            walk.place = before;
+            walk.transform = before;
             walk.touched = touchedBefore;
             float highest = walk.feet() + stepOffset + 0.002f;
-            walk.go({0, stepOffset, 0});
-            float risen = float(walk.place.getOrigin().y() - before.getOrigin().y());
+            walk.moveBy({0, stepOffset, 0});
+            float risen = float(walk.transform.getOrigin().y() - before.getOrigin().y());
             walk.follow(level);
-            Walk::Block ground = walk.go({0, -risen - walk.skin, 0});
+            Walk::Block ground = walk.moveBy({0, -risen - walk.skin, 0});
             if (!ground || ground.point.y > highest || !walk.isWalkable(ground) ||
-                advance(walk.place) <= advance(plain) + 1e-5f) {
-                walk.place = plain;
-                walk.touched = touchedPlain;
+                advance(walk.transform) <= advance(slid) + 1e-5f) {
+                walk.transform = slid;
+                walk.touched = touchedSliding;
             }
         }
-        // Pressed between two round things it would slip from one to the other and back in each frame.
-        bool isStuck = (walk.place.getOrigin() - before.getOrigin()).dot(bt(level)) < 0.01f * dot(level, level);
-        if (walk.touched & Sides && isStuck) walk.place = before;
+        // Between two round obstacles it would slip back and forth in each frame.
+        bool isStuck = (walk.transform.getOrigin() - before.getOrigin()).dot(bt(level)) < 0.01f * dot(level, level);
+        if (walk.touched & Sides && isStuck) walk.transform = before;
     }
     if (motion.y < 0) {
-        btTransform before = walk.place;
-        walk.wallLayers = 0; // who falls onto somebody stands on him
-        Walk::Block ground = walk.go({0, motion.y, 0});
+        btTransform before = walk.transform;
+        walk.wallLayers = 0; // it may land on these layers when it falls
+        Walk::Block ground = walk.moveBy({0, motion.y, 0});
         if (!ground && stepOffset > 0) {
             walk.wallLayers = wallLayers;
-            std::swap(before, walk.place);
-            if (!standsIn(walk, stepOffset)) walk.place = before;
-        } else if (ground && !walk.isWalkable(ground)) // too steep: it slips down
-            walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.part), 0), ground.normal));
+            std::swap(before, walk.transform);
+            if (!stepOntoRisen(walk, stepOffset)) walk.transform = before;
+        } else if (ground && !walk.isWalkable(ground)) // slides down a steep slope
+            walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
     }
 
-    Vector3 gone = of(walk.place.getOrigin() - first);
+    Vector3 displacement = of(walk.transform.getOrigin() - first);
     touched = walk.touched;
     float length = world().clock.delta();
-    lastVelocity = length > 0 ? gone / length : Vector3(0);
-    object().setPosition(start + gone);
+    lastVelocity = length > 0 ? displacement / length : Vector3(0);
+    object().setPosition(start + displacement);
     return touched;
 }
 

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// The capsule that a person is while walking: it slides along walls, climbs low steps and gentle slopes, and moves only
-// when told. Others collide with it, and triggers notice it.
+// The capsule of a walking person: it slides along walls, climbs low steps and gentle slopes, and moves only when told.
+// Other objects collide with it, and triggers notice it.
 class CharacterCapsule : public Collider {
 public:
     enum Touch { None = 0, Sides = 1, Above = 2, Below = 4 };
@@ -15,31 +15,31 @@ public:
         float radius = 0.5f, height = 2;
         bool operator==(const Form&) const = default;
     };
-    // One that grows makes room: it is lifted onto what its feet would be in, and where it would not fit its legs alone
-    // grow.
-    const Form& form() const { return present; }
+    // The current size. After a request to grow, the next move lifts the capsule so that its feet stay on the ground;
+    // below a low ceiling only the legs grow.
+    const Form& form() const { return current; }
 
-    const Vector3& center() const { return wanted.center; }
+    const Vector3& center() const { return requested.center; }
     void setCenter(const Vector3& center);
-    float radius() const { return wanted.radius; }
+    float radius() const { return requested.radius; }
     void setRadius(float radius);
-    float height() const { return wanted.height; } // with both caps; always upright
+    float height() const { return requested.height; } // including both end caps; the capsule is always upright
     void setHeight(float height);
-    float skinWidth = 0.001f; // metres that it keeps off
-    float stepOffset = 0.1f;  // metres that it climbs
+    float skinWidth = 0.001f; // metres that it keeps away from obstacles
+    float stepOffset = 0.1f;  // metres; height of a step that it can climb
     float slopeLimit = 45;    // degrees
-    uint32_t wallLayers = 0;  // what it never steps onto, however low, such as other people's feet
+    uint32_t wallLayers = 0;  // layers that it never steps onto, however low, such as other people's feet
 
-    int move(const Vector3& motion);                    // at once; returns what it touched, as `Touch` bits
+    int move(const Vector3& motion);                    // moves at once; returns what it touched, as `Touch` bits
     bool isGrounded() const { return touched & Below; } // after the last move
-    Vector3 velocity() const { return lastVelocity; }   // of the last move, metres a second
+    Vector3 velocity() const { return lastVelocity; }   // of the last move, metres per second
 
 private:
     DESCRIBED;
     void resize(const Form& form);
     bool hasRoom(const Form& form, float lift = 0) const;
     void makeRoom();
-    Form wanted, present;
+    Form requested, current;
     int touched = 0;
     Vector3 lastVelocity{0};
 };

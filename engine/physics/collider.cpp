@@ -12,7 +12,8 @@ DESCRIBE(engine::PhysicsMaterial, engine::Asset) {
 }
 
 static void ignore(Collider& own, Collider& other, bool ignore) { own.ignore(other, ignore); }
-// Where it is nearest to a line: from the one to the other and back comes nearer each time.
+// Returns the collider's point that is nearest to a ray. Alternates between the nearest points on the ray and on the
+// collider, which converges.
 static Vector3 closestPointToRay(Collider& own, const Vector3& origin, const Vector3& direction) {
     Vector3 ahead = normalized(direction), point = own.object().position();
     for (int i = 0; i < 8; ++i) {
@@ -54,7 +55,7 @@ DESCRIBE(engine::MeshCollider, engine::Collider) {
 namespace engine {
 
 ColliderState::ColliderState(Collider& collider) : collider(collider) {
-    static uint32_t last = 0; // outlives worlds
+    static uint32_t last = 0; // unique across all worlds
     id = ++last;
     object.setUserPointer(this);
 }
@@ -62,11 +63,12 @@ ColliderState::~ColliderState() = default;
 
 Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
 Collider::~Collider() {
-    if (state->ignoresSome)
-        world().part<Physics>().inside().gone.insert(state->id); // also of one that was never switched on
+    if (state->hasIgnoredPairs)
+        // Also for colliders that were never enabled.
+        world().part<Physics>().inside().destroyedColliders.insert(state->id);
 }
 
-void Collider::onCreate() { state->capsule = dynamic_cast<CharacterCapsule*>(this); }
+void Collider::onCreate() { state->isCharacter = dynamic_cast<CharacterCapsule*>(this); }
 void Collider::onEnable() { world().part<Physics>().inside().add(*state); }
 void Collider::onDisable() { world().part<Physics>().inside().remove(*state, false); }
 void Collider::onDestroy() { world().part<Physics>().inside().remove(*state, true); }
@@ -74,23 +76,23 @@ void Collider::onTreeChange() {
     if (isActive()) world().part<Physics>().inside().attach(*state);
 }
 void Collider::changeShape() {
-    if (state->on) world().part<Physics>().inside().reshape(*state);
+    if (state->isEnabled) world().part<Physics>().inside().reshape(*state);
 }
 
 void Collider::setTrigger(bool value) {
     if (trigger == value) return;
     trigger = value;
-    if (!state->on) {
-        state->trigger = value;
+    if (!state->isEnabled) {
+        state->isTrigger = value;
         return;
     }
     auto& physics = world().part<Physics>().inside();
     physics.endTouches(*state);
     physics.wakeAround(*state);
-    state->trigger = value;
+    state->isTrigger = value;
     physics.triggerCount += value ? 1 : -1;
     if (dynamic_cast<MeshCollider*>(this)) physics.reshape(*state);
-    physics.remake(*state);
+    physics.recreateProxy(*state);
     physics.wakeAround(*state);
     if (state->body) state->body->massChanged = true;
 }
@@ -107,20 +109,20 @@ void Collider::setMaterial(const Keep<PhysicsMaterial>& material) {
 }
 
 Body* Collider::body() const {
-    if (state->on) return state->body ? &state->body->body : nullptr;
-    // Who stands on something that moves does not become a part of it.
-    return state->capsule ? object().get<Body>() : object().inParents<Body>();
+    if (state->isEnabled) return state->body ? &state->body->body : nullptr;
+    // A character that stands on a moving object doesn't become part of its body.
+    return state->isCharacter ? object().get<Body>() : object().inParents<Body>();
 }
 Bounds Collider::bounds() const {
-    if (!state->on || !state->shape) return {object().position(), Vector3(0)};
+    if (!state->isEnabled || !state->shape) return {object().position(), Vector3(0)};
     world().part<Physics>().takeTransforms();
     btVector3 low, high;
     state->shape->getAabb(state->object.getWorldTransform(), low, high);
     return Bounds::between(of(low), of(high));
 }
 Vector3 Collider::closestPoint(const Vector3& point) const {
-    if (!isFinite(point)) throw Error("a point is made of numbers");
-    if (!state->on || !state->shape) return object().position();
+    if (!isFinite(point)) throw Error("a point must be finite");
+    if (!state->isEnabled || !state->shape) return object().position();
     world().part<Physics>().takeTransforms();
     return engine::closestPoint(*state, point);
 }
@@ -130,7 +132,7 @@ void Collider::ignore(Collider& other, bool ignore) {
     auto& physics = world().part<Physics>().inside();
     uint64_t pair = Physics::Inside::key(state->id, other.state->id);
     if (ignore ? !physics.ignored.insert(pair).second : !physics.ignored.erase(pair)) return;
-    if (ignore) state->ignoresSome = other.state->ignoresSome = true;
+    if (ignore) state->hasIgnoredPairs = other.state->hasIgnoredPairs = true;
     for (Collider* c : {this, &other})
         if (BodyState* body = c->state->body) body->wake();
 }
@@ -138,14 +140,14 @@ bool Collider::ignores(const Collider& other) const {
     return world().part<Physics>().inside().ignored.contains(Physics::Inside::key(state->id, other.state->id));
 }
 
-// --- the forms
+// --- shapes
 
 static void set(Vector3& value, const Vector3& wanted) {
-    if (!isFinite(wanted)) throw Error("a collider's measures are numbers");
+    if (!isFinite(wanted)) throw Error("a collider's dimensions must be finite");
     value = wanted;
 }
 static void set(float& value, float wanted) {
-    if (!isFinite(wanted)) throw Error("a collider's measures are numbers");
+    if (!isFinite(wanted)) throw Error("a collider's dimensions must be finite");
     value = wanted;
 }
 template <class T> static bool changes(T& value, const T& wanted) {
@@ -176,12 +178,12 @@ void CapsuleCollider::setHeight(float height) {
     if (changes(theHeight, height)) changeShape();
 }
 void CapsuleCollider::setDirection(int direction) {
-    if (direction < 0 || direction > 2) throw Error("a capsule lies along 0, 1 or 2, not {0}", direction);
+    if (direction < 0 || direction > 2) throw Error("the direction of a capsule is 0, 1 or 2, not {0}", direction);
     if (std::exchange(axis, direction) != direction) changeShape();
 }
 void MeshCollider::setMesh(const Keep<Surface>& mesh) {
     theMesh = mesh;
-    state->hasItsHull = false;
+    state->hasCurrentHull = false;
     changeShape();
 }
 void MeshCollider::setConvex(bool value) {

@@ -7,18 +7,18 @@ namespace engine {
 
 struct ColliderState;
 
-// How a surface rubs and bounces.
+// Friction and bounciness of a surface.
 class PhysicsMaterial : public Asset {
 public:
-    enum class Combine { Average, Minimum, Multiply, Maximum }; // the later one of two materials decides
+    enum class Combine { Average, Minimum, Multiply, Maximum }; // of two materials, the later mode in this list applies
     float friction = 0.6f;                                      // while sliding
     float staticFriction = 0.6f;                                // while at rest
     float bounciness = 0;                                       // 0 to 1
     Combine frictionCombine = Combine::Average, bounceCombine = Combine::Average;
 };
 
-// A solid form, or, as a trigger, a region that notices who is in it. It belongs to the nearest body at or above it;
-// without one it stands still.
+// A solid shape or, as a trigger, a region that notices what enters it. It belongs to the nearest body on its object or
+// above; without one it is static.
 class Collider : public Component {
 public:
     Collider();
@@ -27,11 +27,12 @@ public:
     bool isTrigger() const { return trigger; }
     void setTrigger(bool trigger);
     const Keep<PhysicsMaterial>& material() const { return theMaterial; }
-    void setMaterial(const Keep<PhysicsMaterial>& material); // none: the usual one
-    Body* body() const;                                      // none when it belongs to none
-    Bounds bounds() const;                                   // in the world
-    Vector3 closestPoint(const Vector3& point) const;        // the point itself when it is inside
-    // Until restored, or until one of them is destroyed; switching them off and on changes nothing.
+    void setMaterial(const Keep<PhysicsMaterial>& material); // null: the default material
+    Body* body() const;                                      // null for a static collider
+    Bounds bounds() const;                                   // in the world's space
+    Vector3 closestPoint(const Vector3& point) const;        // returns a point inside the collider unchanged
+    // Switches collisions between the two colliders off, or on again with `ignore` = false. Lasts until one of them is
+    // destroyed, even while they are disabled.
     void ignore(Collider& other, bool ignore = true);
     bool ignores(const Collider& other) const;
 
@@ -42,7 +43,7 @@ public:
     void onTreeChange() override;
 
 protected:
-    void changeShape(); // after its measures changed
+    void changeShape(); // call after the dimensions changed
     std::unique_ptr<ColliderState> state;
 
 private:
@@ -82,7 +83,7 @@ public:
     void setCenter(const Vector3& center);
     float radius() const { return theRadius; }
     void setRadius(float radius);
-    float height() const { return theHeight; } // with both caps
+    float height() const { return theHeight; } // including both end caps
     void setHeight(float height);
     int direction() const { return axis; } // 0 to 2: along x, y or z
     void setDirection(int axis);
@@ -94,11 +95,11 @@ private:
     int axis = 1;
 };
 
-// On a body that physics moves it is the hull of its mesh, whatever `convex` says.
+// On a body that the simulation moves, this is always the convex hull of the mesh, even without `convex`.
 class MeshCollider : public Collider {
 public:
     const Keep<Surface>& mesh() const { return theMesh; }
-    void setMesh(const Keep<Surface>& mesh); // also after its points changed
+    void setMesh(const Keep<Surface>& mesh); // call this again after the points of the mesh changed
     bool isConvex() const { return convex; }
     void setConvex(bool convex);
 

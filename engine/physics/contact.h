@@ -6,20 +6,20 @@ namespace engine {
 
 struct ContactPoint {
     Vector3 position{0};
-    Vector3 normal{0};    // away from the other collider
-    float separation = 0; // metres; below 0 they overlap
+    Vector3 normal{0};    // points away from the other collider
+    float separation = 0; // metres; negative when the colliders overlap
     float impulse = 0;    // newton seconds in this step
     Ref<Collider> collider, otherCollider;
 };
 
-// Two colliders that touch. The component that hears of it is on the own side.
+// Two touching colliders, as seen from the component that gets this report.
 struct Contact {
     Ref<Collider> ownCollider;
-    Ref<Collider> collider;      // the other one
-    Ref<SceneObject> object;     // the other's body's object, else its collider's
-    Ref<Body> body;              // the other one; may be none
-    Vector3 impulse{0};          // on the own side, the sum of this step, newton seconds
-    Vector3 relativeVelocity{0}; // of the other, as seen from here, before they were pushed apart
+    Ref<Collider> collider;      // the other collider
+    Ref<SceneObject> object;     // the object of the other body or, without a body, of the other collider
+    Ref<Body> body;              // the other body; null for a static collider
+    Vector3 impulse{0};          // on the own collider in this step, newton seconds
+    Vector3 relativeVelocity{0}; // of the other collider relative to the own one, before the impact
     std::vector<ContactPoint> points;
 };
 

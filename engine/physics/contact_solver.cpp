@@ -9,40 +9,44 @@ namespace engine {
 
 namespace {
 
-template <class MotionOf> void gather(const int (&who)[4], const MotionOf& motionOf, Wide& linear, Wide& turning) {
-    const Motion *a = &motionOf(who[0]), *b = &motionOf(who[1]), *c = &motionOf(who[2]), *d = &motionOf(who[3]);
+template <class MotionOf>
+void gather(const int (&bodyIndex)[4], const MotionOf& motionOf, Wide& linear, Wide& turning) {
+    const Velocity *a = &motionOf(bodyIndex[0]), *b = &motionOf(bodyIndex[1]), *c = &motionOf(bodyIndex[2]),
+                   *d = &motionOf(bodyIndex[3]);
     linear = Wide::of(four(a->linear), four(b->linear), four(c->linear), four(d->linear));
-    turning = Wide::of(four(a->turning), four(b->turning), four(c->turning), four(d->turning));
+    turning = Wide::of(four(a->angular), four(b->angular), four(c->angular), four(d->angular));
 }
-void scatter(std::vector<Motion>& motions, const int (&who)[4], const Wide& linear, const Wide& turning) {
-    Motion *a = &motions[size_t(who[0])], *b = &motions[size_t(who[1])], *c = &motions[size_t(who[2])],
-           *d = &motions[size_t(who[3])];
+void scatter(std::vector<Velocity>& motions, const int (&bodyIndex)[4], const Wide& linear, const Wide& turning) {
+    Velocity *a = &motions[size_t(bodyIndex[0])], *b = &motions[size_t(bodyIndex[1])],
+             *c = &motions[size_t(bodyIndex[2])], *d = &motions[size_t(bodyIndex[3])];
     linear.to(four(a->linear), four(b->linear), four(c->linear), four(d->linear));
-    turning.to(four(a->turning), four(b->turning), four(c->turning), four(d->turning));
+    turning.to(four(a->angular), four(b->angular), four(c->angular), four(d->angular));
 }
 
-// The motions of bodies that touch.
-struct Touching {
-    template <class MotionOf> Touching(const ContactPairs& pairs, const MotionOf& motionOf) : pairs(pairs) {
-        gather(pairs.a, motionOf, linearA, turningA);
-        gather(pairs.b, motionOf, linearB, turningB);
+// Velocities of the bodies in a batch.
+struct BatchVelocities {
+    template <class MotionOf> BatchVelocities(const ContactBatch& pairs, const MotionOf& motionOf) : pairs(pairs) {
+        gather(pairs.a, motionOf, linearA, angularA);
+        gather(pairs.b, motionOf, linearB, angularB);
     }
-    [[gnu::always_inline]] Wide at(const ContactPoints& point) const {
-        return linearA + cross(turningA, point.armA) - linearB - cross(turningB, point.armB);
+    [[gnu::always_inline]] Wide at(const BatchPoint& point) const {
+        return linearA + cross(angularA, point.armA) - linearB - cross(angularB, point.armB);
     }
-    [[gnu::always_inline]] void push(const ContactPoints& point, const Wide& impulse) {
-        linearA = linearA + impulse * pairs.lightA;
-        linearB = linearB - impulse * pairs.lightB;
+    [[gnu::always_inline]] void applyImpulse(const BatchPoint& point, const Wide& impulse) {
+        linearA = linearA + impulse * pairs.inverseMassA;
+        linearB = linearB - impulse * pairs.inverseMassB;
         Wide a = cross(point.armA, impulse), b = cross(point.armB, impulse);
-        turningA = turningA + Wide{dot(pairs.spinA[0], a), dot(pairs.spinA[1], a), dot(pairs.spinA[2], a)};
-        turningB = turningB - Wide{dot(pairs.spinB[0], b), dot(pairs.spinB[1], b), dot(pairs.spinB[2], b)};
+        angularA = angularA + Wide{dot(pairs.inverseInertiaA[0], a), dot(pairs.inverseInertiaA[1], a),
+                                   dot(pairs.inverseInertiaA[2], a)};
+        angularB = angularB - Wide{dot(pairs.inverseInertiaB[0], b), dot(pairs.inverseInertiaB[1], b),
+                                   dot(pairs.inverseInertiaB[2], b)};
     }
-    void store(std::vector<Motion>& motions) const {
-        scatter(motions, pairs.a, linearA, turningA);
-        scatter(motions, pairs.b, linearB, turningB);
+    void store(std::vector<Velocity>& motions) const {
+        scatter(motions, pairs.a, linearA, angularA);
+        scatter(motions, pairs.b, linearB, angularB);
     }
-    const ContactPairs& pairs;
-    Wide linearA, turningA, linearB, turningB;
+    const ContactBatch& pairs;
+    Wide linearA, angularA, linearB, angularB;
 };
 
 bool isRound(const ColliderState& c) {
@@ -51,62 +55,66 @@ bool isRound(const ColliderState& c) {
 
 }
 
-void IslandSolver::addContacts(const std::vector<Handed*>& contacts) {
-    pairs.clear();
-    pairUp(contacts);
+void IslandSolver::addContacts(const std::vector<ContactManifold*>& contacts) {
+    batches.clear();
+    buildBatches(contacts);
     size_t count = 0;
-    for (ContactPairs& four : pairs) four.first = std::exchange(count, count + size_t(four.room));
+    for (ContactBatch& batch : batches) batch.firstPoint = std::exchange(count, count + size_t(batch.maxPoints));
     points.assign(count, {});
-    for (size_t i = 0; i < contacts.size(); ++i) addContact(*contacts[i], pairs[size_t(places[i] / 4)], places[i] % 4);
-    for (ContactPairs& four : pairs) prepare(four);
+    for (size_t i = 0; i < contacts.size(); ++i)
+        addContact(*contacts[i], batches[size_t(contactLanes[i] / 4)], contactLanes[i] % 4);
+    for (ContactBatch& batch : batches) prepare(batch);
 }
 
-// What stands still comes last, so it has the last word in each round: rather one thing in another than in the floor.
-void IslandSolver::pairUp(const std::vector<Handed*>& contacts) {
-    constexpr size_t window = 64; // the last pairs, which may take one more
-    places.clear();
-    taken.clear();
+// Contacts with static bodies come last, so that they win in each iteration: objects rather sink into each other than
+// into the floor.
+void IslandSolver::buildBatches(const std::vector<ContactManifold*>& contacts) {
+    constexpr size_t window = 64; // number of recent batches that may still take a pair
+    contactLanes.clear();
+    batchesOfBody.clear();
     size_t begin = 0;
     uint64_t open = 0;
-    bool onGround = false;
-    for (Handed* contact : contacts) {
-        int who[2] = {find(contact->a->body), find(contact->b->body)};
-        taken.resize(bodies.size());
-        bool moves[2] = {bodies[size_t(who[0])].body != nullptr, bodies[size_t(who[1])].body != nullptr};
-        bool startsAnew = !onGround && !(moves[0] && moves[1]);
-        onGround |= startsAnew;
+    bool isStaticPart = false;
+    for (ContactManifold* contact : contacts) {
+        int bodyIndex[2] = {indexOf(contact->a->body), indexOf(contact->b->body)};
+        batchesOfBody.resize(bodies.size());
+        bool moves[2] = {bodies[size_t(bodyIndex[0])].body != nullptr, bodies[size_t(bodyIndex[1])].body != nullptr};
+        bool startsStatic = !isStaticPart && !(moves[0] && moves[1]);
+        isStaticPart |= startsStatic;
         uint64_t busy = 0;
         for (int side : {0, 1})
-            if (moves[side]) busy |= taken[size_t(who[side])];
-        size_t place = size_t(std::countr_zero(open & ~busy));
-        if (startsAnew || place == 64) {
-            if (startsAnew || pairs.size() - begin == window) {
-                begin = pairs.size();
+            if (moves[side]) busy |= batchesOfBody[size_t(bodyIndex[side])];
+        size_t slot = size_t(std::countr_zero(open & ~busy));
+        if (startsStatic || slot == 64) {
+            if (startsStatic || batches.size() - begin == window) {
+                begin = batches.size();
                 open = 0;
-                std::fill(taken.begin(), taken.end(), 0);
+                std::fill(batchesOfBody.begin(), batchesOfBody.end(), 0);
             }
-            place = pairs.size() - begin;
-            pairs.emplace_back();
-            open |= uint64_t(1) << place;
+            slot = batches.size() - begin;
+            batches.emplace_back();
+            open |= uint64_t(1) << slot;
         }
-        ContactPairs& four = pairs[begin + place];
-        int lane = four.count++;
-        if (four.count == 4) open &= ~(uint64_t(1) << place);
+        ContactBatch& batch = batches[begin + slot];
+        int lane = batch.count++;
+        if (batch.count == 4) open &= ~(uint64_t(1) << slot);
         for (int side : {0, 1})
-            if (moves[side]) taken[size_t(who[side])] |= uint64_t(1) << place;
-        four.a[lane] = who[0];
-        four.b[lane] = who[1];
-        four.room = std::max(four.room, contact->manifold->getNumContacts());
-        places.push_back(int(begin + place) * 4 + lane);
+            if (moves[side]) batchesOfBody[size_t(bodyIndex[side])] |= uint64_t(1) << slot;
+        batch.a[lane] = bodyIndex[0];
+        batch.b[lane] = bodyIndex[1];
+        batch.maxPoints = std::max(batch.maxPoints, contact->manifold->getNumContacts());
+        contactLanes.push_back(int(begin + slot) * 4 + lane);
     }
 }
 
-// Friction only stops motion, so things that are pushed out of each other would creep away bit by bit, and stacks lean
-// over. What sticks is brought back to where it began to. Returns how far it is off.
-static btVector3 offFromHold(const Handed& contact, btManifoldPoint& point) {
+// Friction alone only stops motion, so objects that are pushed apart would slowly creep away, and stacks would lean
+// over. A sticking contact is therefore pulled back to the point where it began to stick. Returns its distance from
+// there.
+static btVector3 frictionSlip(const ContactManifold& contact, btManifoldPoint& point) {
     const btTransform &a = contact.a->object.getWorldTransform(), &b = contact.b->object.getWorldTransform();
-    if (point.m_contactPointFlags & isHeld) return a * point.m_lateralFrictionDir1 - b * point.m_lateralFrictionDir2;
-    point.m_contactPointFlags |= isHeld;
+    if (point.m_contactPointFlags & hasFrictionAnchors)
+        return a * point.m_lateralFrictionDir1 - b * point.m_lateralFrictionDir2;
+    point.m_contactPointFlags |= hasFrictionAnchors;
     point.m_lateralFrictionDir1 = a.invXform(point.getPositionWorldOnA());
     point.m_lateralFrictionDir2 = b.invXform(point.getPositionWorldOnB());
     return {0, 0, 0};
@@ -122,331 +130,353 @@ static float combine(float a, float b, PhysicsMaterial::Combine one, PhysicsMate
     return a;
 }
 
-void IslandSolver::addContact(const Handed& contact, ContactPairs& pairs, int lane) {
-    int a = pairs.a[lane], b = pairs.b[lane];
-    rub(contact, a, b);
+void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batch, int lane) {
+    int a = batch.a[lane], b = batch.b[lane];
+    applyRollingFriction(contact, a, b);
     const SolverBody &one = bodies[size_t(a)], &other = bodies[size_t(b)];
-    pairs.lightA.set(lane, one.lightness);
-    pairs.lightB.set(lane, other.lightness);
-    for (int i = 0; i < 3; ++i) pairs.spinA[i].set(lane, one.spin[i]), pairs.spinB[i].set(lane, other.spin[i]);
+    batch.inverseMassA.set(lane, one.inverseMass);
+    batch.inverseMassB.set(lane, other.inverseMass);
+    for (int i = 0; i < 3; ++i)
+        batch.inverseInertiaA[i].set(lane, one.inverseInertia[i]),
+            batch.inverseInertiaB[i].set(lane, other.inverseInertia[i]);
 
     float friction =
         combine(contact.a->friction, contact.b->friction, contact.a->frictionCombine, contact.b->frictionCombine);
-    float rest = combine(contact.a->staticFriction, contact.b->staticFriction, contact.a->frictionCombine,
-                         contact.b->frictionCombine);
-    float bounce =
+    float staticFriction = combine(contact.a->staticFriction, contact.b->staticFriction, contact.a->frictionCombine,
+                                   contact.b->frictionCombine);
+    float restitution =
         combine(contact.a->bounciness, contact.b->bounciness, contact.a->bounceCombine, contact.b->bounceCombine);
     auto slides = [&](const btVector3& normal, const btVector3& armA, const btVector3& armB) {
-        btVector3 speed =
-            one.now.linear + one.now.turning.cross(armA) - other.now.linear - other.now.turning.cross(armB);
-        constexpr float still = 0.01f; // metres a second
+        btVector3 speed = one.velocity.linear + one.velocity.angular.cross(armA) - other.velocity.linear -
+                          other.velocity.angular.cross(armB);
+        constexpr float still = 0.01f; // metres per second
         return (speed - normal * normal.dot(speed)).length2() >= still * still;
     };
-    float lasts = lasting(a, b);
-    bool rolls = isRound(*contact.a) || isRound(*contact.b); // away from any point that it lay on
-    auto middle = [](const ColliderState& c) {
+    float warmStart = warmStartFactor(a, b);
+    // Rolling moves the contact point, so it has no friction anchor.
+    bool isRolling = isRound(*contact.a) || isRound(*contact.b);
+    auto massCenter = [](const ColliderState& c) {
         return c.body ? c.body->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
     };
-    btVector3 middleA = middle(*contact.a), middleB = middle(*contact.b), normal(0, 0, 0), sides[2];
+    btVector3 centerA = massCenter(*contact.a), centerB = massCenter(*contact.b), normal(0, 0, 0), tangents[2];
     for (int i = 0; i < contact.manifold->getNumContacts(); ++i) {
         btManifoldPoint& point = contact.manifold->getContactPoint(i);
-        ContactPoints& place = points[pairs.first + size_t(i)];
+        BatchPoint& lanes = points[batch.firstPoint + size_t(i)];
         if (i == 0 || !(point.m_normalWorldOnB == normal))
-            btPlaneSpace1(normal = point.m_normalWorldOnB, sides[0], sides[1]);
-        place.axes[0].set(lane, normal);
-        place.axes[1].set(lane, sides[0]);
-        place.axes[2].set(lane, sides[1]);
-        btVector3 armA = point.getPositionWorldOnA() - middleA, armB = point.getPositionWorldOnB() - middleB;
-        place.armA.set(lane, armA);
-        place.armB.set(lane, armB);
-        place.friction[lane] = rest == friction || slides(normal, armA, armB) ? friction : rest;
-        // It mostly presses as it did a step ago.
-        place.speed.impulse[0][lane] = point.m_appliedImpulse * lasts;
-        place.speed.impulse[1][lane] = point.m_appliedImpulseLateral1 * lasts;
-        place.speed.impulse[2][lane] = point.m_appliedImpulseLateral2 * lasts;
-        place.source[lane] = &point;
-        // The rest is written out by `prepare`.
-        place.speed.wanted[0][lane] = bounce;
-        place.place.wanted[0][lane] = point.getDistance();
-        if (rolls) continue;
-        btVector3 off = offFromHold(contact, point);
-        place.grip[lane] = place.friction[lane] * place.speed.impulse[0][lane];
-        for (int k : {0, 1}) place.place.wanted[1 + k][lane] = -off.dot(sides[k]);
+            btPlaneSpace1(normal = point.m_normalWorldOnB, tangents[0], tangents[1]);
+        lanes.axes[0].set(lane, normal);
+        lanes.axes[1].set(lane, tangents[0]);
+        lanes.axes[2].set(lane, tangents[1]);
+        btVector3 armA = point.getPositionWorldOnA() - centerA, armB = point.getPositionWorldOnB() - centerB;
+        lanes.armA.set(lane, armA);
+        lanes.armB.set(lane, armB);
+        lanes.friction[lane] = staticFriction == friction || slides(normal, armA, armB) ? friction : staticFriction;
+        // Warm start: contact impulses change little between steps.
+        lanes.velocity.impulse[0][lane] = point.m_appliedImpulse * warmStart;
+        lanes.velocity.impulse[1][lane] = point.m_appliedImpulseLateral1 * warmStart;
+        lanes.velocity.impulse[2][lane] = point.m_appliedImpulseLateral2 * warmStart;
+        lanes.source[lane] = &point;
+        // `prepare` replaces the targets below by velocities.
+        lanes.velocity.target[0][lane] = restitution;
+        lanes.position.target[0][lane] = point.getDistance();
+        if (isRolling) continue;
+        btVector3 slip = frictionSlip(contact, point);
+        lanes.maxPositionFriction[lane] = lanes.friction[lane] * lanes.velocity.impulse[0][lane];
+        for (int k : {0, 1}) lanes.position.target[1 + k][lane] = -slip.dot(tangents[k]);
     }
 }
 
-void IslandSolver::prepare(ContactPairs& pairs) {
-    Touching now(pairs, [this](int i) -> const Motion& { return bodies[size_t(i)].now; });
-    Touching forced(pairs, [this](int i) -> const Motion& { return bodies[size_t(i)].forced; });
-    Touching changed(pairs, [this](int i) -> const Motion& { return changes[size_t(i)]; });
-    for (size_t i = pairs.first; i < pairs.first + size_t(pairs.room); ++i) {
-        ContactPoints& point = points[i];
-        Wide speed = now.at(point), more = forced.at(point);
+void IslandSolver::prepare(ContactBatch& batch) {
+    BatchVelocities now(batch, [this](int i) -> const Velocity& { return bodies[size_t(i)].velocity; });
+    BatchVelocities forced(batch, [this](int i) -> const Velocity& { return bodies[size_t(i)].forceVelocity; });
+    BatchVelocities changed(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
+    for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
+        BatchPoint& point = points[i];
+        Wide speed = now.at(point), forceVelocity = forced.at(point);
         for (int k : {0, 1, 2}) {
             Wide turnA = cross(point.armA, point.axes[k]), turnB = cross(point.armB, point.axes[k]);
-            Four give =
-                dot(point.axes[k] * pairs.lightA, point.axes[k]) + dot(point.axes[k] * pairs.lightB, point.axes[k]);
-            give += dot(turnA, {dot(pairs.spinA[0], turnA), dot(pairs.spinA[1], turnA), dot(pairs.spinA[2], turnA)});
-            give += dot(turnB, {dot(pairs.spinB[0], turnB), dot(pairs.spinB[1], turnB), dot(pairs.spinB[2], turnB)});
-            point.inverse[k] = give > 0 ? 1 / give : all(0);
+            Four inverseEffectiveMass = dot(point.axes[k] * batch.inverseMassA, point.axes[k]) +
+                                        dot(point.axes[k] * batch.inverseMassB, point.axes[k]);
+            inverseEffectiveMass +=
+                dot(turnA, {dot(batch.inverseInertiaA[0], turnA), dot(batch.inverseInertiaA[1], turnA),
+                            dot(batch.inverseInertiaA[2], turnA)});
+            inverseEffectiveMass +=
+                dot(turnB, {dot(batch.inverseInertiaB[0], turnB), dot(batch.inverseInertiaB[1], turnB),
+                            dot(batch.inverseInertiaB[2], turnB)});
+            point.effectiveMass[k] = inverseEffectiveMass > 0 ? 1 / inverseEffectiveMass : splat(0);
         }
-        Four restitution = point.speed.wanted[0], gap = point.place.wanted[0], into = dot(speed, point.axes[0]);
-        constexpr float leastBounce = 0.2f; // metres a second
-        Four bounce = into < -leastBounce ? -into * restitution : all(0);
-        point.speed.wanted[0] = bounce - into - dot(more, point.axes[0]) - most(gap, all(0)) / times.step;
-        point.place.wanted[0] = -gap * (gap < 0 ? all(0.2f) : all(1)) / times.step;
-        constexpr float fastest = 0.1f; // metres a second
+        Four restitution = point.velocity.target[0], gap = point.position.target[0],
+             approach = dot(speed, point.axes[0]);
+        constexpr float minBounceSpeed = 0.2f; // metres per second
+        Four bounce = approach < -minBounceSpeed ? -approach * restitution : splat(0);
+        point.velocity.target[0] =
+            bounce - approach - dot(forceVelocity, point.axes[0]) - maximum(gap, splat(0)) / times.step;
+        point.position.target[0] = -gap * (gap < 0 ? splat(0.2f) : splat(1)) / times.step;
+        constexpr float maxSpeed = 0.1f; // metres per second
         for (int k : {1, 2}) {
-            point.speed.wanted[k] = -dot(speed + more, point.axes[k]);
-            point.place.wanted[k] = least(most(point.place.wanted[k] * 0.2f / times.step, all(-fastest)), all(fastest));
+            point.velocity.target[k] = -dot(speed + forceVelocity, point.axes[k]);
+            point.position.target[k] =
+                minimum(maximum(point.position.target[k] * 0.2f / times.step, splat(-maxSpeed)), splat(maxSpeed));
         }
-        changed.push(point, point.axes[0] * point.speed.impulse[0] + point.axes[1] * point.speed.impulse[1] +
-                                point.axes[2] * point.speed.impulse[2]);
+        changed.applyImpulse(point, point.axes[0] * point.velocity.impulse[0] +
+                                        point.axes[1] * point.velocity.impulse[1] +
+                                        point.axes[2] * point.velocity.impulse[2]);
     }
-    changed.store(changes);
+    changed.store(velocityChanges);
 }
 
-// What rolls or spins on the spot comes to rest.
-void IslandSolver::rub(const Handed& contact, int a, int b) {
-    constexpr float resistance = 0.01f; // of the pressure, at the form's own radius
-    float radius = 0, pressure = 0;
+// Brings rolling objects, and those that spin on the spot, to rest.
+void IslandSolver::applyRollingFriction(const ContactManifold& contact, int a, int b) {
+    constexpr float resistance = 0.01f; // coefficient of rolling friction, relative to the shape's radius
+    float radius = 0, normalImpulse = 0;
     for (const ColliderState* c : {contact.a, contact.b})
         if (isRound(*c)) radius = std::max(radius, c->innerRadius);
     if (radius == 0) return;
     for (int i = 0; i < contact.manifold->getNumContacts(); ++i)
-        pressure += contact.manifold->getContactPoint(i).m_appliedImpulse;
-    btVector3 turning = bodies[size_t(a)].now.turning + changes[size_t(a)].turning - bodies[size_t(b)].now.turning -
-                        changes[size_t(b)].turning;
+        normalImpulse += contact.manifold->getContactPoint(i).m_appliedImpulse;
+    btVector3 turning = bodies[size_t(a)].velocity.angular + velocityChanges[size_t(a)].angular -
+                        bodies[size_t(b)].velocity.angular - velocityChanges[size_t(b)].angular;
     btScalar speed = turning.length();
-    if (!(pressure > 0) || speed < 1e-6f) return;
-    btVector3 axis = turning / speed, spinA = bodies[size_t(a)].spin * axis, spinB = bodies[size_t(b)].spin * axis;
-    btScalar give = (spinA + spinB).dot(axis);
-    if (!(give > 0)) return;
-    btScalar impulse = std::min(speed / give, btScalar(resistance * radius * pressure * lasting(a, b)));
-    changes[size_t(a)].turning -= spinA * impulse;
-    changes[size_t(b)].turning += spinB * impulse;
+    if (!(normalImpulse > 0) || speed < 1e-6f) return;
+    btVector3 axis = turning / speed, spinA = bodies[size_t(a)].inverseInertia * axis,
+              spinB = bodies[size_t(b)].inverseInertia * axis;
+    btScalar inverseEffectiveMass = (spinA + spinB).dot(axis);
+    if (!(inverseEffectiveMass > 0)) return;
+    btScalar impulse =
+        std::min(speed / inverseEffectiveMass, btScalar(resistance * radius * normalImpulse * warmStartFactor(a, b)));
+    velocityChanges[size_t(a)].angular -= spinA * impulse;
+    velocityChanges[size_t(b)].angular += spinB * impulse;
 }
 
-// One round, for the bodies' speeds or for their places. Says whether no motion was further off than `enough`.
-template <bool isSpeed> bool IslandSolver::solveContacts(float enough) {
-    std::vector<Motion>& motions = isSpeed ? changes : pushes;
-    FourFlags isOff{};
-    for (ContactPairs& four : pairs) {
-        Touching touching(four, [&](int i) -> const Motion& { return motions[size_t(i)]; });
-        ContactPoints *begin = &points[four.first], *end = begin + four.room;
-        for (ContactPoints* point = begin; point < end; ++point) {
-            ContactPoints::Aim& aim = isSpeed ? point->speed : point->place;
-            Four impulse =
-                most(aim.impulse[0] + (aim.wanted[0] - dot(touching.at(*point), point->axes[0])) * point->inverse[0],
-                     all(0));
-            Four change = impulse - aim.impulse[0];
-            aim.impulse[0] = impulse;
-            touching.push(*point, point->axes[0] * change);
-            isOff |= size(change) > point->inverse[0] * enough;
+// One iteration, for velocities or for positions. Returns whether all errors were within the tolerance.
+template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
+    std::vector<Velocity>& motions = isSpeed ? velocityChanges : pushVelocities;
+    FourFlags isInaccurate{};
+    for (ContactBatch& batch : batches) {
+        BatchVelocities touching(batch, [&](int i) -> const Velocity& { return motions[size_t(i)]; });
+        BatchPoint *begin = &points[batch.firstPoint], *end = begin + batch.maxPoints;
+        for (BatchPoint* point = begin; point < end; ++point) {
+            BatchPoint::Rows& rows = isSpeed ? point->velocity : point->position;
+            Four impulse = maximum(rows.impulse[0] + (rows.target[0] - dot(touching.at(*point), point->axes[0])) *
+                                                         point->effectiveMass[0],
+                                   splat(0));
+            Four change = impulse - rows.impulse[0];
+            rows.impulse[0] = impulse;
+            touching.applyImpulse(*point, point->axes[0] * change);
+            isInaccurate |= absolute(change) > point->effectiveMass[0] * tolerance;
         }
-        for (ContactPoints* point = begin; point < end; ++point) {
-            ContactPoints::Aim& aim = isSpeed ? point->speed : point->place;
-            Four grip = isSpeed ? point->friction * aim.impulse[0] : point->grip;
+        for (BatchPoint* point = begin; point < end; ++point) {
+            BatchPoint::Rows& rows = isSpeed ? point->velocity : point->position;
+            Four maxFriction = isSpeed ? point->friction * rows.impulse[0] : point->maxPositionFriction;
             Wide motion = touching.at(*point);
-            Four one = aim.impulse[1] + (aim.wanted[1] - dot(motion, point->axes[1])) * point->inverse[1];
-            Four other = aim.impulse[2] + (aim.wanted[2] - dot(motion, point->axes[2])) * point->inverse[2];
-            Four pull = one * one + other * other;
-            if (FourFlags slips = pull > grip * grip; any(slips)) { // mostly all stick, and need not wait for a root
-                Four share = slips ? grip / root(pull) : all(1);
+            Four one = rows.impulse[1] + (rows.target[1] - dot(motion, point->axes[1])) * point->effectiveMass[1];
+            Four other = rows.impulse[2] + (rows.target[2] - dot(motion, point->axes[2])) * point->effectiveMass[2];
+            Four squaredImpulse = one * one + other * other;
+            if (FourFlags slips = squaredImpulse > maxFriction * maxFriction;
+                any(slips)) { // rare, so the slow square root is seldom needed
+                Four share = slips ? maxFriction / squareRoot(squaredImpulse) : splat(1);
                 one = one * share;
                 other = other * share;
             }
-            one = one - aim.impulse[1];
-            other = other - aim.impulse[2];
-            aim.impulse[1] += one;
-            aim.impulse[2] += other;
-            touching.push(*point, point->axes[1] * one + point->axes[2] * other);
-            isOff |= (size(one) > point->inverse[1] * enough) | (size(other) > point->inverse[2] * enough);
+            one = one - rows.impulse[1];
+            other = other - rows.impulse[2];
+            rows.impulse[1] += one;
+            rows.impulse[2] += other;
+            touching.applyImpulse(*point, point->axes[1] * one + point->axes[2] * other);
+            isInaccurate |= (absolute(one) > point->effectiveMass[1] * tolerance) |
+                            (absolute(other) > point->effectiveMass[2] * tolerance);
         }
         touching.store(motions);
     }
-    return !any(isOff);
+    return !any(isInaccurate);
 }
 template bool IslandSolver::solveContacts<true>(float);
 template bool IslandSolver::solveContacts<false>(float);
 
-// Going through contacts one by one a stack gives way like rubber, and sways until it falls. What presses and sticks by
-// now is solved exactly, all at once: as very stiff dampers between the bodies, for which their velocities are sought.
-// Where that would make a contact pull or grip too hard it stops on the way, lets go of that one, and tries again.
-bool IslandSolver::settleContacts() {
+// Solved in turn, the contacts of a stack give way like rubber, and it sways until it falls. So the contacts that press
+// or stick are solved exactly, all at once: as very stiff dampers between the bodies, with the bodies' velocities as
+// unknowns. If a contact would pull, or need more friction than it has, the solution is applied up to there, the
+// contact is released, and the rest is solved again (an active-set method).
+bool IslandSolver::solveContactsDirectly() {
     if (points.empty()) return false;
-    settling.resize(points.size());
+    activePoints.resize(points.size());
     for (size_t i = 0; i < points.size(); ++i) {
-        auto& impulse = points[i].speed.impulse;
-        Four grip = points[i].friction * impulse[0] * 0.99f;
-        settling[i].presses = impulse[0] > 0 ? all(1) : all(0);
-        settling[i].sticks =
-            impulse[1] * impulse[1] + impulse[2] * impulse[2] < grip * grip ? settling[i].presses : all(0);
+        auto& impulse = points[i].velocity.impulse;
+        Four maxFriction = points[i].friction * impulse[0] * 0.99f;
+        activePoints[i].presses = impulse[0] > 0 ? splat(1) : splat(0);
+        activePoints[i].sticks = impulse[1] * impulse[1] + impulse[2] * impulse[2] < maxFriction * maxFriction
+                                     ? activePoints[i].presses
+                                     : splat(0);
     }
-    for (int tries = 0; tries < 6 && findSettled(); ++tries)
-        if (settle()) return true;
+    for (int tries = 0; tries < 6 && solveActiveSet(); ++tries)
+        if (applyActiveSet()) return true;
     return false;
 }
 
-bool IslandSolver::findSettled() {
-    constexpr double most = 60000; // multiplications; beyond it the exact way costs more than it gives
+bool IslandSolver::solveActiveSet() {
+    constexpr double maxCost = 60000; // multiplications; larger islands are faster to solve iteratively
     size_t count = 0;
     while (count + 1 < bodies.size() && bodies[count + 1].body) ++count;
-    std::vector<int>& nearest = groups; // of those that a body touches, the first
-    nearest.resize(count);
-    std::iota(nearest.begin(), nearest.end(), 0);
-    for (const ContactPairs& four : pairs) {
+    std::vector<int>& firstCoupled = groups; // for each body, the first one that it touches
+    firstCoupled.resize(count);
+    std::iota(firstCoupled.begin(), firstCoupled.end(), 0);
+    for (const ContactBatch& batch : batches) {
         Four presses{};
-        for (int i = 0; i < four.room; ++i) presses += settling[four.first + size_t(i)].presses;
-        for (int lane = 0; lane < four.count; ++lane) {
-            int low = std::min(four.a[lane], four.b[lane]) - 1, high = std::max(four.a[lane], four.b[lane]) - 1;
+        for (int i = 0; i < batch.maxPoints; ++i) presses += activePoints[batch.firstPoint + size_t(i)].presses;
+        for (int lane = 0; lane < batch.count; ++lane) {
+            int low = std::min(batch.a[lane], batch.b[lane]) - 1, high = std::max(batch.a[lane], batch.b[lane]) - 1;
             if (presses[lane] > 0 && low >= 0 && size_t(high) < count)
-                nearest[size_t(high)] = std::min(nearest[size_t(high)], low);
+                firstCoupled[size_t(high)] = std::min(firstCoupled[size_t(high)], low);
         }
     }
     double cost = 0;
     for (size_t i = 0; i < count; ++i)
-        cost += 3 * 36 * double(int(i) - nearest[i] + 1) * double(int(i) - nearest[i] + 1);
-    if (cost > most) return false;
+        cost += 3 * 36 * double(int(i) - firstCoupled[i] + 1) * double(int(i) - firstCoupled[i] + 1);
+    if (cost > maxCost) return false;
 
-    JointBlock& block = settlingBlock;
+    JointBlock& block = contactBlock;
     size_t width = 6 * count;
-    block.begin(width);
+    block.reset(width);
     for (size_t i = 0; i < count; ++i) {
         const btRigidBody& rigid = bodies[i + 1].body->rigid;
         if (rigid.getAngularFactor() != btVector3(1, 1, 1)) return false;
         for (size_t line = 6 * i; line < 6 * i + 6; ++line)
-            std::fill(block.lower.begin() + ptrdiff_t(line * width + 6 * size_t(nearest[i])),
+            std::fill(block.lower.begin() + ptrdiff_t(line * width + 6 * size_t(firstCoupled[i])),
                       block.lower.begin() + ptrdiff_t(line * width + line + 1), 0.0);
-        btMatrix3x3 inertia = bodies[i + 1].spin.inverse();
+        btMatrix3x3 inertia = bodies[i + 1].inverseInertia.inverse();
         for (size_t k = 0; k < 3; ++k) {
-            float lightness = float(bodies[i + 1].lightness[int(k)]);
-            constexpr double frozen = 1e12; // kilograms
-            block.lower[(6 * i + k) * width + 6 * i + k] = lightness > 0 ? 1 / double(lightness) : frozen;
+            float inverseMass = float(bodies[i + 1].inverseMass[int(k)]);
+            constexpr double frozen = 1e12; // kilograms, along an axis that is frozen
+            block.lower[(6 * i + k) * width + 6 * i + k] = inverseMass > 0 ? 1 / double(inverseMass) : frozen;
             for (size_t j = 0; j <= k; ++j)
                 block.lower[(6 * i + 3 + k) * width + 6 * i + 3 + j] = inertia[int(k)][int(j)];
         }
-        for (size_t k = 0; k < 6; ++k) block.first[6 * i + k] = 6 * nearest[i];
+        for (size_t k = 0; k < 6; ++k) block.firstNonZero[6 * i + k] = 6 * firstCoupled[i];
     }
-    std::fill(block.change.begin(), block.change.end(), 0.0);
+    std::fill(block.solution.begin(), block.solution.end(), 0.0);
 
-    for (const ContactPairs& pair : pairs) {
-        Touching touching(pair, [this](int i) -> const Motion& { return changes[size_t(i)]; });
-        Four levers[12][12], shares[12][12], force[12]{}; // of a's six motions, then of b's
-        int known = 0;                                    // motions between them
-        for (size_t i = pair.first; i < pair.first + size_t(pair.room); ++i) {
-            const ContactPoints& point = points[i];
+    for (const ContactBatch& batch : batches) {
+        BatchVelocities touching(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
+        Four jacobian[12][12], scaledJacobian[12][12], force[12]{}; // of the six velocities of body a, then of body b
+        int rowCount = 0;
+        for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
+            const BatchPoint& point = points[i];
             Wide motion = touching.at(point);
             for (int k : {0, 1, 2}) {
                 const Wide& axis = point.axes[k];
                 Wide turnA = cross(point.armA, axis), turnB = cross(point.armB, axis);
-                const Four lever[] = {axis.x,  axis.y,  axis.z,  turnA.x,  turnA.y,  turnA.z,
-                                      -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
-                // Four corners know the same thing, not quite alike.
-                Four stiff = 1000 * point.inverse[k] * (k ? settling[i].sticks : settling[i].presses),
-                     missing = point.speed.wanted[k] - dot(motion, axis);
+                const Four axisRow[] = {axis.x,  axis.y,  axis.z,  turnA.x,  turnA.y,  turnA.z,
+                                        -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
+                // A flat face rests on four corners, which constrain the same motion with slightly different results.
+                // Finite damping tolerates that.
+                Four damping = 1000 * point.effectiveMass[k] * (k ? activePoints[i].sticks : activePoints[i].presses),
+                     error = point.velocity.target[k] - dot(motion, axis);
                 for (int row = 0; row < 12; ++row) {
-                    levers[known][row] = lever[row];
-                    shares[known][row] = stiff * lever[row];
-                    force[row] += shares[known][row] * missing;
+                    jacobian[rowCount][row] = axisRow[row];
+                    scaledJacobian[rowCount][row] = damping * axisRow[row];
+                    force[row] += scaledJacobian[rowCount][row] * error;
                 }
-                ++known;
+                ++rowCount;
             }
         }
-        auto moves = [&](const int(&who)[4]) {
-            return std::any_of(who, who + pair.count, [&](int i) { return i > 0 && size_t(i) <= count; });
+        auto moves = [&](const int(&bodyIndex)[4]) {
+            return std::any_of(bodyIndex, bodyIndex + batch.count, [&](int i) { return i > 0 && size_t(i) <= count; });
         };
-        Four stiffness[12][12];
-        for (int row = moves(pair.a) ? 0 : 6, rows = moves(pair.b) ? 12 : 6; row < rows; ++row)
+        Four damping[12][12];
+        for (int row = moves(batch.a) ? 0 : 6, rows = moves(batch.b) ? 12 : 6; row < rows; ++row)
             for (int column = 0; column <= row; ++column) {
                 Four all{};
-                for (int i = 0; i < known; ++i) all += shares[i][row] * levers[i][column];
-                stiffness[row][column] = all;
+                for (int i = 0; i < rowCount; ++i) all += scaledJacobian[i][row] * jacobian[i][column];
+                damping[row][column] = all;
             }
-        for (int lane = 0; lane < pair.count; ++lane) {
-            const size_t who[] = {size_t(pair.a[lane] - 1), size_t(pair.b[lane] - 1)}; // none moves beyond the last one
+        for (int lane = 0; lane < batch.count; ++lane) {
+            const size_t bodyIndex[] = {size_t(batch.a[lane] - 1),
+                                        size_t(batch.b[lane] - 1)}; // wraps around to a large value for static bodies
             for (size_t row = 0; row < 12; ++row) {
-                if (who[row / 6] >= count) continue;
-                size_t line = 6 * who[row / 6] + row % 6;
-                block.change[line] += force[row][lane];
+                if (bodyIndex[row / 6] >= count) continue;
+                size_t line = 6 * bodyIndex[row / 6] + row % 6;
+                block.solution[line] += force[row][lane];
                 for (size_t column = 0; column <= row; ++column) {
-                    if (who[column / 6] >= count) continue;
-                    size_t place = 6 * who[column / 6] + column % 6; // only what lies left of the diagonal counts
-                    if (stiffness[row][column][lane] != 0)
+                    if (bodyIndex[column / 6] >= count) continue;
+                    size_t place = 6 * bodyIndex[column / 6] + column % 6; // only the lower triangle is used
+                    if (damping[row][column][lane] != 0)
                         block.lower[std::max(line, place) * width + std::min(line, place)] +=
-                            stiffness[row][column][lane];
+                            damping[row][column][lane];
                 }
             }
         }
     }
-    if (!block.factor()) return false;
+    if (!block.factorize()) return false;
     block.solve();
 
-    settled.assign(bodies.size(), {});
+    activeVelocities.assign(bodies.size(), {});
     for (size_t i = 0; i < count; ++i)
         for (size_t k = 0; k < 3; ++k) {
-            settled[i + 1].linear[int(k)] = btScalar(block.change[6 * i + k]);
-            settled[i + 1].turning[int(k)] = btScalar(block.change[6 * i + 3 + k]);
+            activeVelocities[i + 1].linear[int(k)] = btScalar(block.solution[6 * i + k]);
+            activeVelocities[i + 1].angular[int(k)] = btScalar(block.solution[6 * i + 3 + k]);
         }
-    for (const ContactPairs& pair : pairs) {
-        Touching now(pair, [this](int i) -> const Motion& { return changes[size_t(i)]; });
-        Touching then(pair, [this](int i) -> const Motion& { return settled[size_t(i)]; });
-        for (size_t i = pair.first; i < pair.first + size_t(pair.room); ++i) {
-            Wide motion = now.at(points[i]) + then.at(points[i]);
+    for (const ContactBatch& batch : batches) {
+        BatchVelocities current(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
+        BatchVelocities change(batch, [this](int i) -> const Velocity& { return activeVelocities[size_t(i)]; });
+        for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
+            Wide motion = current.at(points[i]) + change.at(points[i]);
             for (int k : {0, 1, 2}) {
-                Four stiff = 1000 * points[i].inverse[k] * (k ? settling[i].sticks : settling[i].presses);
-                settling[i].change[k] = stiff * (points[i].speed.wanted[k] - dot(motion, points[i].axes[k]));
+                Four damping =
+                    1000 * points[i].effectiveMass[k] * (k ? activePoints[i].sticks : activePoints[i].presses);
+                activePoints[i].change[k] = damping * (points[i].velocity.target[k] - dot(motion, points[i].axes[k]));
             }
         }
     }
     return true;
 }
 
-// Goes as far as all can hold. Says whether it came all the way.
-bool IslandSolver::settle() {
-    float share = 1;
+// Applies the solution up to the first contact that would have to pull or slip, and releases that one. Returns true
+// when all of it could be applied.
+bool IslandSolver::applyActiveSet() {
+    float fraction = 1;
     struct {
         size_t point = 0;
         int lane = -1;
-    } pulling, slipping; // who would have to hold what it can't
+    } pulling, slipping; // the contact to release
     for (size_t i = 0; i < points.size(); ++i) {
-        Four impulse = most(points[i].speed.impulse[0], all(0)), change = settling[i].change[0];
-        if (!any(impulse + change * share < 0)) continue;
+        Four impulse = maximum(points[i].velocity.impulse[0], splat(0)), change = activePoints[i].change[0];
+        if (!any(impulse + change * fraction < 0)) continue;
         for (int lane = 0; lane < 4; ++lane)
-            if (impulse[lane] + change[lane] * share < 0) share = impulse[lane] / -change[lane], pulling = {i, lane};
+            if (impulse[lane] + change[lane] * fraction < 0)
+                fraction = impulse[lane] / -change[lane], pulling = {i, lane};
     }
     for (size_t i = 0; i < points.size(); ++i) {
-        auto &impulse = points[i].speed.impulse, &change = settling[i].change;
-        auto slips = [&](float share) {
-            Four one = impulse[1] + share * change[1], other = impulse[2] + share * change[2],
-                 grip = points[i].friction * (impulse[0] + share * change[0]);
-            return (one * one + other * other > grip * grip) & (settling[i].sticks > 0);
+        auto &impulse = points[i].velocity.impulse, &change = activePoints[i].change;
+        auto slips = [&](float fraction) {
+            Four one = impulse[1] + fraction * change[1], other = impulse[2] + fraction * change[2],
+                 maxFriction = points[i].friction * (impulse[0] + fraction * change[0]);
+            return (one * one + other * other > maxFriction * maxFriction) & (activePoints[i].sticks > 0);
         };
-        if (!any(slips(share))) continue;
+        if (!any(slips(fraction))) continue;
         for (int lane = 0; lane < 4; ++lane) {
-            if (!slips(share)[lane]) continue;
-            float low = 0, high = share;
+            if (!slips(fraction)[lane]) continue;
+            float low = 0, high = fraction;
             for (int k = 0; k < 8; ++k) (slips((low + high) / 2)[lane] ? high : low) = (low + high) / 2;
-            share = low;
+            fraction = low;
             slipping = {i, lane};
         }
     }
-    for (const ContactPairs& pair : pairs) {
-        Touching touching(pair, [this](int i) -> const Motion& { return changes[size_t(i)]; });
-        for (size_t i = pair.first; i < pair.first + size_t(pair.room); ++i) {
-            Wide push;
+    for (const ContactBatch& batch : batches) {
+        BatchVelocities touching(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
+        for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
+            Wide impulse;
             for (int k : {0, 1, 2}) {
-                Four change = settling[i].change[k] * share;
-                points[i].speed.impulse[k] += change;
-                push = push + points[i].axes[k] * change;
+                Four change = activePoints[i].change[k] * fraction;
+                points[i].velocity.impulse[k] += change;
+                impulse = impulse + points[i].axes[k] * change;
             }
-            touching.push(points[i], push);
+            touching.applyImpulse(points[i], impulse);
         }
-        touching.store(changes);
+        touching.store(velocityChanges);
     }
-    if (slipping.lane >= 0) settling[slipping.point].sticks[slipping.lane] = 0;
+    if (slipping.lane >= 0) activePoints[slipping.point].sticks[slipping.lane] = 0;
     else if (pulling.lane >= 0)
-        settling[pulling.point].presses[pulling.lane] = settling[pulling.point].sticks[pulling.lane] = 0;
+        activePoints[pulling.point].presses[pulling.lane] = activePoints[pulling.point].sticks[pulling.lane] = 0;
     return slipping.lane < 0 && pulling.lane < 0;
 }
 

@@ -6,22 +6,22 @@
 
 namespace engine {
 
-static constexpr Callbacks heard[] = {Callbacks::Contact, Callbacks::ContactStay, Callbacks::Trigger,
-                                      Callbacks::TriggerStay};
+static constexpr Callbacks callbackKinds[] = {Callbacks::Contact, Callbacks::ContactStay, Callbacks::Trigger,
+                                              Callbacks::TriggerStay};
 
-// Which reports somebody on the collider's object, or on its body's, wants.
-uint32_t Physics::Inside::hearing(ColliderState& c) {
-    if (c.hearingAsOf == world.componentsSoFar()) return c.hearing;
-    c.hearingAsOf = world.componentsSoFar();
-    c.hearing = 0;
+// Returns the contact and trigger callbacks that components on the collider's object or on its body's object override.
+uint32_t Physics::Inside::callbacksOf(ColliderState& c) {
+    if (c.callbacksVersion == world.componentsSoFar()) return c.callbacks;
+    c.callbacksVersion = world.componentsSoFar();
+    c.callbacks = 0;
     auto listen = [&](SceneObject& object) {
         for (Component* component : object.components())
-            for (Callbacks callback : heard)
-                if (component->overrides(callback)) c.hearing |= uint32_t(callback);
+            for (Callbacks callback : callbackKinds)
+                if (component->overrides(callback)) c.callbacks |= uint32_t(callback);
     };
     listen(c.collider.object());
     if (c.body && &c.body->body.object() != &c.collider.object()) listen(c.body->body.object());
-    return c.hearing;
+    return c.callbacks;
 }
 
 TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
@@ -31,43 +31,43 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
         touch->stateB = &stateOf(pair.m_pProxy1);
         touch->a = touch->stateA->collider;
         touch->b = touch->stateB->collider;
-        touch->isTrigger = touch->stateA->trigger || touch->stateB->trigger;
-        touch->number = ++touchesSoFar;
-        touch->place = touches.size();
+        touch->isTrigger = touch->stateA->isTrigger || touch->stateB->isTrigger;
+        touch->order = ++lastTouchOrder;
+        touch->index = touches.size();
         touch->isDue = true;
         for (ColliderState* c : {touch->stateA, touch->stateB}) c->touches.push_back(touch.get());
         pair.m_internalInfo1 = touch.get();
-        due.push_back(touch.get());
+        duePairs.push_back(touch.get());
         touches.push_back(std::move(touch));
     }
     return *static_cast<TouchingPair*>(pair.m_internalInfo1);
 }
 
-void Physics::Inside::noteImpulses() {
-    for (Handed& one : handed) {
+void Physics::Inside::recordImpulses() {
+    for (ContactManifold& one : manifolds) {
         const BodyState* solved =
-            one.a->body && one.a->body->isDynamic() && !one.a->body->asleep ? one.a->body : one.b->body;
-        if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // noted in an earlier part
+            one.a->body && one.a->body->isDynamic() && !one.a->body->isAsleep ? one.a->body : one.b->body;
+        if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // recorded in an earlier substep
         TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
         std::vector<ContactPoint> points;
         for (int p = 0; p < one.manifold->getNumContacts(); ++p) {
             const btManifoldPoint& point = one.manifold->getContactPoint(p);
-            // Near is not touching, but a body that was stopped on its way in has touched.
+            // A small gap is no touch, unless the body was stopped on its way in.
             if (point.getDistance() > 0.001f && point.m_appliedImpulse <= 0) continue;
             Vector3 normal = of(point.m_normalWorldOnB) * (same ? 1.0f : -1.0f);
             touch.impulse += normal * point.m_appliedImpulse;
             points.push_back({of(point.getPositionWorldOnB()), normal, point.getDistance(), point.m_appliedImpulse,
                               touch.a, touch.b});
         }
-        // Of the smaller steps, the one that pressed most says where.
+        // Keeps the contact points of the substep with the largest impulse.
         auto pressed = [](const std::vector<ContactPoint>& all) {
             float sum = 0;
             for (const ContactPoint& point : all) sum += point.impulse;
             return sum;
         };
         if (touch.points.empty() || pressed(points) >= pressed(touch.points)) touch.points = std::move(points);
-        touch.touches = !touch.points.empty();
+        touch.isTouching = !touch.points.empty();
     }
 }
 
@@ -85,83 +85,86 @@ void Physics::Inside::testTriggers() {
     auto& list = pairs.getOverlappingPairArray();
     for (int i = 0; i < list.size(); ++i) {
         ColliderState &a = stateOf(list[i].m_pProxy0), &b = stateOf(list[i].m_pProxy1);
-        if ((!a.trigger && !b.trigger) || !((hearing(a) | hearing(b)) & triggers)) continue;
+        if ((!a.isTrigger && !b.isTrigger) || !((callbacksOf(a) | callbacksOf(b)) & triggers)) continue;
         bool isNew = !list[i].m_internalInfo1;
         TouchingPair& touch = touchOf(list[i]);
-        touch.seenIn = stepCount;
-        // The broad phase keeps pairs that are some centimetres apart.
+        touch.seenInStep = stepCount;
+        // The broad phase keeps pairs up to some centimetres apart.
         bool isNear = TestAabbAgainstAabb2(list[i].m_pProxy0->m_aabbMin, list[i].m_pProxy0->m_aabbMax,
                                            list[i].m_pProxy1->m_aabbMin, list[i].m_pProxy1->m_aabbMax);
-        if (!isNear || !collide(a, b)) touch.touches = false;
-        else if (isNew || !touch.touches || a.movedIn + 1 >= stepCount || b.movedIn + 1 >= stepCount)
-            touch.touches = overlap(a, b);
+        if (!isNear || !collide(a, b)) touch.isTouching = false;
+        else if (isNew || !touch.isTouching || a.movedInStep + 1 >= stepCount || b.movedInStep + 1 >= stepCount)
+            touch.isTouching = overlap(a, b);
     }
 }
 
 static bool lies(const ColliderState* c) { return !c || !c->body || !c->body->isAwake(); }
 static bool lies(const TouchingPair& touch) { return lies(touch.stateA) && lies(touch.stateB); }
 
-void Physics::Inside::lookAt(TouchingPair* touch) {
-    if (!std::exchange(touch->isDue, true)) due.push_back(touch);
+void Physics::Inside::scheduleReport(TouchingPair* touch) {
+    if (!std::exchange(touch->isDue, true)) duePairs.push_back(touch);
 }
 void Physics::Inside::report() {
-    for (TouchingPair* touch : std::exchange(pairs.parted, {})) lookAt(touch);
-    for (BodyState* body : stirring) // whoever stirs may touch something else, or nothing any more
+    for (TouchingPair* touch : std::exchange(pairs.separated, {})) scheduleReport(touch);
+    for (BodyState* body : activeBodies) // moving bodies may touch something else now, or nothing
         if (body->isAwake())
             for (ColliderState* c : body->colliders)
-                for (TouchingPair* touch : c->touches) lookAt(touch);
-    bool isWithin = telling > 0; // one of those who hear of it goes through a step of his own
+                for (TouchingPair* touch : c->touches) scheduleReport(touch);
+    bool isWithin = notifyDepth > 0; // a listener has started a step of its own
     if (!isWithin)
-        std::sort(due.begin(), due.end(), [](TouchingPair* a, TouchingPair* b) { return a->number < b->number; });
-    for (size_t i = 0; i < due.size(); ++i) report(*due[i]);
-    if (!isWithin) forgetTouches();
+        std::sort(duePairs.begin(), duePairs.end(),
+                  [](TouchingPair* a, TouchingPair* b) { return a->order < b->order; });
+    for (size_t i = 0; i < duePairs.size(); ++i) report(*duePairs[i]);
+    if (!isWithin) dropFinishedTouches();
 }
 void Physics::Inside::report(TouchingPair& touch) {
-    if (touch.apart) touch.touches = false;
-    else if (touch.seenIn != stepCount && !(touch.a && touch.b && lies(touch) && collide(*touch.stateA, *touch.stateB)))
-        touch.touches = false; // their forms parted; who sleeps lies as he lay
-    bool began = touch.touches && !touch.told, ended = !touch.touches && touch.told;
-    touch.told = touch.touches;
-    if (began) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact);
-    else if (ended) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
-    else if (touch.touches && touch.isTrigger) tell(touch, Callbacks::TriggerStay);
-    else if (touch.touches && !lies(touch)) tell(touch, Callbacks::ContactStay);
+    if (touch.hasSeparated) touch.isTouching = false;
+    else if (touch.seenInStep != stepCount &&
+             !(touch.a && touch.b && lies(touch) && collide(*touch.stateA, *touch.stateB)))
+        touch.isTouching = false; // the shapes have separated; sleeping bodies keep their touches
+    bool began = touch.isTouching && !touch.isReported, ended = !touch.isTouching && touch.isReported;
+    touch.isReported = touch.isTouching;
+    if (began) notify(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact);
+    else if (ended) notify(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
+    else if (touch.isTouching && touch.isTrigger) notify(touch, Callbacks::TriggerStay);
+    else if (touch.isTouching && !lies(touch)) notify(touch, Callbacks::ContactStay);
 }
-// A room full of things that lie there has thousands of touches, and nothing to tell.
-void Physics::Inside::forgetTouches() {
-    for (TouchingPair* touch : std::exchange(pairs.parted, {})) lookAt(touch);
-    std::erase_if(due, [this](TouchingPair* touch) {
-        bool isOver = touch->apart && !touch->told;
-        if (!isOver && (touch->isTrigger || touch->apart || !lies(*touch))) return false;
+// Removes finished and resting pairs from the list: a full room has thousands that have nothing to report.
+void Physics::Inside::dropFinishedTouches() {
+    for (TouchingPair* touch : std::exchange(pairs.separated, {})) scheduleReport(touch);
+    std::erase_if(duePairs, [this](TouchingPair* touch) {
+        bool isOver = touch->hasSeparated && !touch->isReported;
+        if (!isOver && (touch->isTrigger || touch->hasSeparated || !lies(*touch))) return false;
         touch->isDue = false;
         if (!isOver) return true;
         for (ColliderState* c : {touch->stateA, touch->stateB})
             if (c) std::erase(c->touches, touch);
-        touches.back()->place = touch->place;
-        std::swap(touches[touch->place], touches.back());
+        touches.back()->index = touch->index;
+        std::swap(touches[touch->index], touches.back());
         touches.pop_back();
         return true;
     });
 }
 
-// Both sides hear of it: the components on the collider's object, and those on its body's.
-void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
+// Calls the listeners on both sides: components on the collider's object and on its body's object.
+void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
     if (world.isQuitting()) return;
-    // One of those who hear of a beginning may end it. The others then hear neither of it nor of its end.
+    // A listener may end a touch while its beginning is being reported. The remaining listeners then get neither the
+    // beginning nor the end.
     bool begins = !end && (what == Callbacks::Contact || what == Callbacks::Trigger);
     std::vector<Ref<Component>> heard;
-    const auto* heardBefore = touch.heardSoFar;
+    const auto* heardBefore = touch.notifiedSoFar;
     struct Round {
         TouchingPair& touch;
         const std::vector<Ref<Component>>* outer;
         int& telling;
-        ~Round() { touch.heardSoFar = outer, --telling; }
-    } round{touch, heardBefore, ++telling};
-    if (begins) touch.heardSoFar = &heard;
+        ~Round() { touch.notifiedSoFar = outer, --telling; }
+    } round{touch, heardBefore, ++notifyDepth};
+    if (begins) touch.notifiedSoFar = &heard;
     for (bool first : {true, false}) {
         Collider *own = first ? touch.a.get() : touch.b.get(), *other = first ? touch.b.get() : touch.a.get();
         if (!own || !other) return;
-        if (!(hearing(first ? *touch.stateA : *touch.stateB) & uint32_t(what))) continue;
+        if (!(callbacksOf(first ? *touch.stateA : *touch.stateB) & uint32_t(what))) continue;
         Contact contact;
         if (!touch.isTrigger) {
             contact.ownCollider = own;
@@ -184,14 +187,14 @@ void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
         };
         gather(own->object());
         if (Body* body = own->body(); body && &body->object() != &own->object()) gather(body->object());
-        Ref<Collider> present = other; // a listener may end it
+        Ref<Collider> present = other; // a listener may destroy it
         for (auto& listener : listeners) {
-            if (!listener || !present || (begins && !touch.told)) continue;
+            if (!listener || !present || (begins && !touch.isReported)) continue;
             if (end && heardBefore &&
                 std::find(heardBefore->begin(), heardBefore->end(), listener) == heardBefore->end())
                 continue;
             if (begins) heard.push_back(listener);
-            guarded("a report of touching", [&] {
+            guarded("a contact or trigger callback", [&] {
                 switch (what) {
                 case Callbacks::Contact:
                     end ? listener->onContactEnd(contact) : listener->onContactBegin(contact);
@@ -207,12 +210,12 @@ void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
     }
 }
 
-// A collider that is switched off or destroyed leaves at once, while all can still be asked who it was.
+// Reports the end of all touches at once when a collider is disabled or destroyed, while both sides still exist.
 void Physics::Inside::endTouches(ColliderState& c) {
     for (TouchingPair* touch : std::vector(c.touches)) {
-        touch->touches = false;
-        if (std::exchange(touch->told, false))
-            tell(*touch, touch->isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
+        touch->isTouching = false;
+        if (std::exchange(touch->isReported, false))
+            notify(*touch, touch->isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
     }
 }
 

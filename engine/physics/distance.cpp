@@ -23,70 +23,75 @@ using Point = glm::dvec3;
 Point of(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
 btVector3 bt(const Point& p) { return {btScalar(p.x), btScalar(p.y), btScalar(p.z)}; }
 
-// What is left of a form without its roundness: a point, a stretch, or the polyhedron itself.
+// A shape without its rounding radius: a point for a sphere, a segment for a capsule, otherwise the polyhedron itself.
 struct Core {
-    Core(const btConvexShape& shape, const btTransform& place)
-        : shape(shape), type(shape.getShapeType()), place(place) {
-        if (type != BOX_SHAPE_PROXYTYPE && type != TRIANGLE_SHAPE_PROXYTYPE) roundness = shape.getMargin();
+    Core(const btConvexShape& shape, const btTransform& transform)
+        : shape(shape), type(shape.getShapeType()), transform(transform) {
+        if (type != BOX_SHAPE_PROXYTYPE && type != TRIANGLE_SHAPE_PROXYTYPE) radius = shape.getMargin();
     }
-    btVector3 localSupport(const btVector3& way) const {
+    btVector3 localSupport(const btVector3& direction) const {
         switch (type) {
         case SPHERE_SHAPE_PROXYTYPE: return {0, 0, 0};
         case CAPSULE_SHAPE_PROXYTYPE: {
             auto& capsule = static_cast<const btCapsuleShape&>(shape);
             btVector3 end(0, 0, 0);
             end[capsule.getUpAxis()] =
-                way[capsule.getUpAxis()] < 0 ? -capsule.getHalfHeight() : capsule.getHalfHeight();
+                direction[capsule.getUpAxis()] < 0 ? -capsule.getHalfHeight() : capsule.getHalfHeight();
             return end;
         }
         case BOX_SHAPE_PROXYTYPE: {
             btVector3 half = static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin();
-            return {way.x() < 0 ? -half.x() : half.x(), way.y() < 0 ? -half.y() : half.y(),
-                    way.z() < 0 ? -half.z() : half.z()};
+            return {direction.x() < 0 ? -half.x() : half.x(), direction.y() < 0 ? -half.y() : half.y(),
+                    direction.z() < 0 ? -half.z() : half.z()};
         }
-        case TRIANGLE_SHAPE_PROXYTYPE: return farthest(static_cast<const btTriangleShape&>(shape).m_vertices1, 3, way);
+        case TRIANGLE_SHAPE_PROXYTYPE:
+            return farthest(static_cast<const btTriangleShape&>(shape).m_vertices1, 3, direction);
         case CONVEX_HULL_SHAPE_PROXYTYPE: {
             auto& hull = static_cast<const btConvexHullShape&>(shape);
-            return farthest(hull.getUnscaledPoints(), hull.getNumPoints(), way);
+            return farthest(hull.getUnscaledPoints(), hull.getNumPoints(), direction);
         }
-        default: return shape.localGetSupportingVertexWithoutMargin(way);
+        default: return shape.localGetSupportingVertexWithoutMargin(direction);
         }
     }
-    static btVector3 farthest(const btVector3* points, int count, const btVector3& way) {
+    static btVector3 farthest(const btVector3* points, int count, const btVector3& direction) {
         btScalar best;
-        return points[std::max(way.maxDot(points, count, best), 0l)]; // -1 for a way that is no number
+        return points[std::max(direction.maxDot(points, count, best),
+                               0l)]; // maxDot returns -1 when `way` is not finite
     }
-    Point support(const Point& way) const { return of(place * localSupport(bt(way) * place.getBasis())); }
+    Point support(const Point& direction) const {
+        return of(transform * localSupport(bt(direction) * transform.getBasis()));
+    }
 
     const btConvexShape& shape;
     int type;
-    btTransform place;
-    double roundness = 0;
+    btTransform transform;
+    double radius = 0;
 };
 
-// The part of a simplex of differences that is nearest to the origin.
+// The simplex of the GJK algorithm, in the Minkowski difference of two shapes. `reduce` keeps the part that is nearest
+// to the origin.
 struct Simplex {
     Point difference[4], onB[4];
-    double share[4] = {1, 0, 0, 0};
+    double weight[4] = {1, 0, 0, 0};
     int count = 0;
 
     Point nearest() const {
         Point sum(0);
-        for (int i = 0; i < count; ++i) sum += share[i] * difference[i];
+        for (int i = 0; i < count; ++i) sum += weight[i] * difference[i];
         return sum;
     }
     Point nearestOnB() const {
         Point sum(0);
-        for (int i = 0; i < count; ++i) sum += share[i] * onB[i];
+        for (int i = 0; i < count; ++i) sum += weight[i] * onB[i];
         return sum;
     }
     void keep(std::initializer_list<std::pair<int, double>> corners) {
         Point d[4], b[4];
         int n = 0;
-        for (auto [i, weight] : corners) {
+        for (auto [i, share] : corners) {
             d[n] = difference[i];
             b[n] = onB[i];
-            share[n++] = weight;
+            weight[n++] = share;
         }
         for (int i = 0; i < n; ++i) difference[i] = d[i], onB[i] = b[i];
         count = n;
@@ -115,14 +120,14 @@ struct Simplex {
         if (all <= 0) return reduceLine(i, j);
         keep({{i, va / all}, {j, vb / all}, {k, vc / all}});
     }
-    // False when the origin lies within.
+    // Returns false when the simplex contains the origin.
     bool reduce() {
         if (count == 2) reduceLine(0, 1);
         else if (count == 3) reduceTriangle(0, 1, 2);
-        else if (count == 4) return reduceSolid();
+        else if (count == 4) return reduceTetrahedron();
         return true;
     }
-    bool reduceSolid() {
+    bool reduceTetrahedron() {
         static constexpr int faces[4][4] = {{0, 1, 2, 3}, {0, 2, 3, 1}, {0, 3, 1, 2}, {1, 3, 2, 0}};
         Simplex best;
         double least = std::numeric_limits<double>::max();
@@ -130,7 +135,7 @@ struct Simplex {
             const Point &a = difference[face[0]], &b = difference[face[1]], &c = difference[face[2]];
             Point normal = glm::cross(b - a, c - a);
             double inside = glm::dot(normal, difference[face[3]] - a), origin = -glm::dot(normal, a);
-            if (inside * origin > 0) continue; // the origin lies on the inner side
+            if (inside * origin > 0) continue; // the origin lies on the inner side of this face
             Simplex part = *this;
             part.reduceTriangle(face[0], face[1], face[2]);
             Point nearest = part.nearest();
@@ -142,9 +147,10 @@ struct Simplex {
     }
 };
 
-// The flat sides of a polyhedron, outwards, in the world's axes, and its farthest point towards each.
+// Calls back for each face of a polyhedron, with its outward normal and the farthest point along that, in the world's
+// axes.
 template <class Call> void eachSide(const Core& core, const Call& call) {
-    const btMatrix3x3& basis = core.place.getBasis();
+    const btMatrix3x3& basis = core.transform.getBasis();
     auto side = [&](const btVector3& normal) { call(normal, core.support(of(normal))); };
     if (core.type == BOX_SHAPE_PROXYTYPE) {
         for (int i = 0; i < 3; ++i) side(basis.getColumn(i)), side(-basis.getColumn(i));
@@ -156,101 +162,101 @@ template <class Call> void eachSide(const Core& core, const Call& call) {
         auto& hull = static_cast<const Hull&>(core.shape);
         for (size_t i = 0; i < hull.outermost.size(); ++i) {
             const btScalar* plane = hull.getConvexPolyhedron()->m_faces[int(i)].m_plane;
-            call(basis * btVector3(plane[0], plane[1], plane[2]), of(core.place * hull.outermost[i]));
+            call(basis * btVector3(plane[0], plane[1], plane[2]), of(core.transform * hull.outermost[i]));
         }
     }
 }
 
-// The shortest way out along a side of either.
-Gap overlapBetween(const Core& a, const Core& b) {
-    Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.place.getOrigin()};
+// Returns the smallest penetration depth along any face normal of the two shapes.
+Gap penetration(const Core& a, const Core& b) {
+    Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.transform.getOrigin()};
     auto consider = [&](const btVector3& normal, const Point& low, const Point& high,
-                        bool sideOfA) { // a leaves b along it
+                        bool sideOfA) { // `a` leaves `b` along the normal
         Point n = of(normal);
-        float distance = float(glm::dot(low - high, n) - a.roundness - b.roundness);
+        float distance = float(glm::dot(low - high, n) - a.radius - b.radius);
         if (distance > out.distance)
-            out = {distance, normal,
-                   sideOfA ? bt(high + n * b.roundness) : bt(low - n * (a.roundness + double(distance)))};
+            out = {distance, normal, sideOfA ? bt(high + n * b.radius) : bt(low - n * (a.radius + double(distance)))};
     };
     eachSide(
         b, [&](const btVector3& normal, const Point& high) { consider(normal, a.support(-of(normal)), high, false); });
     eachSide(a,
              [&](const btVector3& normal, const Point& low) { consider(-normal, low, b.support(-of(normal)), true); });
-    if (out.distance == -std::numeric_limits<float>::max()) { // two round ones whose middles meet
-        btVector3 way = a.place.getOrigin() - b.place.getOrigin();
+    if (out.distance == -std::numeric_limits<float>::max()) { // two round shapes with the same centre
+        btVector3 way = a.transform.getOrigin() - b.transform.getOrigin();
         way = way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0);
         consider(way, a.support(-of(way)), b.support(of(way)), false);
     }
     return out;
 }
 
-// Two forms near the origin, where numbers are fine, and the part of their difference that is nearest to it.
+// The GJK search for the nearest points of two shapes. It moves them to the origin, where floats are more precise.
 struct Search {
-    Search(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB,
-           const btTransform& placeB, float most)
-        : a(shapeA, btTransform(placeA.getBasis(), placeA.getOrigin() - placeB.getOrigin())),
-          b(shapeB, btTransform(placeB.getBasis(), {0, 0, 0})), way(of(a.place.getOrigin())) {
-        double limit = double(most) + a.roundness + b.roundness;
-        if (glm::dot(way, way) < 1e-14) way = {0, 1, 0};
+    Search(const btConvexShape& shapeA, const btTransform& transformA, const btConvexShape& shapeB,
+           const btTransform& transformB, float maxDistance)
+        : a(shapeA, btTransform(transformA.getBasis(), transformA.getOrigin() - transformB.getOrigin())),
+          b(shapeB, btTransform(transformB.getBasis(), {0, 0, 0})), direction(of(a.transform.getOrigin())) {
+        double limit = double(maxDistance) + a.radius + b.radius;
+        if (glm::dot(direction, direction) < 1e-14) direction = {0, 1, 0};
         for (int i = 0; i < 40; ++i) {
-            Point onA = a.support(-way), onB = b.support(way), difference = onA - onB;
-            double far = glm::dot(way, way), along = glm::dot(way, difference);
-            if (along > limit * std::sqrt(far)) { // no way leads past the gap between them
-                distance = along / std::sqrt(far);
+            Point onA = a.support(-direction), onB = b.support(direction), difference = onA - onB;
+            double squaredLength = glm::dot(direction, direction), along = glm::dot(direction, difference);
+            if (along >
+                limit * std::sqrt(squaredLength)) { // the gap along this direction is already larger than the limit
+                distance = along / std::sqrt(squaredLength);
                 isApart = true;
                 return;
             }
             if (simplex.count) {
-                if (far < 1e-14 || far - along <= 1e-7 * far) break;
-                bool known = false;
-                for (int k = 0; k < simplex.count; ++k) known |= simplex.difference[k] == difference;
-                if (known) break;
+                if (squaredLength < 1e-14 || squaredLength - along <= 1e-7 * squaredLength) break;
+                bool isKnown = false;
+                for (int k = 0; k < simplex.count; ++k) isKnown |= simplex.difference[k] == difference;
+                if (isKnown) break;
             }
             simplex.difference[simplex.count] = difference;
             simplex.onB[simplex.count] = onB;
-            simplex.share[simplex.count] = simplex.count ? 0 : 1;
+            simplex.weight[simplex.count] = simplex.count ? 0 : 1;
             ++simplex.count;
             if (!simplex.reduce()) {
-                way = Point(0);
+                direction = Point(0);
                 break;
             }
-            way = simplex.nearest();
+            direction = simplex.nearest();
         }
-        distance = glm::length(way);
+        distance = glm::length(direction);
     }
     bool overlaps() const { return !isApart && distance < 1e-7; }
 
     Core a, b;
     Simplex simplex;
-    Point way;
-    double distance = 0;  // without their roundness
-    bool isApart = false; // farther than was asked
+    Point direction;
+    double distance = 0;  // of the shapes without their rounding radii
+    bool isApart = false; // further apart than the limit
 };
 
 }
 
-Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB,
-               const btTransform& placeB, float most, bool wantsDepth) {
-    Search found(shapeA, placeA, shapeB, placeB, most);
+Gap gapBetween(const btConvexShape& shapeA, const btTransform& transformA, const btConvexShape& shapeB,
+               const btTransform& transformB, float maxDistance, bool wantsDepth) {
+    Search found(shapeA, transformA, shapeB, transformB, maxDistance);
     Gap gap;
     if (found.overlaps()) {
-        if (!wantsDepth) return {-std::numeric_limits<float>::max(), {0, 1, 0}, placeB.getOrigin()};
-        gap = overlapBetween(found.a, found.b);
+        if (!wantsDepth) return {-std::numeric_limits<float>::max(), {0, 1, 0}, transformB.getOrigin()};
+        gap = penetration(found.a, found.b);
     } else {
-        Point normal = found.way / glm::length(found.way);
-        gap = {float(found.distance - found.a.roundness - found.b.roundness), bt(normal),
-               bt(found.simplex.nearestOnB() + normal * found.b.roundness)};
+        Point normal = found.direction / glm::length(found.direction);
+        gap = {float(found.distance - found.a.radius - found.b.radius), bt(normal),
+               bt(found.simplex.nearestOnB() + normal * found.b.radius)};
     }
-    gap.point += placeB.getOrigin();
+    gap.point += transformB.getOrigin();
     return gap;
 }
 
-bool areWithin(float distance, const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB,
-               const btTransform& placeB) {
-    Search found(shapeA, placeA, shapeB, placeB, distance);
+bool areWithin(float distance, const btConvexShape& shapeA, const btTransform& transformA, const btConvexShape& shapeB,
+               const btTransform& transformB) {
+    Search found(shapeA, transformA, shapeB, transformB, distance);
     if (found.isApart) return false;
-    if (found.overlaps()) return distance >= 0 || overlapBetween(found.a, found.b).distance <= distance;
-    return float(found.distance - found.a.roundness - found.b.roundness) <= distance;
+    if (found.overlaps()) return distance >= 0 || penetration(found.a, found.b).distance <= distance;
+    return float(found.distance - found.a.radius - found.b.radius) <= distance;
 }
 
 }

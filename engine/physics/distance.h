@@ -6,18 +6,19 @@
 
 namespace engine {
 
-// How two forms lie to each other, exact to a thousandth of a millimetre whatever their size. The library's own tests
-// stop early on things of a centimetre, and fingers are that small.
+// The distance of two shapes, exact to a micrometre for all sizes. Bullet's own tests stop early on objects of a
+// centimetre, such as fingers.
 struct Gap {
-    float distance;   // below 0 when they overlap
-    btVector3 normal; // from the second one to the first one
-    btVector3 point;  // on the second one's surface
+    float distance;   // negative when they overlap
+    btVector3 normal; // from the second shape to the first one
+    btVector3 point;  // on the surface of the second shape
 };
-// What lies farther apart than `most` may count as a little nearer than it is, and is found in less time. So is what
-// lies in each other, when nobody wants to know how deep.
-Gap gapBetween(const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB,
-               float most = std::numeric_limits<float>::infinity(), bool wantsDepth = true);
-bool areWithin(float distance, const btConvexShape& a, const btTransform& placeA, const btConvexShape& b,
-               const btTransform& placeB);
+// Shapes further apart than `maxDistance` may get a smaller distance than the real one, because the search stops early.
+// Without `wantsDepth`, overlapping shapes get no exact depth either.
+Gap gapBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+               const btTransform& transformB, float maxDistance = std::numeric_limits<float>::infinity(),
+               bool wantsDepth = true);
+bool areWithin(float distance, const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+               const btTransform& transformB);
 
 }

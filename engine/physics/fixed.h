@@ -4,9 +4,8 @@
 
 namespace engine {
 
-// Queries that see what has no body alone: floors, walls and furniture. However many things lie about, they cost no
-// more.
-Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way); // of a ball
+// Queries that only see colliders without a body: floors, walls and furniture. Loose objects don't slow them down.
+Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way); // sweeps a sphere
 bool isFixedNear(const Vector3& place, float radius);
 
 }

@@ -13,15 +13,15 @@ struct Seek final : btBroadphaseAabbCallback {
     bool process(const btBroadphaseProxy* proxy) override {
         const ColliderState& other = stateOf(proxy);
         btVector3 normal, point;
-        if (&other == &self || other.trigger || !physics.collide(self, other)) return true;
-        if (float found = sweepMeets(self.convex(), sweep, other, normal, point); found >= 0)
-            free = std::min(free, found);
+        if (&other == &self || other.isTrigger || !physics.collide(self, other)) return true;
+        if (float found = sweepCast(self.convex(), sweep, other, normal, point); found >= 0)
+            fraction = std::min(fraction, found);
         return true;
     }
     Physics::Inside& physics;
     const ColliderState& self;
     const Sweep& sweep;
-    float free = 1;
+    float fraction = 1;
 };
 }
 
@@ -29,26 +29,26 @@ float freeWay(const Collider& collider, const Vector3& way) {
     if (isZero(way)) return 1;
     Physics::Inside& physics = collider.object().world().part<Physics>().inside();
     physics.takeTransforms();
-    auto found = physics.placed.find(&collider.object());
-    if (found == physics.placed.end()) return 1;
+    auto found = physics.objectParts.find(&collider.object());
+    if (found == physics.objectParts.end()) return 1;
     for (ColliderState* c : found->second.colliders) {
-        if (&c->collider != &collider || !c->on || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
+        if (&c->collider != &collider || !c->isEnabled || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
         Sweep sweep;
-        // It begins a little behind: what is pressed sits slightly in the wall, and sweeps do not see what they begin
-        // in.
+        // Starts a little behind, because a collider that is pressed against a wall slightly overlaps it, and sweeps
+        // ignore colliders that they start in.
         constexpr float behind = 0.02f; // metres
-        float far = length(way);
+        float distance = length(way);
         sweep.from = c->object.getWorldTransform();
-        sweep.from.getOrigin() -= bt(way * (behind / far));
+        sweep.from.getOrigin() -= bt(way * (behind / distance));
         sweep.pivot = sweep.from.getOrigin();
-        sweep.way = bt(way * (1 + behind / far));
-        sweep.slack = c->innerRadius * 0.2f; // what lies on something may slide along it
-        sweep.deepest = -1;
+        sweep.displacement = bt(way * (1 + behind / distance));
+        sweep.allowedDepth = c->innerRadius * 0.2f; // a collider that lies on something may slide along it
+        sweep.maxStartDepth = -1;
         btVector3 low, high;
         sweep.bounds(c->convex(), low, high);
         Seek seek(physics, *c, sweep);
         physics.broadphase.aabbTest(low, high, seek);
-        return std::clamp((seek.free * (far + behind) - behind) / far, 0.0f, 1.0f);
+        return std::clamp((seek.fraction * (distance + behind) - behind) / distance, 0.0f, 1.0f);
     }
     return 1;
 }

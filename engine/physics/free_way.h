@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// The share of a straight way that this form comes, until something solid is in it: 0 to 1.
+// Returns how far the collider can move along a straight path before it hits something solid: 0 to 1.
 float freeWay(const Collider& collider, const Vector3& way);
 
 }

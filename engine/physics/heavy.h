@@ -4,7 +4,7 @@ namespace engine {
 
 class Body;
 
-// Within the next step, what a body touches turns it only as if it reached so many metres to all sides.
+// In the next step, contacts and joints turn the body only as much as one with this radius of gyration in metres.
 void turnHeavily(Body& body, float reach);
 
 }

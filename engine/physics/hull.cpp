@@ -26,7 +26,7 @@ std::unique_ptr<Hull> Hull::copy() const {
     auto copy = std::make_unique<Hull>(getUnscaledPoints(), getNumPoints());
     copy->setMargin(getMargin());
     if (auto* sides = getConvexPolyhedron())
-        copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*sides)); // it only reads them
+        copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*sides)); // the copy only reads them
     copy->outermost = outermost;
     return copy;
 }
@@ -36,7 +36,7 @@ glm::mat3 boxInertia(const Vector3& size) {
     return glm::mat3(s.y + s.z, 0, 0, 0, s.x + s.z, 0, 0, 0, s.x + s.y);
 }
 
-// Planes, volume, centre and inertia of the hull that the computer found.
+// Computes the planes, volume, mass centre and inertia of a hull.
 static void measureHull(ColliderState& c, const btConvexHullComputer& hull, const Vector3& middle) {
     c.planes.clear();
     c.volume = 0;
@@ -50,13 +50,14 @@ static void measureHull(ColliderState& c, const btConvexHullComputer& hull, cons
             Vector3 b = of(hull.vertices[edge->getSourceVertex()]) - middle;
             Vector3 d = of(hull.vertices[edge->getTargetVertex()]) - middle;
             Vector3 across = cross(b - a, d - a);
-            float part = dot(a, across) / 6;
-            if (part < 0) part = -part, across = -across; // outwards, as the middle lies inside
+            float volume = dot(a, across) / 6;
+            if (volume < 0)
+                volume = -volume, across = -across; // the middle lies inside, so this turns the normal outwards
             normal += across;
             Vector3 sum = a + b + d;
-            c.volume += part;
-            center += part / 4 * sum;
-            spread += part / 20 *
+            c.volume += volume;
+            center += volume / 4 * sum;
+            spread += volume / 20 *
                       (glm::outerProduct(a, a) + glm::outerProduct(b, b) + glm::outerProduct(d, d) +
                        glm::outerProduct(sum, sum));
         }
@@ -77,11 +78,11 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     for (size_t i = 0; i < points.size(); ++i) {
         scaled[i] = points[i] * c.scale;
         if (!isFinite(scaled[i]))
-            throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
+            throw Error("the mesh of {0} has a point that is not finite", c.collider.object().name());
     }
     btConvexHullComputer hull;
     hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
-    if (hull.vertices.size() > 64) { // every corner costs in each test
+    if (hull.vertices.size() > 64) { // each vertex costs time in every test
         btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
         btShapeHull fewer(&all);
         if (fewer.buildHull(0))
@@ -102,7 +103,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.innerRadius = c.outerRadius;
     for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
     c.innerRadius = std::max(c.innerRadius, smallest);
-    // The library adds a margin all around, so the hull gives way for it.
+    // Bullet adds a margin around the hull, so it is shrunk by that first.
     btAlignedObjectArray<btVector3> corners = hull.vertices;
     float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
     auto shape = std::make_unique<Hull>(&hull.vertices[0], hull.vertices.size());
@@ -112,7 +113,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.kind = ColliderState::Kind::Hull;
 }
 
-// --- once for all things of a kind
+// --- hulls shared by all colliders with the same points
 
 struct ReadyHull {
     std::unique_ptr<Hull> shape;
@@ -122,7 +123,7 @@ struct ReadyHull {
     glm::mat3 inertia;
 };
 namespace {
-struct KnownHulls {
+struct HullCache {
     std::shared_ptr<const ReadyHull> find(uint64_t key) const {
         auto known = all.find(key);
         return known == all.end() ? nullptr : known->second.lock();
@@ -134,14 +135,14 @@ struct KnownHulls {
         }
         all[key] = hull;
     }
-    std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // those that somebody has
+    std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // those in use
     size_t room = 64;
 };
-struct Opened : MeshCollider {
+struct StateAccess : MeshCollider {
     using MeshCollider::state;
 };
 }
-static PerWorld<KnownHulls> knownHulls;
+static PerWorld<HullCache> hullCache;
 
 static uint64_t keyOf(std::span<const Vector3> points, const Vector3& scale) {
     uint64_t key = points.size();
@@ -164,20 +165,20 @@ static void take(ColliderState& c, const std::shared_ptr<const ReadyHull>& hull)
     c.kind = ColliderState::Kind::Hull;
 }
 void takeHullOf(ColliderState& c, std::span<const Vector3> points) {
-    c.hasItsHull = true;
+    c.hasCurrentHull = true;
     uint64_t key = keyOf(points, c.scale);
-    c.hull = knownHulls->find(key);
+    c.hull = hullCache->find(key);
     if (c.hull) return take(c, c.hull);
     buildHull(c, points);
     if (!c.shape) return;
     auto& shape = static_cast<const Hull&>(*c.shape);
     c.hull = std::make_shared<ReadyHull>(
         ReadyHull{shape.copy(), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
-    knownHulls->add(key, c.hull);
+    hullCache->add(key, c.hull);
 }
 std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider) {
-    ColliderState& c = *(collider.*&Opened::state);
-    if (!c.on) buildShape(c);
+    ColliderState& c = *(collider.*&StateAccess::state);
+    if (!c.isEnabled) buildShape(c);
     return c.hull;
 }
 

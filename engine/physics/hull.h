@@ -12,19 +12,19 @@ namespace engine {
 
 struct ColliderState;
 
-// Knows its farthest corner towards each of its sides: whoever sits in it asks for all of them.
+// A convex hull that stores its farthest vertex along each face normal, because overlap tests need all of them.
 class Hull : public btConvexHullShape {
 public:
     Hull(const btVector3* corners, int count) : btConvexHullShape(&corners->x(), count, int(sizeof(btVector3))) {}
     void findSides();
     std::unique_ptr<Hull> copy() const;
-    std::vector<btVector3> outermost; // one for each side
+    std::vector<btVector3> outermost; // the farthest vertex for each face
 };
 
-constexpr float smallest = 0.0005f; // metres; a flat box is so thick
+constexpr float smallest = 0.0005f; // metres; minimum thickness of a shape
 glm::mat3 boxInertia(const Vector3& size);
 
-// Gives a collider the hull of these points: the one that another has of the same, or a new one.
+// Sets the collider's shape to the convex hull of these points. Colliders with the same points share one hull.
 void takeHullOf(ColliderState& collider, std::span<const Vector3> points);
 
 }

@@ -17,11 +17,10 @@
 #include <unordered_map>
 #include <unordered_set>
 
-// The library's side of the physics room; nobody else includes this.
+// The internal side of `Physics`, only for the sources of this folder.
 //
-// Each collider is a collision object of its own, so pairs, triggers, layers and materials are those of single
-// colliders. Bodies are rigid bodies without a shape: before the solver runs, the contacts of their colliders are
-// handed to them.
+// Each collider is a Bullet collision object of its own, so pairs, triggers, layers and materials apply to single
+// colliders. Bodies are rigid bodies without a shape; before each solve they receive the contacts of their colliders.
 namespace engine {
 
 inline btVector3 bt(const Vector3& v) { return {v.x, v.y, v.z}; }
@@ -32,7 +31,7 @@ inline Quaternion of(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()
 inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotation())}; }
 Pose blend(const Pose& from, const Pose& to, float t);
 
-constexpr float thinMargin = 0.0005f; // metres; so much the library rounds the corners of boxes and hulls
+constexpr float thinMargin = 0.0005f; // metres by which Bullet rounds the corners of boxes and hulls
 
 struct TouchingPair;
 struct ReadyHull;
@@ -46,107 +45,117 @@ struct ColliderState {
 
     Collider& collider;
     uint32_t id;
-    btCollisionObject object; // where the simulation has it
+    btCollisionObject object; // has the pose in the simulation
     std::unique_ptr<btCollisionShape> shape;
-    std::unique_ptr<MeshForm> mesh;         // of the kind Mesh
-    std::optional<NewForm> made;            // the next one, if somebody has made it already
-    Keep<Surface> wanted;                   // what another thread makes one of
-    bool isMaking = false, isStale = false; // it has changed since
-    std::vector<btVector4> planes;          // of the kind Hull: normals and distances
-    std::shared_ptr<const ReadyHull> hull;  // shared by all that have the same one
-    bool hasItsHull = false;                // made from the mesh that the collider has now
+    std::unique_ptr<MeshShape> mesh;       // for `Kind::Mesh`
+    std::optional<BuiltMesh> builtMesh;    // the shape for the next mesh, when it was built in advance
+    Keep<Surface> pendingMesh;             // the mesh whose shape another thread builds
+    bool isBuilding = false;               // another thread builds the shape of `pendingMesh`
+    bool isStale = false;                  // `pendingMesh` changed since
+    std::vector<btVector4> planes;         // for `Kind::Hull`: normal and distance
+    std::shared_ptr<const ReadyHull> hull; // shared by all colliders with the same hull
+    bool hasCurrentHull = false;           // the hull was built from the collider's current mesh
     Kind kind = Kind::None;
     BodyState* body = nullptr;
-    Pose local;                  // towards its body
-    Vector3 scale{1}, offset{0}; // of its object; the form's middle, scaled
+    Pose local;        // relative to its body
+    Vector3 scale{1};  // of its object
+    Vector3 offset{0}; // of the shape's centre from the object's origin, scaled
     float volume = 0, innerRadius = 0, outerRadius = 0;
-    Vector3 massCenter{0}; // from the form's middle
-    glm::mat3 inertia{0};  // about the mass centre, for one kilogram
+    Vector3 massCenter{0}; // relative to the shape's centre
+    glm::mat3 inertia{0};  // per kilogram, about the mass centre
 
-    bool on = false, trigger = false, capsule = false, ignoresSome = false;
+    bool isEnabled = false, isTrigger = false, isCharacter = false, hasIgnoredPairs = false;
     int layer = 0;
     float friction = 0.6f, staticFriction = 0.6f, bounciness = 0;
     PhysicsMaterial::Combine frictionCombine{}, bounceCombine{};
-    uint64_t movedIn = 0;                  // the step
-    btVector3 low{0, 0, 0}, high{0, 0, 0}; // of the box around it
-    bool isAway = false;                   // from where the broad phase has it
-    uint32_t hearing = 0;                  // callbacks of the components that hear of it
-    uint64_t hearingAsOf = 0;
-    std::vector<TouchingPair*> touches; // that it takes part in, the oldest first
+    uint64_t movedInStep = 0;              // number of the step in which it last moved
+    btVector3 low{0, 0, 0}, high{0, 0, 0}; // bounding box, a little enlarged
+    bool isProxyOutdated = false;          // the broad phase doesn't know the bounding box yet
+    uint32_t callbacks = 0;                // bit mask of the contact and trigger callbacks that any listener overrides
+    uint64_t callbacksVersion = 0;
+    std::vector<TouchingPair*> touches; // with other colliders, the oldest first
 };
 
 struct BodyState {
     explicit BodyState(Body& body);
-    bool isDynamic() const { return running && !body.isKinematic(); }
-    bool isAwake() const { return running && (body.isKinematic() ? moving : !asleep); }
-    void place(const Pose& pose); // the rigid body and its colliders
+    bool isDynamic() const { return isEnabled && !body.isKinematic(); }
+    bool isAwake() const { return isEnabled && (body.isKinematic() ? isMoving : !isAsleep); }
+    void place(const Pose& pose); // moves the rigid body and its colliders
     void placeColliders(const Pose& pose, bool alsoFrom = false);
     void updateMass();
     void applyConstraints();
-    bool limitTurning(); // says whether it had to
-    void steady(float length);
+    bool limitAngularVelocity(); // returns true if it was too fast
+    void stabilise(float length);
     void wake();
     void fallAsleep();
-    // It stands where somebody writes it, as a tracked hand does, or hangs below such a one.
-    bool hasWrittenWay() const {
-        return running && body.isKinematic() && !guided && (!carrier || carrier->hasWrittenWay());
+    // True for kinematic bodies whose transform is written directly, like that of a tracked hand, and for those below
+    // them.
+    bool followsWrittenPoses() const {
+        return isEnabled && body.isKinematic() && !wasRequested && (!parentBody || parentBody->followsWrittenPoses());
     }
-    bool isCarriedBy(const BodyState* other) const; // while kinematic
-    bool goesThrough() const { return passes || (carrier && carrier->goesThrough()); }
-    void arrive(); // it was put where it is
-    void follow(); // a kinematic body goes where the bodies above it took its object
+    bool isCarriedBy(const BodyState* other) const; // true while kinematic and below `other` in the scene
+    bool ignoresSolids() const { return isPassing || (parentBody && parentBody->ignoresSolids()); }
+    void stopHere();     // ends all motion at the current pose
+    void followParent(); // for kinematic bodies below others that have moved
 
     Body& body;
     btRigidBody rigid;
-    btVector3 inertia{1, 1, 1}; // about the main axes
-    Pose core;                  // centre of mass and main axes, in the object's unscaled space
-    Pose now, before;           // of the object, after the last two steps
-    // Kinematic: at the last two steps' ends, and where it has to be at the next one's. Else `start` is where it came
-    // to lie.
-    Pose earlier, start, target;
+    btVector3 inertia{1, 1, 1}; // about the principal axes
+    Pose core;                  // centre of mass and principal axes, in the object's unscaled space
+    Pose now;                   // of the object, after the last step
+    Pose before;                // of the object, after the step before that
+    // For a kinematic body, its poses at the end of the last two steps and of the next one. For a dynamic one, `start`
+    // is the pose at which it came to rest.
+    Pose previousStart, start, target;
     Pose shown, shownLocal;
-    btVector3 shift{0, 0, 0}, turningShift{0, 0, 0}; // what joints put right in this step, as velocities
+    // Velocities that correct joint errors in this step only.
+    btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
     std::vector<ColliderState*> colliders;
-    BodyState* carrier = nullptr;              // the nearest body above it
-    std::vector<Joint::State*> joints;         // from here on lies all that is asked of sleepers, too
-    int depth = 0;                             // bodies above it
-    int island = 0, slot = 0;                  // of this step; in its solver
-    float quietFor = 0;                        // seconds
-    float reach = 0;                           // metres that it turns as heavily as, within this step
-    float step = 0;                            // seconds that it moves on now
-    float solvedFor = 0.02f;                   // seconds that its last impulses are for
-    float freePart = 1;                        // of this step's way, until something is in it
-    bool turnsLess = false;                    // than it should have, to get out of the way
-    bool lies = false, isNearStirring = false; // on something; touches somebody who does not lie still
-    bool isFast = false;                       // enough to pass something in this part of a step
-    bool isAhead = false;                      // it has gone this step's whole way, while others go theirs bit by bit
-    bool running = false, asleep = false, massChanged = true, moving = false;
-    bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
-    bool isShown = false;                  // its object is shown elsewhere than `now`
-    bool guided = false;                   // its last way was asked for
-    bool passes = false;                   // through solid things
+    BodyState* parentBody = nullptr;   // the next body above it in the scene
+    std::vector<Joint::State*> joints; // the members from here on are also read for sleeping bodies
+    int depth = 0;                     // number of bodies above it
+    int island = 0;                    // index of its island in this step
+    int solverIndex = 0;               // in `IslandSolver::bodies`
+    float quietTime = 0;               // seconds that it has hardly moved
+    // Metres; in this step it resists rotation like a body of at least this radius of gyration.
+    float minInertiaRadius = 0;
+    float step = 0;               // seconds to move in this substep
+    float impulseStep = 0.02f;    // seconds; length of the step that the last impulses belong to
+    float freeFraction = 1;       // part of its path in this step that is free of obstacles
+    bool isSpinLimited = false;   // it rotates more slowly than the solver wants
+    bool hasContact = false;      // lies on something or touches it
+    bool touchesMoving = false;   // touches a body that doesn't rest
+    bool isFast = false;          // may pass through something in this substep
+    bool hasFinishedStep = false; // it has moved for the whole step; others still move in substeps
+    bool isEnabled = false, isAsleep = false, massChanged = true, isMoving = false;
+    bool movesTo = false, turnsTo = false; // requested by `moveTo` and `turnTo`
+    bool isShown = false;                  // the object is displayed at another pose than `now`
+    bool wasRequested = false;             // its last motion came from `moveTo` or `turnTo`
+    bool isPassing = false;                // goes through solid objects
     Physics::Inside* physics = nullptr;
 };
 
-// Two colliders that touch, while somebody wants to know.
+// Two touching colliders of which at least one has listeners.
 struct TouchingPair {
     Ref<Collider> a, b;
-    ColliderState *stateA, *stateB;                        // none once they are gone
-    uint64_t number = 0;                                   // the order in which they are told
-    size_t place = 0;                                      // among all touches
-    bool isDue = false;                                    // it is looked at after each step
-    bool isTrigger = false, touches = false, told = false; // told: that it began
-    bool apart = false;                                    // their boxes parted
-    uint64_t seenIn = 0;
-    Vector3 impulse{0}, relativeVelocity{0};                 // as a feels and sees it
-    std::vector<ContactPoint> points;                        // for a
-    const std::vector<Ref<Component>>* heardSoFar = nullptr; // while its beginning goes round
+    ColliderState *stateA, *stateB; // null after the collider was destroyed
+    uint64_t order = 0;             // pairs are reported in the order of their creation
+    size_t index = 0;               // in `Physics::Inside::touches`
+    bool isDue = false;             // it is in `duePairs`
+    bool isTrigger = false, isTouching = false;
+    bool isReported = false;   // listeners know that the touch began
+    bool hasSeparated = false; // the bounding boxes don't overlap any more
+    uint64_t seenInStep = 0;
+    Vector3 impulse{0}, relativeVelocity{0}; // as seen from `a`
+    std::vector<ContactPoint> points;        // as seen from `a`
+    // Listeners that already know of the beginning, while it is being reported.
+    const std::vector<Ref<Component>>* notifiedSoFar = nullptr;
 };
 
-// Says when a pair that somebody listens to has parted.
+// Records the pairs with listeners whose bounding boxes have separated.
 struct PairCache final : btHashedOverlappingPairCache {
     void* removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) override;
-    std::vector<TouchingPair*> parted; // since the last reports
+    std::vector<TouchingPair*> separated; // since the last report
 };
 struct PairFilter final : btOverlapFilterCallback {
     bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
@@ -160,27 +169,27 @@ struct Physics::Inside {
     Inside(Physics& physics, World& world);
     ~Inside();
 
-    // --- who takes part
+    // --- bodies and colliders
     void add(BodyState& body);
     void remove(BodyState& body);
     void add(ColliderState& collider);
     void remove(ColliderState& collider, bool forGood);
-    void attach(ColliderState& collider); // to the nearest running body
+    void attach(ColliderState& collider); // to the next active body above it
     void attachBelow(SceneObject& object);
-    void remake(ColliderState& collider); // in the broad phase, after it became another kind of thing
+    void recreateProxy(ColliderState& collider); // in the broad phase, after the collider changed its role
     void reshape(ColliderState& collider);
     void place(ColliderState& collider, const Pose& pose, bool alsoFrom = false);
-    void enter(ColliderState& collider); // the broad phase, or move in it
+    void updateProxy(ColliderState& collider); // sends the bounding box to the broad phase
     void wakeAround(const ColliderState& collider);
 
     // --- transforms
     void takeTransforms();
     void takeBody(SceneObject& object, BodyState& body);
     void takeCollider(ColliderState& collider);
-    void backToSimulation(); // objects stand where their bodies are
-    void show();             // objects stand between the last two steps
+    void restoreSimulatedPoses(); // moves the objects back to their simulated poses
+    void show();                  // moves the objects to poses between the last two steps
     void show(BodyState& body, const Pose& pose);
-    void showAside(BodyState& body, const Pose& pose); // elsewhere than the simulation has it
+    void showAside(BodyState& body, const Pose& pose); // displays a body at another pose than the simulated one
     void showHeld();
     void showHanging();
     Pose poseBetweenSteps(const BodyState& body) const;
@@ -188,48 +197,48 @@ struct Physics::Inside {
 
     // --- one step
     void step(float length);
-    int partsOf(float length) const; // smaller steps that it is made of
-    struct Part {
+    int substepCount(float length) const; // number of substeps in a step
+    struct Substep {
         float length, wholeStep; // seconds
         bool isFirst, isLast;
     };
-    void advance(const Part& part);
+    void advance(const Substep& substep);
     void startKinematic(BodyState& body, float length);
-    enum class Meeting : uint8_t { None, Begins, GoesOn, OnMesh, Ends };
-    Meeting meetingOf(const btBroadphasePair& pair, bool isFirst) const;
+    enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
+    PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
     void findContacts(bool isFirst);
     void testTriggers();
-    void handToBodies(); // contacts
-    void freeWedged();   // what sticks in something that stands still
-    void gatherIslands();
-    void findFine(float wholeStep);  // islands that need small steps
-    void shareOut(const Part& part); // how far each island goes in this part
-    void solve(const Part& part);
-    void moveAll(const Part& part);
-    void move(BodyState& body, const Part& part);
+    void collectManifolds(); // the contact points for the solver
+    void freeWedged();       // objects that are stuck in static ones
+    void buildIslands();
+    void findSubsteppedIslands(float wholeStep); // those that need substeps
+    void assignSteps(const Substep& substep);    // how far each island moves in this substep
+    void solve(const Substep& substep);
+    void moveAll(const Substep& substep);
+    void move(BodyState& body, const Substep& substep);
     struct Obstacle;
-    Obstacle firstInWay(const BodyState& body);
-    float freePart(BodyState& body); // of a fast body's way
-    void rest(float length);
+    Obstacle firstObstacle(const BodyState& body);
+    float freeFraction(BodyState& body); // for a fast body, the part of its path that is free of obstacles
+    void updateSleep(float length);
     void breakJoints();
     bool collide(const ColliderState& a, const ColliderState& b) const;
     bool overlap(const ColliderState& a, const ColliderState& b) const;
 
-    // --- what touches
-    uint32_t hearing(ColliderState& collider);
+    // --- contact and trigger callbacks
+    uint32_t callbacksOf(ColliderState& collider);
     TouchingPair& touchOf(btBroadphasePair& pair);
-    void noteImpulses();
-    void lookAt(TouchingPair* touch); // once this step is over
+    void recordImpulses();
+    void scheduleReport(TouchingPair* touch); // after this step
     void report();
     void report(TouchingPair& touch);
-    void forgetTouches();
-    void tell(TouchingPair& touch, Callbacks what, bool end = false);
+    void dropFinishedTouches();
+    void notify(TouchingPair& touch, Callbacks what, bool end = false);
     void endTouches(ColliderState& collider);
 
-    // --- pairs that never collide
+    // --- pairs that ignore each other
     static uint64_t key(uint32_t a, uint32_t b) { return a < b ? uint64_t(a) << 32 | b : uint64_t(b) << 32 | a; }
     std::unordered_set<uint64_t> ignored;
-    std::unordered_set<uint32_t> gone; // colliders that had such pairs
+    std::unordered_set<uint32_t> destroyedColliders; // those that had ignored pairs
 
     Physics& physics;
     World& world;
@@ -240,33 +249,33 @@ struct Physics::Inside {
     BroadPhase broadphase{&pairs};
     btDispatcherInfo dispatchInfo;
 
-    struct Placed {
+    struct ObjectParts {
         BodyState* body = nullptr;
         std::vector<ColliderState*> colliders;
     };
-    std::unordered_map<const SceneObject*, Placed> placed;
+    std::unordered_map<const SceneObject*, ObjectParts> objectParts;
     std::vector<SceneObject*> moved;
-    std::vector<BodyState*> bodies;   // parents first
-    std::vector<BodyState*> stirring; // in this step
-    std::vector<BodyState*> held;     // things that are shown in a tracked hand
+    std::vector<BodyState*> bodies;       // in the order of the scene: parents first
+    std::vector<BodyState*> activeBodies; // awake in this step
+    std::vector<BodyState*> heldItems;    // items that are displayed in a tracked hand
     std::vector<Joint::State*> joints;
     std::vector<std::unique_ptr<TouchingPair>> touches;
-    std::vector<TouchingPair*> due; // those that may have something to tell; what lies still has not
-    uint64_t touchesSoFar = 0;
-    int telling = 0; // rounds of callbacks, one within the other
-    std::vector<Handed> handed;
+    std::vector<TouchingPair*> duePairs; // pairs that may have something to report; resting ones don't
+    uint64_t lastTouchOrder = 0;
+    int notifyDepth = 0; // depth of nested reports
+    std::vector<ContactManifold> manifolds;
     std::vector<Island> islands;
-    size_t islandCount = 0; // those in use; the others keep their memory
+    size_t islandCount = 0; // in use; the others keep their memory
     std::vector<int> roots, islandNumbers;
-    std::vector<Meeting> meetings; // of the broad phase's pairs
-    size_t meetingCount = 0;       // of those that went on when they were last looked at
-    std::vector<btBroadphasePair*> begun;
-    Contact contact;    // the one that callbacks get
-    Vector3 gravity{0}; // the last that was made of numbers
+    std::vector<PairAction> pairActions; // for each pair of the broad phase
+    size_t updateCount = 0;              // pairs with `PairAction::Update` in the last search
+    std::vector<btBroadphasePair*> createdPairs;
+    Contact contact;
+    Vector3 gravity{0}; // the last valid value
     uint64_t stepCount = 1;
-    int triggerCount = 0; // switched on
-    bool bodiesSorted = true, stepping = false;
-    bool movesAll = false; // side by side: the broad phase hears of it afterwards
+    int triggerCount = 0; // number of active triggers
+    bool areBodiesSorted = true, isStepping = false;
+    bool defersProxies = false; // while bodies move in parallel, the broad phase is updated afterwards
 };
 
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
@@ -276,30 +285,32 @@ inline ColliderState& stateOf(const btCollisionObject* object) {
     return *static_cast<ColliderState*>(object->getUserPointer());
 }
 
-void findOwnContacts(btCollisionDispatcher& dispatcher); // by our own, exact tests
+void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, more exact contact tests
 
-// --- forms (shapes.cpp)
+// --- shapes (shapes.cpp)
 void buildShape(ColliderState& collider);
-bool touches(const btConvexShape& shape, const btTransform& place, const ColliderState& collider, float within = 0);
+bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& collider, float within = 0);
 Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
-// The way to the front face that a ray meets first, or below 0. `most` bounds it.
-float rayMeets(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float most,
-               Vector3& normal);
-// The way of a moving form.
+// Returns the distance to the first front face that the ray hits, up to `maxDistance`, or a negative number for none.
+float raycast(const ColliderState& collider, const Vector3& localOrigin, const Vector3& localDirection,
+              float maxDistance, Vector3& normal);
+// The path of a moving shape.
 struct Sweep {
     btTransform from;
-    btVector3 way{0, 0, 0};
-    btVector3 turn{0, 0, 0}, pivot{0, 0, 0}; // radians on the whole way, about a point that goes along
-    float radius = 0;                        // from the pivot to the form's farthest point
-    float slack = 0;   // metres that it may sink in, and a little more where it lies deeper already
-    float deepest = 0; // from here on only the solver knows the way out
-    btTransform at(float part) const;
-    btScalar closing(const btVector3& normal) const;
-    Sweep seenFrom(const btTransform& place) const;
+    btVector3 displacement{0, 0, 0};
+    btVector3 rotation{0, 0, 0}; // radians, over the whole path
+    btVector3 pivot{0, 0, 0};    // centre of the rotation; it moves along
+    float radius = 0;            // metres, from the pivot to the shape's farthest point
+    float allowedDepth = 0;      // metres that the shape may sink in; more when it starts deeper
+    float maxStartDepth = 0;     // metres; only the solver can free a shape that starts deeper than this
+    btTransform at(float fraction) const;
+    btScalar maxApproach(const btVector3& normal) const;
+    Sweep relativeTo(const btTransform& transform) const;
     void bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const;
 };
-// The share of the way at which it touches first, or 2. None when it touches at the start.
-float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal,
-                 btVector3& point);
+// Returns the fraction of the path at which the shape first touches the collider, or 2 for none. A shape that already
+// touches at the start doesn't count.
+float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal,
+                btVector3& point);
 
 }

@@ -11,142 +11,144 @@ void Island::clear() {
     bodies.clear();
     contacts.clear();
     joints.clear();
-    points = 0;
+    pointCount = 0;
 }
 
 void IslandSolver::solve(Island& island, const Times& now) {
     times = now;
     begin(island);
-    // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
-    bool hangsTogether = !island.joints.empty();
-    int rounds = std::clamp(4000 / std::max(island.points, 1), 10, 40);
+    // With few contacts there are more iterations: stacks stay upright, and the cost of a heap stays limited.
+    bool hasJoints = !island.joints.empty();
+    int rounds = std::clamp(4000 / std::max(island.pointCount, 1), 10, 40);
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
-    constexpr float rightEnough = 1e-4f; // metres a second
-    bool isSettled = !hangsTogether && settleContacts();
-    bool areJointsRight = hangsTogether && settleGrips(); // until the first round
+    constexpr float tolerance = 1e-4f; // metres per second
+    bool areContactsSolved = !hasJoints && solveContactsDirectly();
+    bool areJointsSolved = hasJoints && solveBoundedRows(); // only valid until the first contact iteration
     for (int round = 0; round < rounds; ++round) {
-        bool isRight = std::exchange(areJointsRight, false) || solveJoints() < rightEnough;
-        // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never
-        // agree.
-        isRight &= solveContacts<true>(isSettled ? 3 * rightEnough : rightEnough);
-        if (isRight) break;
-        if (!hangsTogether && round % 12 == 6) isSettled = settleContacts();
-        if (hangsTogether && round + 1 < rounds)
-            hasten(round == 0); // it may go too far, so another round looks after it
+        bool isSolved = std::exchange(areJointsSolved, false) || solveJoints() < tolerance;
+        // Contacts are solved last, so that nothing is held inside a wall. They need a wider tolerance after a direct
+        // solution, because the corners of a face never agree exactly.
+        isSolved &= solveContacts<true>(areContactsSolved ? 3 * tolerance : tolerance);
+        if (isSolved) break;
+        if (!hasJoints && round % 12 == 6) areContactsSolved = solveContactsDirectly();
+        if (hasJoints && round + 1 < rounds) accelerate(round == 0); // may overshoot, so it needs another iteration
     }
     finish(island);
 }
 
-// Feet and the body above them pass what is wrong to and fro, and each round takes only a small part of it away. So
-// they go on along the way that the rounds took so far, by conjugate gradients, and begin anew once that leads away.
-void IslandSolver::hasten(bool isFirst) {
-    if (isFirst) courses.assign(2 * changes.size() + 3 * points.size() + rows.size(), {}), lastHaste = 0;
-    Course* course = &courses[2 * changes.size()];
+// Between a foot and the heavy body above it, each iteration removes only a small part of the error. This extrapolates
+// from the changes of the last iterations (nonlinear conjugate gradients), and restarts when the changes grow.
+void IslandSolver::accelerate(bool isFirst) {
+    if (isFirst) trends.assign(2 * velocityChanges.size() + 3 * points.size() + rows.size(), {}), lastStepSize = 0;
+    Trend* trend = &trends[2 * velocityChanges.size()];
     Four sizes{};
-    auto measure = [&](Four now) {
-        Four step = now - (course++)->last;
+    auto measure = [&](Four current) {
+        Four step = current - (trend++)->previous;
         sizes += step * step;
     };
-    for (const ContactPoints& point : points)
-        for (const Four& impulse : point.speed.impulse) measure(impulse);
+    for (const BatchPoint& point : points)
+        for (const Four& impulse : point.velocity.impulse) measure(impulse);
     for (const JointRow& row : rows) measure(Four{row.impulse});
-    float haste = sum(sizes) + sizes[3], share = haste < lastHaste ? haste / lastHaste : 0;
-    lastHaste = isFirst ? 0 : haste;
+    float stepSize = sum(sizes) + sizes[3], factor = stepSize < lastStepSize ? stepSize / lastStepSize : 0;
+    lastStepSize = isFirst ? 0 : stepSize;
 
-    course = courses.data();
-    auto goOn = [&](Four now) {
-        Four more = course->way * share;
-        course->way = isFirst ? Four{} : now - course->last + more;
-        return (course++)->last = now + more;
+    trend = trends.data();
+    auto extrapolate = [&](Four current) {
+        Four extra = trend->direction * factor;
+        trend->direction = isFirst ? Four{} : current - trend->previous + extra;
+        return (trend++)->previous = current + extra;
     };
-    for (Motion& change : changes)
-        four(change.linear) = goOn(four(change.linear)), four(change.turning) = goOn(four(change.turning));
-    for (ContactPoints& point : points)
-        for (Four& impulse : point.speed.impulse) impulse = goOn(impulse);
-    for (JointRow& row : rows) row.impulse = goOn(Four{row.impulse})[0];
+    for (Velocity& change : velocityChanges)
+        four(change.linear) = extrapolate(four(change.linear)),
+        four(change.angular) = extrapolate(four(change.angular));
+    for (BatchPoint& point : points)
+        for (Four& impulse : point.velocity.impulse) impulse = extrapolate(impulse);
+    for (JointRow& row : rows) row.impulse = extrapolate(Four{row.impulse})[0];
 }
 
 void IslandSolver::begin(Island& island) {
     bodies.assign(1, {});
     for (BodyState* body : island.bodies) {
         const btRigidBody& rigid = body->rigid;
-        body->slot = int(bodies.size());
+        body->solverIndex = int(bodies.size());
         SolverBody& one = bodies.emplace_back();
         one.body = body;
-        one.now = {rigid.getLinearVelocity(), rigid.getAngularVelocity()};
-        one.lightness = rigid.getLinearFactor() * rigid.getInvMass();
-        for (int i = 0; i < 3; ++i) one.spin[i] = rigid.getInvInertiaTensorWorld()[i] * rigid.getAngularFactor()[i];
-        if (body->isAhead) continue; // it had its share of the forces
-        one.forced.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
-        one.forced.turning = rigid.getTotalTorque() * rigid.getInvInertiaTensorWorld() * times.step +
-                             rigid.computeGyroscopicImpulseImplicit_Body(times.step);
+        one.velocity = {rigid.getLinearVelocity(), rigid.getAngularVelocity()};
+        one.inverseMass = rigid.getLinearFactor() * rigid.getInvMass();
+        for (int i = 0; i < 3; ++i)
+            one.inverseInertia[i] = rigid.getInvInertiaTensorWorld()[i] * rigid.getAngularFactor()[i];
+        if (body->hasFinishedStep) continue; // its forces were already applied to the whole step
+        one.forceVelocity.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
+        one.forceVelocity.angular = rigid.getTotalTorque() * rigid.getInvInertiaTensorWorld() * times.step +
+                                    rigid.computeGyroscopicImpulseImplicit_Body(times.step);
     }
-    changes.assign(bodies.size(), {});
-    pushes.assign(bodies.size(), {});
+    velocityChanges.assign(bodies.size(), {});
+    pushVelocities.assign(bodies.size(), {});
     addContacts(island.contacts);
     rows.clear();
     for (Joint::State* joint : island.joints) addJoint(*joint);
-    for (JointRow& row : rows) apply(row, std::exchange(row.impulse, 0.0f));
-    gatherBlocks();
+    for (JointRow& row : rows) applyImpulse(row, std::exchange(row.impulse, 0.0f));
+    buildBlocks();
 }
 
-// Impulses are as long as the step that they were found for.
-float IslandSolver::lasting(int a, int b) const {
-    const BodyState* solved = bodies[size_t(a)].body ? bodies[size_t(a)].body : bodies[size_t(b)].body;
-    return solved ? 0.95f * times.step / solved->solvedFor : 0;
+// Scales the last impulses to the length of this step.
+float IslandSolver::warmStartFactor(int a, int b) const {
+    const BodyState* body = bodies[size_t(a)].body ? bodies[size_t(a)].body : bodies[size_t(b)].body;
+    return body ? 0.95f * times.step / body->impulseStep : 0;
 }
 
-int IslandSolver::find(BodyState* body) {
+int IslandSolver::indexOf(BodyState* body) {
     if (!body || !body->isAwake()) return 0;
-    if (body->isDynamic()) return body->slot;
-    // Hands and lifts push in many islands at once, so they bear no mark of this one.
+    if (body->isDynamic()) return body->solverIndex;
+    // Kinematic bodies such as hands and lifts may be in several islands at once, so they can't store an index. They
+    // are found by their velocity.
     btVector3 linear = body->rigid.getLinearVelocity(), turning = body->rigid.getAngularVelocity();
     for (size_t i = bodies.size(); i-- > 1 && !bodies[i].body;)
-        if (bodies[i].now.linear == linear && bodies[i].now.turning == turning) return int(i);
-    bodies.emplace_back().now = {linear, turning};
-    changes.emplace_back();
-    pushes.emplace_back();
+        if (bodies[i].velocity.linear == linear && bodies[i].velocity.angular == turning) return int(i);
+    bodies.emplace_back().velocity = {linear, turning};
+    velocityChanges.emplace_back();
+    pushVelocities.emplace_back();
     return int(bodies.size()) - 1;
 }
 
-// --- what comes of it
+// --- results
 
 void IslandSolver::finish(Island& island) {
-    if (!rows.empty()) repair();
-    for (ContactPoints& point : points) {
-        auto& impulse = point.speed.impulse;
-        Four grip = point.friction * impulse[0] * 0.99f;
-        FourFlags slides = impulse[1] * impulse[1] + impulse[2] * impulse[2] >= grip * grip;
+    if (!rows.empty()) correctPositions();
+    for (BatchPoint& point : points) {
+        auto& impulse = point.velocity.impulse;
+        Four maxFriction = point.friction * impulse[0] * 0.99f;
+        FourFlags slides = impulse[1] * impulse[1] + impulse[2] * impulse[2] >= maxFriction * maxFriction;
         for (int lane = 0; lane < 4; ++lane)
             if (btManifoldPoint* source = point.source[lane]) {
                 source->m_appliedImpulse = impulse[0][lane];
                 source->m_appliedImpulseLateral1 = impulse[1][lane];
                 source->m_appliedImpulseLateral2 = impulse[2][lane];
-                if (slides[lane]) source->m_contactPointFlags &= ~isHeld;
+                if (slides[lane]) source->m_contactPointFlags &= ~hasFrictionAnchors;
             }
     }
-    for (Joint::State* joint : island.joints) joint->forget();
+    for (Joint::State* joint : island.joints) joint->clearForces();
     for (JointRow& row : rows) {
         Joint::State& joint = *row.joint;
         float force = row.impulse / times.step;
-        joint.memory[row.slot] = force;
-        joint.used |= 1u << row.slot;
-        joint.force += row.along * force;
-        if (row.along.isZero()) joint.torque += row.turnA * force;
+        joint.lastForces[row.slot] = force;
+        joint.usedSlots |= 1u << row.slot;
+        joint.force += row.axis * force;
+        if (row.axis.isZero()) joint.torque += row.angularA * force;
     }
     for (size_t i = 1; i < bodies.size() && bodies[i].body; ++i) {
         const SolverBody& one = bodies[i];
         btRigidBody& rigid = one.body->rigid;
-        rigid.setLinearVelocity(one.now.linear + one.forced.linear + changes[i].linear);
-        rigid.setAngularVelocity(one.now.turning + one.forced.turning + changes[i].turning);
-        one.body->solvedFor = times.step;
-        one.body->shift = one.shift.linear;
-        one.body->turningShift = one.shift.turning;
-        if (pushes[i].linear.isZero() && pushes[i].turning.isZero()) continue;
-        btTransform apart;
-        btTransformUtil::integrateTransform(rigid.getWorldTransform(), pushes[i].linear, pushes[i].turning, times.step,
-                                            apart);
-        rigid.setWorldTransform(apart);
+        rigid.setLinearVelocity(one.velocity.linear + one.forceVelocity.linear + velocityChanges[i].linear);
+        rigid.setAngularVelocity(one.velocity.angular + one.forceVelocity.angular + velocityChanges[i].angular);
+        one.body->impulseStep = times.step;
+        one.body->correction = one.correction.linear;
+        one.body->angularCorrection = one.correction.angular;
+        if (pushVelocities[i].linear.isZero() && pushVelocities[i].angular.isZero()) continue;
+        btTransform separated;
+        btTransformUtil::integrateTransform(rigid.getWorldTransform(), pushVelocities[i].linear,
+                                            pushVelocities[i].angular, times.step, separated);
+        rigid.setWorldTransform(separated);
     }
 }
 

@@ -96,11 +96,11 @@ namespace engine {
 static BodyState* activeState(Body* body) {
     if (!body || !body->isAlive()) return nullptr;
     BodyState& state = body->inside();
-    return state.running ? &state : nullptr;
+    return state.isEnabled ? &state : nullptr;
 }
 BodyState* Joint::State::own() const { return activeState(body); }
 BodyState* Joint::State::other() const { return activeState(joint.connected); }
-bool Joint::State::isLoose() const { return joint.connected.lifeOrNone() && !other(); }
+bool Joint::State::isDetached() const { return joint.connected.lifeOrNone() && !other(); }
 
 bool Joint::State::isRigid() const {
     auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
@@ -121,21 +121,21 @@ bool Joint::State::isDriven() const {
     return c->targetVelocity != Vector3(0) || c->targetAngularVelocity != Vector3(0);
 }
 
-void Joint::State::list() {
-    unlist();
+void Joint::State::attachToBodies() {
+    detachFromBodies();
     BodyState* bodies[] = {own(), other()};
     for (int i = 0; i < 2; ++i) {
         if (!bodies[i]) continue;
-        listedAt[i] = bodies[i];
+        attachedTo[i] = bodies[i];
         bodies[i]->joints.push_back(this);
         bodies[i]->wake();
     }
 }
-void Joint::State::unlist() {
-    for (BodyState*& listed : listedAt) {
+void Joint::State::detachFromBodies() {
+    for (BodyState*& listed : attachedTo) {
         if (!listed) continue;
         std::erase(listed->joints, this);
-        if (listed->joints.empty()) listed->massChanged = true; // it turns as lightly as before again
+        if (listed->joints.empty()) listed->massChanged = true; // `stabilise` doesn't change its inertia any more
         listed->wake();
         listed = nullptr;
     }
@@ -144,21 +144,21 @@ void Joint::State::unlist() {
 static Pose poseOf(BodyState* body) { return body ? body->now : Pose{}; }
 static Vector3 scaleOf(BodyState* body) { return body ? body->body.object().worldScale() : Vector3(1); }
 
-void Joint::State::begin() {
+void Joint::State::captureFrames() {
     BodyState* from = own();
-    if (!from || isLoose()) return;
+    if (!from || isDetached()) return;
     from->physics->takeTransforms();
     Vector3 x = normalized(joint.theAxis), z = normalized(cross(x, joint.secondAxis()));
     if (isZero(x)) x = right;
     if (isZero(z)) z = normalized(cross(x, std::abs(x.y) < 0.9f ? up : forward));
     frameOwn = normalized(glm::quat_cast(glm::mat3(x, cross(z, x), z)));
     frameOther = normalized(inverse(poseOf(other()).rotation) * from->now.rotation * frameOwn);
-    used = 0;
-    isMeasured = true;
+    usedSlots = 0;
+    hasFrames = true;
 }
-void Joint::State::placeAnchor() {
+void Joint::State::updateConnectedAnchor() {
     BodyState* from = own();
-    if (!joint.automatic || !from || isLoose()) return;
+    if (!joint.automatic || !from || isDetached()) return;
     from->physics->takeTransforms();
     Vector3 point = (from->now * Pose{joint.theAnchor * scaleOf(from)}).position;
     joint.theConnectedAnchor = (poseOf(other()).inverse() * Pose{point}).position;
@@ -167,35 +167,35 @@ void Joint::State::placeAnchor() {
         if (std::abs(scale[i]) > 1e-9f) joint.theConnectedAnchor[i] /= scale[i];
 }
 
-// --- settings that are no numbers
+// --- validation
 
-static bool sound(float value, float least = 0) { return isFinite(value) && value >= least; }
-static bool sound(const JointDrive& d) { return sound(d.spring) && sound(d.damper) && d.maxForce >= 0; }
-static bool sound(const JointSpring& s) { return sound(s.spring) && sound(s.damper); }
-static bool sound(const JointLimit& l, float least = 0) { return sound(l.limit, least) && sound(l.bounciness); }
-static bool sound(const Joint::State::Scales& s) {
-    return sound(s.mass) && sound(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
+static bool isValid(float value, float least = 0) { return isFinite(value) && value >= least; }
+static bool isValid(const JointDrive& d) { return isValid(d.spring) && isValid(d.damper) && d.maxForce >= 0; }
+static bool isValid(const JointSpring& s) { return isValid(s.spring) && isValid(s.damper); }
+static bool isValid(const JointLimit& l, float least = 0) { return isValid(l.limit, least) && isValid(l.bounciness); }
+static bool isValid(const Joint::State::CommonSettings& s) {
+    return isValid(s.mass) && isValid(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
 }
-static bool sound(const ConfigurableSettings& c) {
+static bool isValid(const ConfigurableSettings& c) {
     for (const JointDrive& d : {c.xDrive, c.yDrive, c.zDrive, c.angularXDrive, c.angularYZDrive, c.slerpDrive})
-        if (!sound(d)) return false;
+        if (!isValid(d)) return false;
     for (const JointSpring& s : {c.linearLimitSpring, c.angularXLimitSpring, c.angularYZLimitSpring})
-        if (!sound(s)) return false;
-    return sound(c.linearLimit) && sound(c.angularYLimit) && sound(c.angularZLimit) &&
-           sound(c.lowAngularXLimit, -360) && sound(c.highAngularXLimit, -360) && isFinite(c.targetPosition) &&
+        if (!isValid(s)) return false;
+    return isValid(c.linearLimit) && isValid(c.angularYLimit) && isValid(c.angularZLimit) &&
+           isValid(c.lowAngularXLimit, -360) && isValid(c.highAngularXLimit, -360) && isFinite(c.targetPosition) &&
            isFinite(c.targetVelocity) && isFinite(c.targetRotation) && isFinite(c.targetAngularVelocity);
 }
-static bool sound(const HingeSettings& h) {
-    return isFinite(h.minLimit) && isFinite(h.maxLimit) && sound(h.bounciness) && sound(h.spring) && sound(h.damper) &&
-           isFinite(h.targetAngle) && isFinite(h.motorVelocity) && sound(h.motorForce);
+static bool isValid(const HingeSettings& h) {
+    return isFinite(h.minLimit) && isFinite(h.maxLimit) && isValid(h.bounciness) && isValid(h.spring) &&
+           isValid(h.damper) && isFinite(h.targetAngle) && isFinite(h.motorVelocity) && isValid(h.motorForce);
 }
-static bool sound(const SpringSettings& s) {
-    return sound(s.spring) && sound(s.damper) && sound(s.minDistance) && sound(s.maxDistance);
+static bool isValid(const SpringSettings& s) {
+    return isValid(s.spring) && isValid(s.damper) && isValid(s.minDistance) && isValid(s.maxDistance);
 }
 
 template <class Settings> static bool take(Settings& present, Settings& good, const Joint& joint) {
     if (present == good) return false;
-    if (sound(present)) {
+    if (isValid(present)) {
         good = present;
         return true;
     }
@@ -205,24 +205,24 @@ template <class Settings> static bool take(Settings& present, Settings& good, co
     return false;
 }
 
-void Joint::State::takeSettings() {
-    if (!listedAt[0] || (!listedAt[1] && joint.connected)) { // a body was switched on again
-        list();
-        if (!isMeasured) begin(), placeAnchor(); // it was off when it was joined
+void Joint::State::applySettings() {
+    if (!attachedTo[0] || (!attachedTo[1] && joint.connected)) { // a body was enabled again
+        attachToBodies();
+        if (!hasFrames) captureFrames(), updateConnectedAnchor(); // it was disabled when the joint began
     }
-    Scales scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
-    bool changed = take(scales, goodScales, joint);
+    CommonSettings scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
+    bool changed = take(scales, validCommon, joint);
     joint.massScale = scales.mass;
     joint.connectedMassScale = scales.connectedMass;
     joint.breakForce = scales.breakForce;
     joint.breakTorque = scales.breakTorque;
     if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&joint))
-        changed |= take<ConfigurableSettings>(*configurable, goodConfigurable, joint);
-    else if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) changed |= take<HingeSettings>(*hinge, goodHinge, joint);
+        changed |= take<ConfigurableSettings>(*configurable, validConfigurable, joint);
+    else if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) changed |= take<HingeSettings>(*hinge, validHinge, joint);
     else if (auto* spring = dynamic_cast<SpringJoint*>(&joint))
-        changed |= take<SpringSettings>(*spring, goodSpring, joint);
+        changed |= take<SpringSettings>(*spring, validSpring, joint);
     if (!changed) return;
-    for (BodyState* body : listedAt)
+    for (BodyState* body : attachedTo)
         if (body) body->wake();
 }
 
@@ -238,22 +238,20 @@ void Physics::Inside::breakJoints() {
     }
 }
 
-// --- the components
-
 Joint::Joint() : state(std::make_unique<State>(*this)) {}
 Joint::~Joint() = default;
 
 void Joint::onCreate() { state->body = object().getOrAdd<Body>(); }
 void Joint::onEnable() {
-    state->running = true;
+    state->isEnabled = true;
     world().part<Physics>().inside().joints.push_back(state.get());
-    state->list();
-    state->begin();
-    state->placeAnchor();
+    state->attachToBodies();
+    state->captureFrames();
+    state->updateConnectedAnchor();
 }
 void Joint::onDisable() {
-    state->running = false;
-    state->unlist();
+    state->isEnabled = false;
+    state->detachFromBodies();
     std::erase(world().part<Physics>().inside().joints, state.get());
 }
 
@@ -268,27 +266,27 @@ Quaternion Joint::inFrame(const Quaternion& turn) const {
 void Joint::setConnectedBody(Body* body) {
     if (connected == body && (body || !connected.lifeOrNone())) return;
     connected = body;
-    state->isMeasured = false;
+    state->hasFrames = false;
     reset();
 }
 void Joint::reset() {
-    if (!state->running) return;
-    state->list();
-    state->begin();
-    state->placeAnchor();
+    if (!state->isEnabled) return;
+    state->attachToBodies();
+    state->captureFrames();
+    state->updateConnectedAnchor();
 }
 static void checkFinite(const Vector3& vector) {
-    if (!isFinite(vector)) throw Error("a joint's anchors and axes are made of numbers");
+    if (!isFinite(vector)) throw Error("a joint's anchors and axes must be finite");
 }
 static void wake(const Joint::State& state) {
-    for (BodyState* body : state.listedAt)
+    for (BodyState* body : state.attachedTo)
         if (body) body->wake();
 }
 void Joint::setAnchor(const Vector3& anchor) {
     checkFinite(anchor);
     if (anchor == theAnchor) return;
     theAnchor = anchor;
-    if (state->running) state->placeAnchor();
+    if (state->isEnabled) state->updateConnectedAnchor();
     engine::wake(*state);
 }
 void Joint::setConnectedAnchor(const Vector3& anchor) {
@@ -299,17 +297,17 @@ void Joint::setConnectedAnchor(const Vector3& anchor) {
 }
 void Joint::setAutomaticAnchor(bool value) {
     automatic = value;
-    if (automatic && state->running) state->placeAnchor();
+    if (automatic && state->isEnabled) state->updateConnectedAnchor();
 }
 void Joint::setAxis(const Vector3& axis) {
     checkFinite(axis);
     theAxis = axis;
-    if (state->running) state->begin();
+    if (state->isEnabled) state->captureFrames();
 }
 void ConfigurableJoint::setSecondaryAxis(const Vector3& axis) {
     checkFinite(axis);
     theSecondaryAxis = axis;
-    if (state->running) state->begin();
+    if (state->isEnabled) state->captureFrames();
 }
 void ConfigurableJoint::setMotions(JointMotion linear, JointMotion angular) {
     xMotion = yMotion = zMotion = linear;
@@ -321,7 +319,7 @@ void ConfigurableJoint::setLinearDrives(float spring, float damper) {
 
 float HingeJoint::angle() const {
     BodyState* own = state->own();
-    if (!own || state->isLoose()) return 0;
+    if (!own || state->isDetached()) return 0;
     Quaternion turn =
         inverse(poseOf(state->other()).rotation * state->frameOther) * own->now.rotation * state->frameOwn;
     return deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees);

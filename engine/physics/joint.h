@@ -9,52 +9,54 @@ namespace engine {
 enum class JointMotion { Locked, Limited, Free };
 
 struct JointDrive {
-    float spring = 0;                                        // newtons a metre, or newton metres a radian
-    float damper = 0;                                        // the same for each metre or radian a second
+    float spring = 0; // newtons per metre, or newton metres per radian
+    float damper = 0; // newton seconds per metre, or newton metre seconds per radian
     float maxForce = std::numeric_limits<float>::infinity(); // newtons or newton metres
     bool operator==(const JointDrive&) const = default;
 };
 struct JointLimit {
     float limit = 0;           // metres or degrees
     float bounciness = 0;      // 0 to 1
-    float contactDistance = 0; // kept for content; the solver looks ahead by itself
+    float contactDistance = 0; // stored for content only; the solver looks ahead by itself
     bool operator==(const JointLimit&) const = default;
 };
 struct JointSpring {
-    float spring = 0, damper = 0; // spring 0: a hard limit
+    float spring = 0; // 0 makes the limit hard
+    float damper = 0;
     bool operator==(const JointSpring&) const = default;
 };
 
-// Ties its object's body to another one, or to the world where none is named. On a kinematic body without another one
-// it does nothing. Plain fields count from the next step on; what is no number is reported then, and the old values
-// stay.
+// Connects its object's body to another body, or to the world when `connectedBody` is null. A joint between a kinematic
+// body and the world has no effect. Changed fields apply from the next step on; invalid values are logged and reverted.
 class Joint : public Component {
 public:
     Joint();
     ~Joint() override;
 
-    Body* body() const; // the own one; an object without a body gets one with its joint
+    Body* body() const; // the body on the joint's own object; it is added if it is missing
     Body* connectedBody() const { return connected; }
-    void setConnectedBody(Body* body);                  // their present turn towards each other becomes the one to keep
+    void setConnectedBody(Body* body); // the bodies' current relative rotation becomes the joint's rest rotation
     const Vector3& anchor() const { return theAnchor; } // in the own object's space
     void setAnchor(const Vector3& anchor);
-    const Vector3& connectedAnchor() const { return theConnectedAnchor; } // in the other object's space, or the world's
+    // In the connected object's space, or in the world's.
+    const Vector3& connectedAnchor() const { return theConnectedAnchor; }
     void setConnectedAnchor(const Vector3& anchor);
-    // While automatic, the connected anchor is put where the own one is, at the beginning and whenever the body or the
-    // own anchor changes.
+    // While automatic, the connected anchor is set to the position of the own anchor, at the beginning and whenever the
+    // connected body or the own anchor changes.
     bool hasAutomaticAnchor() const { return automatic; }
     void setAutomaticAnchor(bool automatic);
     const Vector3& axis() const { return theAxis; } // in the own object's space
     void setAxis(const Vector3& axis);
-    // A turn of the own body, given in the connected one's space, as `targetRotation` wants it: in the joint's axes.
+    // Converts a rotation of the own body from the connected body's space to the joint's axes, as `targetRotation`
+    // needs it.
     Quaternion inFrame(const Quaternion& turn) const;
-    void reset(); // as if it began now: after its bodies were placed anew
+    void reset(); // restarts the joint at its bodies' current poses, for example after they were moved
 
-    bool enableCollision = false;                // between the two bodies
-    float massScale = 1, connectedMassScale = 1; // above 1 a body counts as lighter to this joint, below 1 as heavier
+    bool enableCollision = false;                // whether the two connected bodies collide with each other
+    float massScale = 1, connectedMassScale = 1; // above 1, the joint treats the body as lighter, below 1 as heavier
     float breakForce = std::numeric_limits<float>::infinity();  // newtons
     float breakTorque = std::numeric_limits<float>::infinity(); // newton metres
-    Event<float> onBreak;                                       // with the force; then the joint is destroyed
+    Event<float> onBreak; // raised with the force in newtons, just before the joint is destroyed
 
     Vector3 currentForce() const; // on the own body in the last step, newtons
     Vector3 currentTorque() const;
@@ -67,7 +69,7 @@ public:
 
 protected:
     DESCRIBED;
-    virtual Vector3 secondAxis() const; // across `axis`, for the joint's frame
+    virtual Vector3 secondAxis() const; // not parallel to `axis`; completes the joint's frame
     Ref<Body> connected;
     Vector3 theAnchor{0}, theConnectedAnchor{0}, theAxis{1, 0, 0};
     bool automatic = true;
@@ -77,22 +79,22 @@ protected:
 struct ConfigurableSettings {
     enum class DriveMode { XYAndZ, Slerp };
 
-    // Along and about the joint's axes, which stand still towards the connected body.
+    // Motion along and about the joint's axes, which are fixed in the connected body.
     JointMotion xMotion = JointMotion::Free, yMotion = JointMotion::Free, zMotion = JointMotion::Free;
     JointMotion angularXMotion = JointMotion::Free, angularYMotion = JointMotion::Free,
                 angularZMotion = JointMotion::Free;
-    JointLimit linearLimit; // metres, to all sides; Limited with a limit of 0 is as good as Locked
+    JointLimit linearLimit; // metres, in all directions; Limited with a limit of 0 equals Locked
     JointSpring linearLimitSpring, angularXLimitSpring, angularYZLimitSpring;
     JointLimit lowAngularXLimit, highAngularXLimit; // degrees
     JointLimit angularYLimit, angularZLimit;
 
     JointDrive xDrive, yDrive, zDrive;
     DriveMode rotationDriveMode = DriveMode::XYAndZ;
-    JointDrive angularXDrive, angularYZDrive;     // in the mode XYAndZ
-    JointDrive slerpDrive;                        // in the mode Slerp
-    Vector3 targetPosition{0}, targetVelocity{0}; // of the own anchor from the connected one
-    Quaternion targetRotation{1, 0, 0, 0};        // of the own body, from where the joint began
-    Vector3 targetAngularVelocity{0};             // radians a second
+    JointDrive angularXDrive, angularYZDrive;     // used in the mode XYAndZ
+    JointDrive slerpDrive;                        // used in the mode Slerp
+    Vector3 targetPosition{0}, targetVelocity{0}; // of the own anchor, relative to the connected one
+    Quaternion targetRotation{1, 0, 0, 0};        // of the own body, relative to its rotation when the joint began
+    Vector3 targetAngularVelocity{0};             // radians per second
 
     bool operator==(const ConfigurableSettings&) const = default;
 };
@@ -102,7 +104,7 @@ public:
     const Vector3& secondaryAxis() const { return theSecondaryAxis; }
     void setSecondaryAxis(const Vector3& axis);
     void setMotions(JointMotion linear, JointMotion angular);
-    void setLinearDrives(float spring, float damper); // of x, y and z; their greatest force stays
+    void setLinearDrives(float spring, float damper); // of x, y and z; keeps their maximum forces
 
 private:
     DESCRIBED;
@@ -114,28 +116,33 @@ class FixedJoint : public Joint {};
 
 struct HingeSettings {
     bool useLimits = false;
-    float minLimit = 0, maxLimit = 0, bounciness = 0; // degrees from where it began; 0 to 1
+    float minLimit = 0, maxLimit = 0; // degrees, relative to the rotation when the joint began
+    float bounciness = 0;             // 0 to 1
     bool useSpring = false;
-    float spring = 0, damper = 0, targetAngle = 0; // newton metres a radian; degrees
+    float spring = 0;      // newton metres per radian
+    float damper = 0;      // newton metre seconds per radian
+    float targetAngle = 0; // degrees
     bool useMotor = false;
-    float motorVelocity = 0, motorForce = 0; // degrees a second; newton metres
+    float motorVelocity = 0; // degrees per second
+    float motorForce = 0;    // newton metres
     bool operator==(const HingeSettings&) const = default;
 };
 
-// Turns about its axis.
+// Lets the body rotate about the joint's axis.
 class HingeJoint : public Joint, public HingeSettings {
 public:
-    float angle() const;    // degrees from where it began
-    float velocity() const; // degrees a second
+    float angle() const;    // degrees, relative to the rotation when the joint began
+    float velocity() const; // degrees per second
 };
 
 struct SpringSettings {
-    float spring = 10, damper = 0.2f;       // newtons a metre
-    float minDistance = 0, maxDistance = 0; // metres; between them it does nothing
+    float spring = 10;                      // newtons per metre
+    float damper = 0.2f;                    // newton seconds per metre
+    float minDistance = 0, maxDistance = 0; // metres; the spring only acts outside this range
     bool operator==(const SpringSettings&) const = default;
 };
 
-// Keeps two anchors at a distance.
+// Keeps the distance of two anchors within a range.
 class SpringJoint : public Joint, public SpringSettings {};
 
 }

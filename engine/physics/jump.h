@@ -4,8 +4,8 @@ namespace engine {
 
 class SceneObject;
 
-// What was written last for this object put it there: neither it nor anything below it moved on the way, so nothing is
-// pushed and all bodies are at rest. Without it a kinematic body's new place counts as its motion.
+// Marks the last written transform of this object as a teleport: it and everything below it arrive at rest and push
+// nothing. Otherwise the new pose of a kinematic body counts as motion.
 void jumped(SceneObject& object);
 
 }

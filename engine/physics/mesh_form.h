@@ -10,20 +10,20 @@
 
 namespace engine {
 
-// Triangles, ready to be looked up: made on any thread.
-struct MeshForm {
+// The triangles of a mesh collider with their bounding volume hierarchy. It can be built on any thread.
+struct MeshShape {
     std::vector<btVector3> points;
     std::vector<int> indices;
     btTriangleIndexVertexArray triangles;
-    btBvhTriangleMeshShape* shape = nullptr; // the collider owns it
-    float size = 0;                          // from corner to corner
+    btBvhTriangleMeshShape* shape = nullptr; // owned by the collider
+    float size = 0;                          // metres; diagonal of the bounding box
 };
-struct NewForm {
-    std::unique_ptr<MeshForm> mesh;
+struct BuiltMesh {
+    std::unique_ptr<MeshShape> mesh;
     std::unique_ptr<btCollisionShape> shape;
     Vector3 scale{1};
 };
-NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
-                 const std::string& whose);
+BuiltMesh buildMeshShape(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
+                         const std::string& objectName);
 
 }

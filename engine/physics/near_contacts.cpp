@@ -16,26 +16,26 @@ namespace engine {
 
 namespace {
 
-// Each step finds its own points of contact; only their impulses last, as the solver's first guess.
-class FreshContacts : public btCollisionAlgorithm {
+// Finds all contact points again in each step. Only their impulses are kept, for the solver's warm start.
+class ContactAlgorithm : public btCollisionAlgorithm {
 public:
-    FreshContacts(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a,
-                  const btCollisionObjectWrapper* b)
-        : btCollisionAlgorithm(info), manifold(info.m_manifold), own(!info.m_manifold) {
-        if (own) manifold = m_dispatcher->getNewManifold(a->getCollisionObject(), b->getCollisionObject());
+    ContactAlgorithm(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a,
+                     const btCollisionObjectWrapper* b)
+        : btCollisionAlgorithm(info), manifold(info.m_manifold), ownsManifold(!info.m_manifold) {
+        if (ownsManifold) manifold = m_dispatcher->getNewManifold(a->getCollisionObject(), b->getCollisionObject());
     }
-    ~FreshContacts() override {
-        if (own) m_dispatcher->releaseManifold(manifold);
+    ~ContactAlgorithm() override {
+        if (ownsManifold) m_dispatcher->releaseManifold(manifold);
     }
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&,
                           btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
-        if (!own) return find(*a, *b, *result); // one of many triangles
+        if (!ownsManifold) return findPoints(*a, *b, *result); // one triangle of a mesh
         struct {
             btVector3 place;
             btScalar impulse, sides[2];
             bool isHeld;
-            btVector3 holds[2];
+            btVector3 anchors[2];
         } former[MANIFOLD_CACHE_SIZE];
         int formerCount = manifold->getNumContacts();
         for (int i = 0; i < formerCount; ++i) {
@@ -43,24 +43,24 @@ public:
             former[i] = {point.m_localPointB,
                          point.m_appliedImpulse,
                          {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2},
-                         (point.m_contactPointFlags & isHeld) != 0,
+                         (point.m_contactPointFlags & hasFrictionAnchors) != 0,
                          {point.m_lateralFrictionDir1, point.m_lateralFrictionDir2}};
         }
         manifold->clearManifold();
-        find(*a, *b, *result);
+        findPoints(*a, *b, *result);
         for (int i = 0; i < manifold->getNumContacts(); ++i) {
             btManifoldPoint& point = manifold->getContactPoint(i);
-            btScalar least = 0.02f * 0.02f; // metres
+            btScalar nearest = 0.02f * 0.02f; // metres, squared
             for (int k = 0; k < formerCount; ++k)
-                if (btScalar far = point.m_localPointB.distance2(former[k].place); far < least) {
-                    least = far;
+                if (btScalar distance = point.m_localPointB.distance2(former[k].place); distance < nearest) {
+                    nearest = distance;
                     point.m_appliedImpulse = former[k].impulse;
                     point.m_appliedImpulseLateral1 = former[k].sides[0];
                     point.m_appliedImpulseLateral2 = former[k].sides[1];
                     if (!former[k].isHeld) continue;
-                    point.m_contactPointFlags |= isHeld;
-                    point.m_lateralFrictionDir1 = former[k].holds[0];
-                    point.m_lateralFrictionDir2 = former[k].holds[1];
+                    point.m_contactPointFlags |= hasFrictionAnchors;
+                    point.m_lateralFrictionDir1 = former[k].anchors[0];
+                    point.m_lateralFrictionDir2 = former[k].anchors[1];
                 }
         }
     }
@@ -69,7 +69,7 @@ public:
         return 1;
     }
     void getAllContactManifolds(btManifoldArray& all) override {
-        if (own) all.push_back(manifold);
+        if (ownsManifold) all.push_back(manifold);
     }
     template <class T> struct Create final : btCollisionAlgorithmCreateFunc {
         btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
@@ -80,39 +80,40 @@ public:
     };
 
 protected:
-    virtual void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
-                      btManifoldResult& result) = 0;
+    virtual void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                            btManifoldResult& result) = 0;
     btPersistentManifold* manifold;
 
 private:
-    bool own;
+    bool ownsManifold;
 };
 
-// Boxes meet as if they were a little larger, so that the solver stops them before they sink into each other.
-class BoxContacts final : public FreshContacts {
+// Contacts between two boxes. The boxes are inflated a little, so that the solver stops them before they overlap.
+class BoxAlgorithm final : public ContactAlgorithm {
 public:
-    using FreshContacts::FreshContacts;
+    using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    struct Thinner final : btDiscreteCollisionDetectorInterface::Result {
+    struct InflatedResult final : btDiscreteCollisionDetectorInterface::Result {
         void setShapeIdentifiersA(int, int) override {}
         void setShapeIdentifiersB(int, int) override {}
         void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
-            result->addContactPoint(normal, point - normal * extra, depth + 2 * extra);
+            result->addContactPoint(normal, point - normal * inflation, depth + 2 * inflation);
         }
         btManifoldResult* result = nullptr;
-        btScalar extra = 0;
+        btScalar inflation = 0;
     };
-    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+    void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                    btManifoldResult& result) override {
         auto speed = [](const btCollisionObjectWrapper& w) {
             BodyState* body = stateOf(w.getCollisionObject()).body;
             return body ? body->rigid.getLinearVelocity() : btVector3(0, 0, 0);
         };
-        Thinner thinner;
+        InflatedResult thinner;
         thinner.result = &result;
         btScalar reach = manifold->getContactBreakingThreshold();
-        thinner.extra = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
-        btVector3 more(thinner.extra, thinner.extra, thinner.extra);
+        thinner.inflation = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
+        btVector3 more(thinner.inflation, thinner.inflation, thinner.inflation);
         btBoxShape one(static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btBoxShape other(static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btDiscreteCollisionDetectorInterface::ClosestPointInput input;
@@ -123,27 +124,28 @@ private:
     }
 };
 
-// What rolls or slides over a ground of triangles would trip over the edge of the next one.
-static bool isEdge(const btConvexShape& shape, const btTransform& place, const Gap& gap) {
+// Contacts with the inner edges of a triangle mesh are ignored; otherwise objects would trip over them while they roll
+// or slide.
+static bool isEdge(const btConvexShape& shape, const btTransform& transform, const Gap& gap) {
     if (shape.getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
     btVector3 face;
     static_cast<const btTriangleShape&>(shape).calcNormal(face);
-    return std::abs((place.getBasis() * face).dot(gap.normal)) < 0.999f;
+    return std::abs((transform.getBasis() * face).dot(gap.normal)) < 0.999f;
 }
-static bool isFoundElsewhere(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
+static bool isInnerEdge(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
     auto edge = [&](const btCollisionObjectWrapper& w) {
         return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap);
     };
     return gap.distance > 0 && (edge(a) || edge(b));
 }
 
-// Hulls with each other, with boxes and with triangles, and boxes with triangles: side on side.
-class FlatContacts final : public FreshContacts {
+// Contacts between flat faces: hulls with hulls, boxes or triangles, and boxes with triangles.
+class PolyhedronAlgorithm final : public ContactAlgorithm {
 public:
-    using FreshContacts::FreshContacts;
+    using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    struct Closer final : btDiscreteCollisionDetectorInterface::Result {
+    struct MarginResult final : btDiscreteCollisionDetectorInterface::Result {
         void setShapeIdentifiersA(int, int) override {}
         void setShapeIdentifiersB(int, int) override {}
         void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
@@ -154,62 +156,65 @@ private:
         btScalar margins = 0;
         bool any = false;
     };
-    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+    void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                    btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()),
              &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
-        const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
+        const btTransform &transformA = a.getWorldTransform(), &transformB = b.getWorldTransform();
         btScalar reach = manifold->getContactBreakingThreshold();
-        Gap gap = gapBetween(shapeA, placeA, shapeB, placeB, reach);
-        if (!(gap.distance <= reach) || isFoundElsewhere(a, b, gap)) return;
-        Closer closer;
+        Gap gap = gapBetween(shapeA, transformA, shapeB, transformB, reach);
+        if (!(gap.distance <= reach) || isInnerEdge(a, b, gap)) return;
+        MarginResult closer;
         closer.result = &result;
         for (auto* shape : {&shapeA, &shapeB})
             if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) closer.margins += shape->getMargin();
         const btConvexPolyhedron *sidesA = shapeA.getConvexPolyhedron(), *sidesB = shapeB.getConvexPolyhedron();
-        btScalar deepest = -1, highest = reach + closer.margins; // metres
+        btScalar minDistance = -1, maxDistance = reach + closer.margins; // metres
         if (sidesA && shapeB.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) {
             corners.resize(0);
             for (int i = 0; i < 3; ++i)
-                corners.push_back(placeB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
-            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, placeA, corners, spare, deepest,
-                                                             highest, closer);
+                corners.push_back(transformB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
+            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, transformA, corners, spare,
+                                                             minDistance, maxDistance, closer);
         } else if (sidesA && sidesB) {
-            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, placeA, placeB, deepest,
-                                                             highest, corners, spare, closer);
+            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, transformA, transformB,
+                                                             minDistance, maxDistance, corners, spare, closer);
         }
-        if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // edge on edge
+        if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // two edges that cross
     }
-    static inline thread_local btVertexArray corners, spare; // kept for their memory
+    static inline thread_local btVertexArray corners, spare; // kept to reuse their memory
 };
 
-// Balls and capsules, and so fingers, with all else that is convex.
-class RoundContacts final : public FreshContacts {
+// Contacts of spheres and capsules, such as fingers, with all convex shapes.
+class RoundAlgorithm final : public ContactAlgorithm {
 public:
-    using FreshContacts::FreshContacts;
+    using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+    void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                    btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()),
              &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), reach);
-        if (gap.distance > reach || isFoundElsewhere(a, b, gap)) return;
+        if (gap.distance > reach || isInnerEdge(a, b, gap)) return;
         result.addContactPoint(gap.normal, gap.point, gap.distance);
         if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
             addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
         else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
             addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
     }
-    // A capsule that lies on something lies on both its ends.
-    static void addEnds(const btConvexShape& capsule, const btTransform& place, const btConvexShape& other,
-                        const btTransform& there, const Gap& nearest, bool swapped, btManifoldResult& result) {
+    // A capsule that lies on something gets a contact at each end.
+    static void addEnds(const btConvexShape& capsule, const btTransform& transform, const btConvexShape& other,
+                        const btTransform& otherTransform, const Gap& nearest, bool swapped, btManifoldResult& result) {
         auto& shape = static_cast<const btCapsuleShape&>(capsule);
-        btSphereShape end(shape.getRadius());
+        btSphereShape endSphere(shape.getRadius());
         for (btScalar side : {-1, 1}) {
             btVector3 middle(0, 0, 0);
             middle[shape.getUpAxis()] = side * shape.getHalfHeight();
-            btTransform at(place.getBasis(), place * middle);
-            Gap gap = swapped ? gapBetween(other, there, end, at) : gapBetween(end, at, other, there);
+            btTransform endTransform(transform.getBasis(), transform * middle);
+            Gap gap = swapped ? gapBetween(other, otherTransform, endSphere, endTransform)
+                              : gapBetween(endSphere, endTransform, other, otherTransform);
             if (gap.normal.dot(nearest.normal) > 0.9f) result.addContactPoint(gap.normal, gap.point, gap.distance);
         }
     }
@@ -217,17 +222,17 @@ private:
 
 }
 
-void findOwnContacts(btCollisionDispatcher& dispatcher) {
-    static FreshContacts::Create<BoxContacts> boxes;
+void registerContactAlgorithms(btCollisionDispatcher& dispatcher) {
+    static ContactAlgorithm::Create<BoxAlgorithm> boxes;
     dispatcher.registerCollisionCreateFunc(BOX_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, &boxes);
-    static FreshContacts::Create<FlatContacts> flat;
+    static ContactAlgorithm::Create<PolyhedronAlgorithm> flat;
     for (auto [a, b] : {std::pair(CONVEX_HULL_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE),
                         {CONVEX_HULL_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE},
                         {BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE},
                         {CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE},
                         {BOX_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}})
         dispatcher.registerCollisionCreateFunc(a, b, &flat);
-    static FreshContacts::Create<RoundContacts> create;
+    static ContactAlgorithm::Create<RoundAlgorithm> create;
     for (int round : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE})
         for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE,
                           CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}) {

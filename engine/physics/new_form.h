@@ -4,12 +4,12 @@
 
 namespace engine {
 
-// Gives a collider this mesh, also after its points changed, and lets another thread make its form: some frames long
-// the former one counts.
+// Sets the collider's mesh, also after its points changed, and builds the shape on another thread. The old shape
+// remains for a few frames.
 void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh);
 
-// Makes the hull of a collider that is still switched off, so that switching it on costs little. While somebody keeps
-// what it answers, others of the same mesh have it at once.
+// Builds the hull of a disabled collider in advance, so that enabling it is cheap. While the result is kept, other
+// colliders with the same mesh use the same hull.
 struct ReadyHull;
 std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider);
 

@@ -4,8 +4,7 @@ namespace engine {
 
 class Body;
 
-// A body that passes meets nothing solid: it goes through things, and neither it nor what it carries pushes any.
-// Triggers see it as always.
+// A passing body goes through solid objects, and neither it nor what it carries pushes any. Triggers still notice it.
 void setPassing(Body& body, bool passes);
 bool isPassing(const Body& body);
 

@@ -10,14 +10,15 @@ Pose blend(const Pose& from, const Pose& to, float t) {
     return {lerpUnclamped(from.position, to.position, t), slerpUnclamped(from.rotation, to.rotation, t)};
 }
 
-Physics::Physics(World& world) : world(world), the(std::make_unique<Inside>(*this, world)) {
+Physics::Physics(World& world) : world(world), state(std::make_unique<Inside>(*this, world)) {
     layerTable.fill(~0u);
-    world.at(Stage::StepBegin, [this] { the->backToSimulation(); });
-    world.at(Stage::StepStart, [this] { the->takeTransforms(); });
-    world.at(Stage::Simulate, [this] { the->step(this->world.clock.step); });
-    world.at(Stage::StepsDone, [this] { the->show(); });
+    world.at(Stage::StepBegin, [this] { state->restoreSimulatedPoses(); });
+    world.at(Stage::StepStart, [this] { state->takeTransforms(); });
+    world.at(Stage::Simulate, [this] { state->step(this->world.clock.step); });
+    world.at(Stage::StepsDone, [this] { state->show(); });
     world.at(
-        Stage::AfterFrame, [this] { the->takeTransforms(), the->showHeld(); }, -1000); // hands have moved meanwhile
+        // The hands have moved since then.
+        Stage::AfterFrame, [this] { state->takeTransforms(), state->showHeld(); }, -1000);
 }
 Physics::~Physics() = default;
 
@@ -29,93 +30,93 @@ void Physics::ignoreLayers(int a, int b, bool ignore) {
     };
     set(a, b);
     set(b, a);
-    for (BodyState* body : the->bodies) body->wake();
+    for (BodyState* body : state->bodies) body->wake();
 }
-void Physics::takeTransforms() { the->takeTransforms(); }
+void Physics::takeTransforms() { state->takeTransforms(); }
 void jumped(SceneObject& object) {
-    Physics::Inside& the = object.world().part<Physics>().inside();
-    the.takeTransforms();
+    Physics::Inside& state = object.world().part<Physics>().inside();
+    state.takeTransforms();
     object.visit([&](SceneObject& o) {
-        if (auto found = the.placed.find(&o); found != the.placed.end() && found->second.body)
-            found->second.body->arrive();
+        if (auto found = state.objectParts.find(&o); found != state.objectParts.end() && found->second.body)
+            found->second.body->stopHere();
     });
 }
-size_t Physics::bodyCount() const { return the->bodies.size(); }
+size_t Physics::bodyCount() const { return state->bodies.size(); }
 size_t Physics::awakeCount() const {
-    return size_t(std::count_if(the->bodies.begin(), the->bodies.end(),
-                                [](BodyState* b) { return b->isDynamic() && !b->asleep; }));
+    return size_t(std::count_if(state->bodies.begin(), state->bodies.end(),
+                                [](BodyState* b) { return b->isDynamic() && !b->isAsleep; }));
 }
 
 Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), world(world) {
     pairs.setOverlapFilterCallback(&filter);
     dispatcher.setDispatcherFlags(0);
-    findOwnContacts(dispatcher);
+    registerContactAlgorithms(dispatcher);
 }
 Physics::Inside::~Inside() = default;
 
-// --- who takes part
+// --- bodies and colliders
 
 void Physics::Inside::add(BodyState& body) {
     SceneObject& object = body.body.object();
     body.physics = this;
-    body.running = true;
+    body.isEnabled = true;
     body.massChanged = true;
-    body.asleep = body.isShown = body.movesTo = body.turnsTo = false;
-    body.now = body.before = body.earlier = body.start = body.target = object.pose();
+    body.isAsleep = body.isShown = body.movesTo = body.turnsTo = false;
+    body.now = body.before = body.previousStart = body.start = body.target = object.pose();
     bodies.push_back(&body);
-    bodiesSorted = false;
-    placed[&object].body = &body;
+    areBodiesSorted = false;
+    objectParts[&object].body = &body;
     object.watchPlace(true);
     body.applyConstraints();
     body.place(body.now);
     attachBelow(object);
 }
 void Physics::Inside::remove(BodyState& body) {
-    body.running = body.moving = false;
-    body.rigid.setLinearVelocity({0, 0, 0}); // switched on again it begins at rest
+    body.isEnabled = body.isMoving = false;
+    body.rigid.setLinearVelocity({0, 0, 0}); // at rest when it is enabled again
     body.rigid.setAngularVelocity({0, 0, 0});
     body.rigid.clearForces();
     std::erase(bodies, &body);
-    if (auto found = placed.find(&body.body.object()); found != placed.end()) {
+    if (auto found = objectParts.find(&body.body.object()); found != objectParts.end()) {
         found->second.body = nullptr;
-        if (found->second.colliders.empty()) placed.erase(found);
+        if (found->second.colliders.empty()) objectParts.erase(found);
     }
-    for (BodyState* other : bodies) // those below count anew
-        if (other->depth > 0) bodiesSorted = false;
-    while (!body.joints.empty()) body.joints.back()->unlist();
+    for (BodyState* other : bodies) // bodies below it have a new depth
+        if (other->depth > 0) areBodiesSorted = false;
+    while (!body.joints.empty()) body.joints.back()->detachFromBodies();
     auto former = body.colliders;
     for (ColliderState* collider : former) wakeAround(*collider), attach(*collider);
 }
 void Physics::Inside::sortBodies() {
-    if (bodiesSorted) return;
+    if (areBodiesSorted) return;
     for (BodyState* body : bodies) {
         body->depth = 0;
-        body->carrier = nullptr;
+        body->parentBody = nullptr;
         for (SceneObject* o = body->body.object().parent(); o; o = o->parent())
-            if (auto found = placed.find(o); found != placed.end() && found->second.body)
-                if (++body->depth == 1) body->carrier = found->second.body;
+            if (auto found = objectParts.find(o); found != objectParts.end() && found->second.body)
+                if (++body->depth == 1) body->parentBody = found->second.body;
     }
     std::stable_sort(bodies.begin(), bodies.end(), [](BodyState* a, BodyState* b) { return a->depth < b->depth; });
-    bodiesSorted = true;
+    areBodiesSorted = true;
 }
 
 void Physics::Inside::add(ColliderState& c) {
     SceneObject& object = c.collider.object();
-    auto& list = placed[&object].colliders;
+    auto& list = objectParts[&object].colliders;
     addOnce(list, &c);
     object.watchPlace(true);
-    c.on = true;
-    triggerCount += c.trigger;
+    c.isEnabled = true;
+    triggerCount += c.isTrigger;
     c.layer = object.layer();
     attach(c);
     reshape(c);
     wakeAround(c);
 }
 void Physics::Inside::remove(ColliderState& c, bool forGood) {
-    if (c.on) endTouches(c); // who hears of it may switch it off as well
-    if (c.on) {
-        c.on = false;
-        triggerCount -= c.trigger;
+    if (c.isEnabled) endTouches(c); // listeners may disable it too
+    if (c.isEnabled) {
+        c.isEnabled = false;
+        triggerCount -= c.isTrigger;
         wakeAround(c);
         if (c.body) {
             std::erase(c.body->colliders, &c);
@@ -129,18 +130,19 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
     c.object.setBroadphaseHandle(nullptr);
     for (TouchingPair* touch : std::exchange(c.touches, {}))
         (touch->stateA == &c ? touch->stateA : touch->stateB) = nullptr;
-    if (auto found = placed.find(&c.collider.object()); found != placed.end()) {
+    if (auto found = objectParts.find(&c.collider.object()); found != objectParts.end()) {
         std::erase(found->second.colliders, &c);
-        if (found->second.colliders.empty() && !found->second.body) placed.erase(found);
+        if (found->second.colliders.empty() && !found->second.body) objectParts.erase(found);
     }
 }
 
 void Physics::Inside::attach(ColliderState& c) {
-    if (!c.on) return;
+    if (!c.isEnabled) return;
     BodyState* nearest = nullptr;
-    // Who stands on something that moves does not become a part of it.
-    for (SceneObject* o = &c.collider.object(); o && !nearest; o = c.capsule ? nullptr : o->parent())
-        if (auto found = placed.find(o); found != placed.end() && found->second.body && found->second.body->running)
+    // A character that stands on a moving object doesn't become part of its body.
+    for (SceneObject* o = &c.collider.object(); o && !nearest; o = c.isCharacter ? nullptr : o->parent())
+        if (auto found = objectParts.find(o);
+            found != objectParts.end() && found->second.body && found->second.body->isEnabled)
             nearest = found->second.body;
     if (nearest == c.body) return;
     if (c.body) {
@@ -150,7 +152,7 @@ void Physics::Inside::attach(ColliderState& c) {
     }
     bool otherKind = !nearest != !c.body;
     c.body = nearest;
-    c.hearingAsOf = 0;
+    c.callbacksVersion = 0;
     if (nearest) {
         nearest->colliders.push_back(&c);
         nearest->massChanged = true;
@@ -158,27 +160,27 @@ void Physics::Inside::attach(ColliderState& c) {
         c.local = nearest->body.object().pose().inverse() * c.collider.object().pose();
     }
     if (dynamic_cast<MeshCollider*>(&c.collider)) reshape(c);
-    else if (c.shape && otherKind) remake(c);
+    else if (c.shape && otherKind) recreateProxy(c);
 }
 void Physics::Inside::attachBelow(SceneObject& object) {
     object.visit([&](SceneObject& o) {
-        if (auto found = placed.find(&o); found != placed.end())
+        if (auto found = objectParts.find(&o); found != objectParts.end())
             for (ColliderState* c : found->second.colliders) attach(*c);
     });
 }
 
-void Physics::Inside::remake(ColliderState& c) {
-    if (c.object.getBroadphaseHandle()) endTouches(c); // who hears of it may end it
+void Physics::Inside::recreateProxy(ColliderState& c) {
+    if (c.object.getBroadphaseHandle()) endTouches(c); // listeners may destroy the proxy
     if (auto* proxy = c.object.getBroadphaseHandle()) {
         broadphase.destroyProxy(proxy, &dispatcher);
         c.object.setBroadphaseHandle(nullptr);
     }
-    if (!c.on || !c.shape) return;
+    if (!c.isEnabled || !c.shape) return;
     place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
 }
 void Physics::Inside::reshape(ColliderState& c) {
-    if (!c.on) return;
-    // The old form's algorithms go first: they know it.
+    if (!c.isEnabled) return;
+    // Destroys the contact algorithms first, because they refer to the old shape.
     if (auto* proxy = c.object.getBroadphaseHandle()) pairs.cleanProxyFromPairs(proxy, &dispatcher);
     auto former = c.kind;
     try {
@@ -187,38 +189,38 @@ void Physics::Inside::reshape(ColliderState& c) {
         c.shape.reset();
         c.mesh.reset();
         c.kind = ColliderState::Kind::None;
-        remake(c);
+        recreateProxy(c);
         throw;
     }
     if (c.body) {
         c.body->massChanged = true;
         c.body->wake();
     }
-    if (!c.shape || former == ColliderState::Kind::None || !c.object.getBroadphaseHandle()) remake(c);
+    if (!c.shape || former == ColliderState::Kind::None || !c.object.getBroadphaseHandle()) recreateProxy(c);
     else place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
 }
 
-// How far apart two forms may be when the solver begins to look at them.
-static float reach(const ColliderState& c) { return std::clamp(c.innerRadius * 0.2f, 0.002f, 0.02f); }
+// Distance at which the solver begins to see a contact, metres.
+static float contactDistance(const ColliderState& c) { return std::clamp(c.innerRadius * 0.2f, 0.002f, 0.02f); }
 
 void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
-    c.movedIn = stepCount;
-    if (!c.shape || !c.on) return;
-    Quaternion turn = c.capsule && !c.body ? noRotation : pose.rotation;
+    c.movedInStep = stepCount;
+    if (!c.shape || !c.isEnabled) return;
+    Quaternion turn = c.isCharacter && !c.body ? noRotation : pose.rotation;
     btTransform there(bt(turn), bt(pose.position + turn * c.offset));
     c.object.setWorldTransform(there);
     c.shape->getAabb(there, c.low, c.high);
     btVector3 wider(1, 1, 1);
-    wider *= reach(c);
+    wider *= contactDistance(c);
     c.low -= wider;
     c.high += wider;
     if (const btBroadphaseProxy* proxy = c.object.getBroadphaseHandle(); proxy && alsoFrom)
         c.low.setMin(proxy->m_aabbMin), c.high.setMax(proxy->m_aabbMax);
-    c.isAway = true;
-    if (!movesAll) enter(c);
+    c.isProxyOutdated = true;
+    if (!defersProxies) updateProxy(c);
 }
-void Physics::Inside::enter(ColliderState& c) {
-    c.isAway = false;
+void Physics::Inside::updateProxy(ColliderState& c) {
+    c.isProxyOutdated = false;
     if (btBroadphaseProxy* proxy = c.object.getBroadphaseHandle())
         broadphase.setAabb(proxy, c.low, c.high, &dispatcher);
     else
@@ -228,7 +230,7 @@ void Physics::Inside::enter(ColliderState& c) {
 
 void Physics::Inside::wakeAround(const ColliderState& c) {
     auto* proxy = c.object.getBroadphaseHandle();
-    if (!proxy || c.trigger) return;
+    if (!proxy || c.isTrigger) return;
     struct : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* other) override {
             if (BodyState* body = stateOf(other).body) body->wake();
@@ -238,17 +240,16 @@ void Physics::Inside::wakeAround(const ColliderState& c) {
     broadphase.aabbTest(proxy->m_aabbMin, proxy->m_aabbMax, waker);
 }
 
-// --- transforms
-
 void Physics::Inside::takeTransforms() {
-    if (!world.hasMoved() || stepping) return;
+    if (!world.hasMoved() || isStepping) return;
     sortBodies();
     world.takeMoved(moved);
-    for (SceneObject* object : moved) // bodies first: colliders lean on them
-        if (auto found = placed.find(object); found != placed.end() && object->isAlive() && found->second.body)
+    for (SceneObject* object : moved) // bodies first, because colliders depend on them
+        if (auto found = objectParts.find(object);
+            found != objectParts.end() && object->isAlive() && found->second.body)
             takeBody(*object, *found->second.body);
     for (SceneObject* object : moved)
-        if (auto found = placed.find(object); found != placed.end() && object->isAlive())
+        if (auto found = objectParts.find(object); found != objectParts.end() && object->isAlive())
             for (size_t i = 0; i < found->second.colliders.size(); ++i)
                 guarded("a moved collider", [&] { takeCollider(*found->second.colliders[i]); });
 }
@@ -258,8 +259,8 @@ static bool equal(const Pose& a, const Pose& b) { return a.position == b.positio
 void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     Pose written = object.pose(), pose = written, before = written;
     if (body.isShown) {
-        // What was shown is not where the body is. A moved parent carries the body along; only what was written
-        // counts as it stands.
+        // A body may be displayed at another pose than the simulated one. If only its parent moved, the body moves
+        // along; a written position or rotation is taken as it is.
         Pose carry = written * body.shown.inverse();
         bool newPosition = object.localPosition() != body.shownLocal.position;
         bool newRotation = object.localRotation() != body.shownLocal.rotation;
@@ -271,23 +272,23 @@ void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     }
     if (equal(pose, body.now)) return;
     if (body.body.isKinematic()) {
-        for (ColliderState* c : body.colliders) wakeAround(*c); // what slept on it must not hang in the air
+        for (ColliderState* c : body.colliders) wakeAround(*c); // bodies that slept on it must fall
         body.target = pose;
         body.movesTo = body.turnsTo = false;
     }
     body.place(pose);
     body.before = before;
-    if (body.asleep) body.wake();
+    if (body.isAsleep) body.wake();
 }
 
 void Physics::Inside::takeCollider(ColliderState& c) {
     SceneObject& object = c.collider.object();
-    if (!c.on) return;
+    if (!c.isEnabled) return;
     if (c.layer != object.layer()) {
         c.layer = object.layer();
         wakeAround(c);
     }
-    // Below a part that is broader than deep, sizes change a little as limbs turn: that is no other shape.
+    // Below a parent with uneven scale, the world scale changes a little as limbs rotate. That needs no new shape.
     Vector3 scale = glm::abs(object.worldScale());
     if (distance(scale, c.scale) > 0.002f * length(c.scale)) reshape(c);
     if (!c.body) {
@@ -313,7 +314,7 @@ void Physics::Inside::show(BodyState& body, const Pose& pose) {
     SceneObject& object = body.body.object();
     object.showAt(pose.position, pose.rotation);
 }
-void Physics::Inside::backToSimulation() {
+void Physics::Inside::restoreSimulatedPoses() {
     takeTransforms();
     sortBodies();
     for (BodyState* body : bodies) {
@@ -331,7 +332,7 @@ void Physics::Inside::show() {
     takeTransforms();
     sortBodies();
     for (BodyState* body : bodies) {
-        if (body->asleep && !body->isShown && body->depth == 0) continue;
+        if (body->isAsleep && !body->isShown && body->depth == 0) continue;
         bool below = body->depth > 0 && body->isDynamic();
         Pose pose = poseBetweenSteps(*body);
         if (equal(pose, body->now) && !body->isShown && !below) continue;
@@ -346,81 +347,81 @@ void Physics::Inside::showAside(BodyState& body, const Pose& pose) {
     body.shown = object.pose();
     body.shownLocal = {object.localPosition(), object.localRotation()};
 }
-// A tracked hand is shown where it is written in each frame, and what it holds fast is shown in it: the simulation says
-// only how it lies in the hand.
+// A tracked hand is displayed at its written pose in each frame, and a rigidly held item is displayed in it. The
+// simulation only supplies the item's pose relative to the hand.
 void Physics::Inside::showHeld() {
     float t = world.simulatesByItself ? float(world.clock.blend) : 1;
-    held.clear();
+    heldItems.clear();
     for (Joint::State* joint : joints) {
         BodyState *hand = joint->own(), *item = joint->other();
         if (!hand || !item || !joint->isRigid()) continue;
         if (hand->isDynamic()) std::swap(hand, item);
-        if (!hand->hasWrittenWay() || !item->isDynamic() || item->asleep) continue;
-        Pose now = hand->start.inverse() * item->now, before = hand->earlier.inverse() * item->before;
+        if (!hand->followsWrittenPoses() || !item->isDynamic() || item->isAsleep) continue;
+        Pose now = hand->start.inverse() * item->now, before = hand->previousStart.inverse() * item->before;
         showAside(*item, hand->body.object().pose() * (equal(item->before, item->now) ? now : blend(before, now, t)));
-        held.push_back(item);
+        heldItems.push_back(item);
     }
-    if (!held.empty()) showHanging();
+    if (!heldItems.empty()) showHanging();
 }
-// The simulation is a little behind the hand, so a rope would be seen torn from it. Its links go along with what is
-// held, each a little less than the one before.
+// The simulation is a little behind the hand, so a rope would look torn off. Its links are displayed with the offset of
+// the held item, decreasing from link to link.
 void Physics::Inside::showHanging() {
     struct Link {
         BodyState* body;
-        Vector3 aside; // metres, of what is held
-        int far;       // links from there
+        Vector3 offset; // metres
+        int distance;   // links from the held item
     };
     std::vector<Link> shown;
-    for (BodyState* item : held) {
+    for (BodyState* item : heldItems) {
         std::vector<Link> rope{{item, Vector3(0), 0}};
         for (size_t i = 0; i < rope.size(); ++i)
             for (Joint::State* joint : rope[i].body->joints) {
-                bool isOwn = joint->listedAt[0] == rope[i].body;
-                BodyState* next = joint->listedAt[isOwn];
-                if (!next || !next->isDynamic() || next->asleep || next->depth > 0 || !joint->isRigid() ||
+                bool isOwn = joint->attachedTo[0] == rope[i].body;
+                BodyState* next = joint->attachedTo[isOwn];
+                if (!next || !next->isDynamic() || next->isAsleep || next->depth > 0 || !joint->isRigid() ||
                     joint->isDriven())
                     continue;
-                if (std::find(held.begin(), held.end(), next) != held.end()) continue;
+                if (std::find(heldItems.begin(), heldItems.end(), next) != heldItems.end()) continue;
                 if (std::any_of(rope.begin(), rope.end(), [next](const Link& link) { return link.body == next; }))
                     continue;
                 Pose anchor{joint->anchors[!isOwn]};
-                Vector3 aside =
-                    i ? rope[i].aside
+                Vector3 offset =
+                    i ? rope[i].offset
                       : (item->body.object().pose() * anchor).position - (poseBetweenSteps(*item) * anchor).position;
-                rope.push_back({next, aside, rope[i].far + 1});
+                rope.push_back({next, offset, rope[i].distance + 1});
             }
         for (size_t i = 1; i < rope.size(); ++i) {
             Link& link = rope[i];
-            link.aside *= 1 - float(link.far) / float(rope.back().far + 1);
+            link.offset *= 1 - float(link.distance) / float(rope.back().distance + 1);
             auto known =
                 std::find_if(shown.begin(), shown.end(), [&](const Link& one) { return one.body == link.body; });
             if (known == shown.end()) shown.push_back(link);
-            else known->aside += link.aside; // both its ends are held
+            else known->offset += link.offset; // both ends are held
         }
     }
     for (const Link& one : shown) {
         Pose pose = poseBetweenSteps(*one.body);
-        showAside(*one.body, {pose.position + one.aside, pose.rotation});
+        showAside(*one.body, {pose.position + one.offset, pose.rotation});
     }
 }
 
-// --- in the library's words
+// --- Bullet callbacks
 
 void* PairCache::removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) {
     void* touch = btHashedOverlappingPairCache::removeOverlappingPair(a, b, dispatcher);
     if (!touch) return touch;
-    static_cast<TouchingPair*>(touch)->apart = true;
-    parted.push_back(static_cast<TouchingPair*>(touch));
+    static_cast<TouchingPair*>(touch)->hasSeparated = true;
+    separated.push_back(static_cast<TouchingPair*>(touch));
     return touch;
 }
 bool PairFilter::needBroadphaseCollision(btBroadphaseProxy* one, btBroadphaseProxy* other) const {
     const ColliderState &a = stateOf(one), &b = stateOf(other);
     if (a.body || b.body) return a.body != b.body;
-    return (a.trigger || b.trigger) && &a.collider.object() != &b.collider.object();
+    return (a.isTrigger || b.isTrigger) && &a.collider.object() != &b.collider.object();
 }
 btPersistentManifold* Dispatcher::getNewManifold(const btCollisionObject* a, const btCollisionObject* b) {
     btPersistentManifold* manifold = btCollisionDispatcher::getNewManifold(a, b);
-    manifold->setContactBreakingThreshold(std::min(reach(stateOf(a)), reach(stateOf(b))));
+    manifold->setContactBreakingThreshold(std::min(contactDistance(stateOf(a)), contactDistance(stateOf(b))));
     return manifold;
 }
 

@@ -8,9 +8,9 @@
 
 namespace engine {
 
-enum class Triggers { Default, Ignore, Include }; // Default: as `Physics::queriesHitTriggers` says
+enum class Triggers { Default, Ignore, Include }; // Default: follows `Physics::queriesHitTriggers`
 
-inline constexpr uint32_t allLayers = ~0u, defaultLayers = ~(1u << 2); // all but "Ignore Raycast"
+inline constexpr uint32_t allLayers = ~0u, defaultLayers = ~(1u << 2); // all except "Ignore Raycast"
 inline constexpr float unlimited = std::numeric_limits<float>::infinity();
 
 struct Hit {
@@ -27,8 +27,8 @@ struct RayQuery {
     float length = unlimited;
 };
 
-// The simulation of one world: `world.part<Physics>()`, or `physics()` for the present one.
-// Queries see front faces only, and not the colliders that they start in. None of them allocates.
+// The simulation of one world: `world.part<Physics>()`, or `physics()` for the current one. Queries only hit front
+// faces, and ignore colliders that contain their start. They don't allocate memory.
 class Physics {
 public:
     explicit Physics(World& world);
@@ -40,21 +40,21 @@ public:
 
     void ignoreLayers(int a, int b, bool ignore = true);
 
-    // --- the nearest hit; none is one without a collider
+    // --- the nearest hit; without a collider if there is none
     Hit ray(const Vector3& origin, const Vector3& direction, float length = unlimited, uint32_t layers = defaultLayers,
             Triggers triggers = Triggers::Default);
     Hit line(const Vector3& from, const Vector3& to, uint32_t layers = defaultLayers,
              Triggers triggers = Triggers::Default);
     Hit sphereCast(const Vector3& origin, float radius, const Vector3& direction, float length = unlimited,
                    uint32_t layers = defaultLayers, Triggers triggers = Triggers::Default);
-    // `a` and `b` are the middles of the two caps.
+    // `a` and `b` are the centres of the two end spheres.
     Hit capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction,
                     float length = unlimited, uint32_t layers = defaultLayers, Triggers triggers = Triggers::Default);
-    // One nearest hit for each ray.
+    // The nearest hit of each ray.
     void rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint32_t layers = defaultLayers,
               Triggers triggers = Triggers::Default);
 
-    // --- all hits, into the caller's buffer; returns how many there are in it
+    // --- all hits, written to the caller's buffer; returns their number
     size_t rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length = unlimited,
                   uint32_t layers = defaultLayers, Triggers triggers = Triggers::Default); // unsorted
     size_t overlapSphere(const Vector3& center, float radius, std::span<Ref<Collider>> found,
@@ -67,17 +67,17 @@ public:
     bool checkSphere(const Vector3& center, float radius, uint32_t layers = allLayers,
                      Triggers triggers = Triggers::Default);
 
-    // Written transforms reach their bodies; queries do it by themselves.
+    // Passes written transforms on to the bodies. Queries do this themselves.
     void takeTransforms();
     size_t bodyCount() const, awakeCount() const;
 
-    struct Inside; // the library's side
-    Inside& inside() { return *the; }
+    struct Inside; // internals, for the sources of this folder
+    Inside& inside() { return *state; }
 
 private:
     World& world;
     std::array<uint32_t, 32> layerTable;
-    std::unique_ptr<Inside> the;
+    std::unique_ptr<Inside> state;
 };
 
 inline Physics& physics() { return World::current().part<Physics>(); }

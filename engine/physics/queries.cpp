@@ -39,19 +39,19 @@ DESCRIBE(engine::Contact, engine::Record) {
 
 namespace engine {
 
-static constexpr float farthest = 1e5f; // metres; no ray needs more
+static constexpr float farthest = 1e5f; // metres; limits the length of rays
 
 namespace {
 
-struct Wanted {
-    Wanted(const Physics& physics, uint32_t layers, Triggers triggers)
-        : layers(layers),
-          solidOnly(triggers == Triggers::Ignore || (triggers == Triggers::Default && !physics.queriesHitTriggers)) {}
+struct Filter {
+    Filter(const Physics& physics, uint32_t layers, Triggers triggers)
+        : layers(layers), ignoresTriggers(triggers == Triggers::Ignore ||
+                                          (triggers == Triggers::Default && !physics.queriesHitTriggers)) {}
     bool operator()(const ColliderState& c) const {
-        return c.on && layers >> c.layer & 1 && !(c.trigger && solidOnly) && !(c.body && fixedOnly);
+        return c.isEnabled && layers >> c.layer & 1 && !(c.isTrigger && ignoresTriggers) && !(c.body && ignoresBodies);
     }
     uint32_t layers;
-    bool solidOnly, fixedOnly = false;
+    bool ignoresTriggers, ignoresBodies = false;
 };
 
 template <class Call> struct EachOnRay final : btBroadphaseRayCallback {
@@ -98,14 +98,14 @@ bool isRay(const Vector3& origin, Vector3& direction, float& length) {
     return true;
 }
 
-Hit nearest(Physics::Inside& the, const Wanted& wanted, const Vector3& origin, Vector3 direction, float length) {
+Hit nearest(Physics::Inside& physics, const Filter& filter, const Vector3& origin, Vector3 direction, float length) {
     Hit hit;
     if (!isRay(origin, direction, length)) return hit;
     ColliderState* found = nullptr;
-    eachOnRay(the.broadphase, origin, direction, length, [&](ColliderState& c) {
-        if (!wanted(c)) return true;
+    eachOnRay(physics.broadphase, origin, direction, length, [&](ColliderState& c) {
+        if (!filter(c)) return true;
         Vector3 normal;
-        float distance = rayMeets(c, origin, direction, found ? hit.distance : length, normal);
+        float distance = raycast(c, origin, direction, found ? hit.distance : length, normal);
         if (distance >= 0 && (!found || distance < hit.distance)) {
             found = &c;
             hit.distance = distance;
@@ -119,96 +119,96 @@ Hit nearest(Physics::Inside& the, const Wanted& wanted, const Vector3& origin, V
     return hit;
 }
 
-Hit sweep(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& from,
+Hit sweep(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& from,
           Vector3 direction, float length) {
     Hit hit;
     if (!isRay(of(from.getOrigin()), direction, length)) return hit;
     btVector3 low, high;
     shape.getAabb(from, low, high);
-    btVector3 way = bt(direction * std::min(length, 1000.0f)), lowEnd = low + way, highEnd = high + way;
+    btVector3 path = bt(direction * std::min(length, 1000.0f)), lowEnd = low + path, highEnd = high + path;
     low.setMin(lowEnd);
     high.setMax(highEnd);
     float best = 2;
-    eachIn(the.broadphase, low, high, [&](ColliderState& c) {
-        if (!wanted(c)) return true;
+    eachIn(physics.broadphase, low, high, [&](ColliderState& c) {
+        if (!filter(c)) return true;
         btVector3 normal, point;
-        float part = sweepMeets(shape, {from, way}, c, normal, point);
-        if (part >= best || part > 1) return true;
-        best = part;
+        float fraction = sweepCast(shape, {from, path}, c, normal, point);
+        if (fraction >= best || fraction > 1) return true;
+        best = fraction;
         hit.collider = c.collider;
         hit.normal = of(normal);
         hit.point = of(point);
-        hit.distance = part * float(way.length());
+        hit.distance = fraction * float(path.length());
         return true;
     });
     return hit;
 }
 
-// Until `call` says that it has enough.
-template <class Call> void overlaps(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape,
-                                    const btTransform& place, const Call& call) {
+// Calls back for each overlapping collider, until `call` returns false.
+template <class Call> void overlaps(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape,
+                                    const btTransform& transform, const Call& call) {
     btVector3 low, high;
-    shape.getAabb(place, low, high);
-    eachIn(the.broadphase, low, high,
-           [&](ColliderState& c) { return !wanted(c) || !touches(shape, place, c) || call(c); });
+    shape.getAabb(transform, low, high);
+    eachIn(physics.broadphase, low, high,
+           [&](ColliderState& c) { return !filter(c) || !touches(shape, transform, c) || call(c); });
 }
-size_t gather(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place,
+size_t gather(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform,
               std::span<Ref<Collider>> found) {
     size_t count = 0;
     if (found.empty()) return 0;
-    overlaps(the, wanted, shape, place, [&](ColliderState& c) {
+    overlaps(physics, filter, shape, transform, [&](ColliderState& c) {
         found[count++] = c.collider;
         return count < found.size();
     });
     return count;
 }
-bool any(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place) {
+bool any(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform) {
     bool found = false;
-    overlaps(the, wanted, shape, place, [&](ColliderState&) {
+    overlaps(physics, filter, shape, transform, [&](ColliderState&) {
         found = true;
         return false;
     });
     return found;
 }
 
-struct Upright { // a capsule between the middles of its caps
-    Upright(const Vector3& a, const Vector3& b, float radius) : shape(std::max(radius, 0.0f), distance(a, b)) {
+struct CapsuleBetween { // a capsule between the centres of its end spheres
+    CapsuleBetween(const Vector3& a, const Vector3& b, float radius) : shape(std::max(radius, 0.0f), distance(a, b)) {
         Vector3 way = b - a;
-        place = btTransform(bt(isZero(way) ? noRotation : fromTo(up, way)), bt((a + b) * 0.5f));
+        transform = btTransform(bt(isZero(way) ? noRotation : fromTo(up, way)), bt((a + b) * 0.5f));
     }
     btCapsuleShape shape;
-    btTransform place;
+    btTransform transform;
 };
 
-bool isPlace(const Vector3& point, float size) { return isFinite(point) && isFinite(size) && size >= 0; }
+bool isValid(const Vector3& point, float size) { return isFinite(point) && isFinite(size) && size >= 0; }
 btTransform at(const Vector3& point) { return btTransform(btQuaternion::getIdentity(), bt(point)); }
 
 }
 
 Hit Physics::ray(const Vector3& origin, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
-    return nearest(*the, Wanted(*this, layers, triggers), origin, direction, length);
+    state->takeTransforms();
+    return nearest(*state, Filter(*this, layers, triggers), origin, direction, length);
 }
 Hit Physics::line(const Vector3& from, const Vector3& to, uint32_t layers, Triggers triggers) {
     return ray(from, to - from, distance(from, to), layers, triggers);
 }
 void Physics::rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
-    Wanted wanted(*this, layers, triggers);
+    state->takeTransforms();
+    Filter filter(*this, layers, triggers);
     for (size_t i = 0; i < queries.size() && i < hits.size(); ++i)
-        hits[i] = nearest(*the, wanted, queries[i].origin, queries[i].direction, queries[i].length);
+        hits[i] = nearest(*state, filter, queries[i].origin, queries[i].direction, queries[i].length);
 }
 size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length,
                        uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
+    state->takeTransforms();
     Vector3 way = direction;
     if (!isRay(origin, way, length)) return 0;
-    Wanted wanted(*this, layers, triggers);
+    Filter filter(*this, layers, triggers);
     size_t count = 0;
-    eachOnRay(the->broadphase, origin, way, length, [&](ColliderState& c) {
-        if (count == hits.size() || !wanted(c)) return true;
+    eachOnRay(state->broadphase, origin, way, length, [&](ColliderState& c) {
+        if (count == hits.size() || !filter(c)) return true;
         Vector3 normal;
-        float distance = rayMeets(c, origin, way, length, normal);
+        float distance = raycast(c, origin, way, length, normal);
         if (distance >= 0) hits[count++] = {c.collider, origin + way * distance, normal, distance};
         return true;
     });
@@ -216,60 +216,61 @@ size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::spa
 }
 Hit Physics::sphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers,
                         Triggers triggers) {
-    the->takeTransforms();
-    if (!isPlace(origin, radius)) return {};
-    return sweep(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(origin), direction, length);
+    state->takeTransforms();
+    if (!isValid(origin, radius)) return {};
+    return sweep(*state, Filter(*this, layers, triggers), btSphereShape(radius), at(origin), direction, length);
 }
 Hit Physics::capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction, float length,
                          uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
-    if (!isPlace(a, radius) || !isFinite(b)) return {};
-    Upright capsule(a, b, radius);
-    return sweep(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place, direction, length);
+    state->takeTransforms();
+    if (!isValid(a, radius) || !isFinite(b)) return {};
+    CapsuleBetween capsule(a, b, radius);
+    return sweep(*state, Filter(*this, layers, triggers), capsule.shape, capsule.transform, direction, length);
 }
 
 size_t Physics::overlapSphere(const Vector3& center, float radius, std::span<Ref<Collider>> found, uint32_t layers,
                               Triggers triggers) {
-    the->takeTransforms();
-    if (!isPlace(center, radius)) return 0;
-    return gather(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(center), found);
+    state->takeTransforms();
+    if (!isValid(center, radius)) return 0;
+    return gather(*state, Filter(*this, layers, triggers), btSphereShape(radius), at(center), found);
 }
 size_t Physics::overlapBox(const Vector3& center, const Vector3& halfSize, const Quaternion& rotation,
                            std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
+    state->takeTransforms();
     if (!isFinite(center) || !isFinite(halfSize) || !isFinite(rotation)) return 0;
     btBoxShape box(bt(glm::max(glm::abs(halfSize), Vector3(1e-5f))));
     box.setMargin(1e-6f);
-    return gather(*the, Wanted(*this, layers, triggers), box, btTransform(bt(normalized(rotation)), bt(center)), found);
+    return gather(*state, Filter(*this, layers, triggers), box, btTransform(bt(normalized(rotation)), bt(center)),
+                  found);
 }
 size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius, std::span<Ref<Collider>> found,
                                uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
-    if (!isPlace(a, radius) || !isFinite(b)) return 0;
-    Upright capsule(a, b, radius);
-    return gather(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place, found);
+    state->takeTransforms();
+    if (!isValid(a, radius) || !isFinite(b)) return 0;
+    CapsuleBetween capsule(a, b, radius);
+    return gather(*state, Filter(*this, layers, triggers), capsule.shape, capsule.transform, found);
 }
 bool Physics::checkSphere(const Vector3& center, float radius, uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
-    return isPlace(center, radius) && any(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(center));
+    state->takeTransforms();
+    return isValid(center, radius) && any(*state, Filter(*this, layers, triggers), btSphereShape(radius), at(center));
 }
 
-static Wanted fixedOnes(const Physics& physics) {
-    Wanted wanted(physics, defaultLayers, Triggers::Ignore);
-    wanted.fixedOnly = true;
-    return wanted;
+static Filter staticFilter(const Physics& physics) {
+    Filter filter(physics, defaultLayers, Triggers::Ignore);
+    filter.ignoresBodies = true;
+    return filter;
 }
 Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
     auto& all = physics();
     all.takeTransforms();
-    return isPlace(origin, radius)
-               ? sweep(all.inside(), fixedOnes(all), btSphereShape(radius), at(origin), way, length(way))
+    return isValid(origin, radius)
+               ? sweep(all.inside(), staticFilter(all), btSphereShape(radius), at(origin), way, length(way))
                : Hit();
 }
 bool isFixedNear(const Vector3& place, float radius) {
     auto& all = physics();
     all.takeTransforms();
-    return isPlace(place, radius) && any(all.inside(), fixedOnes(all), btSphereShape(radius), at(place));
+    return isValid(place, radius) && any(all.inside(), staticFilter(all), btSphereShape(radius), at(place));
 }
 
 }

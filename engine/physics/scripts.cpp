@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-// What scripts ask of the space around them: engine.Space.Ray(origin, direction) and the like.
+// Physics queries for scripts, as in engine.Space.Ray(origin, direction).
 namespace engine {
 
 struct Space {
@@ -27,7 +27,7 @@ struct Space {
         found.resize(physics().overlapSphere(center, radius, found, layers, triggers));
         return found;
     }
-    // `a` and `b` are the middles of the two caps.
+    // `a` and `b` are the centres of the two end spheres.
     static std::vector<Ref<Collider>> OverlapCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers,
                                                      Triggers triggers) {
         std::vector<Ref<Collider>> found(256);
@@ -38,7 +38,7 @@ struct Space {
     static void Jumped(SceneObject& object) { jumped(object); }
     static Vector3 gravity() { return physics().gravity; }
     static void setGravity(const Vector3& gravity) {
-        if (!isFinite(gravity)) throw Error("gravity is made of numbers");
+        if (!isFinite(gravity)) throw Error("gravity must be finite");
         physics().gravity = gravity;
     }
 };

@@ -18,7 +18,7 @@
 
 namespace engine {
 
-// --- building
+// --- building shapes
 
 static void buildBox(ColliderState& c, const Vector3& size) {
     Vector3 half = glm::max(glm::abs(size * c.scale) * 0.5f, Vector3(smallest));
@@ -59,13 +59,13 @@ static void buildCapsule(ColliderState& c, float radius, float height, int axis)
     c.inertia[one][one] = c.inertia[two][two] = across / c.volume;
 }
 
-// The corners in their object's scale, and what holds them all.
-static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low,
-                       btVector3& high, const std::string& whose) {
+// Scales the points of a mesh, and computes their bounding box.
+static void takePoints(MeshShape& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low,
+                       btVector3& high, const std::string& objectName) {
     mesh.points.resize(points.size());
     low = btVector3(1e30f, 1e30f, 1e30f), high = -low;
     for (size_t i = 0; i < points.size(); ++i) {
-        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is no number", whose);
+        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is not finite", objectName);
         mesh.points[i] = bt(points[i] * scale);
         low.setMin(mesh.points[i]);
         high.setMax(mesh.points[i]);
@@ -73,18 +73,19 @@ static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Ve
     mesh.size = float((high - low).length());
 }
 static void checkTriangles(std::span<const Vector3> points, std::span<const uint32_t> triangles,
-                           const std::string& whose) {
+                           const std::string& objectName) {
     for (uint32_t index : triangles)
-        if (index >= points.size()) throw Error("the mesh of {0} names a point that it lacks", whose);
+        if (index >= points.size())
+            throw Error("the mesh of {0} has a triangle with an invalid point index", objectName);
 }
 
-NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
-                 const std::string& whose) {
-    checkTriangles(points, triangles, whose);
-    NewForm made{std::make_unique<MeshForm>(), nullptr, scale};
-    MeshForm& mesh = *made.mesh;
+BuiltMesh buildMeshShape(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale,
+                         const std::string& objectName) {
+    checkTriangles(points, triangles, objectName);
+    BuiltMesh made{std::make_unique<MeshShape>(), nullptr, scale};
+    MeshShape& mesh = *made.mesh;
     btVector3 low, high;
-    takePoints(mesh, points, scale, low, high, whose);
+    takePoints(mesh, points, scale, low, high, objectName);
     mesh.indices.assign(triangles.begin(), triangles.end());
     btIndexedMesh part;
     part.m_numTriangles = int(mesh.indices.size() / 3);
@@ -95,17 +96,17 @@ NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> tria
     part.m_vertexStride = sizeof(btVector3);
     mesh.triangles.addIndexedMesh(part, PHY_INTEGER);
     auto shape = std::make_unique<btBvhTriangleMeshShape>(&mesh.triangles, true);
-    shape->setMargin(0.02f); // metres; only how far ahead triangles are looked for
+    shape->setMargin(0.02f); // metres; only how far ahead triangles are found
     mesh.shape = shape.get();
     made.shape = std::move(shape);
     return made;
 }
-static void takeForm(ColliderState& c, NewForm made) {
+static void takeMesh(ColliderState& c, BuiltMesh made) {
     c.scale = made.scale;
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
     c.kind = ColliderState::Kind::Mesh;
-    c.shape = std::move(made.shape); // the former one goes before its triangles
+    c.shape = std::move(made.shape); // destroys the old shape before its triangles
     c.mesh = std::move(made.mesh);
     c.outerRadius = c.innerRadius = c.mesh->size / 2;
     c.object.setCollisionShape(c.shape.get());
@@ -118,27 +119,27 @@ static void buildTriangles(ColliderState& c, const Surface& surface) {
                  c.mesh->indices.size() == indices.size() &&
                  std::equal(indices.begin(), indices.end(), c.mesh->indices.begin(),
                             [](uint32_t a, int b) { return int(a) == b; });
-    if (!again) return takeForm(c, makeForm(points, indices, c.scale, c.collider.object().name()));
+    if (!again) return takeMesh(c, buildMeshShape(points, indices, c.scale, c.collider.object().name()));
     btVector3 low, high;
     takePoints(*c.mesh, points, c.scale, low, high, c.collider.object().name());
     c.outerRadius = c.innerRadius = c.mesh->size / 2;
-    c.mesh->shape->refitTree(low, high); // a deformed surface: the tree only widens
+    c.mesh->shape->refitTree(low, high); // for a deformed mesh, refitting the tree is enough
 }
 
-static bool isNothing(const Vector3& scale) { return std::max({scale.x, scale.y, scale.z}) < 1e-6f; }
-static bool wantsTriangles(const ColliderState& c, const MeshCollider& collider) {
-    return !collider.isConvex() && !c.trigger && (!c.body || c.body->body.isKinematic()) && !isNothing(c.scale);
+static bool isZeroScale(const Vector3& scale) { return std::max({scale.x, scale.y, scale.z}) < 1e-6f; }
+static bool usesTriangles(const ColliderState& c, const MeshCollider& collider) {
+    return !collider.isConvex() && !c.isTrigger && (!c.body || c.body->body.isKinematic()) && !isZeroScale(c.scale);
 }
 static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     const Surface* surface = collider.mesh();
-    std::optional<NewForm> made = std::exchange(c.made, std::nullopt);
-    if (made && made->scale == c.scale && wantsTriangles(c, collider)) return takeForm(c, std::move(*made));
+    std::optional<BuiltMesh> made = std::exchange(c.builtMesh, std::nullopt);
+    if (made && made->scale == c.scale && usesTriangles(c, collider)) return takeMesh(c, std::move(*made));
     if (!surface || surface->triangles().size() < 3) {
         c.shape.reset();
         c.mesh.reset();
         return;
     }
-    if (!wantsTriangles(c, collider)) {
+    if (!usesTriangles(c, collider)) {
         checkTriangles(surface->points(), surface->triangles(), c.collider.object().name());
         c.shape.reset();
         c.mesh.reset();
@@ -150,27 +151,27 @@ static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     }
 }
 
-// The squares of its measures have to be numbers too, or no side of it would count as the nearest one.
+// The squares of the dimensions must be finite too; otherwise no face would count as the nearest one.
 static bool isMeasurable(const ColliderState& c) {
     return isFinite(c.outerRadius) && isFinite(c.volume) && isFinite(length(c.offset)) &&
            isFinite(c.inertia[0][0] + c.inertia[1][1] + c.inertia[2][2]);
 }
 
-// It takes long to make one: what is only switched on, or gets another body, keeps it.
-static bool keepsHull(const ColliderState& c, const Vector3& scale) {
+// Building a hull is slow, so a collider keeps it when it is only enabled or moved to another body.
+static bool canKeepHull(const ColliderState& c, const Vector3& scale) {
     auto* mesh = dynamic_cast<const MeshCollider*>(&c.collider);
-    return mesh && c.hasItsHull && c.shape && c.kind == ColliderState::Kind::Hull && !wantsTriangles(c, *mesh) &&
+    return mesh && c.hasCurrentHull && c.shape && c.kind == ColliderState::Kind::Hull && !usesTriangles(c, *mesh) &&
            distance(scale, c.scale) <= 1e-5f * length(c.scale);
 }
 
 void buildShape(ColliderState& c) {
     Collider& collider = c.collider;
     Vector3 scale = glm::abs(collider.object().worldScale());
-    if (keepsHull(c, scale)) return;
+    if (canKeepHull(c, scale)) return;
     c.scale = scale;
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
-    if (isNothing(c.scale)) { // shrunk to nothing: nobody touches it
+    if (isZeroScale(c.scale)) { // scaled to zero: it collides with nothing
         c.shape.reset();
         c.mesh.reset();
     } else if (auto* box = dynamic_cast<BoxCollider*>(&collider)) {
@@ -198,31 +199,32 @@ void buildShape(ColliderState& c) {
     if (!fits) throw Error("the collider of {0} is too large to collide with anything", collider.object().name());
 }
 
-// --- on another thread
+// --- building shapes on another thread
 
-static void take(MeshCollider& collider, ColliderState& c, std::optional<NewForm> made) {
-    c.isMaking = false;
-    Keep<Surface> wanted = c.wanted;
+static void take(MeshCollider& collider, ColliderState& c, std::optional<BuiltMesh> made) {
+    c.isBuilding = false;
+    Keep<Surface> wanted = c.pendingMesh;
     if (c.isStale) return renewMesh(collider, wanted);
-    c.wanted = nullptr;
-    c.made = std::move(made);
+    c.pendingMesh = nullptr;
+    c.builtMesh = std::move(made);
     collider.setMesh(wanted);
-    c.made = std::nullopt;
+    c.builtMesh = std::nullopt;
 }
 static ColliderState* stateOf(MeshCollider& collider) {
-    auto& placed = collider.world().part<Physics>().inside().placed;
+    auto& placed = collider.world().part<Physics>().inside().objectParts;
     auto found = placed.find(&collider.object());
     if (found == placed.end()) return nullptr;
     auto own = std::ranges::find_if(found->second.colliders, [&](auto* c) { return &c->collider == &collider; });
     return own == found->second.colliders.end() ? nullptr : *own;
 }
-static void makeAside(Ref<MeshCollider> collider, ColliderState& c) {
-    auto points =
-        std::make_shared<PointSurface>(std::vector(c.wanted->points().begin(), c.wanted->points().end()),
-                                       std::vector(c.wanted->triangles().begin(), c.wanted->triangles().end()));
+static void buildInPool(Ref<MeshCollider> collider, ColliderState& c) {
+    auto points = std::make_shared<PointSurface>(
+        std::vector(c.pendingMesh->points().begin(), c.pendingMesh->points().end()),
+        std::vector(c.pendingMesh->triangles().begin(), c.pendingMesh->triangles().end()));
     runInPool([collider, points, scale = c.scale, whose = collider->object().name()] {
-        auto made = std::make_shared<std::optional<NewForm>>();
-        guarded("a collider's new form", [&] { *made = makeForm(points->corners, points->indices, scale, whose); });
+        auto made = std::make_shared<std::optional<BuiltMesh>>();
+        guarded("a collider's new shape",
+                [&] { *made = buildMeshShape(points->corners, points->indices, scale, whose); });
         mainThread().post([collider, made] {
             if (ColliderState* c = collider ? stateOf(*collider) : nullptr) take(*collider, *c, std::move(*made));
         });
@@ -230,18 +232,16 @@ static void makeAside(Ref<MeshCollider> collider, ColliderState& c) {
 }
 void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh) {
     ColliderState* c = stateOf(collider);
-    if (!c || !c->on || !mesh || mesh->triangles().size() < 3 || !wantsTriangles(*c, collider))
+    if (!c || !c->isEnabled || !mesh || mesh->triangles().size() < 3 || !usesTriangles(*c, collider))
         return collider.setMesh(mesh);
-    c->wanted = mesh;
-    c->isStale = c->isMaking;
-    if (!std::exchange(c->isMaking, true)) makeAside(&collider, *c);
+    c->pendingMesh = mesh;
+    c->isStale = c->isBuilding;
+    if (!std::exchange(c->isBuilding, true)) buildInPool(&collider, *c);
 }
-
-// --- distances
 
 namespace {
 
-// Half the straight part of a capsule, along its axis.
+// Half of a capsule's axis, between the centres of its end spheres.
 btVector3 capsuleHalf(const btConvexShape& shape) {
     auto& capsule = static_cast<const btCapsuleShape&>(shape);
     btVector3 half(0, 0, 0);
@@ -273,7 +273,8 @@ btVector3 nearestOnTriangle(const btVector3& p, const btVector3& a, const btVect
     return all > 0 ? a + ab * (vb / all) + ac * (vc / all) : a;
 }
 
-// The nearest point of a collider in its own space, and how far outside its surface the given one is.
+// Returns the collider's point that is nearest to the given one, in the collider's space. `distance` is negative
+// inside.
 btVector3 nearestPoint(const ColliderState& c, const btVector3& point, btScalar& distance) {
     btVector3 nearest = point;
     btScalar thickness = 0;
@@ -301,7 +302,7 @@ btVector3 nearestPoint(const ColliderState& c, const btVector3& point, btScalar&
     }
     case ColliderState::Kind::Mesh: {
         btScalar best = BT_LARGE_FLOAT;
-        const MeshForm& mesh = *c.mesh;
+        const MeshShape& mesh = *c.mesh;
         for (size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
             auto corner = [&](size_t k) -> const btVector3& { return mesh.points[size_t(mesh.indices[i + k])]; };
             btVector3 on = nearestOnTriangle(point, corner(0), corner(1), corner(2));
@@ -332,16 +333,16 @@ void eachTriangle(const ColliderState& c, const btVector3& low, const btVector3&
 }
 
 Vector3 closestPoint(const ColliderState& c, const Vector3& point) {
-    const btTransform& place = c.object.getWorldTransform();
+    const btTransform& transform = c.object.getWorldTransform();
     btScalar distance;
-    return of(place * nearestPoint(c, place.invXform(bt(point)), distance));
+    return of(transform * nearestPoint(c, transform.invXform(bt(point)), distance));
 }
 
-bool touches(const btConvexShape& shape, const btTransform& place, const ColliderState& c, float within) {
-    const btTransform& there = c.object.getWorldTransform();
+bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& c, float within) {
+    const btTransform& otherTransform = c.object.getWorldTransform();
     if (c.kind == ColliderState::Kind::None) return false;
     if (c.kind == ColliderState::Kind::Mesh) {
-        btTransform local = there.inverse() * place;
+        btTransform local = otherTransform.inverse() * transform;
         btVector3 low, high;
         shape.getAabb(local, low, high);
         btVector3 wider(within, within, within);
@@ -356,10 +357,10 @@ bool touches(const btConvexShape& shape, const btTransform& place, const Collide
     }
     if (shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE && c.kind != ColliderState::Kind::Hull) {
         btScalar distance;
-        nearestPoint(c, there.invXform(place.getOrigin()), distance);
+        nearestPoint(c, otherTransform.invXform(transform.getOrigin()), distance);
         return distance <= shape.getMargin() + within;
     }
-    return areWithin(within, shape, place, c.convex(), there);
+    return areWithin(within, shape, transform, c.convex(), otherTransform);
 }
 
 // --- rays
@@ -440,9 +441,9 @@ struct FrontFace final : btTriangleRaycastCallback {
     btVector3 normal{0, 0, 0};
 };
 
-float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float most,
+float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float maxDistance,
                 btVector3& normal) {
-    // Only the part within the mesh's box: a ray may be endless.
+    // Limits the ray to the mesh's bounding box, because its length may be infinite.
     btVector3 low = c.mesh->shape->getLocalAabbMin(), high = c.mesh->shape->getLocalAabbMax(), unused;
     btVector3 middle = (low + high) / 2, half = (high - low) / 2 + btVector3(0.01f, 0.01f, 0.01f);
     btVector3 o = origin - middle;
@@ -451,7 +452,7 @@ float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3
         in = rayToBox(half, o, direction, unused);
         if (in < 0) return -1;
     }
-    btScalar length = std::min(btScalar(most) - in, 2 * half.length());
+    btScalar length = std::min(btScalar(maxDistance) - in, 2 * half.length());
     if (length <= 0) return -1;
     FrontFace found(origin + direction * in, origin + direction * (in + length));
     c.mesh->shape->performRaycast(&found, found.m_from, found.m_to);
@@ -462,118 +463,129 @@ float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3
 
 }
 
-float rayMeets(const ColliderState& c, const Vector3& from, const Vector3& way, float most, Vector3& normal) {
-    const btTransform& place = c.object.getWorldTransform();
-    btVector3 origin = place.invXform(bt(from)), direction = bt(way) * place.getBasis(), there(0, 0, 0);
+float raycast(const ColliderState& c, const Vector3& origin, const Vector3& direction, float maxDistance,
+              Vector3& normal) {
+    const btTransform& transform = c.object.getWorldTransform();
+    btVector3 localOrigin = transform.invXform(bt(origin)), localDirection = bt(direction) * transform.getBasis(),
+              localNormal(0, 0, 0);
     float distance = -1;
     switch (c.kind) {
     case ColliderState::Kind::Box:
-        distance =
-            rayToBox(static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin(), origin, direction, there);
+        distance = rayToBox(static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin(), localOrigin,
+                            localDirection, localNormal);
         break;
     case ColliderState::Kind::Sphere:
-        if (origin.length2() >= c.innerRadius * c.innerRadius) distance = rayToSphere(origin, direction, c.innerRadius);
-        if (distance >= 0) there = (origin + direction * distance) / c.innerRadius;
+        if (localOrigin.length2() >= c.innerRadius * c.innerRadius)
+            distance = rayToSphere(localOrigin, localDirection, c.innerRadius);
+        if (distance >= 0) localNormal = (localOrigin + localDirection * distance) / c.innerRadius;
         break;
-    case ColliderState::Kind::Capsule: distance = rayToCapsule(c.convex(), origin, direction, there); break;
-    case ColliderState::Kind::Hull: distance = rayToHull(c, origin, direction, there); break;
-    case ColliderState::Kind::Mesh: distance = rayToMesh(c, origin, direction, most, there); break;
+    case ColliderState::Kind::Capsule:
+        distance = rayToCapsule(c.convex(), localOrigin, localDirection, localNormal);
+        break;
+    case ColliderState::Kind::Hull: distance = rayToHull(c, localOrigin, localDirection, localNormal); break;
+    case ColliderState::Kind::Mesh:
+        distance = rayToMesh(c, localOrigin, localDirection, maxDistance, localNormal);
+        break;
     case ColliderState::Kind::None: break;
     }
-    if (distance > most) return -1;
-    if (distance >= 0) normal = of(place.getBasis() * there);
+    if (distance > maxDistance) return -1;
+    if (distance >= 0) normal = of(transform.getBasis() * localNormal);
     return distance;
 }
 
 // --- sweeps
 
-// Where the form is after a part of its way.
-btTransform Sweep::at(float part) const {
-    btTransform place = from;
-    btScalar angle = turn.length();
+// The shape's pose after a fraction of the path.
+btTransform Sweep::at(float fraction) const {
+    btTransform transform = from;
+    btScalar angle = rotation.length();
     if (angle > 1e-6f) {
-        btQuaternion turned(turn / angle, angle * part);
-        place = btTransform(turned, pivot - quatRotate(turned, pivot)) * from;
+        btQuaternion turned(rotation / angle, angle * fraction);
+        transform = btTransform(turned, pivot - quatRotate(turned, pivot)) * from;
     }
-    place.getOrigin() += way * part;
-    return place;
+    transform.getOrigin() += displacement * fraction;
+    return transform;
 }
-// How far any of its points may go towards where the normal comes from.
-btScalar Sweep::closing(const btVector3& normal) const {
-    return turn.cross(normal).length() * radius - way.dot(normal);
+// The largest distance that any point of the shape may move against the normal.
+btScalar Sweep::maxApproach(const btVector3& normal) const {
+    return rotation.cross(normal).length() * radius - displacement.dot(normal);
 }
-Sweep Sweep::seenFrom(const btTransform& place) const {
+Sweep Sweep::relativeTo(const btTransform& transform) const {
     Sweep local = *this;
-    local.from = place.inverse() * from;
-    local.way = way * place.getBasis();
-    local.turn = turn * place.getBasis();
-    local.pivot = place.invXform(pivot);
+    local.from = transform.inverse() * from;
+    local.displacement = displacement * transform.getBasis();
+    local.rotation = rotation * transform.getBasis();
+    local.pivot = transform.invXform(pivot);
     return local;
 }
 void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const {
     btVector3 lowEnd, highEnd;
     shape.getAabb(from, low, high);
     shape.getAabb(at(1), lowEnd, highEnd);
-    btScalar arc = std::min(turn.length() * radius / 2, radius); // beside the straight way
+    // Metres; how far a rotating point leaves the straight path.
+    btScalar arc = std::min(rotation.length() * radius / 2, radius);
     low.setMin(lowEnd);
     high.setMax(highEnd);
     low -= btVector3(arc, arc, arc);
     high += btVector3(arc, arc, arc);
 }
 
-// Goes forward by the gap that is left until there is none.
+// Conservative advancement: moves the shape forward by the remaining gap until there is none.
 static float advance(const btConvexShape& shape, const Sweep& sweep, const btConvexShape& other,
-                     const btTransform& there, btVector3& normal, btVector3& point, bool& startsInside) {
-    constexpr float near = 0.0002f;
-    btTransform place = sweep.from;
-    float part = 0, slack = sweep.slack;
-    bool mayBegin = slack > 0 || sweep.deepest > 0; // in it, and not too deep
+                     const btTransform& otherTransform, btVector3& normal, btVector3& point, bool& startsInside) {
+    constexpr float tolerance = 0.0002f;
+    btTransform transform = sweep.from;
+    float fraction = 0, allowedDepth = sweep.allowedDepth;
+    bool mayStartInside =
+        allowedDepth > 0 || sweep.maxStartDepth > 0; // the shape may start inside, up to a limited depth
     for (int i = 0; i < 64; ++i) {
-        Gap gap = gapBetween(shape, place, other, there, std::numeric_limits<float>::infinity(), i > 0 || mayBegin);
-        if (i == 0 && -gap.distance < sweep.deepest) slack = std::max(slack, sweep.slack / 2 - gap.distance);
-        gap.distance += slack;
-        if (gap.distance <= near) {
-            startsInside = part == 0 && gap.distance <= 0;
-            btVector3 motion = sweep.way + sweep.turn.cross(gap.point - sweep.pivot);
-            if (part == 0 && (startsInside || motion.dot(gap.normal) >= 0)) return 2;
+        Gap gap = gapBetween(shape, transform, other, otherTransform, std::numeric_limits<float>::infinity(),
+                             i > 0 || mayStartInside);
+        if (i == 0 && -gap.distance < sweep.maxStartDepth)
+            allowedDepth = std::max(allowedDepth, sweep.allowedDepth / 2 - gap.distance);
+        gap.distance += allowedDepth;
+        if (gap.distance <= tolerance) {
+            startsInside = fraction == 0 && gap.distance <= 0;
+            btVector3 motion = sweep.displacement + sweep.rotation.cross(gap.point - sweep.pivot);
+            if (fraction == 0 && (startsInside || motion.dot(gap.normal) >= 0)) return 2;
             if (gap.distance >= 0 || i == 0) normal = gap.normal, point = gap.point;
-            return part;
+            return fraction;
         }
         normal = gap.normal;
         point = gap.point;
-        btScalar closing = sweep.closing(gap.normal);
+        btScalar closing = sweep.maxApproach(gap.normal);
         if (closing <= 0) return 2;
-        part += float((gap.distance - near / 2) / closing);
-        if (part > 1) return 2;
-        place = sweep.at(part);
+        fraction += float((gap.distance - tolerance / 2) / closing);
+        if (fraction > 1) return 2;
+        transform = sweep.at(fraction);
     }
-    return part;
+    return fraction;
 }
 
-float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal,
-                 btVector3& point) {
-    const btTransform& there = c.object.getWorldTransform();
+float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal,
+                btVector3& point) {
+    const btTransform& otherTransform = c.object.getWorldTransform();
     bool startsInside = false;
     if (c.kind == ColliderState::Kind::None) return 2;
     if (c.kind != ColliderState::Kind::Mesh)
-        return advance(shape, sweep, c.convex(), there, normal, point, startsInside);
+        return advance(shape, sweep, c.convex(), otherTransform, normal, point, startsInside);
 
-    Sweep local = sweep.seenFrom(there);
+    Sweep local = sweep.relativeTo(otherTransform);
     btVector3 low, high;
     local.bounds(shape, low, high);
     float best = 2;
     eachTriangle(c, low, high, [&](btVector3* corners, int) {
         btVector3 facing = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
-        if (startsInside || local.closing(facing) <= 0) return;
+        if (startsInside || local.maxApproach(facing) <= 0) return;
         btTriangleShape triangle(corners[0], corners[1], corners[2]);
         triangle.setMargin(0);
         btVector3 n, p;
-        float part = advance(shape, local, triangle, btTransform::getIdentity(), n, p, startsInside);
-        if (part < best) best = part, normal = n, point = p;
+        float fraction = advance(shape, local, triangle, btTransform::getIdentity(), n, p, startsInside);
+        if (fraction < best) best = fraction, normal = n, point = p;
     });
     if (startsInside) return 2;
-    normal = there.getBasis() * normal;
-    point = there * point;
+    normal = otherTransform.getBasis() * normal;
+    point = otherTransform * point;
     return best;
 }
 

@@ -10,21 +10,22 @@
 
 namespace engine {
 
-// Writes the rows of one joint for this step.
+// Builds the constraint rows of one joint for this step.
 struct RowBuilder {
     IslandSolver& solver;
     Joint::State& joint;
     float h;
-    int a, b;                     // solver bodies
-    btRigidBody *rigidA, *rigidB; // none: what this joint cannot move
+    int a, b;                     // indices in `IslandSolver::bodies`
+    btRigidBody *rigidA, *rigidB; // null when the joint can't move it
     btVector3 armA, armB;         // from the mass centres to the anchors
     float scaleA, scaleB;
     int slot = 0;
 
-    // What a hard joint puts right in a step: nearly all, but a thing that is far off comes home in a few steps.
-    float repair(float error, bool turning) const {
-        float most = turning ? 5.0f : 2.0f; // radians or metres a second
-        return std::clamp(-0.8f * error / h, -most, most);
+    // Velocity that corrects the error of a hard joint. It removes 80% of a small error in one step; large ones take
+    // several.
+    float correctionFor(float error, bool turning) const {
+        float limit = turning ? 5.0f : 2.0f; // radians or metres per second
+        return std::clamp(-0.8f * error / h, -limit, limit);
     }
 
     JointRow* add(const btVector3& axis, bool turning) {
@@ -33,103 +34,107 @@ struct RowBuilder {
         row.a = a;
         row.b = b;
         row.slot = std::min(slot++, Joint::State::slots - 1);
-        row.turnA = turning ? axis : armA.cross(axis);
-        row.turnB = turning ? -axis : -armB.cross(axis);
-        if (!turning) row.along = axis;
-        float resistance = 0;
-        auto weigh = [&](btRigidBody* rigid, const btVector3& along, const btVector3& turn, float scale,
-                         btVector3& push, btVector3& spin) {
-            push = spin = btVector3(0, 0, 0);
+        row.angularA = turning ? axis : armA.cross(axis);
+        row.angularB = turning ? -axis : -armB.cross(axis);
+        if (!turning) row.axis = axis;
+        float inverseEffectiveMass = 0;
+        auto addBody = [&](btRigidBody* rigid, const btVector3& along, const btVector3& turn, float scale,
+                           btVector3& linearResponse, btVector3& angularResponse) {
+            linearResponse = angularResponse = btVector3(0, 0, 0);
             if (!rigid || rigid->getInvMass() == 0) return;
-            push = along * rigid->getLinearFactor() * (rigid->getInvMass() * scale);
-            spin = rigid->getInvInertiaTensorWorld() * turn * rigid->getAngularFactor() * scale;
-            resistance += float(push.dot(along) + spin.dot(turn));
+            linearResponse = along * rigid->getLinearFactor() * (rigid->getInvMass() * scale);
+            angularResponse = rigid->getInvInertiaTensorWorld() * turn * rigid->getAngularFactor() * scale;
+            inverseEffectiveMass += float(linearResponse.dot(along) + angularResponse.dot(turn));
         };
-        weigh(rigidA, row.along, row.turnA, scaleA, row.pushA, row.spinA);
-        weigh(rigidB, -row.along, row.turnB, scaleB, row.pushB, row.spinB);
-        if (resistance < 1e-9f) return nullptr;
-        row.inverse = resistance; // turned over in `finish`
-        row.least = -FLT_MAX;
-        row.most = FLT_MAX;
-        row.isScaled = scaleA != 1 || scaleB != 1;
+        addBody(rigidA, row.axis, row.angularA, scaleA, row.linearResponseA, row.angularResponseA);
+        addBody(rigidB, -row.axis, row.angularB, scaleB, row.linearResponseB, row.angularResponseB);
+        if (inverseEffectiveMass < 1e-9f) return nullptr;
+        row.effectiveMass = inverseEffectiveMass; // inverted in `finish`
+        row.minImpulse = -FLT_MAX;
+        row.maxImpulse = FLT_MAX;
+        row.hasMassScale = scaleA != 1 || scaleB != 1;
         solver.rows.push_back(row);
         return &solver.rows.back();
     }
-    // `aim` is the motion that the step should end with.
-    void finish(JointRow& row, float aim) {
-        float now = motion(row);
-        row.target = aim - now;
-        row.inverse = 1 / (row.inverse + row.softness);
-        // A joint mostly pulls as it did a step ago.
-        if (joint.used >> row.slot & 1) row.impulse = std::clamp(joint.memory[row.slot] * h, row.least, row.most);
+    // Completes a row, for the relative velocity that the step should end with.
+    void finish(JointRow& row, float targetVelocity) {
+        float velocity = relativeVelocity(row);
+        row.target = targetVelocity - velocity;
+        row.effectiveMass = 1 / (row.effectiveMass + row.softness);
+        // Warm start: the forces of a joint change little between steps.
+        if (joint.usedSlots >> row.slot & 1)
+            row.impulse = std::clamp(joint.lastForces[row.slot] * h, row.minImpulse, row.maxImpulse);
     }
-    float motion(const JointRow& row) const {
+    float relativeVelocity(const JointRow& row) const {
         const SolverBody &one = solver.bodies[size_t(a)], &other = solver.bodies[size_t(b)];
-        return float(row.along.dot(one.now.linear + one.forced.linear - other.now.linear - other.forced.linear) +
-                     row.turnA.dot(one.now.turning + one.forced.turning) +
-                     row.turnB.dot(other.now.turning + other.forced.turning));
+        return float(row.axis.dot(one.velocity.linear + one.forceVelocity.linear - other.velocity.linear -
+                                  other.forceVelocity.linear) +
+                     row.angularA.dot(one.velocity.angular + one.forceVelocity.angular) +
+                     row.angularB.dot(other.velocity.angular + other.forceVelocity.angular));
     }
 
     void hard(const btVector3& axis, bool turning, float error) {
         if (JointRow* row = add(axis, turning)) {
-            row->repair = repair(error, turning);
+            row->correction = correctionFor(error, turning);
             if (!turning) row->armA = armA, row->armB = armB;
             finish(*row, 0);
         }
     }
-    // A spring whose end was put elsewhere brings it home, and does not shoot it: 30 m/s is a fast throw.
-    static float homing(float pull, float stiff, bool turning) {
-        float most = turning ? FLT_MAX : 30 * stiff;
-        return std::clamp(-pull, -most, most);
+    // Limits the velocity that a linear spring asks for to 30 m/s, the speed of a fast throw. Otherwise a spring whose
+    // end was moved far away would shoot its body there.
+    static float springPull(float force, float divisor, bool turning) {
+        float limit = turning ? FLT_MAX : 30 * divisor;
+        return std::clamp(-force, -limit, limit);
     }
     void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
-        // A long step calms a spring by itself, and the game's springs are made for that: smaller steps do it on
-        // purpose.
+        // Implicit integration damps springs more in longer steps, and the game's springs are tuned for whole steps.
+        // Shorter steps add the missing damping here.
         drive.damper += drive.spring * (solver.times.wholeStep - h) / 2;
-        float stiff = h * drive.spring + drive.damper;
-        if (!(stiff > 0) || !(drive.maxForce > 0)) {
+        float divisor = h * drive.spring + drive.damper;
+        if (!(divisor > 0) || !(drive.maxForce > 0)) {
             ++slot;
             return;
         }
         JointRow* row = add(axis, turning);
         if (!row) return;
-        row->softness = 1 / (h * stiff);
-        row->most = std::min(drive.maxForce * h, FLT_MAX);
-        row->least = -row->most;
-        finish(*row, (drive.damper * velocity + homing(drive.spring * error, stiff, turning)) / stiff);
+        row->softness = 1 / (h * divisor);
+        row->maxImpulse = std::min(drive.maxForce * h, FLT_MAX);
+        row->minImpulse = -row->maxImpulse;
+        finish(*row, (drive.damper * velocity + springPull(drive.spring * error, divisor, turning)) / divisor);
     }
-    // Keeps a value from passing a limit: above it, or, with `below`, under it.
-    void limit(const btVector3& axis, bool turning, float beyond, bool below, float bounce, const JointSpring& spring) {
-        int sign = below ? -1 : 1; // `beyond` is above 0 once the limit is passed
-        if (spring.spring > 0 && beyond <= 0) {
+    // Keeps a value below an upper limit or, with `isLower`, above a lower one. `excess` is positive beyond the limit.
+    void limit(const btVector3& axis, bool turning, float excess, bool isLower, float bounce,
+               const JointSpring& spring) {
+        int sign = isLower ? -1 : 1;
+        if (spring.spring > 0 && excess <= 0) {
             ++slot;
             return;
         }
         JointRow* row = add(axis * btScalar(sign), turning);
         if (!row) return;
-        row->most = 0;
-        float speed = motion(*row), aim = beyond > 0 ? 0 : -beyond / h;
-        if (beyond > 0 && !(spring.spring > 0)) row->repair = repair(beyond, turning);
+        row->maxImpulse = 0;
+        float velocity = relativeVelocity(*row), targetVelocity = excess > 0 ? 0 : -excess / h;
+        if (excess > 0 && !(spring.spring > 0)) row->correction = correctionFor(excess, turning);
         if (spring.spring > 0) {
-            float stiff = h * spring.spring + spring.damper;
-            row->softness = 1 / (h * stiff);
-            aim = homing(spring.spring * beyond, stiff, turning) / stiff;
-        } else if (bounce > 0 && speed > 0.02f && beyond + speed * h > 0) {
-            aim = -bounce * speed;
+            float divisor = h * spring.spring + spring.damper;
+            row->softness = 1 / (h * divisor);
+            targetVelocity = springPull(spring.spring * excess, divisor, turning) / divisor;
+        } else if (bounce > 0 && velocity > 0.02f && excess + velocity * h > 0) {
+            targetVelocity = -bounce * velocity;
         }
-        finish(*row, aim);
+        finish(*row, targetVelocity);
     }
 
-    // --- whole joints
+    // --- joint types
 
-    void lockPoint(const btVector3& apart) {
+    void lockPoint(const btVector3& offset) {
         for (int i = 0; i < 3; ++i) {
             btVector3 axis(0, 0, 0);
             axis[i] = 1;
-            hard(axis, false, float(apart[i]));
+            hard(axis, false, float(offset[i]));
         }
     }
-    void build(ConfigurableJoint& c, const btVector3& apart, const btMatrix3x3& frame, const Quaternion& turn) {
+    void build(ConfigurableJoint& c, const btVector3& offset, const btMatrix3x3& frame, const Quaternion& turn) {
         const JointDrive* drives[] = {&c.xDrive, &c.yDrive, &c.zDrive};
         const JointMotion motions[] = {c.xMotion, c.yMotion, c.zMotion};
         auto locked = [](JointMotion motion, float limit) {
@@ -139,7 +144,7 @@ struct RowBuilder {
         int limitedCount = 0;
         for (int i = 0; i < 3; ++i) {
             btVector3 axis = frame.getColumn(i);
-            float error = float(axis.dot(apart));
+            float error = float(axis.dot(offset));
             if (locked(motions[i], c.linearLimit.limit)) {
                 slot = i;
                 hard(axis, false, error);
@@ -154,16 +159,16 @@ struct RowBuilder {
             for (int i = 0; i < 3; ++i) {
                 if (motions[i] != JointMotion::Limited) continue;
                 btVector3 axis = frame.getColumn(i);
-                float error = float(axis.dot(apart));
+                float error = float(axis.dot(offset));
                 limit(axis, false, error - c.linearLimit.limit, false, c.linearLimit.bounciness, c.linearLimitSpring);
                 limit(axis, false, -error - c.linearLimit.limit, true, c.linearLimit.bounciness, c.linearLimitSpring);
             }
-        } else if (btScalar far = limited.length(); limitedCount && far > 1e-6f) {
-            limit(limited / far, false, float(far) - c.linearLimit.limit, false, c.linearLimit.bounciness,
+        } else if (btScalar distance = limited.length(); limitedCount && distance > 1e-6f) {
+            limit(limited / distance, false, float(distance) - c.linearLimit.limit, false, c.linearLimit.bounciness,
                   c.linearLimitSpring);
         }
 
-        // The turn as a swing of the x axis after a twist about it.
+        // Splits the rotation into a twist about the x axis, followed by a swing.
         float twist, swing[2];
         swingAndTwist(turn, twist, swing);
         const float errors[] = {twist, swing[0], swing[1]};
@@ -185,11 +190,11 @@ struct RowBuilder {
                 float bounce = i == 0   ? c.highAngularXLimit.bounciness
                                : i == 1 ? c.angularYLimit.bounciness
                                         : c.angularZLimit.bounciness;
-                float reach = 2 * mostTurning * h; // further off it cannot be passed in this step
+                float reach = 2 * maxAngularSpeed * h; // a limit that is further away can't be reached in this step
                 if (errors[i] < high - reach && errors[i] > low + reach) continue;
-                btVector3 grows = frame * growthOf(turn, i, errors[i]);
-                limit(grows, true, errors[i] - high, false, bounce, spring);
-                limit(grows, true, low - errors[i], true, bounce, spring);
+                btVector3 gradient = frame * gradientOf(turn, i, errors[i]);
+                limit(gradient, true, errors[i] - high, false, bounce, spring);
+                limit(gradient, true, low - errors[i], true, bounce, spring);
             }
         }
         if (lockedTurns == 3) return;
@@ -199,36 +204,39 @@ struct RowBuilder {
             for (int i = 0; i < 3; ++i)
                 soft(frame.getColumn(i), true, error[i], c.slerpDrive, c.targetAngularVelocity[i]);
         } else {
-            float wanted, wantedSwing[2];
-            swingAndTwist(normalized(c.targetRotation), wanted, wantedSwing);
-            const float targets[] = {wanted, wantedSwing[0], wantedSwing[1]};
+            float targetTwist, targetSwing[2];
+            swingAndTwist(normalized(c.targetRotation), targetTwist, targetSwing);
+            const float targets[] = {targetTwist, targetSwing[0], targetSwing[1]};
             for (int i = 0; i < 3; ++i)
                 soft(frame.getColumn(i), true, errors[i] - targets[i], i == 0 ? c.angularXDrive : c.angularYZDrive,
                      c.targetAngularVelocity[i]);
         }
     }
-    static constexpr float mostTurning = 25; // radians a second, as bodies have it at first
+    static constexpr float maxAngularSpeed = 25; // radians per second, the default of `Body::maxAngularVelocity`
 
-    // Which turning motion lets the twist or a swing grow, in the joint's axes. Near the rest it is the axis itself.
-    static btVector3 growthOf(const Quaternion& turn, int angle, float now) {
+    // The angular velocity that increases the twist or a swing angle the fastest, in the joint's axes. Near the rest
+    // rotation it is the axis itself.
+    static btVector3 gradientOf(const Quaternion& turn, int angle, float current) {
         auto measure = [angle](const Quaternion& of) {
             float twist, swing[2];
             swingAndTwist(of, twist, swing);
             return angle == 0 ? twist : swing[angle - 1];
         };
-        constexpr float little = 0.01f;
-        btVector3 growth;
+        constexpr float delta = 0.01f;
+        btVector3 gradient;
         for (int i = 0; i < 3; ++i) {
             Vector3 axis(0);
-            axis[i] = little / 2;
-            float change = measure(normalized(Quaternion(1, axis.x, axis.y, axis.z) * turn)) - now;
-            growth[i] = std::remainder(change, 2 * pi) / little;
+            axis[i] = delta / 2;
+            float change = measure(normalized(Quaternion(1, axis.x, axis.y, axis.z) * turn)) - current;
+            gradient[i] = std::remainder(change, 2 * pi) / delta;
         }
-        btScalar size = growth.length(); // half a turn away from the rest it has no bounds
-        return size > 2 ? growth * (2 / size) : size > 0.1f ? growth : btVector3(angle == 0, angle == 1, angle == 2);
+        btScalar size = gradient.length(); // unbounded at half a turn from the rest rotation
+        return size > 2      ? gradient * (2 / size)
+               : size > 0.1f ? gradient
+                             : btVector3(angle == 0, angle == 1, angle == 2);
     }
-    void build(HingeJoint& hinge, const btVector3& apart, const btMatrix3x3& frame, const Quaternion& turn) {
-        lockPoint(apart);
+    void build(HingeJoint& hinge, const btVector3& offset, const btMatrix3x3& frame, const Quaternion& turn) {
+        lockPoint(offset);
         float twist, swing[2];
         swingAndTwist(turn, twist, swing);
         hard(frame.getColumn(1), true, swing[0]);
@@ -239,7 +247,7 @@ struct RowBuilder {
             if (hinge.minLimit >= hinge.maxLimit) {
                 hard(axis, true, twist - hinge.minLimit * toRadians);
             } else {
-                // The angle counts from the middle of the limits, so that they may lie beyond half a turn.
+                // Measured from the middle of the limits, so that they may lie beyond half a turn.
                 float middle = (hinge.minLimit + hinge.maxLimit) / 2;
                 float degrees = middle + deltaAngle(middle, twist * toDegrees);
                 limit(axis, true, (degrees - hinge.maxLimit) * toRadians, false, hinge.bounciness, {});
@@ -253,17 +261,19 @@ struct RowBuilder {
         slot = 8;
         if (hinge.useMotor && hinge.motorForce > 0)
             if (JointRow* row = add(axis, true)) {
-                row->most = hinge.motorForce * h;
-                row->least = -row->most;
+                row->maxImpulse = hinge.motorForce * h;
+                row->minImpulse = -row->maxImpulse;
                 finish(*row, hinge.motorVelocity * toRadians);
             }
     }
-    void build(SpringJoint& spring, const btVector3& apart) {
-        float far = float(apart.length());
-        btVector3 axis = far > 1e-6f ? apart / far : btVector3(0, 1, 0);
-        float most = std::max(spring.maxDistance, spring.minDistance);
-        float error = far > most ? far - most : far < spring.minDistance ? far - spring.minDistance : 0;
-        if (error == 0 && most > spring.minDistance) return;
+    void build(SpringJoint& spring, const btVector3& offset) {
+        float distance = float(offset.length());
+        btVector3 axis = distance > 1e-6f ? offset / distance : btVector3(0, 1, 0);
+        float maxDistance = std::max(spring.maxDistance, spring.minDistance);
+        float error = distance > maxDistance          ? distance - maxDistance
+                      : distance < spring.minDistance ? distance - spring.minDistance
+                                                      : 0;
+        if (error == 0 && maxDistance > spring.minDistance) return;
         soft(axis, false, error, {spring.spring, spring.damper});
     }
 
@@ -275,10 +285,10 @@ struct RowBuilder {
     }
     static void swingAndTwist(const Quaternion& turn, float& twist, float* swing) {
         twist = deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees) * toRadians;
-        Quaternion about(std::cos(twist / 2), std::sin(twist / 2), 0, 0);
-        Vector3 rest = rotationVector(turn * inverse(about));
-        swing[0] = rest.y;
-        swing[1] = rest.z;
+        Quaternion twistRotation(std::cos(twist / 2), std::sin(twist / 2), 0, 0);
+        Vector3 swingVector = rotationVector(turn * inverse(twistRotation));
+        swing[0] = swingVector.y;
+        swing[1] = swingVector.z;
     }
 };
 
@@ -286,161 +296,169 @@ void IslandSolver::addJoint(Joint::State& joint) {
     BodyState *own = joint.own(), *other = joint.other();
     Joint& settings = joint.joint;
     RowBuilder build{*this, joint, times.step};
-    // A kinematic body is still where its way begins.
+    // A kinematic body is still at the beginning of its path.
     auto poseOf = [](BodyState& body) { return of(body.rigid.getWorldTransform()) * body.core.inverse(); };
     Pose poseA = poseOf(*own), poseB = other ? poseOf(*other) : Pose{};
     Vector3 anchorA = (poseA * Pose{joint.anchors[0]}).position, anchorB = (poseB * Pose{joint.anchors[1]}).position;
-    build.a = find(own);
-    build.b = find(other);
+    build.a = indexOf(own);
+    build.b = indexOf(other);
     build.rigidA = bodies[size_t(build.a)].body ? &own->rigid : nullptr;
     build.rigidB = bodies[size_t(build.b)].body ? &other->rigid : nullptr;
     build.armA = bt(anchorA) - own->rigid.getWorldTransform().getOrigin();
     build.armB = other ? bt(anchorB) - other->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
-    joint.arms[0] = float(build.armA.length());
-    joint.arms[1] = float(build.armB.length());
+    joint.leverArms[0] = float(build.armA.length());
+    joint.leverArms[1] = float(build.armB.length());
     build.scaleA = settings.massScale;
     build.scaleB = settings.connectedMassScale;
 
     Quaternion frameA = poseA.rotation * joint.frameOwn, frameB = poseB.rotation * joint.frameOther;
-    btVector3 apart = bt(anchorA - anchorB);
+    btVector3 offset = bt(anchorA - anchorB);
     btMatrix3x3 frame(bt(frameB));
     Quaternion turn = normalized(inverse(frameB) * frameA);
     if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&settings)) {
-        build.build(*configurable, apart, frame, turn);
+        build.build(*configurable, offset, frame, turn);
     } else if (auto* hinge = dynamic_cast<HingeJoint*>(&settings)) {
-        build.build(*hinge, apart, frame, turn);
+        build.build(*hinge, offset, frame, turn);
     } else if (auto* spring = dynamic_cast<SpringJoint*>(&settings)) {
-        build.build(*spring, apart);
+        build.build(*spring, offset);
     } else {
-        build.lockPoint(apart);
+        build.lockPoint(offset);
         Vector3 error = RowBuilder::rotationVector(turn);
         for (int i = 0; i < 3; ++i) build.hard(frame.getColumn(i), true, error[i]);
     }
 }
 
-float IslandSolver::missing(const JointRow& row) const {
-    const Motion &a = changes[size_t(row.a)], &b = changes[size_t(row.b)];
+float IslandSolver::residual(const JointRow& row) const {
+    const Velocity &a = velocityChanges[size_t(row.a)], &b = velocityChanges[size_t(row.b)];
     return row.target - row.softness * row.impulse -
-           sum(four(row.along) * (four(a.linear) - four(b.linear)) + four(row.turnA) * four(a.turning) +
-               four(row.turnB) * four(b.turning));
+           sum(four(row.axis) * (four(a.linear) - four(b.linear)) + four(row.angularA) * four(a.angular) +
+               four(row.angularB) * four(b.angular));
 }
-void IslandSolver::apply(JointRow& row, float change) {
-    Motion &a = changes[size_t(row.a)], &b = changes[size_t(row.b)];
+void IslandSolver::applyImpulse(JointRow& row, float change) {
+    Velocity &a = velocityChanges[size_t(row.a)], &b = velocityChanges[size_t(row.b)];
     row.impulse += change;
-    four(a.linear) += four(row.pushA) * change;
-    four(a.turning) += four(row.spinA) * change;
-    four(b.linear) += four(row.pushB) * change;
-    four(b.turning) += four(row.spinB) * change;
+    four(a.linear) += four(row.linearResponseA) * change;
+    four(a.angular) += four(row.angularResponseA) * change;
+    four(b.linear) += four(row.linearResponseB) * change;
+    four(b.angular) += four(row.angularResponseB) * change;
 }
 float IslandSolver::solve(JointRow& row) {
-    float change = std::clamp(row.impulse + missing(row) * row.inverse, row.least, row.most) - row.impulse;
-    apply(row, change);
+    float change =
+        std::clamp(row.impulse + residual(row) * row.effectiveMass, row.minImpulse, row.maxImpulse) - row.impulse;
+    applyImpulse(row, change);
     return change;
 }
-// Returns the motion that was still wrong.
+// Returns the largest velocity error before this iteration.
 float IslandSolver::solveJoints() {
-    float most = 0;
-    for (int i : single) {
+    float maxError = 0;
+    for (int i : singleRows) {
         JointRow& row = rows[size_t(i)];
-        most = std::max(most, std::abs(solve(row)) / row.inverse);
+        maxError = std::max(maxError, std::abs(solve(row)) / row.effectiveMass);
     }
-    return std::max(most, solveBlocks());
+    return std::max(maxError, solveBlocks());
 }
 float IslandSolver::solveBlocks() {
-    float most = 0;
+    float maxError = 0;
     for (size_t i = 0; i < blockCount; ++i) {
         solve(blocks[i], [&](const JointRow& row) {
-            float wrong = missing(row);
-            most = std::max(most, std::abs(wrong));
-            return wrong;
+            float error = residual(row);
+            maxError = std::max(maxError, std::abs(error));
+            return error;
         });
         for (size_t k = 0; k < blocks[i].rows.size(); ++k)
-            apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+            applyImpulse(rows[size_t(blocks[i].rows[k])], float(blocks[i].solution[k]));
     }
-    return most;
+    return maxError;
 }
 
-// --- what is solved at once
+// --- joint blocks
 
-void IslandSolver::gatherBlocks() {
-    constexpr size_t most = 160; // rows; beyond it the exact way costs more than it gives
+void IslandSolver::buildBlocks() {
+    constexpr size_t maxRows = 160; // larger blocks are faster to solve iteratively
     blockCount = 0;
-    single.clear();
+    singleRows.clear();
     groups.resize(bodies.size());
     std::iota(groups.begin(), groups.end(), 0);
     auto rootOf = [&](int i) {
         while (groups[size_t(i)] != i) i = groups[size_t(i)] = groups[size_t(groups[size_t(i)])];
         return i;
     };
-    auto isExact = [](const JointRow& row) { return row.least == -FLT_MAX && row.most == FLT_MAX && !row.isScaled; };
-    auto moves = [&](int body) { return bodies[size_t(body)].lightness.length2() > 0; };
+    auto isExact = [](const JointRow& row) {
+        return row.minImpulse == -FLT_MAX && row.maxImpulse == FLT_MAX && !row.hasMassScale;
+    };
+    auto moves = [&](int body) { return bodies[size_t(body)].inverseMass.length2() > 0; };
     for (const JointRow& row : rows)
         if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
     std::unordered_map<int, size_t> found;
-    // A figure's joints were made from its middle outwards. From hands and feet inwards its factors keep most of their
-    // zeros.
+    // The joints of a figure were created from its middle outwards. In reverse order, from hands and feet inwards, the
+    // Cholesky factor keeps most of its zeros.
     for (size_t i = rows.size(); i-- > 0;) {
         if (!isExact(rows[i])) {
-            single.push_back(int(i));
+            singleRows.push_back(int(i));
             continue;
         }
-        auto [place, isNew] = found.emplace(rootOf(moves(rows[i].a) ? rows[i].a : rows[i].b), blockCount);
+        auto [entry, isNew] = found.emplace(rootOf(moves(rows[i].a) ? rows[i].a : rows[i].b), blockCount);
         if (isNew) {
             if (blocks.size() == blockCount) blocks.emplace_back();
             blocks[blockCount].rows.clear();
-            blocks[blockCount++].joints.clear();
+            blocks[blockCount++].jointStarts.clear();
         }
-        JointBlock& block = blocks[place->second];
+        JointBlock& block = blocks[entry->second];
         if (block.rows.empty() || rows[size_t(block.rows.back())].joint != rows[i].joint)
-            block.joints.push_back(int(block.rows.size()));
+            block.jointStarts.push_back(int(block.rows.size()));
         block.rows.push_back(int(i));
     }
     for (size_t i = 0; i < blockCount;) {
-        blocks[i].joints.push_back(int(blocks[i].rows.size()));
-        if (blocks[i].rows.size() <= most && factor(blocks[i])) {
+        blocks[i].jointStarts.push_back(int(blocks[i].rows.size()));
+        if (blocks[i].rows.size() <= maxRows && factorize(blocks[i])) {
             ++i;
             continue;
         }
-        single.insert(single.end(), blocks[i].rows.begin(), blocks[i].rows.end());
+        singleRows.insert(singleRows.end(), blocks[i].rows.begin(), blocks[i].rows.end());
         std::swap(blocks[i], blocks[--blockCount]);
     }
 }
 
-float answerOf(const JointRow& row, const JointRow& by) {
+float coupling(const JointRow& row, const JointRow& other) {
     Four sums{};
-    auto feel = [&](int body, float sign, const btVector3& turn) {
-        if (body == by.a) sums += four(row.along) * four(by.pushA) * sign + four(turn) * four(by.spinA);
-        if (body == by.b) sums += four(row.along) * four(by.pushB) * sign + four(turn) * four(by.spinB);
+    auto addBody = [&](int body, float sign, const btVector3& turn) {
+        if (body == other.a)
+            sums += four(row.axis) * four(other.linearResponseA) * sign + four(turn) * four(other.angularResponseA);
+        if (body == other.b)
+            sums += four(row.axis) * four(other.linearResponseB) * sign + four(turn) * four(other.angularResponseB);
     };
-    feel(row.a, 1, row.turnA);
-    feel(row.b, -1, row.turnB);
+    addBody(row.a, 1, row.angularA);
+    addBody(row.b, -1, row.angularB);
     return sum(sums);
 }
-bool IslandSolver::factor(JointBlock& block) const {
+bool IslandSolver::factorize(JointBlock& block) const {
     size_t count = block.rows.size();
-    block.begin(count);
+    block.reset(count);
     auto rowAt = [&](int i) -> const JointRow& { return rows[size_t(block.rows[size_t(i)])]; };
-    for (size_t joint = 0; joint + 1 < block.joints.size(); ++joint)
+    for (size_t joint = 0; joint + 1 < block.jointStarts.size(); ++joint)
         for (size_t other = 0; other <= joint; ++other) {
-            bool feels = shareBody(rowAt(block.joints[joint]), rowAt(block.joints[other]));
-            for (int i = block.joints[joint]; i < block.joints[joint + 1]; ++i) {
+            bool isCoupled = shareBody(rowAt(block.jointStarts[joint]), rowAt(block.jointStarts[other]));
+            for (int i = block.jointStarts[joint]; i < block.jointStarts[joint + 1]; ++i) {
                 double* line = &block.lower[size_t(i) * count];
-                int end = std::min(block.joints[other + 1], i + 1);
-                if (feels) block.first[size_t(i)] = std::min(block.first[size_t(i)], block.joints[other]);
-                for (int k = block.joints[other]; k < end; ++k) line[k] = feels ? answerOf(rowAt(i), rowAt(k)) : 0;
+                int end = std::min(block.jointStarts[other + 1], i + 1);
+                if (isCoupled)
+                    block.firstNonZero[size_t(i)] = std::min(block.firstNonZero[size_t(i)], block.jointStarts[other]);
+                for (int k = block.jointStarts[other]; k < end; ++k)
+                    line[k] = isCoupled ? coupling(rowAt(i), rowAt(k)) : 0;
             }
         }
     for (size_t i = 0; i < count; ++i) {
-        double& own = block.lower[i * count + i];
-        own += rowAt(int(i)).softness + 1e-6 * own; // two joints may want the same
+        double& diagonal = block.lower[i * count + i];
+        // Keeps the matrix regular when two joints constrain the same motion.
+        diagonal += rowAt(int(i)).softness + 1e-6 * diagonal;
     }
-    return block.factor();
+    return block.factorize();
 }
-void JointBlock::begin(size_t count) { // who fills it writes each number that counts
+void JointBlock::reset(size_t count) { // `lower` isn't cleared: callers write each value that counts
     if (lower.size() < count * count) lower.resize(count * count);
-    first.resize(count);
-    change.resize(count);
-    std::iota(first.begin(), first.end(), 0);
+    firstNonZero.resize(count);
+    solution.resize(count);
+    std::iota(firstNonZero.begin(), firstNonZero.end(), 0);
 }
 using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
 [[gnu::always_inline]] static inline double product(const double* a, const double* b, size_t count) {
@@ -453,95 +471,99 @@ using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
     for (; i < count; ++i) sum += a[i] * b[i];
     return sum;
 }
-[[gnu::always_inline]] static inline void subtract(double* from, const double* what, double times, size_t count) {
+[[gnu::always_inline]] static inline void subtract(double* from, const double* values, double factor, size_t count) {
     size_t i = 0;
-    for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(what[i]) * times;
-    if (i < count) from[i] -= what[i] * times;
+    for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(values[i]) * factor;
+    if (i < count) from[i] -= values[i] * factor;
 }
-// Turns the numbers into their Cholesky factors, in place; those on the diagonal are turned over, as dividing takes
-// long.
-bool JointBlock::factor() {
-    constexpr size_t together = 6; // lines: a number waits for those left of it, but not for the other lines
-    size_t count = first.size();
-    auto left = [&](size_t i, size_t k) { // of a number, without what the columns before it make of it
+// Replaces the matrix by its Cholesky factor, in place. The diagonal is stored inverted, because divisions are slow.
+bool JointBlock::factorize() {
+    // Rows that are computed together: their values don't depend on each other, so the processor can overlap them.
+    constexpr size_t batch = 6;
+    size_t count = firstNonZero.size();
+    auto reduced = [&](size_t i, size_t k) { // a value without the part that the columns before it explain
         const double *line = &lower[i * count], *above = &lower[k * count];
-        size_t from = size_t(std::max(first[i], first[k]));
+        size_t from = size_t(std::max(firstNonZero[i], firstNonZero[k]));
         return line[k] - (from < k ? product(line + from, above + from, k - from) : 0);
     };
-    for (size_t begin = 0; begin < count; begin += together) {
-        size_t end = std::min(begin + together, count);
-        for (size_t k = size_t(*std::min_element(first.begin() + ptrdiff_t(begin), first.begin() + ptrdiff_t(end)));
+    for (size_t begin = 0; begin < count; begin += batch) {
+        size_t end = std::min(begin + batch, count);
+        for (size_t k = size_t(
+                 *std::min_element(firstNonZero.begin() + ptrdiff_t(begin), firstNonZero.begin() + ptrdiff_t(end)));
              k < begin; ++k)
             for (size_t i = begin; i < end; ++i)
-                if (size_t(first[i]) <= k) lower[i * count + k] = left(i, k) * lower[k * count + k];
+                if (size_t(firstNonZero[i]) <= k) lower[i * count + k] = reduced(i, k) * lower[k * count + k];
         for (size_t i = begin; i < end; ++i) {
-            for (size_t k = std::max(size_t(first[i]), begin); k < i; ++k)
-                lower[i * count + k] = left(i, k) * lower[k * count + k];
-            double own = left(i, i);
-            if (!(own > 0)) return false;
-            lower[i * count + i] = 1 / std::sqrt(own);
+            for (size_t k = std::max(size_t(firstNonZero[i]), begin); k < i; ++k)
+                lower[i * count + k] = reduced(i, k) * lower[k * count + k];
+            double diagonal = reduced(i, i);
+            if (!(diagonal > 0)) return false;
+            lower[i * count + i] = 1 / std::sqrt(diagonal);
         }
     }
     return true;
 }
-// From what `change` is wanted to be to what makes it so.
+// Replaces the right-hand side in `solution` by the solution.
 void JointBlock::solve() {
-    size_t count = first.size();
-    double* x = change.data();
+    size_t count = firstNonZero.size();
+    double* x = solution.data();
     for (size_t i = 0; i < count; ++i) {
         const double* line = &lower[i * count];
-        x[i] = (x[i] - product(line + first[i], x + first[i], i - size_t(first[i]))) * line[i];
+        x[i] = (x[i] - product(line + firstNonZero[i], x + firstNonZero[i], i - size_t(firstNonZero[i]))) * line[i];
     }
     for (size_t i = count; i-- > 0;) {
         const double* line = &lower[i * count];
         x[i] *= line[i];
-        subtract(x + first[i], line + first[i], x[i], i - size_t(first[i]));
+        subtract(x + firstNonZero[i], line + firstNonZero[i], x[i], i - size_t(firstNonZero[i]));
     }
 }
 template <class Missing> void IslandSolver::solve(JointBlock& block, const Missing& missing) {
-    for (size_t i = 0; i < block.rows.size(); ++i) block.change[i] = missing(rows[size_t(block.rows[i])]);
+    for (size_t i = 0; i < block.rows.size(); ++i) block.solution[i] = missing(rows[size_t(block.rows[i])]);
     block.solve();
 }
 
-void IslandSolver::repair() {
-    // An anchor that swings goes along a curve, and the step along its tangent.
-    auto curve = [&](int body, const btVector3& arm) {
-        btVector3 turning = bodies[size_t(body)].now.turning + changes[size_t(body)].turning;
+void IslandSolver::correctPositions() {
+    // A rotating anchor moves along an arc, but the step moves it along the tangent. Returns the difference as a
+    // velocity.
+    auto curveError = [&](int body, const btVector3& arm) {
+        btVector3 turning = bodies[size_t(body)].velocity.angular + velocityChanges[size_t(body)].angular;
         btScalar speed = turning.length();
         if (speed * times.step < 0.1f) return turning.cross(turning.cross(arm)) * (times.step / 2);
-        constexpr float mostAngle = pi / 4; // that the library turns a body by in one step
+        constexpr float mostAngle = pi / 4; // radians; Bullet's limit for the rotation of a body in one step
         btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * times.step, mostAngle));
         return (swung - arm) / times.step - turning.cross(arm);
     };
     for (JointRow& row : rows)
         if (!row.armA.isZero() || !row.armB.isZero())
-            row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
-    // What is pushed out of another body takes along all that hangs on it.
-    auto missing = [&](const JointRow& row) {
-        const Motion &a = bodies[size_t(row.a)].shift, &b = bodies[size_t(row.b)].shift, &pushA = pushes[size_t(row.a)],
-                     &pushB = pushes[size_t(row.b)];
-        return row.repair - float(row.along.dot(a.linear + pushA.linear - b.linear - pushB.linear) +
-                                  row.turnA.dot(a.turning + pushA.turning) + row.turnB.dot(b.turning + pushB.turning));
+            row.correction -= float(row.axis.dot(curveError(row.a, row.armA) - curveError(row.b, row.armB)));
+    // A body that is pushed out of another one takes along everything that is joined to it.
+    auto error = [&](const JointRow& row) {
+        const Velocity &a = bodies[size_t(row.a)].correction, &b = bodies[size_t(row.b)].correction,
+                       &pushA = pushVelocities[size_t(row.a)], &pushB = pushVelocities[size_t(row.b)];
+        return row.correction -
+               float(row.axis.dot(a.linear + pushA.linear - b.linear - pushB.linear) +
+                     row.angularA.dot(a.angular + pushA.angular) + row.angularB.dot(b.angular + pushB.angular));
     };
-    auto shift = [&](const JointRow& row, float change) {
-        Motion &a = bodies[size_t(row.a)].shift, &b = bodies[size_t(row.b)].shift;
-        a.linear += row.pushA * change;
-        a.turning += row.spinA * change;
-        b.linear += row.pushB * change;
-        b.turning += row.spinB * change;
+    auto applyCorrection = [&](const JointRow& row, float change) {
+        Velocity &a = bodies[size_t(row.a)].correction, &b = bodies[size_t(row.b)].correction;
+        a.linear += row.linearResponseA * change;
+        a.angular += row.angularResponseA * change;
+        b.linear += row.linearResponseB * change;
+        b.angular += row.angularResponseB * change;
     };
-    bool areExact = std::none_of(single.begin(), single.end(), [this](int i) { return rows[size_t(i)].repair != 0; });
+    bool areAllInBlocks =
+        std::none_of(singleRows.begin(), singleRows.end(), [this](int i) { return rows[size_t(i)].correction != 0; });
     for (int round = 0; round < 4; ++round) {
-        for (int i : single) {
+        for (int i : singleRows) {
             const JointRow& row = rows[size_t(i)];
-            if (row.repair != 0) shift(row, missing(row) * row.inverse);
+            if (row.correction != 0) applyCorrection(row, error(row) * row.effectiveMass);
         }
         for (size_t i = 0; i < blockCount; ++i) {
-            solve(blocks[i], missing);
+            solve(blocks[i], error);
             for (size_t k = 0; k < blocks[i].rows.size(); ++k)
-                shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+                applyCorrection(rows[size_t(blocks[i].rows[k])], float(blocks[i].solution[k]));
         }
-        if (areExact) break;
+        if (areAllInBlocks) break;
     }
 }
 

@@ -16,202 +16,213 @@ struct BodyState;
 struct ColliderState;
 struct TouchingPair;
 
-struct Motion {
-    btVector3 linear{0, 0, 0}, turning{0, 0, 0};
+struct Velocity {
+    btVector3 linear{0, 0, 0}, angular{0, 0, 0};
 };
 // A body while its island is solved.
 struct SolverBody {
-    BodyState* body = nullptr;                   // none for what is only pushed against
-    Motion now, forced;                          // as the step begins, and what this step's forces add
-    Motion shift;                                // gets parted joints together, without speed
-    btVector3 lightness{0, 0, 0};                // 1 / kilograms, along the world's axes
-    btMatrix3x3 spin{0, 0, 0, 0, 0, 0, 0, 0, 0}; // what a turning push makes of it
+    BodyState* body = nullptr;                             // null for static and kinematic bodies
+    Velocity velocity;                                     // at the beginning of the step
+    Velocity forceVelocity;                                // added by the forces of this step
+    Velocity correction;                                   // closes joint errors in this step, without lasting speed
+    btVector3 inverseMass{0, 0, 0};                        // 1/kg, along the world's axes
+    btMatrix3x3 inverseInertia{0, 0, 0, 0, 0, 0, 0, 0, 0}; // in the world's axes
 };
 
-// One point of contact of each of four pairs. What they hold there is a motion away from each other, and two along the
-// surface.
-struct ContactPoints {
-    Wide axes[3], armA, armB; // from the mass centres
-    Four inverse[3]{};        // of the motions' resistance
+// One contact point of each of the four pairs in a batch, with three constraint rows: the normal and two tangents.
+struct BatchPoint {
+    Wide axes[3], armA, armB; // normal and tangents; the lever arms start at the mass centres
+    Four effectiveMass[3]{};  // of each row, kg
     Four friction{};
-    struct Aim {
-        Four wanted[3]{};  // changes of the motions
-        Four impulse[3]{}; // newton seconds
+    struct Rows {
+        Four target[3]{};  // change of the relative velocity, metres per second
+        Four impulse[3]{}; // accumulated, newton seconds
     };
-    Aim speed, place; // the second gets them out of each other, and back to where they stuck together
-    Four grip{};      // of the second's impulses
+    Rows velocity;              // what lasts: impacts, resting contact and friction
+    Rows position;              // resolves penetration and slip in this step, without lasting speed
+    Four maxPositionFriction{}; // limit of the friction impulse in `position`
     btManifoldPoint* source[4]{};
 };
-// Pairs of bodies that touch, none in two of them, so that they are solved side by side.
-struct ContactPairs {
-    int a[4]{}, b[4]{};      // bodies in the solver
-    int count = 0, room = 0; // pairs; the most points that one has
-    size_t first = 0;        // of its points
-    Wide lightA, lightB, spinA[3], spinB[3];
+// Up to four pairs of touching bodies, solved in parallel (SIMD). A moving body is in at most one of them.
+struct ContactBatch {
+    int a[4]{}, b[4]{};    // indices in `IslandSolver::bodies`
+    int count = 0;         // pairs in use
+    int maxPoints = 0;     // largest number of contact points of any of the pairs
+    size_t firstPoint = 0; // index in `IslandSolver::points`
+    Wide inverseMassA, inverseMassB, inverseInertiaA[3], inverseInertiaB[3];
 };
 
-// One motion between two bodies that a joint rules: along or about an axis.
+// One constraint row of a joint, along or about an axis: the Jacobian is (axis, angularA, -axis, angularB).
 struct JointRow {
-    btVector3 along{0, 0, 0};                 // zero for a turning motion
-    btVector3 turnA{0, 0, 0}, turnB{0, 0, 0}; // how turning counts for the motion
-    btVector3 armA{0, 0, 0}, armB{0, 0, 0};   // of a hard joint, from the mass centres to its anchors
-    btVector3 pushA, spinA, pushB, spinB;     // what a unit of impulse changes
-    float inverse = 0;                        // of the motion's resistance with the softness
-    float target = 0;                         // change of the motion that this step wants
-    float softness = 0;                       // of a unit of impulse; 0 is rigid
-    float repair = 0;                         // motion that puts right where a hard joint went wrong, without speed
-    float least = 0, most = 0, impulse = 0;   // newton seconds
-    int a = 0, b = 0, slot = 0;               // bodies in the solver; the joint's memory of this motion
-    bool isScaled = false;                    // its bodies count as lighter or heavier
+    btVector3 axis{0, 0, 0}; // zero in an angular row
+    btVector3 angularA{0, 0, 0}, angularB{0, 0, 0};
+    btVector3 armA{0, 0, 0}, armB{0, 0, 0}; // of a hard joint, from the mass centres to the anchors
+    // Change of the bodies' velocities per unit of impulse.
+    btVector3 linearResponseA, angularResponseA, linearResponseB, angularResponseB;
+    float effectiveMass = 0; // includes the softness
+    float target = 0;        // change of the relative velocity that this step needs
+    float softness = 0;      // compliance: velocity that a unit of impulse gives way; 0 is rigid
+    float correction = 0;    // velocity that closes the error of a hard joint in this step, without lasting speed
+    float minImpulse = 0, maxImpulse = 0, impulse = 0; // newton seconds
+    int a = 0, b = 0;                                  // indices in `IslandSolver::bodies`
+    int slot = 0;                                      // index in `Joint::State::lastForces`
+    bool hasMassScale = false;                         // the joint scales the mass of a body
     Joint::State* joint = nullptr;
 };
 
 struct Joint::State {
     explicit State(Joint& joint) : joint(joint) {}
     BodyState* own() const;
-    BodyState* other() const; // none for the world, and while there is no such body
-    bool isRigid() const;     // its anchors cannot part
+    BodyState* other() const; // null for the world, and while the other body is off
+    bool isRigid() const;     // its anchors can't separate
     bool isDriven() const;    // by a spring or a motor, which may be slow
-    bool isLoose() const;     // its other body is gone or switched off
-    void list();              // with its bodies
-    void unlist();
-    void begin();        // takes the bodies' present turn as the one to keep
-    void placeAnchor();  // the automatic one
-    void takeSettings(); // changes wake the bodies; what is no number goes back
-    void forget() { used = 0, force = torque = btVector3(0, 0, 0); } // the last step
+    bool isDetached() const;  // its other body was destroyed or switched off
+    void attachToBodies();    // adds the joint to the lists of its bodies
+    void detachFromBodies();
+    void captureFrames();         // the bodies' current relative rotation becomes the joint's rest rotation
+    void updateConnectedAnchor(); // only while it is automatic
+    void applySettings();         // restores invalid settings; valid changes wake the bodies
+    void clearForces() { usedSlots = 0, force = torque = btVector3(0, 0, 0); }
 
     Joint& joint;
     Ref<Body> body;
-    bool running = false, isMeasured = false;                // with both bodies there
-    Quaternion frameOwn{1, 0, 0, 0}, frameOther{1, 0, 0, 0}; // the joint's axes in each object's space, or the world's
-    BodyState* listedAt[2] = {};
+    bool isEnabled = false;
+    bool hasFrames = false; // the frames below were measured, with both bodies present
+    // The joint's axes in the space of each object, or of the world.
+    Quaternion frameOwn{1, 0, 0, 0}, frameOther{1, 0, 0, 0};
+    BodyState* attachedTo[2] = {};
     static constexpr int slots = 20;
-    float memory[slots] = {};                  // forces of the last step, for a good first guess
-    uint32_t used = 0;                         // which of them
+    float lastForces[slots] = {};              // of the last step, for the warm start
+    uint32_t usedSlots = 0;                    // bit mask of the valid `lastForces`
     btVector3 force{0, 0, 0}, torque{0, 0, 0}; // on the own body
-    float arms[2] = {};                        // from each body's mass centre to its anchor, metres
-    Vector3 anchors[2] = {};                   // in each body's unscaled space, or the world's
+    float leverArms[2] = {};                   // metres, from each body's mass centre to its anchor
+    Vector3 anchors[2] = {};                   // in each body's unscaled space, or in the world's
 
-    struct Scales { // what all joints have
+    struct CommonSettings { // settings of all types of joint
         float mass = 1, connectedMass = 1, breakForce = 0, breakTorque = 0;
-        bool operator==(const Scales&) const = default;
+        bool operator==(const CommonSettings&) const = default;
     };
-    Scales goodScales;
-    ConfigurableSettings goodConfigurable;
-    HingeSettings goodHinge;
-    SpringSettings goodSpring;
+    CommonSettings validCommon;
+    ConfigurableSettings validConfigurable;
+    HingeSettings validHinge;
+    SpringSettings validSpring;
 };
 
-// Rows without a limit to their force, of joints that hang together: they are solved exactly, all at once. Going
-// through them one by one, a chain would stretch and a held tool would lag.
+// Rows of connected joints without a limit to their impulse, solved together by a Cholesky factorisation. With single
+// rows solved in turn, chains would stretch and held tools would lag.
 struct JointBlock {
-    void begin(size_t count);
-    bool factor();
+    void reset(size_t count);
+    bool factorize();
     void solve();
     std::vector<int> rows;
-    std::vector<int> joints;   // where each joint's rows begin among those, and their end
-    std::vector<double> lower; // of their resistance's factors, row by row
-    std::vector<int> first;    // of each row's numbers that are not zero
-    std::vector<double> change;
+    std::vector<int> jointStarts; // index of each joint's first row in `rows`, then the end
+    // Cholesky factor of the rows' coupling matrix, row by row; the diagonal is stored inverted.
+    std::vector<double> lower;
+    std::vector<int> firstNonZero; // column of each row's first value that is not zero
+    std::vector<double> solution;
 };
 
-// A mark of a point of contact that sticks: its lateral directions tell where, in each collider's space.
-constexpr int isHeld = 1 << 10;
+// Flag of a Bullet contact point that sticks: its lateral friction directions then hold the friction anchors, the
+// points in the space of each collider where it began to stick.
+constexpr int hasFrictionAnchors = 1 << 10;
 
-// Two colliders whose points of contact are solved.
-struct Handed {
+// The contact points of two colliders, as the solver gets them.
+struct ContactManifold {
     btPersistentManifold* manifold;
     ColliderState *a, *b;
     TouchingPair* touch;
 };
 
-// Bodies that touch or hang together. What happens to them depends on nobody else.
+// Bodies connected by contacts and joints. Islands are independent of each other.
 struct Island {
     std::vector<BodyState*> bodies;
-    std::vector<Handed*> contacts;
+    std::vector<ContactManifold*> contacts;
     std::vector<Joint::State*> joints;
-    int points = 0;                        // of contact
-    float step = 0;                        // seconds that it is solved for now; 0 when it has gone its whole way
-    bool isFine = false;                   // it takes small steps
-    btVector3 low{0, 0, 0}, high{0, 0, 0}; // what it may reach within the whole step
+    int pointCount = 0; // contact points
+    float step = 0;     // seconds to solve now; 0 when the island has finished the whole step
+    bool usesSubsteps = false;
+    btVector3 low{0, 0, 0}, high{0, 0, 0}; // bounding box of the bodies' paths in the whole step
     void clear();
 };
 
 inline bool shareBody(const JointRow& a, const JointRow& b) {
     return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b;
 }
-float answerOf(const JointRow& row,
-               const JointRow& by); // how a unit of impulse on the second changes the first one's motion
+// Change of the first row's relative velocity per unit of impulse on the other one.
+float coupling(const JointRow& row, const JointRow& other);
 
-// Solves an island: contacts and joints by rounds, in real units. A joint's row of stiffness k and damper c becomes,
-// for a step h, an aim of k/(hk + c) of its error and a softness of 1/(h(hk + c)) that also counts in its resistance.
+// Solves the contacts and joints of an island by projected Gauss-Seidel, in SI units. For a time step h, a joint row
+// with stiffness k and damping c gets the target velocity -error * k/(hk + c) and the softness 1/(h(hk + c)), which is
+// also part of its effective mass.
 class IslandSolver {
 public:
     struct Times {
-        float step = 0.02f, wholeStep = 0.02f; // seconds; what is solved may be a part of a step
+        float step = 0.02f, wholeStep = 0.02f; // seconds; `step` is shorter when the whole step is divided
     };
     void solve(Island& island, const Times& times);
 
 private:
     friend struct RowBuilder;
     void begin(Island& island);
-    int find(BodyState* body); // in `bodies`; 0 is all that stands still
-    void addContacts(const std::vector<Handed*>& contacts);
-    void pairUp(const std::vector<Handed*>& contacts);
-    void addContact(const Handed& contact, ContactPairs& pairs, int lane);
-    void prepare(ContactPairs& pairs);
-    float lasting(int a, int b) const; // the share of the last impulses that makes a good first guess
-    void rub(const Handed& contact, int a, int b);
-    template <bool isSpeed> bool solveContacts(float enough);
+    int indexOf(BodyState* body); // in `bodies`; 0 stands for everything static
+    void addContacts(const std::vector<ContactManifold*>& contacts);
+    void buildBatches(const std::vector<ContactManifold*>& contacts);
+    void addContact(const ContactManifold& contact, ContactBatch& batch, int lane);
+    void prepare(ContactBatch& batch);
+    float warmStartFactor(int a, int b) const; // the part of the last impulses to start with
+    void applyRollingFriction(const ContactManifold& contact, int a, int b);
+    template <bool isSpeed> bool solveContacts(float tolerance);
     void addJoint(Joint::State& joint);
     float solveJoints();
     float solve(JointRow& row);
-    float missing(const JointRow& row) const; // of the motion that it wants
-    void apply(JointRow& row, float change);
-    void gatherBlocks();
-    bool factor(JointBlock& block) const;
+    float residual(const JointRow& row) const; // change of velocity that is still missing
+    void applyImpulse(JointRow& row, float change);
+    void buildBlocks();
+    bool factorize(JointBlock& block) const;
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
-    bool settleContacts(); // all of them
-    bool findSettled(), settle();
-    bool settleGrips(); // with all that hangs on them
-    bool allGiveWay() const;
+    bool solveContactsDirectly(); // all contacts at once; true when exact
+    bool solveActiveSet(), applyActiveSet();
+    bool solveBoundedRows(); // together with the joint blocks; true when exact
+    bool canAllMove() const;
     float solveBlocks();
-    void gatherTouching(), gatherLimits(), findAnswers(), solveGrips(), hastenGrips(bool isFirst, float&lastSize);
-    void hasten(bool isFirst); // goes further the way that the last rounds went
-    void repair();             // errors of place: they shift the bodies and add nothing to their speed
+    void gatherContactRows(), gatherActiveLimits(), buildSchurComplement(), solveSchurComplement(),
+        accelerateBoundedRows(bool isFirst, float&lastSize);
+    void accelerate(bool isFirst); // extrapolates the changes of the last iterations
+    void correctPositions();       // shifts the bodies without adding speed
     void finish(Island& island);
 
     Times times;
     std::vector<SolverBody> bodies;
-    std::vector<Motion> changes,
-        pushes; // of each: by contacts and joints, and to get overlapping things apart without speed
-    std::vector<ContactPairs> pairs;
-    std::vector<ContactPoints> points;
+    std::vector<Velocity> velocityChanges; // of each body, by contacts and joints
+    std::vector<Velocity> pushVelocities;  // of each body, to resolve penetration without lasting speed
+    std::vector<ContactBatch> batches;
+    std::vector<BatchPoint> points;
     std::vector<JointRow> rows;
-    struct Settling {             // a point while all that holds is solved at once
+    struct ActivePoint {          // a contact point while all contacts are solved at once
         Four presses{}, sticks{}; // 0 or 1
         Four change[3]{};         // of its impulses
     };
-    std::vector<Settling> settling;
-    std::vector<Motion> settled;
-    struct Course { // of four numbers, from round to round
-        Four last{}, way{};
+    std::vector<ActivePoint> activePoints;
+    std::vector<Velocity> activeVelocities;
+    struct Trend { // of four values, between iterations
+        Four previous{}, direction{};
     };
-    std::vector<Course> courses; // of the bodies' changes, then of all impulses
-    float lastHaste = 0;
-    JointBlock settlingBlock;
-    std::vector<JointRow> touching;   // three for each point of contact
-    std::vector<float> friction;      // of each point
-    std::vector<JointRow*> grips;     // those, and joints' rows that stand at a limit or use all their force
-    std::vector<int> idle;            // joints' rows that may still get there
-    size_t width = 0;                 // of the grips' lists, which the processor takes by fours
-    std::vector<float> answers, felt; // of each grip's motion to a unit of impulse on each; what the joints take of it
-    std::vector<float> wrong, impulses; // of each grip
+    std::vector<Trend> trends; // of the bodies' velocity changes, then of all impulses
+    float lastStepSize = 0;
+    JointBlock contactBlock;
+    std::vector<JointRow> contactRows;  // three for each contact point
+    std::vector<float> friction;        // of each contact point
+    std::vector<JointRow*> boundedRows; // the contact rows, and joint rows that are at a limit or use their full force
+    std::vector<int> inactiveRows;      // joint rows that may still become bounded
+    size_t stride = 0;                  // number of bounded rows, rounded up to a multiple of four
+    std::vector<float> schur;           // coupling of the bounded rows, with the joint blocks eliminated
+    std::vector<float> blockCoupling;   // of the rows of one block to each bounded row
+    std::vector<float> residuals, impulses; // of each bounded row
     std::vector<JointBlock> blocks;
-    size_t blockCount = 0; // those in use; the others keep their memory
-    std::vector<int> groups, single;
-    std::vector<int> places;     // of each contact: its pairs, and which of the four
-    std::vector<uint64_t> taken; // which of the last pairs a body is in
+    size_t blockCount = 0; // in use; the others keep their memory
+    std::vector<int> groups, singleRows;
+    std::vector<int> contactLanes;       // of each contact: four times its batch, plus its lane
+    std::vector<uint64_t> batchesOfBody; // bit mask for each body, of the recent batches that contain it
 };
 
 }

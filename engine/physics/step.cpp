@@ -13,43 +13,42 @@
 
 namespace engine {
 
-// What is little is done at once: waking another thread is worth it for a batch of 50 microseconds or more.
-template <class Part> static void sideBySide(size_t count, size_t batch, bool isWorthIt, const Part& part) {
-    constexpr size_t helpers =
-        3; // with more of them each takes longer for the same work, and drawing wants its share of the chip
+// Runs small jobs directly: waking another thread only pays for batches of 50 microseconds or more.
+template <class Part> static void inParallel(size_t count, size_t batch, bool isWorthIt, const Part& part) {
+    constexpr size_t helpers = 3; // more threads slow each other down, and rendering needs cores too
     if (isWorthIt) parallelFor(count, batch, part, helpers);
     else part(size_t(0), count);
 }
 
 void Physics::Inside::step(float length) {
-    if (stepping) throw Error("physics cannot step within a step");
-    if (!(length > 0) || !isFinite(length)) throw Error("{0} is no length for a physics step", length);
+    if (isStepping) throw Error("physics can't start a step within a step");
+    if (!(length > 0) || !isFinite(length)) throw Error("{0} seconds is no valid length for a physics step", length);
     takeTransforms();
     sortBodies();
     struct Stepping {
         bool& flag;
         ~Stepping() { flag = false; }
-    } guard{stepping};
-    stepping = true;
+    } guard{isStepping};
+    isStepping = true;
     ++stepCount;
-    if (!gone.empty()) {
+    if (!destroyedColliders.empty()) {
         std::erase_if(ignored, [&](uint64_t pair) {
-            return gone.contains(uint32_t(pair)) || gone.contains(uint32_t(pair >> 32));
+            return destroyedColliders.contains(uint32_t(pair)) || destroyedColliders.contains(uint32_t(pair >> 32));
         });
-        gone.clear();
+        destroyedColliders.clear();
     }
 
     if (isFinite(physics.gravity)) gravity = physics.gravity;
-    else logError("gravity is made of numbers; it stays as it was"), physics.gravity = gravity;
+    else logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
     for (Joint::State* joint : joints) {
-        joint->takeSettings();
-        BodyState *a = joint->listedAt[0], *b = joint->listedAt[1];
-        if (a && b && a->isDynamic() && b->isDynamic() && a->asleep != b->asleep)
-            a->wake(), b->wake(); // they rest together
+        joint->applySettings();
+        BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];
+        if (a && b && a->isDynamic() && b->isDynamic() && a->isAsleep != b->isAsleep)
+            a->wake(), b->wake(); // connected bodies sleep and wake together
     }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
-        if (body->asleep && !body->movesTo && !body->turnsTo) continue;
+        if (body->isAsleep && !body->movesTo && !body->turnsTo) continue;
         if (body->body.isKinematic()) {
             startKinematic(*body, length);
             continue;
@@ -67,152 +66,157 @@ void Physics::Inside::step(float length) {
         if (body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
     }
 
-    int parts = partsOf(length);
-    for (int part = 1; part <= parts; ++part) advance({length / float(parts), length, part == 1, part == parts});
-    for (BodyState* body : stirring) {
+    int substeps = substepCount(length);
+    for (int substep = 1; substep <= substeps; ++substep)
+        advance({length / float(substeps), length, substep == 1, substep == substeps});
+    for (BodyState* body : activeBodies) {
         if (!body->isDynamic()) continue;
         body->rigid.clearForces();
-        if (std::exchange(body->reach, 0.0f) > 0) body->steady(0);
+        if (std::exchange(body->minInertiaRadius, 0.0f) > 0) body->stabilise(0);
     }
-    rest(length);
-    for (BodyState* body : stirring) { // transforms take the poses, parents first
+    updateSleep(length);
+    for (BodyState* body : activeBodies) { // write the poses to the objects, parents first
         body->isShown = false;
-        if (body->isDynamic() ? !body->asleep || body->depth > 0 : body->guided) show(*body, body->now);
-        else if (body->depth > 0 && !body->isDynamic()) body->follow();
+        if (body->isDynamic() ? !body->isAsleep || body->depth > 0 : body->wasRequested) show(*body, body->now);
+        else if (body->depth > 0 && !body->isDynamic()) body->followParent();
     }
     testTriggers();
-    stepping = false;
+    isStepping = false;
     report();
     breakJoints();
 }
 
-// Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. They go it bit by bit,
-// and so does what may meet them; all others go it at once, in the first part.
-int Physics::Inside::partsOf(float length) const {
+// Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. Islands with joints,
+// and those near them, move in substeps; all others move for the whole step in the first substep.
+int Physics::Inside::substepCount(float length) const {
     constexpr float shortest = 0.01f; // seconds
     for (Joint::State* joint : joints)
-        for (BodyState* body : joint->listedAt)
-            if (body && body->isDynamic() && !body->asleep)
+        for (BodyState* body : joint->attachedTo)
+            if (body && body->isDynamic() && !body->isAsleep)
                 return std::clamp(int(std::ceil(length / shortest - 0.01f)), 1, 8);
     return 1;
 }
 
-// One part of a step.
-void Physics::Inside::advance(const Part& part) {
+void Physics::Inside::advance(const Substep& substep) {
     for (BodyState* body : bodies) {
-        body->isAhead &= !part.isFirst;
+        body->hasFinishedStep &= !substep.isFirst;
         body->isFast = false;
-        if (!body->asleep && (!body->joints.empty() || body->reach > 0) && body->isDynamic()) body->steady(part.length);
+        if (!body->isAsleep && (!body->joints.empty() || body->minInertiaRadius > 0) && body->isDynamic())
+            body->stabilise(substep.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
-    findContacts(part.isFirst);
-    handToBodies();
+    findContacts(substep.isFirst);
+    collectManifolds();
     freeWedged();
-    stirring.clear(); // the others sleep, and cost nothing from here on
+    activeBodies.clear(); // from here on, sleeping bodies cost nothing
     for (BodyState* body : bodies)
-        if (!body->asleep || body->depth > 0) stirring.push_back(body);
-    solve(part);
-    noteImpulses();
-    for (BodyState* body : stirring) body->freePart = body->isFast ? freePart(*body) : 1;
-    moveAll(part);
+        if (!body->isAsleep || body->depth > 0) activeBodies.push_back(body);
+    solve(substep);
+    recordImpulses();
+    for (BodyState* body : activeBodies) body->freeFraction = body->isFast ? freeFraction(*body) : 1;
+    moveAll(substep);
 }
 
-// A kinematic body goes the way from its last place to the new one within the step, so that it pushes and takes along
-// what it should. Queries have seen it at the new place since it was written.
+// A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.
+// Queries already use the new pose since it was written.
 void Physics::Inside::startKinematic(BodyState& body, float length) {
-    bool asked = body.guided = body.movesTo || body.turnsTo;
+    bool isRequested = body.wasRequested = body.movesTo || body.turnsTo;
     Pose to = body.target;
     if (!body.movesTo) to.position = body.now.position;
     if (!body.turnsTo) to.rotation = body.now.rotation;
-    if (!asked && body.depth > 0) to = body.body.object().pose(); // carried by a body above it
+    if (!isRequested && body.depth > 0) to = body.body.object().pose(); // moved by a body above it
     body.movesTo = body.turnsTo = false;
     body.target = to;
-    Pose from = body.earlier = body.start;
-    // Too far for a motion: it was put there.
-    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
-        from = body.earlier = to;
-    // What a body carries moves on with it during this step, and so does what hangs on it.
+    Pose from = body.previousStart = body.start;
+    // Too far for a motion in one step, so it counts as a teleport.
+    if (!isRequested && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
+        from = body.previousStart = to;
+    // A body below another one also moves with the other one's velocity during this step.
     BodyState* carrier =
-        !asked && body.carrier && body.carrier->isAwake() && !body.carrier->hasWrittenWay() ? body.carrier : nullptr;
+        !isRequested && body.parentBody && body.parentBody->isAwake() && !body.parentBody->followsWrittenPoses()
+            ? body.parentBody
+            : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
-    if (!moves && !body.moving) {
+    if (!moves && !body.isMoving) {
         body.start = body.before = to;
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
         return;
     }
-    btVector3 linear(0, 0, 0), turning(0, 0, 0);
+    btVector3 linear(0, 0, 0), angular(0, 0, 0);
     if (moves) {
         linear = bt((to * body.core).position - (from * body.core).position) / length;
         float degrees;
         Vector3 axis;
         toAngleAxis(to.rotation * inverse(from.rotation), degrees, axis);
-        turning = bt(axis * (deltaAngle(0, degrees) * toRadians / length));
+        angular = bt(axis * (deltaAngle(0, degrees) * toRadians / length));
         body.rigid.setWorldTransform(bt(from * body.core));
         body.placeColliders(from, true);
     }
     if (carrier) {
-        const btRigidBody& under = carrier->rigid;
-        linear += under.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() -
-                                                under.getWorldTransform().getOrigin());
-        turning += under.getAngularVelocity();
+        const btRigidBody& carrierRigid = carrier->rigid;
+        linear += carrierRigid.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() -
+                                                       carrierRigid.getWorldTransform().getOrigin());
+        angular += carrierRigid.getAngularVelocity();
     }
     body.rigid.setLinearVelocity(linear);
-    body.rigid.setAngularVelocity(turning);
-    body.before = asked ? from : to; // a written place is shown as it was written
-    body.moving = moves;
+    body.rigid.setAngularVelocity(angular);
+    body.before = isRequested ? from : to; // written poses are displayed without interpolation
+    body.isMoving = moves;
 }
 
 bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) const {
-    if (!a.on || !b.on || (a.body && a.body == b.body)) return false;
+    if (!a.isEnabled || !b.isEnabled || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
-    if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
-    if (a.trigger || b.trigger) return true;
-    if ((a.body && a.body->goesThrough()) || (b.body && b.body->goesThrough())) return false;
+    if (a.hasIgnoredPairs && b.hasIgnoredPairs && ignored.contains(key(a.id, b.id))) return false;
+    if (a.isTrigger || b.isTrigger) return true;
+    if ((a.body && a.body->ignoresSolids()) || (b.body && b.body->ignoresSolids())) return false;
     if (!a.body || !b.body) return true;
-    // What is carried cannot push its carrier: it would drag itself up by its own hair.
+    // A body can't push the one that carries it; otherwise it would lift itself.
     if ((a.body->depth || b.body->depth) && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
     if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
-            if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body))
+            if (!joint->joint.enableCollision && (joint->attachedTo[0] == b.body || joint->attachedTo[1] == b.body))
                 return false;
     return true;
 }
 
-static bool awake(const ColliderState& c, uint64_t step) { return c.body ? c.body->isAwake() : c.movedIn + 1 >= step; }
+static bool awake(const ColliderState& c, uint64_t step) {
+    return c.body ? c.body->isAwake() : c.movedInStep + 1 >= step;
+}
 
-// A box needs to know its sides once it meets a hull or triangles, so that they lie flat on each other. That takes long
-// to work out.
-static void giveSides(ColliderState& box, const ColliderState& other) {
-    if (box.kind != ColliderState::Kind::Box ||
+// Prepares the faces of a box for contacts with hulls and triangles, so that the two can lie flat on each other. This
+// is slow, so it happens at the first contact.
+static void preparePolyhedron(ColliderState& collider, const ColliderState& other) {
+    if (collider.kind != ColliderState::Kind::Box ||
         (other.kind != ColliderState::Kind::Hull && other.kind != ColliderState::Kind::Mesh))
         return;
-    auto& shape = static_cast<btPolyhedralConvexShape&>(*box.shape);
+    auto& shape = static_cast<btPolyhedralConvexShape&>(*collider.shape);
     if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
 }
 
-// What has to be done for a pair that the broad phase found.
-Physics::Inside::Meeting Physics::Inside::meetingOf(const btBroadphasePair& pair, bool isFirst) const {
+// Returns what to do for a pair from the broad phase.
+Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& pair, bool isFirst) const {
     const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
-    auto rests = [this](const ColliderState& c) { return c.body ? c.body->asleep : c.movedIn + 1 < stepCount; };
-    if (rests(a) && rests(b)) return Meeting::None; // most pairs of a room full of things
-    // The broad phase keeps pairs that are some centimetres apart.
+    auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep + 1 < stepCount; };
+    if (rests(a) && rests(b)) return PairAction::Skip; // most pairs in a room
+    // The broad phase keeps pairs up to some centimetres apart.
     bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
                                      pair.m_pProxy1->m_aabbMax);
-    if (!near && !pair.m_algorithm) return Meeting::None;
-    if (a.trigger || b.trigger) return Meeting::None;
+    if (!near && !pair.m_algorithm) return PairAction::Skip;
+    if (a.isTrigger || b.isTrigger) return PairAction::Skip;
     bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
-    if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) return Meeting::None;
-    auto goesOn = [](const ColliderState& c) { return c.body && c.body->isDynamic() && !c.body->isAhead; };
-    if (!isFirst && !goesOn(a) && !goesOn(b)) return Meeting::None;
-    if (!near || !dynamic || !collide(a, b)) return pair.m_algorithm ? Meeting::Ends : Meeting::None;
-    if (!pair.m_algorithm) return Meeting::Begins;
-    // Triangles come and go with the library's memory, which is the main thread's.
-    return a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh ? Meeting::OnMesh
-                                                                                      : Meeting::GoesOn;
+    if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) return PairAction::Skip;
+    auto isMoving = [](const ColliderState& c) { return c.body && c.body->isDynamic() && !c.body->hasFinishedStep; };
+    if (!isFirst && !isMoving(a) && !isMoving(b)) return PairAction::Skip;
+    if (!near || !dynamic || !collide(a, b)) return pair.m_algorithm ? PairAction::Remove : PairAction::Skip;
+    if (!pair.m_algorithm) return PairAction::Create;
+    // Contacts with triangles allocate from Bullet's memory pools, so they must stay on the main thread.
+    return a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh ? PairAction::UpdateMesh
+                                                                                      : PairAction::Update;
 }
 
 void Physics::Inside::findContacts(bool isFirst) {
-    auto meet = [this](const btBroadphasePair& pair) {
+    auto findPoints = [this](const btBroadphasePair& pair) {
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
         btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
         btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
@@ -221,36 +225,37 @@ void Physics::Inside::findContacts(bool isFirst) {
     };
     auto& list = pairs.getOverlappingPairArray();
     size_t count = size_t(list.size());
-    meetings.resize(count);
-    sideBySide(count, count * 200 / (meetingCount + 1) + 1, meetingCount > 3000,
-               [&](size_t first, size_t below) { // most pairs of a usual room rest
+    pairActions.resize(count);
+    inParallel(count, count * 200 / (updateCount + 1) + 1, updateCount > 3000,
+               // Most pairs in a room rest, so the work is divided by the number of recent updates.
+               [&](size_t first, size_t below) {
                    for (size_t i = first; i < below; ++i) {
-                       meetings[i] = meetingOf(list[int(i)], isFirst);
-                       if (meetings[i] == Meeting::GoesOn) meet(list[int(i)]);
+                       pairActions[i] = actionFor(list[int(i)], isFirst);
+                       if (pairActions[i] == PairAction::Update) findPoints(list[int(i)]);
                    }
                });
-    meetingCount = size_t(std::ranges::count(meetings, Meeting::GoesOn));
-    begun.clear();
+    updateCount = size_t(std::ranges::count(pairActions, PairAction::Update));
+    createdPairs.clear();
     for (size_t i = 0; i < count; ++i) {
-        if (meetings[i] == Meeting::None || meetings[i] == Meeting::GoesOn) continue;
+        if (pairActions[i] == PairAction::Skip || pairActions[i] == PairAction::Update) continue;
         btBroadphasePair& pair = list[int(i)];
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
-        if (meetings[i] == Meeting::Ends) {
+        if (pairActions[i] == PairAction::Remove) {
             pairs.cleanOverlappingPair(pair, &dispatcher);
             continue;
         }
-        if (meetings[i] == Meeting::Begins) {
-            giveSides(a, b);
-            giveSides(b, a);
+        if (pairActions[i] == PairAction::Create) {
+            preparePolyhedron(a, b);
+            preparePolyhedron(b, a);
             btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
             btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
             pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
         }
-        if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh) meet(pair);
-        else begun.push_back(&pair);
+        if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh) findPoints(pair);
+        else createdPairs.push_back(&pair);
     }
-    sideBySide(begun.size(), 128, begun.size() > 1024, [&](size_t first, size_t below) {
-        for (size_t i = first; i < below; ++i) meet(*begun[i]);
+    inParallel(createdPairs.size(), 128, createdPairs.size() > 1024, [&](size_t first, size_t below) {
+        for (size_t i = first; i < below; ++i) findPoints(*createdPairs[i]);
     });
 }
 
@@ -259,91 +264,92 @@ static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
     return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
-// Contacts belong to colliders while they are found, and to their bodies' islands while they are solved.
-void Physics::Inside::handToBodies() {
-    handed.clear();
+// Contacts are found between colliders, and solved between the bodies that own them.
+void Physics::Inside::collectManifolds() {
+    manifolds.clear();
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
         btPersistentManifold* manifold = dispatcher.getManifoldByIndexInternal(i);
         if (!manifold->getNumContacts()) continue;
         ColliderState &a = stateOf(manifold->getBody0()), &b = stateOf(manifold->getBody1());
-        auto rests = [this](const ColliderState& c) { return c.body ? c.body->asleep : c.movedIn < stepCount; };
+        auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep < stepCount; };
         if (rests(a) && rests(b)) continue;
         bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
-        // Whoever moves wakes what it touches.
+        // A moving body wakes those that it touches.
         auto restless = [&](const ColliderState& c) {
-            return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietFor == 0)
-                          : c.movedIn >= stepCount;
+            return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietTime == 0)
+                          : c.movedInStep >= stepCount;
         };
-        if (dynamicA && a.body->asleep && restless(b)) a.body->wake();
-        if (dynamicB && b.body->asleep && restless(a)) b.body->wake();
-        if (!(dynamicA && !a.body->asleep) && !(dynamicB && !b.body->asleep)) continue;
+        if (dynamicA && a.body->isAsleep && restless(b)) a.body->wake();
+        if (dynamicB && b.body->isAsleep && restless(a)) b.body->wake();
+        if (!(dynamicA && !a.body->isAsleep) && !(dynamicB && !b.body->isAsleep)) continue;
 
-        Handed one{manifold, &a, &b, nullptr};
+        ContactManifold contact{manifold, &a, &b, nullptr};
         constexpr uint32_t contacts = uint32_t(Callbacks::Contact) | uint32_t(Callbacks::ContactStay);
-        if ((hearing(a) | hearing(b)) & contacts) {
+        if ((callbacksOf(a) | callbacksOf(b)) & contacts) {
             btBroadphasePair* pair = pairs.findPair(a.object.getBroadphaseHandle(), b.object.getBroadphaseHandle());
-            if (pair) one.touch = &touchOf(*pair);
+            if (pair) contact.touch = &touchOf(*pair);
         }
-        if (one.touch && one.touch->seenIn != stepCount) {
+        if (contact.touch && contact.touch->seenInStep != stepCount) {
             const btManifoldPoint& point = manifold->getContactPoint(0);
-            bool same = one.touch->stateA == &a;
+            bool same = contact.touch->stateA == &a;
             Vector3 seen = of(velocityAt(b, point.getPositionWorldOnB()) - velocityAt(a, point.getPositionWorldOnA()));
-            one.touch->relativeVelocity = same ? seen : -seen;
-            one.touch->impulse = Vector3(0);
-            one.touch->points.clear();
-            one.touch->touches = false;
-            one.touch->seenIn = stepCount;
+            contact.touch->relativeVelocity = same ? seen : -seen;
+            contact.touch->impulse = Vector3(0);
+            contact.touch->points.clear();
+            contact.touch->isTouching = false;
+            contact.touch->seenInStep = stepCount;
         }
-        handed.push_back(one);
+        manifolds.push_back(contact);
     }
 }
 
-static bool takesPart(const BodyState* body) { return body && body->isDynamic() && !body->asleep; }
+static bool isSimulated(const BodyState* body) { return body && body->isDynamic() && !body->isAsleep; }
 
-void Physics::Inside::gatherIslands() {
-    roots.resize(stirring.size());
+void Physics::Inside::buildIslands() {
+    roots.resize(activeBodies.size());
     std::iota(roots.begin(), roots.end(), 0);
-    for (size_t i = 0; i < stirring.size(); ++i) stirring[i]->island = int(i);
+    for (size_t i = 0; i < activeBodies.size(); ++i) activeBodies[i]->island = int(i);
     auto rootOf = [&](int i) {
         while (roots[size_t(i)] != i) i = roots[size_t(i)] = roots[size_t(roots[size_t(i)])];
         return i;
     };
     auto join = [&](BodyState* a, BodyState* b) {
-        if (takesPart(a) && takesPart(b)) roots[size_t(rootOf(a->island))] = rootOf(b->island);
+        if (isSimulated(a) && isSimulated(b)) roots[size_t(rootOf(a->island))] = rootOf(b->island);
     };
-    for (Handed& one : handed) join(one.a->body, one.b->body);
-    for (Joint::State* joint : joints) join(joint->listedAt[0], joint->listedAt[1]);
+    for (ContactManifold& one : manifolds) join(one.a->body, one.b->body);
+    for (Joint::State* joint : joints) join(joint->attachedTo[0], joint->attachedTo[1]);
 
     islandCount = 0;
     std::vector<int>& numbers = islandNumbers;
-    numbers.assign(stirring.size(), -1);
-    for (size_t i = 0; i < stirring.size(); ++i) {
-        if (!takesPart(stirring[i])) continue;
+    numbers.assign(activeBodies.size(), -1);
+    for (size_t i = 0; i < activeBodies.size(); ++i) {
+        if (!isSimulated(activeBodies[i])) continue;
         int& number = numbers[size_t(rootOf(int(i)))];
         if (number < 0) {
             number = int(islandCount++);
             if (islands.size() < islandCount) islands.emplace_back();
             islands[size_t(number)].clear();
         }
-        islands[size_t(number)].bodies.push_back(stirring[i]);
+        islands[size_t(number)].bodies.push_back(activeBodies[i]);
     }
     for (size_t i = 0; i < islandCount; ++i)
         for (BodyState* body : islands[i].bodies) body->island = int(i);
     auto islandOf = [&](BodyState* a, BodyState* b) -> Island& {
-        return islands[size_t((takesPart(a) ? a : b)->island)];
+        return islands[size_t((isSimulated(a) ? a : b)->island)];
     };
-    // What stands still has the last word in each round: rather one thing in another than in the floor.
+    // Contacts with static bodies come last, so that they win in each iteration: objects rather sink into each other
+    // than into the floor.
     for (bool onGround : {false, true})
-        for (Handed& one : handed) {
-            if (onGround == (takesPart(one.a->body) && takesPart(one.b->body))) continue;
+        for (ContactManifold& one : manifolds) {
+            if (onGround == (isSimulated(one.a->body) && isSimulated(one.b->body))) continue;
             Island& island = islandOf(one.a->body, one.b->body);
             island.contacts.push_back(&one);
-            island.points += one.manifold->getNumContacts();
+            island.pointCount += one.manifold->getNumContacts();
         }
     for (Joint::State* joint : joints) {
         BodyState *own = joint->own(), *other = joint->other();
-        if (!own || joint->isLoose() || (!takesPart(own) && !takesPart(other))) {
-            joint->forget();
+        if (!own || joint->isDetached() || (!isSimulated(own) && !isSimulated(other))) {
+            joint->clearForces();
             continue;
         }
         joint->anchors[0] = joint->joint.anchor() * own->body.object().worldScale();
@@ -352,9 +358,9 @@ void Physics::Inside::gatherIslands() {
     }
 }
 
-// Those with joints, and whatever may meet them on the way: both have to be there at the same time.
-void Physics::Inside::findFine(float wholeStep) {
-    std::vector<size_t> fine;
+// Marks the islands with joints and those that they may meet, because both have to move at the same time.
+void Physics::Inside::findSubsteppedIslands(float wholeStep) {
+    std::vector<size_t> substepped;
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
         island.low = island.high = island.bodies.front()->rigid.getWorldTransform().getOrigin();
@@ -362,99 +368,100 @@ void Physics::Inside::findFine(float wholeStep) {
             island.low.setMin(low), island.high.setMax(high);
         };
         for (BodyState* body : island.bodies) {
-            btVector3 way = body->rigid.getLinearVelocity() * wholeStep;
+            btVector3 path = body->rigid.getLinearVelocity() * wholeStep;
             for (ColliderState* c : body->colliders)
-                if (auto* box = c->object.getBroadphaseHandle(); box && !c->trigger) {
+                if (auto* box = c->object.getBroadphaseHandle(); box && !c->isTrigger) {
                     reach(box->m_aabbMin, box->m_aabbMax);
-                    reach(box->m_aabbMin + way, box->m_aabbMax + way);
+                    reach(box->m_aabbMin + path, box->m_aabbMax + path);
                 }
         }
-        island.isFine = !island.joints.empty();
-        if (island.isFine) fine.push_back(i);
+        island.usesSubsteps = !island.joints.empty();
+        if (island.usesSubsteps) substepped.push_back(i);
     }
-    for (size_t done = 0; done < fine.size(); ++done)
+    for (size_t done = 0; done < substepped.size(); ++done)
         for (size_t i = 0; i < islandCount; ++i) {
-            const Island& one = islands[fine[done]];
-            if (islands[i].isFine || !TestAabbAgainstAabb2(one.low, one.high, islands[i].low, islands[i].high))
+            const Island& one = islands[substepped[done]];
+            if (islands[i].usesSubsteps || !TestAabbAgainstAabb2(one.low, one.high, islands[i].low, islands[i].high))
                 continue;
-            islands[i].isFine = true;
-            fine.push_back(i);
+            islands[i].usesSubsteps = true;
+            substepped.push_back(i);
         }
 }
 
-void Physics::Inside::shareOut(const Part& part) {
-    if (part.isFirst && !part.isLast) findFine(part.wholeStep);
+void Physics::Inside::assignSteps(const Substep& substep) {
+    if (substep.isFirst && !substep.isLast) findSubsteppedIslands(substep.wholeStep);
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
-        bool goesOn =
-            std::any_of(island.bodies.begin(), island.bodies.end(), [](BodyState* body) { return !body->isAhead; });
-        island.step = part.isFirst && !island.isFine ? part.wholeStep : goesOn ? part.length : 0;
-        for (BodyState* body : island.bodies) body->step = body->isAhead ? 0 : island.step;
+        bool goesOn = std::any_of(island.bodies.begin(), island.bodies.end(),
+                                  [](BodyState* body) { return !body->hasFinishedStep; });
+        island.step = substep.isFirst && !island.usesSubsteps ? substep.wholeStep : goesOn ? substep.length : 0;
+        for (BodyState* body : island.bodies) body->step = body->hasFinishedStep ? 0 : island.step;
     }
 }
 
-// What slows a body by itself.
-static void slow(BodyState& body, float wholeStep) {
-    if (body.isAhead) return;
+// Applies linear and angular damping, and limits the angular velocity.
+static void applyDamping(BodyState& body, float wholeStep) {
+    if (body.hasFinishedStep) return;
     btRigidBody& rigid = body.rigid;
-    // The whole step loses as much as one that is not parted.
-    auto left = [&](float damping) {
+    // All substeps together damp as much as one whole step.
+    auto remaining = [&](float damping) {
         float whole = std::max(0.0f, 1 - damping * wholeStep);
         return body.step == wholeStep ? whole : std::pow(whole, body.step / wholeStep);
     };
-    rigid.setLinearVelocity(rigid.getLinearVelocity() * left(body.body.damping()));
-    rigid.setAngularVelocity(rigid.getAngularVelocity() * left(body.body.angularDamping()));
-    body.limitTurning();
+    rigid.setLinearVelocity(rigid.getLinearVelocity() * remaining(body.body.damping()));
+    rigid.setAngularVelocity(rigid.getAngularVelocity() * remaining(body.body.angularDamping()));
+    body.limitAngularVelocity();
 }
 
-// A form's way within this part of a step. Says whether it is long enough to pass something.
+// Sets the collider's path in this substep. Returns true if it is long enough to pass through something.
 static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) {
-    if (c.trigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
-    sweep.way = (body.rigid.getLinearVelocity() + body.shift) * body.step;
-    sweep.turn = (body.rigid.getAngularVelocity() + body.turningShift) * body.step;
+    if (c.isTrigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
+    sweep.displacement = (body.rigid.getLinearVelocity() + body.correction) * body.step;
+    sweep.rotation = (body.rigid.getAngularVelocity() + body.angularCorrection) * body.step;
     sweep.pivot = body.rigid.getWorldTransform().getOrigin();
     sweep.from = c.object.getWorldTransform();
     sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
-    return sweep.way.length() + sweep.turn.length() * sweep.radius >= c.innerRadius;
+    return sweep.displacement.length() + sweep.rotation.length() * sweep.radius >= c.innerRadius;
 }
 
-// Who should turn out of the way faster than a body may turn stops instead, or it would sink in with the end that
-// touches.
+// Stops bodies that can't rotate away fast enough because of their maximum angular velocity; otherwise the touching end
+// would sink into the ground.
 static void stopAtGround(Island& island) {
     for (int round = 0; round < 4; ++round)
-        for (Handed* one : island.contacts) {
-            bool isA = takesPart(one->a->body);
+        for (ContactManifold* one : island.contacts) {
+            bool isA = isSimulated(one->a->body);
             BodyState* body = (isA ? one->a : one->b)->body;
-            if (!body->turnsLess || (isA && takesPart(one->b->body))) continue;
+            if (!body->isSpinLimited || (isA && isSimulated(one->b->body))) continue;
             for (int i = 0; i < one->manifold->getNumContacts(); ++i) {
                 const btManifoldPoint& point = one->manifold->getContactPoint(i);
                 if (point.getDistance() > 0) continue;
-                btVector3 away = isA ? point.m_normalWorldOnB : -point.m_normalWorldOnB;
+                btVector3 normal = isA ? point.m_normalWorldOnB : -point.m_normalWorldOnB;
                 btVector3 speed = velocityAt(isA ? *one->a : *one->b, point.getPositionWorldOnA()) -
                                   velocityAt(isA ? *one->b : *one->a, point.getPositionWorldOnB());
-                if (btScalar into = -speed.dot(away); into > 0)
+                if (btScalar approach = -speed.dot(normal); approach > 0)
                     body->rigid.setLinearVelocity(body->rigid.getLinearVelocity() +
-                                                  away * into * body->rigid.getLinearFactor());
+                                                  normal * approach * body->rigid.getLinearFactor());
             }
         }
 }
 
-// What happens in one island depends on nothing elsewhere, nor on the order in which they are solved.
-void Physics::Inside::solve(const Part& part) {
-    gatherIslands();
-    shareOut(part);
+// Islands are independent of each other, so they can be solved in parallel and in any order.
+void Physics::Inside::solve(const Substep& substep) {
+    buildIslands();
+    assignSteps(substep);
     if (!islandCount) return;
-    sideBySide(islandCount, islandCount * 40 / (handed.size() + 1) + 1, islandCount > 1 && handed.size() > 200,
+    inParallel(islandCount, islandCount * 40 / (manifolds.size() + 1) + 1, islandCount > 1 && manifolds.size() > 200,
                [&](size_t first, size_t below) {
                    static thread_local IslandSolver solver;
                    for (size_t i = first; i < below; ++i) {
                        Island& island = islands[i];
-                       for (BodyState* body : island.bodies) slow(*body, part.wholeStep);
-                       if (island.step > 0) solver.solve(island, {island.step, part.wholeStep});
+                       for (BodyState* body : island.bodies) applyDamping(*body, substep.wholeStep);
+                       if (island.step > 0) solver.solve(island, {island.step, substep.wholeStep});
                        bool turnsLess = false;
                        for (BodyState* body : island.bodies)
-                           turnsLess |= body->turnsLess =
-                               body->joints.empty() && body->limitTurning(); // else the joint's points would part
+                           turnsLess |= body->isSpinLimited =
+                               body->joints.empty() &&
+                               body->limitAngularVelocity(); // not with joints, because their anchors would separate
                        if (turnsLess) stopAtGround(island);
                        for (BodyState* body : island.bodies) {
                            Sweep sweep;
@@ -466,42 +473,42 @@ void Physics::Inside::solve(const Part& part) {
                });
 }
 
-void Physics::Inside::moveAll(const Part& part) {
-    movesAll = true;
-    sideBySide(stirring.size(), 256, stirring.size() > 512, [&](size_t first, size_t below) {
+void Physics::Inside::moveAll(const Substep& substep) {
+    defersProxies = true;
+    inParallel(activeBodies.size(), 256, activeBodies.size() > 512, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i)
-            if (stirring[i]->isAwake()) move(*stirring[i], part);
+            if (activeBodies[i]->isAwake()) move(*activeBodies[i], substep);
     });
-    movesAll = false;
-    for (BodyState* body : stirring)
+    defersProxies = false;
+    for (BodyState* body : activeBodies)
         for (ColliderState* c : body->colliders)
-            if (c->isAway) enter(*c);
+            if (c->isProxyOutdated) updateProxy(*c);
 }
-void Physics::Inside::move(BodyState& body, const Part& part) {
+void Physics::Inside::move(BodyState& body, const Substep& substep) {
     btRigidBody& rigid = body.rigid;
     if (!body.isDynamic()) {
-        if (part.isLast) {
+        if (substep.isLast) {
             body.place(body.target);
             body.start = body.target;
             return;
         }
         btTransform next;
         btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity(),
-                                            rigid.getAngularVelocity(), part.length, next);
+                                            rigid.getAngularVelocity(), substep.length, next);
         rigid.setWorldTransform(next);
         body.placeColliders(of(next) * body.core.inverse(), true);
         return;
     }
     if (islands[size_t(body.island)].step == 0) return;
-    body.isAhead |= body.step == part.wholeStep;
+    body.hasFinishedStep |= body.step == substep.wholeStep;
     btTransform next;
-    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift,
-                                        rigid.getAngularVelocity() + body.turningShift, body.step * body.freePart,
-                                        next);
-    body.shift = body.turningShift = btVector3(0, 0, 0);
+    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
+                                        rigid.getAngularVelocity() + body.angularCorrection,
+                                        body.step * body.freeFraction, next);
+    body.correction = body.angularCorrection = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
-        logError("{0} would have left the world; it stays where it was", body.body.object().name());
+        logError("the position of {0} is not finite; the last one is kept", body.body.object().name());
         rigid.setLinearVelocity({0, 0, 0});
         rigid.setAngularVelocity({0, 0, 0});
         pose = body.before;
@@ -510,30 +517,30 @@ void Physics::Inside::move(BodyState& body, const Part& part) {
     body.place(pose);
 }
 
-// What a body would fly into within this part of a step.
+// The first obstacle on a body's path in this substep.
 struct Physics::Inside::Obstacle {
-    float part = 1; // of the way until there
+    float fraction = 1; // of the path, up to the obstacle
     btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
 };
-Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body) {
+Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
     struct Seek final : btBroadphaseAabbCallback {
         Seek(Inside& physics, ColliderState& self, const Sweep& sweep, Obstacle& first)
             : physics(physics), self(self), sweep(sweep), first(first) {}
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
-            if (other.trigger || !physics.collide(self, other)) return true;
+            if (other.isTrigger || !physics.collide(self, other)) return true;
             btVector3 normal, point, speed(0, 0, 0);
             if (other.body && other.body->isAwake()) {
-                if (!self.body->joints.empty() && other.body->isDynamic())
-                    return true; // joints and contacts settle that
+                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // the solver handles these
                 speed = other.body->rigid.getLinearVelocity();
             }
             Sweep towards = sweep;
-            if (other.body && !other.body->isAhead)
-                towards.way -= speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
-            // What it lies deep in already is for the solver to undo.
-            float found = sweepMeets(self.convex(), towards, other, normal, point);
-            if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.part)
+            if (other.body && !other.body->hasFinishedStep)
+                towards.displacement -=
+                    speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
+            // Deep initial overlaps are left to the solver.
+            float found = sweepCast(self.convex(), towards, other, normal, point);
+            if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
                 first = {found, normal, point, speed};
             return true;
         }
@@ -546,9 +553,10 @@ Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body) {
     for (ColliderState* c : body.colliders) {
         Sweep sweep;
         if (!isFast(body, *c, sweep)) continue;
-        // What lies on something is not stopped by it; and a link that stops parts from the next one.
-        sweep.slack = c->innerRadius * (body.joints.empty() ? 0.2f : 0.8f);
-        sweep.deepest = c->innerRadius * 0.9f;
+        // A body that lies on something must be able to slide on it. Jointed bodies may sink in further, because a link
+        // that stops early separates from the next one.
+        sweep.allowedDepth = c->innerRadius * (body.joints.empty() ? 0.2f : 0.8f);
+        sweep.maxStartDepth = c->innerRadius * 0.9f;
         btVector3 low, high;
         sweep.bounds(c->convex(), low, high);
         Seek seek(*this, *c, sweep, first);
@@ -557,27 +565,26 @@ Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body) {
     return first;
 }
 
-// A body that would fly through something thin stops at it; the next step sees them touch and lets it bounce.
-float Physics::Inside::freePart(BodyState& body) {
+// A fast body stops at a thin obstacle; the next step finds the contact and lets the body bounce.
+float Physics::Inside::freeFraction(BodyState& body) {
     btRigidBody& rigid = body.rigid;
     for (int tries = 0;; ++tries) {
-        Obstacle first = firstInWay(body);
-        if (first.part > 0.02f || tries == 3 || !body.joints.empty()) return first.part;
-        // It touches already, and should turn out of the way faster than a body may turn: then it stops instead.
+        Obstacle obstacle = firstObstacle(body);
+        if (obstacle.fraction > 0.02f || tries == 3 || !body.joints.empty()) return obstacle.fraction;
+        // It touches already, but can't rotate away fast enough because of its maximum angular velocity. So it loses
+        // its velocity towards the obstacle.
         btVector3 speed =
-            rigid.getVelocityInLocalPoint(first.point - rigid.getWorldTransform().getOrigin()) - first.speed;
-        btScalar into = -speed.dot(first.normal);
-        if (into <= 0) return first.part;
-        rigid.setLinearVelocity(rigid.getLinearVelocity() + first.normal * into * rigid.getLinearFactor());
+            rigid.getVelocityInLocalPoint(obstacle.point - rigid.getWorldTransform().getOrigin()) - obstacle.speed;
+        btScalar approach = -speed.dot(obstacle.normal);
+        if (approach <= 0) return obstacle.fraction;
+        rigid.setLinearVelocity(rigid.getLinearVelocity() + obstacle.normal * approach * rigid.getLinearFactor());
     }
 }
 
-// --- sleep
-
-// In a heap there is always somebody who trembles: what counts is whether it gets anywhere.
-static bool staysPut(BodyState& body) {
-    constexpr float most = 0.008f; // metres, of any of its ends
-    if (body.quietFor == 0) body.start = body.now;
+// Bodies in a heap always tremble a little, so this compares poses instead of velocities.
+static bool hardlyMoves(BodyState& body) {
+    constexpr float maxDistance = 0.008f; // metres, at the ends of the body
+    if (body.quietTime == 0) body.start = body.now;
     float moved = distance(body.start.position, body.now.position);
     for (int i = 0; i < 3; ++i) {
         btVector3 inertia = body.inertia / body.body.mass();
@@ -587,67 +594,69 @@ static bool staysPut(BodyState& body) {
         axis = body.core.rotation * axis;
         moved = std::max(moved, distance(body.start.rotation * axis, body.now.rotation * axis));
     }
-    return moved < most;
+    return moved < maxDistance;
 }
-// One of two things that are joined firmly was put elsewhere: they come together without speed, and must not rest
-// before.
-static bool isApart(Joint::State& state) {
+// True after one of two rigidly joined bodies was moved away: they return without velocity, and must not sleep before.
+static bool hasSeparatedAnchors(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
-    if (!own || state.isLoose() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
+    if (!own || state.isDetached() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
     auto placeOf = [](const BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor}).position; };
     return distance(placeOf(*own, state.anchors[0]), other ? placeOf(*other, state.anchors[1]) : state.anchors[1]) >
            0.05f;
 }
 
-// Limbs that nothing drives, on something that bears them, tremble like a heap. What hangs from the world swings or
-// creeps.
-static bool liesLimp(const Island& island) {
+// True for limp limbs that lie on something: they tremble like a heap. Limbs that hang from the world may still swing
+// or creep.
+static bool isLimpAndSupported(const Island& island) {
     auto isLimp = [](Joint::State* joint) { return joint->other() && !joint->isDriven(); };
-    auto bears = [](Handed* one) { return !takesPart(one->a->body) || !takesPart(one->b->body); };
+    auto bears = [](ContactManifold* one) { return !isSimulated(one->a->body) || !isSimulated(one->b->body); };
     return !island.joints.empty() && std::all_of(island.joints.begin(), island.joints.end(), isLimp) &&
            std::any_of(island.contacts.begin(), island.contacts.end(), bears);
 }
 
-static void rest(Island& island, float length) {
-    for (BodyState* body : island.bodies) body->lies = body->isNearStirring = false;
-    for (Handed* one : island.contacts)
+static void updateSleep(Island& island, float length) {
+    for (BodyState* body : island.bodies) body->hasContact = body->touchesMoving = false;
+    for (ContactManifold* one : island.contacts)
         for (ColliderState* c : {one->a, one->b})
-            if (takesPart(c->body)) c->body->lies = true;
+            if (isSimulated(c->body)) c->body->hasContact = true;
 
-    bool isLimp = liesLimp(island);
+    bool isLimp = isLimpAndSupported(island);
     auto quiet = [&](BodyState& body) {
         for (Joint::State* joint : body.joints)
-            for (BodyState* other : joint->listedAt)
-                if (other && other->running && !other->isDynamic()) return false; // held
-        if (std::any_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); }))
+            for (BodyState* other : joint->attachedTo)
+                if (other && other->isEnabled && !other->isDynamic()) return false; // joined to a kinematic body
+        if (std::any_of(body.joints.begin(), body.joints.end(),
+                        [](Joint::State* joint) { return hasSeparatedAnchors(*joint); }))
             return false;
-        if (body.joints.empty() ? body.lies : isLimp) return staysPut(body);
-        constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
+        if (body.joints.empty() ? body.hasContact : isLimp) return hardlyMoves(body);
+        constexpr float still = 0.0003f; // metres per second; springs return slowly, and floating bodies never rest
         return body.rigid.getLinearVelocity().length2() < still * still &&
                body.rigid.getAngularVelocity().length2() < still * still;
     };
     constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
     bool isQuiet = true;
     for (BodyState* body : island.bodies) {
-        body->quietFor = quiet(*body) ? body->quietFor + length : 0;
-        isQuiet &= body->quietFor >=
-                   (isLimp && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
+        body->quietTime = quiet(*body) ? body->quietTime + length : 0;
+        isQuiet &= body->quietTime >=
+                   // A swinging limb turns around within `longPatience`.
+                   (isLimp && !body->joints.empty() ? longPatience : patience);
     }
-    // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
-    for (Handed* one : island.contacts) {
+    // In a large heap some bodies always move. Those that don't touch a moving one can sleep until they do.
+    for (ContactManifold* one : island.contacts) {
         BodyState *a = one->a->body, *b = one->b->body;
-        if (isQuiet || !takesPart(a) || !takesPart(b)) continue;
-        b->isNearStirring |= a->quietFor < patience;
-        a->isNearStirring |= b->quietFor < patience;
+        if (isQuiet || !isSimulated(a) || !isSimulated(b)) continue;
+        b->touchesMoving |= a->quietTime < patience;
+        a->touchesMoving |= b->quietTime < patience;
     }
     for (BodyState* body : island.bodies)
-        if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->lies && !body->isNearStirring))
+        if (isQuiet ||
+            (body->quietTime >= longPatience && body->joints.empty() && body->hasContact && !body->touchesMoving))
             body->fallAsleep();
 }
-void Physics::Inside::rest(float length) {
-    sideBySide(islandCount, islandCount * 512 / (stirring.size() + 1) + 1, stirring.size() > 1024,
+void Physics::Inside::updateSleep(float length) {
+    inParallel(islandCount, islandCount * 512 / (activeBodies.size() + 1) + 1, activeBodies.size() > 1024,
                [&](size_t first, size_t below) {
-                   for (size_t i = first; i < below; ++i) engine::rest(islands[i], length);
+                   for (size_t i = first; i < below; ++i) engine::updateSleep(islands[i], length);
                });
 }
 

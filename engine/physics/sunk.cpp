@@ -16,7 +16,8 @@ struct Around final : btBroadphaseAabbCallback {
     std::vector<ColliderState*> found;
 };
 bool isForm(const ColliderState& c) {
-    return c.on && c.shape && !c.trigger && c.kind != ColliderState::Kind::Mesh && c.kind != ColliderState::Kind::None;
+    return c.isEnabled && c.shape && !c.isTrigger && c.kind != ColliderState::Kind::Mesh &&
+           c.kind != ColliderState::Kind::None;
 }
 }
 
@@ -32,7 +33,7 @@ std::vector<Sunk> sunkIn(const Body& body, float depth) {
         low -= btVector3(beside, beside, beside), high += btVector3(beside, beside, beside);
         Around around;
         physics.broadphase.aabbTest(low, high, around);
-        std::ranges::sort(around.found, {}, &ColliderState::id); // the same from run to run
+        std::ranges::sort(around.found, {}, &ColliderState::id); // keeps the order the same in each run
         for (ColliderState* other : around.found)
             if (isForm(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
                 areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(),
@@ -46,8 +47,8 @@ bool areNear(const Collider& a, const Collider& b, float distance) {
     Physics::Inside& physics = a.object().world().part<Physics>().inside();
     physics.takeTransforms();
     auto stateOf = [&](const Collider& c) -> const ColliderState* {
-        auto found = physics.placed.find(&c.object());
-        if (found == physics.placed.end()) return nullptr;
+        auto found = physics.objectParts.find(&c.object());
+        if (found == physics.objectParts.end()) return nullptr;
         for (const ColliderState* state : found->second.colliders)
             if (&state->collider == &c) return state;
         return nullptr;

@@ -4,12 +4,12 @@
 
 namespace engine {
 
-// A form, and what stands still and has it in it.
+// A collider of a body, and the static or kinematic one that it is stuck in.
 struct Sunk {
     Ref<Collider> own, other;
 };
-// All that stands still and has more than `depth` metres of this body in it; below 0 it may be as far beside it. What
-// is only a surface has no inside.
+// Returns the body's colliders that are more than `depth` metres deep in static or kinematic ones. A negative depth
+// also finds those up to that far away. Triangle meshes have no inside, so they don't count.
 std::vector<Sunk> sunkIn(const Body& body, float depth);
 bool areNear(const Collider& a, const Collider& b, float distance); // metres
 

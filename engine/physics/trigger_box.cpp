@@ -53,7 +53,7 @@ void TriggerBox::onTriggerExit(Collider& collider) {
     std::erase_if(visitors, [&](const Visitor& v) { return v.collider == &collider; });
 }
 void TriggerBox::onDisable() {
-    if (!object().isActive()) visitors.clear(); // its collider hears no leaving any more
+    if (!object().isActive()) visitors.clear(); // a disabled collider doesn't report who leaves
 }
 
 std::vector<Ref<SceneObject>> TriggerBox::inside() const {
@@ -77,7 +77,7 @@ void TriggerBox::onFrame() {
         if (condition) condition->ResetComponent();
 }
 
-// Several colliders of one object are one visitor: the first of them counts.
+// An object with several colliders is one visitor; its first collider in the list stores the progress.
 bool TriggerBox::answer(Ref<SceneObject> object) {
     auto visitor = [&] {
         return std::find_if(visitors.begin(), visitors.end(), [&](const Visitor& v) { return v.object == object; });

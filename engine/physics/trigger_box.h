@@ -6,34 +6,34 @@ namespace engine {
 
 class TriggerBox;
 
-// Something that must hold before a trigger box answers: an action is pressed, a door is open.
+// A condition for the responses of a trigger box, for example that an action is pressed or a door is open.
 class TriggerCondition : public Component {
 public:
-    virtual void ResetComponent() {}              // after the responses ran
-    virtual bool ExecuteAction() { return true; } // does it hold?
-    virtual void Validation() {}                  // fills in what the author left out, when the box begins
+    virtual void ResetComponent() {}              // called after the responses have run
+    virtual bool ExecuteAction() { return true; } // returns whether the condition holds
+    virtual void Validation() {}                  // called when the box starts, to fill in missing settings
 };
 
-// Something that a trigger box does with what entered it.
+// A response of a trigger box to an object that entered it.
 class TriggerResponse : public Component {
 public:
     virtual void ResetComponent() {}
-    // Done when true; otherwise those after it wait, and it is called again in the next frame.
+    // Returns true when done. Otherwise the following responses wait, and this one is called again in the next frame.
     virtual bool ExecuteAction(SceneObject* collisionObject) = 0;
     virtual void Validation() {}
 };
 
-// Each frame while something is inside and all conditions hold, the responses run in order with that object; then the
-// conditions are reset. What has no body, and is no person, was there before: floors and walls do not count.
+// Runs the responses in order, in each frame while an object is inside and all conditions hold; then resets the
+// conditions. Static colliders such as floors and walls don't count as objects, but characters do.
 class TriggerBox : public Component {
 public:
-    std::vector<Ref<TriggerCondition>> conditions; // without any listed: those on its object, in order
-    std::vector<Ref<TriggerResponse>> responses;   // likewise
-    uint32_t layers = ~0u;                         // whom it notices
-    std::vector<std::string> tags;                 // without any: everybody
-    bool onlyOnce = false;                         // for each time that something enters
+    std::vector<Ref<TriggerCondition>> conditions; // empty: those on the same object, in order
+    std::vector<Ref<TriggerResponse>> responses;   // empty: those on the same object, in order
+    uint32_t layers = ~0u;                         // layers of the objects that it notices
+    std::vector<std::string> tags;                 // tags of the objects that it notices; empty: all objects
+    bool onlyOnce = false;                         // respond only once each time an object enters
 
-    // Whose bodies or bodiless colliders are inside, the first to enter first.
+    // The objects inside, in the order in which they entered.
     std::vector<Ref<SceneObject>> inside() const;
 
     void onStart() override;
@@ -44,11 +44,11 @@ public:
 
 private:
     DESCRIBED;
-    bool answer(Ref<SceneObject> object); // whether all responses to it are done
+    bool answer(Ref<SceneObject> object); // returns true when all responses are done
     struct Visitor {
         Ref<Collider> collider;
         Ref<SceneObject> object;
-        size_t done = 0; // responses to it, since the conditions were last reset
+        size_t done = 0; // number of finished responses since the last reset
         bool answered = false;
     };
     std::vector<Visitor> visitors;

@@ -5,27 +5,27 @@
 namespace engine {
 
 namespace {
-struct Touch {
+struct StuckContact {
     btPersistentManifold* manifold;
     const ColliderState *form, *other;
-    btVector3 out; // of what stands still
+    btVector3 out; // contact normal, away from the static collider
     bool isDeep;
 };
 }
 
-static btVector3 farthest(const ColliderState& c, const btVector3& way) {
-    const btTransform& place = c.object.getWorldTransform();
-    return place * c.convex().localGetSupportingVertex(way * place.getBasis());
+static btVector3 farthest(const ColliderState& c, const btVector3& direction) {
+    const btTransform& transform = c.object.getWorldTransform();
+    return transform * c.convex().localGetSupportingVertex(direction * transform.getBasis());
 }
-// How far a form has to go along `out` to leave the other one.
-static btScalar wayOut(const ColliderState& form, const ColliderState& other, const btVector3& out) {
+// Returns how far a shape has to move along `out` to leave the other one.
+static btScalar exitDistance(const ColliderState& form, const ColliderState& other, const btVector3& out) {
     return (farthest(other, out) - farthest(form, -out)).dot(out);
 }
-static btScalar wayOut(const BodyState& body, const ColliderState& other, const btVector3& out) {
-    btScalar most = 0;
+static btScalar exitDistance(const BodyState& body, const ColliderState& other, const btVector3& out) {
+    btScalar largest = 0;
     for (const ColliderState* form : body.colliders)
-        if (form->shape && !form->trigger) most = std::max(most, wayOut(*form, other, out));
-    return most;
+        if (form->shape && !form->isTrigger) largest = std::max(largest, exitDistance(*form, other, out));
+    return largest;
 }
 
 static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
@@ -37,26 +37,27 @@ static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
     return deepest;
 }
 
-// In place of what was found there.
-static void turnTo(const btVector3& out, const Touch& touch) {
-    btScalar way = wayOut(*touch.form, *touch.other, out);
-    btVector3 on = farthest(*touch.form, -out), there = on + out * way;
+// Replaces the contact points by a single one with the normal `out`.
+static void replaceContact(const btVector3& out, const StuckContact& touch) {
+    btScalar depth = exitDistance(*touch.form, *touch.other, out);
+    btVector3 ownPoint = farthest(*touch.form, -out), otherPoint = ownPoint + out * depth;
     bool isA = touch.manifold->getBody0() == &touch.form->object;
     const btTransform &a = static_cast<const btCollisionObject*>(touch.manifold->getBody0())->getWorldTransform(),
                       &b = static_cast<const btCollisionObject*>(touch.manifold->getBody1())->getWorldTransform();
-    btManifoldPoint point(a.invXform(isA ? on : there), b.invXform(isA ? there : on), isA ? out : -out, -way);
-    point.m_positionWorldOnA = isA ? on : there;
-    point.m_positionWorldOnB = isA ? there : on;
+    btManifoldPoint point(a.invXform(isA ? ownPoint : otherPoint), b.invXform(isA ? otherPoint : ownPoint),
+                          isA ? out : -out, -depth);
+    point.m_positionWorldOnA = isA ? ownPoint : otherPoint;
+    point.m_positionWorldOnB = isA ? otherPoint : ownPoint;
     touch.manifold->clearManifold();
     touch.manifold->addManifoldPoint(point);
 }
 
-// A hand that jumps, fingers that close, or a script, may put a thing of several forms into a table top. Some of them
-// would be pushed out upwards, the others downwards, and it would stick there for good, or slip through: all take the
-// way that is the shortest for the whole thing.
+// A hand that jumps, fingers that close, or a script may put an object with several colliders into a table top. Some of
+// them would then be pushed up and others down, so the object would stay stuck or slip through. This pushes all of them
+// out in the direction that is the shortest for the whole object.
 void Physics::Inside::freeWedged() {
-    auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->asleep; };
-    auto mayStick = [&](const Handed& one) {
+    auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->isAsleep; };
+    auto mayStick = [&](const ContactManifold& one) {
         bool isA = moves(one.a);
         return isA != moves(one.b) && (isA ? one.a : one.b)->body->colliders.size() > 1 &&
                (isA ? one.b : one.a)->kind != ColliderState::Kind::Mesh;
@@ -64,34 +65,37 @@ void Physics::Inside::freeWedged() {
     auto isDeep = [](const btPersistentManifold& manifold) {
         const btManifoldPoint* point = deepestOf(manifold);
         return point &&
-               point->getDistance() < -0.005f; // metres; whoever is pressed on something is not that deep in it
+               // Metres; objects that are pressed onto something don't sink in that deep.
+               point->getDistance() < -0.005f;
     };
-    if (std::none_of(handed.begin(), handed.end(),
-                     [&](const Handed& one) { return mayStick(one) && isDeep(*one.manifold); }))
+    if (std::none_of(manifolds.begin(), manifolds.end(),
+                     [&](const ContactManifold& one) { return mayStick(one) && isDeep(*one.manifold); }))
         return;
 
-    std::vector<Touch> touches;
-    for (Handed& one : handed) {
+    std::vector<StuckContact> touches;
+    for (ContactManifold& one : manifolds) {
         if (!mayStick(one)) continue;
-        const btVector3& away = deepestOf(*one.manifold)->m_normalWorldOnB; // from b
+        const btVector3& away = deepestOf(*one.manifold)->m_normalWorldOnB; // the normal points away from b
         if (moves(one.a)) touches.push_back({one.manifold, one.a, one.b, away, isDeep(*one.manifold)});
         else touches.push_back({one.manifold, one.b, one.a, -away, isDeep(*one.manifold)});
     }
     for (size_t i = 0; i < touches.size(); ++i) {
-        auto isLike = [&](const Touch& one) {
+        auto isLike = [&](const StuckContact& one) {
             return one.form->body == touches[i].form->body && one.other == touches[i].other;
         };
         bool isDone = std::any_of(touches.begin(), touches.begin() + ptrdiff_t(i),
-                                  [&](const Touch& one) { return one.isDeep && isLike(one); });
+                                  [&](const StuckContact& one) { return one.isDeep && isLike(one); });
         if (!touches[i].isDeep || isDone) continue;
         btVector3 best(0, 0, 0);
-        btScalar least = BT_LARGE_FLOAT;
-        for (const Touch& one : touches)
+        btScalar shortest = BT_LARGE_FLOAT;
+        for (const StuckContact& one : touches)
             for (const btVector3& out : {one.out, -one.out})
-                if (btScalar way = isLike(one) ? wayOut(*one.form->body, *one.other, out) : BT_LARGE_FLOAT; way < least)
-                    least = way, best = out;
-        for (const Touch& one : touches)
-            if (isLike(one) && one.out.dot(best) < 0) one.isDeep ? turnTo(best, one) : one.manifold->clearManifold();
+                if (btScalar distance = isLike(one) ? exitDistance(*one.form->body, *one.other, out) : BT_LARGE_FLOAT;
+                    distance < shortest)
+                    shortest = distance, best = out;
+        for (const StuckContact& one : touches)
+            if (isLike(one) && one.out.dot(best) < 0)
+                one.isDeep ? replaceContact(best, one) : one.manifold->clearManifold();
     }
 }
 

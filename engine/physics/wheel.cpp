@@ -27,21 +27,21 @@ namespace engine {
 
 Pose WheelCollider::pose(float extension) const {
     Vector3 at = object().toWorld(center) - object().up() * extension;
-    return {at, object().rotation() * angleAxis(steerAngle, up) * angleAxis(turned * toDegrees, right)};
+    return {at, object().rotation() * angleAxis(steerAngle, up) * angleAxis(angle * toDegrees, right)};
 }
 Pose WheelCollider::worldPose() const { return pose(placed ? extension : suspensionDistance / 2); }
 
-// How far the tyre is off the place on the ground where it came to stand: friction alone would let it creep from there.
-// It may roll away along `rolls`.
-Vector3 WheelCollider::offHold(const Hit& ground, const Vector3& speed, const Vector3& rolls) {
-    constexpr float standing = 0.5f; // metres a second
+// Returns how far the tyre has crept from the point where it came to stand, because friction alone only stops motion.
+// It may roll along `rolls`.
+Vector3 WheelCollider::creepOffset(const Hit& ground, const Vector3& speed, const Vector3& rolls) {
+    constexpr float standing = 0.5f; // metres per second
     SceneObject& on = *ground.object();
-    if (hold != &on || length(speed) > standing) holdPoint = on.toLocal(ground.point);
-    hold = on;
-    Vector3 off = projectOnPlane(ground.point - on.toWorld(holdPoint), ground.normal);
+    if (groundObject != &on || length(speed) > standing) groundPoint = on.toLocal(ground.point);
+    groundObject = on;
+    Vector3 off = projectOnPlane(ground.point - on.toWorld(groundPoint), ground.normal);
     if (isZero(rolls)) return off;
     off -= rolls * dot(off, rolls);
-    holdPoint = on.toLocal(ground.point - off);
+    groundPoint = on.toLocal(ground.point - off);
     return off;
 }
 
@@ -50,7 +50,7 @@ void WheelCollider::onStep() {
     float step = world().clock.delta();
     if (!body || body->isKinematic() || !(step > 0) || !(radius > 0) || !(mass > 0)) return;
     Vector3 top = object().toWorld(center), down = -object().up();
-    // The nearest ground that is not the vehicle itself.
+    // The nearest ground that doesn't belong to the vehicle.
     Hit hits[16], ground;
     size_t count =
         world().part<Physics>().rayAll(top, down, hits, suspensionDistance + radius, defaultLayers, Triggers::Ignore);
@@ -61,38 +61,40 @@ void WheelCollider::onStep() {
     placed = true;
     extension = grounded ? std::clamp(ground.distance - radius, 0.0f, suspensionDistance) : suspensionDistance;
 
-    float inertia = mass * radius * radius / 2, push = 0, resistance = 0; // newton metres
+    float inertia = mass * radius * radius / 2, driveForce = 0, resistance = 0; // newton metres
     if (grounded) {
-        Vector3 onto = ground.normal,
-                ahead = normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), onto));
-        Vector3 aside = cross(onto, ahead), speed = body->velocityAt(ground.point);
+        Vector3 normal = ground.normal,
+                heading =
+                    normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), normal));
+        Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point);
         if (ground.body()) speed -= ground.body()->velocityAt(ground.point);
-        // At ease it carries nothing; below that it holds the vehicle up. Stiff springs are softened as far as the step
-        // length asks for it.
-        float pressed = suspensionDistance - extension - dot(speed, object().up()) * step;
-        float stiff = (suspensionSpring * step + suspensionDamper) * step / std::max(body->mass() / 4, 0.001f);
-        float load =
-            std::max(0.0f, (suspensionSpring * pressed - suspensionDamper * dot(speed, object().up())) / (1 + stiff));
-        // The tyre grips as hard as it takes to stop sliding within the step, up to what its load allows.
-        // It pulls low at the vehicle, which rocks more easily than it slides: a third of the mass is there to be
-        // stopped.
-        float share = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
-        bool held = spin == 0 && brakeTorque > 0; // a braked wheel does not give way
-        Vector3 back = offHold(ground, speed, held ? Vector3(0) : ahead) * (-0.3f / step); // metres a second
-        float slip = spin * radius - dot(speed, ahead) + dot(back, ahead);
-        float stop = slip / (step * (1 / std::max(share, 0.001f) + (held ? 0 : radius * radius / inertia)));
-        push = std::clamp(stop, -forwardGrip * load, forwardGrip * load);
-        float stay = (dot(back, aside) - dot(speed, aside)) * share / step,
-              side = std::clamp(stay, -sidewaysGrip * load, sidewaysGrip * load);
-        if ((held && push != stop) || side != stay) hold = nullptr; // it slides
-        body->addForceAt(onto * load + ahead * push + aside * side, ground.point);
+        // The suspension carries nothing at full extension, and more the further it is compressed. Stiff springs are
+        // softened as far as the length of the step requires.
+        float compression = suspensionDistance - extension - dot(speed, object().up()) * step;
+        float softening = (suspensionSpring * step + suspensionDamper) * step / std::max(body->mass() / 4, 0.001f);
+        float load = std::max(0.0f, (suspensionSpring * compression - suspensionDamper * dot(speed, object().up())) /
+                                        (1 + softening));
+        // Friction that would stop the tyre's slip within this step, limited by the load. It acts low on the vehicle,
+        // which tilts more easily than it slides, so only a third of the mass has to be stopped.
+        float supportedMass = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
+        bool isLocked = spin == 0 && brakeTorque > 0; // a braked wheel doesn't roll
+        Vector3 returnVelocity =
+            creepOffset(ground, speed, isLocked ? Vector3(0) : heading) * (-0.3f / step); // metres per second
+        float slip = spin * radius - dot(speed, heading) + dot(returnVelocity, heading);
+        float stoppingForce =
+            slip / (step * (1 / std::max(supportedMass, 0.001f) + (isLocked ? 0 : radius * radius / inertia)));
+        driveForce = std::clamp(stoppingForce, -forwardGrip * load, forwardGrip * load);
+        float holdingForce = (dot(returnVelocity, sideways) - dot(speed, sideways)) * supportedMass / step,
+              sideForce = std::clamp(holdingForce, -sidewaysGrip * load, sidewaysGrip * load);
+        if ((isLocked && driveForce != stoppingForce) || sideForce != holdingForce) groundObject = nullptr; // it slides
+        body->addForceAt(normal * load + heading * driveForce + sideways * sideForce, ground.point);
         resistance = rollingResistance * load * radius;
     }
-    spin += (motorTorque - push * radius) / inertia * step;
+    spin += (motorTorque - driveForce * radius) / inertia * step;
     spin /= 1 + damping * step;
     float brake = (brakeTorque + resistance) / inertia * step;
     spin = std::abs(spin) <= brake ? 0 : spin - std::copysign(brake, spin);
-    turned = std::remainder(turned + spin * step, 2 * pi);
+    angle = std::remainder(angle + spin * step, 2 * pi);
 }
 
 }

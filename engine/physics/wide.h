@@ -9,20 +9,20 @@
 
 namespace engine {
 
-// Four numbers as the processor takes them, all at once.
+// Four floats in a SIMD register.
 using Four = float __attribute__((vector_size(16), may_alias, aligned(4)));
 using FourFlags = int __attribute__((vector_size(16), may_alias, aligned(4)));
-// The library's vectors, whose fourth number is 0.
+// Bullet's vectors; their fourth value is 0.
 inline const Four& four(const btVector3& v) { return reinterpret_cast<const Four&>(v); }
 inline Four& four(btVector3& v) { return reinterpret_cast<Four&>(v); }
 inline float sum(Four v) { return v[0] + v[1] + v[2]; }
 
-inline Four all(float value) { return Four{value, value, value, value}; }
-inline Four least(Four a, Four b) { return a < b ? a : b; }
-inline Four most(Four a, Four b) { return a > b ? a : b; }
-inline Four size(Four v) { return most(v, -v); }
+inline Four splat(float value) { return Four{value, value, value, value}; }
+inline Four minimum(Four a, Four b) { return a < b ? a : b; }
+inline Four maximum(Four a, Four b) { return a > b ? a : b; }
+inline Four absolute(Four v) { return maximum(v, -v); }
 inline bool any(FourFlags flags) { return (flags[0] | flags[1]) | (flags[2] | flags[3]); }
-inline Four root(Four v) {
+inline Four squareRoot(Four v) {
 #ifdef __SSE__
     return _mm_sqrt_ps(v);
 #else
@@ -30,11 +30,11 @@ inline Four root(Four v) {
 #endif
 }
 
-// Four vectors side by side.
+// Four vectors, component by component.
 struct Wide {
     Four x{}, y{}, z{};
     void set(int lane, const btVector3& v) { x[lane] = v.x(), y[lane] = v.y(), z[lane] = v.z(); }
-    // From and to one vector behind the other.
+    // Convert from and to four separate vectors.
     static Wide of(Four a, Four b, Four c, Four d) {
         Four low = __builtin_shufflevector(a, b, 0, 4, 1, 5), low2 = __builtin_shufflevector(c, d, 0, 4, 1, 5);
         Four high = __builtin_shufflevector(a, b, 2, 6, 3, 7), high2 = __builtin_shufflevector(c, d, 2, 6, 3, 7);

@@ -10,7 +10,7 @@
 namespace engine {
 
 std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_t& count) {
-    // A plain table, half empty: skirts are measured while they are put on, and a map takes ten times as long.
+    // An open hash table: clothes are built while they are put on, and std::unordered_map takes ten times as long.
     constexpr uint32_t none = ~0u;
     struct Slot {
         uint32_t vertex = none, number = 0;
@@ -18,7 +18,7 @@ std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_
     std::vector<Slot> table(std::bit_ceil(vertices.size() * 2 + 1));
     auto begin = [&](const Vector3& v) {
         uint32_t bits[3];
-        Vector3 plain = v + Vector3(0); // -0 is 0
+        Vector3 plain = v + Vector3(0); // turns -0 into 0
         std::memcpy(bits, &plain, sizeof bits);
         uint64_t mixed =
             (bits[0] * 73856093ull ^ bits[1] * 19349663ull ^ bits[2] * 83492791ull) * 0x9e3779b97f4a7c15ull;
@@ -48,44 +48,44 @@ const std::vector<ClothSkinningCoefficient>& Cloth::measured() {
     return coefficients;
 }
 
-void Cloth::weave(const Mesh& mesh) {
-    woven = const_cast<Mesh*>(&mesh);
+void Cloth::build(const Mesh& mesh) {
+    sourceMesh = const_cast<Mesh*>(&mesh);
     vertexCount = mesh.vertices.size();
     isFresh = true;
-    vertices.clear(), places.clear(), threads.clear();
-    if (!mesh.fault().empty()) return; // whoever draws it says so
+    vertices.clear(), particles.clear(), edges.clear();
+    if (!mesh.fault().empty()) return; // the renderer reports it
     size_t count = 0;
     auto numbers = distinctPlaces(mesh.vertices, count);
-    std::vector<Place> all(count);
-    const auto& free = measured();
-    for (size_t i = 0; i < std::min(count, free.size()); ++i) {
-        all[i].free = std::max(free[i].maxDistance, 0.0f);
-        all[i].deep = free[i].collisionSphereDistance;
+    std::vector<Particle> all(count);
+    const auto& coefficients = measured();
+    for (size_t i = 0; i < std::min(count, coefficients.size()); ++i) {
+        all[i].maxDistance = std::max(coefficients[i].maxDistance, 0.0f);
+        all[i].maxDepth = coefficients[i].collisionSphereDistance;
     }
     std::vector<std::pair<uint32_t, uint32_t>> pairs;
     const auto& indices = mesh.indices();
     for (size_t i = 0; i + 2 < indices.size(); i += 3)
         for (size_t k = 0; k < 3; ++k) {
             uint32_t a = numbers[indices[i + k]], b = numbers[indices[i + (k + 1) % 3]];
-            if (a != b && (all[a].free > 0 || all[b].free > 0)) pairs.push_back(std::minmax(a, b));
+            if (a != b && (all[a].maxDistance > 0 || all[b].maxDistance > 0)) pairs.push_back(std::minmax(a, b));
         }
     std::sort(pairs.begin(), pairs.end());
     pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
     if (pairs.empty()) return;
 
-    // A skirt is a part of all that is worn: what neither swings nor holds something that does is left out.
+    // A skirt is only a part of the worn mesh, so this skips vertices that neither move nor hold others that do.
     std::vector<bool> holds(count);
     for (auto [a, b] : pairs) holds[a] = holds[b] = true;
     constexpr uint32_t none = ~0u;
     std::vector<uint32_t> placeOf(count, none);
     auto take = [&](auto isWanted) {
         for (size_t i = 0; i < count; ++i)
-            if (isWanted(i)) placeOf[i] = uint32_t(places.size()), places.push_back(all[i]);
+            if (isWanted(i)) placeOf[i] = uint32_t(particles.size()), particles.push_back(all[i]);
     };
-    take([&](size_t i) { return all[i].free > 0; });
-    looseCount = places.size();
-    take([&](size_t i) { return all[i].free <= 0 && holds[i]; });
-    std::vector<Vector3> rest(places.size());
+    take([&](size_t i) { return all[i].maxDistance > 0; });
+    movingCount = particles.size();
+    take([&](size_t i) { return all[i].maxDistance <= 0 && holds[i]; });
+    std::vector<Vector3> rest(particles.size());
     for (size_t v = 0; v < numbers.size(); ++v)
         if (uint32_t place = placeOf[numbers[v]]; place != none) {
             vertices.emplace_back(uint32_t(v), place);
@@ -93,28 +93,28 @@ void Cloth::weave(const Mesh& mesh) {
         }
     for (auto [a, b] : pairs) {
         uint32_t one = placeOf[a], other = placeOf[b];
-        threads.push_back({one, other, distance(rest[one], rest[other]),
-                           all[a].free <= 0   ? 0.0f
-                           : all[b].free <= 0 ? 1.0f
-                                              : 0.5f});
+        edges.push_back({one, other, distance(rest[one], rest[other]),
+                         all[a].maxDistance <= 0   ? 0.0f
+                         : all[b].maxDistance <= 0 ? 1.0f
+                                                   : 0.5f});
     }
 }
 
-// Those that it can reach.
-std::vector<Cloth::Ball> Cloth::balls() const {
+// Returns the colliders that the cloth can reach.
+std::vector<Cloth::Capsule> Cloth::reachableColliders() const {
     Vector3 low(1e30f), high(-1e30f);
-    for (const Place& place : std::span(places.data(), looseCount)) {
-        low = glm::min(low, place.skin - place.free);
-        high = glm::max(high, place.skin + place.free);
+    for (const Particle& particle : std::span(particles.data(), movingCount)) {
+        low = glm::min(low, particle.skin - particle.maxDistance);
+        high = glm::max(high, particle.skin + particle.maxDistance);
     }
     Bounds room = Bounds::between(low, high);
-    std::vector<Ball> list;
+    std::vector<Capsule> list;
     auto add = [&](const Vector3& from, const Vector3& to, float radius) {
         Bounds box = Bounds::between(glm::min(from, to) - Vector3(radius), glm::max(from, to) + Vector3(radius));
         if (!box.intersects(room)) return;
-        Vector3 way = to - from;
-        float long2 = glm::dot(way, way);
-        list.push_back({from, way, long2 > 0 ? way / long2 : way, radius});
+        Vector3 direction = to - from;
+        float long2 = glm::dot(direction, direction);
+        list.push_back({from, direction, long2 > 0 ? direction / long2 : direction, radius});
     };
     for (const Ref<Collider>& collider : colliders) {
         if (!collider || !collider->isActive()) continue;
@@ -134,113 +134,115 @@ std::vector<Cloth::Ball> Cloth::balls() const {
     return list;
 }
 
-void Cloth::swing(float seconds) {
-    constexpr float longest = 1 / 90.0f; // a longer step lets threads stretch
+void Cloth::simulate(float seconds) {
+    constexpr float longest = 1 / 90.0f; // seconds; in longer steps the edges would stretch
     int steps = std::clamp(int(std::ceil(seconds / longest - 1e-3f)), 1, 9);
-    float step = seconds / float(steps), keeps = std::exp(-damping * step);
-    auto solid = balls();
-    std::span loose(places.data(), looseCount);
-    // The inline forms: this is where cloth spends its time.
+    float step = seconds / float(steps), decay = std::exp(-damping * step);
+    auto solid = reachableColliders();
+    std::span loose(particles.data(), movingCount);
+    // Uses glm's inline functions, because this loop takes most of the time.
     for (int i = 0; i < steps; ++i) {
         Vector3 fall(0, -gravity * step * step, 0);
-        for (Place& place : loose) {
-            Vector3 speed = (place.now - place.before) * keeps;
-            place.before = place.now;
-            place.now += speed + fall;
+        for (Particle& particle : loose) {
+            Vector3 speed = (particle.position - particle.previous) * decay;
+            particle.previous = particle.position;
+            particle.position += speed + fall;
         }
         for (int round = 0; round < 4; ++round)
-            for (const Thread& thread : threads) {
-                Vector3 &a = places[thread.a].now, &b = places[thread.b].now, apart = b - a;
-                float length2 = glm::dot(apart, apart), rest2 = thread.length * thread.length;
+            for (const Edge& edge : edges) {
+                Vector3 &a = particles[edge.a].position, &b = particles[edge.b].position, stretch = b - a;
+                float length2 = glm::dot(stretch, stretch), rest2 = edge.length * edge.length;
                 if (length2 <= rest2) continue; // it may hang slack
-                Vector3 back = apart * ((length2 - rest2) /
-                                        (length2 + rest2)); // what a root would say, while it is stretched a little
-                a += back * thread.shareOfA;
-                b -= back * (1 - thread.shareOfA);
+                Vector3 correction = stretch * ((length2 - rest2) /
+                                                (length2 + rest2)); // approximates the square root for small stretches
+                a += correction * edge.weightA;
+                b -= correction * (1 - edge.weightA);
             }
-        for (Place& place : loose) {
-            Vector3 leaves = place.now - place.skin;
-            if (float far2 = glm::dot(leaves, leaves); far2 > place.free * place.free)
-                leaves *= place.free / std::sqrt(far2);
-            if (float sunk = glm::dot(leaves, place.inwards) - place.deep; sunk > 0) leaves -= place.inwards * sunk;
-            place.now = place.skin + leaves;
-            for (const Ball& ball : solid) {
-                float along = glm::clamp(glm::dot(place.now - ball.a, ball.axis), 0.0f, 1.0f);
-                Vector3 nearest = ball.a + ball.way * along, out = place.now - nearest;
+        for (Particle& particle : loose) {
+            Vector3 offset = particle.position - particle.skin;
+            if (float far2 = glm::dot(offset, offset); far2 > particle.maxDistance * particle.maxDistance)
+                offset *= particle.maxDistance / std::sqrt(far2);
+            if (float excess = glm::dot(offset, particle.inwards) - particle.maxDepth; excess > 0)
+                offset -= particle.inwards * excess;
+            particle.position = particle.skin + offset;
+            for (const Capsule& capsule : solid) {
+                float along = glm::clamp(glm::dot(particle.position - capsule.a, capsule.axis), 0.0f, 1.0f);
+                Vector3 nearest = capsule.a + capsule.direction * along, out = particle.position - nearest;
                 float away2 = glm::dot(out, out);
-                if (away2 < ball.radius * ball.radius && away2 > 1e-12f)
-                    place.now = nearest + out * (ball.radius / std::sqrt(away2));
+                if (away2 < capsule.radius * capsule.radius && away2 > 1e-12f)
+                    particle.position = nearest + out * (capsule.radius / std::sqrt(away2));
             }
         }
     }
 }
 
-// The bent mesh as the bones have it: it is bent anew only when they move.
-void Cloth::layBack() {
-    if (hungOn && hungOn->vertices.version == hungVersion && leaves.size() == vertices.size()) {
-        auto& shown = hungOn->vertices.write();
-        for (size_t i = 0; i < vertices.size(); ++i) shown[vertices[i].first] -= leaves[i];
+// Removes the offsets from the skinned mesh, because it is only skinned again when its bones move.
+void Cloth::restoreSkin() {
+    if (drapedMesh && drapedMesh->vertices.version == drapedVersion && offsets.size() == vertices.size()) {
+        auto& shown = drapedMesh->vertices.write();
+        for (size_t i = 0; i < vertices.size(); ++i) shown[vertices[i].first] -= offsets[i];
     }
-    hungOn = nullptr;
+    drapedMesh = nullptr;
 }
 
 float Cloth::readSkin(const Mesh& shown) {
     bool hasNormals = shown.normals.size() == vertexCount;
     float moved = 0;
     for (auto [v, number] : vertices) {
-        Place& place = places[number];
-        Vector3 way = shown.vertices[v] - place.skin;
-        moved = std::max(moved, glm::dot(way, way));
-        place.skin = shown.vertices[v];
-        if (hasNormals) place.inwards = -shown.normals[v];
+        Particle& particle = particles[number];
+        Vector3 movement = shown.vertices[v] - particle.skin;
+        moved = std::max(moved, glm::dot(movement, movement));
+        particle.skin = shown.vertices[v];
+        if (hasNormals) particle.inwards = -shown.normals[v];
     }
-    for (size_t i = looseCount; i < places.size(); ++i) places[i].now = places[i].before = places[i].skin;
+    for (size_t i = movingCount; i < particles.size(); ++i)
+        particles[i].position = particles[i].previous = particles[i].skin;
     return moved;
 }
 
 void Cloth::hang(Mesh& shown) {
     const Clock& clock = world().clock;
-    if (hungOn == &shown && shown.vertices.version == hungVersion && hungIn == clock.frame)
-        return; // another eye sees it too
+    if (drapedMesh == &shown && shown.vertices.version == drapedVersion && drapedFrame == clock.frame)
+        return; // another camera has already drawn it in this frame
     if (!renderer) renderer = object().get<SkinnedMeshRenderer>();
     if (!renderer || !renderer->sharedMesh) return;
-    layBack();
-    if (woven != renderer->sharedMesh.get()) weave(*renderer->sharedMesh);
-    if (threads.empty() || shown.vertices.size() != vertexCount) return;
-    float moved = readSkin(shown), passed = float(clock.time - hungAt);
+    restoreSkin();
+    if (sourceMesh != renderer->sharedMesh.get()) build(*renderer->sharedMesh);
+    if (edges.empty() || shown.vertices.size() != vertexCount) return;
+    float moved = readSkin(shown), elapsed = float(clock.time - drapedTime);
     Quaternion turn = renderer->rootBone ? renderer->rootBone->rotation() : object().rotation();
-    constexpr float longest = 0.15f; // seconds between two looks at one movement
+    constexpr float longest = 0.15f; // seconds; after longer pauses the motion isn't simulated
     if (isFresh) settle();
-    else if (moved > 0.25f || passed > longest) comeBack(turn * inverse(hungTurn));
-    else if (passed > 0) swing(passed);
+    else if (moved > 0.25f || elapsed > longest) carryAlong(turn * inverse(drapedRotation));
+    else if (elapsed > 0) simulate(elapsed);
     isFresh = false;
-    hungIn = clock.frame, hungAt = clock.time, hungTurn = turn;
+    drapedFrame = clock.frame, drapedTime = clock.time, drapedRotation = turn;
 
-    leaves.resize(vertices.size());
+    offsets.resize(vertices.size());
     auto& seen = shown.vertices.write();
     for (size_t i = 0; i < vertices.size(); ++i) {
-        const Place& place = places[vertices[i].second];
-        leaves[i] = place.now - place.skin;
-        seen[vertices[i].first] += leaves[i];
+        const Particle& particle = particles[vertices[i].second];
+        offsets[i] = particle.position - particle.skin;
+        seen[vertices[i].first] += offsets[i];
     }
-    hungOn = &shown, hungVersion = shown.vertices.version;
+    drapedMesh = &shown, drapedVersion = shown.vertices.version;
 }
 void Cloth::settle() {
-    for (Place& place : places) place.now = place.before = place.skin;
-    for (int i = 0; i < 10; ++i) swing(0.1f);
+    for (Particle& particle : particles) particle.position = particle.previous = particle.skin;
+    for (int i = 0; i < 10; ++i) simulate(0.1f);
 }
-// Nobody looked for a while, or it was carried elsewhere: it does not trail behind, but hangs as it did.
-void Cloth::comeBack(const Quaternion& turned) {
-    if (dot(turned * up, up) < 0.9f) return settle(); // who lies down wears it another way
+// After a pause or a teleport the cloth keeps its shape relative to the body, instead of trailing behind.
+void Cloth::carryAlong(const Quaternion& turned) {
+    if (dot(turned * up, up) < 0.9f) return settle(); // after lying down or getting up, it hangs differently
     for (size_t i = 0; i < vertices.size(); ++i)
-        if (Place& place = places[vertices[i].second]; place.free > 0)
-            place.now = place.before = place.skin + turned * leaves[i];
-    if (float passed = world().clock.frameTime; passed > 0) swing(passed);
+        if (Particle& particle = particles[vertices[i].second]; particle.maxDistance > 0)
+            particle.position = particle.previous = particle.skin + turned * offsets[i];
+    if (float elapsed = world().clock.frameTime; elapsed > 0) simulate(elapsed);
 }
 
 void Cloth::onEnable() { world().part<Drapes>().list[&object()] = this; }
 void Cloth::onDisable() {
-    layBack();
+    restoreSkin();
     world().part<Drapes>().list.erase(&object());
     isFresh = true;
 }

@@ -8,66 +8,70 @@
 
 namespace engine {
 
-// How free one place of a cloth is.
+// How far one particle of a cloth may move. Vertices at the same position are one particle.
 struct ClothSkinningCoefficient {
-    float maxDistance = 0;                                             // metres that it may leave its place on the skin
-    float collisionSphereDistance = std::numeric_limits<float>::max(); // metres that it may sink inwards
+    float maxDistance = 0;                                             // metres from its position on the skinned mesh
+    float collisionSphereDistance = std::numeric_limits<float>::max(); // metres inwards from the skinned mesh
 };
 
-// Lets a SkinnedMeshRenderer's mesh swing and hang, and keeps it outside of what it would fall through.
+// Lets the mesh of a SkinnedMeshRenderer swing and hang, and keeps it outside of the listed colliders.
 class Cloth : public Component, public Drape {
 public:
-    // One for each distinct place of the mesh, in the order in which its vertices first name them.
+    // One for each particle, in the order of the first vertices at their positions.
     std::vector<ClothSkinningCoefficient> coefficients;
-    // Without coefficients the mesh says it: the x of each vertex's second uv, times this many metres.
+    // Used when there are no coefficients: each vertex may move by the x of its second uv, times this many metres.
     float reach = 0;
-    std::vector<Ref<Collider>> colliders; // spheres and capsules; others don't count
-    float damping = 2;                    // of its speed, lost in a second
-    float gravity = 9.81f;                // metres a second squared
+    std::vector<Ref<Collider>> colliders; // spheres and capsules; other shapes are ignored
+    float damping = 2;                    // per second; speed decays as exp(-damping * t)
+    float gravity = 9.81f;                // metres per second squared
 
-    const std::vector<ClothSkinningCoefficient>& measured(); // the coefficients, read from the mesh if need be
+    // The coefficients; if there are none, they are read from the mesh.
+    const std::vector<ClothSkinningCoefficient>& measured();
     void hang(Mesh& shown) override;
     void onEnable() override;
     void onDisable() override;
 
 private:
-    struct Place {
-        Vector3 now{0}, before{0}, skin{0}, inwards{0};
-        float free = 0, deep = 0;
+    struct Particle {
+        Vector3 position{0}, previous{0}, skin{0}, inwards{0};
+        float maxDistance = 0, maxDepth = 0;
     };
-    struct Thread { // between two places that a triangle joins
+    struct Edge { // an edge of a triangle; it can't stretch
         uint32_t a, b;
-        float length, shareOfA; // metres; of what brings them together again
+        float length, weightA; // metres; `weightA` is the part of a correction that moves `a`
     };
-    struct Ball {             // or, with two ends, a capsule
-        Vector3 a, way, axis; // from one end to the other; times a place's way from there it tells its share of that
+    struct Capsule {          // a collider; a sphere has no length
+        Vector3 a, direction; // one end, and the vector to the other one
+        Vector3 axis;         // `direction` divided by its squared length
         float radius;
     };
-    void weave(const Mesh& mesh);
-    float readSkin(const Mesh& shown); // the square of the longest way since the last time
+    void build(const Mesh& mesh);
+    // Returns the square of the largest movement since the last call, in square metres.
+    float readSkin(const Mesh& shown);
     void settle();
-    void comeBack(const Quaternion& turned);
-    void swing(float seconds);
-    void layBack();
-    std::vector<Ball> balls() const;
+    void carryAlong(const Quaternion& turned);
+    void simulate(float seconds);
+    void restoreSkin();
+    std::vector<Capsule> reachableColliders() const;
 
     Ref<SkinnedMeshRenderer> renderer;
-    Ref<Mesh> woven;                                     // what the places were made of
-    size_t vertexCount = 0;                              // of that
-    std::vector<std::pair<uint32_t, uint32_t>> vertices; // those that swing or hold what does, and each one's place
-    std::vector<Place> places;
-    size_t looseCount = 0; // the first of them swing
-    std::vector<Thread> threads;
-    std::vector<Vector3> leaves; // metres from the skin, of each of the vertices
-    Ref<Mesh> hungOn;            // the shown mesh that has those in it,
-    uint32_t hungVersion = 0;    // while its vertices are these
-    uint64_t hungIn = 0;         // the frame
-    double hungAt = 0;           // game time
-    Quaternion hungTurn{1, 0, 0, 0};
+    Ref<Mesh> sourceMesh;   // the mesh of the particles
+    size_t vertexCount = 0; // of that mesh
+    // Vertices that belong to a particle, with the particle's index.
+    std::vector<std::pair<uint32_t, uint32_t>> vertices;
+    std::vector<Particle> particles;
+    size_t movingCount = 0; // the first particles move; the others hold them
+    std::vector<Edge> edges;
+    std::vector<Vector3> offsets; // metres from the skinned mesh, for each of `vertices`
+    Ref<Mesh> drapedMesh;         // the displayed mesh that contains the offsets
+    uint32_t drapedVersion = 0;   // version of its vertices after the offsets were added
+    uint64_t drapedFrame = 0;     // frame of the last simulation
+    double drapedTime = 0;        // game time of the last simulation, seconds
+    Quaternion drapedRotation{1, 0, 0, 0};
     bool isFresh = true;
 };
 
-// Each vertex's number among the distinct places, counted by first appearance.
+// Returns for each vertex the index of its position among the distinct positions, in order of first appearance.
 std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_t& count);
 
 }

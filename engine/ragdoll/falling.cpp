@@ -6,7 +6,7 @@
 
 namespace engine {
 
-static constexpr float aLittle = 0.5f; // metres to crawl from where it can't get up
+static constexpr float smallCrawl = 0.5f; // metres to crawl away from a place where it can't get up
 
 Muscle* RagdollController::hips() const {
     return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr;
@@ -14,28 +14,28 @@ Muscle* RagdollController::hips() const {
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
 void RagdollController::fall() {
-    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // who only follows its animation can't
+    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // without physics it can't fall
     theBalance = Balance::Fallen;
     for (auto& muscle : muscles)
         if (muscle->isCarried && muscle->isThere())
-            muscle->body->setKinematic(false); // whoever pushes him off his seat does so now
+            muscle->body->setKinematic(false); // from now on it can be pushed off its seat
     switchingToAlive = false;
-    waited = 0;
-    aside = Vector3(0);
-    stillToCrawl = std::numeric_limits<float>::infinity();
+    waitTime = 0;
+    crawlOffset = Vector3(0);
+    lastCrawlDistance = std::numeric_limits<float>::infinity();
 }
 
-// Whoever got up on somebody's back would stand in the air once that one has gone.
-static bool bears(const Hit& hit) {
+// False for other characters: standing on one's back would leave it in the air when that one moves.
+static bool isSupport(const Hit& hit) {
     Body* body = hit.body();
     return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
 }
-float RagdollController::groundBelow(const Vector3& point, float most) {
+float RagdollController::groundBelow(const Vector3& point, float maxDistance) {
     Hit hits[24];
-    size_t count = world().part<Physics>().rayAll(point, -up, hits, most, defaultLayers, Triggers::Ignore);
-    float highest = point.y - most;
+    size_t count = world().part<Physics>().rayAll(point, -up, hits, maxDistance, defaultLayers, Triggers::Ignore);
+    float highest = point.y - maxDistance;
     for (const Hit& hit : std::span(hits, count))
-        if (bears(hit)) highest = std::max(highest, hit.point.y);
+        if (isSupport(hit)) highest = std::max(highest, hit.point.y);
     return highest;
 }
 
@@ -43,10 +43,10 @@ bool RagdollController::isLying() const {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
     return dot(muscle->transform->rotation() * hipsUp, up) < 0.6f ||
-           muscle->transform->position().y < model.seen().position.y + 0.5f * hipsHeight;
+           muscle->transform->position().y < character.latest().position.y + 0.5f * hipsHeight;
 }
 
-// It hangs in a hand, or flies: nobody stands there.
+// True while nothing is below it to stand on, for example when it hangs in a hand.
 bool RagdollController::isInAir() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
@@ -54,63 +54,63 @@ bool RagdollController::isInAir() {
     return groundBelow(place, reach()) <= place.y - reach();
 }
 
-// On its feet below the hips, and looking to where it will look once it has got up.
-Pose RagdollController::placeOfFallen() {
+// Returns the character's pose after getting up: with its feet below the hips.
+Pose RagdollController::standingPose() {
     Pose place = hips()->transform->pose();
     Vector3 along = place.rotation * hipsUp, ahead = place.rotation * hipsAhead;
-    if (std::abs(along.y) < 0.7f) ahead = ahead.y > 0 ? -along : along; // on its back its head lies behind it
+    if (std::abs(along.y) < 0.7f) ahead = ahead.y > 0 ? -along : along; // on its back, the head points backwards
     ahead.y = 0;
-    Quaternion turn = length(ahead) > 1e-3f ? lookRotation(normalized(ahead), up) : model.seen().rotation;
+    Quaternion turn = length(ahead) > 1e-3f ? lookRotation(normalized(ahead), up) : character.latest().rotation;
     return {{place.position.x, groundBelow(place.position, reach()), place.position.z}, turn};
 }
 
-// The character goes where its body goes, so whoever asks for it finds it there, and it gets up there.
+// Moves the character to its body, so that others find it there, and so that it gets up there.
 void RagdollController::followBody() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return;
-    Pose place = placeOfFallen();
+    Pose place = standingPose();
     targetRoot->setPose(place.position, place.rotation);
-    model.begin(place);
+    character.reset(place);
 }
 
-void RagdollController::loseHold() {
+void RagdollController::releasePins() {
     for (auto& muscle : muscles)
         if (!muscle->customTarget) muscle->pinWeightMultiplier = 0;
 }
 void RagdollController::rise() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive) return;
-    loseHold();
+    releasePins();
     switchingToAlive = true;
-    waited = 0;
+    waitTime = 0;
     theBalance = Balance::Rising;
-    risesBy.clear();
+    riseState.clear();
     Animator* animated = animator();
     if (!animated || !muscle->target || muscle->target == targetRoot) return;
     const std::string& state = (muscle->transform->rotation() * hipsAhead).y > 0 ? riseFromBack : riseFromBelly;
     if (!isLying() || !animated->hasState(state)) return;
 
-    risesBy = state;
-    Pose place = placeOfFallen(), lies = muscle->transform->pose() * muscle->offset.inverse();
-    takeBack();
+    riseState = state;
+    Pose place = standingPose(), lies = muscle->transform->pose() * muscle->offset.inverse();
+    restoreAnimatedPose();
     targetRoot->setPose(place.position, place.rotation);
     animated->play(state);
     animated->advance(0);
-    Vector3 way = lies.position - muscle->target->position(); // the first pose lies where the body does
-    targetRoot->move({way.x, 0, way.z}, true);
-    model.begin(targetRoot->pose());
+    Vector3 offset = lies.position - muscle->target->position(); // aligns the first pose of the animation with the body
+    targetRoot->move({offset.x, 0, offset.z}, true);
+    character.reset(targetRoot->pose());
     readTargets();
 }
 
-// It would step onto air there: at the edge of a table for instance. Metres to roll until it is off that; 0 where it
-// can stand.
-Vector3 RagdollController::wayOffEdge() {
-    constexpr float step = 0.1f, sole = 0.15f; // metres that it steps down, and from its middle
-    Pose place = model.seen();
+// At an edge, for example of a table, the character would step into the air. Returns the metres to roll away from it,
+// or 0 if it can stand here.
+Vector3 RagdollController::offsetFromEdge() {
+    constexpr float step = 0.1f, sole = 0.15f; // metres: height of a step down, and radius of the feet
+    Pose place = character.latest();
     Vector3 edge(0);
     for (int turn = 0; turn < 360; turn += 45) {
-        Vector3 way = angleAxis(float(turn), up) * forward, above = place.position + way * sole + up * 0.3f;
-        if (groundBelow(above, 0.3f + step) <= above.y - 0.3f - step) edge += way;
+        Vector3 direction = angleAxis(float(turn), up) * forward, above = place.position + direction * sole + up * 0.3f;
+        if (groundBelow(above, 0.3f + step) <= above.y - 0.3f - step) edge += direction;
     }
     if (edge == Vector3(0)) return edge;
     Vector3 there = place.position - hips()->transform->position();
@@ -120,74 +120,76 @@ Vector3 RagdollController::wayOffEdge() {
 }
 void RagdollController::getUp() {
     rise();
-    if (theBalance != Balance::Rising || risesBy.empty() || leastWay > 1)
-        return; // a narrow shelf has edges wherever it rolls
-    Vector3 way = wayOffEdge();
-    if (way == Vector3(0)) return;
+    if (theBalance != Balance::Rising || riseState.empty() || minCrawlDistance > 1)
+        return; // on a narrow shelf there is an edge everywhere
+    Vector3 offset = offsetFromEdge();
+    if (offset == Vector3(0)) return;
     fall();
-    aside = way;
-    leastWay += 0.1f;
+    crawlOffset = offset;
+    minCrawlDistance += 0.1f;
 }
 
-// Who lay at a wall may have got up into it. Then the character comes to where its body can stand.
-bool RagdollController::isAtItsPlace() {
+// After getting up beside a wall, the animation may be inside the wall. Moves the character to where its body is;
+// returns true when it has arrived.
+bool RagdollController::moveCharacterToBody() {
     Muscle* muscle = hips();
     if (!targetRoot || muscle->target == targetRoot) return true;
     Vector3 away = muscle->transform->position() - (muscle->animated * muscle->offset).position;
     away.y = 0;
-    constexpr float near = 0.08f, pace = 1; // metres, and metres a second
+    constexpr float near = 0.08f, pace = 1; // metres, and metres per second
     if (length(away) < near) return true;
     targetRoot->move(clampLength(away, pace * world().clock.frameTime), true);
     return false;
 }
 
-// How far it has to crawl until nothing is above it that it could not push aside, and one floor is below all of it.
-Vector3 RagdollController::wayToRoom() {
+// Returns how far the body has to crawl to a place with room above it and an even floor below.
+Vector3 RagdollController::offsetToRoom() {
     auto& physics = world().part<Physics>();
-    constexpr float thick = 0.06f; // metres: a head that leans on a wall does not stick in it
+    constexpr float radius = 0.06f; // metres; small enough for a head that leans on a wall
     auto isFree = [&](const Vector3& from, const Vector3& to) {
         Ref<Collider> found[32];
-        size_t count = physics.overlapCapsule(from, to, thick, found, defaultLayers, Triggers::Ignore);
+        size_t count = physics.overlapCapsule(from, to, radius, found, defaultLayers, Triggers::Ignore);
         return std::none_of(found, found + count,
                             [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
     };
-    constexpr float sight = 2, even = 0.3f; // metres
-    for (float far = leastWay; far < 2.5f; far += 0.25f)
-        for (int turn = 0; turn < (far > 0 ? 360 : 1); turn += 30) {
-            Vector3 way = angleAxis(float(turn), up) * forward * far;
-            float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + way, sight);
+    constexpr float maxDrop = 2, maxUnevenness = 0.3f; // metres
+    for (float distance = minCrawlDistance; distance < 2.5f; distance += 0.25f)
+        for (int turn = 0; turn < (distance > 0 ? 360 : 1); turn += 30) {
+            Vector3 offset = angleAxis(float(turn), up) * forward * distance;
+            float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + offset, maxDrop);
             if (std::ranges::all_of(muscles, [&](auto& muscle) {
                     if (!muscle->isThere()) return true;
-                    Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + way;
+                    Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + offset;
                     return isFree(lies, there) && isFree(there, there + up * hipsHeight) &&
-                           std::abs(groundBelow(there, sight) - floor) < even;
+                           std::abs(groundBelow(there, maxDrop) - floor) < maxUnevenness;
                 }))
-                return way;
+                return offset;
         }
     return Vector3(0);
 }
 void RagdollController::crawl() {
-    constexpr float pace = 0.6f; // metres a second
-    float passed = world().clock.frameTime;
+    constexpr float pace = 0.6f; // metres per second
+    float elapsed = world().clock.frameTime;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
-        Vector3 change = normalized(aside) * pace - muscle->body->velocity();
+        Vector3 change = normalized(crawlOffset) * pace - muscle->body->velocity();
         muscle->body->addForce({change.x, 0, change.z}, ForceMode::VelocityChange);
     }
-    aside = length(aside) > pace * passed ? aside - normalized(aside) * (pace * passed) : Vector3(0);
+    crawlOffset =
+        length(crawlOffset) > pace * elapsed ? crawlOffset - normalized(crawlOffset) * (pace * elapsed) : Vector3(0);
 }
 
 bool RagdollController::isHeld() const {
     return std::ranges::any_of(muscles, [](auto& muscle) { return bool(muscle->customTarget); });
 }
-// It lies high up, on a lamp or on others.
-void RagdollController::getOff() {
-    leastWay = std::max(leastWay, aLittle);
-    aside = wayToRoom();
-    waited = 0;
+// For a body that lies high up, for example on a lamp or on other characters.
+void RagdollController::crawlDown() {
+    minCrawlDistance = std::max(minCrawlDistance, smallCrawl);
+    crawlOffset = offsetToRoom();
+    waitTime = 0;
 }
 
-bool RagdollController::isAway(const Muscle& muscle) const {
+bool RagdollController::isOffTarget(const Muscle& muscle) const {
     return muscle.isThere() &&
            distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
 }
@@ -196,35 +198,37 @@ void RagdollController::keepBalance() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
     if (theBalance == Balance::Fallen) {
-        if (aside != Vector3(0)) return crawl();
-        // Also on its knees, or on its feet, where a hand holds it up.
+        if (crawlOffset != Vector3(0)) return crawl();
+        // This includes a body that a hand holds up on its knees or feet.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
-        waited = isStill ? waited + world().clock.frameTime : 0;
-        if (!risesByItself || waited < restBeforeRise) return;
-        if (isInAir()) return isHeld() ? void() : getOff();
-        aside = wayToRoom();
-        float far = length(aside);
-        if (far > 0 && far < std::exchange(stillToCrawl, far)) return; // unless it is stuck there
-        aside = Vector3(0);
+        waitTime = isStill ? waitTime + world().clock.frameTime : 0;
+        if (!risesByItself || waitTime < restBeforeRise) return;
+        if (isInAir()) return isHeld() ? void() : crawlDown();
+        crawlOffset = offsetToRoom();
+        float remaining = length(crawlOffset);
+        if (remaining > 0 && remaining < std::exchange(lastCrawlDistance, remaining))
+            return; // crawls on, unless it is stuck
+        crawlOffset = Vector3(0);
         getUp();
         return;
     }
     Animator* animated = animator();
-    bool isUp = risesBy.empty() || !animated ||
-                (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
-    bool isSettled = isUp && !switchingToAlive && isAtItsPlace();
+    bool isUp = riseState.empty() || !animated ||
+                (!animated->currentState().isName(riseState) && !animated->nextState().isName(riseState));
+    bool isSettled = isUp && !switchingToAlive && moveCharacterToBody();
     constexpr float longest = 8, tooLong = 12; // seconds
-    waited += world().clock.frameTime;
-    if (!isSettled && waited < longest) return;
-    bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isAway(*limb); });
-    if (isStuck && (waited < tooLong || !isSettled)) {
-        if (leastWay >= aLittle) return goThrough(); // here too: it would never get out of that
-        fall();                                      // it tries once more, elsewhere
-        leastWay = aLittle;
+    waitTime += world().clock.frameTime;
+    if (!isSettled && waitTime < longest) return;
+    bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
+    if (isStuck && (waitTime < tooLong || !isSettled)) {
+        // Stuck here as well, so it won't get free by itself.
+        if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
+        fall(); // tries again elsewhere
+        minCrawlDistance = smallCrawl;
         return;
     }
     if (!isSettled) return;
-    leastWay = 0;
+    minCrawlDistance = 0;
     theBalance = Balance::Standing;
     onRisen.raise();
 }

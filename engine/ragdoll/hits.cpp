@@ -14,10 +14,10 @@ void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
     if (!noUnPin)
         for (auto& muscle : muscles) {
             if (muscle->customTarget && muscle->index != struck.index)
-                continue; // a hand does not let go of it because the knees hit the floor
+                continue; // a held muscle stays in the hand when another one is hit
             bool near = muscle->parent == struck.index || struck.parent == muscle->index;
-            float share = muscle->index == struck.index ? 1 : near ? spread : spread * spread;
-            muscle->pinWeightMultiplier = clamp01(muscle->pinWeightMultiplier - hit.unPin * share);
+            float lossFactor = muscle->index == struck.index ? 1 : near ? spread : spread * spread;
+            muscle->pinWeightMultiplier = clamp01(muscle->pinWeightMultiplier - hit.unPin * lossFactor);
         }
     if (struck.body) struck.body->addForceAt(hit.force * struck.impulseMultiplier, hit.position, ForceMode::Impulse);
 }
@@ -40,8 +40,8 @@ void MuscleRelay::onContactBegin(const Contact& contact) {
     if (!controller || strength <= hitThreshold || controller->mode() != RagdollController::Mode::Active) return;
     if (contact.body)
         for (auto& muscle : controller->muscles)
-            if (muscle->body == contact.body) return; // it touches itself
-    // The contact itself has pushed already: only the hold is lost.
+            if (muscle->body == contact.body) return; // contacts between its own parts don't count
+    // The contact has already pushed the body, so this only takes pin weight.
     MuscleHit hit{muscleIndex, (strength - hitThreshold) * 0.1f * collisionUnPinScale, Vector3(0),
                   contact.points.empty() ? object().position() : contact.points[0].position};
     for (auto& behaviour : controller->behaviours)

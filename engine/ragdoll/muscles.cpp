@@ -5,55 +5,58 @@
 
 namespace engine {
 
-// --- where they aim: the animation tells it once in a frame, or in a few; steps come at times of their own
+// --- targets: the animation changes once per frame or less often, but physics steps at other times
 
-// But for what rounding adds when the whole figure moves.
+// Ignores the rounding errors of a figure that moves as a whole.
 static bool isSame(const Pose& a, const Pose& b) {
     Quaternion other = glm::dot(a.rotation, b.rotation) < 0 ? -b.rotation : b.rotation;
     return distance(a.position, b.position) < 2e-5f && glm::length(a.rotation - other) < 5e-6f;
 }
 
-void Course::see(const Pose& pose, double now, float frame) {
-    float passed = float(now - seenAt);
+void PoseTrack::add(const Pose& pose, double now, float frame) {
+    float elapsed = float(now - lastTime);
     if (isSame(pose, last)) {
-        if (spell > 0 && passed > spell * 1.5f) former = last, spell = 0; // it should have gone on by now
+        if (interval > 0 && elapsed > interval * 1.5f)
+            previous = last, interval = 0; // overdue, so the motion has ended
         return;
     }
-    constexpr float longest = 0.15f; // between two sights of one movement
-    former = std::exchange(last, pose);
-    spell = passed < longest ? passed : frame;
-    seenAt = now;
+    constexpr float longest = 0.15f; // seconds; a longer pause begins a new motion
+    previous = std::exchange(last, pose);
+    interval = elapsed < longest ? elapsed : frame;
+    lastTime = now;
 }
-Pose Course::at(double time) const {
-    if (spell <= 0) return last;
-    float share = clamp(float(time - seenAt) / spell, -5, 1);
-    return {last.position + (last.position - former.position) * share,
-            slerpUnclamped(former.rotation, last.rotation, 1 + share)};
+Pose PoseTrack::at(double time) const {
+    if (interval <= 0) return last;
+    float fraction = clamp(float(time - lastTime) / interval, -5, 1);
+    return {last.position + (last.position - previous.position) * fraction,
+            slerpUnclamped(previous.rotation, last.rotation, 1 + fraction)};
 }
 
-void RagdollController::aimAt(double time, float step) {
-    Pose now = model.at(time), before = model.at(time - double(step));
+void RagdollController::updateAims(double time, float step) {
+    Pose now = character.at(time), before = character.at(time - double(step));
     for (auto& muscle : muscles) {
-        muscle->aim = now * muscle->course.at(time) * muscle->offset;
-        muscle->formerAim = before * muscle->course.at(time - double(step)) * muscle->offset;
+        muscle->aim = now * muscle->track.at(time) * muscle->offset;
+        muscle->previousAim = before * muscle->track.at(time - double(step)) * muscle->offset;
     }
 }
 
-// --- each step
+// --- steps
 
-// A share that a step of 20 ms makes good, for a step of another length.
-static float inStep(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
+// Converts the part of an error that is corrected in 20 ms to another length of step.
+static float forStepLength(float fraction, float step) { return 1 - std::pow(1 - fraction, step / 0.02f); }
 
-static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier); }
+static float pinStrength(const Muscle& muscle) {
+    return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier);
+}
 
 void RagdollController::onStep() {
     float step = world().clock.step;
     std::erase_if(muscles, [](auto& muscle) { return !muscle; });
     followRoot();
-    if (std::exchange(rejoins, false)) rejoin();
-    stepped += double(step);
+    if (std::exchange(mustResetJoints, false)) resetJoints();
+    simulatedTime += double(step);
     if (theMode == Mode::Disabled) return;
-    aimAt(stepped, step);
+    updateAims(simulatedTime, step);
     bool sits = state == State::Alive && theBalance == Balance::Standing;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
@@ -78,73 +81,74 @@ void RagdollController::onStep() {
 }
 
 void RagdollController::drive(Muscle& muscle, float step) {
-    constexpr float slack = 0.3f; // of its strength that a body keeps while it falls
-    float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? slack : 1;
+    constexpr float limpStrength = 0.3f; // part of the muscles' strength that remains after a fall
+    float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? limpStrength : 1;
     if (theBalance == Balance::Rising)
-        strength *= std::lerp(slack, 1.0f, clamp01(muscle.pinWeightMultiplier)); // it comes back with its hold
+        strength *= std::lerp(limpStrength, 1.0f, clamp01(muscle.pinWeightMultiplier)); // returns with the pin weight
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->isThere()) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
-        // The joint counts from the turn that it began with, in its own axes. A limp one has no aim: a new one would
-        // wake it.
-        if (strength > 0) muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
+        // The joint expects the rotation relative to the one that it began with, in its own axes. A limp joint gets no
+        // new target, because that would wake the bodies.
+        if (strength > 0)
+            muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.restPose.rotation));
         muscle.joint->slerpDrive = {muscleSpring * std::max(muscle.muscleWeight, 0.0f) * strength,
                                     muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
     }
     if (muscle.accumulatedForce != Vector3(0))
         muscle.body->addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
-    // Whoever holds a limb holds it dead or alive.
+    // Held muscles are pinned in all states.
     bool stands = state == State::Alive && theBalance != Balance::Fallen;
-    float weight = muscle.customTarget ? hold(muscle) : stands ? hold(muscle) * clamp01(pinWeight) : 0;
-    if (weight > 0) pin(muscle, inStep(weight, step), step);
+    float weight = muscle.customTarget ? pinStrength(muscle) : stands ? pinStrength(muscle) * clamp01(pinWeight) : 0;
+    if (weight > 0) pin(muscle, forStepLength(weight, step), step);
     if (!muscle.customTarget) muscle.pull = Vector3(0);
 }
 
-// A limp body does not come along by itself: the pull reaches further than the limb that is held.
+// The rest of a limp body doesn't follow a held limb by itself, so the parent muscles are pulled along.
 void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
     if (!isDown() && theBalance != Balance::Rising) return;
     for (int above = held.parent; above >= 0; above = muscles[size_t(above)]->parent, change /= 2) {
         Muscle& muscle = *muscles[size_t(above)];
-        float limp = isDown() ? 1 : 1 - hold(muscle);
+        float limp = isDown() ? 1 : 1 - pinStrength(muscle);
         if (muscle.isThere()) muscle.body->addForce(change * limp, ForceMode::VelocityChange);
     }
 }
 
-// Where the hand that holds it wants it. Who stands keeps his feet on the floor, and gives way no further than he can
-// bend.
-Pose RagdollController::held(const Muscle& muscle) const {
+// The pose that the holder wants. A standing character keeps its feet on the floor, so it only gives way as far as it
+// can bend.
+Pose RagdollController::holdPose(const Muscle& muscle) const {
     Pose wanted = muscle.customTarget->pose();
     if (isDown() || theBalance == Balance::Rising) return wanted;
-    constexpr float bend = 0.25f; // metres that his hips give way
+    constexpr float bend = 0.25f; // metres that the hips give way
     Vector3 hips = muscles[0]->aim.position;
     return {hips + clampLength(wanted.position - hips, muscle.length + bend), wanted.rotation};
 }
 
 void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Body& body = *muscle.body;
-    Pose aim = muscle.aim, former = muscle.formerAim, now = body.simulatedPose();
-    if (muscle.customTarget) aim = former = held(muscle);
-    float haste = inStep(0.35f, step); // of the way
-    // Pulled by the middle of its mass a limb turns no other way than it should. Only what hangs in a hand swings about
-    // its end.
+    Pose aim = muscle.aim, former = muscle.previousAim, now = body.simulatedPose();
+    if (muscle.customTarget) aim = former = holdPose(muscle);
+    float correction = forStepLength(0.35f, step); // part of the error that is corrected in this step
+    // Pinning the centre of mass doesn't rotate the limb. A limb that hangs in a hand is pinned at its end instead, so
+    // that it swings.
     Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();
     auto at = [&](const Pose& pose) { return pose.position + pose.rotation * point; };
-    float catchesUp = theBalance == Balance::Rising && !muscle.customTarget
-                          ? 1.5f
-                          : 5; // metres a second: nobody jerks a leg to get up
-    Vector3 wanted = (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (haste / step), catchesUp);
-    Vector3 change = wanted - body.velocityAt(at(now));
+    // Metres per second; slow while getting up, so that no limb jerks.
+    float maxCatchUpSpeed = theBalance == Balance::Rising && !muscle.customTarget ? 1.5f : 5;
+    Vector3 targetVelocity =
+        (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (correction / step), maxCatchUpSpeed);
+    Vector3 change = targetVelocity - body.velocityAt(at(now));
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);
     if (muscle.customTarget) {
-        muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), inStep(0.2f, step));
+        muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), forStepLength(0.2f, step));
         pullAlong(muscle, change * (weight / 2));
     }
     if (!muscle.angularPinning) return;
     float degrees;
     Vector3 axis;
     toAngleAxis(aim.rotation * inverse(now.rotation), degrees, axis);
-    Vector3 turning = axis * (deltaAngle(0, degrees) * toRadians * haste / step);
+    Vector3 turning = axis * (deltaAngle(0, degrees) * toRadians * correction / step);
     body.addTorque((turning - body.angularVelocity()) * weight, ForceMode::VelocityChange);
 }
 

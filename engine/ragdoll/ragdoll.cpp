@@ -77,13 +77,13 @@ DESCRIBE(engine::MuscleRelay, engine::Component) {
 
 namespace engine {
 
-// --- the beginning
+// --- setup
 
-// The character may be animated before this starts, but the bodies fit its bones at rest.
+// The animation may run before `onStart`, but the bodies fit the bones' rest poses.
 void RagdollController::onCreate() {
     if (targetRoot)
         targetRoot->visit([&](SceneObject& bone) {
-            atRest.emplace_back(bone, Pose{bone.localPosition(), bone.localRotation()});
+            restPoses.emplace_back(bone, Pose{bone.localPosition(), bone.localRotation()});
         });
 }
 
@@ -100,18 +100,18 @@ void RagdollController::onStart() {
         }
     if (behaviours.empty())
         for (RagdollBehaviour* behaviour : object().allInChildren<RagdollBehaviour>()) behaviours.push_back(behaviour);
-    if (!watchesAnimation) { // the animation goes on from its own bones, not from the shown ones
+    if (!watchesAnimation) { // the animation continues from its own poses, not from the displayed ones
         watchesAnimation = true;
         Ref<RagdollController> self = this;
         world().at(
             Stage::Tweens,
             [self] {
-                if (self) self->takeBack();
+                if (self) self->restoreAnimatedPose();
             },
             -1000);
     }
     auto swapPoses = [this] {
-        for (auto& [bone, pose] : atRest) {
+        for (auto& [bone, pose] : restPoses) {
             if (!bone || bone == targetRoot) continue;
             Pose present{bone->localPosition(), bone->localRotation()};
             bone->setLocalPose(pose.position, pose.rotation);
@@ -124,8 +124,8 @@ void RagdollController::onStart() {
 }
 
 void RagdollController::initialise() {
-    root = object().pose();
-    model.begin(targetRoot ? targetRoot->pose() : root);
+    lastRootPose = object().pose();
+    character.reset(targetRoot ? targetRoot->pose() : lastRootPose);
     for (size_t i = 0; i < muscles.size(); ++i) {
         Muscle& muscle = *muscles[i];
         muscle.index = int(i);
@@ -136,123 +136,125 @@ void RagdollController::initialise() {
             for (size_t k = 0; k < i; ++k)
                 if (muscles[k]->transform == o) muscle.parent = int(k);
         muscle.animated = muscle.target ? muscle.target->pose() : muscle.transform->pose();
-        muscle.course.begin(model.seen().inverse() * muscle.animated);
+        muscle.track.reset(character.latest().inverse() * muscle.animated);
         muscle.offset = muscle.animated.inverse() * muscle.transform->pose();
-        muscle.aim = muscle.formerAim = muscle.transform->pose();
+        muscle.aim = muscle.previousAim = muscle.transform->pose();
         if (muscle.parent < 0) continue;
         Muscle& above = *muscles[size_t(muscle.parent)];
         muscle.joint = muscle.transform->getOrAdd<ConfigurableJoint>();
         muscle.joint->setConnectedBody(above.body);
         muscle.joint->xMotion = muscle.joint->yMotion = muscle.joint->zMotion = JointMotion::Locked;
         muscle.joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
-        muscle.rest = above.transform->pose().inverse() * muscle.transform->pose();
-        muscle.length = above.length + length(muscle.rest.position);
+        muscle.restPose = above.transform->pose().inverse() * muscle.transform->pose();
+        muscle.length = above.length + length(muscle.restPose.position);
     }
     if (muscles.empty()) return;
     Pose place = muscles[0]->transform->pose();
-    hipsUp = inverse(place.rotation) * (model.seen().rotation * up);
-    hipsAhead = inverse(place.rotation) * (model.seen().rotation * forward);
-    hipsHeight = place.position.y - model.seen().position.y;
+    hipsUp = inverse(place.rotation) * (character.latest().rotation * up);
+    hipsAhead = inverse(place.rotation) * (character.latest().rotation * forward);
+    hipsHeight = place.position.y - character.latest().position.y;
 }
 
-// Joints that are switched on again take the present turn for their rest, whatever lies or sits there now.
-void RagdollController::rejoin() {
+// Joints that are enabled again take the current rotation as their rest rotation. So this moves the bodies to their
+// rest poses for a moment.
+void RagdollController::resetJoints() {
     std::vector<Pose> present;
     for (auto& muscle : muscles) present.push_back(muscle->isThere() ? muscle->transform->pose() : Pose());
     for (auto& muscle : muscles) {
         if (!muscle->isThere() || !muscle->joint || !muscles[size_t(muscle->parent)]->isThere()) continue;
-        muscle->transform->setPose(muscles[size_t(muscle->parent)]->transform->pose() * muscle->rest);
+        muscle->transform->setPose(muscles[size_t(muscle->parent)]->transform->pose() * muscle->restPose);
         muscle->joint->reset();
     }
     for (size_t i = 0; i < muscles.size(); ++i)
         if (muscles[i]->isThere()) muscles[i]->transform->setPose(present[i]);
 }
 
-// --- each frame
+// --- frames
 
-// A moved root carries the bodies with it, so what they aim at moves along.
+// Moving this object moves the bodies below it, so their targets move along.
 void RagdollController::followRoot() {
     Pose now = object().pose();
-    if (now.position == root.position && now.rotation == root.rotation) return;
-    Pose way = now * std::exchange(root, now).inverse();
-    model.carry(way);
-    cameFrom = (way * Pose{cameFrom}).position;
-    for (auto& muscle : muscles) muscle->animated = way * muscle->animated;
+    if (now.position == lastRootPose.position && now.rotation == lastRootPose.rotation) return;
+    Pose change = now * std::exchange(lastRootPose, now).inverse();
+    character.transformBy(change);
+    lastFreePosition = (change * Pose{lastFreePosition}).position;
+    for (auto& muscle : muscles) muscle->animated = change * muscle->animated;
 }
-// The character was put elsewhere: its body goes along, instead of flying after it.
-void RagdollController::carryBodies(const Pose& way) {
+// Moves the bodies along when the character is teleported; otherwise they would fly after it.
+void RagdollController::carryBodies(const Pose& change) {
     std::vector<Pose> poses;
-    for (auto& muscle : muscles) poses.push_back(muscle->isThere() ? way * muscle->transform->pose() : Pose());
+    for (auto& muscle : muscles) poses.push_back(muscle->isThere() ? change * muscle->transform->pose() : Pose());
     for (size_t i = 0; i < muscles.size(); ++i)
         if (muscles[i]->isThere()) muscles[i]->transform->setPose(poses[i]);
 }
 static bool isElsewhere(const Pose& from, const Pose& to) {
     return distance(from.position, to.position) > 1e-4f || angle(from.rotation, to.rotation) > 0.1f;
 }
-// Nobody runs or turns as fast.
+// True for motions that are too fast for running or turning.
 static bool isJump(const Pose& from, const Pose& to, float seconds) {
-    constexpr float fastest = 12, fastestTurn = 1000; // metres and degrees a second
+    constexpr float fastest = 12, fastestTurn = 1000; // metres and degrees per second
     return distance(from.position, to.position) > std::max(fastest * seconds, 0.05f) ||
            angle(from.rotation, to.rotation) > std::max(fastestTurn * seconds, 10.0f);
 }
 void RagdollController::readTargets() {
     const Clock& clock = world().clock;
     if (targetRoot) {
-        Pose now = targetRoot->pose(), former = model.seen();
+        Pose now = targetRoot->pose(), former = character.latest();
         if (isDown() ? isElsewhere(former, now) : isJump(former, now, clock.frameTime)) {
             carryBodies(now * former.inverse());
-            cameFrom = (now * former.inverse() * Pose{cameFrom}).position;
-            model.begin(now);
+            lastFreePosition = (now * former.inverse() * Pose{lastFreePosition}).position;
+            character.reset(now);
         }
         if (isDown()) followBody();
-        model.see(targetRoot->pose(), clock.time, clock.frameTime);
+        character.add(targetRoot->pose(), clock.time, clock.frameTime);
     }
-    Pose away = model.seen().inverse();
+    Pose away = character.latest().inverse();
     for (auto& muscle : muscles) {
         if (!muscle->target) continue;
         muscle->animated = muscle->target->pose();
-        muscle->course.see(away * muscle->animated, clock.time, clock.frameTime);
+        muscle->track.add(away * muscle->animated, clock.time, clock.frameTime);
     }
 }
 
 void RagdollController::onAfterFrame() {
     const Clock& clock = world().clock;
-    stepped = clock.time - clock.blend * double(clock.step);
+    simulatedTime = clock.time - clock.blend * double(clock.step);
     followRoot();
     readTargets();
-    if (!atRest.empty()) { // the first animated pose is where it begins
+    if (!restPoses.empty()) { // the bodies begin at the first animated pose
         placeBodies();
-        letThrough(true);
+        ignoreOverlaps(true);
     }
-    atRest.clear();
-    keepOut();
+    restPoses.clear();
+    updateIgnoredColliders();
     keepBalance();
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;
     for (auto& muscle : muscles) {
         if (!muscle->target || !muscle->isThere()) continue;
         SceneObject& bone = *muscle->target;
-        muscle->own = {bone.localPosition(), bone.localRotation()};
+        muscle->animatedLocalPose = {bone.localPosition(), bone.localRotation()};
         Pose pose = muscle->transform->pose() * muscle->offset.inverse();
         bone.setPose(pose);
-        muscle->shown = {bone.localPosition(), bone.localRotation()};
+        muscle->shownLocalPose = {bone.localPosition(), bone.localRotation()};
         muscle->isShown = true;
     }
 }
-void RagdollController::takeBack() {
+void RagdollController::restoreAnimatedPose() {
     for (auto& muscle : muscles) {
         if (!muscle || !std::exchange(muscle->isShown, false) || !muscle->target) continue;
         SceneObject& bone = *muscle->target;
-        // What somebody wrote meanwhile stays.
-        if (bone.localPosition() == muscle->shown.position && bone.localRotation() == muscle->shown.rotation)
-            bone.setLocalPose(muscle->own.position, muscle->own.rotation);
+        // Keeps poses that were written in the meantime.
+        if (bone.localPosition() == muscle->shownLocalPose.position &&
+            bone.localRotation() == muscle->shownLocalPose.rotation)
+            bone.setLocalPose(muscle->animatedLocalPose.position, muscle->animatedLocalPose.rotation);
     }
 }
 void RagdollController::onDisable() {
-    if (!world().isQuitting()) takeBack();
+    if (!world().isQuitting()) restoreAnimatedPose();
 }
 
-// --- changes of state
+// --- state changes
 
 void RagdollController::setMode(Mode mode) {
     if (theMode == mode) return;
@@ -269,7 +271,7 @@ void RagdollController::setMode(Mode mode) {
 void RagdollController::placeBodies() {
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
-        muscle->course.begin(model.seen().inverse() * muscle->animated);
+        muscle->track.reset(character.latest().inverse() * muscle->animated);
         muscle->transform->setPose(muscle->animated * muscle->offset);
         muscle->body->setVelocity(Vector3(0));
         muscle->body->setAngularVelocity(Vector3(0));
@@ -278,24 +280,24 @@ void RagdollController::placeBodies() {
 void RagdollController::resurrect() {
     state = lastState = State::Alive;
     switchingToAlive = true;
-    loseHold();
-    if (isInAir() || (isLying() && risesByItself && wayToRoom() != Vector3(0)))
-        fall(); // and gets up once it lies where there is room
+    releasePins();
+    if (isInAir() || (isLying() && risesByItself && offsetToRoom() != Vector3(0)))
+        fall(); // gets up later, where there is room
     else if (isLying()) getUp();
     else theBalance = Balance::Standing;
 }
 void RagdollController::teleport(const Vector3& position, const Quaternion& rotation) {
-    takeBack();
+    restoreAnimatedPose();
     if (targetRoot) targetRoot->setPose(position, rotation);
-    model.begin({position, rotation});
+    character.reset({position, rotation});
     if (theBalance == Balance::Fallen) theBalance = Balance::Standing;
     readTargets();
     placeBodies();
-    if (Muscle* muscle = hips()) { // who is laid down may have his hips in a wall, and his place is on this side of it
+    if (Muscle* muscle = hips()) { // a lying character may have its hips in a wall; its position is on the free side
         bool lies = (rotation * up).y < 0.6f;
-        cameFrom = lies ? position + up * 0.1f : muscle->body->worldCenterOfMass();
+        lastFreePosition = lies ? position + up * 0.1f : muscle->body->worldCenterOfMass();
     }
-    letThrough(false);
+    ignoreOverlaps(false);
 }
 Muscle* RagdollController::find(std::string_view name) const {
     for (auto& muscle : muscles)

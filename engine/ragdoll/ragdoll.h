@@ -10,108 +10,114 @@ namespace engine {
 class RagdollController;
 class Animator;
 
-// Where something will be that is seen now and then: it goes on as it went between the last two times.
-class Course {
+// Extrapolates a motion of which only one pose per frame is known, from the last two poses.
+class PoseTrack {
 public:
-    void begin(const Pose& pose) { last = former = pose, spell = 0; }
-    void see(const Pose& pose, double now, float frame); // seconds
-    void carry(const Pose& way) { last = way * last, former = way * former; }
+    void reset(const Pose& pose) { last = previous = pose, interval = 0; }
+    void add(const Pose& pose, double now, float frame); // seconds
+    void transformBy(const Pose& change) { last = change * last, previous = change * previous; }
     Pose at(double time) const;
-    const Pose& seen() const { return last; }
+    const Pose& latest() const { return last; }
 
 private:
-    Pose last, former;
-    double seenAt = 0;
-    float spell = 0; // seconds between the two; 0: it rests
+    Pose last, previous;
+    double lastTime = 0;
+    float interval = 0; // seconds between the two poses; 0 while at rest
 };
 
-// One part of a body: a physical bone that wants to be where the animated one is. All may be written while it runs.
+// One part of a ragdoll: a physical bone that follows an animated one. All fields may be changed at any time.
 class Muscle : public Counted {
 public:
     std::string name;
     Ref<SceneObject> transform; // the physical bone
     Ref<Body> body;
-    Ref<ConfigurableJoint> joint;  // to the part above it; the first one has none
-    Ref<SceneObject> target;       // the animated bone, which is shown where the physical one is
-    Ref<SceneObject> customTarget; // pins it there instead: the hand that holds it
-    int index = 0, parent = -1;    // in the controller's muscles
+    Ref<ConfigurableJoint> joint;  // to the parent muscle; the first muscle has none
+    Ref<SceneObject> target;       // the animated bone; it is displayed at the pose of the physical one
+    Ref<SceneObject> customTarget; // for example a hand that holds the muscle; pins it there instead of to `target`
+    int index = 0, parent = -1;    // in the controller's `muscles`
     bool isInitialised = false;
 
-    // properties
-    float maxPinWeight = 1;                                  // 0 to 1: how firmly it keeps its place
-    float muscleWeight = 1;                                  // of the controller's spring, towards the animated turn
-    float muscleDamper = 1;                                  // of the controller's damper
+    // --- settings
+    float maxPinWeight = 1;                                  // 0 to 1: how firmly the muscle is pinned to its target
+    float muscleWeight = 1;                                  // scales the controller's `muscleSpring`
+    float muscleDamper = 1;                                  // scales the controller's `muscleDamper`
     float maxForce = std::numeric_limits<float>::infinity(); // newton metres
-    bool angularPinning = false;                             // it keeps its turn in the world too
-    bool isCarried = false; // by a seat: as long as he keeps his balance, nobody pushes or pulls it off that
+    bool angularPinning = false;                             // also pins the rotation
+    // Carried by a seat: while the character keeps its balance, nothing can push or pull this muscle away.
+    bool isCarried = false;
 
-    // state
-    float pinWeightMultiplier = 1; // falls with a hit, and recovers
-    float impulseMultiplier = 1;   // of the impulses that hits give it
-    Vector3 accumulatedForce{0};   // newtons that somebody wants to act on it in the next step
-    Vector3 pull{0};               // newton seconds that whoever holds it gives it in 20 ms: the blow when it is let go
+    // --- state
+    float pinWeightMultiplier = 1; // 0 to 1: drops with a hit, and recovers
+    float impulseMultiplier = 1;   // scales the impulses of hits
+    Vector3 accumulatedForce{0};   // newtons, applied in the next step
+    Vector3 pull{0}; // newton seconds that the holder exerts within 20 ms; the impulse when the muscle is released
 
-    bool isThere() const {
-        return transform && body;
-    } // parts of a body may be destroyed; the others keep their numbers
-    // Where the animation has it, whatever is shown.
+    // False after its bone was destroyed; the other muscles keep their indices.
+    bool isThere() const { return transform && body; }
+    // The pose in the animation, which may differ from the displayed one.
     const Pose& animatedPose() const { return animated; }
     Vector3 animatedPosition() const { return animated.position; }
     Quaternion animatedRotation() const { return animated.rotation; }
 
 private:
     friend class RagdollController;
-    Pose animated;       // in this frame, in the world
-    Course course;       // the same as the character sees it
-    Pose aim, formerAim; // of the physical bone, at the end and at the beginning of this step
-    Pose shown, own;     // local ones of the animated bone: as shown, and its own
-    Pose offset;         // of the physical bone towards the animated one
-    Pose rest;           // towards the part above it, when the joint began
-    float length = 0;    // metres from the hips, along the parts between
+    Pose animated;   // in the world, in this frame
+    PoseTrack track; // the animated pose, relative to the character
+    // Targets of the physical bone at the end and at the beginning of this step.
+    Pose aim, previousAim;
+    // Local poses of the animated bone: as displayed, and as animated.
+    Pose shownLocalPose, animatedLocalPose;
+    Pose offset;      // of the physical bone, relative to the animated one
+    Pose restPose;    // relative to the parent muscle, when the joint began
+    float length = 0; // metres from the hips, along the muscles between
     bool isShown = false;
 };
 
 struct MuscleHit {
     int muscleIndex = 0;
-    float unPin = 0;  // how much of its hold the muscle loses
+    float unPin = 0;  // how much of the pin weight the muscle loses
     Vector3 force{0}; // newton seconds
     Vector3 position{0};
 };
 
-// What a body does about a hit: it gives way around the place, and finds its hold again.
+// The reaction of a ragdoll to hits: the muscles around the hit lose their pin weight, and recover.
 class RagdollBehaviour : public Component {
 public:
-    Ref<RagdollController> controller; // none: the one at or above it
-    float spread = 0.5f;               // of a muscle's loss that its neighbours share
+    Ref<RagdollController> controller; // null: the next one on this object or above
+    float spread = 0.5f;               // 0 to 1: the part of the lost pin weight that neighbouring muscles lose too
     virtual void MuscleHit(const engine::MuscleHit& hit, bool noUnPin);
     void onCreate() override;
     void onStep() override;
 };
 
-// Drives a skeleton of bodies towards an animated one. It is pinned to it, so it needs no balance of its own.
+// Drives a skeleton of physical bodies towards an animated one. The bodies are pinned to the animation, so they keep
+// their balance.
 class RagdollController : public Component {
 public:
-    enum class State { Alive, Dead, Frozen };        // moves; hangs limp; stays as it is
-    enum class Mode { Active, Kinematic, Disabled }; // physical; follows exactly and pushes; only animated
+    enum class State { Alive, Dead, Frozen }; // see `state`
+    // Active: physical; Kinematic: follows the animation exactly, and pushes others; Disabled: only animated.
+    enum class Mode { Active, Kinematic, Disabled };
     enum class Balance { Standing, Fallen, Rising };
 
-    Ref<SceneObject> targetRoot;       // the animated character
-    std::vector<Keep<Muscle>> muscles; // parents first; empty: one for each body below, aimed at the bone of its name
+    Ref<SceneObject> targetRoot; // the animated character
+    // Parents first; if empty, one is created for each body below, for the bone of the same name.
+    std::vector<Keep<Muscle>> muscles;
     std::vector<Ref<RagdollBehaviour>> behaviours;
-    float muscleSpring = 100, muscleDamper = 5; // newton metres a radian, and the same a second
-    float pinWeight = 1;                        // of all muscles
-    float recoverTime = 1;                      // seconds from no hold to a full one
+    float muscleSpring = 100; // newton metres per radian
+    float muscleDamper = 5;   // newton metre seconds per radian
+    float pinWeight = 1;      // 0 to 1: scales the pin weights of all muscles, except held ones
+    float recoverTime = 1;    // seconds until a lost pin weight is back
 
-    State state = State::Alive; // may be written at any time
+    State state = State::Alive; // Alive: active; Dead: limp; Frozen: keeps its pose. May be changed at any time
     Mode mode() const { return theMode; }
     void setMode(Mode mode);
     bool isInitialised() const { return initialised; }
-    bool isSwitchingMode() const { return switchingMode; }       // until the next step
-    bool isSwitchingToAlive() const { return switchingToAlive; } // until it found its hold again
-    void resurrect();                                            // who lies gets up where it lies
+    bool isSwitchingMode() const { return switchingMode; }       // true until the next step
+    bool isSwitchingToAlive() const { return switchingToAlive; } // true until all muscles have recovered
+    void resurrect();                                            // a lying character gets up where it lies
 
-    // Without its balance nothing pins it any more, and the character goes along with its body. Once it has lain still
-    // it gets up with one of these states of its animator; without them it is pulled upright.
+    // After a fall the body isn't pinned any more, and the character moves with it. Once it has lain still, it gets up
+    // with one of these states of its animator; without such a state it is pulled upright.
     std::string riseFromBack = "RiseBack", riseFromBelly = "RiseBelly";
     bool risesByItself = true;
     float restBeforeRise = 1; // seconds
@@ -120,87 +126,91 @@ public:
     void rise();
     Event<> onRisen;
 
-    void teleport(const Vector3& position, const Quaternion& rotation); // the character and its bodies, at rest
+    // Moves the character and its bodies, and stops them.
+    void teleport(const Vector3& position, const Quaternion& rotation);
     Muscle* find(std::string_view name) const;
 
     Event<> onInitialised;
-    Event<> onBeforeBones; // each frame, once the animation is done and before the shown bones take the bodies' places
+    // Raised in each frame after the animation, before the animated bones are displayed at the poses of the bodies.
+    Event<> onBeforeBones;
 
     void onCreate() override;
     void onStart() override;
     void onStep() override;
     void onAfterFrame() override;
-    void onEnable() override { rejoins = !muscles.empty(); }
+    void onEnable() override { mustResetJoints = !muscles.empty(); }
     void onDisable() override;
 
 private:
     DESCRIBED;
     void initialise();
-    std::vector<std::pair<Ref<SceneObject>, Pose>> atRest; // the animated bones as they were made
-    void rejoin();
+    std::vector<std::pair<Ref<SceneObject>, Pose>> restPoses; // of the animated bones, before any animation
+    void resetJoints();
     void followRoot();
-    void carryBodies(const Pose& way);
+    void carryBodies(const Pose& change);
     void readTargets();
-    void takeBack(); // the shown bones, for the next animation
+    void restoreAnimatedPose(); // gives the displayed bones back to the animation
     void placeBodies();
-    void aimAt(double time, float step);
+    void updateAims(double time, float step);
     void drive(Muscle& muscle, float step);
     void pin(Muscle& muscle, float weight, float step);
-    Pose held(const Muscle& muscle) const;
+    Pose holdPose(const Muscle& muscle) const;
     void pullAlong(const Muscle& held, Vector3 change);
-    void loseHold(); // but for what somebody holds
+    void releasePins(); // except for held muscles
 
     bool isDown() const { return state == State::Dead || (state == State::Alive && theBalance == Balance::Fallen); }
     Muscle* hips() const;
     Animator* animator() const;
     bool isLying() const;
     bool isInAir();
-    float reach() const { return hipsHeight + 0.1f; } // metres from its hips to a ground that it can step on
-    float groundBelow(const Vector3& point, float most);
-    Pose placeOfFallen();
+    float reach() const { return hipsHeight + 0.1f; } // metres from the hips down to the ground, with a small step
+    float groundBelow(const Vector3& point, float maxDistance);
+    Pose standingPose();
     void followBody();
-    Vector3 wayOffEdge();
+    Vector3 offsetFromEdge();
     void getUp();
-    bool isAtItsPlace();
-    Vector3 wayToRoom();
+    bool moveCharacterToBody();
+    Vector3 offsetToRoom();
     bool isHeld() const;
-    void getOff();
+    void crawlDown();
     void crawl();
     void keepBalance();
-    void letThrough(bool tells);
-    void goThrough();
+    void ignoreOverlaps(bool logs);
+    void ignoreNearbyColliders();
     bool isUnderfoot(const Collider& thing) const;
-    bool isAway(const Muscle& muscle) const;
-    void keepOut();
-    std::optional<Vector3> wayBack();
-    void comeBack();
+    bool isOffTarget(const Muscle& muscle) const;
+    void updateIgnoredColliders();
+    std::optional<Vector3> offsetOutOfWall();
+    void leaveWall();
 
-    Pose root;                       // where this object stood last
-    Course model;                    // the character
-    double stepped = 0;              // up to when the bodies are simulated, in game time
-    Vector3 hipsUp{0}, hipsAhead{0}; // of the figure, in the space of its hips' body
-    float hipsHeight = 0;            // metres, as it stands
-    float waited = 0;                // seconds that it has lain still, or been getting up
-    Vector3 aside{0};                // it still crawls so far, to get up there
-    float stillToCrawl = 0;          // metres, when it last looked
-    float leastWay = 0;              // metres that it has to crawl in any case
-    std::vector<Sunk> letsThrough;   // what it was put into, until it is out of that
-    Vector3 cameFrom{0};             // where nothing was between it and its limbs
+    Pose lastRootPose; // pose of this object in the last frame or step
+    PoseTrack character;
+    double simulatedTime = 0;        // game time up to which the bodies are simulated, seconds
+    Vector3 hipsUp{0}, hipsAhead{0}; // the figure's directions, in the space of the hips' body
+    float hipsHeight = 0;            // metres above the ground, while standing
+    float waitTime = 0;              // seconds that it has lain still, or been getting up
+    Vector3 crawlOffset{0};          // metres, the remaining way to a place where it can get up
+    float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
+    float minCrawlDistance = 0;      // metres that it crawls at least
+    // Those that it overlapped when it was placed; they collide again once it is out.
+    std::vector<Sunk> ignoredColliders;
+    Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Balance theBalance = Balance::Standing;
-    std::string risesBy; // the state of its animator
+    std::string riseState; // state of the animator for getting up
     Mode theMode = Mode::Active;
     State lastState = State::Alive;
     bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false,
-         rejoins = false;
+         mustResetJoints = false;
 };
 
-// Sits on a muscle's body or below it: tells the controller what strikes it. Others derive their own from it.
+// Reports hits on a muscle to the controller. Belongs on the muscle's body or below it; games may derive their own from
+// it.
 class MuscleRelay : public Component {
 public:
     Ref<RagdollController> controller;
     int muscleIndex = 0;
     float collisionUnPinScale = 1;
-    float hitThreshold = 1; // newton seconds that a body shrugs off
+    float hitThreshold = 1; // newton seconds; weaker hits are ignored
     Muscle* muscle() const;
     void onContactBegin(const Contact& contact) override;
 };

@@ -4,58 +4,59 @@
 
 namespace engine {
 
-static constexpr float near = 0.03f; // metres: as it breathes it would come back to that
+static constexpr float near = 0.03f; // metres; breathing moves the limbs this far
 
-// Who is put into furniture stands in it as he was put. Pushed out by it and pulled in by his muscles his limbs would
-// tremble for good, so they go through it until they are out of it.
-void RagdollController::letThrough(bool tells) {
+// A character that is placed inside furniture keeps its pose. Its limbs would tremble permanently, pushed out by the
+// furniture and pulled back by the muscles, so these collisions are ignored until the limbs are out.
+void RagdollController::ignoreOverlaps(bool logs) {
     if (theMode != Mode::Active || isDown()) return;
-    constexpr float deep = 0.04f; // metres: who sits presses his flesh into the seat
+    constexpr float deep = 0.04f; // metres; a sitting body sinks into the seat
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         for (Sunk& sunk : sunkIn(*muscle->body, deep)) {
             if (isUnderfoot(*sunk.other)) continue;
-            if (tells)
+            if (logs)
                 logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(),
                         muscle->name);
-            return goThrough();
+            return ignoreNearbyColliders();
         }
     }
 }
-void RagdollController::goThrough() {
+void RagdollController::ignoreNearbyColliders() {
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         for (Sunk& sunk : sunkIn(*muscle->body, -near)) {
             if (isUnderfoot(*sunk.other)) continue;
             sunk.own->ignore(*sunk.other);
-            letsThrough.push_back(sunk);
+            ignoredColliders.push_back(sunk);
         }
     }
 }
 bool RagdollController::isUnderfoot(const Collider& thing) const {
-    return thing.bounds().max().y < model.seen().position.y + 0.05f;
+    return thing.bounds().max().y < character.latest().position.y + 0.05f;
 }
 
-void RagdollController::keepOut() {
-    std::erase_if(letsThrough, [this](Sunk& sunk) {
+void RagdollController::updateIgnoredColliders() {
+    std::erase_if(ignoredColliders, [this](Sunk& sunk) {
         if (!sunk.own || !sunk.other) return true;
         if (!isDown() && areNear(*sunk.own, *sunk.other, near)) return false;
         sunk.own->ignore(*sunk.other, false);
         return true;
     });
-    if (!isDown() && hips()) cameFrom = hips()->body->worldCenterOfMass();
-    else if (theMode == Mode::Active) comeBack();
+    if (!isDown() && hips()) lastFreePosition = hips()->body->worldCenterOfMass();
+    else if (theMode == Mode::Active) leaveWall();
 }
 
-// Limbs on the other side of a wall never find back by themselves. Metres to where all of it is on the side that it
-// came from; none where only its limbs are caught, and from more than one side: getting up frees them.
-std::optional<Vector3> RagdollController::wayBack() {
+// Limbs behind a wall never come back by themselves. Returns the metres to where the whole body is on the side that it
+// came from. Returns nothing if only limbs are caught, from more than one side: getting up frees them.
+std::optional<Vector3> RagdollController::offsetOutOfWall() {
     auto& physics = world().part<Physics>();
-    constexpr float thick = 0.1f; // metres
-    Vector3 way(0);
+    constexpr float clearance = 0.1f; // metres
+    Vector3 offset(0);
     auto between = [&](const Vector3& from, const Vector3& to) {
         Hit hits[8], first;
-        size_t count = physics.rayAll(from + way, to - from, hits, distance(from, to), defaultLayers, Triggers::Ignore);
+        size_t count =
+            physics.rayAll(from + offset, to - from, hits, distance(from, to), defaultLayers, Triggers::Ignore);
         for (const Hit& hit : std::span(hits, count))
             if (!hit.body() && (!first || hit.distance < first.distance)) first = hit;
         return first;
@@ -69,37 +70,38 @@ std::optional<Vector3> RagdollController::wayBack() {
             Muscle& muscle = *muscles[begin];
             if (!muscle.isThere()) continue;
             Vector3 joint = muscle.transform->position(), middle = muscle.body->worldCenterOfMass();
-            if (muscle.parent < 0) wall = between(cameFrom - way, middle);
+            if (muscle.parent < 0) wall = between(lastFreePosition - offset, middle);
             else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.isThere())
                 wall = between(above.body->worldCenterOfMass(), joint);
             if (!wall && muscle.parent >= 0) wall = between(joint, middle);
         }
-        if (!wall) return way;
+        if (!wall) return offset;
         areHipsBeyond |= begin == 1;
         float deepest = 0;
         isBeyond.assign(muscles.size(), false);
         for (size_t i = begin - 1; i < muscles.size(); ++i) {
             isBeyond[i] = i == begin - 1 || (muscles[i]->parent >= 0 && isBeyond[size_t(muscles[i]->parent)]);
             if (isBeyond[i] && muscles[i]->isThere())
-                deepest = std::max(deepest, dot(wall.point - muscles[i]->body->worldCenterOfMass() - way, wall.normal));
+                deepest =
+                    std::max(deepest, dot(wall.point - muscles[i]->body->worldCenterOfMass() - offset, wall.normal));
         }
-        way += wall.normal * (deepest + thick);
+        offset += wall.normal * (deepest + clearance);
     }
-    return areHipsBeyond ? std::optional(way) : std::nullopt;
+    return areHipsBeyond ? std::optional(offset) : std::nullopt;
 }
 
-void RagdollController::comeBack() {
+void RagdollController::leaveWall() {
     Muscle* muscle = hips();
     if (!muscle || muscle->body->isSleeping() || isHeld()) return;
-    auto way = wayBack();
-    if (!way) return;
-    if (*way == Vector3(0)) {
-        cameFrom = muscle->body->worldCenterOfMass();
+    auto offset = offsetOutOfWall();
+    if (!offset) return;
+    if (*offset == Vector3(0)) {
+        lastFreePosition = muscle->body->worldCenterOfMass();
         return;
     }
-    constexpr float pace = 2; // metres a second
-    waited = 0;
-    carryBodies({clampLength(*way, pace * world().clock.frameTime)});
+    constexpr float pace = 2; // metres per second
+    waitTime = 0;
+    carryBodies({clampLength(*offset, pace * world().clock.frameTime)});
 }
 
 }
