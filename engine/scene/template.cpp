@@ -244,7 +244,6 @@ private:
         TemplateReader reader(world, *inner, pace);
         reader.outer = this;
         reader.file = json["template"].get<std::string>(); // the file to name in errors
-
         // Dropped, because they are reported when the inner file itself is checked.
         std::vector<std::string> innerMistakes;
         if (mistakes) reader.mistakes = &innerMistakes;
@@ -301,9 +300,9 @@ private:
         if (!known) try {
                 known = content().load(address, type);
             } catch (const Error& error) {
-                bool isBroken =
-                    std::string_view(error.what()).starts_with(address + ", line "); // which is told with its own file
-                if (!mistakes || !isBroken) fail(error.what()); // that it is asked for here may be the mistake
+                // Syntax errors are reported when that file itself is checked; other errors may come from this address.
+                bool isBroken = std::string_view(error.what()).starts_with(address + ", line ");
+                if (!mistakes || !isBroken) fail(error.what());
             }
         return known;
     }
