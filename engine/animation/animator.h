@@ -60,7 +60,7 @@ public:
 
     // --- layers and states
     int layerCount();
-    int layerIndex(const std::string& name); // -1 if there is none
+    int layerIndex(const std::string& name); // index of the layer with this name; -1 if there is none
     float layerWeight(int layer);
     void setLayerWeight(int layer, float weight);
     bool hasState(const std::string& state, int layer = 0);
@@ -68,8 +68,8 @@ public:
     void stop(); // returns each layer to its first state
     void crossFade(const std::string& state, float normalizedDuration, int layer = 0, float normalizedTime = 0);
     void crossFadeSeconds(const std::string& state, float seconds, int layer = 0, float normalizedTime = 0);
-    StateInfo currentState(int layer = 0); // during a transition, the state that is being left
-    StateInfo nextState(int layer = 0);    // its name is empty when there is no transition
+    StateInfo currentState(int layer = 0); // the playing state; during a transition, the one that is being left
+    StateInfo nextState(int layer = 0); // the state that a transition leads to; without a transition, its name is empty
     bool isInTransition(int layer = 0);
 
     void onCreate() override;

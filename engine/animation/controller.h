@@ -90,7 +90,7 @@ public:
     explicit OverrideController(AnimatorController& base); // if `base` is an override too, its replacements are kept
 
     const std::vector<ClipPair>& pairs() const { return list; }
-    void apply(const std::vector<ClipPair>& pairs); // ignores pairs with a base clip that no state uses
+    void apply(const std::vector<ClipPair>& pairs); // replaces several clips; ignores base clips that no state uses
     void set(Clip& base, Clip* replacement);
     void set(std::string_view baseName, Clip* replacement); // for all clips of this name
     const AnimatorController& machine() const override { return *base; }

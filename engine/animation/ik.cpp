@@ -14,20 +14,20 @@ void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vecto
            const Vector3& bend) {
     Vector3 a = upper.position(), b = lower.position(), c = end.position();
     float ab = distance(a, b), bc = distance(b, c);
-    Vector3 target = lerp(c, wanted, weight), way = target - a;
-    if (weight <= 0 || ab < 1e-5f || bc < 1e-5f || isZero(way)) return;
-    float far = clamp(length(way), std::abs(ab - bc) + 1e-4f * ab, (ab + bc) * 0.9999f);
-    way = normalized(way);
+    Vector3 target = lerp(c, wanted, weight), direction = target - a;
+    if (weight <= 0 || ab < 1e-5f || bc < 1e-5f || isZero(direction)) return;
+    float far = clamp(length(direction), std::abs(ab - bc) + 1e-4f * ab, (ab + bc) * 0.9999f);
+    direction = normalized(direction);
 
     // Point the whole limb at the target, then bend it until its length fits.
-    turn(upper, fromTo(c - a, way));
-    Vector3 side = projectOnPlane(lower.position() - a, way);
-    if (length(side) < 0.01f * ab) side = projectOnPlane(isZero(bend) ? end.forward() : bend, way);
-    if (isZero(side)) side = projectOnPlane(std::abs(way.y) < 0.9f ? up : right, way);
+    turn(upper, fromTo(c - a, direction));
+    Vector3 side = projectOnPlane(lower.position() - a, direction);
+    if (length(side) < 0.01f * ab) side = projectOnPlane(isZero(bend) ? end.forward() : bend, direction);
+    if (isZero(side)) side = projectOnPlane(std::abs(direction.y) < 0.9f ? up : right, direction);
     float along = (ab * ab + far * far - bc * bc) / (2 * far);
-    Vector3 joint = a + way * along + normalized(side) * std::sqrt(std::max(0.0f, ab * ab - along * along));
+    Vector3 joint = a + direction * along + normalized(side) * std::sqrt(std::max(0.0f, ab * ab - along * along));
     turn(upper, fromTo(lower.position() - a, joint - a));
-    turn(lower, fromTo(end.position() - lower.position(), a + way * far - lower.position()));
+    turn(lower, fromTo(end.position() - lower.position(), a + direction * far - lower.position()));
 }
 
 TargetAxes TargetAxes::of(const HumanBones& bones) {
@@ -90,9 +90,9 @@ void FullBodyIk::followWithRoot() {
     SceneObject& root = *bones.root;
     Vector3 ahead = projectOnPlane(headTarget->forward(), up);
     if (length(ahead) > 0.3f) { // a head that looks straight up or down has no horizontal direction
-        float off = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
-        float excess = std::abs(off) - mostTurn;
-        if (excess > 0) root.setRotation(angleAxis(off > 0 ? excess : -excess, up) * root.rotation());
+        float offset = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
+        float excess = std::abs(offset) - mostTurn;
+        if (excess > 0) root.setRotation(angleAxis(offset > 0 ? excess : -excess, up) * root.rotation());
     }
     Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest), up);
     float excess = length(lean) - mostLean * scale;
@@ -146,12 +146,12 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
     for (int side = 0; side < 2; ++side) {
         Foot &foot = steps[side], &other = steps[1 - side];
         const Pose wanted = feet[side];
-        Vector3 off = wanted.position - foot.stands.position;
+        Vector3 offset = wanted.position - foot.stands.position;
         // The body was moved there, for example by a teleport.
-        if (!foot.isKnown || length(off) > scale) foot = {wanted, wanted, wanted, 1, true};
+        if (!foot.isKnown || length(offset) > scale) foot = {wanted, wanted, wanted, 1, true};
         foot.stands.position.y = wanted.position.y;
-        float left = length(projectOnPlane(off, up));
-        if (speed > 0.05f && dot(off, bodyVelocity) < 0) left = 0; // the foot is still ahead of the body
+        float left = length(projectOnPlane(offset, up));
+        if (speed > 0.05f && dot(offset, bodyVelocity) < 0) left = 0; // the foot is still ahead of the body
         bool isLeft = left > maxDistance || angle(foot.stands.rotation, wanted.rotation) > turned;
         if (stood[side] && stood[1 - side] && other.progress >= 1 && isLeft && passed > 0) {
             foot.from = foot.stands;

@@ -24,7 +24,7 @@ struct TargetAxes {
 // moved too far away; then they step after it, one at a time. `TargetAxes` describes the axes of the targets.
 class FullBodyIk : public Component {
 public:
-    HumanBones bones; // found by name if the pelvis is null
+    HumanBones bones; // the figure's bones; found by name if the pelvis is null
     Ref<SceneObject> headTarget, pelvisTarget, leftArmTarget, rightArmTarget, leftLegTarget, rightLegTarget;
     float scale = 1; // size of the body; the distance that the head can lean before the body follows grows with it
     bool movesRoot = true; // the root follows the head's horizontal movement and turns with it

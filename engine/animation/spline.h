@@ -10,7 +10,7 @@ namespace engine {
 enum class TangentMode { Smooth, Linear, Mirrored, Continuous, Broken };
 enum class Tangent { In, Out };
 
-struct SplineKnot { // in the coordinates of the spline
+struct SplineKnot { // a point of a spline, in the spline's coordinates
     Vector3 position{0}, tangentIn{0}, tangentOut{0};
     Quaternion rotation{1, 0, 0, 0};
     TangentMode mode = TangentMode::Broken;
@@ -60,7 +60,7 @@ class SplineContainer : public Component {
 public:
     Spline spline;
 
-    float length() const; // with the object's scale
+    float length() const; // length in the world, with the object's scale
     Vector3 position(float t) const;
     Vector3 direction(float t) const;
 };

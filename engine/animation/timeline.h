@@ -41,9 +41,9 @@ public:
     float speed = 1;
     Event<TimelinePlayer*> onStopped; // raised by `stop`, or in the frame in which the timeline ends
 
-    void play();                      // from the current time, or from the start if it has ended
-    void pause() { playing = false; } // doesn't raise `onStopped`
-    void stop();                      // and returns to the start
+    void play();                      // plays from the current time, or from the start if it has ended
+    void pause() { playing = false; } // pauses without raising `onStopped`
+    void stop();                      // stops and returns to the start
     // Takes effect in the next frame, or with `evaluate`.
     void setTime(float seconds) { now = seconds, isOver = false; }
     float time() const { return float(now); }

@@ -59,7 +59,7 @@ float Tween::duration() const {
     return loops < 0 ? std::numeric_limits<float>::infinity()
                      : const_cast<Tween*>(this)->loopLength() * float(std::max(loops, 1));
 }
-float Tween::elapsed() const { return std::min(float(std::max(0.0, position - delay)), duration()); }
+float Tween::elapsed() const { return std::min(float(std::max(0.0, playedTime - delay)), duration()); }
 
 void Tween::advance(float seconds) {
     if (ended || paused) return;
@@ -67,7 +67,7 @@ void Tween::advance(float seconds) {
         ended = true;
         return;
     }
-    goTo(position + seconds, true);
+    goTo(playedTime + seconds, true);
     if (completed) ended = true;
 }
 void Tween::kill(bool completeFirst) {
@@ -84,7 +84,7 @@ void Tween::restart() {
     ++restarts;
     ended = paused = false;
     if (begun) goTo(0, false);
-    position = 0;
+    playedTime = 0;
     if (!owned) World::current().part<TweenRunner>().add(*this);
 }
 
@@ -103,7 +103,7 @@ void Tween::showLoop(int loop, double from, double to, bool callbacks) {
 void Tween::goTo(double to, bool callbacks) {
     int mine = restarts;
     auto isOff = [&] { return ended || restarts != mine; };
-    position = to;
+    playedTime = to;
     if (!begun) {
         if (to < delay) return;
         begun = true;
@@ -228,7 +228,7 @@ void Sequence::show(float before, float after, float offset, bool callbacks) {
         // A tween that has ended, or is back at its start, doesn't write its value, because other tweens on this
         // timeline may change the same object.
         bool rests =
-            now < part.at ? tween.position <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
+            now < part.at ? tween.playedTime <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
         if (rests || tween.ended || tween.isOrphan()) return;
         tween.outer = offset;
         tween.goTo(std::max(0.0f, now - part.at), callbacks);

@@ -22,8 +22,8 @@ enum class TweenUpdate { Frame, AfterFrame, Step, Manual };
 //     flight->ease = Ease::InOutQuad;
 //     flight->onComplete.add(*this, &Porter::Arrived);
 //
-// It starts in the next tween stage, so settings can be changed after its creation. It ends by itself, or without any
-// event when its target is destroyed. The handle can be kept longer.
+// A tween starts in the next tween stage, so settings can be changed after its creation. It ends by itself, or without
+// any event when its target is destroyed. The handle can be kept longer.
 class Tween : public Counted {
 public:
     // --- settings, which can be changed until it starts
@@ -40,7 +40,7 @@ public:
 
     void play() { paused = false; }
     void pause() { paused = true; }
-    void kill(bool complete = false);         // ends it; the value stays as it is, or jumps to the end if `complete`
+    void kill(bool complete = false); // ends the tween; its value stays as it is, or jumps to the end if `complete`
     void complete(bool withCallbacks = true); // jumps to the end, or to the end of the current loop if endless
     void restart();                           // plays from the start, also after its end
     void advance(float seconds);              // needed for tweens with `TweenUpdate::Manual`
@@ -60,7 +60,7 @@ protected:
     // has been made before.
     virtual void show(float before, float after, float offset, bool callbacks) = 0;
     virtual bool isOrphan() const { return target.lifeOrNone() && !target; }
-    void goTo(double position, bool callbacks);
+    void goTo(double time, bool callbacks);
 
     bool begun = false, ended = false;
     int restarts = 0; // tells a running `goTo` that a callback has restarted the tween
@@ -69,7 +69,7 @@ private:
     float fraction(int loop, double at);
     void showLoop(int loop, double from, double to, bool callbacks);
 
-    double position = 0; // seconds since the start, including the delay
+    double playedTime = 0; // seconds since the start, including the delay
     bool paused = false, completed = false, listed = false;
     bool owned = false; // by a sequence, which advances it
     float outer = 0;    // the offset from its sequence
@@ -111,8 +111,8 @@ class Sequence : public Tween {
 public:
     Sequence() { ease = Ease::Linear; }
 
-    Sequence& append(Keep<Tween> tween); // after everything that was added before
-    Sequence& join(Keep<Tween> tween);   // at the same time as the last one that was added
+    Sequence& append(Keep<Tween> tween); // adds a tween after everything added so far
+    Sequence& join(Keep<Tween> tween);   // adds a tween that starts together with the last one
     Sequence& insert(float at, Keep<Tween> tween);
     Sequence& appendInterval(float seconds);
     Sequence& appendCall(std::function<void()> call);

@@ -26,8 +26,8 @@ bool isLong(const AudioClip& clip) { return clip.file || clip.samples.size() > 3
 
 // Renders sounds that go through the same effects. There is one for the master group, and one for each group with
 // effects.
-struct Renderer {
-    Renderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
+struct GroupRenderer {
+    GroupRenderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
         device = alcLoopbackOpenDeviceSOFT(nullptr);
         const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT,
                                ALC_STEREO_SOFT,
@@ -46,7 +46,7 @@ struct Renderer {
         CurrentContext current(context);
         alDistanceModel(AL_NONE); // `nearness` computes the attenuation instead
     }
-    ~Renderer() {
+    ~GroupRenderer() {
         {
             CurrentContext current(context);
             for (auto& [clip, buffer] : buffers) alDeleteBuffers(1, &buffer);
@@ -77,7 +77,7 @@ struct Renderer {
     Ref<SoundGroup> group;
     std::mutex& mutex; // the mixer's; protects `streams`
     std::vector<SoundStream*> streams;
-    Renderer* into = nullptr;
+    GroupRenderer* into = nullptr;
     std::vector<Keep<SoundEffect>> effects;
     std::vector<float> samples;
     ALCdevice* device = nullptr;
@@ -88,7 +88,7 @@ struct Renderer {
 }
 
 struct SoundChannel::Voice {
-    Voice(Renderer& renderer, const Keep<AudioClip>& clip) : renderer(renderer) {
+    Voice(GroupRenderer& renderer, const Keep<AudioClip>& clip) : renderer(renderer) {
         CurrentContext current(renderer.context);
         alGetError();
         alGenSources(1, &source);
@@ -121,7 +121,7 @@ struct SoundChannel::Voice {
         std::lock_guard lock(renderer.mutex);
         return call(*stream);
     }
-    Renderer& renderer;
+    GroupRenderer& renderer;
     ALuint source = 0;
     std::unique_ptr<SoundStream> stream;
 };
@@ -129,7 +129,7 @@ struct SoundChannel::Voice {
 struct Audio::Mixer {
     // Protects all that `mix` reads, because `mix` runs on the sound card's thread.
     std::mutex mutex;
-    std::vector<std::unique_ptr<Renderer>> renderers; // the master's is the first
+    std::vector<std::unique_ptr<GroupRenderer>> renderers; // the master's is the first
     struct End {
         uint64_t at; // in samples since the start
         ALCcontext* context;
@@ -171,7 +171,7 @@ struct Audio::Mixer {
             return true;
         });
     }
-    void render(Renderer& renderer, size_t frames) {
+    void render(GroupRenderer& renderer, size_t frames) {
         if (!renderer.streams.empty()) {
             CurrentContext current(renderer.context);
             for (SoundStream* stream : renderer.streams) stream->feed(frames);
@@ -187,7 +187,7 @@ struct Audio::Mixer {
             if (SoundEffect* alive = effect.get()) alive->process(renderer.samples.data(), frames);
     }
 
-    Renderer& rendererOf(const SoundGroup* group) {
+    GroupRenderer& rendererOf(const SoundGroup* group) {
         for (; group; group = group->parent) {
             if (group->effects.empty()) continue;
             for (auto& r : renderers)
@@ -201,7 +201,7 @@ struct Audio::Mixer {
             for (SoundGroup* g = channel->group; g; g = g->parent)
                 if (!g->effects.empty() &&
                     std::none_of(renderers.begin(), renderers.end(), [&](auto& r) { return r->group == g; })) {
-                    auto made = std::make_unique<Renderer>(*g, mutex);
+                    auto made = std::make_unique<GroupRenderer>(*g, mutex);
                     std::lock_guard lock(mutex);
                     renderers.push_back(std::move(made));
                 }
@@ -213,7 +213,7 @@ struct Audio::Mixer {
     }
     void dropUnused() {
         std::erase_if(leaving, [](auto& voice) { return voice->renderer.effects.empty() && voice->renderer.into; });
-        std::vector<std::unique_ptr<Renderer>> gone;
+        std::vector<std::unique_ptr<GroupRenderer>> gone;
         std::lock_guard lock(mutex);
         for (size_t i = 1; i < renderers.size();) {
             if (!renderers[i]->effects.empty()) {
@@ -257,7 +257,7 @@ float SoundChannel::loudness() const {
 
 Audio::Audio(World& world) : world(world), mixer(std::make_unique<Mixer>()) {
     theMaster->name = "Master";
-    mixer->renderers.push_back(std::make_unique<Renderer>(*theMaster, mixer->mutex));
+    mixer->renderers.push_back(std::make_unique<GroupRenderer>(*theMaster, mixer->mutex));
     world.at(Stage::Sound, [this] { update(); });
 }
 
@@ -405,7 +405,7 @@ void Audio::apply(SoundChannel& c, const Vector3& ears) {
         if (!c.isAudible) c.begun = false;
         return mixer->leave(std::move(c.voice));
     }
-    Renderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
+    GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
     if (!c.voice || &c.voice->renderer != &renderer) {
         // It continues at the time of the previous voice.
         c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip);

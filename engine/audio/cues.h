@@ -38,7 +38,7 @@ public:
     Event<MusicEvent*> onEvent;
     Event<> onEnd;
 
-    void play(float from = 0); // seconds; earlier events are skipped
+    void play(float from = 0); // starts at `from` seconds; earlier events are skipped
     void pause(bool paused);
     void stop();
     float time() const; // seconds into the music; 0 while it does not play

@@ -55,7 +55,7 @@ public:
     ~SoundInstance() override {
         if (channel) channel->stop();
     }
-    void start(); // also restarts it; begins at the timeline position
+    void start(); // starts or restarts it at the timeline position
     void stop(StopMode mode = StopMode::AllowFadeOut);
     void release(); // destroys it once it has stopped; references to it become null
 

@@ -10,7 +10,7 @@ namespace engine {
 // A blend shape of a face's mesh.
 struct FaceShape {
     std::string name;
-    float weight = 100; // at its full effect
+    float weight = 100; // weight at its full effect, 0 to 100
 };
 
 // Moves the mouth with the loudness of a voice.

@@ -18,7 +18,7 @@ public:
     float minDistance = 1, maxDistance = 500;
 
     void play();                                      // plays `clip` from the current time
-    void playOnce(AudioClip& clip, float volume = 1); // without stopping the other sounds
+    void playOnce(AudioClip& clip, float volume = 1); // plays another clip without stopping the current sounds
     void stop();                                      // stops all its sounds and returns to the beginning
     void pause();
     void resume();

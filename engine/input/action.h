@@ -24,7 +24,7 @@ public:
     // True for a value, which is performed at each change to something other than 0. False for a button, which is
     // performed when it is pressed.
     bool isValue = true;
-    std::vector<InputBinding> bindings; // the one with the largest value counts
+    std::vector<InputBinding> bindings; // the binding with the largest value counts
     std::string path() const { return bindings.empty() ? "" : bindings[0].path; } // of the first binding
 
     void enable();
@@ -35,7 +35,7 @@ public:
     Vector2 value2D() const;
     bool isPressed() const;
     bool wasPerformed() const;     // in this frame
-    Event<InputAction*> performed; // raised at the start of the frame
+    Event<InputAction*> performed; // raised at the start of each frame in which the action is performed
 
 private:
     friend struct EnabledActions;

@@ -244,7 +244,7 @@ void SceneObject::destroy(Component& c) {
 }
 void SceneObject::destroyNow(Component& c) { c.world().destroy(c); }
 
-// --- place
+// --- transform
 
 static void checkFinite(bool fine, const SceneObject& object) {
     if (!fine) throw Error("{0} cannot be placed at a value that is no number", object.name());
@@ -343,8 +343,8 @@ void SceneObject::setForward(const Vector3& direction) {
     if (!isZero(direction)) setRotation(lookRotation(direction));
 }
 void SceneObject::lookAt(const Vector3& point, const Vector3& upwards) {
-    Vector3 way = point - position();
-    if (!isZero(way)) setRotation(lookRotation(way, upwards));
+    Vector3 direction = point - position();
+    if (!isZero(direction)) setRotation(lookRotation(direction, upwards));
 }
 void SceneObject::turn(const Vector3& degrees, bool inWorld) {
     setRotation(inWorld ? euler(degrees) * rotation() : rotation() * euler(degrees));

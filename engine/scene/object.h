@@ -32,15 +32,15 @@ public:
     const std::vector<SceneObject*>& children() const { return theChildren; }
     // The first direct child with this name, or with a path such as "a/b/c".
     SceneObject* child(std::string_view nameOrPath) const;
-    SceneObject* descendant(std::string_view name) const; // at any level, searched depth first
+    SceneObject* descendant(std::string_view name) const; // first object with this name below this one, depth first
     SceneObject* childAt(int index) const {
         return index >= 0 && size_t(index) < theChildren.size() ? theChildren[size_t(index)] : nullptr;
     }
-    int childCount() const; // without children that are about to be destroyed
+    int childCount() const; // number of children, without those that are about to be destroyed
     void setParent(SceneObject* parent, bool keepWorldPose = true);
     int siblingIndex() const;
     void setSiblingIndex(int index);
-    bool isBelow(const SceneObject& other) const; // also true for the object itself
+    bool isBelow(const SceneObject& other) const; // true if `other` is the object itself or one of its parents
     std::string path() const;
     // Calls a function for this object and all below it, depth first, also inactive ones.
     template <class Call> void visit(const Call& call) {
@@ -53,7 +53,7 @@ public:
     void setActive(bool active);
 
     void destroy();                   // at the end of the frame
-    void destroyAfter(float seconds); // in game time
+    void destroyAfter(float seconds); // of game time
     void destroyNow();
     bool isEnding() const;
     bool isBuilding() const { return building; } // while it is loaded or copied
@@ -74,7 +74,7 @@ public:
         return static_cast<T*>(inChildren(classOf<T>(), inactiveToo));
     }
     Component* inChildren(const Class& type, bool inactiveToo = false) const;
-    // Searches this object first.
+    // Searches this object, then its parents.
     template <class T> T* inParents() const { return static_cast<T*>(inParents(classOf<T>())); }
     Component* inParents(const Class& type) const;
     template <class T> std::vector<T*> all() const { return cast<T>(all(classOf<T>())); }

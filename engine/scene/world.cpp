@@ -232,7 +232,7 @@ void World::runDelayedCalls() {
     std::erase_if(endingLater, [this](auto& e) { return e.first <= clock.time || !e.second; });
 }
 
-// --- ends
+// --- destruction
 
 void World::endFrame() {
     runStage(Stage::End);

@@ -668,17 +668,17 @@ static int hotfix(lua_State* L) {
 
 // Throws if a module requires itself, directly or through others; it would be loaded again without end.
 static void checkCycle(lua_State* L, const std::string& name) {
-    std::string way;
+    std::string path;
     lua_Debug info;
     for (int level = 1; lua_getstack(L, level, &info) && lua_getinfo(L, "S", &info); ++level) {
         if (std::string_view(info.what) != "main") continue;
         std::string reader = *info.source ? info.source + 1 : ""; // without the '@'
         if (reader == name) {
-            std::string others = way.empty() ? "" : ", by way of " + way;
+            std::string others = path.empty() ? "" : ", by way of " + path;
             throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name,
                         others);
         }
-        way = way.empty() ? reader : reader + " and " + way;
+        path = path.empty() ? reader : reader + " and " + path;
     }
 }
 
