@@ -12,7 +12,7 @@ namespace engine {
 static Vector4 asVector(const Quaternion& q) { return {q.x, q.y, q.z, q.w}; }
 static Quaternion asRotation(const Vector4& v) { return normalized(Quaternion(v.w, v.x, v.y, v.z)); }
 
-// A clip may come from a file whose figure stands deeper or higher in the tree: then the bone's own name decides.
+// Finds an object by its path, or by the last name in it, because the clip may come from a file with another hierarchy.
 SceneObject* AnimatedTree::find(const std::string& path) const {
     if (path.empty()) return root;
     if (SceneObject* found = root->child(path)) return found;
@@ -37,7 +37,7 @@ int AnimatedTree::partFor(const Channel& channel) {
         part.field = type->field(channel.field);
         if (!part.component || !part.field || !part.field->canWrite || !numberCount(part.field->type->kind)) return -1;
     } else if (part.kind == Channel::Kind::BlendShape) {
-        // Whoever shows the mesh stands beside this room, so it is reached by its description.
+        // This folder doesn't know engine/graphics, so it uses the renderer through its class description.
         const Class* type = Class::find("engine.SkinnedMeshRenderer");
         Component* face = type ? part.object->get(*type) : nullptr;
         Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
@@ -143,13 +143,13 @@ void AnimatedTree::write() {
     std::vector<Component*> changed;
     for (Part& part : parts)
         if (part.object && !guarded("an animated field", [&] { write(part, changed); }))
-            part.object = nullptr; // once is enough
+            part.object = nullptr; // don't try again after an error
     for (Component* component : changed)
         if (component->isAlive()) guarded("a change by an animation", [&] { component->onAnimated(); });
 }
 
 bool callOperation(SceneObject& receiver, const std::string& name, const Value& value) {
-    bool heard = false;
+    bool isCalled = false;
     for (Component* c : std::vector<Component*>(receiver.components())) {
         if (!classOf(*c).method(name)) continue;
         auto call = make<WiredCall>();
@@ -157,15 +157,15 @@ bool callOperation(SceneObject& receiver, const std::string& name, const Value& 
         call->operation = name;
         call->constant = value;
         call->hasConstant = !value.isNone();
-        heard = true;
+        isCalled = true;
         guarded("a call of an animation", [&] { call->invoke(nullptr, 0, nullptr, 0); });
     }
-    return heard;
+    return isCalled;
 }
 
 void callEvents(const Clip& clip, double before, double after, SceneObject& receiver) {
     if (clip.events.empty() || after == before) return;
-    bool isBack = after < before; // then the later ones are heard first
+    bool isBack = after < before; // later events are then called first
     if (isBack) std::swap(before, after);
     Ref<SceneObject> alive = receiver;
     bool repeats = clip.loops && clip.length > 0;
@@ -173,11 +173,11 @@ void callEvents(const Clip& clip, double before, double after, SceneObject& rece
     first = std::max(first, last - 100);
     auto events = clip.events;
     if (isBack) std::reverse(events.begin(), events.end());
-    for (int round = 0; round <= int(last - first); ++round) {
-        double loop = isBack ? last - round : first + round;
+    for (int i = 0; i <= int(last - first); ++i) {
+        double loop = isBack ? last - i : first + i;
         for (const ClipEvent& event : events) {
             double at = loop * clip.length + event.time;
-            // What lies where two rounds meet is heard in the one that it belongs to.
+            // An event between two loops is called in the loop that it belongs to.
             bool isLate = isBack ? event.time > 0 : clip.length > 0 && event.time >= clip.length;
             if (!alive || (isLate ? at <= before || at > after : at < before || at >= after)) continue;
             if (!callOperation(receiver, event.call, event.value))

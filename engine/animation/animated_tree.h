@@ -7,14 +7,14 @@
 
 namespace engine {
 
-// What clips move below one object, and the pose that is being mixed for it. Clips that play together are added with
-// their weights; `finishLayer` lays them over the layers before; `write` shows the result.
+// Blends clips for the objects below a root. `add` adds a clip with a weight, `finishLayer` blends the sum over the
+// previous layers, and `write` applies the result.
 class AnimatedTree {
 public:
     explicit AnimatedTree(SceneObject& root) : root(root) {}
 
     void add(const Clip& clip, float time, float weight);
-    // Layer 0 brings what none of its clips moves back to how it was at first; others leave it.
+    // On layer 0, parts that no clip moves return to their initial values. Other layers leave them as they are.
     void finishLayer(int layer = 0, float weight = 1, const std::vector<std::string>& mask = {});
     void write();
 
@@ -22,15 +22,15 @@ private:
     struct Part {
         Channel::Kind kind;
         Ref<SceneObject> object;
-        Ref<Object> component; // of a field or a blend shape
+        Ref<Object> component; // for fields and blend shapes
         const engine::Field* field = nullptr;
         int shape = -1;
         Vector4 first{0}, sum{0}, pose{0};
         float weight = 0;
     };
     struct Bound {
-        Ref<Clip> clip;         // another one may lie in the same place later
-        std::vector<int> parts; // of each channel; -1 when there is nothing that it could move
+        Ref<Clip> clip;         // null once destroyed; another clip may then have the same address
+        std::vector<int> parts; // for each channel; -1 if its target doesn't exist
     };
 
     const Bound& bind(const Clip& clip);
@@ -47,9 +47,10 @@ private:
     std::vector<std::vector<char>> masks; // by layer
 };
 
-// Calls the operation of each component there that has it, with the value if there is one. False: nobody has it.
+// Calls an operation on each component of the receiver that has it, with the value unless that is none. Returns false
+// if no component has it.
 bool callOperation(SceneObject& receiver, const std::string& name, const Value& value);
-// Calls what the clip says at the moments from `before` up to `after`, in seconds that may run over several loops.
+// Calls the clip's events from `before` up to `after`, in seconds, which may span several loops.
 void callEvents(const Clip& clip, double before, double after, SceneObject& receiver);
 
 }

@@ -15,23 +15,23 @@ int Animator::idOf(const std::string& name) {
     return int(hash);
 }
 
-// What plays now: on each layer one state, and below it those that it replaces little by little.
+// The playing states: on each layer the newest one, and those that are still fading out.
 struct Animator::Machine {
     struct Playing {
         const AnimatorState* state;
-        double time = 0, before = 0; // in lengths of the state; `before` of the last frame
-        float fade = 0, faded = 0;   // seconds until it plays alone
+        double time = 0, before = 0; // 1 is the end of the state; `before` is the time in the last frame
+        float fade = 0, faded = 0;   // duration of the fade-in, and how much of it has passed; seconds
         bool entered = false;
         std::vector<Keep<StateBehaviour>>* behaviours = nullptr;
     };
     struct Layer {
         const AnimatorLayer* content;
         float weight = 1;
-        std::vector<Playing> playing; // the newest last
+        std::vector<Playing> playing; // newest last
         std::map<const AnimatorState*, std::vector<Keep<StateBehaviour>>> behaviours;
     };
     enum class Moment { Enter, Update, Exit };
-    struct Note {
+    struct Notification {
         Keep<StateBehaviour> to;
         Moment moment;
         StateInfo info;
@@ -61,7 +61,7 @@ struct Animator::Machine {
         Clip* clip;
         float weight;
     };
-    // One clip, or the two neighbours of the parameter's value.
+    // The state's clip, or the two clips of its blend that are next to the parameter's value.
     std::vector<Part> partsOf(const AnimatorState& state) const {
         auto play = [&](const Keep<Clip>& clip) { return controller->clipFor(clip); };
         auto& blend = state.blend;
@@ -93,28 +93,28 @@ struct Animator::Machine {
         return info;
     }
 
-    void note(const Layer& layer, const Playing& playing, Moment moment) {
+    void notify(const Layer& layer, const Playing& playing, Moment moment) {
         if (!playing.behaviours) return;
         for (auto& behaviour : *playing.behaviours)
-            notes.push_back({behaviour, moment, info(layer, playing), int(&layer - layers.data())});
+            notifications.push_back({behaviour, moment, info(layer, playing), int(&layer - layers.data())});
     }
-    void leaveBelow(Layer& layer, size_t count) {
+    void removeOldest(Layer& layer, size_t count) {
         for (size_t i = 0; i < count; ++i)
-            if (layer.playing[i].entered) note(layer, layer.playing[i], Moment::Exit);
+            if (layer.playing[i].entered) notify(layer, layer.playing[i], Moment::Exit);
         layer.playing.erase(layer.playing.begin(), layer.playing.begin() + ptrdiff_t(count));
     }
     void enterNew(Layer& layer) {
         for (Playing& playing : layer.playing)
-            if (!std::exchange(playing.entered, true)) note(layer, playing, Moment::Enter);
+            if (!std::exchange(playing.entered, true)) notify(layer, playing, Moment::Enter);
     }
     void start(Layer& layer, int state, float fadeSeconds, double time) {
         const AnimatorState* next = &layer.content->states[size_t(state)];
         auto behaviours = layer.behaviours.find(next);
         layer.playing.push_back({next, time, time, fadeSeconds, 0, false,
                                  behaviours == layer.behaviours.end() ? nullptr : &behaviours->second});
-        constexpr size_t most = 8; // one that is faded anew each frame must not gather all its pasts
-        if (fadeSeconds <= 0) leaveBelow(layer, layer.playing.size() - 1);
-        else if (layer.playing.size() > most) leaveBelow(layer, 1);
+        constexpr size_t most = 8; // limits the states that accumulate when a script starts a fade each frame
+        if (fadeSeconds <= 0) removeOldest(layer, layer.playing.size() - 1);
+        else if (layer.playing.size() > most) removeOldest(layer, 1);
     }
 
     bool holds(const AnimatorCondition& condition) const {
@@ -136,7 +136,7 @@ struct Animator::Machine {
                                                          : from.time >= exit;
             if (!passed) return false;
         } else if (transition.conditions.empty()) {
-            return false; // nothing would ever hold it back
+            return false; // it would always be left immediately
         }
         return std::all_of(transition.conditions.begin(), transition.conditions.end(),
                            [&](auto& c) { return holds(c); });
@@ -163,14 +163,14 @@ struct Animator::Machine {
             playing.before = playing.time;
             playing.time += double(seconds) * speedOf(*playing.state) / lengthOf(*playing.state);
             playing.faded += std::abs(seconds);
-            note(layer, playing, Moment::Update);
+            notify(layer, playing, Moment::Update);
             for (auto [clip, weight] : partsOf(*playing.state))
                 if (clip && weight > 0 && !clip->events.empty())
                     due.push_back({clip, playing.before * clip->length, playing.time * clip->length});
         }
         for (size_t i = layer.playing.size(); i-- > 1;)
             if (layer.playing[i].faded >= layer.playing[i].fade) {
-                leaveBelow(layer, i);
+                removeOldest(layer, i);
                 break;
             }
         transit(layer);
@@ -192,7 +192,7 @@ struct Animator::Machine {
         }
         tree.write();
     }
-    void callEvents(SceneObject& object) { // they may change what plays
+    void callEvents(SceneObject& object) { // events may change the playing states
         for (auto& [clip, before, after] : std::exchange(due, {})) engine::callEvents(*clip, before, after, object);
     }
 
@@ -200,11 +200,11 @@ struct Animator::Machine {
         Keep<Clip> clip;
         double before, after;
     };
-    std::vector<Due> due; // also of states that are left within the same step
+    std::vector<Due> due; // includes events of states that are left in the same step
     Keep<AnimatorController> controller;
     std::vector<AnimatorParameter> parameters;
     std::vector<Layer> layers;
-    std::vector<Note> notes;
+    std::vector<Notification> notifications;
     std::set<std::string> complaints;
     AnimatedTree tree;
 };
@@ -217,7 +217,7 @@ Animator::Machine* Animator::machine() {
     if (!controller) {
         playing.reset();
     } else if (!playing || &playing->controller->machine() != &controller->machine()) {
-        bones(); // before anything moves
+        bones(); // while the bones are still in their original pose
         playing = std::make_unique<Machine>(object(), controller);
     } else {
         playing->controller = controller;
@@ -231,7 +231,7 @@ void Animator::onAnimate(bool inStep) {
     if (isHidden && cullingMode == CullingMode::CullCompletely) return;
     const Clock& clock = world().clock;
     advance(inStep ? clock.step : updateMode == UpdateMode::Unscaled ? clock.unscaledFrameTime : clock.frameTime);
-    isHidden = false; // who advances it by hand wants to see it
+    isHidden = false; // a direct call of `advance` also updates the pose
 }
 
 void Animator::advance(float seconds) {
@@ -240,13 +240,13 @@ void Animator::advance(float seconds) {
     seconds *= speed;
     if (!std::isfinite(seconds)) throw Error("{0}: an animator cannot advance by {1} s", object().name(), seconds);
     for (auto& layer : now->layers) now->step(layer, seconds);
-    for (auto& [to, moment, info, layer] : std::exchange(now->notes, {}))
+    for (auto& [to, moment, info, layer] : std::exchange(now->notifications, {}))
         guarded("a state's behaviour", [&] {
             if (moment == Machine::Moment::Enter) to->onEnter(*this, info, layer);
             else if (moment == Machine::Moment::Update) to->onUpdate(*this, info, layer);
             else to->onExit(*this, info, layer);
         });
-    if (!isAlive() || !(now = machine())) return; // a behaviour ended it
+    if (!isAlive() || !(now = machine())) return; // a behaviour has destroyed it
     if (!isHidden) now->pose();
     now->callEvents(object());
     if (!isAlive() || isHidden) return;
@@ -323,7 +323,8 @@ bool Animator::hasState(const std::string& state, int layer) {
     return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].content->find(state) >= 0;
 }
 void Animator::enter(const std::string& state, int layer, float fade, bool inLengths, float time) {
-    for (int i = std::max(layer, 0); i < (layer < 0 ? layerCount() : layer + 1); ++i) { // -1: wherever it is
+    // Layer -1 means the first layer that has the state.
+    for (int i = std::max(layer, 0); i < (layer < 0 ? layerCount() : layer + 1); ++i) {
         if (!hasState(state, i)) continue;
         auto& on = playing->layers[size_t(i)];
         if (inLengths) fade *= playing->lengthOf(*on.playing.back().state);
@@ -358,7 +359,7 @@ bool Animator::isInTransition(int layer) {
     return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].playing.size() > 1;
 }
 
-// --- the human figure
+// --- human bones
 
 const HumanBones& Animator::bones() {
     if (!human.pelvis) {
@@ -392,7 +393,7 @@ void Animator::reachGoals() {
     }
     SceneObject* head = lookAtWeight > 0 ? bone(Head) : nullptr;
     if (!head || isZero(lookAtPosition - head->position())) return;
-    constexpr float most = 80; // degrees, as far as a neck turns
+    constexpr float most = 80; // degrees, the most that a neck turns
     Quaternion full = fromTo(object().forward(), lookAtPosition - head->position());
     head->setRotation(slerp(noRotation, rotateTowards(noRotation, full, most), lookAtWeight) * head->rotation());
 }

@@ -12,8 +12,9 @@ namespace engine {
 struct StateInfo {
     std::string name, fullName; // "Selected", "Base Layer.Selected"
     int hash = 0;               // of the full name
-    float normalizedTime = 0;   // in lengths of the state; grows past 1, and falls below 0 when played backwards
-    float length = 0;           // seconds, at speed 1
+    // 1 is the end of the state; grows beyond it in loops, and falls below 0 when played backwards.
+    float normalizedTime = 0;
+    float length = 0; // seconds, at speed 1
     float speed = 1;
     bool loops = false;
     bool isName(const std::string& state) const { return state == name || state == fullName; }
@@ -30,14 +31,15 @@ public:
     Animator();
     ~Animator() override;
 
-    Keep<AnimatorController> controller; // another one of the same machine goes on where the former was
+    // A controller with the same state machine continues in the current state.
+    Keep<AnimatorController> controller;
     float speed = 1;
     UpdateMode updateMode = UpdateMode::Normal;
     CullingMode cullingMode = CullingMode::AlwaysAnimate;
 
-    void advance(float seconds); // now, beside what the frame does
+    void advance(float seconds); // plays on by this time immediately, in addition to each frame
 
-    // --- parameters: by name, or by `idOf` the name. One that is missing is logged, reads as 0 and changes nothing.
+    // --- parameters: by name, or by its `idOf`. A missing one is logged and reads as 0.
     static int idOf(const std::string& name);
     int parameterCount();
     bool hasParameter(const std::string& name, ParameterKind kind);
@@ -58,31 +60,31 @@ public:
 
     // --- layers and states
     int layerCount();
-    int layerIndex(const std::string& name); // -1
+    int layerIndex(const std::string& name); // index of the layer with this name; -1 if there is none
     float layerWeight(int layer);
     void setLayerWeight(int layer, float weight);
     bool hasState(const std::string& state, int layer = 0);
     void play(const std::string& state, int layer = 0, float normalizedTime = 0);
-    void stop(); // each layer is back at its first state
+    void stop(); // returns each layer to its first state
     void crossFade(const std::string& state, float normalizedDuration, int layer = 0, float normalizedTime = 0);
     void crossFadeSeconds(const std::string& state, float seconds, int layer = 0, float normalizedTime = 0);
-    StateInfo currentState(int layer = 0); // the one that is left, during a transition
-    StateInfo nextState(int layer = 0);    // without a name when there is no transition
+    StateInfo currentState(int layer = 0); // the playing state; during a transition, the one that is being left
+    StateInfo nextState(int layer = 0); // the state that a transition leads to; without a transition, its name is empty
     bool isInTransition(int layer = 0);
 
     void onCreate() override;
-    void onAnimate(bool inStep); // the frame's part
+    void onAnimate(bool inStep); // called each frame and in each physics step
 
-    // --- the human figure
+    // --- human bones
     SceneObject* bone(HumanBone bone);
     const HumanBones& bones();
 
-    // --- goals for head, hands and feet: set them in the IK pass; they hold until set again
-    Event<int> onIk; // once a frame, the layer with it, after the clips and before the goals are reached
-    // Head and hands turn like devices: see `TargetAxes`.
+    // --- IK goals for head, hands and feet: set them in `onIk`; they stay until they are set again
+    Event<int> onIk; // raised each frame with the layer, after the clips and before the IK
     void setLookAtWeight(float weight) { lookAtWeight = weight; }
     void setLookAtPosition(const Vector3& point) { lookAtPosition = point; }
     void setGoalPosition(Limb limb, const Vector3& position) { goals[int(limb)].position = position; }
+    // The rotation of the device that the limb follows; `TargetAxes` describes its axes.
     void setGoalRotation(Limb limb, const Quaternion& rotation) { goals[int(limb)].rotation = rotation; }
     void setGoalWeights(Limb limb, float position, float rotation);
     void setGoalPositionWeight(Limb limb, float weight) { goals[int(limb)].positionWeight = weight; }
@@ -94,15 +96,15 @@ private:
         Quaternion rotation{1, 0, 0, 0};
         float positionWeight = 0, rotationWeight = 0;
     };
-    struct Machine;     // what plays now
-    Machine* machine(); // made, or fitted to another controller, at first use; none without a controller
+    struct Machine;     // the playing states
+    Machine* machine(); // created or updated for the current controller; null without one
     AnimatorParameter* parameter(const std::string& name, std::initializer_list<ParameterKind> kinds);
     AnimatorParameter* parameter(int id, std::initializer_list<ParameterKind> kinds);
     void enter(const std::string& state, int layer, float seconds, bool inLengths, float normalizedTime);
     void reachGoals();
 
     std::unique_ptr<Machine> playing;
-    bool isHidden = false; // nobody sees it in this frame
+    bool isHidden = false; // not visible in this frame
     HumanBones human;
     TargetAxes axes;
     float lookAtWeight = 0;

@@ -42,7 +42,7 @@ Vector4 Channel::at(float time) const {
         return result;
     };
     if (times.empty() || width > 4 || values.size() < times.size() * stride)
-        return Vector4(0); // a script left it half done
+        return Vector4(0); // a script has only set some of the fields
     size_t next = size_t(std::upper_bound(times.begin(), times.end(), time) - times.begin());
     if (next == 0) return value(0);
     if (next == times.size() || between == Between::Step) return value(next - 1);
@@ -50,7 +50,8 @@ Vector4 Channel::at(float time) const {
     if (between == Between::Smooth) return smooth(key(next - 1), key(next), width, t, seconds);
     Vector4 a = value(next - 1), b = value(next);
     if (kind != Kind::Rotation) return a + (b - a) * t;
-    Quaternion q = slerp(Quaternion(a.w, a.x, a.y, a.z), Quaternion(b.w, b.x, b.y, b.z), t); // the short way, evenly
+    // Interpolates the shortest way, at constant speed.
+    Quaternion q = slerp(Quaternion(a.w, a.x, a.y, a.z), Quaternion(b.w, b.x, b.y, b.z), t);
     return {q.x, q.y, q.z, q.w};
 }
 

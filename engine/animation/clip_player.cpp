@@ -8,7 +8,7 @@
 namespace engine {
 
 bool isSeen(SceneObject& object) {
-    const Class* renderer = Class::find("engine.Renderer"); // of the room beside this one
+    const Class* renderer = Class::find("engine.Renderer"); // by name, because this folder doesn't know engine/graphics
     auto all = renderer ? object.allInChildren(*renderer) : std::vector<Component*>();
     return all.empty() ||
            std::any_of(all.begin(), all.end(), [](Component* c) { return readMember(*c, "isVisible").flag(); });
@@ -64,7 +64,7 @@ void ClipPlayer::advance(float seconds) {
         Keep<Clip> clip;
         double before, after;
     };
-    std::vector<Due> due; // their calls may change what plays
+    std::vector<Due> due; // called at the end, because events may change the playing clips
     float left = 1;
     for (size_t i = playing.size(); i-- > 0;) {
         Playing& one = playing[i];
@@ -81,8 +81,8 @@ void ClipPlayer::advance(float seconds) {
     tree->finishLayer();
     tree->write();
     while (playing.size() > 1 && playing.back().faded >= playing.back().fade) playing.erase(playing.begin());
-    if (playing.size() == 1 && isOver(playing[0]))
-        playing.clear(); // the last pose stays; until then it is what others fade from
+    // The last pose stays. A finished clip is only kept while another one fades in over it.
+    if (playing.size() == 1 && isOver(playing[0])) playing.clear();
     for (auto& [clip, before, after] : due) callEvents(*clip, before, after, object());
 }
 

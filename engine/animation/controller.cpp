@@ -31,8 +31,8 @@ OverrideController::OverrideController(AnimatorController& other)
     : base(const_cast<AnimatorController*>(&other.machine())) {
     name = other.name;
     for (auto& clip : base->clips()) {
-        Clip* present = other.clipFor(clip);
-        list.push_back({clip, present == clip ? nullptr : present});
+        Clip* current = other.clipFor(clip);
+        list.push_back({clip, current == clip ? nullptr : current});
     }
 }
 Clip* OverrideController::clipFor(Clip* original) const {
@@ -53,14 +53,14 @@ void OverrideController::apply(const std::vector<ClipPair>& pairs) {
         if (pair.base) set(*pair.base, pair.replacement);
 }
 
-// --- from content
+// --- reading content
 
 namespace {
 class ControllerReader : public AnimationReader {
 public:
     using AnimationReader::AnimationReader;
 
-    // A behaviour stands in content like a component: {"type": "SitDownStateBehaviour", "finalForward": [0, 0, 1]}
+    // In content, a behaviour looks like a component: {"type": "SitDownStateBehaviour", "finalForward": [0, 0, 1]}
     bool special(const Type& type, void* at, const Json& json) override {
         if (*type.info != typeid(BehaviourData)) return false;
         if (!json.is_object() || !json.contains("type") || !json["type"].is_string())
@@ -70,7 +70,7 @@ public:
         if (!behaviour.type || !behaviour.type->isA(classOf<StateBehaviour>()) || !behaviour.type->create)
             fail("there is no state behaviour " + json["type"].get<std::string>());
         behaviour.fields = std::make_shared<const Json>(json);
-        Keep<StateBehaviour> trial = make(behaviour); // so that a wrong field is found here
+        Keep<StateBehaviour> test = make(behaviour); // so that a wrong field is reported here
         return true;
     }
     Keep<StateBehaviour> make(const BehaviourData& data) {
@@ -123,7 +123,7 @@ Keep<AnimatorController> AnimatorController::parse(std::string_view json, const 
 static AssetReader readsControllers(classOf<AnimatorController>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
     Json json = parseJson(file.text(), file.address);
     if (!json.is_object() || !json.contains("base")) return AnimatorController::parse(file.text(), file.address);
-    // Another controller's states with other clips: {"base": "props/hand", "clips": {"Idle": "clips/idle2"}}
+    // An override controller: {"base": "props/hand", "clips": {"Idle": "clips/idle2"}}
     auto base = content().load<AnimatorController>(json["base"].get<std::string>());
     auto made = make<OverrideController>(*base);
     made->name = file.address;

@@ -12,7 +12,7 @@ enum class ParameterKind { Float, Int, Bool, Trigger };
 struct AnimatorParameter {
     std::string name;
     ParameterKind kind = ParameterKind::Float;
-    float value = 0; // at first; 1 is true
+    float value = 0; // initial value; 1 means true
 };
 
 enum class Is { True, False, Greater, Less, Equals, NotEqual };
@@ -23,20 +23,22 @@ struct AnimatorCondition {
 };
 struct AnimatorTransition {
     std::string to;
-    std::vector<AnimatorCondition> conditions; // all of them
-    float exitTime = -1;    // in lengths of the state, from when on it may be left; below 0: at any time
+    std::vector<AnimatorCondition> conditions; // all must be true
+    // The earliest time to leave the state, where 1 is its end; below 0: at any time.
+    float exitTime = -1;
     float duration = 0.25f; // seconds of cross-fade
-    float offset = 0;       // where the next state starts, in its lengths
+    float offset = 0;       // start time in the next state, where 1 is its end
 };
 
 struct BlendClip {
     Keep<Clip> clip;
     float at = 0; // the parameter's value at which this clip plays alone
 };
-// Something that is told when its state is entered, played and left. Made by type name, one for each animator.
+// Receives callbacks when its state is entered, updated and left. Content refers to it by its type's name; each
+// animator has its own.
 class StateBehaviour : public Counted {
 public:
-    virtual void onEnter(Animator&, const StateInfo&, int) {} // player, state, layer
+    virtual void onEnter(Animator&, const StateInfo&, int) {} // animator, state, layer
     virtual void onUpdate(Animator&, const StateInfo&, int) {}
     virtual void onExit(Animator&, const StateInfo&, int) {}
 };
@@ -49,7 +51,7 @@ struct BehaviourData {
 struct AnimatorState {
     std::string name;
     Keep<Clip> clip;
-    std::string blendBy; // a float parameter that mixes the clips of `blend`
+    std::string blendBy; // the float parameter that blends the clips of `blend`
     std::vector<BlendClip> blend;
     float speed = 1;
     std::string speedParameter; // multiplies `speed`
@@ -58,39 +60,39 @@ struct AnimatorState {
 };
 struct AnimatorLayer {
     std::string name = "Base Layer";
-    float weight = 1;              // the first layer always counts fully
-    std::vector<std::string> mask; // paths or names of bones; only they and what is below them move. Empty: all
-    std::string start;             // the first state when empty
+    float weight = 1;              // the first layer always has full weight
+    std::vector<std::string> mask; // paths or names of bones; only these and all below them move. Empty: all
+    std::string start;             // name of the initial state; empty: the first one
     std::vector<AnimatorState> states;
     std::vector<AnimatorTransition> fromAny;
 
-    int find(std::string_view state) const; // by name, or by "Layer.Name"; -1
+    int find(std::string_view state) const; // index by name or by "Layer.Name"; -1 if there is none
 };
 
-// The state machine of an animator, as content has it.
+// The state machine of an animator, from content.
 class AnimatorController : public Asset {
 public:
     std::vector<AnimatorParameter> parameters;
     std::vector<AnimatorLayer> layers;
 
     static Keep<AnimatorController> parse(std::string_view json, const std::string& name);
-    virtual const AnimatorController& machine() const { return *this; } // whose states play
+    virtual const AnimatorController& machine() const { return *this; } // the controller whose states are played
     virtual Clip* clipFor(Clip* base) const { return base; }
     std::vector<Keep<Clip>> clips() const; // each once, in the order of the states
 };
 
 struct ClipPair {
-    Keep<Clip> base, replacement; // no replacement: the base itself plays
+    Keep<Clip> base, replacement; // without a replacement, `base` itself plays
 };
-// The states of another controller with other clips.
+// Plays the states of another controller with other clips.
 class OverrideController : public AnimatorController {
 public:
-    explicit OverrideController(AnimatorController& base); // what an override below it replaces stays replaced
+    explicit OverrideController(AnimatorController& base); // if `base` is an override too, its replacements are kept
 
     const std::vector<ClipPair>& pairs() const { return list; }
-    void apply(const std::vector<ClipPair>& pairs); // those whose base it knows
+    void apply(const std::vector<ClipPair>& pairs); // replaces several clips; ignores base clips that no state uses
     void set(Clip& base, Clip* replacement);
-    void set(std::string_view baseName, Clip* replacement); // each of that name
+    void set(std::string_view baseName, Clip* replacement); // for all clips of this name
     const AnimatorController& machine() const override { return *base; }
     Clip* clipFor(Clip* base) const override;
 

@@ -30,9 +30,10 @@ bool HumanBones::isFilled() const {
 }
 
 namespace {
-// "Bip001 L UpperArm", "mixamorig:LeftArm" and "upper_arm.L" all say the same.
+// A bone's name without the conventions of its modelling tool: "Bip001 L UpperArm", "mixamorig:LeftArm" and
+// "upper_arm.L" are all the left upper arm.
 struct BoneName {
-    char side = 0; // l, r
+    char side = 0; // 'l' or 'r'; 0 for the middle
     std::string what;
 
     explicit BoneName(const std::string& name) {
@@ -55,7 +56,7 @@ struct BoneName {
 };
 struct Synonyms {
     HumanBone middleOrLeft, right;
-    std::vector<std::string_view> names; // the better ones first
+    std::vector<std::string_view> names; // preferred ones first
 };
 }
 

@@ -32,7 +32,7 @@ enum class HumanBone {
     Count
 };
 
-// The bones that every human figure has, in the order of `HumanBone`. Any may be missing.
+// The main bones of a human figure, in the order of `HumanBone`. Any of them may be null.
 struct HumanBones {
     Ref<SceneObject> root, pelvis, spine, chest, neck, head;
     Ref<SceneObject> leftShoulder, leftUpperArm, leftForearm, leftHand;
@@ -43,9 +43,10 @@ struct HumanBones {
     Ref<SceneObject>& operator[](HumanBone bone);
     SceneObject* operator[](HumanBone bone) const { return const_cast<HumanBones&>(*this)[bone]; }
     std::vector<Ref<SceneObject>> list() const; // all 22
-    bool isFilled() const; // nothing that a solver needs is missing: shoulders, chest, neck and toes may be
+    // True if all bones that a solver needs are set; shoulders, chest, neck and toes are optional.
+    bool isFilled() const;
 
-    // Finds them below a figure's object by their names, whatever tool named them.
+    // Finds the bones below a figure's object by name. Knows the names that common modelling tools use.
     static HumanBones detect(SceneObject& figure);
 };
 

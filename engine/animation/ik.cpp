@@ -14,20 +14,20 @@ void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vecto
            const Vector3& bend) {
     Vector3 a = upper.position(), b = lower.position(), c = end.position();
     float ab = distance(a, b), bc = distance(b, c);
-    Vector3 target = lerp(c, wanted, weight), way = target - a;
-    if (weight <= 0 || ab < 1e-5f || bc < 1e-5f || isZero(way)) return;
-    float far = clamp(length(way), std::abs(ab - bc) + 1e-4f * ab, (ab + bc) * 0.9999f);
-    way = normalized(way);
+    Vector3 target = lerp(c, wanted, weight), direction = target - a;
+    if (weight <= 0 || ab < 1e-5f || bc < 1e-5f || isZero(direction)) return;
+    float far = clamp(length(direction), std::abs(ab - bc) + 1e-4f * ab, (ab + bc) * 0.9999f);
+    direction = normalized(direction);
 
-    // Turn the whole limb to the target, then move the joint out of the line by what is too long.
-    turn(upper, fromTo(c - a, way));
-    Vector3 side = projectOnPlane(lower.position() - a, way);
-    if (length(side) < 0.01f * ab) side = projectOnPlane(isZero(bend) ? end.forward() : bend, way);
-    if (isZero(side)) side = projectOnPlane(std::abs(way.y) < 0.9f ? up : right, way);
+    // Point the whole limb at the target, then bend it until its length fits.
+    turn(upper, fromTo(c - a, direction));
+    Vector3 side = projectOnPlane(lower.position() - a, direction);
+    if (length(side) < 0.01f * ab) side = projectOnPlane(isZero(bend) ? end.forward() : bend, direction);
+    if (isZero(side)) side = projectOnPlane(std::abs(direction.y) < 0.9f ? up : right, direction);
     float along = (ab * ab + far * far - bc * bc) / (2 * far);
-    Vector3 joint = a + way * along + normalized(side) * std::sqrt(std::max(0.0f, ab * ab - along * along));
+    Vector3 joint = a + direction * along + normalized(side) * std::sqrt(std::max(0.0f, ab * ab - along * along));
     turn(upper, fromTo(lower.position() - a, joint - a));
-    turn(lower, fromTo(end.position() - lower.position(), a + way * far - lower.position()));
+    turn(lower, fromTo(end.position() - lower.position(), a + direction * far - lower.position()));
 }
 
 TargetAxes TargetAxes::of(const HumanBones& bones) {
@@ -53,7 +53,7 @@ void FullBodyIk::findBones() {
     if (!bones.root) bones.root = object();
     if (!bones.pelvis || !bones.head) return;
     rest.clear();
-    for (int i = int(HumanBone::Pelvis); i < int(HumanBone::Count); ++i) // fingers and faces belong to others
+    for (int i = int(HumanBone::Pelvis); i < int(HumanBone::Count); ++i) // others animate fingers and faces
         if (SceneObject* bone = bones[HumanBone(i)])
             rest.push_back({bone, {bone->localPosition(), bone->localRotation()}});
     axes = TargetAxes::of(bones);
@@ -62,10 +62,10 @@ void FullBodyIk::findBones() {
 }
 
 void FullBodyIk::solve() {
-    if (!isReady()) findBones(); // the body may have been dressed after this was made
+    if (!isReady()) findBones(); // the bones may have been added later
     if (!isReady()) return;
     Animator* animator = object().inChildren<Animator>();
-    bool isAnimated = animator && animator->isActive() && animator->controller; // its legs walk by themselves
+    bool isAnimated = animator && animator->isActive() && animator->controller; // the animation moves the legs
     if (!isAnimated)
         for (auto& [bone, pose] : rest)
             if (bone) bone->setLocalPose(pose.position, pose.rotation);
@@ -76,7 +76,7 @@ void FullBodyIk::solve() {
     for (int side = 0; side < 2; ++side)
         if (foot[side]) feet[side] = foot[side]->pose();
     if (headTarget || pelvisTarget) placeTorso();
-    if (!isAnimated && headTarget) walk(feet);
+    if (!isAnimated && headTarget) moveFeet(feet);
     placeLeg(0, leftLegTarget, feet[0]);
     placeLeg(1, rightLegTarget, feet[1]);
     placeArm(0, leftArmTarget);
@@ -84,15 +84,15 @@ void FullBodyIk::solve() {
     onSolved.raise();
 }
 
-// The body steps after its head once that leans out too far, and turns when the head looks past the shoulder.
+// Moves the root after the head when that leans out too far, and turns it when the head looks past the shoulder.
 void FullBodyIk::followWithRoot() {
     constexpr float mostLean = 0.2f, mostTurn = 40; // metres, degrees
     SceneObject& root = *bones.root;
     Vector3 ahead = projectOnPlane(headTarget->forward(), up);
-    if (length(ahead) > 0.3f) { // a head that looks straight up or down says nothing
-        float off = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
-        float excess = std::abs(off) - mostTurn;
-        if (excess > 0) root.setRotation(angleAxis(off > 0 ? excess : -excess, up) * root.rotation());
+    if (length(ahead) > 0.3f) { // a head that looks straight up or down has no horizontal direction
+        float offset = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
+        float excess = std::abs(offset) - mostTurn;
+        if (excess > 0) root.setRotation(angleAxis(offset > 0 ? excess : -excess, up) * root.rotation());
     }
     Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest), up);
     float excess = length(lean) - mostLean * scale;
@@ -108,7 +108,8 @@ void FullBodyIk::placeTorso() {
     if (!headTarget) return;
     Vector3 goal = headTarget->position();
     if (!pelvisTarget) {
-        // Hips stay over the feet as far as the back lets them: it leans, and the knees take the height.
+        // The hips stay above the feet as far as the length of the back allows. The back leans, and the knees bend to
+        // reach the height.
         Vector3 hips = root.toWorld(pelvisAtRest);
         float back = distance(head.position(), pelvis.position());
         Vector3 lean = clampLength(projectOnPlane(goal - root.toWorld(headAtRest), up), back * 0.9f);
@@ -117,7 +118,7 @@ void FullBodyIk::placeTorso() {
         float height = std::sqrt(std::max(back * back - dot(level, level), 0.04f * back * back));
         pelvis.setPosition(goal - level - up * height);
     }
-    // The spine bends evenly until the head is where it should be.
+    // Bend the spine evenly until the head reaches its target.
     SceneObject* chain[] = {bones.neck, bones.chest, bones.spine, pelvisTarget ? nullptr : &pelvis};
     for (int round = 0; round < 12 && distance(head.position(), goal) > 1e-4f; ++round)
         for (SceneObject* bone : chain) {
@@ -129,45 +130,46 @@ void FullBodyIk::placeTorso() {
     head.setRotation(headTarget->rotation() * axes.head);
 }
 
-// A foot stands still until the body has left it behind. `feet` are where they would be below the body.
-void FullBodyIk::walk(Pose (&feet)[2]) {
+// Keeps a foot in place until the body has moved too far away. On input, `feet` are the poses directly below the body.
+void FullBodyIk::moveFeet(Pose (&feet)[2]) {
     constexpr float turned = 35, lift = 0.05f; // degrees, metres
     const Clock& clock = world().clock;
-    float passed = std::exchange(steppedIn, clock.frame) == clock.frame ? 0 : clock.frameTime;
+    float passed = std::exchange(lastWalkFrame, clock.frame) == clock.frame ? 0 : clock.frameTime;
     Vector3 root = bones.root->position();
-    if (passed > 0) bodyWay = projectOnPlane(root - lastRoot, up) / passed;
+    if (passed > 0) bodyVelocity = projectOnPlane(root - lastRoot, up) / passed;
     lastRoot = root;
-    float speed = length(bodyWay) / scale, duration = 0.35f / (1 + 0.25f * speed);
-    // Who strolls leaves a foot further behind than who walks, whose other foot is away longer. At rest they come
-    // together.
-    float most = scale * (speed > 0.05f ? clamp(0.16f - 0.1f * speed, 0.03f, 0.16f) : 0.03f);
-    const bool stood[2] = {steps[0].way >= 1, steps[1].way >= 1};
+    float speed = length(bodyVelocity) / scale, duration = 0.35f / (1 + 0.25f * speed);
+    // The distance at which a foot starts its step. It decreases with speed, because the foot falls further behind
+    // while it waits for the other one. At rest the feet stand side by side.
+    float maxDistance = scale * (speed > 0.05f ? clamp(0.16f - 0.1f * speed, 0.03f, 0.16f) : 0.03f);
+    const bool stood[2] = {steps[0].progress >= 1, steps[1].progress >= 1};
     for (int side = 0; side < 2; ++side) {
         Foot &foot = steps[side], &other = steps[1 - side];
         const Pose wanted = feet[side];
-        Vector3 off = wanted.position - foot.stands.position;
-        if (!foot.isKnown || length(off) > scale) foot = {wanted, wanted, wanted, 1, true}; // it was carried there
+        Vector3 offset = wanted.position - foot.stands.position;
+        // The body was moved there, for example by a teleport.
+        if (!foot.isKnown || length(offset) > scale) foot = {wanted, wanted, wanted, 1, true};
         foot.stands.position.y = wanted.position.y;
-        float left = length(projectOnPlane(off, up));
-        if (speed > 0.05f && dot(off, bodyWay) < 0) left = 0; // it was put ahead
-        bool isLeft = left > most || angle(foot.stands.rotation, wanted.rotation) > turned;
-        if (stood[side] && stood[1 - side] && other.way >= 1 && isLeft && passed > 0) {
+        float left = length(projectOnPlane(offset, up));
+        if (speed > 0.05f && dot(offset, bodyVelocity) < 0) left = 0; // the foot is still ahead of the body
+        bool isLeft = left > maxDistance || angle(foot.stands.rotation, wanted.rotation) > turned;
+        if (stood[side] && stood[1 - side] && other.progress >= 1 && isLeft && passed > 0) {
             foot.from = foot.stands;
-            foot.way = 0;
+            foot.progress = 0;
         }
-        if (foot.way < 1) {
-            foot.way = std::min(foot.way + passed / duration, 1.0f);
-            foot.to = {wanted.position + clampLength(bodyWay * duration * 0.5f, 0.3f * scale), wanted.rotation};
-            foot.stands = {lerp(foot.from.position, foot.to.position, smoothStep(0, 1, foot.way)),
-                           slerp(foot.from.rotation, foot.to.rotation, foot.way)};
+        if (foot.progress < 1) {
+            foot.progress = std::min(foot.progress + passed / duration, 1.0f);
+            foot.to = {wanted.position + clampLength(bodyVelocity * duration * 0.5f, 0.3f * scale), wanted.rotation};
+            foot.stands = {lerp(foot.from.position, foot.to.position, smoothStep(0, 1, foot.progress)),
+                           slerp(foot.from.rotation, foot.to.rotation, foot.progress)};
             foot.stands.position.y = wanted.position.y;
         }
         feet[side] = foot.stands;
-        feet[side].position.y += lift * scale * std::sin(pi * foot.way);
+        feet[side].position.y += lift * scale * std::sin(pi * foot.progress);
         liftHeel(side, feet[side]);
     }
 }
-// The leg that stays behind is too short for a flat foot: it rolls onto its toes.
+// Lifts the heel when the foot is so far behind that the leg can't reach it flat on the ground.
 void FullBodyIk::liftHeel(int side, Pose& foot) const {
     using enum HumanBone;
     SceneObject *thigh = bones[side ? RightThigh : LeftThigh], *calf = bones[side ? RightCalf : LeftCalf];

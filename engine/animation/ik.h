@@ -5,33 +5,32 @@
 
 namespace engine {
 
-// Bends a limb of two bones so that its end reaches the target, or points at one that is too far. The joint keeps its
-// side; a straight limb bends towards `bend`, a direction.
+// Bends a limb of two bones so that its end reaches the target, or points at it if it is too far away. The joint stays
+// on its side; a straight limb bends in the direction of `bend`.
 void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vector3& target, float weight = 1,
            const Vector3& bend = Vector3(0));
 
-// How head, hands and feet are turned when their figure stands as it was modelled, so that a target can be turned like
-// the device that it follows: z to the front of the face, along the fingers and the foot; y up, out of the back of a
-// hand that hangs or is held out with its palm down.
+// Converts the rotation of a tracked device to that of the head, hand or foot that follows it, whatever axes the
+// model's bones have. The device's z axis points out of the face, along the fingers and along the foot. Its y axis
+// points up, or out of the back of the hand.
 struct TargetAxes {
     Quaternion head{1, 0, 0, 0}, hands[2]{{1, 0, 0, 0}, {1, 0, 0, 0}},
         feet[2]{{1, 0, 0, 0}, {1, 0, 0, 0}}; // left, right
     static TargetAxes of(const HumanBones& bones);
 };
 
-// A whole body that follows a headset and controllers. Each frame it starts from what the animation shows, or from the
-// pose it was made in. Parts without a target stay as they are: arms as the animation has them, feet on the ground,
-// where they stand until the body has left them behind; then they step after it, one at a time. Targets are turned as
-// `TargetAxes` says.
+// Moves a whole body after a headset and controllers. Each frame starts from the animation's pose, or else from the
+// original one. Arms without a target keep that pose. Feet without a target stay where they are until the body has
+// moved too far away; then they step after it, one at a time. `TargetAxes` describes the axes of the targets.
 class FullBodyIk : public Component {
 public:
-    HumanBones bones; // found by name when the pelvis is missing
+    HumanBones bones; // the figure's bones; found by name if the pelvis is null
     Ref<SceneObject> headTarget, pelvisTarget, leftArmTarget, rightArmTarget, leftLegTarget, rightLegTarget;
-    float scale = 1;       // of the body: how far the head may lean out before the body follows grows with it
-    bool movesRoot = true; // the root follows the head over the ground and turns with it
-    Event<> onSolved;      // after each solve, the pose final
+    float scale = 1; // size of the body; the distance that the head can lean before the body follows grows with it
+    bool movesRoot = true; // the root follows the head's horizontal movement and turns with it
+    Event<> onSolved;      // raised after each solve, when the pose is final
 
-    void solve(); // now, beside the one after each frame
+    void solve(); // solves immediately; each frame does it anyway
 
     void onCreate() override;
     void onAfterFrame() override { solve(); }
@@ -46,23 +45,23 @@ private:
     void placeTorso();
     void placeArm(int side, SceneObject* target);
     void placeLeg(int side, SceneObject* target, const Pose& foot);
-    void walk(Pose (&feet)[2]);
+    void moveFeet(Pose (&feet)[2]);
     void liftHeel(int side, Pose& foot) const;
     bool isReady() const { return !rest.empty() && bones.pelvis && bones.head; }
 
     struct Foot {
         Pose stands, from, to;
-        float way = 1; // of the present step; 1: it stands
+        float progress = 1; // progress of the current step; 1 while the foot stands
         bool isKnown = false;
     };
 
     std::vector<Rest> rest;
     Foot steps[2];
     Vector3 lastRoot{0};
-    uint64_t steppedIn = 0; // a frame
-    Vector3 bodyWay{0};     // metres a second over the ground
+    uint64_t lastWalkFrame = 0; // number of the frame in which `moveFeet` last ran
+    Vector3 bodyVelocity{0};    // metres per second, horizontal
     TargetAxes axes;
-    Vector3 headAtRest{0}, pelvisAtRest{0}; // below the root
+    Vector3 headAtRest{0}, pelvisAtRest{0}; // relative to the root
 };
 
 }

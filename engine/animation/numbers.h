@@ -2,7 +2,7 @@
 
 #include "engine/reflect/types.h"
 
-// What clips and tweens can move is up to four numbers, whatever its type.
+// Clips and tweens treat each value as up to four numbers, whatever its type.
 namespace engine {
 
 inline size_t numberCount(Type::Kind kind) {

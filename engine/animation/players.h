@@ -4,16 +4,16 @@
 
 namespace engine {
 
-// Whether a camera saw something of the tree in the last frame; what has nothing to show counts as seen.
+// True if a camera rendered a part of the tree in the last frame, or if nothing in it can be rendered.
 bool isSeen(SceneObject& object);
 
-// Moves all players of a kind on, once a frame: `world.part<Players<Animator>>()` starts it.
+// Updates all components of a class each frame and physics step: `world.part<Players<Animator>>()` starts it.
 template <class T> class Players {
 public:
     explicit Players(World& world) {
         world.at(Stage::Animate, [&world] { run(world, false); });
         world.at(
-            Stage::StepStart, [&world] { run(world, true); }, -1); // bodies take the poses
+            Stage::StepStart, [&world] { run(world, true); }, -1); // before the bodies take over the transforms
     }
 
 private:

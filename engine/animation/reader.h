@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// Reads what animations are made of from JSON; other assets stand in it by their addresses.
+// Reads animation assets from JSON, in which other assets are given by their addresses.
 class AnimationReader : public JsonReader {
 public:
     explicit AnimationReader(const std::string& name) { file = name; }

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-static constexpr int samples = 32; // of each curve, for its length
+static constexpr int samples = 32; // per curve, to measure its length
 
 static Vector3 bezier(const SplineKnot& a, const SplineKnot& b, float t) {
     float u = 1 - t;

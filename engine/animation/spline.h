@@ -10,7 +10,7 @@ namespace engine {
 enum class TangentMode { Smooth, Linear, Mirrored, Continuous, Broken };
 enum class Tangent { In, Out };
 
-struct SplineKnot { // all in the space of the spline
+struct SplineKnot { // a point of a spline, in the spline's coordinates
     Vector3 position{0}, tangentIn{0}, tangentOut{0};
     Quaternion rotation{1, 0, 0, 0};
     TangentMode mode = TangentMode::Broken;
@@ -33,11 +33,11 @@ public:
     std::map<std::string, SplineData> data; // by name
 
     int count() const { return int(knots.size()); }
-    // `main` is the tangent that the other one follows, where the knot's mode ties them.
+    // `main` is the tangent that determines the other one, if the knot's mode links them.
     void setKnot(int index, const SplineKnot& knot, Tangent main = Tangent::Out);
 
     float length() const;
-    Vector3 position(float t) const; // t from 0 to 1, even along the length
+    Vector3 position(float t) const; // t from 0 to 1, proportional to the length
     Vector3 direction(float t) const;
     const SplineData* find(const std::string& name) const;
     Vector4 dataAt(const std::string& name, float t) const;
@@ -51,16 +51,16 @@ private:
     void measure() const;
     Place placeAt(float t) const;
     mutable std::vector<SplineKnot> measured;
-    mutable std::vector<float> lengths; // up to each of the samples, 32 a curve
+    mutable std::vector<float> lengths; // length up to each sample; 32 samples per curve
     mutable bool measuredClosed = false;
 };
 
-// A path in the world.
+// A spline in the world, placed by its object.
 class SplineContainer : public Component {
 public:
     Spline spline;
 
-    float length() const; // in the world
+    float length() const; // length in the world, with the object's scale
     Vector3 position(float t) const;
     Vector3 direction(float t) const;
 };

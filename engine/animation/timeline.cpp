@@ -41,7 +41,7 @@ void TimelinePlayer::play() {
     if (!timeline) return;
     double end = timeline->end();
     if (std::exchange(isOver, false) || (speed < 0 ? now <= 0 : now >= end))
-        now = speed < 0 ? end : 0; // the next one may be longer
+        now = speed < 0 ? end : 0; // `isOver` also counts if the timeline was replaced by a longer one
     playing = true;
 }
 void TimelinePlayer::stop() {
@@ -63,7 +63,7 @@ void TimelinePlayer::evaluate() {
             else known->second |= lasts;
         }
         if (!item.clip || now < item.start) continue;
-        // What is over holds its last pose until a later item takes the object.
+        // A finished clip keeps its last pose until a later item animates the object.
         AnimatedTree& tree = treeOf(*target);
         tree.add(*item.clip, item.clip->wrapped(std::min(now - item.start, double(lengthOf(item)))), 1);
         tree.finishLayer(std::find(moved.begin(), moved.end(), &tree) == moved.end() ? 0 : 1);
@@ -74,7 +74,7 @@ void TimelinePlayer::evaluate() {
 }
 
 void TimelinePlayer::callFrom(double before, double after) {
-    auto kept = timeline; // a call may put another one in its place
+    auto kept = timeline; // a call may replace `timeline`
     bool isBack = after < before;
     for (size_t i = 0; i < kept->items.size(); ++i) {
         const TimelineItem item = kept->items[isBack ? kept->items.size() - 1 - i : i];

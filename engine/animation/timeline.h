@@ -11,18 +11,19 @@ namespace engine {
 
 class AnimatedTree;
 
-// One thing that happens on a time line: a clip on an object, an object that is shown, a call.
+// An item on a timeline. It plays a clip on an object, shows an object, or calls an operation.
 struct TimelineItem {
-    float start = 0, length = 0; // seconds; without a length a clip plays once, and an object stays shown
-    std::string object;          // its path below the player's object, or a name in the player's `bindings`
+    float start = 0;    // seconds
+    float length = 0;   // seconds; 0: a clip plays once, and an object stays visible
+    std::string object; // path below the player's object, or a name in the player's `bindings`
     Keep<Clip> clip;
     std::string call;   // an operation of one of the object's components
-    Value value;        // for it
-    bool shows = false; // the object is active exactly while a showing item lasts
+    Value value;        // argument for `call`
+    bool shows = false; // the object is active during this item and inactive otherwise
 };
 class Timeline : public Asset {
 public:
-    float length = 0; // 0: up to the end of the last item
+    float length = 0; // seconds; 0: until the end of the last item
     bool loops = false;
     std::vector<TimelineItem> items;
     float end() const;
@@ -38,14 +39,15 @@ public:
     bool playAutomatically = false;
     bool unscaled = false;
     float speed = 1;
-    Event<TimelinePlayer*> onStopped; // inside the call that stops it, or in the frame in which it ends
+    Event<TimelinePlayer*> onStopped; // raised by `stop`, or in the frame in which the timeline ends
 
-    void play();                      // from the present time, or from the start after its end
-    void pause() { playing = false; } // without a notice
-    void stop();                      // and back to the start
-    void setTime(float seconds) { now = seconds, isOver = false; } // shows with the next frame, or with `evaluate`
+    void play();                      // plays from the current time, or from the start if it has ended
+    void pause() { playing = false; } // pauses without raising `onStopped`
+    void stop();                      // stops and returns to the start
+    // Takes effect in the next frame, or with `evaluate`.
+    void setTime(float seconds) { now = seconds, isOver = false; }
     float time() const { return float(now); }
-    void evaluate(); // shows the present time at once, without calls
+    void evaluate(); // applies the current time immediately, without calling operations
     void advance(float seconds);
     bool isPlaying() const { return playing; }
 
@@ -60,7 +62,7 @@ private:
     AnimatedTree& treeOf(SceneObject& object);
 
     double now = 0;
-    bool playing = false, isOver = false; // it ran to its end
+    bool playing = false, isOver = false; // `isOver`: it has reached its end
     std::vector<std::pair<Ref<SceneObject>, std::unique_ptr<AnimatedTree>>> trees;
 };
 

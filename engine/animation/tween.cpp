@@ -9,7 +9,7 @@
 
 namespace engine {
 
-// Moves all tweens of a world on, each in its stage.
+// Advances all tweens of a world, each in its stage.
 class TweenRunner {
 public:
     explicit TweenRunner(World& world) : world(world) {
@@ -30,8 +30,8 @@ public:
 private:
     void run(TweenUpdate update) {
         const Clock& clock = world.clock;
-        for (size_t i = 0, count = tweens.size(); i < count;
-             ++i) { // those that are made meanwhile wait for the next one
+        // Tweens that are created meanwhile start in the next run.
+        for (size_t i = 0, count = tweens.size(); i < count; ++i) {
             Keep<Tween> tween = tweens[i];
             if (tween->ended || tween->owned || tween->update != update) continue;
             float scaled = update == TweenUpdate::Step ? clock.step : clock.frameTime;
@@ -59,7 +59,7 @@ float Tween::duration() const {
     return loops < 0 ? std::numeric_limits<float>::infinity()
                      : const_cast<Tween*>(this)->loopLength() * float(std::max(loops, 1));
 }
-float Tween::elapsed() const { return std::min(float(std::max(0.0, position - delay)), duration()); }
+float Tween::elapsed() const { return std::min(float(std::max(0.0, playedTime - delay)), duration()); }
 
 void Tween::advance(float seconds) {
     if (ended || paused) return;
@@ -67,7 +67,7 @@ void Tween::advance(float seconds) {
         ended = true;
         return;
     }
-    goTo(position + seconds, true);
+    goTo(playedTime + seconds, true);
     if (completed) ended = true;
 }
 void Tween::kill(bool completeFirst) {
@@ -84,11 +84,11 @@ void Tween::restart() {
     ++restarts;
     ended = paused = false;
     if (begun) goTo(0, false);
-    position = 0;
+    playedTime = 0;
     if (!owned) World::current().part<TweenRunner>().add(*this);
 }
 
-// How far it shows itself at a moment of a loop, from 0 to 1.
+// The eased progress at a time within a loop, from 0 to 1.
 float Tween::fraction(int loop, double at) {
     float length = loopLength(), t = length > 0 ? clamp01(float(at / length)) : 1;
     if (loopKind == LoopKind::BackAndForth && loop % 2) t = 1 - t;
@@ -103,7 +103,7 @@ void Tween::showLoop(int loop, double from, double to, bool callbacks) {
 void Tween::goTo(double to, bool callbacks) {
     int mine = restarts;
     auto isOff = [&] { return ended || restarts != mine; };
-    position = to;
+    playedTime = to;
     if (!begun) {
         if (to < delay) return;
         begun = true;
@@ -114,7 +114,7 @@ void Tween::goTo(double to, bool callbacks) {
     double length = loopLength(), at = std::max(0.0, to - delay);
     bool isOver = loops >= 0 && at >= length * std::max(loops, 1) - 1e-6;
     int loop = 0;
-    if (isOver || length <= 0) { // without a length it is over at once, however many loops it wants
+    if (isOver || length <= 0) { // without a length, all loops are over immediately
         isOver = true;
         loop = std::max(loops, 1) - 1;
         at = length;
@@ -122,7 +122,7 @@ void Tween::goTo(double to, bool callbacks) {
         loop = int(std::min(at / length, 2e9));
         at -= loop * length;
     }
-    if (std::abs(loop - shownLoop) > 100) { // a long frame, or a very short loop: nobody saw those between
+    if (std::abs(loop - shownLoop) > 100) { // skip loops in between after a long frame, or if they are very short
         shownLoop = loop;
         shownAt = 0;
     }
@@ -178,7 +178,7 @@ void ValueTween::show(float, float after, float offset, bool) {
 void Sequence::add(float at, Keep<Tween> tween) {
     if (!tween || tween == this) throw Error("a sequence wants another tween");
     tween->owned = true;
-    if (tween->loops < 0) tween->loops = 1; // what follows would never come
+    if (tween->loops < 0) tween->loops = 1; // an endless one would never let the next one start
     lastAt = at;
     length = std::max(length, at + tween->delay + tween->duration());
     auto place =
@@ -203,7 +203,7 @@ Sequence& Sequence::insertCall(float at, std::function<void()> call) {
     return *this;
 }
 
-// One whose every target is gone has nothing left to do.
+// True if the targets of all its tweens are destroyed.
 bool Sequence::isOrphan() const {
     if (Tween::isOrphan()) return true;
     bool any = false;
@@ -225,9 +225,10 @@ void Sequence::show(float before, float after, float offset, bool callbacks) {
             return;
         }
         Tween& tween = *part.tween;
-        // What has ended, or was brought back to its start, leaves its object to the others on this time line.
+        // A tween that has ended, or is back at its start, doesn't write its value, because other tweens on this
+        // timeline may change the same object.
         bool rests =
-            now < part.at ? tween.position <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
+            now < part.at ? tween.playedTime <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
         if (rests || tween.ended || tween.isOrphan()) return;
         tween.outer = offset;
         tween.goTo(std::max(0.0f, now - part.at), callbacks);
@@ -239,7 +240,7 @@ void Sequence::show(float before, float after, float offset, bool callbacks) {
     }
 }
 
-// --- what is moved most
+// --- common tweens
 
 namespace tweens {
 
@@ -296,7 +297,8 @@ Keep<ValueTween> localAngles(SceneObject& object, Vector3 to, float seconds) {
         [](SceneObject& o, const Vector3& v) { o.setLocalEulerAngles(v); });
 }
 
-// What is no plain sum of numbers runs from 0 to 1, from the value that it had at its start.
+// For values that can't be interpolated as plain numbers. The tween itself runs from 0 to 1, and `show` receives that
+// and the start value.
 template <class T, class Get, class Show>
 static Keep<ValueTween> progress(SceneObject& object, float seconds, Get get, Show show) {
     Ref<SceneObject> self = object;
@@ -363,7 +365,7 @@ DESCRIBE(engine::Tween, engine::Object) {
     method<&Self::isPlaying>("IsPlaying");
     method<&Self::elapsed>("Elapsed");
     method<&Self::duration>("Duration");
-    // What scripts start one with: engine.Tween.Move(tray, shelf, 0.25)
+    // Functions with which scripts start tweens: engine.Tween.Move(tray, shelf, 0.25)
     method<&engine::tweens::value>("Value");
     method<&engine::tweens::field>("Field");
     method<&engine::tweens::position>("Move");

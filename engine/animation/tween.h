@@ -16,67 +16,68 @@ class Sequence;
 enum class LoopKind { Restart, BackAndForth, Incremental };
 enum class TweenUpdate { Frame, AfterFrame, Step, Manual };
 
-// Moves a value from where it is to somewhere else, in its own time:
+// Changes a value gradually to a target value:
 //
 //     auto flight = tweens::position(tray, shelf, 0.25f);
 //     flight->ease = Ease::InOutQuad;
 //     flight->onComplete.add(*this, &Porter::Arrived);
 //
-// It starts with the next tween stage, so its settings may follow its making. It ends by itself, and without a word
-// when its target is destroyed; the handle may outlive it.
+// A tween starts in the next tween stage, so settings can be changed after its creation. It ends by itself, or without
+// any event when its target is destroyed. The handle can be kept longer.
 class Tween : public Counted {
 public:
-    // --- settings, until it starts
+    // --- settings, which can be changed until it starts
     Ease ease = Ease::OutQuad;
-    Curve curve;     // in place of `ease` when it has keys
-    float delay = 0; // seconds, once
-    int loops = 1;   // below 0: for ever
+    Curve curve;     // replaces `ease` if it has keys
+    float delay = 0; // seconds before the first loop
+    int loops = 1;   // below 0: endless
     LoopKind loopKind = LoopKind::Restart;
     TweenUpdate update = TweenUpdate::Frame;
-    bool unscaled = false; // does not follow the time scale
-    Ref<Object> target;    // it ends with this one
+    bool unscaled = false; // ignores the time scale
+    Ref<Object> target;    // the tween ends when this object is destroyed
 
     Event<> onStart, onUpdate, onComplete;
 
     void play() { paused = false; }
     void pause() { paused = true; }
-    void kill(bool complete = false);         // stays where it is, or jumps to its end first
-    void complete(bool withCallbacks = true); // jumps to the end and ends; an endless one ends its present loop
-    void restart();                           // from the start, also after its end
-    void advance(float seconds);              // the only thing that moves one with manual update
+    void kill(bool complete = false); // ends the tween; its value stays as it is, or jumps to the end if `complete`
+    void complete(bool withCallbacks = true); // jumps to the end, or to the end of the current loop if endless
+    void restart();                           // plays from the start, also after its end
+    void advance(float seconds);              // needed for tweens with `TweenUpdate::Manual`
 
-    bool isActive() const { return !ended; } // neither complete nor killed
+    bool isActive() const { return !ended; } // neither completed nor killed
     bool isPlaying() const { return !ended && !paused; }
-    float elapsed() const;  // seconds without the delay, all loops counted
-    float duration() const; // of all loops; infinite for an endless one
+    float elapsed() const;  // seconds over all loops, without the delay
+    float duration() const; // seconds over all loops; infinite if endless
     virtual float loopLength() = 0;
 
 protected:
     friend class Sequence;
     friend class TweenRunner;
     Tween() = default;
-    virtual void begin() {} // takes the start values
-    // Fractions of one loop, eased; `offset` is how often the whole change was made before.
+    virtual void begin() {} // reads the start values
+    // Applies the change between two eased fractions of a loop. `offset` is the number of times that the whole change
+    // has been made before.
     virtual void show(float before, float after, float offset, bool callbacks) = 0;
     virtual bool isOrphan() const { return target.lifeOrNone() && !target; }
-    void goTo(double position, bool callbacks);
+    void goTo(double time, bool callbacks);
 
     bool begun = false, ended = false;
-    int restarts = 0; // whoever was moving it then has nothing more to do
+    int restarts = 0; // tells a running `goTo` that a callback has restarted the tween
 
 private:
     float fraction(int loop, double at);
     void showLoop(int loop, double from, double to, bool callbacks);
 
-    double position = 0; // seconds since it was started, the delay counted
+    double playedTime = 0; // seconds since the start, including the delay
     bool paused = false, completed = false, listed = false;
-    bool owned = false; // by a sequence, which moves it
-    float outer = 0;    // the offset that its sequence gives it
+    bool owned = false; // by a sequence, which advances it
+    float outer = 0;    // the offset from its sequence
     int shownLoop = 0;
     double shownAt = 0;
 };
 
-// What a tween does with numbers: read once at its start, written each time.
+// A tween of up to four numbers. It reads the value at its start and writes it in each update.
 class ValueTween : public Tween {
 public:
     using Getter = std::function<Vector4()>;
@@ -85,12 +86,13 @@ public:
         : to(to), length(duration), get(std::move(get)), set(std::move(set)) {}
 
     Vector4 to{0};
-    float length = 1; // seconds; units a second when `speedBased`
+    float length = 1; // seconds, or units per second if `speedBased`
     bool speedBased = false;
-    bool relative = false;                                         // `to` counts from the value at the start
-    bool snapping = false;                                         // whole numbers only
-    std::optional<Vector4> from;                                   // in place of the value at the start
-    std::function<float(const Vector4&, const Vector4&)> distance; // for `speedBased`, when it is not the plain one
+    bool relative = false;       // `to` is relative to the start value
+    bool snapping = false;       // rounds to whole numbers
+    std::optional<Vector4> from; // replaces the start value
+    // For `speedBased`, if it isn't the length of the difference.
+    std::function<float(const Vector4&, const Vector4&)> distance;
 
     float loopLength() override;
 
@@ -104,13 +106,13 @@ protected:
     float seconds = 0;
 };
 
-// Several tweens, pauses and calls on one time line, which may have an ease, loops and a delay of its own.
+// Tweens, pauses and calls on one timeline, which can have its own ease, loops and delay.
 class Sequence : public Tween {
 public:
     Sequence() { ease = Ease::Linear; }
 
-    Sequence& append(Keep<Tween> tween); // after all that was added before
-    Sequence& join(Keep<Tween> tween);   // together with the one that was added last
+    Sequence& append(Keep<Tween> tween); // adds a tween after everything added so far
+    Sequence& join(Keep<Tween> tween);   // adds a tween that starts together with the last one
     Sequence& insert(float at, Keep<Tween> tween);
     Sequence& appendInterval(float seconds);
     Sequence& appendCall(std::function<void()> call);
@@ -130,32 +132,33 @@ private:
         bool passed = false;
     };
     void add(float at, Keep<Tween> tween);
-    std::vector<Part> parts; // by time
+    std::vector<Part> parts; // sorted by time
     float length = 0, lastAt = 0;
 };
 
-// They run from the next tween stage on.
+// These functions create tweens, which start in the next tween stage.
 namespace tweens {
 
 Keep<ValueTween> value(std::function<float()> get, std::function<void(float)> set, float to, float seconds);
 Keep<ValueTween> vector(ValueTween::Getter get, ValueTween::Setter set, Vector4 to, float seconds);
-// A described field of any object: a number, a vector, a colour, a whole number.
+// Changes a described field of any object: a number, a vector or a colour.
 Keep<ValueTween> field(Object& object, const std::string& name, const Value& to, float seconds);
 
 Keep<ValueTween> position(SceneObject& object, Vector3 to, float seconds);
 Keep<ValueTween> localPosition(SceneObject& object, Vector3 to, float seconds);
 Keep<ValueTween> localScale(SceneObject& object, Vector3 to, float seconds);
-Keep<ValueTween> rotation(SceneObject& object, const Quaternion& to, float seconds); // the shortest way
+Keep<ValueTween> rotation(SceneObject& object, const Quaternion& to, float seconds); // takes the shortest way
 Keep<ValueTween> localRotation(SceneObject& object, const Quaternion& to, float seconds);
-Keep<ValueTween> angles(SceneObject& object, Vector3 degrees, float seconds); // Euler angles as they are, also past 360
+// Euler angles, which may exceed 360 degrees to turn further than once round.
+Keep<ValueTween> angles(SceneObject& object, Vector3 degrees, float seconds);
 Keep<ValueTween> localAngles(SceneObject& object, Vector3 degrees, float seconds);
-// In so many arcs of that height.
+// Moves an object in a number of jumps with this height.
 Keep<Tween> jump(SceneObject& object, Vector3 to, float height, int jumps, float seconds);
 
 Keep<Sequence> sequence();
 Keep<Tween> call(float afterSeconds, std::function<void()> call, bool unscaled = false);
 
-void killAll(const Object& target, bool complete = false); // those bound to it
+void killAll(const Object& target, bool complete = false); // all tweens with this target
 
 }
 

@@ -15,18 +15,19 @@ namespace engine {
 
 namespace {
 
-// The library keeps a current context a thread; ours is current only while we talk to it.
-struct Talking {
-    explicit Talking(ALCcontext* to) { alcSetThreadContext(to); }
-    ~Talking() { alcSetThreadContext(nullptr); }
+// Makes an OpenAL context current on this thread for as long as calls need it.
+struct CurrentContext {
+    explicit CurrentContext(ALCcontext* to) { alcSetThreadContext(to); }
+    ~CurrentContext() { alcSetThreadContext(nullptr); }
 };
 
-// The library would copy all of it in the frame in which it is first heard.
+// Long clips are streamed. Otherwise OpenAL would copy all of a clip in the frame in which it starts.
 bool isLong(const AudioClip& clip) { return clip.file || clip.samples.size() > 32768; }
 
-// What is filtered together is rendered together: the master group has a renderer, and each group with effects.
-struct Renderer {
-    Renderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
+// Renders sounds that go through the same effects. There is one for the master group, and one for each group with
+// effects.
+struct GroupRenderer {
+    GroupRenderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
         device = alcLoopbackOpenDeviceSOFT(nullptr);
         const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT,
                                ALC_STEREO_SOFT,
@@ -35,19 +36,19 @@ struct Renderer {
                                ALC_FREQUENCY,
                                Audio::rate,
                                ALC_HRTF_SOFT,
-                               ALC_TRUE, // as ears hear it: most players wear headphones or a headset
+                               ALC_TRUE, // binaural, because most players wear headphones or a headset
                                0};
         context = device ? alcCreateContext(device, form) : nullptr;
         if (!context) {
             if (device) alcCloseDevice(device);
             throw Error("the sound library cannot render");
         }
-        Talking talking(context);
-        alDistanceModel(AL_NONE); // how distance fades is ours
+        CurrentContext current(context);
+        alDistanceModel(AL_NONE); // `nearness` computes the attenuation instead
     }
-    ~Renderer() {
+    ~GroupRenderer() {
         {
-            Talking talking(context);
+            CurrentContext current(context);
             for (auto& [clip, buffer] : buffers) alDeleteBuffers(1, &buffer);
         }
         alcDestroyContext(context);
@@ -64,19 +65,19 @@ struct Renderer {
         return found->second;
     }
     void forgetUnused() {
-        Talking talking(context);
+        CurrentContext current(context);
         std::erase_if(buffers, [](auto& entry) {
             if (entry.first) return false;
             alGetError();
             alDeleteBuffers(1, &entry.second);
-            return alGetError() == AL_NO_ERROR; // else a voice that is leaving has it for another moment
+            return alGetError() == AL_NO_ERROR; // fails while a voice that is fading out uses it
         });
     }
 
     Ref<SoundGroup> group;
-    std::mutex& mutex; // the mixer's, for the streams
+    std::mutex& mutex; // the mixer's; protects `streams`
     std::vector<SoundStream*> streams;
-    Renderer* into = nullptr;
+    GroupRenderer* into = nullptr;
     std::vector<Keep<SoundEffect>> effects;
     std::vector<float> samples;
     ALCdevice* device = nullptr;
@@ -87,8 +88,8 @@ struct Renderer {
 }
 
 struct SoundChannel::Voice {
-    Voice(Renderer& renderer, const Keep<AudioClip>& clip) : renderer(renderer) {
-        Talking talking(renderer.context);
+    Voice(GroupRenderer& renderer, const Keep<AudioClip>& clip) : renderer(renderer) {
+        CurrentContext current(renderer.context);
         alGetError();
         alGenSources(1, &source);
         if (alGetError() != AL_NO_ERROR) {
@@ -111,37 +112,37 @@ struct SoundChannel::Voice {
             std::lock_guard lock(renderer.mutex);
             std::erase(renderer.streams, stream.get());
         }
-        Talking talking(renderer.context);
+        CurrentContext current(renderer.context);
         stream.reset();
         alDeleteSources(1, &source);
     }
-    // With what the mix does meanwhile kept out of the way.
+    // Calls a function with the stream while the mixer can't use it.
     template <class Call> auto withStream(Call call) {
         std::lock_guard lock(renderer.mutex);
         return call(*stream);
     }
-    Renderer& renderer;
+    GroupRenderer& renderer;
     ALuint source = 0;
     std::unique_ptr<SoundStream> stream;
 };
 
 struct Audio::Mixer {
-    // The sound card's thread mixes while the game works: this guards all that `mix` reads.
+    // Protects all that `mix` reads, because `mix` runs on the sound card's thread.
     std::mutex mutex;
-    std::vector<std::unique_ptr<Renderer>> renderers; // the master's first
+    std::vector<std::unique_ptr<GroupRenderer>> renderers; // the master's is the first
     struct End {
         uint64_t at; // in samples since the start
         ALCcontext* context;
         ALuint source;
     };
     std::vector<End> ends;
-    // The library stops a source from one sample to the next, which clicks, but eases a change of volume. So voices
-    // that stop or pause are turned down and stay for another few milliseconds.
+    // OpenAL stops a source abruptly, which clicks, but it smooths changes of the volume. So the volume of a voice that
+    // stops or pauses is set to 0, and the voice is deleted a few milliseconds later.
     std::vector<std::unique_ptr<SoundChannel::Voice>> leaving;
     bool isEasing = false;
     void leave(std::unique_ptr<SoundChannel::Voice> voice) {
         if (!voice) return;
-        Talking talking(voice->renderer.context);
+        CurrentContext current(voice->renderer.context);
         alSourcef(voice->source, AL_GAIN, 0);
         leaving.push_back(std::move(voice));
     }
@@ -152,7 +153,7 @@ struct Audio::Mixer {
         std::lock_guard lock(mutex);
         for (stopEnded(); frames; stopEnded()) {
             constexpr size_t easing = rate * 3 / 1000;
-            constexpr size_t most = rate / 10; // after which streams are fed again
+            constexpr size_t most = rate / 10; // the longest time between two calls of `feed`
             size_t now = std::min(frames, std::exchange(isEasing, false) ? easing : most);
             for (const End& end : ends) now = std::min<size_t>(now, end.at - mixed);
             render(*renderers.front(), now);
@@ -165,14 +166,14 @@ struct Audio::Mixer {
     void stopEnded() {
         std::erase_if(ends, [&](const End& end) {
             if (end.at > mixed) return false;
-            Talking talking(end.context);
+            CurrentContext current(end.context);
             alSourceStop(end.source);
             return true;
         });
     }
-    void render(Renderer& renderer, size_t frames) {
+    void render(GroupRenderer& renderer, size_t frames) {
         if (!renderer.streams.empty()) {
-            Talking talking(renderer.context);
+            CurrentContext current(renderer.context);
             for (SoundStream* stream : renderer.streams) stream->feed(frames);
         }
         renderer.samples.resize(frames * 2);
@@ -186,7 +187,7 @@ struct Audio::Mixer {
             if (SoundEffect* alive = effect.get()) alive->process(renderer.samples.data(), frames);
     }
 
-    Renderer& rendererOf(const SoundGroup* group) {
+    GroupRenderer& rendererOf(const SoundGroup* group) {
         for (; group; group = group->parent) {
             if (group->effects.empty()) continue;
             for (auto& r : renderers)
@@ -194,13 +195,13 @@ struct Audio::Mixer {
         }
         return *renderers.front();
     }
-    // A renderer for each group with effects; those without are dropped once no voice uses them.
-    void follow(const std::vector<Keep<SoundChannel>>& channels) {
+    // Creates a renderer for each group with effects. `dropUnused` deletes those that are no longer needed.
+    void updateRenderers(const std::vector<Keep<SoundChannel>>& channels) {
         for (auto& channel : channels)
             for (SoundGroup* g = channel->group; g; g = g->parent)
                 if (!g->effects.empty() &&
                     std::none_of(renderers.begin(), renderers.end(), [&](auto& r) { return r->group == g; })) {
-                    auto made = std::make_unique<Renderer>(*g, mutex);
+                    auto made = std::make_unique<GroupRenderer>(*g, mutex);
                     std::lock_guard lock(mutex);
                     renderers.push_back(std::move(made));
                 }
@@ -212,7 +213,7 @@ struct Audio::Mixer {
     }
     void dropUnused() {
         std::erase_if(leaving, [](auto& voice) { return voice->renderer.effects.empty() && voice->renderer.into; });
-        std::vector<std::unique_ptr<Renderer>> gone;
+        std::vector<std::unique_ptr<GroupRenderer>> gone;
         std::lock_guard lock(mutex);
         for (size_t i = 1; i < renderers.size();) {
             if (!renderers[i]->effects.empty()) {
@@ -256,7 +257,7 @@ float SoundChannel::loudness() const {
 
 Audio::Audio(World& world) : world(world), mixer(std::make_unique<Mixer>()) {
     theMaster->name = "Master";
-    mixer->renderers.push_back(std::make_unique<Renderer>(*theMaster, mixer->mutex));
+    mixer->renderers.push_back(std::make_unique<GroupRenderer>(*theMaster, mixer->mutex));
     world.at(Stage::Sound, [this] { update(); });
 }
 
@@ -265,7 +266,7 @@ Audio::~Audio() {
         SDL_CloseAudioDevice(mixer->card);
         SDL_QuitSubSystem(SDL_INIT_AUDIO);
     }
-    for (auto& channel : channels) { // somebody may still hold it
+    for (auto& channel : channels) { // others may still refer to the channel
         channel->voice.reset();
         channel->playing = channel->listed = false;
     }
@@ -290,7 +291,7 @@ bool Audio::openDevice() {
         if (!mixer->card) SDL_QuitSubSystem(SDL_INIT_AUDIO);
     }
     if (!mixer->card) {
-        if (!wantsCard) logWarning("There is no sound: {0}", SDL_GetError()); // else it is tried again and again
+        if (!wantsCard) logWarning("There is no sound: {0}", SDL_GetError()); // only the first time, not at each retry
         return false;
     }
     SDL_PauseAudioDevice(mixer->card, 0);
@@ -320,7 +321,7 @@ Keep<SoundChannel> Audio::playAt(AudioClip& clip, const Vector3& position, float
     return channel;
 }
 
-static AudioListener* youngestListener(World& world) {
+static AudioListener* newestListener(World& world) {
     AudioListener* found = nullptr;
     world.each<AudioListener>([&](AudioListener& listener) {
         if (listener.isActive()) found = &listener;
@@ -328,37 +329,37 @@ static AudioListener* youngestListener(World& world) {
     return found;
 }
 
-// The library is right-handed.
+// OpenAL is right-handed.
 static void set(ALuint source, ALenum what, const Vector3& v) { alSource3f(source, what, v.x, v.y, -v.z); }
 
 static float nearness(const SoundChannel& c, float distance) {
     if (distance <= c.minDistance) return 1;
     if (distance >= c.maxDistance) return 0;
-    float least = c.minDistance / c.maxDistance; // brought down to silence at the far end
+    float least = c.minDistance / c.maxDistance; // subtracted, so that the volume reaches 0 at `maxDistance`
     return (c.minDistance / distance - least) / (1 - least);
 }
 
 void Audio::apply() {
-    AudioListener* ears = youngestListener(world);
+    AudioListener* ears = newestListener(world);
     Pose pose = ears ? ears->object().pose() : Pose();
-    mixer->follow(channels);
+    mixer->updateRenderers(channels);
     std::vector<std::unique_ptr<SoundChannel::Voice>> silent;
     {
         std::lock_guard lock(mixer->mutex);
-        mixer->ends.clear(); // they name sources that may go now
+        mixer->ends.clear(); // their sources may be deleted below
         if (!mixer->isEasing) silent.swap(mixer->leaving);
     }
     silent.clear();
 
     for (auto& r : mixer->renderers) {
-        Talking talking(r->context);
+        CurrentContext current(r->context);
         Vector3 ahead = pose.rotation * forward, above = pose.rotation * up;
         const float axes[] = {ahead.x, ahead.y, -ahead.z, above.x, above.y, -above.z};
         alListener3f(AL_POSITION, pose.position.x, pose.position.y, -pose.position.z);
         alListenerfv(AL_ORIENTATION, axes);
     }
 
-    chooseHeard(pose.position);
+    chooseAudible(pose.position);
     for (auto& channel : channels) apply(*channel, pose.position);
     std::vector<Mixer::End> ends;
     for (auto& c : channels)
@@ -370,8 +371,9 @@ void Audio::apply() {
     mixer->isEasing = !mixer->leaving.empty();
 }
 
-// The library mixes 256 at once, and some of these are fading out. Of more, the loudest are heard.
-void Audio::chooseHeard(const Vector3& ears) {
+// OpenAL mixes at most 256 sources, including those that are fading out. If more sounds play, only the loudest are
+// audible.
+void Audio::chooseAudible(const Vector3& ears) {
     constexpr size_t most = 200;
     std::vector<SoundChannel*> all;
     for (auto& channel : channels) {
@@ -386,36 +388,36 @@ void Audio::chooseHeard(const Vector3& ears) {
         through(*theMaster);
         c.level *= lerp(1, nearness(c, distance(c.position, ears)), c.spatialBlend);
         if (!isFinite(c.level)) c.level = 0;
-        c.isHeard = true;
+        c.isAudible = true;
         if (c.playing && !c.paused && c.speed > 0) all.push_back(&c);
     }
     if (all.size() <= most) return;
-    auto weight = [](SoundChannel* c) {
-        return c->voice ? c->level * 1.2f : c->level;
-    }; // two that are alike don't take turns
+    // Prefers sounds that are already audible, so that two of equal volume don't alternate.
+    auto weight = [](SoundChannel* c) { return c->voice ? c->level * 1.2f : c->level; };
     std::stable_sort(all.begin(), all.end(), [&](auto* a, auto* b) { return weight(a) > weight(b); });
-    for (size_t i = most; i < all.size(); ++i) all[i]->isHeard = false;
+    for (size_t i = most; i < all.size(); ++i) all[i]->isAudible = false;
 }
 
 void Audio::apply(SoundChannel& c, const Vector3& ears) {
     bool still = c.paused || !(c.speed > 0);
-    if (!c.playing || !c.isHeard || (still && !c.begun)) { // it goes on from here
+    if (!c.playing || !c.isAudible || (still && !c.begun)) { // it continues from its current time later
         if (still && clock() >= c.end) c.playing = false;
-        if (!c.isHeard) c.begun = false;
+        if (!c.isAudible) c.begun = false;
         return mixer->leave(std::move(c.voice));
     }
-    Renderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
+    GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
     if (!c.voice || &c.voice->renderer != &renderer) {
-        c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip); // it goes on where the other one was
+        // It continues at the time of the previous voice.
+        c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip);
         c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
     }
     ALuint source = c.voice->source;
-    if (!source) { // too many at once: it goes on unheard
+    if (!source) { // OpenAL has no source left: the sound continues inaudibly
         c.begun = false;
         return c.voice.reset();
     }
     SoundStream* stream = c.voice->stream.get();
-    Talking talking(renderer.context);
+    CurrentContext current(renderer.context);
     alSourcef(source, AL_GAIN, std::clamp(c.level, 0.0f, 16.0f));
     alSourcef(source, AL_PITCH, std::clamp(c.speed, 0.001f, 100.0f));
     if (stream) c.voice->withStream([&](SoundStream& s) { s.setLoops(c.loop); });
@@ -426,19 +428,19 @@ void Audio::apply(SoundChannel& c, const Vector3& ears) {
     set(source, AL_POSITION, placed ? c.position : Vector3(0));
     set(source, AL_VELOCITY, placed ? c.velocity : Vector3(0));
     set(source, AL_DIRECTION, c.coneDirection);
-    // Half placed: a source that is so large that it reaches around the head.
+    // With a partial blend, the source is so large that it reaches around the head.
     alSourcef(source, AL_SOURCE_RADIUS,
               placed ? distance(c.position, ears) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
 
     ALint state = 0;
     alGetSourcei(source, AL_SOURCE_STATE, &state);
-    if (stream) c.moved |= state == AL_STOPPED && c.begun; // its file has to begin anew
+    if (stream) c.moved |= state == AL_STOPPED && c.begun; // the stream has to start again
     if (std::exchange(c.moved, false)) {
         double last = std::max(0.0, double(c.clip->frames()) - 1), at = std::min(c.theTime * c.clip->rate, last);
         if (stream) c.voice->withStream([&](SoundStream& s) { s.goTo(at / c.clip->rate); });
         else alSourcef(source, AL_SAMPLE_OFFSET, float(at));
     }
-    // One that has just come to its end is not begun again by mistake.
+    // Don't restart a source that has just reached its end.
     if (!still && state != AL_PLAYING && (state != AL_STOPPED || c.begun)) alSourcePlay(source);
     if (std::exchange(c.begun, false) && records)
         heard.push_back({c.clip->name, clock(), c.level, c.spatialBlend > 0, c.position});
@@ -450,10 +452,10 @@ void Audio::readBack() {
         SoundChannel& c = *kept;
         if (!c.playing) continue;
         if (!c.voice) {
-            goOnUnheard(c, passed);
+            advanceInaudible(c, passed);
             continue;
         }
-        Talking talking(c.voice->renderer.context);
+        CurrentContext current(c.voice->renderer.context);
         ALint state = AL_STOPPED;
         alGetSourcei(c.voice->source, AL_SOURCE_STATE, &state);
         if (state == AL_STOPPED && !c.begun) {
@@ -470,7 +472,7 @@ void Audio::readBack() {
         }
     }
 }
-void Audio::goOnUnheard(SoundChannel& c, double passed) {
+void Audio::advanceInaudible(SoundChannel& c, double passed) {
     if (c.begun || c.paused || !(c.speed > 0)) return;
     double length = c.clip->length();
     c.theTime += passed * c.speed;
@@ -478,9 +480,9 @@ void Audio::goOnUnheard(SoundChannel& c, double passed) {
     if (c.theTime >= length || readAt >= c.end) c.playing = false;
 }
 
-// The card may be unplugged, and another one may come. A game that stands still while another window has the focus is
-// silent.
-void Audio::followCard() {
+// Opens the sound card again after it was unplugged. Pauses it while the game stands still because another window has
+// the focus.
+void Audio::updateCard() {
     if (!wantsCard) return;
     double now = world.realTime();
     if (mixer->card && SDL_GetAudioDeviceStatus(mixer->card) == SDL_AUDIO_STOPPED) {
@@ -496,14 +498,14 @@ void Audio::followCard() {
 }
 
 void Audio::update() {
-    followCard();
-    // Scripts may destroy what plays: without its clip it has come to its end.
+    updateCard();
+    // A sound ends when a script destroys its clip.
     std::erase_if(channels, [](auto& c) { return !c; });
     for (auto& c : channels) c->playing &= bool(c->clip);
     if (mixer->card) readBack();
     apply();
     if (!mixer->card) {
-        constexpr float longest = 5; // seconds: a machine that slept for longer than that has played nothing
+        constexpr float longest = 5; // seconds; after the computer was asleep, there is no more than this to mix
         owed += std::min(world.clock.unscaledFrameTime, longest) * double(rate);
         size_t frames = size_t(owed + 1e-3);
         owed -= double(frames);

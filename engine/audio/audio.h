@@ -8,63 +8,65 @@
 
 namespace engine {
 
-// Sounds that are turned up and down, sped up and filtered together.
+// A group of sounds with a common volume, speed and effects.
 class SoundGroup : public Counted {
 public:
     std::string name;
-    float volume = 1, pitch = 1; // pitch is the speed
+    float volume = 1;
+    float pitch = 1; // speed factor, which also changes the tone
     bool mute = false;
-    float trim = 1;                         // what the volume groups above a bus leave of it
-    Keep<SoundGroup> parent;                // none: the master group
-    std::vector<Keep<SoundEffect>> effects; // in the order in which they work, on what all its sounds give together
+    float trim = 1;                         // volume factor of the volume groups that contain a bus
+    Keep<SoundGroup> parent;                // null: the master group
+    std::vector<Keep<SoundEffect>> effects; // applied in this order to the mix of all its sounds
     void remove(const SoundEffect& effect);
 };
 
-// One clip that plays. What is written here is heard from the end of this frame on.
+// A playing clip. Changes take effect at the end of the frame.
 class SoundChannel : public Counted {
 public:
     explicit SoundChannel(AudioClip& clip, SoundGroup* group = nullptr);
     ~SoundChannel() override;
 
     const Keep<AudioClip> clip;
-    const Keep<SoundGroup> group; // none: the master group
-    float volume = 1, pitch = 1;  // at a pitch of 0 or less it stands still
+    const Keep<SoundGroup> group; // null: the master group
+    float volume = 1;
+    float pitch = 1; // speed factor, which also changes the tone; at 0 or less the sound stands still
     bool paused = false, loop = false;
 
-    float spatialBlend = 0; // 0 the same everywhere, 1 at its place
+    float spatialBlend = 0; // 0: the same everywhere; 1: comes from `position`
     Vector3 position{0}, velocity{0}, coneDirection{0, 0, 1};
-    float minDistance = 1, maxDistance = 20; // full volume up to the first, silence from the second on
+    float minDistance = 1, maxDistance = 20; // full volume up to `minDistance`, silence from `maxDistance`
 
     static constexpr double never = std::numeric_limits<double>::infinity();
-    double end = never; // on the audio clock
+    double end = never; // when to stop it, on the audio clock
 
     void stop() { playing = false; }
-    bool isPlaying() const { return playing; } // paused or not
+    bool isPlaying() const { return playing; } // also true while paused
     double time() const { return theTime; }    // seconds into the clip
     void setTime(double seconds);
-    float loudness() const; // of the clip itself at this moment, root mean square
+    float loudness() const; // of the clip itself at this moment; root mean square
 
 private:
     friend class Audio;
     struct Voice;
-    std::unique_ptr<Voice> voice; // while it plays
+    std::unique_ptr<Voice> voice; // null while inaudible
     double theTime = 0;
-    float level = 0, speed = 1; // with its groups, and as far away as it is
+    float level = 0, speed = 1; // including the groups and the distance
     float streamLoudness = 0;
-    bool playing = false, listed = false, begun = false, moved = false, isHeard = true;
+    bool playing = false, listed = false, begun = false, moved = false, isAudible = true;
 };
 
-// A sound that was begun, as a test or a tool wants to know it.
+// A sound that was started, for tests and tools.
 struct HeardSound {
     std::string clip;
     double time = 0;  // on the audio clock
-    float volume = 0; // with its groups and its distance
+    float volume = 0; // including the groups and the distance
     bool is3D = false;
     Vector3 position{0};
 };
 
-// The mix of a world: world.part<Audio>(). With a sound card it plays by itself; without one, each frame mixes its own
-// length, so that whoever owns the world's clock owns this one too.
+// Mixes the sounds of a world: world.part<Audio>(). With a sound card it plays all the time. Without one, each frame
+// mixes sound for its own length, so that tests control the audio clock too.
 class Audio {
 public:
     static constexpr int rate = 48000;
@@ -72,38 +74,40 @@ public:
     explicit Audio(World& world);
     ~Audio();
 
-    bool openDevice();    // the sound card; false, and a line in the log, when there is none
-    double clock() const; // seconds of sound so far
+    bool openDevice();    // opens the sound card; logs a warning and returns false if there is none
+    double clock() const; // seconds of sound mixed so far
     SoundGroup& master() { return *theMaster; }
 
-    void play(SoundChannel& channel); // from its time on; it lives until its end or its stop
-    // Plays a clip once.
+    void play(SoundChannel& channel); // plays it from its current time; keeps it alive until it ends or is stopped
+    // Plays a clip once at a position.
     Keep<SoundChannel> playAt(AudioClip& clip, const Vector3& position, float volume = 1, float spatialBlend = 1);
     size_t playingCount() const { return channels.size(); }
 
-    // For tests: from now on it keeps what was begun and all that was mixed, left and right in turn.
+    // For tests: from now on, stores started sounds in `heard` and all mixed samples in `recording`, left and right
+    // alternating.
     void record() { records = true; }
     std::vector<HeardSound> heard;
     std::vector<float> recording;
     enum class Side { Both, Left, Right };
-    float loudness(double from, double to, Side side = Side::Both) const; // root mean square, seconds of the recording
+    // Root mean square; times in seconds of the recording.
+    float loudness(double from, double to, Side side = Side::Both) const;
 
 private:
     struct Mixer;
     void update();
-    void followCard();
+    void updateCard();
     void apply();
-    void chooseHeard(const Vector3& ears);
+    void chooseAudible(const Vector3& ears);
     void apply(SoundChannel& channel, const Vector3& ears);
     void readBack();
-    void goOnUnheard(SoundChannel& channel, double passed);
+    void advanceInaudible(SoundChannel& channel, double passed);
     World& world;
     Keep<SoundGroup> theMaster = make<SoundGroup>();
     std::vector<Keep<SoundChannel>> channels;
     std::unique_ptr<Mixer> mixer;
-    double owed = 0;    // samples that the frames so far have left over
-    double readAt = 0;  // on the audio clock
-    double nextTry = 0; // to open the card again
+    double owed = 0;    // fraction of a sample that previous frames have left over
+    double readAt = 0;  // last call of `readBack`, on the audio clock
+    double nextTry = 0; // when to open the card again, in real time
     bool records = false, wantsCard = false;
 };
 

@@ -10,8 +10,8 @@
 
 namespace engine {
 
-static constexpr size_t longest = 10;             // seconds that are kept decoded, which takes 40 ms
-static constexpr size_t mostSamples = 20'000'000; // of a file that lies about its length
+static constexpr size_t longest = 10;            // seconds; longer clips are streamed. Decoding this much takes 40 ms
+static constexpr size_t maxSamples = 20'000'000; // limit for files that state a wrong length
 
 Keep<AudioClip> AudioClip::make(std::string name, std::vector<float> samples, int channels, int rate) {
     if (channels < 1 || channels > 2) throw Error("{0} has {1} channels; one or two can be played", name, channels);
@@ -25,7 +25,7 @@ Keep<AudioClip> AudioClip::make(std::string name, std::vector<float> samples, in
     return clip;
 }
 
-struct ClipReader::Decoder { // a file in memory, as the library wants it
+struct ClipReader::Decoder { // lets libsndfile read a file in memory
     std::shared_ptr<const Bytes> bytes;
     sf_count_t at = 0;
     SF_INFO info{};
@@ -91,11 +91,11 @@ Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
         clip->fileFrames = frames;
         return clip;
     }
-    // Piece by piece: the length that a file claims may be a lie.
+    // Read in pieces, because the length that a file states may be wrong.
     clip->samples.reserve(std::min(frames, size_t(rate) * longest) * size_t(channels));
     reader.goTo(0);
     while (size_t count = reader.read(piece.data(), 4096)) {
-        if (clip->samples.size() > mostSamples)
+        if (clip->samples.size() > maxSamples)
             throw Error("{0} does not say how long it is, and is too long to be kept in memory", name);
         clip->samples.insert(clip->samples.end(), piece.begin(), piece.begin() + ptrdiff_t(count * size_t(channels)));
     }
@@ -105,7 +105,7 @@ Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
 
 static Keep<Asset> readClip(const AssetFile& file) {
     auto clip = AudioClip::decode(file.bytes, file.address);
-    clip->name.clear(); // the content names it after its file
+    clip->name.clear(); // the content system names it after its file
     return clip;
 }
 static AssetReader readsClips(classOf<AudioClip>, {".wav", ".ogg"}, readClip);

@@ -8,7 +8,7 @@
 
 namespace engine {
 
-// A recorded sound. From content (WAV, Ogg) or made at run time.
+// A recorded sound, from content (WAV, Ogg) or made at run time.
 class AudioClip : public Asset {
 public:
     // Samples are interleaved, -1 to 1; one or two channels.
@@ -17,9 +17,10 @@ public:
 
     std::vector<float> samples;
     int channels = 1;
-    int rate = 48000; // a second
+    int rate = 48000; // samples per second
 
-    // Music would take 40 MB a minute. A long clip keeps its file, has no samples, and is decoded while it plays.
+    // A long clip keeps its file, has no samples, and is decoded while it plays, because decoded music takes over 20 MB
+    // per minute.
     std::shared_ptr<const std::vector<uint8_t>> file;
     size_t fileFrames = 0;
 
@@ -35,7 +36,7 @@ public:
 
     int channels() const;
     int rate() const;
-    size_t frames() const;                   // as the file has it, which may be a lie
+    size_t frames() const;                   // as stated in the file, which may be wrong
     size_t read(float* into, size_t frames); // 0 at the end
     bool goTo(size_t frame);
 

@@ -26,8 +26,8 @@ void MusicPlayer::play(float from) {
     instance->place = SoundPlace::of(object());
     instance->setTimelinePosition(int(from * 1000));
     instance->start();
-    keepTime();
-    last = time(); // whole milliseconds, maybe a little less than `from`
+    followTimeScale();
+    last = time(); // whole milliseconds, so it may be a little less than `from`
     next = size_t(
         std::lower_bound(track->events.begin(), track->events.end(), from, [](auto& e, float t) { return e->at < t; }) -
         track->events.begin());
@@ -42,16 +42,16 @@ void MusicPlayer::stop() {
 }
 float MusicPlayer::time() const { return instance ? float(instance->timelinePosition()) / 1000 : 0; }
 
-void MusicPlayer::keepTime() { instance->pitch = world().clock.scale; }
+void MusicPlayer::followTimeScale() { instance->pitch = world().clock.scale; }
 void MusicPlayer::onFrame() {
     if (!instance) return;
-    keepTime();
+    followTimeScale();
     Keep<SoundInstance> played = instance;
     bool isOver = played->state() == PlaybackState::Stopped;
     float now = time();
-    if (isOver || now < last) {                       // or the music has begun anew
-        tellUntil(std::numeric_limits<float>::max()); // of the last frame's length
-        if (instance != played) return;               // a listener has stopped it, or plays again
+    if (isOver || now < last) {                        // it has ended, or started again
+        raiseUntil(std::numeric_limits<float>::max()); // the remaining events
+        if (instance != played) return;                // a listener has stopped or restarted it
         next = 0;
     }
     if (isOver) {
@@ -59,9 +59,9 @@ void MusicPlayer::onFrame() {
         return onEnd.raise();
     }
     last = now;
-    tellUntil(now);
+    raiseUntil(now);
 }
-void MusicPlayer::tellUntil(float time) {
+void MusicPlayer::raiseUntil(float time) {
     Keep<SoundInstance> played = instance;
     while (played && played == instance && next < track->events.size() && track->events[next]->at <= time) {
         Keep<MusicEvent> event = track->events[next++];

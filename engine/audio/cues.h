@@ -4,14 +4,14 @@
 
 namespace engine {
 
-// What a moment of the music carries: light, camera, whatever a game describes.
+// The data of a music event, for example for lights or cameras. Games derive their own classes.
 class MusicPayload : public Counted {
 public:
     virtual Keep<MusicPayload> copy() const = 0;
     virtual std::string displayName() const = 0;
 };
 
-// A moment of a piece of music, with one payload at most.
+// An event at a certain time in a piece of music. Its payload is optional.
 class MusicEvent : public Counted {
 public:
     float at = 0; // seconds
@@ -19,17 +19,18 @@ public:
     Keep<MusicPayload> payload;
 };
 
-// A piece of music and its moments:
+// A piece of music and its events:
 //
 //     {"music": "event:/stage/dance", "events": [{"at": 1.5, "payload": {"type": "EmotePayload", "mSwitch": 2}}]}
 class MusicTrack : public Asset {
 public:
-    std::string music;                    // a sound event's path
-    std::vector<Keep<MusicEvent>> events; // by time
+    std::string music;                    // path of a sound event
+    std::vector<Keep<MusicEvent>> events; // sorted by time
 };
 
-// Plays a track. Each moment is told once and in order, in the first frame after it: counted on the music itself, so
-// that neither slow frames nor pauses part them. The music keeps to the game's time, as what dances to it does.
+// Plays a track and raises each of its events once, in order, in the first frame after its time. The time is that of
+// the music itself, so slow frames and pauses cause no offset. The music follows the time scale, like the characters
+// that dance to it.
 class MusicPlayer : public Component {
 public:
     Keep<MusicTrack> track;
@@ -37,7 +38,7 @@ public:
     Event<MusicEvent*> onEvent;
     Event<> onEnd;
 
-    void play(float from = 0); // seconds; what lies before is not told
+    void play(float from = 0); // starts at `from` seconds; earlier events are skipped
     void pause(bool paused);
     void stop();
     float time() const; // seconds into the music; 0 while it does not play
@@ -48,8 +49,8 @@ public:
     void onDisable() override { stop(); }
 
 private:
-    void keepTime();
-    void tellUntil(float time);
+    void followTimeScale();
+    void raiseUntil(float time);
     Keep<SoundInstance> instance;
     size_t next = 0;
     float last = 0;

@@ -20,7 +20,7 @@ PitchShift::~PitchShift() = default;
 void PitchShift::setPitch(float to) {
     if (!(to > 0) || !std::isfinite(to)) throw Error("a pitch of {0} is none", to);
     std::lock_guard lock(mutex);
-    constexpr float most = 8; // beyond it takes seconds for each frame, and memory without end
+    constexpr float most = 8; // beyond this, each frame takes seconds and more and more memory
     factor = std::clamp(to, 1 / most, most);
     shifter->setPitch(factor);
     shifter->setSetting(SETTING_SEQUENCE_MS, std::max(10, windowSize * 1000 / Audio::rate));
@@ -61,7 +61,7 @@ void Spectrum::process(float* stereo, size_t frames) {
     heard |= frames > 0;
 }
 
-static void transform(std::vector<std::complex<float>>& values) { // in place
+static void transform(std::vector<std::complex<float>>& values) { // Fourier transform, in place
     size_t size = values.size();
     for (size_t i = 1, j = 0; i < size; ++i) {
         size_t bit = size >> 1;
@@ -95,7 +95,7 @@ std::vector<std::vector<float>> Spectrum::read() {
     std::vector<std::vector<float>> result(2, std::vector<float>(size / 2));
     for (size_t i = 0; i < size / 2; ++i) {
         std::complex<float> a = both[i], b = std::conj(both[(size - i) % size]);
-        result[0][i] = std::abs(a + b) * 2 / float(size); // a window that lets half of the sound through
+        result[0][i] = std::abs(a + b) * 2 / float(size); // the window halves the amplitude
         result[1][i] = std::abs(a - b) * 2 / float(size);
     }
     return result;

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-struct SoundBank { // what stands in a bank's file
+struct SoundBank { // the contents of a bank's file
     std::vector<std::string> buses;
     std::map<std::string, std::vector<std::string>> volumeGroups;
     std::map<std::string, SoundEvent> events;
@@ -16,15 +16,15 @@ struct SoundBank { // what stands in a bank's file
 // --- descriptions
 
 void SoundDescription::load() {
-    bool areHere = std::all_of(clips.begin(), clips.end(),
-                               [](auto& clip) { return bool(clip); }); // somebody may have destroyed one
-    if (!clips.empty() && areHere) return;
+    // A script may have destroyed a clip.
+    bool isComplete = std::all_of(clips.begin(), clips.end(), [](auto& clip) { return bool(clip); });
+    if (!clips.empty() && isComplete) return;
     std::vector<Keep<AudioClip>> loaded;
     for (auto& address : event.clips) {
         Keep<AudioClip> clip;
         guarded(path, [&] { clip = content().load<AudioClip>(address); });
-        loaded.push_back(
-            clip ? clip : AudioClip::make(address, std::vector<float>(4800), 1, 48000)); // silence: the game goes on
+        // Silence replaces a missing clip.
+        loaded.push_back(clip ? clip : AudioClip::make(address, std::vector<float>(4800), 1, 48000));
     }
     clips = std::move(loaded);
 }
@@ -77,10 +77,10 @@ float SoundInstance::parameter(const std::string& name) const {
 
 void SoundInstance::begin(SoundEvents& events) {
     SoundDescription& d = *theDescription;
-    starting = false; // also when it fails: it would fail again in each frame
+    starting = false; // reset it first; otherwise a start that fails would be repeated in each frame
     d.load();
     int count = int(d.clips.size()), next = 0;
-    if (count > 1) { // any but the last one
+    if (count > 1) { // any clip except the last one
         next = d.last < 0 ? chance().range(0, count) : (d.last + chance().range(1, count)) % count;
         d.last = next;
     }
@@ -89,7 +89,7 @@ void SoundInstance::begin(SoundEvents& events) {
         theGroup->name = d.path;
         theGroup->parent = &events.bus(d.event.bus);
     }
-    if (channel) channel->stop(); // a restart, no second voice
+    if (channel) channel->stop(); // a restart replaces the current sound
     channel = make<SoundChannel>(*d.clips[size_t(next)], theGroup.get());
     channel->loop = d.event.loop;
     channel->spatialBlend = d.event.is3D;
@@ -139,7 +139,7 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
 SoundEvents::SoundEvents(World& world) : audio(world.part<Audio>()) {
     buses["bus:/"] = &audio.master();
     world.at(
-        Stage::Sound, [this, &world] { update(world.clock.unscaledFrameTime); }, -1); // ahead of the mix
+        Stage::Sound, [this, &world] { update(world.clock.unscaledFrameTime); }, -1); // before `Audio` mixes
 }
 
 void SoundEvents::addBus(const std::string& path) {

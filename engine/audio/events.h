@@ -8,7 +8,7 @@ namespace engine {
 enum class StopMode { AllowFadeOut, Immediate };
 enum class PlaybackState { Playing, Sustaining, Stopped, Starting, Stopping };
 
-// Where a sound is, and how it moves.
+// The position, velocity and orientation of a sound.
 struct SoundPlace {
     Vector3 position{0}, velocity{0}, forward{0, 0, 1}, up{0, 1, 0};
     static SoundPlace of(const SceneObject& object) {
@@ -16,22 +16,22 @@ struct SoundPlace {
     }
 };
 
-// A value that the game sets while an event plays, and what it does: points (value, factor) for volume and speed.
+// A value that the game sets while an event plays. `volume` and `pitch` are curves of points (value, factor).
 struct SoundParameter {
     float from = 0, to = 1, value = 0;
-    float speed = 0; // how fast it moves to a new value, a second; 0 is at once
+    float speed = 0; // how much it changes per second to reach a new value; 0: immediately
     std::vector<Vector2> volume, pitch;
 };
 
-// An event as a bank describes it.
+// A sound event, as a bank defines it.
 struct SoundEvent {
-    std::vector<std::string> clips; // their addresses; each start takes another one
+    std::vector<std::string> clips; // addresses; each start plays a random one, never the same twice in a row
     std::string bus = "bus:/";
     float volume = 1, pitch = 1;
-    float volumeChance = 0, pitchChance = 0; // each start differs by up to this part of it
+    float volumeChance = 0, pitchChance = 0; // random difference at each start, as a fraction of the value
     bool is3D = false, loop = false;
     float minDistance = 1, maxDistance = 20;
-    float fadeOut = 0.3f; // seconds, when it may fade
+    float fadeOut = 0.3f; // seconds, for `StopMode::AllowFadeOut`
     std::map<std::string, SoundParameter> parameters;
 };
 
@@ -39,28 +39,29 @@ class SoundDescription : public Counted {
 public:
     std::string path;
     SoundEvent event;
-    int length(); // ms, of its longest clip
+    int length(); // milliseconds, of the longest clip
 
 private:
     friend class SoundInstance;
     friend class SoundEvents;
-    void load(); // its clips, at first use
+    void load(); // loads the clips at first use
     std::vector<Keep<AudioClip>> clips;
     int last = -1;
 };
 
-// One playing of an event. What is written here is heard from the end of this frame on, or after a flush.
+// A sound event that is being played. Changes take effect at the end of the frame, or with `SoundEvents::flush`.
 class SoundInstance : public Counted {
 public:
     ~SoundInstance() override {
         if (channel) channel->stop();
     }
-    void start(); // also again, from the position that was set
+    void start(); // starts or restarts it at the timeline position
     void stop(StopMode mode = StopMode::AllowFadeOut);
-    void release(); // it ends for good once it has stopped; its references then read as none
+    void release(); // destroys it once it has stopped; references to it become null
 
     bool paused = false;
-    float volume = 1, pitch = 1; // pitch is the speed; at 0 it stands still
+    float volume = 1;
+    float pitch = 1; // speed factor, which also changes the tone; at 0 the sound stands still
     SoundPlace place;
     float minDistance = 1, maxDistance = 20;
     Keep<Counted> userData;
@@ -68,10 +69,10 @@ public:
     PlaybackState state() const;
     int timelinePosition() const; // ms
     void setTimelinePosition(int ms);
-    void setParameter(const std::string& name, float value,
-                      bool atOnce = false);         // throws when the event has none so named
-    float parameter(const std::string& name) const; // how far it has moved so far
-    SoundGroup* group() const { return theGroup; }  // its own; none before its start is carried out
+    // Throws if the event has no such parameter.
+    void setParameter(const std::string& name, float value, bool atOnce = false);
+    float parameter(const std::string& name) const; // its current value, which may still be changing
+    SoundGroup* group() const { return theGroup; }  // the group of this instance; null until it has started
     SoundDescription& description() const { return *theDescription; }
 
 private:
@@ -90,14 +91,14 @@ private:
     bool starting = false, fading = false, released = false;
 };
 
-// Turns several buses up and down together.
+// A common volume for several buses.
 class VolumeGroup : public Counted {
 public:
     float volume = 1;
     std::vector<Keep<SoundGroup>> buses;
 };
 
-// Sound events by their paths, from banks: world.part<SoundEvents>().
+// The sound events of the loaded banks, by path: world.part<SoundEvents>().
 //
 //     {"buses": ["bus:/Music"], "volumeGroups": {"vca:/Music": ["bus:/Music"]},
 //      "events": {"event:/gameplay/pull": {"clips": ["sounds/pull"], "is3D": true}}}
@@ -105,17 +106,17 @@ class SoundEvents {
 public:
     explicit SoundEvents(World& world);
 
-    void loadBank(const Bytes& bytes, const std::string& name); // without its clips; one that is there stays as it is
-    void unloadBank(const std::string& name);                   // what plays from it stops; its buses stay
+    void loadBank(const Bytes& bytes, const std::string& name); // without its clips; does nothing if already loaded
+    void unloadBank(const std::string& name);                   // stops its sounds; its buses stay
     bool hasBank(const std::string& name) const { return banks.contains(name); }
 
-    // By path; an error names a path that no bank holds.
+    // These find by path, and throw an error if no loaded bank has it.
     SoundDescription& event(const std::string& path) const;
     SoundGroup& bus(const std::string& path) const; // "bus:/" is the master group
     VolumeGroup& volumeGroup(const std::string& path) const;
 
     Keep<SoundInstance> create(const std::string& path);
-    void flush() { update(0); } // carries out what waits for the end of the frame
+    void flush() { update(0); } // applies changes now instead of at the end of the frame
 
 private:
     friend class SoundInstance;

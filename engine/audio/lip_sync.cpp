@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// Drawing is no business of this room: it reaches the face by the names that scripts use.
+// This folder doesn't know engine/graphics, so it reaches the face through the names that scripts use.
 static void shapeFace(const Ref<Component>& face, const std::vector<FaceShape>& shapes, float amount) {
     Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
     if (!mesh) return;
@@ -20,10 +20,10 @@ static void shapeFace(const Ref<Component>& face, const std::vector<FaceShape>& 
 void LipSync::onAfterFrame() {
     float frameTime = world().clock.frameTime;
     AudioSource* own = analysis ? nullptr : object().get<AudioSource>();
-    // Speech seldom passes a fifth of full scale.
+    // Speech rarely exceeds a fifth of full scale.
     float loudness = analysis ? analysis() : own ? own->loudness() * 5 : 0;
     float goal = isFinite(loudness) && loudest > 0 ? clamp01(loudness / loudest) : 0;
-    if (goal < 0.02f) goal = 0; // breath
+    if (goal < 0.02f) goal = 0; // ignore breathing
     float next = moveTowards(theOpenness, goal, speed * frameTime);
     if (next == theOpenness || !isFinite(next)) return;
     theOpenness = next;
@@ -48,8 +48,8 @@ SceneObject& EyeModule::take(SceneObject& bone, List& list) {
         list.push_back({bone, poseOf(bone), {}});
     return bone;
 }
-// What an animation has moved since stays; the rest goes back to where it was without this module.
-void EyeModule::giveBack(List& list) {
+// Restores the poses from before this module turned the bones, unless an animation has moved them since.
+void EyeModule::restore(List& list) {
     for (auto& t : list) {
         if (!t.bone) continue;
         BoneOverride now = poseOf(*t.bone);
@@ -59,7 +59,7 @@ void EyeModule::giveBack(List& list) {
     }
     list.clear();
 }
-void EyeModule::keep(List& list) {
+void EyeModule::storePoses(List& list) {
     for (auto& t : list) t.after = poseOf(*t.bone);
 }
 
@@ -76,8 +76,8 @@ void EyeModule::onStart() {
     if (count) headEyes = head->directionToLocal(sum / float(count));
 }
 
-// The look begins at `from`, beside the bone that turns: that point turns along, so the look meets the target further
-// out.
+// Turns a bone so that its line of sight meets the target. That line starts at `from`, next to the bone, and turns with
+// it. So take the point on it that is as far from the bone as the target, and turn this point to the target.
 void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
                      const std::optional<Vector3>& target, float limit, float most) {
     if (!bone) return;
@@ -98,7 +98,7 @@ void EyeModule::blink(float seconds) {
     untilBlink -= seconds;
     if (!blinks) untilBlink = std::max(untilBlink, 0.0f);
     else if (untilBlink < -blinkLength) untilBlink = blinkEvery * chance().range(0.5f, 1.5f);
-    // Shut in the middle of the blink, open at both ends.
+    // Closed in the middle of the blink, open at both ends.
     float now = untilBlink < 0 ? clamp01(1 - std::abs(-untilBlink / blinkLength * 2 - 1)) : 0;
     if (now != closed) shapeFace(face, closedShapes, closed = now);
     if (closed <= 0) return;
@@ -111,7 +111,7 @@ void EyeModule::blink(float seconds) {
 }
 
 void EyeModule::pin(float seconds) {
-    constexpr float glide = 0.1f; // seconds, as a lid takes
+    constexpr float glide = 0.1f; // seconds, as fast as a lid moves
     for (auto& fixed : boneOverrides) {
         auto known = std::find_if(pins.begin(), pins.end(), [&](auto& pin) { return pin.pose.bone == fixed.bone; });
         if (known == pins.end()) pins.push_back({fixed, 0});
@@ -129,21 +129,20 @@ void EyeModule::pin(float seconds) {
     std::erase_if(pins, [](auto& pin) { return !pin.pose.bone || pin.weight <= 0; });
 }
 
-// The head turns to where the eyes looked a moment ago.
+// The target of the eyes `headDelay` seconds ago.
 std::optional<Vector3> EyeModule::targetOfHead() {
     double now = world().clock.time;
     looked.emplace_back(now, headFollows && lookTarget ? std::optional(lookTarget->position()) : std::nullopt);
     while (looked.size() > 1 && looked[1].first <= now - double(headDelay)) looked.pop_front();
     return looked.front().second;
 }
-// Nobody's eyes stand still: they jump from one spot of a face to another.
+// The target, with small jumps around it, because eyes never rest on one spot of a face.
 std::optional<Vector3> EyeModule::targetOfEyes() {
     if (!eyesFollow || !lookTarget) return {};
     Vector3 target = lookTarget->position();
     if (restless <= 0 || !leftEye) return target;
-    auto scattered = [&](float step) {
-        return float(std::fmod(double(jumps) * double(step), 1.0));
-    }; // evenly between 0 and 1
+    // Pseudo-random numbers, evenly distributed between 0 and 1.
+    auto scattered = [&](float step) { return float(std::fmod(double(jumps) * double(step), 1.0)); };
     if (world().clock.time >= nextJump) {
         ++jumps;
         nextJump = world().clock.time + double(0.4f + 1.4f * scattered(0.7549f));
@@ -155,25 +154,25 @@ std::optional<Vector3> EyeModule::targetOfEyes() {
 
 void EyeModule::turnHead() {
     if (std::exchange(headFrame, world().clock.frame) == world().clock.frame) return;
-    giveBack(turnedHead);
+    restore(turnedHead);
     turn(head, turnedHead, headAhead, headEyes, headTurn, targetOfHead(), headLimit,
          headSpeed * world().clock.frameTime);
-    keep(turnedHead);
+    storePoses(turnedHead);
 }
 void EyeModule::onAfterFrame() {
     float seconds = world().clock.frameTime;
-    turnHead(); // where nothing else asked for it
-    giveBack(turned);
+    turnHead(); // unless `HeadTurn` has done it in this frame
+    restore(turned);
     auto target = targetOfEyes();
     turn(leftEye, turned, forward, Vector3(0), leftTurn, target, eyeLimit, eyeSpeed * seconds);
     turn(rightEye, turned, forward, Vector3(0), rightTurn, target, eyeLimit, eyeSpeed * seconds);
     blink(seconds);
     pin(seconds);
-    keep(turned);
+    storePoses(turned);
 }
 void EyeModule::onDisable() {
-    giveBack(turned);
-    giveBack(turnedHead);
+    restore(turned);
+    restore(turnedHead);
     pins.clear();
     looked.clear();
     headTurn = leftTurn = rightTurn = noRotation;

@@ -7,21 +7,22 @@
 
 namespace engine {
 
-// A blend shape of the mesh that a face is drawn with.
+// A blend shape of a face's mesh.
 struct FaceShape {
     std::string name;
-    float weight = 100; // when it is all the way there
+    float weight = 100; // weight at its full effect, 0 to 100
 };
 
 // Moves the mouth with the loudness of a voice.
 class LipSync : public Component {
 public:
-    Ref<Component> face; // its skinned mesh renderer
+    Ref<Component> face; // the skinned mesh renderer of the face
     std::vector<FaceShape> mouth{{"mouth_a"}};
-    float loudest = 1; // opens the mouth all the way
-    float speed = 12;  // of its way a second
+    float loudest = 1; // the loudness that opens the mouth fully
+    float speed = 12;  // how much of its range the mouth opens or closes per second
 
-    Callback<float()> analysis; // how loud the voice is; without one, the audio source of this object is heard
+    // Returns how loud the voice is. By default, the audio source of this object is measured.
+    Callback<float()> analysis;
 
     float openness() const { return theOpenness; } // 0 to 1
 
@@ -32,7 +33,7 @@ private:
     float theOpenness = 0;
 };
 
-// Holds a bone at a pose below its parent.
+// Holds a bone at a pose relative to its parent.
 struct BoneOverride {
     Ref<SceneObject> bone;
     Vector3 position{0};
@@ -40,25 +41,27 @@ struct BoneOverride {
     Vector3 scale{1};
 };
 
-// The eyes of the same figure. They turn to what they look at, then the head follows; lids blink.
+// Turns a figure's eyes to what they look at, then its head, and lets the eyes blink.
 class EyeModule : public Component {
 public:
     Ref<SceneObject> lookTarget;
     bool headFollows = true, eyesFollow = true, blinks = true;
     void enableAll(bool enabled) { headFollows = eyesFollow = blinks = enabled; }
-    std::vector<BoneOverride> boneOverrides; // stronger than all that moves these bones else; they glide there and back
+    // These poses override all other movements of their bones. The bones move there and back smoothly.
+    std::vector<BoneOverride> boneOverrides;
 
     Ref<SceneObject> head, leftEye, rightEye; // an eye looks along its forward axis
-    float eyeLimit = 30, headLimit = 50;      // degrees away from straight ahead
-    float eyeSpeed = 400, headSpeed = 90;     // degrees a second
-    float headDelay = 0;                      // seconds that the head comes after the eyes
-    float restless = 0;                       // degrees that the eyes stray at most; they jump now and then
+    float eyeLimit = 30, headLimit = 50;      // degrees from straight ahead
+    float eyeSpeed = 400, headSpeed = 90;     // degrees per second
+    float headDelay = 0;                      // seconds by which the head follows the eyes
+    float restless = 0;                       // degrees by which the eyes may stray from the target, in small jumps
     Ref<Component> face;
     std::vector<FaceShape> closedShapes{{"blink_left"}, {"blink_right"}};
-    std::vector<BoneOverride> closedLids;     // for a face whose lids are bones
+    std::vector<BoneOverride> closedLids;     // poses of the closed lids, if the lids are bones
     float blinkEvery = 4, blinkLength = 0.2f; // seconds
 
-    // The head has its turn first: a body of flesh may hinder it, and the eyes look from where it then is.
+    // Turns the head before the eyes, because the ragdoll may hold it back and the eyes have to start from its final
+    // pose.
     void turnHead();
 
     void onStart() override;
@@ -66,14 +69,14 @@ public:
     void onDisable() override;
 
 private:
-    struct Turned { // a bone that this module moved
+    struct Turned { // a bone that this module has turned
         Ref<SceneObject> bone;
         BoneOverride before, after;
     };
     using List = std::vector<Turned>;
     static SceneObject& take(SceneObject& bone, List& list);
-    static void giveBack(List& list);
-    static void keep(List& list);
+    static void restore(List& list);
+    static void storePoses(List& list);
     void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
               const std::optional<Vector3>& target, float limit, float most);
     std::optional<Vector3> targetOfHead();
@@ -86,18 +89,18 @@ private:
         BoneOverride pose;
         float weight; // 0 to 1
     };
-    std::vector<Pin> pins; // of `boneOverrides`, and of those that were taken off a moment ago
+    std::vector<Pin> pins; // for `boneOverrides`, and for removed ones whose bones are still moving back
     uint64_t headFrame = 0;
-    Vector3 headAhead{0, 0, 1}; // where the face points, in the head's space
-    Vector3 headEyes{0};        // the point between the eyes, likewise, metres from its bone
+    Vector3 headAhead{0, 0, 1}; // direction of the face, relative to the head's bone
+    Vector3 headEyes{0};        // the point between the eyes, relative to the head's bone; metres
     Quaternion headTurn{1, 0, 0, 0}, leftTurn{1, 0, 0, 0}, rightTurn{1, 0, 0, 0};
     float untilBlink = 0, closed = 0;
-    std::deque<std::pair<double, std::optional<Vector3>>> looked; // where, and when
+    std::deque<std::pair<double, std::optional<Vector3>>> looked; // recent targets with their times
     int jumps = 0;
     double nextJump = 0;
 };
 
-// The head's part of an eye module, so that the two can have different ranks.
+// Turns the head for an eye module. It is a component of its own so that it can have another rank.
 class HeadTurn : public Component {
 public:
     Ref<EyeModule> eyes;

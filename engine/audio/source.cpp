@@ -74,7 +74,7 @@ void AudioSource::onDisable() { stop(); }
 void SoundEmitter::play() {
     if (event.empty()) return;
     if (!theInstance || theInstance->description().path != event) {
-        onDestroy(); // what played until now
+        onDestroy(); // stops the previous event
         theInstance = world().part<SoundEvents>().create(event);
     }
     theInstance->place = SoundPlace::of(object());

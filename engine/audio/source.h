@@ -4,28 +4,29 @@
 
 namespace engine {
 
-// The ears: the youngest active one counts.
+// Hears the 3D sounds. If several are active, only the newest one counts.
 class AudioListener : public Component {};
 
-// Plays clips where its object is.
+// Plays clips at its object's position.
 class AudioSource : public Component {
 public:
     Keep<AudioClip> clip;
-    float volume = 1, pitch = 1; // pitch is the speed; at 0 or less it stands still
+    float volume = 1;
+    float pitch = 1; // speed factor, which also changes the tone; at 0 or less the sound stands still
     bool loop = false, mute = false, playOnStart = false;
-    float spatialBlend = 0; // 0 the same everywhere, 1 at its place
+    float spatialBlend = 0; // 0: the same everywhere; 1: comes from the object's position
     float minDistance = 1, maxDistance = 500;
 
-    void play();                                      // its clip, from its time on
-    void playOnce(AudioClip& clip, float volume = 1); // beside what plays
-    void stop();                                      // and back to the beginning
+    void play();                                      // plays `clip` from the current time
+    void playOnce(AudioClip& clip, float volume = 1); // plays another clip without stopping the current sounds
+    void stop();                                      // stops all its sounds and returns to the beginning
     void pause();
     void resume();
-    bool isPlaying() const; // and not paused
+    bool isPlaying() const; // false while paused
     float time() const;
     void setTime(float seconds);
-    void endAt(double audioClock); // see Audio::clock
-    float loudness() const;        // of what plays at this moment, root mean square
+    void endAt(double audioClock); // stops `clip` at this time of `Audio::clock`
+    float loudness() const;        // of `clip` at this moment; root mean square
 
     void onStart() override;
     void onBeforeRender() override;
@@ -38,10 +39,10 @@ private:
     float startTime = 0;
 };
 
-// Plays one sound event where its object is.
+// Plays a sound event at its object's position.
 class SoundEmitter : public Component {
 public:
-    std::string event; // its path
+    std::string event; // path of the event
     bool playOnStart = false;
 
     void play(); // from the beginning

@@ -68,13 +68,13 @@ void SoundStream::dropPlayed() {
 void SoundStream::feed(size_t mixed) {
     ALint state = 0, heard = 0;
     alGetSourcei(source, AL_SOURCE_STATE, &state);
-    if (state == AL_STOPPED) return; // it is over, and keeps its last place
+    if (state == AL_STOPPED) return; // it has ended, and keeps its last position
     dropPlayed();
     alGetSourcei(source, AL_SAMPLE_OFFSET, &heard);
     float pitch = 1;
     alGetSourcef(source, AL_PITCH, &pitch);
-    double wanted = heard + (double(mixed) * pitch / Audio::rate + 0.25) *
-                                rate; // a quarter of a second more: the game may be slow to ask
+    // Keep a quarter of a second in reserve, because the next call may be late.
+    double wanted = heard + (double(mixed) * pitch / Audio::rate + 0.25) * rate;
     double ready = 0;
     for (const Piece& piece : queued) ready += double(framesOf(piece));
     while (ready < wanted && decodePiece()) ready += double(framesOf(queued.back()));
@@ -96,10 +96,10 @@ void SoundStream::goTo(double seconds) {
 
 void SoundStream::setLoops(bool now) {
     if (std::exchange(loops, now) == now || now || queued.empty()) return;
-    if (queued.back().start < queued.front().start) goTo(time()); // the next round is on its way already
+    if (queued.back().start < queued.front().start) goTo(time()); // the next loop is already queued
 }
 
-std::pair<const SoundStream::Piece*, size_t> SoundStream::present() const {
+std::pair<const SoundStream::Piece*, size_t> SoundStream::currentPiece() const {
     ALint heard = 0;
     alGetSourcei(source, AL_SAMPLE_OFFSET, &heard);
     size_t at = size_t(heard);
@@ -110,11 +110,11 @@ std::pair<const SoundStream::Piece*, size_t> SoundStream::present() const {
     return {nullptr, 0};
 }
 double SoundStream::time() const {
-    auto [piece, at] = present();
+    auto [piece, at] = currentPiece();
     return double(piece ? piece->start + at : next) / rate;
 }
 float SoundStream::loudness() const {
-    auto [piece, at] = present();
+    auto [piece, at] = currentPiece();
     if (!piece) return 0;
     size_t first = at * size_t(channels), below = std::min(piece->samples.size(), first + size_t(rate / 50 * channels));
     double sum = 0;

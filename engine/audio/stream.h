@@ -7,23 +7,23 @@
 
 namespace engine {
 
-// A clip that is decoded, or copied, just ahead of what is heard. Whoever mixes feeds it, so that a long frame leaves
-// no hole; the caller has made its source's context current.
+// Feeds a clip to an OpenAL source, decoding or copying it shortly before it is heard. The mixer calls `feed`, so that
+// a long frame causes no gap. The source's context has to be current during all calls.
 class SoundStream {
 public:
     SoundStream(const Keep<AudioClip>& clip, unsigned source);
     ~SoundStream();
 
-    void feed(size_t mixed);   // enough for so many frames of the mix
-    void goTo(double seconds); // also again, after its end
+    void feed(size_t mixed);   // queues enough samples for this many frames of the mix
+    void goTo(double seconds); // also restarts it after its end
     void setLoops(bool loops);
     double time() const;    // seconds into the clip
-    float loudness() const; // at this moment, root mean square
+    float loudness() const; // at this moment; root mean square
 
 private:
     struct Piece {
         unsigned buffer = 0;
-        size_t start = 0; // in the clip
+        size_t start = 0; // its first frame in the clip
         std::vector<float> samples;
     };
     size_t framesOf(const Piece& piece) const { return piece.samples.size() / size_t(channels); }
@@ -31,16 +31,16 @@ private:
     bool rewind(size_t frame);
     bool decodePiece();
     void dropPlayed();
-    std::pair<const Piece*, size_t> present() const; // the piece that is heard, and how far it is
+    std::pair<const Piece*, size_t> currentPiece() const; // the piece that is being heard, and the frame in it
 
     const Keep<AudioClip> clip;
-    const std::vector<float>& samples; // none: the file has them
+    const std::vector<float>& samples; // empty if `reader` decodes a file
     std::optional<ClipReader> reader;
     const int channels, rate;
     const unsigned source;
     std::deque<Piece> queued;
     std::vector<unsigned> unused;
-    size_t next = 0; // in the clip, to be decoded
+    size_t next = 0; // the next frame of the clip to queue
     bool loops = false;
 };
 

@@ -9,12 +9,12 @@ namespace engine {
 
 // --- paths
 
-// What a path means, worked out once for each.
+// What a binding path refers to.
 struct Reading {
     enum { None, Device, Key, Button, MousePosition, MouseDelta, Scroll } kind = None;
     uint32_t traits = 0;
     int number = 0; // of the control, key or button
-    char part = 0;  // 'x' or 'y' alone
+    char part = 0;  // 'x' or 'y' if only one axis is wanted, otherwise 0
 
     Vector2 from(const Input& input) const {
         Vector2 value = whole(input);
@@ -44,7 +44,8 @@ private:
     }
 };
 
-// "<XRController>{LeftHand}/{grip}" in its pieces: a device, which one of them, a control, and a part of it.
+// Parses a path such as "<XRController>{LeftHand}/{grip}": a device, which hand, a control, and optionally "/x" or
+// "/y".
 static Reading parsePath(std::string_view path) {
     auto between = [&](char open, char close) -> std::string_view {
         if (path.empty() || path[0] != open) return {};
@@ -104,12 +105,12 @@ Vector2 InputBinding::read(const Input& input) const {
     if (!path.empty()) return readingOf(path).from(input);
     auto key = [&](const std::string& path) { return path.empty() ? 0 : readingOf(path).from(input).x; };
     Vector2 stick(key(right) - key(left), key(up) - key(down));
-    return length(stick) > 1 ? normalized(stick) : stick; // two keys are no faster than one
+    return length(stick) > 1 ? normalized(stick) : stick; // diagonals are not faster
 }
 
 // --- actions
 
-// Those that are enabled in this world.
+// Updates the enabled actions of a world at the start of each frame.
 struct EnabledActions {
     explicit EnabledActions(World& world) {
         world.at(
@@ -117,7 +118,7 @@ struct EnabledActions {
             [this, &world] {
                 const Input& input = world.part<Input>();
                 std::erase_if(actions, [](auto& action) { return !action; });
-                auto present = actions; // listeners may enable others
+                auto present = actions; // a copy, because listeners may enable others
                 for (auto& action : present)
                     if (action && action->enabled) action->beginFrame(input);
             },
@@ -139,7 +140,7 @@ void InputAction::enable() {
     World& world = World::current();
     world.part<EnabledActions>().actions.push_back(this);
     enabled = true;
-    before = read(world.part<Input>()); // what is held already is no new press
+    before = read(world.part<Input>()); // a button that is already held is not pressed again
     wasPressed = length(before) > 0.5f;
 }
 void InputAction::disable() {
@@ -190,8 +191,8 @@ InputAction* InputActionSet::find(std::string_view name) const {
     return nullptr;
 }
 
-// --- files: an action is {"value": true, "bindings": [{"path": "<Keyboard>/space"}]}, a set names its actions'
-// addresses
+// --- files: an action is {"value": true, "bindings": [{"path": "<Keyboard>/space"}]}; a set refers to actions by
+// address
 
 class ActionReader : public JsonReader {
     Value reference(const Type& type, const Json& json) override {

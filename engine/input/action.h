@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// Where an action gets its value: "<XRController>{LeftHand}/{grip}", "<Keyboard>/w", "<Mouse>/delta",
-// "<Gamepad>/leftStick/x". Four paths together make a stick of four keys.
+// The control that gives an action its value: "<XRController>{LeftHand}/{grip}", "<Keyboard>/w", "<Mouse>/delta",
+// "<Gamepad>/leftStick/x". Four paths for up, down, left and right together make a stick of four keys.
 struct InputBinding {
     std::string path;
     std::string up, down, left, right;
@@ -15,14 +15,16 @@ struct InputBinding {
     bool operator==(const InputBinding&) const = default;
 };
 
-// Something that the player can do, whatever the device: walk, look, grip. It reads 0 until it is enabled.
+// An action of the player such as walking, looking or gripping, whatever the device. It reads 0 until it is enabled.
 class InputAction : public Asset {
 public:
     InputAction() = default;
     InputAction(std::string name, std::string path, bool isValue);
 
-    bool isValue = true; // a value is performed whenever it changes away from 0, a button when it goes down
-    std::vector<InputBinding> bindings;                                           // the one that reads most counts
+    // True for a value, which is performed at each change to something other than 0. False for a button, which is
+    // performed when it is pressed.
+    bool isValue = true;
+    std::vector<InputBinding> bindings; // the binding with the largest value counts
     std::string path() const { return bindings.empty() ? "" : bindings[0].path; } // of the first binding
 
     void enable();
@@ -33,7 +35,7 @@ public:
     Vector2 value2D() const;
     bool isPressed() const;
     bool wasPerformed() const;     // in this frame
-    Event<InputAction*> performed; // as the frame begins
+    Event<InputAction*> performed; // raised at the start of each frame in which the action is performed
 
 private:
     friend struct EnabledActions;
@@ -44,13 +46,14 @@ private:
     uint64_t performedIn = 0;
 };
 
-// Actions that are switched on and off together: maps with a name each.
+// A named group of actions, which are enabled and disabled together.
 struct InputActionMap {
     std::string name;
     std::vector<Keep<InputAction>> actions;
     void enable() const;
     void disable() const;
 };
+// Several groups of actions.
 class InputActionSet : public Asset {
 public:
     std::vector<InputActionMap> maps;

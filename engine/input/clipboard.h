@@ -5,7 +5,7 @@
 
 namespace engine {
 
-// What was copied last. A window shares it with the other programs.
+// The text that was copied last. A window replaces `read` and `write` to share it with other programs.
 struct Clipboard {
     Clipboard() = default;
     Clipboard(const Clipboard&) = delete;

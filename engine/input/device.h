@@ -10,7 +10,7 @@
 
 namespace engine {
 
-// What a device of the player can report. Binding paths name them too: "<XRController>{LeftHand}/{grip}".
+// The controls of input devices. Binding paths name them too: "<XRController>{LeftHand}/{grip}".
 enum class Control : uint8_t {
     // tracked controllers
     Grip,
@@ -46,11 +46,11 @@ enum class Control : uint8_t {
     Select,
     Count
 };
-// By name, whatever the case of its letters.
+// Finds a value by name, ignoring case.
 std::optional<int64_t> valueNamed(const std::type_info& enumeration, std::string_view name);
 std::optional<Control> controlNamed(std::string_view name);
 
-// A headset, a tracked controller or a game controller. It reads as none for all who refer to it once it is unplugged.
+// A headset, a tracked controller or a game controller. References to it become null when it is disconnected.
 class InputDevice : public Counted {
 public:
     enum Trait : uint32_t { Head = 1, InHand = 2, Left = 4, Right = 8, GameController = 16 };
@@ -58,9 +58,9 @@ public:
 
     InputDevice(uint32_t traits, std::string name) : traits(traits), name(std::move(name)) {}
     const uint32_t traits;
-    const std::string name; // as its maker calls it
+    const std::string name; // as given by the manufacturer
 
-    // --- as it stands in this frame; what a device lacks reads as 0
+    // --- values in this frame; controls that the device lacks read as 0
     bool has(Control control) const { return now.known >> int(control) & 1; }
     float value(Control control) const { return axis(control).x; }
     Vector2 axis(Control control) const { return now.values[size_t(control)]; }
@@ -68,9 +68,9 @@ public:
     std::optional<Vector3> position() const { return now.position; } // in the tracking space
     std::optional<Quaternion> rotation() const { return now.rotation; }
     bool isTracked() const { return now.position || now.rotation; }
-    bool wasSeen() const { return seen; } // has had a pose since it is here, though it may have lost it
+    bool wasSeen() const { return seen; } // true if it has been tracked since it was connected, even if it no longer is
 
-    // --- for drivers: what is set counts from the next frame on
+    // --- for drivers; values take effect in the next frame
     void set(Control control, Vector2 value);
     void set(Control control, float value) { set(control, Vector2(value, 0)); }
     void set(const Pose& pose);
@@ -87,7 +87,8 @@ private:
     void beginFrame();
     Readings now, next;
     bool seen = false;
-    std::array<float, size_t(Control::Count)> peak{}; // a press shorter than a frame still counts for one
+    // Highest values since the last frame, so that short presses are not missed.
+    std::array<float, size_t(Control::Count)> peak{};
 };
 
 }

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-static constexpr int64_t mouseContact = INT64_MIN; // the finger that the mouse stands for
-static constexpr int mostFingers = 10;
+static constexpr int64_t mouseContact = INT64_MIN; // the finger that the mouse emulates
+static constexpr int maxFingers = 10;
 const std::vector<Touch> Input::noTouches;
 
 Input::Input(World& world) : world(world) {
@@ -85,7 +85,7 @@ float Input::axis(std::string_view name) const {
 
 // --- touches
 
-Input::Contact* Input::contact(int64_t id) { // one that is still on the screen
+Input::Contact* Input::contact(int64_t id) { // only if it still touches the screen
     for (Contact& c : contacts)
         if (c.id == id && c.end == TouchPhase::None) return &c;
     return nullptr;
@@ -97,7 +97,7 @@ void Input::report(int64_t id, TouchPhase phase, Vector2 position, float pressur
         int finger = 0;
         auto isTaken = [&](const Contact& c) { return c.shown.finger == finger; };
         while (std::any_of(contacts.begin(), contacts.end(), isTaken)) ++finger;
-        if (finger == mostFingers) return;
+        if (finger == maxFingers) return;
         contacts.push_back({id, {finger, position, Vector2(0), position, pressure}, position});
     } else if (known) {
         known->position = position;
@@ -110,7 +110,7 @@ void Input::beginTouches() {
     theTouches.clear();
     for (Contact& c : contacts) {
         if (c.shown.phase == TouchPhase::None) {
-            c.shown.phase = TouchPhase::Began; // where it began; what came since is shown in the next frame
+            c.shown.phase = TouchPhase::Began; // at its start position; later movement follows in the next frame
         } else {
             c.shown.delta = c.position - c.shown.position;
             c.shown.position = c.position;

@@ -104,7 +104,8 @@ struct Touch {      // in pixels, from the lower left corner of the screen
     bool isOver() const { return phase == TouchPhase::Ended || phase == TouchPhase::Canceled; }
 };
 
-// A set of buttons: what is held, and what changed in this frame. A quick tap went down and up in the same one.
+// A set of buttons: which are held, and which have changed in this frame. After a quick tap, a button went down and up
+// in the same frame.
 template <class Button> class Buttons {
 public:
     bool isHeld(Button b) const { return has(held, b); }
@@ -133,60 +134,62 @@ private:
     Set held, down, up;
 };
 
-// All that the player touches: world.part<Input>(). What a driver, a recording or a test reports counts from the next
-// frame on and stays as it is until the next report; within a frame nothing changes.
+// All input of the player: world.part<Input>(). What drivers, recordings and tests report takes effect in the next
+// frame and stays until the next report. Nothing changes within a frame.
 class Input {
 public:
     explicit Input(World& world);
     World& world;
 
-    // --- headsets, tracked controllers, game controllers, in the order in which they came
+    // --- headsets, tracked controllers, game controllers, in the order in which they were connected
     const std::vector<Keep<InputDevice>>& devices() const { return theDevices; }
-    InputDevice* device(uint32_t traits) const; // the first with all of these traits, or none
-    // A headset on a head. Without any headset the emulated one counts as worn, where there is one.
+    InputDevice* device(uint32_t traits) const; // the first with all of these traits, or null
+    // True if the player wears a headset. Without any headset, `emulatesHeadset` decides.
     bool isHeadsetWorn() const;
-    bool emulatesHeadset = true; // false on a standalone headset, which waits for the real one
+    bool emulatesHeadset = true; // false on a standalone headset, whose own device connects later
 
     // --- keyboard and mouse
     Buttons<Key> keys;
     Buttons<MouseButton> mouse;
     Vector2 mousePosition{0}, mouseDelta{0}; // pixels, from the lower left corner
     Vector2 scroll{0};                       // in notches
-    std::string typedText;                   // as the player's keyboard layout has it, UTF-8
-    Ref<Object> typist;                      // a text field that has the keys: who types does not walk meanwhile
-    bool plays(Key key) const { return !typist && (keys.isHeld(key) || keys.wentDown(key)); } // as actions hear it
-    bool showsCursor = true, locksCursor = false; // the window follows these
+    std::string typedText;                   // typed in this frame, in the player's keyboard layout; UTF-8
+    // A text field that receives the keys; null when the game does.
+    Ref<Object> typist;
+    // Whether the game should react to a key: it is pressed, and no text field receives the keys.
+    bool plays(Key key) const { return !typist && (keys.isHeld(key) || keys.wentDown(key)); }
+    bool showsCursor = true, locksCursor = false; // applied by the window
 
     // --- touches: a finger keeps its number and its place in the list from touch-down until the frame after its end
     const std::vector<Touch>& touches() const { return readsTouches ? theTouches : noTouches; }
-    const std::vector<Touch>& allTouches() const { return theTouches; } // for panels, which always take them
-    bool readsTouches = false;                                          // nothing arrives until somebody switches it on
-    bool mouseTouches = false;                                          // the left mouse button is a finger
+    const std::vector<Touch>& allTouches() const { return theTouches; } // also when `readsTouches` is false; for panels
+    bool readsTouches = false;                                          // whether `touches` returns anything
+    bool mouseTouches = false;                                          // the left mouse button acts as a finger
     bool hasTouchscreen = false;                                        // set by the driver
 
-    // "Horizontal" and "Vertical" of keys and sticks, "Mouse X", "Mouse Y" and "Mouse ScrollWheel".
+    // Reads an axis: "Horizontal" and "Vertical" from keys and sticks, "Mouse X", "Mouse Y" and "Mouse ScrollWheel".
     float axis(std::string_view name) const;
 
     // --- for drivers, recordings and tests
     void report(Key key, bool isDown) { nextKeys.report(key, isDown); }
     void report(MouseButton button, bool isDown);
     void moveMouse(Vector2 position) { moveMouse(position, position - nextMousePosition); }
-    void moveMouse(Vector2 position, Vector2 delta); // a locked cursor stays where it is and still has a delta
+    void moveMouse(Vector2 position, Vector2 delta); // a locked cursor has a delta, although it doesn't move
     void turnWheel(Vector2 notches) { nextScroll += notches; }
     void type(std::string_view text) { nextText += text; }
-    // `contact` is any number that names the finger from its touch-down to its end.
+    // `contact` is any number that identifies the finger until it is lifted.
     void report(int64_t contact, TouchPhase phase, Vector2 position, float pressure = 1);
     InputDevice& connect(uint32_t traits, std::string name);
     void disconnect(InputDevice& device);
-    void releaseAll(); // when the window loses the focus: nobody will tell of the keys that go up meanwhile
+    void releaseAll(); // for when the window loses the focus, because later key releases are not reported
     bool hasKeyboard = true, hasMouse = true;
 
 private:
     struct Contact {
         int64_t id;
         Touch shown;
-        Vector2 position;                  // where it is by now
-        TouchPhase end = TouchPhase::None; // reported, but not shown yet
+        Vector2 position;                  // the latest position
+        TouchPhase end = TouchPhase::None; // already reported, but not yet in `shown`
     };
     Contact* contact(int64_t id);
     void beginFrame();
@@ -199,7 +202,8 @@ private:
     Buttons<Key> nextKeys;
     Buttons<MouseButton> nextMouse;
     Vector2 nextMousePosition{0}, nextMouseDelta{0}, nextScroll{0};
-    std::optional<Vector2> clickPosition; // of a button that has changed since: in a long frame the mouse has gone on
+    // Where a button was pressed or released since the last frame; the mouse may have moved on.
+    std::optional<Vector2> clickPosition;
     std::string nextText;
 };
 

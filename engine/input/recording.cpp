@@ -8,7 +8,7 @@
 
 namespace engine {
 
-// A value that moves evenly from mark to mark; none where the thing is away.
+// A value that is interpolated between marks; null while the device is disconnected.
 template <class T> struct Track {
     std::vector<std::pair<double, std::optional<T>>> marks;
 
@@ -38,7 +38,7 @@ static constexpr struct {
 static constexpr size_t kinds = std::size(recordable);
 
 struct Recording {
-    struct Controls { // of one device from a mark on
+    struct Controls { // the controls of one device, from a mark on
         size_t kind;
         bool isThere;
         std::vector<std::pair<Control, Vector2>> values;
@@ -51,11 +51,11 @@ struct Recording {
         std::optional<Vector2> scroll;
         std::optional<std::vector<int>> fingers;
     };
-    // A mark whose numbers are found while the device is on its way there, and stay as they were on arrival.
+    // A mark with a named place. The place is determined while the device is on its way there, and then stays.
     struct Aim {
         double at;
         NamedPlace place;
-        std::optional<size_t> position, rotation; // marks of the tracks
+        std::optional<size_t> position, rotation; // indices of the marks in the tracks
     };
     struct Aims {
         std::vector<Aim> list;
@@ -189,12 +189,13 @@ private:
         return place;
     }
 
-    // A hand that only presses or lets go does so before it moves on.
+    // Keeps the device where it is until this mark, which only changes its controls.
     void stay(double at, size_t kind) {
         auto isPlaced = [](auto& track) { return !track.marks.empty() && track.marks.back().second; };
         Recording::Aim here{at, {}, {}, {}};
         auto& positions = recording.positions[kind];
-        auto& rotations = recording.rotations[kind]; // one may turn to named things while the other stays all the time
+        // A separate track: a head can turn to named objects without moving.
+        auto& rotations = recording.rotations[kind];
         if (isPlaced(positions)) here.position = positions.add(at, Vector3(*positions.marks.back().second));
         if (isPlaced(rotations)) here.rotation = rotations.add(at, Quaternion(*rotations.marks.back().second));
         recording.poseAims[kind].list.push_back(std::move(here));
@@ -249,7 +250,7 @@ private:
 
 // --- playing
 
-// Tells of what went up and what went down between two lists.
+// Reports the differences between the held entries and the new ones.
 template <class T, class Report>
 static void change(std::vector<T>& held, const std::vector<T>& now, const Report& report) {
     auto has = [](const std::vector<T>& list, T entry) {
@@ -275,20 +276,21 @@ void Recording::apply(const Mark& mark, Input& input) {
         for (auto& [control, value] : controls.values) device->set(control, value);
     }
     if (mark.keys) change(heldKeys, *mark.keys, [&](Key key, bool isDown) { input.report(key, isDown); });
-    if (auto position = mouse.at(mark.at)) input.moveMouse(*position); // clicks come where the mouse was
+    // Before the buttons, so that clicks get this position.
+    if (auto position = mouse.at(mark.at)) input.moveMouse(*position);
     if (mark.buttons) change(heldButtons, *mark.buttons, [&](MouseButton b, bool isDown) { input.report(b, isDown); });
     if (mark.scroll) input.turnWheel(*mark.scroll);
     if (mark.fingers)
         change(fingersDown, *mark.fingers, [&](int finger, bool isDown) {
             auto& track = touches[finger];
-            // It is lifted where it last was.
+            // It is lifted at its last position.
             auto position = track.at(isDown ? mark.at : std::nextafter(mark.at, 0.0));
             input.report(int64_t(finger), isDown ? TouchPhase::Began : TouchPhase::Ended,
                          position.value_or(Vector2(0)));
         });
 }
 
-// Looks for the place that comes next, as long as the device is on its way there.
+// Updates the next named place until the device has arrived there.
 template <class Resolve> void Recording::follow(Aims& aims, double now, const Resolve& resolve) {
     for (; aims.next < aims.list.size(); ++aims.next) {
         const Aim& aim = aims.list[aims.next];
@@ -325,7 +327,7 @@ void Recording::aim(double now) {
     });
     for (auto& [finger, aims] : touchAims)
         follow(aims, now, [&, finger = finger](const Aim& aim) {
-            Vector2 position = fingerTips[finger]; // the next mark may not know its place yet
+            Vector2 position = fingerTips[finger]; // not from the track, because its next mark may not have a place yet
             auto found = guide ? guide->finger(aim.place, position) : std::nullopt;
             touches[finger].marks[*aim.position].second = found.value_or(position);
             return found.has_value();
@@ -353,7 +355,7 @@ void Recording::play(Input& input, double now) {
         devices[kind]->set(shown[kind]);
     }
     if (auto position = mouse.at(now)) input.moveMouse(pointer = *position);
-    // A window that lost the focus has let go of them.
+    // Report them again, because they are released when the window loses the focus.
     for (Key key : heldKeys) input.report(key, true);
     for (MouseButton button : heldButtons) input.report(button, true);
     for (int finger : fingersDown)
@@ -367,7 +369,7 @@ EndPlaying playDevices(World& world, std::string_view json, const std::string& n
     auto recording = std::make_shared<Recording>(reader.read(parseJson(json, name)));
     recording->guide = std::move(guide);
     Input& input = world.part<Input>();
-    // Its clock goes on in a paused game, and waits like the game when a frame takes too long.
+    // Its clock continues while the game is paused, but slows down with the game when frames take too long.
     world.at(
         Stage::Input,
         [&world, &input, recording, time = 0.0]() mutable {

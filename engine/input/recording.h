@@ -6,27 +6,27 @@
 
 namespace engine {
 
-// What a recording names in place of numbers, so that it still fits when the thing lies elsewhere:
-// {"at": "tray/oximeter", "offset": [0, 0.1, 0]}. Offsets are metres, and all axes are the room's.
+// A place relative to a named object, so that a recording still fits when the object has moved: {"at": "tray/oximeter",
+// "offset": [0, 0.1, 0]}. Offsets are in metres along the world's axes.
 struct NamedPlace {
-    std::string at;   // the thing that a hand goes to, and that head and mouse turn to
-    std::string with; // what comes there, by default the hand itself and the middle of the view
+    std::string at;   // the object to which a hand moves, or to which the head and the mouse turn
+    std::string with; // what is brought there; by default the hand itself, or the centre of the view
     Vector3 offset{0};
-    std::optional<Vector3> from;        // of heads: where the eyes come to, seen from the thing
-    std::optional<Quaternion> rotation; // of hands: how that which comes there is turned
+    std::optional<Vector3> from;        // for heads: position of the eyes relative to the object
+    std::optional<Quaternion> rotation; // for hands: rotation of what is brought there
 };
 
-// Finds such places in the world at the moment of playing. None while the thing is not there.
+// Finds named places in the world while a recording plays. The results are null while the object doesn't exist.
 class Guide {
 public:
     virtual ~Guide() = default;
-    // In the tracking space, as the device would report it. `now` is what it reports at present.
+    // The pose in the tracking space, as the device would report it. `now` is its current pose.
     virtual std::optional<Pose> pose(uint32_t device, const NamedPlace& place, const Pose& now) = 0;
     virtual std::optional<Vector2> mouse(const NamedPlace& place, Vector2 now) = 0;
     virtual std::optional<Vector2> finger(const NamedPlace& place, Vector2 now) = 0; // on the screen, in pixels
 };
 
-// Plays what devices did, from a JSON file, in game time:
+// Plays device input from a JSON file:
 //
 //     {"marks": [
 //         {"at": 0, "headset": {"position": [0, 1.7, 0], "rotation": [0, 0, 0]}},
@@ -35,9 +35,9 @@ public:
 //         {"at": 2, "keys": [], "touches": {"0": [400, 300]}, "mouse": {"position": [10, 20], "buttons": ["left"]}},
 //         {"at": 3, "rightController": null, "touches": {}}]}
 //
-// Values hold until a later mark changes them; poses, mouse and touches move smoothly from mark to mark. A device whose
-// mark names no place stays where it is until then. What is wrong in the file is an Error that names the place. Calling
-// the result ends it, and lets go of all that it held.
+// Values stay until a later mark changes them; poses, mouse and touches are interpolated between marks. A device
+// whose mark has no pose stays where it is until then. A mistake in the file throws an Error that names its place. Call
+// the result to end the recording and release all that it holds.
 using EndPlaying = std::function<void()>;
 EndPlaying playDevices(World& world, const std::filesystem::path& file, std::shared_ptr<Guide> guide = {});
 EndPlaying playDevices(World& world, std::string_view json, const std::string& name, std::shared_ptr<Guide> guide = {});

@@ -6,11 +6,11 @@ namespace engine {
 
 static Key keyOf(const SDL_Keysym& key) {
     SDL_Keycode code = key.sym;
-    // Letters are played by their places, as W A S D lie apart on a French keyboard and are missing on a Russian one.
-    // With Ctrl the letter itself counts, as copying wants it, if there is one.
+    // Letters are identified by their position, because W A S D are far apart on a French keyboard and missing on a
+    // Russian one. With Ctrl, the printed letter counts if there is one, for shortcuts such as copying.
     bool isLetter = key.scancode >= SDL_SCANCODE_A && key.scancode <= SDL_SCANCODE_Z;
     if (isLetter && !((key.mod & KMOD_CTRL) && code < 128)) code = 'a' + key.scancode - SDL_SCANCODE_A;
-    if (code > 0 && code < 128) return Key(code); // the number of its character, with SDL as here
+    if (code > 0 && code < 128) return Key(code); // the character's number, in SDL as in `Key`
     if (code >= SDLK_F1 && code <= SDLK_F12) return Key(int(Key::F1) + code - SDLK_F1);
     switch (code) {
     case SDLK_UP: return Key::UpArrow;
@@ -60,7 +60,7 @@ static Control controlOf(SDL_GameControllerButton button) {
     }
 }
 
-// Sticks never come back to their very middle.
+// Applies a dead zone, because sticks don't return exactly to the centre.
 static Vector2 withoutDrift(Vector2 stick) {
     constexpr float drift = 0.12f;
     float deflection = length(stick);
@@ -70,8 +70,8 @@ static Vector2 withoutDrift(Vector2 stick) {
 
 struct SdlDevices::State {
     explicit State(Input& input) : input(input) {
-        SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS,
-                    "0"); // a finger is no mouse, and the mouse is a finger only on request
+        // Fingers don't emulate the mouse; `Input::mouseTouches` lets the mouse emulate a finger.
+        SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
         SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
         if (SDL_InitSubSystem(SDL_INIT_EVENTS | SDL_INIT_GAMECONTROLLER) != 0)
             throw Error("keyboard, mouse and game controllers cannot be read: {0}", SDL_GetError());
@@ -86,16 +86,17 @@ struct SdlDevices::State {
     }
 
     void read() {
-        if (!SDL_WasInit(SDL_INIT_VIDEO)) SDL_PumpEvents(); // else the window has done so
-        SDL_Event event;                                    // the window reads its own kinds
-        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) hear(event);
+        if (!SDL_WasInit(SDL_INIT_VIDEO)) SDL_PumpEvents(); // otherwise the window does this
+        SDL_Event event;                                    // the window reads its own events
+        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) handle(event);
     }
 
     std::function<void()> takeOver;
 
 private:
-    // Whether it says no more than that the player wants to take over, or not even that.
-    bool isSilent(const SDL_Event& event) {
+    // While the devices wait for the player, all events are ignored, but the first press calls `takeOver`. Returns true
+    // if the event is to be ignored.
+    bool isIgnored(const SDL_Event& event) {
         if (!takeOver || event.type == SDL_CONTROLLERDEVICEADDED || event.type == SDL_CONTROLLERDEVICEREMOVED)
             return false;
         for (uint32_t press : {SDL_KEYDOWN, SDL_MOUSEBUTTONDOWN, SDL_FINGERDOWN, SDL_CONTROLLERBUTTONDOWN})
@@ -111,7 +112,7 @@ private:
         Ref<InputDevice> device;
     };
 
-    // From the window's units, downwards, to pixels, upwards.
+    // Converts window coordinates, with y downwards, to pixels with y upwards.
     static Vector2 pixels(uint32_t window, float x, float y, bool isFraction = false) {
         SDL_Window* target = window ? SDL_GetWindowFromID(window) : SDL_GetMouseFocus();
         int width = 1, height = 1, wide = 1, high = 1;
@@ -123,8 +124,8 @@ private:
         return {x * float(wide) / float(width), (float(height) - y) * float(high) / float(height)};
     }
 
-    void hear(const SDL_Event& event) {
-        if (isSilent(event)) return;
+    void handle(const SDL_Event& event) {
+        if (isIgnored(event)) return;
         switch (event.type) {
         case SDL_KEYDOWN:
         case SDL_KEYUP:
@@ -151,7 +152,7 @@ private:
     }
 
     void press(const SDL_Keysym& key, bool isDown) {
-        Key& pressed = keys[key.scancode]; // what went down goes up, whatever became of Ctrl meanwhile
+        Key& pressed = keys[key.scancode]; // the release reports the same key, even if Ctrl has changed since
         if (isDown || !key.scancode) pressed = keyOf(key);
         input.report(pressed, isDown);
     }
@@ -164,7 +165,7 @@ private:
         SDL_GameController* handle = SDL_GameControllerOpen(index);
         if (!handle) return logWarning("a game controller cannot be read: {0}", SDL_GetError());
         Pad& pad = pads[SDL_JoystickInstanceID(SDL_GameControllerGetJoystick(handle))];
-        if (pad.handle) return SDL_GameControllerClose(handle); // it was known already
+        if (pad.handle) return SDL_GameControllerClose(handle); // it was connected already
         const char* name = SDL_GameControllerName(handle);
         pad = {handle, input.connect(InputDevice::GameController, name ? name : "Game controller")};
     }
@@ -210,13 +211,13 @@ private:
     std::array<Key, SDL_NUM_SCANCODES> keys{};
 };
 
-// What scripts ask of the player's keyboard.
+// The player's keyboard, for scripts.
 struct Keyboard {
-    // What is printed on the key that the game calls `letter`: "Z" for "W" on a French one.
+    // Returns what is printed on the key that the game calls `letter`: "Z" for "W" on a French keyboard.
     static std::string Label(const std::string& letter) {
         SDL_Scancode place = SDL_GetScancodeFromName(letter.c_str());
         SDL_Keycode printed = SDL_GetKeyFromScancode(place);
-        // Cyrillic ones show both. Without a window none is known.
+        // Cyrillic keyboards show the Latin letter too. Without a window, the layout is unknown.
         bool isKnown = place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z && printed > 0 && printed < 128;
         return isKnown ? SDL_GetKeyName(printed) : letter;
     }

@@ -4,13 +4,13 @@
 
 namespace engine {
 
-// Keyboard, mouse, touches and game controllers of the window, read at the start of each frame while it lives.
+// Reads the window's keyboard, mouse, touches and game controllers at the start of each frame.
 class SdlDevices {
 public:
     explicit SdlDevices(World& world);
     ~SdlDevices();
     SdlDevices(const SdlDevices&) = delete;
-    // They stay silent until the player presses something, which then calls this: a recording plays meanwhile.
+    // Ignores all input until the player presses something, and then calls `takeOver`. For while a recording plays.
     void waitForPlayer(std::function<void()> takeOver);
 
 private:

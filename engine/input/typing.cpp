@@ -3,8 +3,8 @@
 namespace engine {
 
 namespace {
-struct LastStroke : Object { // has the keys meanwhile
-    explicit LastStroke(World& world) {
+struct ReleasingKeys : Object { // receives the keys until all are released
+    explicit ReleasingKeys(World& world) {
         world.at(Stage::Input, [this, &input = world.part<Input>()] {
             if (input.typist == this && !input.keys.any()) input.typist = nullptr;
         });
@@ -15,7 +15,7 @@ struct LastStroke : Object { // has the keys meanwhile
 void takeKeys(World& world, Object& typist) { world.part<Input>().typist = typist; }
 void giveKeysBack(World& world, const Object& typist) {
     Input& input = world.part<Input>();
-    if (input.typist == &typist) input.typist = input.keys.any() ? &world.part<LastStroke>() : nullptr;
+    if (input.typist == &typist) input.typist = input.keys.any() ? &world.part<ReleasingKeys>() : nullptr;
 }
 
 }

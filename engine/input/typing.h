@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Whoever types has the keys: a text field, an open list. The stroke that ends it means nothing to the game, which
-// hears of keys again once all are up.
+// Directs the keys to a text field or an open list instead of the game. After `giveKeysBack`, the game receives them
+// again once all are released, so that the key that ended the typing does nothing else.
 void takeKeys(World& world, Object& typist);
 void giveKeysBack(World& world, const Object& typist);
 

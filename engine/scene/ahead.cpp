@@ -8,27 +8,28 @@
 namespace engine {
 
 namespace {
-struct Nursery {
-    explicit Nursery(World& world) : world(world) {
-        world.at(Stage::End, [this] { goOn(); });
+struct Prebuilder {
+    explicit Prebuilder(World& world) : world(world) {
+        world.at(Stage::End, [this] { build(); });
     }
-    void goOn() {
-        constexpr int things = 60; // a frame: objects, and components whose fields are filled
-        if (wanted.empty() || isPreparingContent()) return;
+    void build() {
+        constexpr int parts = 60; // per frame: objects, and components whose fields are set
+        if (requested.empty() || isPreparingContent()) return;
         try {
-            if (!growing) growing = std::make_unique<Ahead>(world, content().load<Template>(wanted.back()));
-            if (!growing->goOn(things)) return;
-            built.push_back(std::move(growing));
-        } catch (const std::exception&) { // whoever makes it then hears of it
+            if (!unfinished)
+                unfinished = std::make_unique<PrebuiltInstance>(world, content().load<Template>(requested.back()));
+            if (!unfinished->build(parts)) return;
+            built.push_back(std::move(unfinished));
+        } catch (const std::exception&) { // `Template::instantiate` will report the error
         }
-        growing = nullptr;
-        wanted.pop_back();
+        unfinished = nullptr;
+        requested.pop_back();
     }
-    std::unique_ptr<Ahead> take(const Template& source) {
-        if (growing && growing->source == &source) {
-            auto rest = std::move(growing);
-            wanted.pop_back();
-            rest->goOn(-1);
+    std::unique_ptr<PrebuiltInstance> take(const Template& source) {
+        if (unfinished && unfinished->source == &source) {
+            auto rest = std::move(unfinished);
+            requested.pop_back();
+            rest->build(-1);
             return rest;
         }
         auto found = std::find_if(built.begin(), built.end(), [&](auto& one) { return one->source == &source; });
@@ -39,31 +40,31 @@ struct Nursery {
     }
 
     World& world;
-    std::vector<std::string> wanted; // the next one last
-    std::unique_ptr<Ahead> growing;  // of the last one
-    std::vector<std::unique_ptr<Ahead>> built;
+    std::vector<std::string> requested;           // in reverse order: the next one is last
+    std::unique_ptr<PrebuiltInstance> unfinished; // instance of the last template in `requested`
+    std::vector<std::unique_ptr<PrebuiltInstance>> built;
 };
 }
 
 void buildAhead(World& world, std::vector<std::string> templates) {
-    Nursery* nursery = templates.empty() ? world.findPart<Nursery>() : &world.part<Nursery>();
-    if (!nursery) return;
+    Prebuilder* prebuilder = templates.empty() ? world.findPart<Prebuilder>() : &world.part<Prebuilder>();
+    if (!prebuilder) return;
     if (!templates.empty()) growMemory();
-    nursery->growing = nullptr;
-    nursery->built.clear();
+    prebuilder->unfinished = nullptr;
+    prebuilder->built.clear();
     std::reverse(templates.begin(), templates.end());
-    nursery->wanted = std::move(templates);
+    prebuilder->requested = std::move(templates);
 }
 
 bool isReadyToEnter(World& world) {
-    Nursery* nursery = world.findPart<Nursery>();
-    return !world.part<Playing>().isLive || !(isPreparingContent() || (nursery && !nursery->wanted.empty()));
+    Prebuilder* prebuilder = world.findPart<Prebuilder>();
+    return !world.part<Playing>().isLive || !(isPreparingContent() || (prebuilder && !prebuilder->requested.empty()));
 }
 
-std::unique_ptr<Ahead> takeBuilt(World& world, const Template& source) {
-    Nursery* nursery = world.findPart<Nursery>();
+std::unique_ptr<PrebuiltInstance> takePrebuilt(World& world, const Template& source) {
+    Prebuilder* prebuilder = world.findPart<Prebuilder>();
     try {
-        return nursery ? nursery->take(source) : nullptr;
+        return prebuilder ? prebuilder->take(source) : nullptr;
     } catch (const std::exception&) {
         return nullptr;
     }

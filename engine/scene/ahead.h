@@ -1,38 +1,41 @@
 #pragma once
 
+#include "engine/scene/prebuilt_objects.h"
 #include "engine/scene/template.h"
-#include "engine/scene/unborn.h"
 
 namespace engine {
 
-// Makes an instance of each of these ahead of its time, some of its things a frame, once their content has been read
-// ahead. The next `Template::instantiate` without a parent takes it, and nobody notices but by the time that takes.
-// What was wanted before and nobody took is given back.
+// Builds an instance of each template in advance, a few objects per frame, once its content is preloaded. The next
+// `Template::instantiate` without a parent returns that instance; apart from the time, nothing is different. Unused
+// instances from an earlier call are destroyed.
 void buildAhead(World& world, std::vector<std::string> templates);
 
-// Whoever covers the view before the player goes to another scene waits until this is true: a person rather stays in
-// the dark for some frames more than in a picture that stands still. A recording has to play the same on every machine,
-// so it does not wait.
+// True once all that was requested in advance is loaded and built. Before another scene is entered, the screen stays
+// dark until then, because that is less annoying than a frozen picture. Recorded visits don't wait, so that they play
+// the same on every machine.
 bool isReadyToEnter(World& world);
-struct Playing { // world.part<Playing>()
+// Whether a person plays, not a recording. Accessed as `world.part<Playing>()`.
+struct Playing {
     bool isLive = false;
 };
 
-// For `Template`: an instance on its way.
-class Ahead {
+// An instance that is being built in advance; used by `Template`.
+class PrebuiltInstance {
 public:
-    Ahead(World& world, Keep<Template> source);
-    ~Ahead();
-    bool goOn(int things); // whether it is whole now; below 0: until then
+    PrebuiltInstance(World& world, Keep<Template> source);
+    ~PrebuiltInstance();
+    // Builds this many parts, or all that are left if below 0. Returns whether the instance is complete.
+    bool build(int parts);
 
     const Keep<Template> source;
-    Unborn unborn;
+    PrebuiltObjects prebuilt;
     SceneObject* made = nullptr;
 
 private:
     struct Work;
     std::unique_ptr<Work> work;
 };
-std::unique_ptr<Ahead> takeBuilt(World& world, const Template& source); // none: it was not wanted, or cannot be built
+// Null if it was not requested or can't be built.
+std::unique_ptr<PrebuiltInstance> takePrebuilt(World& world, const Template& source);
 
 }

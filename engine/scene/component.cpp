@@ -15,8 +15,8 @@ bool Component::isEnding() const { return ending || owner->isEnding(); }
 void Component::setEnabled(bool enabled) {
     if (enabledFlag == enabled) return;
     enabledFlag = enabled;
-    if (enabled) owner->wake(*this);
-    else world().sleep(*this);
+    if (enabled) owner->activate(*this);
+    else world().disable(*this);
 }
 
 Keep<RunningRoutine> Component::start(Routine routine) {
@@ -34,7 +34,7 @@ Keep<RunningRoutine> Component::start(Routine routine) {
     hasRoutines = true;
     if (run->owner) run->owner->hasRoutines = true;
     world().routines.push_back(run);
-    run->goOn();
+    run->resume();
     return run;
 }
 void Component::stopRoutines() {

@@ -12,7 +12,7 @@ struct Contact;
 class Routine;
 class RunningRoutine;
 
-// Which callbacks a class overrides; one that it does not override costs nothing.
+// The callbacks that a class overrides. The others cost nothing.
 enum class Callbacks : uint32_t {
     Step = 1,
     Frame = 2,
@@ -30,10 +30,11 @@ enum class Callbacks : uint32_t {
     Size = 8192,
 };
 
-// What an object can do. Override the callbacks that you need, publicly; describe the class with DESCRIBE.
+// A part of an object's behaviour. Override the callbacks that you need, publicly, and describe the class with
+// DESCRIBE.
 class Component : public Object {
 public:
-    // Components of a size lie side by side, as each frame walks over thousands of them.
+    // Components of the same size are allocated next to each other, because each frame visits thousands of them.
     static void* operator new(size_t size);
     static void operator delete(void* memory, size_t size);
 
@@ -41,23 +42,24 @@ public:
     World& world() const;
 
     bool isEnabled() const { return enabledFlag; }
-    void setEnabled(bool enabled); // its callbacks run at once
-    bool isActive() const;         // enabled, and its object active in the tree
-    bool isEnding() const;         // waits for its end at the end of the frame
+    void setEnabled(bool enabled); // `onEnable` or `onDisable` runs immediately
+    bool isActive() const;         // enabled, and its object and all parents are active
+    bool isEnding() const;         // about to be destroyed at the end of the frame
 
-    // In the order of a life:
-    virtual void onCreate() {} // fields from content are set; inside the call that adds the component
+    // In the order in which they first run:
+    virtual void onCreate() {} // inside the call that adds the component; fields from content are already set
     virtual void onEnable() {}
     virtual void onStart() {} // once, before its first step, frame or after-frame call
     virtual void onStep() {}  // before each physics step
     virtual void onFrame() {}
     virtual void onAfterFrame() {}
     virtual void onBeforeRender() {}
-    virtual void onGui() {}     // immediate boxes and labels on the screen
-    virtual void onDisable() {} // also ahead of destruction
+    virtual void onGui() {}     // draws boxes and labels on the screen for this frame
+    virtual void onDisable() {} // also before destruction
     virtual void onDestroy() {}
 
-    // Colliders of this object or of its body's object; disabled components hear them too.
+    // Contacts and triggers of the colliders on this object and, if it has a body, of all colliders of the body.
+    // Disabled components receive them too.
     virtual void onContactBegin(const Contact&) {}
     virtual void onContactStay(const Contact&) {} // each physics step
     virtual void onContactEnd(const Contact&) {}
@@ -67,15 +69,17 @@ public:
 
     virtual void onFocus(bool) {}
     virtual void onQuit() {}
-    virtual void onTreeChange() {} // it or a parent got another parent, or another place among its siblings
-    virtual void onSizeChange() {} // its rectangle on a panel got another size
-    virtual void onAnimated() {}   // an animation changed fields of it
+    virtual void onTreeChange() {} // it or one of its parents got another parent or sibling index
+    virtual void onSizeChange() {} // its UI rectangle got another size
+    virtual void onAnimated() {}   // an animation changed its fields
 
-    // Its first part runs inside this call. It ends when this component or the one whose coroutine it is gets
-    // destroyed, or this component's object is deactivated; disabling a component does not end it.
+    // Starts a routine; its first part runs inside this call. It ends when this component is destroyed or its object
+    // deactivated, or when the component whose member function it is gets destroyed. Disabling a component doesn't end
+    // it.
     Keep<RunningRoutine> start(Routine routine);
     void stopRoutines();
-    // Delayed and repeated calls in game time, under a name by which they can be cancelled.
+    // Calls a function later, once or repeatedly, after seconds of game time. `cancelCalls` cancels those with a name,
+    // or all.
     void callAfter(float seconds, std::function<void()> call, std::string name = {});
     void callEvery(float first, float every, std::function<void()> call, std::string name = {});
     void cancelCalls(const std::string& name = {});

@@ -1,6 +1,6 @@
 #include "engine/scene/template.h"
 
-// What scripts and content reach of objects, components and the clock.
+// The members of objects and components that scripts and content can use.
 using namespace engine;
 
 static std::vector<Ref<Component>> refs(const std::vector<Component*>& found) { return {found.begin(), found.end()}; }

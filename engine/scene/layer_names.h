@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// Reads a mask that is written as a list of layers' names: ["Surface", "Ragdoll"]. False where it is something else.
+// Reads a layer mask from a list of names such as ["Surface", "Ragdoll"]. Returns false for other JSON.
 bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& json);
 
 }

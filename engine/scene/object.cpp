@@ -1,7 +1,7 @@
 #include "engine/scene/object.h"
 
 #include "engine/scene/lists.h"
-#include "engine/scene/unborn.h"
+#include "engine/scene/prebuilt_objects.h"
 
 #include <algorithm>
 #include <cmath>
@@ -66,7 +66,7 @@ std::string SceneObject::path() const { return theParent ? theParent->path() + "
 
 void SceneObject::forgetChild(SceneObject& child) { eraseFromBack(theChildren, &child); }
 
-void SceneObject::tellTreeChange() {
+void SceneObject::notifyTreeChange() {
     visit([](SceneObject& object) {
         for (size_t i = 0; i < object.theComponents.size(); ++i) {
             Component& c = *object.theComponents[i];
@@ -103,10 +103,10 @@ void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
         }
         place(position, rotation, false);
     }
-    dirty = false; // so that everything below hears of it
+    dirty = false; // otherwise `touch` would skip everything below
     touch(true);
     updateActive();
-    tellTreeChange();
+    notifyTreeChange();
 }
 
 int SceneObject::siblingIndex() const {
@@ -118,7 +118,7 @@ void SceneObject::setSiblingIndex(int index) {
     auto& siblings = theParent ? theParent->theChildren : theWorld.theRoots;
     std::erase(siblings, this);
     siblings.insert(siblings.begin() + std::clamp(index, 0, int(siblings.size())), this);
-    tellTreeChange();
+    notifyTreeChange();
 }
 
 void SceneObject::setActive(bool active) {
@@ -130,7 +130,7 @@ void SceneObject::setActive(bool active) {
 void SceneObject::updateActive() {
     bool now = activeSelf && (!theParent || theParent->activeInTree);
     if (now == activeInTree || building) return;
-    // First all flags, then the callbacks: whoever asks from one of them sees the new state everywhere.
+    // Set all flags before the first callback, so that callbacks see the new state everywhere.
     std::vector<Ref<Component>> changed;
     auto spread = [&](auto& self, SceneObject& object) -> void {
         object.activeInTree = now;
@@ -143,16 +143,17 @@ void SceneObject::updateActive() {
         Component* c = ref.get();
         if (!c || c->object().activeInTree != now) continue;
         if (now) {
-            c->owner->wake(*c);
+            c->owner->activate(*c);
         } else {
-            if (c->hasRoutines) c->stopRoutines(); // its coroutines that another one runs go on
-            theWorld.sleep(*c);
+            // Its coroutines that other components have started continue.
+            if (c->hasRoutines) c->stopRoutines();
+            theWorld.disable(*c);
         }
     }
 }
 
-// Creation and switching on, as far as its object is active.
-void SceneObject::wake(Component& c) {
+// Creates and enables a component if its object is active.
+void SceneObject::activate(Component& c) {
     if (!activeInTree || c.dead) return;
     Ref<Component> alive(c);
     if (!c.created) {
@@ -164,7 +165,7 @@ void SceneObject::wake(Component& c) {
     guarded("switching on a " + classOf(c).name, [&] { c.onEnable(); });
     if (!alive || !c.running) return;
     if (!c.started) theWorld.toStart.push_back(&c);
-    else if (!c.listed) theWorld.awaken(c);
+    else if (!c.listed) theWorld.addToPhases(c);
 }
 
 bool SceneObject::isEnding() const {
@@ -181,7 +182,7 @@ void SceneObject::destroyAfter(float seconds) {
     if (seconds <= 0) return destroy();
     theWorld.endingLater.emplace_back(theWorld.clock.time + seconds, this);
 }
-void SceneObject::destroyNow() { theWorld.bury(*this); }
+void SceneObject::destroyNow() { theWorld.destroy(*this); }
 
 // --- components
 
@@ -192,14 +193,14 @@ Component& SceneObject::add(const Class& type, const std::function<void(Componen
     c->owner = this;
     c->callbacks = type.callbacks;
     c->rank = theWorld.rankOf(type);
-    Unborn* unborn = Unborn::present;
-    c->serial = ++(unborn ? unborn->components : theWorld.lastSerial);
+    PrebuiltObjects* prebuilt = PrebuiltObjects::current;
+    c->serial = ++(prebuilt ? prebuilt->components : theWorld.lastSerial);
     c->life()->description = &type;
     theComponents.push_back(c);
     for (const Class* base : type.line)
-        if (!unborn) theWorld.byClass[base].push_back(c);
+        if (!prebuilt) theWorld.byClass[base].push_back(c);
     if (configure) configure(*c);
-    if (!building) wake(*c);
+    if (!building) activate(*c);
     return *c;
 }
 Component* SceneObject::get(const Class& type) const {
@@ -241,9 +242,9 @@ void SceneObject::destroy(Component& c) {
     c.ending = true;
     c.world().endingComponents.push_back(&c);
 }
-void SceneObject::destroyNow(Component& c) { c.world().bury(c); }
+void SceneObject::destroyNow(Component& c) { c.world().destroy(c); }
 
-// --- place
+// --- transform
 
 static void checkFinite(bool fine, const SceneObject& object) {
     if (!fine) throw Error("{0} cannot be placed at a value that is no number", object.name());
@@ -255,7 +256,7 @@ const Matrix& SceneObject::matrix() const {
         if (theParent) {
             const Matrix& above = theParent->matrix();
             worldMatrix = above * worldMatrix;
-            // What the parents' scales would bring beyond all numbers lies at its parent.
+            // If the parents' scales make the result not finite, use the parent's matrix.
             if (!isFinite(Vector3(worldMatrix[0] + worldMatrix[1] + worldMatrix[2] + worldMatrix[3])))
                 worldMatrix = above;
         }
@@ -273,7 +274,7 @@ Quaternion SceneObject::rotation() const {
     if (!theParent) return here.rotation;
     Quaternion turn = here.rotation;
     for (const SceneObject* o = theParent; o; o = o->theParent) turn = o->here.rotation * turn;
-    return normalized(turn); // once is enough: each of them is
+    return normalized(turn); // normalizing once is enough, because all factors are normalized
 }
 Vector3 SceneObject::worldScale() const {
     if (!theParent) return scale;
@@ -281,7 +282,7 @@ Vector3 SceneObject::worldScale() const {
     return {m[0][0], m[1][1], m[2][2]};
 }
 
-// Tells everything below that its world place changed, and the watched ones' bodies if it was written.
+// Marks the world transforms of this object and all below it as changed. If `written`, also moves their bodies.
 void SceneObject::touch(bool written) {
     if (dirty && !(written && watchedBelow)) return;
     dirty = true;
@@ -290,7 +291,7 @@ void SceneObject::touch(bool written) {
     for (SceneObject* c : theChildren) c->touch(written);
 }
 
-// False when its parent's scale leaves no number for the position: it keeps the one it had.
+// False if the local position would not be finite; the old one is kept.
 bool SceneObject::place(const Vector3& position, const Quaternion& rotation, bool written) {
     here.rotation = theParent ? normalized(inverse(theParent->rotation()) * rotation) : normalized(rotation);
     Vector3 local = theParent ? theParent->toLocal(position) : position;
@@ -342,8 +343,8 @@ void SceneObject::setForward(const Vector3& direction) {
     if (!isZero(direction)) setRotation(lookRotation(direction));
 }
 void SceneObject::lookAt(const Vector3& point, const Vector3& upwards) {
-    Vector3 way = point - position();
-    if (!isZero(way)) setRotation(lookRotation(way, upwards));
+    Vector3 direction = point - position();
+    if (!isZero(direction)) setRotation(lookRotation(direction, upwards));
 }
 void SceneObject::turn(const Vector3& degrees, bool inWorld) {
     setRotation(inWorld ? euler(degrees) * rotation() : rotation() * euler(degrees));

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// A thing in the world: a name, a place, components, children. The world owns it.
+// An object in the world's tree, with a name, a transform, components and children. The world owns it.
 class SceneObject final : public Object {
 public:
     World& world() const { return theWorld; }
@@ -16,32 +16,34 @@ public:
     const std::string& name() const { return theName; }
     void setName(std::string name);
     const std::string& tag() const { return theTag; }
-    void setTag(std::string tag); // "Untagged" at first
+    void setTag(std::string tag); // "Untagged" by default
     int layer() const { return theLayer; }
     void setLayer(int layer); // 0 to 31
     void setLayerOfTree(int layer);
     uint32_t layerBit() const { return 1u << theLayer; }
     bool isStatic = false;
-    bool isHidden = false;       // not shown to editors; nothing else
-    std::string sceneName;       // of a root: the scene it came with
-    bool survivesScenes = false; // of a root
+    bool isHidden = false;       // only hidden from editors
+    std::string sceneName;       // for roots: the scene that they were loaded with
+    bool survivesScenes = false; // for roots: stays when another scene replaces its own
 
     // --- the tree
     SceneObject* parent() const { return theParent; }
     SceneObject& root();
     const std::vector<SceneObject*>& children() const { return theChildren; }
-    SceneObject* child(std::string_view nameOrPath) const; // direct children first named so, "a/b/c" below each other
-    SceneObject* descendant(std::string_view name) const;  // depth first
+    // The first direct child with this name, or with a path such as "a/b/c".
+    SceneObject* child(std::string_view nameOrPath) const;
+    SceneObject* descendant(std::string_view name) const; // first object with this name below this one, depth first
     SceneObject* childAt(int index) const {
         return index >= 0 && size_t(index) < theChildren.size() ? theChildren[size_t(index)] : nullptr;
     }
-    int childCount() const; // those that are not ending
+    int childCount() const; // number of children, without those that are about to be destroyed
     void setParent(SceneObject* parent, bool keepWorldPose = true);
     int siblingIndex() const;
     void setSiblingIndex(int index);
-    bool isBelow(const SceneObject& other) const; // or the same
+    bool isBelow(const SceneObject& other) const; // true if `other` is the object itself or one of its parents
     std::string path() const;
-    template <class Call> void visit(const Call& call) { // itself first, depth first, inactive ones too
+    // Calls a function for this object and all below it, depth first, also inactive ones.
+    template <class Call> void visit(const Call& call) {
         call(*this);
         for (size_t i = 0; i < theChildren.size(); ++i) theChildren[i]->visit(call);
     }
@@ -54,12 +56,12 @@ public:
     void destroyAfter(float seconds); // of game time
     void destroyNow();
     bool isEnding() const;
-    bool isBuilding() const { return building; } // content or a copy is still being read into it
+    bool isBuilding() const { return building; } // while it is loaded or copied
 
     // --- components
     template <class T> T& add() { return static_cast<T&>(add(classOf<T>())); }
     Component& add(const Class& type) { return add(type, nullptr); }
-    // `configure` sets fields before the component's creation callback.
+    // `configure` can set fields before `onCreate` runs.
     Component& add(const Class& type, const std::function<void(Component&)>& configure);
     template <class T> T* get() const { return static_cast<T*>(get(classOf<T>())); }
     Component* get(const Class& type) const;
@@ -67,11 +69,13 @@ public:
         T* found = get<T>();
         return found ? *found : add<T>();
     }
-    template <class T> T* inChildren(bool inactiveToo = false) const { // itself first, then depth first
+    // Searches this object, then all below it, depth first.
+    template <class T> T* inChildren(bool inactiveToo = false) const {
         return static_cast<T*>(inChildren(classOf<T>(), inactiveToo));
     }
     Component* inChildren(const Class& type, bool inactiveToo = false) const;
-    template <class T> T* inParents() const { return static_cast<T*>(inParents(classOf<T>())); } // itself first
+    // Searches this object, then its parents.
+    template <class T> T* inParents() const { return static_cast<T*>(inParents(classOf<T>())); }
     Component* inParents(const Class& type) const;
     template <class T> std::vector<T*> all() const { return cast<T>(all(classOf<T>())); }
     std::vector<Component*> all(const Class& type) const;
@@ -83,7 +87,7 @@ public:
     static void destroy(Component& component); // at the end of the frame
     static void destroyNow(Component& component);
 
-    // --- place; a written one moves the bodies at and below this object before the next query or step
+    // --- transform; writing it moves the bodies at and below this object before the next physics query or step
     Vector3 position() const;
     Quaternion rotation() const;
     Vector3 eulerAngles() const { return engine::eulerAngles(rotation()); }
@@ -104,7 +108,8 @@ public:
     void setLocalScale(const Vector3& scale);
     void setLocalPose(const Vector3& position, const Quaternion& rotation);
 
-    // Shows it and what is below it elsewhere without moving any body: until somebody writes or the next step.
+    // Displays this object and all below it at another pose without moving their bodies, until the next physics step or
+    // until a transform is written.
     void showAt(const Vector3& position, const Quaternion& rotation);
 
     Vector3 forward() const { return rotation() * engine::forward; }
@@ -123,11 +128,11 @@ public:
     Vector3 directionToWorld(const Vector3& direction) const { return rotation() * direction; } // without scale
     Vector3 directionToLocal(const Vector3& direction) const { return inverse(rotation()) * direction; }
     Vector3 vectorToWorld(const Vector3& vector) const { return transformDirection(matrix(), vector); }
-    uint32_t placeVersion() const { return version; } // changes whenever its world place may have changed
+    uint32_t placeVersion() const { return version; } // changes whenever the world transform may have changed
 
-    void tellSizeChange(); // to its components
+    void tellSizeChange(); // calls `onSizeChange` of its components
 
-    // For the physics room: written places and layers of watched objects are listed in `World::takeMoved`.
+    // For physics: `World::takeMoved` lists watched objects whose transform or layer was written.
     void watchPlace(bool watch);
 
 private:
@@ -146,11 +151,11 @@ private:
         return result;
     }
     void updateActive();
-    void wake(Component& component);
+    void activate(Component& component);
     void touch(bool written);
     void listAsMoved();
     bool place(const Vector3& position, const Quaternion& rotation, bool written);
-    void tellTreeChange();
+    void notifyTreeChange();
     void countWatched(int change);
     void forgetChild(SceneObject& child);
 

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// What small flying things fly against: the nearest solid thing between two points, pushed by so many newtons, but not
-// the one that `source` is a part of. Physics answers; in a world without it all is air.
+// The nearest solid object between two points, for particles. `force` is the push it receives, in newtons; the body
+// that contains `source` is ignored. Physics provides the search; without physics there are no obstacles.
 struct Obstacle {
     SceneObject* object = nullptr;
     Vector3 point{0}, normal{0};

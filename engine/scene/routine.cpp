@@ -19,8 +19,8 @@ void RunningRoutine::waitFor(Wait what, double howLong, std::function<bool()> co
 
 bool RunningRoutine::isDue(Wait phase) const {
     const Clock& clock = World::current().clock;
-    if (phase != Wait::Frame) return wait == phase && pass != World::current().pass; // not twice in one pass
-    if (clock.frame <= frame) return false;                                          // began to wait in this frame
+    if (phase != Wait::Frame) return wait == phase && pass != World::current().pass; // at most once per phase
+    if (clock.frame <= frame) return false;                                          // started waiting in this frame
     switch (wait) {
     case Wait::Frame: return true;
     case Wait::Seconds: return clock.time + 1e-6 >= due;
@@ -30,10 +30,11 @@ bool RunningRoutine::isDue(Wait phase) const {
     }
 }
 
-void RunningRoutine::goOn() {
+void RunningRoutine::resume() {
     if (done || stepping || !body) return;
     RoutineHandle alive(this);
-    if (!runner || !owner || !runner->object().isActive()) return stop(); // the one it waited for ended with its object
+    // When the object is deactivated, the awaited routine ends and resumes this one.
+    if (!runner || !owner || !runner->object().isActive()) return stop();
     stepping = true;
     body.resume();
     stepping = false;
@@ -48,17 +49,17 @@ void RunningRoutine::goOn() {
         }
     }
     for (auto& follower : std::exchange(followers, {}))
-        if (follower) follower->goOn();
+        if (follower) follower->resume();
 }
 
 void RunningRoutine::stop() {
     if (done) return;
     stopAsked = true;
-    if (stepping) return; // it ends when its present part does
+    if (stepping) return; // it ends at its next suspension
     done = true;
     if (body) std::exchange(body, nullptr).destroy();
     for (auto& follower : std::exchange(followers, {}))
-        if (follower) follower->goOn();
+        if (follower) follower->resume();
 }
 
 void waits::Simple::await_suspend(Routine::Body body) { body.promise().run->waitFor(what, howLong, std::move(until)); }
@@ -78,7 +79,8 @@ Routine::promise_type::ForRoutine Routine::promise_type::await_transform(Routine
     return ForRoutine(run->runner->start(std::move(other)));
 }
 
-// A script says with what it yields how long it waits: nothing for a frame, a number of seconds, another routine.
+// Runs a script's coroutine. The yielded value tells how long to wait: nil for a frame, a number of seconds, or another
+// routine.
 static Routine followScript(Keep<Function> script) {
     for (;;) {
         Value answers[2];
@@ -96,7 +98,7 @@ static Routine followScript(Keep<Function> script) {
     }
 }
 
-// One of ours that a script was given, to hand it to `StartRoutine`.
+// A C++ routine that a script received, to pass to `StartRoutine`.
 class GivenRoutine : public Function {
 public:
     explicit GivenRoutine(Routine routine) : routine(std::move(routine)) {}

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// A component's work that goes on across frames:
+// A coroutine of a component that runs across several frames:
 //
 //     Routine Bell::Ring() {
 //         light->setEnabled(true);
@@ -15,9 +15,9 @@ namespace engine {
 //         light->setEnabled(false);
 //     }
 //
-// Parameters are taken by value. It starts with `component.start(Ring())`. What it throws is logged and ends it.
-// Name a capturing lambda or a braced record before you await what takes it: made in the awaited expression, g++ 12
-// destroys it twice.
+// Take parameters by value. Start it with `component.start(Ring())`. An exception ends it and is logged. Name a
+// capturing lambda or a braced record before you pass it to an awaited call, because g++ 12 destroys such temporaries
+// twice.
 class Routine {
 public:
     struct promise_type;
@@ -31,7 +31,8 @@ public:
     ~Routine() {
         if (body) body.destroy();
     }
-    // A script's coroutine, or a function that is called once: it returns whether it goes on, and what it waits for.
+    // Runs a script's function as a coroutine. A native function is called repeatedly instead: it returns whether to
+    // continue, and what to wait for.
     static Routine ofScript(Keep<Function> script);
 
 private:
@@ -41,17 +42,17 @@ private:
     Body body;
 };
 
-// A routine that somebody started.
+// A started routine. Await it to wait for its end.
 class RunningRoutine : public Counted {
 public:
     ~RunningRoutine() override;
     bool isRunning() const { return !done; }
     void stop();
 
-    // --- what a routine waits for; used by the awaiters below
+    // --- waiting; used by the awaiters below
     enum class Wait : uint8_t { Frame, Seconds, RealSeconds, FrameEnd, Step, Until, Answer };
     void waitFor(Wait what, double howLong = 0, std::function<bool()> until = {});
-    void goOn(); // resumes it now
+    void resume();
 
 private:
     friend class World;
@@ -66,13 +67,13 @@ private:
     uint64_t frame = 0, pass = 0;
     std::function<bool()> until;
     std::exception_ptr failure;
-    std::vector<Keep<RunningRoutine>> followers; // those who wait for this one
+    std::vector<Keep<RunningRoutine>> followers; // routines that await this one
     bool done = false, stepping = false, stopAsked = false, owned = false;
 };
 using RoutineHandle = Keep<RunningRoutine>;
 
 namespace waits {
-// An awaiter that only tells the routine what it waits for.
+// Suspends a routine until a time, a frame phase or a condition.
 struct Simple {
     Simple(RunningRoutine::Wait what, double howLong = 0, std::function<bool()> until = {})
         : what(what), howLong(howLong), until(std::move(until)) {}
@@ -90,7 +91,7 @@ inline waits::Simple seconds(double gameTime) { return {RunningRoutine::Wait::Se
 inline waits::Simple realSeconds(double time) { return {RunningRoutine::Wait::RealSeconds, time}; }
 inline waits::Simple frameEnd() { return {RunningRoutine::Wait::FrameEnd}; }
 inline waits::Simple physicsStep() { return {RunningRoutine::Wait::Step}; }
-inline waits::Simple until(std::function<bool()> condition) { // asked each frame
+inline waits::Simple until(std::function<bool()> condition) { // checked each frame
     return {RunningRoutine::Wait::Until, 0, std::move(condition)};
 }
 
@@ -101,7 +102,7 @@ struct Routine::promise_type {
     explicit promise_type(T& self, More&...) : owner(const_cast<std::remove_cvref_t<T>*>(&self)), owned(true) {}
 
     RunningRoutine* run = nullptr;
-    Ref<Component> owner; // whose coroutine this is
+    Ref<Component> owner; // the component whose member function this is
     bool owned = false;
 
     Routine get_return_object() { return Routine(Body::from_promise(*this)); }
@@ -112,7 +113,7 @@ struct Routine::promise_type {
 
     template <class Awaiter> Awaiter&& await_transform(Awaiter&& awaiter) { return std::forward<Awaiter>(awaiter); }
 
-    // Another routine, to its end; its failure comes out here.
+    // Waits for another routine and rethrows its exception.
     struct ForRoutine {
         explicit ForRoutine(RoutineHandle other) : other(std::move(other)) {}
         RoutineHandle other;
@@ -131,7 +132,7 @@ struct Routine::promise_type {
             RunningRoutine* run = body.promise().run;
             run->waitFor(RunningRoutine::Wait::Answer);
             task.then([run = RoutineHandle(run)](auto&) {
-                if (run) run->goOn();
+                if (run) run->resume();
             });
         }
         T await_resume() {
@@ -142,7 +143,7 @@ struct Routine::promise_type {
     template <class T> ForTask<T> await_transform(Task<T> task) { return ForTask<T>(std::move(task)); }
 };
 
-// Scripts hand over a coroutine or a function where a routine is wanted.
+// Where C++ expects a routine, scripts pass a coroutine or a function.
 template <> struct TypeOf<Routine> {
     static Routine from(const Value& v) {
         if (!v.function()) wants("a coroutine or a function", v);

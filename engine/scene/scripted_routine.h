@@ -4,11 +4,10 @@
 
 namespace engine {
 
-// For operations that do nothing until a script replaces them.
+// An empty routine, for operations that do nothing until a script replaces them.
 inline Routine nothing() { co_return; }
 
-// What a script gives back in place of an operation that takes its time: a coroutine, or nothing when it is done
-// already.
+// The result of a script function that replaces a routine: a coroutine, or nil if it has finished already.
 //
 //     Routine Bell::Ring() {
 //         HOTFIX(ScriptedRoutine, Ring);

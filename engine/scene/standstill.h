@@ -4,33 +4,34 @@
 
 namespace engine {
 
-// Who holds game time: questions, ads, the pause menu. They may overlap; time runs again once the last one lets go.
+// Stops game time for dialogs, ads and the pause menu. These may overlap; time continues when the last one ends.
 class TimeHolds {
 public:
     explicit TimeHolds(World& world) : clock(world.clock) {}
 
     void begin() {
         if (clock.scale != 0 && std::exchange(isPaused, false))
-            --holders; // a script has set time going without `resume`
-        if (clock.scale != 0 || !holders) former = clock.scale;
+            --holders; // a script has restarted time without calling `resume`
+        if (clock.scale != 0 || !holders) previousScale = clock.scale;
         ++holders;
         clock.scale = 0;
     }
     void end() {
-        if (--holders == 0 && clock.scale == 0) clock.scale = former; // else somebody has decided otherwise meanwhile
+        if (--holders == 0 && clock.scale == 0)
+            clock.scale = previousScale; // unless a script has set another scale meanwhile
     }
     bool areAny() const { return holders > 0 && clock.scale == 0; }
 
-    // How fast the game shall go. Behind a question or an ad it goes on standing still, and is as fast once that has
-    // gone.
+    // Sets the speed of game time. While a dialog or an ad stops time, the new speed applies afterwards. A speed above
+    // 0 also ends `pause`.
     void setScale(float scale) {
         if (scale != 0 && std::exchange(isPaused, false)) --holders;
         setPace(scale);
     }
-    // The same, but neither does the scripts' own hold end.
-    void setPace(float scale) { (holders ? former : clock.scale) = scale; }
+    // Like `setScale`, but doesn't end `pause`.
+    void setPace(float scale) { (holders ? previousScale : clock.scale) = scale; }
 
-    // The scripts' own hold: there is one, however often they ask.
+    // Stops time for scripts. Several calls count as one.
     void pause() {
         if (isPaused && clock.scale == 0) return;
         begin();
@@ -41,11 +42,11 @@ public:
 private:
     Clock& clock;
     int holders = 0;
-    float former = 1;
+    float previousScale = 1;
     bool isPaused = false;
 };
 
-// While one lives, game time stands still: behind a question, or an ad. Then it goes on as fast as before.
+// Stops game time as long as it exists, for example behind a dialog or an ad.
 class Standstill {
 public:
     explicit Standstill(World& world) : time(world.part<TimeHolds>()) { time.begin(); }

@@ -26,7 +26,7 @@ size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, s
     call.self = call.owner = object;
     call.arguments = hasConstant ? &constant : arguments;
     call.count = hasConstant ? 1 : count;
-    // An operation may leave out what it has no use for.
+    // An operation may take fewer arguments than the event passes.
     size_t most = 0;
     for (const Method* m = method; m; m = m->overload.get()) most = std::max(most, m->parameters.size());
     call.count = std::min(call.count, most);
@@ -35,12 +35,12 @@ size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, s
     return call.resultCount;
 }
 
-// A tree knows the file that it came from, for those who mend it: its name may be another.
+// The key under which a tree stores its file's name for error messages; the template's own name may differ.
 static constexpr const char* fileKey = "(file)";
 
 static const std::string unnamed = "Object";
 
-static std::string noLayer(const Json& wanted) {
+static std::string unknownLayer(const Json& wanted) {
     std::vector<std::string> names;
     for (int i = 0; i < 32; ++i) names.push_back(Layers::name(i));
     std::string near = wanted.is_string() ? nearestNames(wanted.get<std::string>(), names) : "";
@@ -53,7 +53,7 @@ public:
         file = source.tree().is_object() ? source.tree().value(fileKey, source.name) : source.name;
     }
 
-    // Builds it only to see what is wrong in it: all of it, where a game stops at the first.
+    // Builds the template only to collect all its mistakes; a game stops at the first one.
     std::vector<std::string> check() {
         std::vector<std::string> found;
         mistakes = &found;
@@ -80,7 +80,7 @@ public:
         SceneObject& object = world.create(json.value("name", fallbackName), parent);
         made = &object;
         object.building = true;
-        object.activeInTree = false; // until all is set
+        object.activeInTree = false; // until all fields are set
         readPlace(json, object);
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
@@ -103,12 +103,12 @@ public:
                 if (extends && entry.is_object() && entry.contains("at")) co_await extendPart(*parent, entry);
                 else co_await build(entry, parent, unnamed, made);
             } catch (...) {
-                note();
+                recordMistake();
             }
         }
     }
 
-    // Once every object stands, references can be followed.
+    // Sets the fields after all objects have been created, because they may refer to any of them.
     Piece fillFields() {
         for (auto& waiting : waitingFields) {
             co_await pace.thing();
@@ -123,13 +123,14 @@ public:
     }
 
 private:
-    void note() { // what was caught
+    // Records the current exception, or rethrows it if mistakes are not collected.
+    void recordMistake() {
         if (!mistakes) throw;
         try {
             throw;
         } catch (const Error& error) {
             mistakes->push_back(error.what());
-        } catch (const std::exception& error) { // a text where a number belongs, and the like
+        } catch (const std::exception& error) { // for example a text instead of a number
             mistakes->push_back(format("{0}, {1}: {2}", file, place, error.what()));
         }
     }
@@ -137,7 +138,7 @@ private:
         try {
             part();
         } catch (...) {
-            note();
+            recordMistake();
         }
     }
     bool isList(const Json& json) {
@@ -189,17 +190,17 @@ private:
             int number = layer->is_string()   ? Layers::number(layer->get<std::string>())
                          : layer->is_number() ? layer->get<int>()
                                               : -1;
-            if (number < 0) attempt([&] { fail(noLayer(*layer)); });
+            if (number < 0) attempt([&] { fail(unknownLayer(*layer)); });
             else object.setLayer(number);
         }
     }
 
-    // Further components and children, and other values for those it has. {"at": "Bip001 L Hand", …} is no new child
-    // but the one of that name, however deep.
+    // Adds components and children to an object, and changes fields of its existing components. An entry {"at": "Bip001
+    // L Hand", …} changes the descendant with that name instead of adding a child.
     Piece extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
-            // Several of a kind change those that it has one after another; the others are new.
+            // Each entry changes one existing component of its type; when none is left, it adds a new one.
             std::vector<Component*> present = object.components();
             eachOf(*list, [&](const Json& entry) {
                 const Class& wanted = classFor(entry);
@@ -211,9 +212,10 @@ private:
         }
         co_await pace.thing();
         co_await buildAll("children", json, &object, true);
-        if (mistakes) checkNames(json, "at"); // a game plays older content, whose slips do no harm
+        // A game doesn't check this, because unknown names in older content do no harm.
+        if (mistakes) checkNames(json, "at");
     }
-    // No new child, but a part of what is there.
+    // Changes an existing descendant.
     Piece extendPart(SceneObject& object, const Json& json) {
         SceneObject* part = object.descendant(json["at"].get<std::string>());
         if (!part && lacksParts) co_return;
@@ -238,12 +240,13 @@ private:
             co_await buildWithout(json, parent, made);
             co_return;
         }
-        checkCircle(*inner);
+        checkCycle(*inner);
         TemplateReader reader(world, *inner, pace);
         reader.outer = this;
-        reader.file = json["template"].get<std::string>(); // where it is to be mended
-        std::vector<std::string> itsOwn;                   // are told with its own file
-        if (mistakes) reader.mistakes = &itsOwn;
+        reader.file = json["template"].get<std::string>(); // the file to name in errors
+        // Dropped, because they are reported when the inner file itself is checked.
+        std::vector<std::string> innerMistakes;
+        if (mistakes) reader.mistakes = &innerMistakes;
         co_await reader.build(inner->tree(), parent, inner->name, made);
         lacksParts |= reader.lacksParts;
         if (json.contains("name")) made->setName(json["name"].get<std::string>());
@@ -252,17 +255,18 @@ private:
         co_await extend(*made, json);
     }
 
-    void checkCircle(const Template& inner) {
+    void checkCycle(const Template& inner) {
         TemplateReader* at = this;
         while (at && &at->source != &inner) at = at->outer;
         if (!at) return;
-        // What is wrong in other files is told with them, but this is nobody's alone.
+        // Mistakes in other files are reported when those are checked. A cycle spans several files, so report it here
+        // too.
         if (at != this && !at->outer && at->mistakes)
             at->mistakes->push_back(format("{0}: contains itself, by way of {1}", at->file, file));
         fail(at == this ? "contains itself" : "templates that contain each other");
     }
 
-    // What stands beside a template that is not there is still looked at.
+    // If a template is missing, create an empty object, so that the entries next to "template" are checked too.
     Piece buildWithout(const Json& json, SceneObject* parent, SceneObject*& made) {
         made = &world.create(json.value("name", unnamed), parent);
         lacksParts = true;
@@ -292,21 +296,21 @@ private:
 
     Asset* asset(const std::string& address, const Class& type) {
         Keep<Asset>& known = source.uses[address + "|" + type.name];
-        Unborn::Among others(nullptr); // whatever else a load may do
+        PrebuiltObjects::Scope others(nullptr); // objects that are created during the load are ordinary ones
         if (!known) try {
                 known = content().load(address, type);
             } catch (const Error& error) {
-                bool isBroken =
-                    std::string_view(error.what()).starts_with(address + ", line "); // which is told with its own file
-                if (!mistakes || !isBroken) fail(error.what()); // that it is asked for here may be the mistake
+                // Syntax errors are reported when that file itself is checked; other errors may come from this address.
+                bool isBroken = std::string_view(error.what()).starts_with(address + ", line ");
+                if (!mistakes || !isBroken) fail(error.what());
             }
         return known;
     }
 
-    // "../Tray" from the object whose component is read; "/Boot/UIRoot" anywhere in the world.
+    // Finds "../Tray" from the object whose component is read, and "/Boot/UIRoot" anywhere in the world.
     SceneObject* follow(const std::string& path) {
         if (path.starts_with('/')) {
-            if (Unborn::present) fail("it refers to " + path + ", which may be another one by then");
+            if (PrebuiltObjects::current) fail("it refers to " + path + ", which may be another one by then");
             return world.find(path.substr(1));
         }
         SceneObject* at = here;
@@ -330,7 +334,7 @@ private:
         std::string path = json.is_string() ? json.get<std::string>() : json.value("ref", std::string());
         if (path.empty()) fail("wants {\"ref\": \"path\"} or {\"asset\": \"address\"}");
         SceneObject* object = follow(path);
-        if (!object) { // a script may fill it in later
+        if (!object) { // not an error, because a script may set the field later
             if (!mistakes) logWarning("{0}, {1}: there is no object {2}", file, place, path);
             return {};
         }
@@ -353,7 +357,7 @@ private:
             call->operation = entry["call"].get<std::string>();
             std::string path = entry.value("target", std::string("."));
             SceneObject* object = follow(path);
-            if (!object && mistakes) continue; // it may stand in the scene around this
+            if (!object && mistakes) continue; // the surrounding scene may contain it
             if (!object) fail("there is no object " + path);
             auto knows = [&](Object& o) {
                 return classOf(o).method(call->operation) || classOf(o).field(call->operation);
@@ -403,9 +407,9 @@ private:
     Pace& pace;
     SceneObject* here = nullptr;
     std::vector<Waiting> waitingFields;
-    TemplateReader* outer = nullptr;              // of the template that this one stands in
-    std::vector<std::string>* mistakes = nullptr; // where it only checks
-    bool lacksParts = false;                      // of a template that could not be read
+    TemplateReader* outer = nullptr;              // reader of the template that contains this one
+    std::vector<std::string>* mistakes = nullptr; // set while only checking
+    bool lacksParts = false;                      // a nested template could not be read
 };
 
 std::vector<std::string> mistakesIn(Template& content, World& world) {
@@ -418,7 +422,7 @@ bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& 
     uint32_t mask = 0;
     for (auto& name : json) {
         int layer = name.is_string() ? Layers::number(name.get<std::string>()) : -1;
-        if (layer < 0) reader.fail(noLayer(name));
+        if (layer < 0) reader.fail(unknownLayer(name));
         mask |= 1u << layer;
     }
     type.write(at, type.size == 4 && type.fits(Value(int64_t(mask))) ? Value(int64_t(int32_t(mask)))
@@ -426,7 +430,7 @@ bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& 
     return true;
 }
 
-// Copies an object with all below it: authored fields, with references inside the tree led into the copy.
+// Copies an object and all below it, with the stored fields. References within the tree lead to the copies.
 class Copier {
 public:
     explicit Copier(World& world) : world(world) {}
@@ -461,15 +465,15 @@ private:
     void copyFields(Object* from, Object* to) {
         for (const Field* field : classOf(*from).allFields()) {
             if (field->isStatic || !field->isStored || !field->canWrite) continue;
-            if (field->isProperty) field->write(to, led(field->read(from, from)));
+            if (field->isProperty) field->write(to, redirected(field->read(from, from)));
             else copyAt(*field->type, field->at(from), field->at(to));
         }
     }
-    Value led(const Value& value) {
+    Value redirected(const Value& value) {
         Object* object = value.kind() == Value::Kind::Object ? value.object() : nullptr;
         if (!object) return value;
         if (auto found = copies.find(object); found != copies.end()) return Value(found->second);
-        // Records that stand in the fields belong to the tree as much as its components do.
+        // Records that are stored in fields belong to the tree and are copied too.
         const Class& type = classOf(*object);
         bool isRecord = dynamic_cast<Counted*>(object) && !dynamic_cast<Asset*>(object);
         if (!isRecord || !type.create || *type.info != typeid(*object)) return value;
@@ -483,7 +487,7 @@ private:
     void copyAt(const Type& type, void* from, void* to) {
         switch (type.kind) {
         case Type::Kind::Object:
-        case Type::Kind::Any: return type.write(to, led(type.read(from)));
+        case Type::Kind::Any: return type.write(to, redirected(type.read(from)));
         case Type::Kind::Record:
             for (const Field* field : type.objectClass()->allFields())
                 if (!field->isProperty && !field->isStatic && field->canWrite)
@@ -501,7 +505,7 @@ private:
             type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));
             if (type.map->element().kind != Type::Kind::Object) return;
             for (const Value& key : type.map->keys(to))
-                if (Value held = type.map->get(to, key); !held.isNone()) type.map->set(to, key, led(held));
+                if (Value held = type.map->get(to, key); !held.isNone()) type.map->set(to, key, redirected(held));
             return;
         case Type::Kind::Event: return copyListeners(type, from, to);
         default:
@@ -514,9 +518,9 @@ private:
             auto* wired = dynamic_cast<WiredCall*>(function.get());
             if (!wired) continue;
             auto twin = make<WiredCall>();
-            twin->target = led(Value(wired->target)).object();
+            twin->target = redirected(Value(wired->target)).object();
             twin->operation = wired->operation;
-            twin->constant = led(wired->constant);
+            twin->constant = redirected(wired->constant);
             twin->hasConstant = wired->hasConstant;
             if (twin->target) type.event->add(to, twin->target->life(), Keep<Function>(twin), true);
         }
@@ -551,15 +555,16 @@ Keep<Template> Template::of(SceneObject& original) {
     return made;
 }
 
-// All is set: the creation callbacks run, parents first, then the rest as in every life.
+// Runs the creation callbacks, parents first, and then enables the components.
 void World::finishBuilding(SceneObject& root) {
-    if (Unborn* unborn = std::exchange(Unborn::present, nullptr)) { // now it takes its place among the others
+    // If the tree was built in advance, register its objects in the world now.
+    if (PrebuiltObjects* prebuilt = std::exchange(PrebuiltObjects::current, nullptr)) {
         if (!root.theParent) theRoots.push_back(&root);
-        for (SceneObject* object : unborn->objects) {
+        for (SceneObject* object : prebuilt->objects) {
             object->sceneName = activeScene;
             index(*object, true);
         }
-        std::vector<Component*> components(unborn->components);
+        std::vector<Component*> components(prebuilt->components);
         root.visit([&](SceneObject& object) {
             for (Component* c : object.theComponents) components[c->serial - 1] = c;
         });
@@ -576,34 +581,34 @@ void World::finishBuilding(SceneObject& root) {
         for (Component* c : object.theComponents) all.push_back(c);
     });
     for (auto& c : all)
-        if (c) c->object().wake(*c);
+        if (c) c->object().activate(*c);
 }
 
-struct Ahead::Work {
+struct PrebuiltInstance::Work {
     Work(World& world, Template& source, SceneObject*& made)
         : reader(world, source, pace), whole(reader.buildWhole(nullptr, made)) {}
     Pace pace;
     TemplateReader reader;
     Piece whole;
 };
-Ahead::Ahead(World& world, Keep<Template> from) : source(std::move(from)) {
+PrebuiltInstance::PrebuiltInstance(World& world, Keep<Template> from) : source(std::move(from)) {
     if (source->isScene()) throw Error("{0} is a scene, not a template", source->name);
     work = std::make_unique<Work>(world, *source, made);
 }
-Ahead::~Ahead() {
+PrebuiltInstance::~PrebuiltInstance() {
     work = nullptr;
-    Unborn::Among mine(&unborn);
+    PrebuiltObjects::Scope mine(&prebuilt);
     if (made) made->destroyNow();
 }
-bool Ahead::goOn(int things) {
-    Unborn::Among mine(&unborn);
-    work->pace.left = things;
+bool PrebuiltInstance::build(int parts) {
+    PrebuiltObjects::Scope mine(&prebuilt);
+    work->pace.left = parts;
     return work->whole.goOn(work->pace);
 }
 
 SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose* pose) {
-    auto ahead = parent ? nullptr : takeBuilt(world, *this);
-    Unborn::Among itsOwn(ahead ? &ahead->unborn : nullptr);
+    auto ahead = parent ? nullptr : takePrebuilt(world, *this);
+    PrebuiltObjects::Scope scope(ahead ? &ahead->prebuilt : nullptr);
     SceneObject* made = ahead ? std::exchange(ahead->made, nullptr) : nullptr;
     try {
         if (!original && tree().is_null()) throw Error("{0} is gone, and with it what it was made from", name);
@@ -612,7 +617,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
             Copier copier(world);
             made = &copier.copy(*original, nullptr);
             copier.copyFields();
-            if (parent) made->setParent(parent, false); // last: it may hang below what is copied
+            if (parent) made->setParent(parent, false); // last, because the parent may be inside the copied tree
         } else if (!made) {
             Pace pace;
             TemplateReader(world, *this, pace).buildWhole(parent, made).goOn(pace);

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// All that a game would stumble over while it builds this, each with its file and place. What stands in the world then
-// has not begun to live.
+// Builds the template without running any callbacks, and returns all mistakes in it with their files and places. The
+// objects stay in the world.
 std::vector<std::string> mistakesIn(Template& content, World& world);
 
 }

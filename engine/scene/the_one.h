@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// The one component of its class that serves the world: static inline TheOne<ScreenFader> Instance;
-// Who waits for its end no longer counts, so that the next one takes over in the same frame.
+// The singleton component of a class: static inline TheOne<ScreenFader> Instance;
+// A component that is about to be destroyed no longer counts, so that the next one takes over in the same frame.
 template <class T> class TheOne {
 public:
     Ref<T>& get() const {
@@ -19,14 +19,14 @@ public:
         return *this;
     }
 
-    // Whether a newcomer serves. Ask at its creation and again at its start: whoever made it may have ended the former
-    // one only afterwards.
+    // Makes a new component the singleton unless there is one; returns whether it is. Call it in `onCreate` and again
+    // in `onStart`, because the previous one may be destroyed in between.
     bool take(T& newcomer) const {
         Ref<T>& one = get();
         if (!one) one = newcomer;
         return one == &newcomer;
     }
-    // One that is in the scene already, though it has not entered itself.
+    // Also finds an active component in the scene that has not called `take` yet.
     Ref<T>& look() const {
         Ref<T>& one = get();
         if (!one)

@@ -4,7 +4,8 @@
 
 namespace engine {
 
-// What whoever started the program wants to play; empty: what the game's rules say. world.part<WantedScene>().
+// The scene that the program was started with; empty to let the game's scripts choose. Accessed as
+// `world.part<WantedScene>()`.
 struct WantedScene {
     std::string address;
 };

@@ -9,20 +9,20 @@
 
 namespace engine {
 
-static World* youngest = nullptr;
+static World* currentWorld = nullptr;
 
 World& World::current() {
-    if (!youngest) throw Error("there is no world yet");
-    return *youngest;
+    if (!currentWorld) throw Error("there is no world yet");
+    return *currentWorld;
 }
-bool World::exists() { return youngest; }
+bool World::exists() { return currentWorld; }
 
 size_t newPerWorldNumber() {
     static size_t last = 0;
     return last++;
 }
 
-World::World() : former(std::exchange(youngest, this)) {
+World::World() : previous(std::exchange(currentWorld, this)) {
     auto start = std::chrono::steady_clock::now();
     realTime = [start] { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); };
 }
@@ -30,18 +30,18 @@ World::World() : former(std::exchange(youngest, this)) {
 World::~World() {
     closing = true;
     buildAhead(*this, {});
-    while (!theRoots.empty()) bury(*theRoots.back());
+    while (!theRoots.empty()) destroy(*theRoots.back());
     for (auto& routine : routines)
         if (routine) routine->stop();
     purge();
     routines.clear();
     delayedCalls.clear();
     perWorld.clear();
-    while (!partOrder.empty()) { // the youngest first, as they lean on the older ones
+    while (!partOrder.empty()) { // newest first, because newer parts use older ones
         auto part = parts.extract(partOrder.back());
         partOrder.pop_back();
     }
-    youngest = former;
+    currentWorld = previous;
 }
 
 // --- the frame
@@ -62,7 +62,7 @@ void PhaseList::merge() {
 template <void (Component::*callback)()> void PhaseList::run(const char* during) {
     if (!added.empty()) merge();
     for (size_t i = 0; i < items.size(); ++i) {
-        // They lie all over the memory: fetch the ones to come while this one works.
+        // Components are scattered in memory: prefetch a later one while this one works.
         if (i + 8 < items.size()) __builtin_prefetch(items[i + 8]);
         Component* c = items[i];
         if (!c->running) continue;
@@ -73,9 +73,9 @@ template <void (Component::*callback)()> void PhaseList::run(const char* during)
         }
     }
 }
-// What came into being after this frame's callbacks is drawn with it. It shows itself as it will be from the first
-// picture on, unless it has to start first.
-static void prepareNewcomers(const std::vector<Ref<Component>>& all) {
+// Components that were created after this frame's callbacks are drawn in this frame too. Run their before-render
+// callback now, unless they still have to start.
+static void prepareNewComponents(const std::vector<Ref<Component>>& all) {
     for (size_t i = 0; i < all.size(); ++i) {
         Ref<Component> one = all[i];
         if (one && one->isActive() && one->overrides(Callbacks::BeforeRender) && !one->overrides(Callbacks::Start))
@@ -100,9 +100,10 @@ void World::frame(float passed) {
     mainThread().drain();
 
     if (simulatesByItself) {
-        stepDebt += clock.frameTime;
-        for (startWaiting(); stepDebt >= clock.step - 1e-6 && simulatesByItself; stepDebt -= clock.step) step();
-        clock.blend = std::clamp(stepDebt / clock.step, 0.0, 1.0);
+        timeToSimulate += clock.frameTime;
+        for (startWaiting(); timeToSimulate >= clock.step - 1e-6 && simulatesByItself; timeToSimulate -= clock.step)
+            step();
+        clock.blend = std::clamp(timeToSimulate / clock.step, 0.0, 1.0);
     }
     runStage(Stage::StepsDone);
 
@@ -118,7 +119,7 @@ void World::frame(float passed) {
     afterFrames.run<&Component::onAfterFrame>("an after-frame callback");
     runStage(Stage::Layout);
     beforeRenders.run<&Component::onBeforeRender>("a before-render callback");
-    prepareNewcomers(toStart);
+    prepareNewComponents(toStart);
     runStage(Stage::Draw);
     guis.run<&Component::onGui>("an on-screen panel");
     runStage(Stage::Sound);
@@ -163,12 +164,12 @@ void World::startWaiting() {
         if (!c || !c->running || c->started) continue;
         c->started = true;
         if (c->overrides(Callbacks::Start)) guarded("the start of a " + classOf(*c).name, [&] { c->onStart(); });
-        if (ref && c->running && !c->listed) awaken(*c);
+        if (ref && c->running && !c->listed) addToPhases(*c);
     }
 }
 
-// Joins the phases that it has callbacks for.
-void World::awaken(Component& c) {
+// Adds a component to the phases whose callbacks it overrides.
+void World::addToPhases(Component& c) {
     c.listed = true;
     if (c.overrides(Callbacks::Step)) steps.add(c);
     if (c.overrides(Callbacks::Frame)) frames.add(c);
@@ -176,7 +177,7 @@ void World::awaken(Component& c) {
     if (c.overrides(Callbacks::BeforeRender)) beforeRenders.add(c);
     if (c.overrides(Callbacks::Gui)) guis.add(c);
 }
-void World::sleep(Component& c) {
+void World::disable(Component& c) {
     if (!c.running) return;
     c.running = false;
     anyStopped = true;
@@ -204,8 +205,8 @@ void World::runRoutines(RunningRoutine::Wait phase) {
     size_t present = routines.size();
     ++pass;
     for (size_t i = 0; i < present; ++i) {
-        RoutineHandle routine = routines[i]; // the list may grow
-        if (routine && routine->isRunning() && routine->isDue(phase)) routine->goOn();
+        RoutineHandle routine = routines[i]; // a copy, because the list may grow
+        if (routine && routine->isRunning() && routine->isDue(phase)) routine->resume();
     }
     std::erase_if(routines, [](const RoutineHandle& r) { return !r || !r->isRunning(); });
 }
@@ -231,49 +232,50 @@ void World::runDelayedCalls() {
     std::erase_if(endingLater, [this](auto& e) { return e.first <= clock.time || !e.second; });
 }
 
-// --- ends
+// --- destruction
 
 void World::endFrame() {
     runStage(Stage::End);
-    // What ends may end others; those take their turn in the same pass.
+    // A destroyed object may destroy others; they are appended to these lists and handled by the same loop.
     for (size_t i = 0; i < endingComponents.size(); ++i)
-        if (Component* c = endingComponents[i]) bury(*c);
+        if (Component* c = endingComponents[i]) destroy(*c);
     for (size_t i = 0; i < endingObjects.size(); ++i)
-        if (SceneObject* o = endingObjects[i]) bury(*o);
+        if (SceneObject* o = endingObjects[i]) destroy(*o);
     endingComponents.clear();
     endingObjects.clear();
     purge();
     fetchMoreMemory();
 }
 
-void World::bury(Component& c) {
+void World::destroy(Component& c) {
     if (c.dead) return;
-    c.dead = c.ending = true;               // a second request finds it gone
-    std::erase(c.owner->theComponents, &c); // now: what hears of its end may destroy its object at once
+    c.dead = c.ending = true; // so that a second call returns early
+    // Remove it first, because a callback may destroy the whole object immediately.
+    std::erase(c.owner->theComponents, &c);
     stopRoutinesOf(c);
-    sleep(c);
+    disable(c);
     if (c.created) guarded("the end of a " + classOf(c).name, [&] { c.onDestroy(); });
-    stopRoutinesOf(c); // those that its end began
-    for (const Class* type : classOf(c).line) touchedClasses.push_back(type);
+    stopRoutinesOf(c); // started by its last callbacks
+    for (const Class* type : classOf(c).line) changedClasses.push_back(type);
     c.die();
     deadComponents.push_back(&c);
     anyStopped = true;
 }
 
-void World::bury(SceneObject& object) {
+void World::destroy(SceneObject& object) {
     if (!object.isAlive()) return;
     object.ending = true;
-    // Parents hear of it before their children.
+    // Parents are notified before their children.
     auto components = object.theComponents;
     for (Component* c : components)
-        if (!c->dead) stopRoutinesOf(*c), sleep(*c);
+        if (!c->dead) stopRoutinesOf(*c), disable(*c);
     for (Component* c : components)
-        if (!c->dead) bury(*c);
-    while (!object.theComponents.empty() || !object.theChildren.empty()) { // a child's end may add to its parent
-        if (!object.theComponents.empty()) bury(*object.theComponents.back());
-        else bury(*object.theChildren.back());
+        if (!c->dead) destroy(*c);
+    while (!object.theComponents.empty() || !object.theChildren.empty()) { // callbacks of a child may add more
+        if (!object.theComponents.empty()) destroy(*object.theComponents.back());
+        else destroy(*object.theChildren.back());
     }
-    if (!object.isAlive()) return; // ended by one of its own callbacks
+    if (!object.isAlive()) return; // destroyed by one of its callbacks
     object.watchPlace(false);
     if (object.theParent) object.theParent->forgetChild(object);
     else eraseFromBack(theRoots, &object);
@@ -293,10 +295,10 @@ void World::purge() {
                 if (!c->running) c->listed = false;
     }
     if (deadObjects.empty() && deadComponents.empty()) return;
-    std::sort(touchedClasses.begin(), touchedClasses.end());
-    touchedClasses.erase(std::unique(touchedClasses.begin(), touchedClasses.end()), touchedClasses.end());
-    for (const Class* type : touchedClasses) std::erase_if(byClass[type], [](Component* c) { return c->dead; });
-    touchedClasses.clear();
+    std::sort(changedClasses.begin(), changedClasses.end());
+    changedClasses.erase(std::unique(changedClasses.begin(), changedClasses.end()), changedClasses.end());
+    for (const Class* type : changedClasses) std::erase_if(byClass[type], [](Component* c) { return c->dead; });
+    changedClasses.clear();
     std::erase_if(moved, [](SceneObject* o) { return !o->isAlive(); });
     auto components = std::move(deadComponents);
     auto objects = std::move(deadObjects);
@@ -308,14 +310,14 @@ void World::purge() {
 
 // --- objects
 
-// Whoever asks for more has gone wrong, and would take all time and memory.
-static constexpr size_t mostObjects = 200000;
+// Only a runaway script creates more; it would use up all time and memory.
+static constexpr size_t maxObjects = 200000;
 
 SceneObject& World::create(std::string name, SceneObject* parent) {
-    if (count >= mostObjects) throw Error("{0} cannot be made: there are {1} objects already", name, mostObjects);
+    if (count >= maxObjects) throw Error("{0} cannot be made: there are {1} objects already", name, maxObjects);
     auto* object = new SceneObject(*this, std::move(name));
     ++count;
-    if (!Unborn::present) theRoots.push_back(object);
+    if (!PrebuiltObjects::current) theRoots.push_back(object);
     index(*object, true);
     object->sceneName = activeScene;
     if (parent) object->setParent(parent, false);
@@ -323,9 +325,9 @@ SceneObject& World::create(std::string name, SceneObject* parent) {
 }
 
 void World::index(SceneObject& object, bool add) {
-    if (Unborn* unborn = Unborn::present) {
-        if (add) unborn->objects.push_back(&object);
-        else eraseFromBack(unborn->objects, &object);
+    if (PrebuiltObjects* prebuilt = PrebuiltObjects::current) {
+        if (add) prebuilt->objects.push_back(&object);
+        else eraseFromBack(prebuilt->objects, &object);
         return;
     }
     auto change = [&](auto& map, const std::string& key) {
@@ -412,7 +414,7 @@ void World::quit() {
     closing = true;
     for (Component* c : all(classOf<Component>()))
         if (c->overrides(Callbacks::Quit)) guarded("a quit callback", [&] { c->onQuit(); });
-    onQuitting.raise(); // last: what those have saved is written now
+    onQuitting.raise(); // last, because its listeners write what the quit callbacks have saved
     over = true;
 }
 void World::setFocus(bool focused) {
@@ -420,7 +422,7 @@ void World::setFocus(bool focused) {
     isFocused = focused;
     for (Component* c : all(classOf<Component>()))
         if (c->overrides(Callbacks::Focus)) guarded("a focus callback", [&] { c->onFocus(focused); });
-    if (!focused) settings->save(); // headsets and phones end what nobody looks at
+    if (!focused) settings->save(); // headsets and phones may end a program in the background
 }
 
 // --- layers

@@ -11,26 +11,28 @@ namespace engine {
 struct Clock {
     double time = 0; // game time, scaled, constant within a frame
     double unscaledTime = 0;
-    float frameTime = 0; // of this frame, scaled; may be 0
+    float frameTime = 0; // seconds since the last frame, scaled; may be 0
     float unscaledFrameTime = 0;
     float scale = 1;
-    float step = 0.02f; // between two physics steps
+    float step = 0.02f; // seconds between two physics steps
     uint64_t frame = 0;
-    double blend = 1; // how far this frame stands between the last two steps, 0 to 1
+    double blend = 1; // position of this frame between the last two physics steps, 0 to 1
     bool inStep = false;
-    float delta() const { return inStep ? step : frameTime; } // what the present callback should use
+    // The length of the current step or frame, for code that runs in both.
+    float delta() const { return inStep ? step : frameTime; }
 };
 
-// The places in a frame where the upper rooms do their part, in this order. What a component does stands between.
+// The stages of a frame, in this order. Physics, animation, rendering and sound add their work to them; the components'
+// callbacks run in between.
 enum class Stage {
     Input,     // devices are read
-    StepBegin, // objects stand where the simulation has their bodies; then come the step callbacks
-    StepStart, // bodies take the transforms that were written
-    Simulate,  // one physics step, poses, contact reports
-    StepsDone, // bodies are shown between their last two steps
+    StepBegin, // objects are set to their bodies' simulated poses; the step callbacks follow
+    StepStart, // written transforms are applied to the bodies
+    Simulate,  // one physics step, then new poses and contact reports
+    StepsDone, // objects are displayed between their bodies' last two poses
     Tweens,
-    Animate,    // state machines, IK pass
-    AfterFrame, // ahead of the components' after-frame callbacks
+    Animate,    // animation state machines and IK
+    AfterFrame, // before the components' after-frame callbacks
     Layout,
     Draw,
     Sound,
@@ -41,7 +43,7 @@ enum class Stage {
 struct PhaseList {
     void add(Component& component) { added.push_back(&component); }
     template <void (Component::*callback)()> void run(const char* during);
-    void compact(); // without those that stopped
+    void compact(); // removes components that have stopped
 
 private:
     void merge();
@@ -50,38 +52,39 @@ private:
 
 class Template;
 
-// Everything that is played: objects, clocks, the order of a frame. Several may live one after the other, as in tests.
+// Owns the scene objects and the clocks, and runs the frames. There can be several, for example one after another in
+// tests.
 class World {
 public:
     World();
     ~World();
     World(const World&) = delete;
-    static World& current(); // the youngest one
+    static World& current(); // the most recently created one
     static bool exists();
 
     Clock clock;
-    std::function<double()> realTime; // seconds since the start; a test sets its own
+    std::function<double()> realTime; // returns seconds since the start; tests replace it
     std::unique_ptr<StoredSettings> settings = std::make_unique<StoredSettings>();
-    std::filesystem::path dataFolder;     // the persistent one
-    std::filesystem::path packagedFolder; // what came with the program; only read
+    std::filesystem::path dataFolder;     // stored data, kept between runs
+    std::filesystem::path packagedFolder; // files that came with the program; read-only
 
-    // One whole frame of so many real seconds.
+    // Runs a frame that lasts this many real seconds.
     void frame(float seconds);
-    // Steps without frames, for code that simulates by explicit calls.
+    // Runs one physics step outside a frame, for code that turns `simulatesByItself` off.
     void simulate(float step);
     bool simulatesByItself = true;
-    float mostFrameTime = 0.1f; // a longer frame loses game time instead of piling up steps
+    float mostFrameTime = 0.1f; // seconds; in longer frames game time slows down, so that physics steps don't pile up
 
-    // --- stages; `order` sorts those of one stage
+    // --- stages; `order` sorts the work within a stage
     void at(Stage stage, std::function<void()> work, int order = 0);
-    // Ranks order the components within a phase: lower ones first. By class name; a class has its base's rank.
+    // Ranks by class name. Within a phase, components with a lower rank run first. A class inherits its base's rank.
     void setRanks(const std::vector<std::pair<std::string, int>>& ranks);
     int rankOf(const Class& type) const;
 
     // --- objects
     SceneObject& create(std::string name = "Object", SceneObject* parent = nullptr);
     const std::vector<SceneObject*>& roots() const { return theRoots; }
-    // Active ones: by name, or by a path that may start at any level; "/Boot/UIRoot" starts at a root.
+    // Finds an active object by name, or by a path that may start at any level; "/Boot/UIRoot" starts at a root.
     SceneObject* find(std::string_view nameOrPath) const;
     SceneObject* findByTag(std::string_view tag) const;
     std::vector<SceneObject*> allByTag(std::string_view tag) const;
@@ -93,35 +96,38 @@ public:
         return SceneObject::cast<T>(all(classOf<T>(), inactiveToo));
     }
     std::vector<Component*> all(const Class& type, bool inactiveToo = false) const;
-    // Each living one of a class, without a copy of the list. The call may not add or destroy components.
+    // Calls a function for each component of a class, also inactive ones, without copying the list. The function must
+    // not add or destroy components.
     template <class T, class Call> void each(Call&& call) const {
         if (const auto* list = listOf(classOf<T>()))
             for (Component* c : *list)
                 if (!c->dead) call(*static_cast<T*>(c));
     }
-    void removeScene(const std::string& name); // its roots, but for those that survive
+    void removeScene(const std::string& name); // destroys its roots, except those with `survivesScenes`
     std::string activeScene;
     size_t objectCount() const { return count; }
 
-    // Watched objects whose place or layer was written since the last call; some may have been destroyed meanwhile.
+    // Returns the watched objects whose transform or layer was written since the last call. Some may have been
+    // destroyed since then.
     void takeMoved(std::vector<SceneObject*>& into);
     bool hasMoved() const { return !moved.empty(); }
-    uint64_t componentsSoFar() const { return lastSerial; } // grows with each that is added
+    uint64_t componentsSoFar() const { return lastSerial; } // total number of components ever added
 
-    // --- the end
-    int addQuitQuery(std::function<bool()> query); // each may refuse; returns a number to take it off by
+    // --- quitting
+    // A query that returns false prevents quitting. Returns a number for `removeQuitQuery`.
+    int addQuitQuery(std::function<bool()> query);
     void removeQuitQuery(int number) { quitQueries.erase(number); }
-    void quit(); // asks them; `isOver` then tells the loop
+    void quit(); // `isOver` is true afterwards, unless a query prevents it
     bool isOver() const { return over; }
     bool isQuitting() const { return over || closing; }
     void setFocus(bool focused);
     bool isFocused = true;
-    bool runsInBackground = false; // else it stands still while another window has the focus
+    bool runsInBackground = false; // otherwise time stops while another window has the focus
 
     Event<> onQuitting;
-    Event<SceneObject&> onSceneLoaded; // for each root
+    Event<SceneObject&> onSceneLoaded; // raised for each root
 
-    // One object of a kind for this world, made at first use: the physics, the sound, the content.
+    // Returns this world's only T, created at first use: its physics, its sound, its content.
     template <class T> T& part() {
         std::shared_ptr<void>& held = parts[typeid(T)];
         if (!held) {
@@ -149,10 +155,10 @@ private:
     void runDelayedCalls();
     void step();
     void endFrame();
-    void awaken(Component& component);
-    void sleep(Component& component);
-    void bury(SceneObject& object);
-    void bury(Component& component);
+    void addToPhases(Component& component);
+    void disable(Component& component);
+    void destroy(SceneObject& object);
+    void destroy(Component& component);
     void stopRoutinesOf(Component& component);
     void purge();
     void finishBuilding(SceneObject& root);
@@ -191,17 +197,17 @@ private:
     std::unordered_map<std::type_index, std::shared_ptr<void>> parts;
     std::vector<std::type_index> partOrder;
     std::vector<std::shared_ptr<void>> perWorld;
-    double stepDebt = 0;
-    std::vector<const Class*> touchedClasses;
+    double timeToSimulate = 0;
+    std::vector<const Class*> changedClasses;
     uint64_t lastSerial = 0, pass = 0;
     size_t count = 0;
     bool over = false, closing = false, anyStopped = false;
-    World* former = nullptr;
+    World* previous = nullptr;
 };
 
 size_t newPerWorldNumber();
 
-// Class-wide state that begins and ends with its world: static PerWorld<Ref<GameLaunch>> Instance;
+// Static state that is created and destroyed with its world: static PerWorld<Ref<GameLaunch>> Instance;
 template <class T> class PerWorld {
 public:
     PerWorld() = default;
@@ -227,7 +233,7 @@ private:
 // Layers have numbers 0 to 31 and names.
 class Layers {
 public:
-    static int number(std::string_view name); // -1 when there is none
+    static int number(std::string_view name); // -1 if no layer has this name
     static const std::string& name(int layer);
     static void setName(int layer, std::string name);
 };

@@ -17,15 +17,16 @@ static std::string keyText(lua_State* L, int index) {
     return lua_type(L, index) == LUA_TSTRING ? lua_tostring(L, index) : Binding::get(L, index).describe();
 }
 
-// A script's table may answer through its metamethods, and those may move or end what is written to: it is asked first.
-static Value settled(const Type& type, Value value) {
+// Converts a value before its target's address is determined, because a table's metamethods may move or destroy the
+// target.
+static Value converted(const Type& type, Value value) {
     if (!value.table() || !type.make || !type.write) return value;
     auto box = type.make();
     type.write(box.get(), value);
     return type.inPlace() ? placeOf(type, box) : type.read(box.get());
 }
 
-// The arguments of one call, without a list on the heap.
+// The arguments of a call, without a heap allocation.
 struct Arguments {
     static constexpr int most = 24;
     alignas(Value) std::byte memory[most * sizeof(Value)];
@@ -45,7 +46,7 @@ static int pushResults(lua_State* L, Call& call) {
     return int(call.resultCount);
 }
 
-// --- names that a script has wrong: they read as nil, and only whoever gets that nil fails
+// --- hints for misspelt names: these read as nil, and only using that nil is an error
 
 static std::string placeOfScript(lua_State* L) {
     lua_Debug info;
@@ -59,7 +60,8 @@ void Binding::pushPlace(lua_State* L) {
 }
 
 static std::string nearestTo(const std::string& missing) {
-    bool isFirst = missing.find('.') == missing.npos; // "Engine": only what may stand there
+    // For a global such as "Engine", compare only the first parts of names.
+    bool isFirst = missing.find('.') == missing.npos;
     std::set<std::string> names;
     auto add = [&](const std::string& name) { names.insert(isFirst ? name.substr(0, name.find('.')) : name); };
     for (auto& name : Class::allNames()) add(name);
@@ -95,7 +97,7 @@ static int invoke(lua_State* L, const Method& method, void* self, Object* owner,
     Arguments arguments(L, firstArgument);
     if (place) {
         for (int i = 0; !method.overload && i < arguments.count && size_t(i) < method.parameters.size(); ++i)
-            arguments.values()[i] = settled(*method.parameters[size_t(i)], arguments.values()[i]);
+            arguments.values()[i] = converted(*method.parameters[size_t(i)], arguments.values()[i]);
         self = place->at();
     }
     Call call;
@@ -108,24 +110,24 @@ static int invoke(lua_State* L, const Method& method, void* self, Object* owner,
     } catch (const ScriptError&) {
         throw;
     } catch (const Error& error) {
-        call.arguments = arguments.values(); // the call may have put others in their place
+        call.arguments = arguments.values(); // the call may have replaced them
         call.count = size_t(arguments.count);
         std::string why = error.what(), missing = hasNone(call) ? Binding::whatWasMissing(L) : "";
         bool isNamed = why.starts_with(method.name);
         if (isNamed && missing.empty()) throw;
         throw Error("{0}{1}{2}", isNamed ? "" : method.name + ": ", why, missing);
-    } catch (const std::out_of_range&) { // in the library's own words it would help nobody
+    } catch (const std::out_of_range&) { // the standard library's message wouldn't help
         throw Error("{0}: an index or a number is out of range", method.name);
     }
     noteIfMissing(L, method, call);
     return pushResults(L, call);
 }
 
-// Upvalues: the method, and the class whose objects it takes.
+// Upvalues: the method and its class.
 static int callMethod(lua_State* L) {
     auto& method = *static_cast<const Method*>(lua_touserdata(L, lua_upvalueindex(1)));
     auto& type = *static_cast<const Class*>(lua_touserdata(L, lua_upvalueindex(2)));
-    if (method.isStatic) { // also reached through an object: obj:Find(…) and Class.Find(…) mean the same
+    if (method.isStatic) { // may be called through an object: obj:Find(…) means Class.Find(…)
         auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
         bool throughObject = box && box->type->isA(type) && size_t(lua_gettop(L)) > method.parameters.size();
         return invoke(L, method, nullptr, nullptr, throughObject ? 2 : 1);
@@ -140,7 +142,7 @@ static int callMethod(lua_State* L) {
     if (!box || !box->type->isA(type)) {
         for (const Method* other = method.overload.get(); other; other = other->overload.get())
             if (other->isStatic && size_t(lua_gettop(L)) <= other->parameters.size())
-                return invoke(L, *other, nullptr, nullptr, 1); // the class has one of the same name
+                return invoke(L, *other, nullptr, nullptr, 1); // the class has a static method of the same name
         throw Error("{0} wants a {1} before the colon, got {2}", method.name, type.name, Binding::get(L, 1).describe());
     }
     Object* self = box->alive();
@@ -154,7 +156,8 @@ static void pushMethod(lua_State* L, const Method& method, const Class& type) {
     lua_pushcclosure(L, Binding::guard<callMethod>, 2);
 }
 
-// Looks a member up once; afterwards the table of upvalue 1 knows it: a function, or the field's address.
+// Finds a member and stores it in the table `cache`, for the next access: a method as a function, a field as its
+// address.
 static bool findMember(lua_State* L, const Class& type, int cache) {
     if (lua_type(L, 2) != LUA_TSTRING) return false;
     std::string_view name = lua_tostring(L, 2);
@@ -176,7 +179,7 @@ static bool findMember(lua_State* L, const Class& type, int cache) {
 static int readField(lua_State* L, const Field& field, void* self, Object* owner) {
     void* at = field.at(self);
     if (at) {
-        switch (field.type->kind) { // what scripts read most
+        switch (field.type->kind) { // fast path for the most frequent types
         case Type::Kind::Flag: lua_pushboolean(L, *static_cast<bool*>(at)); return 1;
         case Type::Kind::Number:
             lua_pushnumber(L, field.type->size == 4 ? double(*static_cast<float*>(at)) : *static_cast<double*>(at));
@@ -217,10 +220,9 @@ static int writeObject(lua_State* L) {
         throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
-    if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text &&
-        box->type->isA(classOf<Label>())) // a name is misspelt before it
+    if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text && box->type->isA(classOf<Label>()))
         logWarning("{0}: a label's {1} becomes nil{2}", placeOfScript(L), field->name, Binding::whatWasMissing(L));
-    field->write(self, settled(*field->type, Binding::get(L, 3)));
+    field->write(self, converted(*field->type, Binding::get(L, 3)));
     return 0;
 }
 
@@ -277,7 +279,7 @@ static PlaceBox& placeAt(lua_State* L, int index) {
     return *box;
 }
 
-// An entry or a field: the thing itself where it can be changed in place.
+// Pushes an entry or a field: as a reference if it can be changed in place, otherwise as a copy.
 static int pushPart(lua_State* L, const Type& type, Keep<Place> part) {
     Binding::push(L, type.inPlace() ? Value(part) : type.read(part->at()));
     return 1;
@@ -289,7 +291,7 @@ static int callEvent(lua_State* L, int first) {
     Arguments arguments(L, first);
     const Type::EventAccess& event = *box.place->type.event;
     for (size_t i = 0; i < std::min(event.argumentCount, size_t(arguments.count)); ++i)
-        arguments.values()[i] = settled(*event.argument(i), arguments.values()[i]);
+        arguments.values()[i] = converted(*event.argument(i), arguments.values()[i]);
     Binding::push(L, event.call(box.place->at(), arguments.values(), size_t(arguments.count)));
     return 1;
 }
@@ -298,7 +300,7 @@ static int placeAdd(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
     Value value = Binding::get(L, 2);
-    if (type.list) value = settled(type.list->element(), value);
+    if (type.list) value = converted(type.list->element(), value);
     void* at = box.place->at();
     if (type.list) {
         type.list->insert(at, type.list->length(at), value);
@@ -336,7 +338,7 @@ static int placeInsert(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
     if (!type.list) throw Error("only lists take insertions");
-    Value value = settled(type.list->element(), Binding::get(L, 3));
+    Value value = converted(type.list->element(), Binding::get(L, 3));
     void* at = box.place->at();
     type.list->insert(at, listIndex(type, at, Binding::get(L, 2), 1), value);
     return 0;
@@ -411,7 +413,7 @@ static int writePlace(lua_State* L) {
                         butHas(*type.objectClass(), keyText(L, 2)));
     }
     if (field || type.list || type.map)
-        value = settled(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
+        value = converted(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
     void* at = box.place->at();
     if (field) {
         field->write(at, value);
@@ -435,7 +437,7 @@ static int placeLength(lua_State* L) {
     lua_pushinteger(L, lua_Integer(type.list ? type.list->length(at) : type.map ? type.map->length(at) : 0));
     return 1;
 }
-static int nextPart(lua_State* L) { // upvalues: the keys as a table, how many are done
+static int nextPart(lua_State* L) { // upvalues: a table of the keys, and the number of keys already visited
     lua_Integer index = lua_tointeger(L, lua_upvalueindex(2)) + 1;
     lua_pushinteger(L, index);
     lua_replace(L, lua_upvalueindex(2));
@@ -536,7 +538,7 @@ static int writeClass(lua_State* L) {
     const Field* field = box && lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
     if (!field || !field->isStatic)
         throw Error("{0} has no static field {1}", box ? box->type->name : "this", keyText(L, 2));
-    field->write(nullptr, settled(*field->type, Binding::get(L, 3)));
+    field->write(nullptr, converted(*field->type, Binding::get(L, 3)));
     return 0;
 }
 static int construct(lua_State* L) {
@@ -546,7 +548,7 @@ static int construct(lua_State* L) {
     bool named = lua_gettop(L) == 2 && lua_istable(L, 2) && lua_rawlen(L, 2) == 0; // {field = value, …}
     if (type.constructor && !named) {
         if (type.constructor->name.empty())
-            type.constructor->name = type.name; // what it says about its arguments begins with it
+            type.constructor->name = type.name; // its error messages begin with this name
         return invoke(L, *type.constructor, nullptr, nullptr, 2);
     }
     if (type.isComponent) throw Error("a {0} is made with object:AddComponent", type.name);
@@ -579,7 +581,8 @@ static int nameClass(lua_State* L) {
 }
 
 void Binding::pushClass(lua_State* L, const Class& type) {
-    // One userdata a class, kept under the address of its size: its own leads to its objects' metatable.
+    // Each class has one userdata. Its registry key is the address of `type.size`, because the address of `type` is the
+    // key of its objects' metatable.
     if (lua_rawgetp(L, LUA_REGISTRYINDEX, &type.size) != LUA_TNIL) return;
     lua_pop(L, 1);
     new (lua_newuserdatauv(L, sizeof(ClassBox), 0)) ClassBox{{Box::mark, Box::Kind::Class}, &type};
@@ -597,7 +600,7 @@ void Binding::pushClass(lua_State* L, const Class& type) {
     lua_rawsetp(L, LUA_REGISTRYINDEX, &type.size);
 }
 
-static void setNamespace(lua_State* L, const std::string& prefix) { // of the table on top
+static void setNamespace(lua_State* L, const std::string& prefix) { // for the table on top of the stack
     lua_createtable(L, 0, 1);
     lua_pushstring(L, prefix.c_str());
     lua_pushcclosure(L, Binding::guard<Binding::indexNamespace>, 1);
@@ -605,7 +608,7 @@ static void setNamespace(lua_State* L, const std::string& prefix) { // of the ta
     lua_setmetatable(L, -2);
 }
 static bool isNamespace(const std::string& prefix) {
-    static const std::set<std::string> all = [] { // asked for each global that is none
+    static const std::set<std::string> all = [] { // cached, because each access to an undefined global needs it
         auto names = Class::allNames();
         for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
         std::set<std::string> prefixes;
@@ -616,9 +619,9 @@ static bool isNamespace(const std::string& prefix) {
     return all.contains(prefix);
 }
 
-// A namespace finds its classes when they are first named.
+// Finds a class when a script first uses its name.
 int Binding::indexNamespace(lua_State* L) {
-    if (!lua_istable(L, 1) || lua_type(L, 2) != LUA_TSTRING) return 0; // a script may call it with anything
+    if (!lua_istable(L, 1) || lua_type(L, 2) != LUA_TSTRING) return 0; // scripts can call this with any arguments
     std::string name = std::string(lua_tostring(L, lua_upvalueindex(1))) + lua_tostring(L, 2);
     const Class* functions = Class::find("engine.Functions");
     const Method* function = name.starts_with("engine.") && functions ? functions->method(lua_tostring(L, 2)) : nullptr;
@@ -641,7 +644,7 @@ int Binding::indexNamespace(lua_State* L) {
 // --- globals
 
 static int print(lua_State* L) {
-    Running running(L); // __tostring is the script's
+    Running running(L); // `__tostring` may be a script function
     std::string line;
     for (int i = 1; i <= lua_gettop(L); ++i) {
         size_t length = 0;
@@ -663,19 +666,19 @@ static int hotfix(lua_State* L) {
     return 0;
 }
 
-// A module that is still being read has nothing to give yet, and would be read again without end.
-static void checkCircle(lua_State* L, const std::string& name) {
-    std::string way;
+// Throws if a module requires itself, directly or through others; it would be loaded again without end.
+static void checkCycle(lua_State* L, const std::string& name) {
+    std::string path;
     lua_Debug info;
     for (int level = 1; lua_getstack(L, level, &info) && lua_getinfo(L, "S", &info); ++level) {
         if (std::string_view(info.what) != "main") continue;
-        std::string reader = *info.source ? info.source + 1 : ""; // past its '@'
+        std::string reader = *info.source ? info.source + 1 : ""; // without the '@'
         if (reader == name) {
-            std::string others = way.empty() ? "" : ", by way of " + way;
+            std::string others = path.empty() ? "" : ", by way of " + path;
             throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name,
                         others);
         }
-        way = way.empty() ? reader : reader + " and " + way;
+        path = path.empty() ? reader : reader + " and " + path;
     }
 }
 
@@ -688,15 +691,15 @@ static int findModule(lua_State* L) {
         lua_pushstring(L, ("\n\tno script " + name).c_str());
         return 1;
     }
-    checkCircle(L, name);
+    checkCycle(L, name);
     std::string_view source = withoutMark(*text);
     if (luaL_loadbufferx(L, source.data(), source.size(), ("@" + name).c_str(), "t") != LUA_OK)
         throw Error("{0}", lua_tostring(L, -1));
     lua_pushstring(L, name.c_str());
     return 2;
 }
-static int loadText(lua_State* L) { // without bytecode, which could do anything
-    Running running(L);             // the parts may come from a function
+static int loadText(lua_State* L) { // only source text, because damaged bytecode could do anything
+    Running running(L);             // a script function may return the text in parts
     if (lua_isfunction(L, 1)) {
         std::string text;
         for (;;) {
@@ -724,7 +727,7 @@ static int loadText(lua_State* L) { // without bytecode, which could do anything
 
 static int libraryFunction(lua_State* L, int upvalue) { return lua_tocfunction(L, lua_upvalueindex(upvalue))(L); }
 
-// What our own functions keep to themselves, raw pointers among it, is not for scripts.
+// Hides the locals and upvalues of C++ functions from scripts, because they contain raw pointers.
 static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     lua_State* thread = lua_isthread(L, 1) ? lua_tothread(L, 1) : L;
     int first = thread == L && !lua_isthread(L, 1) ? 1 : 2;
@@ -736,7 +739,7 @@ static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     return isOurs ? 0 : libraryFunction(L, 1);
 }
 
-// Nor are our functions that only Lua itself calls, such as metamethods: other arguments would bring the game down.
+// Hides C++ functions that only Lua calls, such as metamethods, because unexpected arguments would crash the game.
 static int infoWithoutOurs(lua_State* L) { // upvalue: the library's function
     int results = libraryFunction(L, 1);
     if (!lua_istable(L, -1)) return results;
@@ -747,7 +750,7 @@ static int infoWithoutOurs(lua_State* L) { // upvalue: the library's function
     return results;
 }
 
-// What stands in the log of an error that no function of the game has raised: "attempt to index a nil value".
+// Adds a hint about a misspelt name to errors that Lua itself raises, such as "attempt to index a nil value".
 static int traceback(lua_State* L) { // upvalue: the library's function
     size_t length = 0;
     const char* text = lua_type(L, 1) == LUA_TSTRING ? lua_tolstring(L, 1, &length) : nullptr;
@@ -761,7 +764,8 @@ static int traceback(lua_State* L) { // upvalue: the library's function
     return libraryFunction(L, 1);
 }
 
-// Lists with a length of their own making: within the library's loops nothing can be interrupted.
+// Refuses very long lists, because the library's loops can't be interrupted. A metamethod or an argument can claim any
+// length.
 static void checkLength(lua_State* L, lua_Integer length) {
     constexpr lua_Integer most = 1 << 27; // about a second
     if (length > most) luaL_error(L, "a list of %I entries is too long", static_cast<LUAI_UACINT>(length));
@@ -786,7 +790,7 @@ static int joinEntries(lua_State* L) { // upvalue: the library's function
         checkRange(L, luaL_optinteger(L, 3, 1), lua_isnoneornil(L, 4) ? luaL_len(L, 1) : luaL_checkinteger(L, 4));
     return libraryFunction(L, 1);
 }
-static int isBefore(lua_State* L) { // upvalue: the script's order, or none
+static int isBefore(lua_State* L) { // upvalue: the script's comparison function, or nil
     static unsigned count = 0;
     if (++count % 4096 == 0) endIfLate(L);
     if (lua_isnil(L, lua_upvalueindex(1))) return lua_pushboolean(L, lua_compare(L, 1, 2, LUA_OPLT)), 1;
@@ -795,8 +799,9 @@ static int isBefore(lua_State* L) { // upvalue: the script's order, or none
     lua_call(L, 2, 1);
     return 1;
 }
-static int sortEntries(lua_State* L) {         // upvalue: the library's function
-    constexpr lua_Integer fewEnough = 1 << 20; // others can be interrupted, which takes twice the time
+static int sortEntries(lua_State* L) { // upvalue: the library's function
+    // Longer lists are sorted by `isBefore`, which can be interrupted but takes twice as long.
+    constexpr lua_Integer fewEnough = 1 << 20;
     bool isOrder = lua_isnoneornil(L, 2) || lua_isfunction(L, 2);
     if (lua_istable(L, 1) && isOrder && luaL_len(L, 1) > fewEnough) {
         lua_settop(L, 2);
@@ -804,8 +809,8 @@ static int sortEntries(lua_State* L) {         // upvalue: the library's functio
     }
     return libraryFunction(L, 1);
 }
-static int
-repeatText(lua_State* L) { // upvalue: the library's function, which repeats nothing as often as anything else
+// The library would also loop to repeat an empty text.
+static int repeatText(lua_State* L) { // upvalue: the library's function
     size_t length = 0, between = 0;
     luaL_checklstring(L, 1, &length);
     luaL_optlstring(L, 3, "", &between);
@@ -813,15 +818,16 @@ repeatText(lua_State* L) { // upvalue: the library's function, which repeats not
     return libraryFunction(L, 1);
 }
 
-// --- coroutines: the watch over calls that never return has to know which one runs
+// --- coroutines: the time limit for calls has to know which one is running
 
-static int runThread(lua_State* L) { // of resume and close; upvalue: the library's function
+static int runThread(lua_State* L) { // for resume and close; upvalue: the library's function
     lua_State* thread = lua_tothread(L, 1);
     if (!thread) return libraryFunction(L, 1);
     Running running(thread);
     return libraryFunction(L, 1);
 }
-static int runWrapped(lua_State* L) { // upvalues: the thread, as the library's function wants it, and that function
+// Upvalues: the thread, which the library's function expects first, and that function.
+static int runWrapped(lua_State* L) {
     Running running(lua_tothread(L, lua_upvalueindex(1)));
     return libraryFunction(L, 2);
 }
@@ -834,8 +840,9 @@ static int wrapThread(lua_State* L) {
     return results;
 }
 
-// --- finalizers: within one the library lets no hook interrupt, so it never sees those of scripts. A guard ends with
-// the table, and calls what the metatable has by then on a thread of its own, where the watch can end it.
+// --- finalizers: Lua disables hooks while `__gc` runs, so an endless one could not be aborted. Therefore Lua never
+// sees the `__gc` of a script. Instead, each such table has a guard, which is collected together with the table. It
+// calls the current `__gc` on a new thread, where the time limit applies.
 
 static const char guardsKey = 0; // table -> its guard
 
@@ -845,7 +852,7 @@ static int endGuarded(lua_State* L) {
     lua_getiuservalue(L, 1, 1);
     lua_pushvalue(L, 3);
     lua_pushnil(L);
-    lua_rawset(L, 2); // it may get another one
+    lua_rawset(L, 2); // so that the table can get another guard
     bool isCalled = luaL_getmetafield(L, 3, "__gc") != LUA_TNIL &&
                     (lua_isfunction(L, 4) || luaL_getmetafield(L, 4, "__call") != LUA_TNIL);
     if (!isCalled) return 0;
@@ -896,14 +903,14 @@ static int setMetatable(lua_State* L) { // upvalues: the library's function, "__
         lua_rawset(L, 2);
     };
     lua_pushnil(L);
-    setFinalizer(4); // the library finds none
+    setFinalizer(4); // so that the library finds no finalizer
     lua_pushvalue(L, 2);
     lua_setmetatable(L, 1);
     setFinalizer(3);
     return lua_settop(L, 1), 1;
 }
 
-// The script debugger's, for threads that the watch had stopped meanwhile.
+// The script debugger's hook. The time limit replaces the hooks of threads, and then restores this one.
 static struct {
     lua_Hook call = nullptr;
     int mask = 0, count = 0;
@@ -954,7 +961,8 @@ void Binding::open(Vm&, lua_State* L) {
         luaL_requiref(L, name, library, 1);
         lua_pop(L, 1);
     }
-    // Scripts arrive from outside: they read clocks and their own stack, not files, processes or the machine's innards.
+    // Scripts are downloaded. They may read clocks and their own stack, but not access files, processes or Lua's
+    // internals.
     keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});
     keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
     for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, ofScriptsOnly);

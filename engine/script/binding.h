@@ -6,10 +6,10 @@
 #include "engine/script/lua_api.h"
 #include "engine/script/watch.h"
 
-// Between the Lua stack and C++ values. Only the script room includes this.
+// Converts between the Lua stack and C++ values. Only files in engine/script include this header.
 namespace engine {
 
-struct Box { // what a userdata holds; foreign ones lack the mark
+struct Box { // the start of our userdata; userdata of others lack the mark
     static constexpr uint32_t mark = 0x56b0c5e1;
     enum class Kind : uint32_t { Object, Place, Vector, Class };
     uint32_t magic = mark;
@@ -40,12 +40,13 @@ struct Binding {
     static Vm& vmOf(lua_State* L) { return **static_cast<Vm**>(lua_getextraspace(L)); }
     static void push(lua_State* L, const Value& value);
     static Value get(lua_State* L, int index);
-    static void open(Vm& vm, lua_State* L); // globals, metatables
+    static void open(Vm& vm, lua_State* L); // creates globals and metatables
     static int indexNamespace(lua_State* L);
     static void restoreHook(lua_State* L);
     static void noteMissing(lua_State* L, std::string what);
-    static std::string whatWasMissing(lua_State* L); // where a misspelt name gave the none that a call now fails with
-    static void pushPlace(lua_State* L);             // "rooms/shelf:12: " of the script that called
+    // A hint for error messages, if the nil that caused the error came from a misspelt name.
+    static std::string whatWasMissing(lua_State* L);
+    static void pushPlace(lua_State* L); // "rooms/shelf:12: ", the line of the calling script
     static void openVectors(lua_State* L);
     static void openPatterns(lua_State* L);
     static void pushObjectMetatable(lua_State* L, const Class& type);
@@ -56,21 +57,22 @@ struct Binding {
         auto* found = static_cast<Box*>(lua_touserdata(L, index));
         return found->magic == Box::mark ? found : nullptr;
     }
-    // Calls the function below its arguments; a failure becomes a ScriptError with the script's lines.
+    // Calls the function that lies below its arguments on the stack. If it fails, throws a ScriptError with the Lua
+    // stack trace.
     static void call(lua_State* L, int arguments, int results);
-    static int withTrace(lua_State* L);          // the handler of such a call
-    [[noreturn]] static void fail(lua_State* L); // with what it left on the stack
-    static void* allocate(void* vm, void* former, size_t oldSize, size_t size);
+    static int withTrace(lua_State* L);          // message handler for `call`: adds the stack trace
+    [[noreturn]] static void fail(lua_State* L); // throws the error on top of the stack as a ScriptError
+    static void* allocate(void* vm, void* previous, size_t oldSize, size_t size);
 
-    // Every C++ function that Lua calls stands in here: exceptions become Lua errors once all destructors have run,
-    // and Lua's own errors pass.
+    // Wraps every C++ function that Lua calls. Exceptions become Lua errors after all destructors have run; Lua's own
+    // errors pass through.
     template <int (*function)(lua_State*)> static int guard(lua_State* L) {
-        struct Now { // until the end: the error's own text may want more memory than there is
-            explicit Now(lua_State* L) : vm(vmOf(L)), former(std::exchange(vm.running, L)) {}
-            ~Now() { vm.running = former; }
+        struct Call { // active until the error is pushed, because that can run out of memory too
+            explicit Call(lua_State* L) : vm(vmOf(L)), previous(std::exchange(vm.running, L)) {}
+            ~Call() { vm.running = previous; }
             Vm& vm;
-            lua_State* former;
-        } now(L);
+            lua_State* previous;
+        } call(L);
         InGame inGame;
         try {
             return function(L);

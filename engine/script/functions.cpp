@@ -4,14 +4,14 @@
 #include "engine/scene/standstill.h"
 #include "engine/scene/wanted_scene.h"
 
-// engine.Find, engine.Create and the like, and the clocks under engine.Time.
+// Functions for scripts such as engine.Find and engine.Create, the clocks in engine.Time, and engine.Settings.
 namespace engine {
 
 struct Functions {
-    // The first that is active: "Tray" anywhere, "Desk/Tray" right below a Desk, "/Boot" without a parent.
+    // Finds the first active object: "Tray" anywhere, "Desk/Tray" directly below a Desk, "/Boot" without a parent.
     static SceneObject* Find(const std::string& path) { return World::current().find(path); }
     static SceneObject* FindByTag(const std::string& tag) { return World::current().findByTag(tag); }
-    // The first on an active object.
+    // Finds the first component of a class that is on an active object.
     static Component* FindComponent(const Class& type) { return World::current().first(type); }
     static std::vector<Ref<Component>> FindComponents(const Class& type) {
         auto found = World::current().all(type);
@@ -20,7 +20,8 @@ struct Functions {
     static SceneObject& Create(const std::string& name, SceneObject* parent) {
         return World::current().create(name, parent);
     }
-    // `what` is a template, its address, or an object to copy. Its name ends in "(Clone)".
+    // Creates an object from a template, from a template's address, or as a copy of another object. Its name ends in
+    // "(Clone)".
     static SceneObject& Instantiate(Value what, SceneObject* parent) {
         Keep<Template> source = what.as<Template>();
         if (auto* object = what.as<SceneObject>()) source = Template::of(*object);
@@ -28,8 +29,8 @@ struct Functions {
         if (!source) wants("a template, its address, or an object to copy", what);
         return source->instantiate(World::current(), parent);
     }
-    // app:enter calls this. In place of all scenes: what came with them goes, wherever hands have carried it, but for
-    // roots that survive scenes.
+    // Replaces the current scenes by another one; `app:enter` calls this. Everything that came with the old scenes is
+    // destroyed, also items that were carried elsewhere, except roots with `survivesScenes`.
     static SceneObject& EnterScene(const std::string& address) {
         World& world = World::current();
         Keep<Template> source = content().load<Template>(address);
@@ -49,9 +50,9 @@ struct Functions {
         return *made;
     }
     static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
-    // Content that is needed soon is read and decoded beside the game, with all that it names.
+    // Loads content in the background that is needed soon, with all that it refers to.
     static void Prepare(std::vector<std::string> addresses) { prepareContent(std::move(addresses)); }
-    // And these are made ahead of their time, for the next `Instantiate` or `EnterScene`.
+    // Builds instances of these templates in advance, for the next `Instantiate` or `EnterScene`.
     static void BuildAhead(std::vector<std::string> templates) { buildAhead(World::current(), std::move(templates)); }
     static void Destroy(Object* what, float seconds) {
         if (auto* object = dynamic_cast<SceneObject*>(what)) object->destroyAfter(seconds);
@@ -64,9 +65,8 @@ struct Functions {
         return address.empty() ? Value() : Value(address);
     }
     static bool IsAlive(Value what) { return !what.isNone(); }
-    static std::string Describe(const std::string& name) {
-        return describe(name);
-    } // a class or an enumeration; "": all classes
+    // Describes a class or an enumeration; "" lists all classes.
+    static std::string Describe(const std::string& name) { return describe(name); }
     static std::string ClassName(Object* what) { return what ? classOf(*what).name : ""; }
 };
 
@@ -90,16 +90,18 @@ struct Time {
     }
 };
 
-// Small values that stay on this device: engine.Settings.Set("leftHanded", 1).
+// Small values that are stored on this device: engine.Settings.Set("leftHanded", 1).
 struct Settings {
     static StoredSettings& stored() { return *World::current().settings; }
     static Value Get(const std::string& key, Value otherwise) {
         StoredSettings& all = stored();
         if (!all.has(key)) return otherwise;
-        // As what it was set: only then does it not matter what would be there otherwise.
+        // Return a number with the type that was stored: it has a type if reading it as such doesn't depend on the
+        // default.
         if (int64_t whole = all.whole(key, 0); whole == all.whole(key, 1)) return Value(whole);
         if (double number = all.number(key, 0); number == all.number(key, 1)) return Value(number);
-        // Where a script wants a number, a text was written into the file by hand, and would fail it at each start.
+        // If the script expects a number, this text was written into the file by hand. Use the default unless it is a
+        // number; otherwise the script would fail at each start.
         double number = 0;
         if (!otherwise.isNumber()) return Value(all.text(key));
         if (!parseNumber(all.text(key), number) || !(std::abs(number) < 1e15)) return otherwise;
@@ -116,7 +118,7 @@ struct Settings {
     }
     static bool Has(const std::string& key) { return stored().has(key); }
     static void Remove(const std::string& key) { stored().remove(key); }
-    static bool Save() { return stored().save(); } // at once; the end of the game does it too
+    static bool Save() { return stored().save(); } // writes the settings now; the end of the game does that too
 };
 
 }
@@ -137,7 +139,7 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Create>("Create").defaults(nullptr);
     method<&Self::Instantiate>("Instantiate").defaults(nullptr);
     method<&Self::EnterScene>("EnterScene");
-    // `classOf` would wait here for a thread that asks for the same class first, and that one for this description.
+    // `classOf` could deadlock here with another thread that is creating the same class and waits for this description.
     method<&Self::Load>("Load").defaults(Value(Class::require(typeid(Asset))));
     method<&Self::Destroy>("Destroy").defaults(0.0f);
     method<&Self::Prepare>("Prepare");

@@ -1,6 +1,7 @@
 #pragma once
 
-// Lua as a C++ library, so that its errors run destructors. Debian 12's has C names, later ones have C++ names.
+// Lua compiled as C++, so that its errors run destructors. Debian 12 exports its functions with C names, later releases
+// with C++ names.
 #ifdef LUA_HAS_CPP_NAMES
 #include <lauxlib.h>
 #include <lua.h>
@@ -13,7 +14,8 @@
 
 namespace engine {
 
-// Some editors begin a file with an invisible mark that says "UTF-8", and Lua would take it for a word.
+// Removes the byte order mark that some editors write at the start of a UTF-8 file. Lua would report it as a syntax
+// error.
 inline std::string_view withoutMark(std::string_view text) {
     return text.starts_with("\xef\xbb\xbf") ? text.substr(3) : text;
 }

@@ -6,9 +6,10 @@ namespace engine {
 
 Keep<ScriptMachine> Binding::machineOf(Vm& vm) {
     if (!vm.isOpen()) return nullptr;
-    Ref<Counted>& known =
-        vm.held[0]; // no table or function has this number, and all that is held ends with the machine
-    if (auto* present = static_cast<ScriptMachine*>(known.get())) return present;
+    // Lua references are never 0, so that number is free for the machine itself. Like the others, it is destroyed when
+    // the machine is closed.
+    Ref<Counted>& known = vm.held[0];
+    if (auto* current = static_cast<ScriptMachine*>(known.get())) return current;
     auto made = make<ScriptMachine>(vm);
     known = Ref<Counted>(made.get());
     return made;

@@ -4,12 +4,12 @@
 
 namespace engine {
 
-// A machine in a script's hands, to be handed on. It reads as none once that is closed.
+// A script machine as a value that scripts can pass on. It becomes nil when the machine is closed.
 class ScriptMachine : public Counted {
 public:
     explicit ScriptMachine(Vm& vm) : vm(vm) {}
     Vm& vm;
-    static Keep<ScriptMachine> of(Vm& vm); // the same one while somebody holds it; none of a closed one
+    static Keep<ScriptMachine> of(Vm& vm); // always the same object while it is referenced; null if `vm` is closed
 };
 
 }

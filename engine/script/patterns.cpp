@@ -3,19 +3,30 @@
 #include <bitset>
 #include <cstring>
 
-// string.find, match, gmatch and gsub, as the library has them. Within the library's own nothing can be interrupted,
-// and a pattern such as ".-.-.-x" tries for years; here it ends like any other call that never returns.
+// string.find, match, gmatch and gsub, with the same results as the library's, which can't be interrupted: a pattern
+// such as ".-.-.-x" may run for years. Here the time limit for calls applies.
 namespace engine {
 
 namespace {
 using Letters = std::bitset<256>;
 
-struct Item { // of a pattern
-    enum class Kind : uint8_t { Letter, Open, Position, Close, Balanced, Border, Again, TextEnd, Done, Fault };
+struct Item { // an element of a pattern
+    enum class Kind : uint8_t {
+        Letter,
+        Open,
+        Position,
+        Close,
+        Balanced,
+        Frontier,
+        BackReference,
+        TextEnd,
+        Done,
+        Fault
+    };
     Kind kind = Kind::Letter;
-    char repeat = 0;             // of a letter: ? * + -
-    char first = 0, last = 0;    // of %b; of %1 the digit
-    const char* fault = nullptr; // told only where the text reaches it
+    char repeat = 0;             // for `Letter`: ? * + - or 0
+    char first = 0, last = 0;    // for %b: both characters; for %1: the digit
+    const char* fault = nullptr; // only raised if a match gets this far
     Letters letters{};
 };
 
@@ -44,9 +55,9 @@ private:
         if (*at == '$' && at + 1 == end) return ++at, void(add(Item::Kind::TextEnd));
         if (*at != '%' || at + 1 == end) return readLetter();
         if (at[1] == 'b') return readBalanced();
-        if (at[1] == 'f') return readBorder();
+        if (at[1] == 'f') return readFrontier();
         if (!isdigit(uint8_t(at[1]))) return readLetter();
-        add(Item::Kind::Again).first = at[1];
+        add(Item::Kind::BackReference).first = at[1];
         at += 2;
     }
     void readBalanced() {
@@ -55,11 +66,11 @@ private:
         item.first = at[2], item.last = at[3];
         at += 4;
     }
-    void readBorder() {
+    void readFrontier() {
         at += 2;
         if (at == end || *at != '[') return fail("missing '[' after '%f' in pattern");
         Letters letters;
-        if (readSet(letters)) add(Item::Kind::Border).letters = letters;
+        if (readSet(letters)) add(Item::Kind::Frontier).letters = letters;
     }
     void readLetter() {
         Letters letters;
@@ -81,7 +92,7 @@ private:
     bool readSet(Letters& letters) { // "[^%a_-]"
         ++at;
         bool isOther = take('^');
-        const char* last = at; // its first letter may be the bracket itself
+        const char* last = at; // a ']' at the start belongs to the set
         do {
             if (last == end) return fail("malformed pattern (missing ']')"), false;
             if (*last++ == '%' && last < end) ++last;
@@ -101,14 +112,14 @@ private:
         if (isOther) letters.flip();
         return true;
     }
-    static Letters named(char name) { // %a, or %. for the sign itself
+    static Letters named(char name) { // the class %a, or for %. the character itself
         static const auto all = [] {
             static constexpr std::pair<char, int (*)(int)> classes[] = {
                 {'a', isalpha}, {'c', iscntrl}, {'d', isdigit}, {'g', isgraph}, {'l', islower},
                 {'p', ispunct}, {'s', isspace}, {'u', isupper}, {'w', isalnum}, {'x', isxdigit}};
             std::array<Letters, 256> letters;
             for (size_t i = 0; i < 256; ++i) letters[i].set(i);
-            letters['z'] = Letters(1); // as it was called once
+            letters['z'] = Letters(1); // the name of the zero character in older versions
             letters['Z'] = ~letters['z'];
             for (auto [name, isOne] : classes) {
                 letters[size_t(name)].reset();
@@ -122,18 +133,18 @@ private:
     const char *at, *end;
 };
 
-// One attempt after the other, each from another letter of the text.
+// Matches a pattern at given positions of a text.
 class Search {
 public:
     Search(lua_State* L, std::string_view text, std::string_view pattern)
         : L(L), begin(text.data()), end(begin + text.size()), pattern(pattern.data(), pattern.size()) {}
 
-    const char* from(const char* at) { // where the match ends, or none
+    const char* from(const char* at) { // returns the end of the match, or null
         count = 0;
         return match(at, pattern.items.data());
     }
 
-    // The captures, or all of the match where the pattern has none.
+    // Pushes the captures, or the whole match if the pattern has none.
     int pushAll(const char* from, const char* to) {
         int pushed = count || !from ? count : 1;
         luaL_checkstack(L, pushed, "too many captures");
@@ -150,14 +161,14 @@ public:
 
 private:
     static constexpr ptrdiff_t unfinished = -1, position = -2;
-    static constexpr int deepest = 200, mostCaptures = 32;
+    static constexpr int maxDepth = 200, maxCaptures = 32;
     struct Capture {
         const char* at;
         ptrdiff_t length;
     };
 
     const char* match(const char* at, const Item* item) {
-        if (++depth > deepest) luaL_error(L, "pattern too complex");
+        if (++depth > maxDepth) luaL_error(L, "pattern too complex");
         const char* found = matchHere(at, item);
         --depth;
         return found;
@@ -173,8 +184,8 @@ private:
             case Item::Kind::Position: return open(at, item, position);
             case Item::Kind::Close: return close(at, item);
             case Item::Kind::Balanced: at = afterBalanced(at, *item); break;
-            case Item::Kind::Again: at = afterCapture(at, item->first - '1'); break;
-            case Item::Kind::Border:
+            case Item::Kind::BackReference: at = afterCapture(at, item->first - '1'); break;
+            case Item::Kind::Frontier:
                 if (item->letters[at == begin ? 0 : uint8_t(at[-1])] || !item->letters[at == end ? 0 : uint8_t(*at)])
                     return nullptr;
                 break;
@@ -208,7 +219,7 @@ private:
         }
     }
     const char* open(const char* at, const Item* item, ptrdiff_t length) {
-        if (count == mostCaptures) luaL_error(L, "too many captures");
+        if (count == maxCaptures) luaL_error(L, "too many captures");
         captures[count++] = {at, length};
         const char* found = match(at, item + 1);
         if (!found) --count;
@@ -246,7 +257,7 @@ private:
     lua_State* L;
     const char *begin, *end;
     Pattern pattern;
-    Capture captures[mostCaptures];
+    Capture captures[maxCaptures];
     int count = 0, depth = 0;
     unsigned steps = 0;
 };
@@ -257,7 +268,8 @@ static std::string_view textAt(lua_State* L, int index) {
     const char* text = luaL_checklstring(L, index, &length);
     return {text, length};
 }
-static size_t startAt(lua_State* L, int index, size_t length) { // counted from 0; negative ones from the end
+// Returns an index from 0; negative arguments count from the end.
+static size_t startAt(lua_State* L, int index, size_t length) {
     lua_Integer start = luaL_optinteger(L, index, 1);
     if (start > 0) return size_t(start) - 1;
     return start == 0 || start < -lua_Integer(length) ? 0 : length - size_t(-start);
@@ -295,7 +307,7 @@ static int search(lua_State* L, bool wantsPlaces) {
 static int find(lua_State* L) { return search(L, true); }
 static int match(lua_State* L) { return search(L, false); }
 
-static int nextMatch(lua_State* L) { // upvalues: text, pattern, where to go on, where the last match ended
+static int nextMatch(lua_State* L) { // upvalues: text, pattern, next position, end of the last match
     std::string_view text = textAt(L, lua_upvalueindex(1));
     Search search(L, text, textAt(L, lua_upvalueindex(2)));
     const char *begin = text.data(), *last = begin + lua_tointeger(L, lua_upvalueindex(4));
@@ -321,7 +333,7 @@ static int gmatch(lua_State* L) {
     return 1;
 }
 
-// "%1: %%" with what was found.
+// Appends a replacement such as "%1: %%", with the captures filled in.
 static void addText(lua_State* L, luaL_Buffer& result, Search& search, const char* from, const char* to) {
     std::string_view text = textAt(L, 3);
     for (size_t i = 0; i < text.size(); ++i) {
@@ -333,7 +345,7 @@ static void addText(lua_State* L, luaL_Buffer& result, Search& search, const cha
             luaL_addlstring(&result, from, size_t(to - from));
         } else if (i < text.size() && isdigit(uint8_t(text[i]))) {
             search.push(text[i] - '1', from, to);
-            luaL_tolstring(L, -1, nullptr); // a place is a number
+            luaL_tolstring(L, -1, nullptr); // a position capture is a number
             lua_remove(L, -2);
             luaL_addvalue(&result);
         } else {
@@ -341,7 +353,7 @@ static void addText(lua_State* L, luaL_Buffer& result, Search& search, const cha
         }
     }
 }
-// False where what was found stays.
+// Appends the replacement for a match. Returns false if the match stays unchanged.
 static bool addReplacement(lua_State* L, luaL_Buffer& result, Search& search, const char* from, const char* to) {
     int kind = lua_type(L, 3);
     if (kind == LUA_TFUNCTION) {

@@ -1,6 +1,6 @@
 #include "engine/script/binding.h"
 
-// engine.Vector2, Vector3, Vector4, Quaternion and Color in scripts: values that arrive as copies.
+// engine.Vector2, Vector3, Vector4, Quaternion and Color in scripts. Scripts receive them as copies.
 namespace engine {
 
 using Kind = Value::Kind;
@@ -118,7 +118,7 @@ static int make(lua_State* L, Kind kind) {
 }
 template <Kind kind> static int construct(lua_State* L) { return make(L, kind); }
 
-// The maths that scripts ask for by name: engine.Vector3.Distance(a, b).
+// Functions that scripts call by name: engine.Vector3.Distance(a, b).
 struct VectorMaths {
     static float distance(Vector3 a, Vector3 b) { return engine::distance(a, b); }
     static float angle(Vector3 a, Vector3 b) { return engine::angle(a, b); }
@@ -164,7 +164,7 @@ void Binding::openVectors(lua_State* L) {
         lua_setfield(L, -2, "__metatable");
         lua_pop(L, 1);
     }
-    // The constructors stand in the namespace like classes; their functions are those of the maths records below.
+    // The constructors are in the namespace, like classes. Their functions come from `VectorMaths` and `TurnMaths`.
     lua_getglobal(L, "engine");
     static constexpr std::pair<Kind, lua_CFunction> makers[] = {{Kind::Vector2, guard<construct<Kind::Vector2>>},
                                                                 {Kind::Vector3, guard<construct<Kind::Vector3>>},

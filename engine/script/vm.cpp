@@ -7,19 +7,20 @@
 
 namespace engine {
 
-// What finalizers are handed while their machine closes is finalized by nobody: it is let go afterwards.
-struct Late {
+// A reference to a C++ object that a finalizer received while its machine closes. Lua no longer finalizes it, so it is
+// released afterwards.
+struct LateReference {
     Life* life;
     Object* target;
     bool kept, refers;
-    void letGo() const {
+    void release() const {
         if (kept && life->keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
         if (refers) life->forget();
     }
 };
-static thread_local std::vector<Late>* lateOnes = nullptr; // while one closes
+static thread_local std::vector<LateReference>* lateReferences = nullptr; // set while a machine closes
 
-// --- what C++ holds of a script
+// --- C++ references to Lua values
 
 template <class Base> class Held : public Base {
 public:
@@ -42,7 +43,7 @@ public:
 };
 
 namespace {
-struct KeepTop { // whatever happens, the stack is as it was
+struct KeepTop { // restores the height of the stack
     explicit KeepTop(lua_State* L) : L(L), top(lua_gettop(L)) {}
     ~KeepTop() { lua_settop(L, top); }
     lua_State* L;
@@ -67,7 +68,7 @@ public:
     Keep<Function> coroutine() override;
 };
 
-// Steps a Lua coroutine: answers whether it still runs, and what it yielded.
+// Resumes a Lua coroutine. Returns whether it continues, and the yielded values.
 class LuaCoroutine : public Held<Function> {
 public:
     using Held::Held;
@@ -81,7 +82,7 @@ public:
         if (thread == vm->raw() || (fresh && lua_getstack(thread, 0, &frame)))
             throw Error("this coroutine runs already");
         if (!lua_checkstack(thread, int(count) + 1)) throw Error("too many arguments for a coroutine");
-        if (fresh && lua_gettop(thread) == 0) { // over
+        if (fresh && lua_gettop(thread) == 0) { // it has finished
             if (wanted) results[0] = Value(false);
             return 1;
         }
@@ -170,7 +171,7 @@ public:
 
 static const char identityKey = 0, objectsKey = 0;
 
-// The closure of a C++ function has it as its upvalue.
+// Calls the C++ function in the closure's upvalue.
 static int callNative(lua_State* L) {
     Value function = Binding::get(L, lua_upvalueindex(1));
     if (!function.function()) throw Error("this function of the game is gone");
@@ -211,11 +212,11 @@ void Binding::push(lua_State* L, const Value& value) {
     if (value.kind() == Value::Kind::Place) {
         auto* box = static_cast<PlaceBox*>(lua_newuserdatauv(L, sizeof(PlaceBox), 0));
         new (box) PlaceBox{{Box::mark, Box::Kind::Place}, Keep<Place>(value.place())};
-        if (lateOnes) lateOnes->push_back({object->life(), object, true, false});
+        if (lateReferences) lateReferences->push_back({object->life(), object, true, false});
         luaL_setmetatable(L, "place");
         return;
     }
-    // One object has one userdata while scripts hold it.
+    // An object always has the same userdata while scripts refer to it.
     lua_rawgetp(L, LUA_REGISTRYINDEX, &objectsKey);
     if (lua_rawgetp(L, -1, object->life()) != LUA_TNIL) return lua_remove(L, -2);
     lua_pop(L, 1);
@@ -225,16 +226,17 @@ void Binding::push(lua_State* L, const Value& value) {
     new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, kept};
     box->life->refer();
     if (kept) box->life->keepers.fetch_add(1, std::memory_order_relaxed);
-    if (lateOnes) lateOnes->push_back({object->life(), object, kept, true});
+    if (lateReferences) lateReferences->push_back({object->life(), object, kept, true});
     pushObjectMetatable(L, type);
     lua_setmetatable(L, -2);
-    if (value.kind() == Value::Kind::Function) lua_pushcclosure(L, guard<callNative>, 1); // a function like any other
+    // Scripts can call it like any function.
+    if (value.kind() == Value::Kind::Function) lua_pushcclosure(L, guard<callNative>, 1);
     lua_pushvalue(L, -1);
     lua_rawsetp(L, -3, object->life());
     lua_remove(L, -2);
 }
 
-// The same Lua function or table gives the same C++ object while somebody holds that.
+// Returns the C++ reference to a Lua function or table: always the same object while C++ holds it.
 template <class T>
 static Value heldValue(Vm& vm, std::unordered_map<int, Ref<Counted>>& held, lua_State* L, int index) {
     index = lua_absindex(L, index);
@@ -272,7 +274,8 @@ Value Binding::get(lua_State* L, int index) {
     }
     case LUA_TTABLE: return heldValue<LuaTable>(vmOf(L), vmOf(L).held, L, index);
     case LUA_TFUNCTION:
-        if (lua_tocfunction(L, index) == guard<callNative> && lua_getupvalue(L, index, 1)) { // one of ours comes back
+        // A C++ function that was passed to Lua.
+        if (lua_tocfunction(L, index) == guard<callNative> && lua_getupvalue(L, index, 1)) {
             Value native = get(L, -1);
             lua_pop(L, 1);
             return native;
@@ -336,7 +339,7 @@ void Binding::fail(lua_State* L) {
         if (const char* t = lua_tostring(L, -2)) text = t;
         if (const char* t = lua_tostring(L, -1)) trace = t;
         lua_pop(L, 2);
-    } else if (const char* t = lua_tostring(L, -1)) { // the handler itself failed: memory, or a stack that is full
+    } else if (const char* t = lua_tostring(L, -1)) { // the message handler failed too: no memory, or a full stack
         text = t;
     }
     lua_pop(L, 1);
@@ -347,17 +350,17 @@ void Binding::fail(lua_State* L) {
 
 // --- the machine
 
-// With a limit: a script that wants all memory takes the game's too.
-void* Binding::allocate(void* of, void* former, size_t oldSize, size_t size) {
+// Lua's allocator. The limit keeps a script from using up the game's memory.
+void* Binding::allocate(void* of, void* previous, size_t oldSize, size_t size) {
     Vm& vm = *static_cast<Vm*>(of);
-    if (!former) oldSize = 0; // it tells the kind then
+    if (!previous) oldSize = 0; // for new blocks, Lua passes the kind of object instead
     if (size > oldSize && size - oldSize + vm.memory > vm.mostMemory) return nullptr;
-    void* made = changePlace(former, oldSize, size);
+    void* made = changePlace(previous, oldSize, size);
     if (size && !made) return nullptr;
     vm.memory += size - oldSize;
     return made;
 }
-// Of an error outside all calls, such as memory that ends while arguments are handed over.
+// Handles an error outside protected calls, for example when memory runs out while arguments are pushed.
 static int panic(lua_State* L) {
     const char* why = lua_tostring(L, -1);
     throw ScriptError("{0}", why ? why : "a script failed");
@@ -367,8 +370,8 @@ Vm::Vm() {
     state = lua_newstate(Binding::allocate, this);
     if (!state) throw Error("there is no memory for another script machine");
     lua_atpanic(state, panic);
-    // It tidies a little after each KB. By itself it would tidy eight times as much each time, after 8 KB: all in one
-    // late frame.
+    // Collect a little garbage after each KB. By default Lua does eight times as much after 8 KB, all in one frame,
+    // which is then late.
     lua_gc(state, LUA_GCINC, 0, 12, 10);
     *static_cast<Vm**>(lua_getextraspace(state)) = this;
     lua_State* L = state;
@@ -392,18 +395,18 @@ void Vm::close() {
     if (!state) return;
     auto forget = [this] {
         for (auto& [reference, object] : std::exchange(held, {}))
-            if (object) object->destroy(); // reads as none from here on
+            if (object) object->destroy(); // becomes null for its owners
     };
     forget();
     {
-        Running last(state, longestCall); // its finalizers are the scripts'
-        std::vector<Late> late;
-        auto* outer = std::exchange(lateOnes, &late);
+        Running last(state, longestCall); // finalizers are script functions
+        std::vector<LateReference> late;
+        auto* outer = std::exchange(lateReferences, &late);
         lua_close(state);
-        lateOnes = outer;
-        for (auto& one : late) one.letGo();
+        lateReferences = outer;
+        for (auto& one : late) one.release();
     }
-    forget(); // what those have handed us
+    forget(); // references that the finalizers have passed to C++
     state = running = nullptr;
     dropped.clear();
 }
@@ -416,7 +419,7 @@ Keep<Function> Vm::compile(std::string_view text, const std::string& chunkName) 
     needOpen(state);
     lua_State* L = running ? running : state;
     KeepTop top(L);
-    // Texts only: damaged bytecode could do anything.
+    // Only source text, because damaged bytecode could do anything.
     if (luaL_loadbufferx(L, text.data(), text.size(), ("@" + chunkName).c_str(), "t") != LUA_OK)
         throw ScriptError("{0}", lua_tostring(L, -1));
     return Keep<Function>(Binding::get(L, -1).function());
@@ -461,7 +464,7 @@ void Vm::tick() {
     for (int reference : gone) {
         auto found = held.find(reference);
         if (found != held.end() && !found->second) held.erase(found);
-        // The number may serve another function next: this one must not be found under it.
+        // Forget the value's number, because another value may get the same one next.
         KeepTop top(state);
         lua_rawgetp(state, LUA_REGISTRYINDEX, &identityKey);
         lua_rawgeti(state, LUA_REGISTRYINDEX, reference);
@@ -480,7 +483,7 @@ size_t Vm::memoryInUse() const {
 void Vm::collect() {
     if (!state) return;
     tick();
-    Running running(state, longestCall); // the scripts' finalizers
+    Running running(state, longestCall); // runs the scripts' finalizers
     lua_gc(state, LUA_GCCOLLECT);
 }
 

@@ -11,14 +11,14 @@ struct lua_State;
 
 namespace engine {
 
-// What a script did wrong; `trace` holds its lines.
+// An error in a script. `trace` is the Lua stack trace.
 class ScriptError : public Error {
 public:
     using Error::Error;
 };
 
-// A Lua machine that knows every described class. Several may run side by side. What C++ holds of its tables and
-// functions reads as none once it is closed.
+// A Lua state with all described classes. There can be several. After `close`, C++ references to its tables and
+// functions are null.
 class Vm {
 public:
     Vm();
@@ -26,38 +26,39 @@ public:
     Vm(const Vm&) = delete;
     void close();
     bool isOpen() const { return state; }
-    bool isRunning() const { return running; } // a script waits for what it called: this is no time to close
+    bool isRunning() const { return running; } // a script is waiting for a call into C++; don't close now
 
-    // Runs a text; its first results come back. Failures are ScriptErrors.
+    // Runs Lua source and returns its first result. Throws a ScriptError if it fails.
     Value run(std::string_view text, const std::string& chunkName = "chunk");
-    // The text as a function that has not run yet.
+    // Compiles Lua source into a function without running it.
     Keep<Function> compile(std::string_view text, const std::string& chunkName);
 
     Value global(const std::string& name);
     void setGlobal(const std::string& name, const Value& value);
     Keep<Table> newTable();
 
-    // Finds the text of a module for `require`. It may rewrite the name, which then names the chunk.
+    // Returns the source of a module for `require`. It may change the module's name, which also names the chunk.
     std::function<std::optional<std::string>(std::string& module)> loader;
 
     static constexpr float usualLongestCall = 5;
-    float longestCall = usualLongestCall; // seconds until one that does not return is ended; 0: never
-    size_t mostMemory = 1ull << 30;       // bytes; who wants more gets an error
-    bool isDebugged = false;              // scripts may set hooks, which nothing could end
+    float longestCall = usualLongestCall; // seconds after which a script call is aborted; 0: never
+    size_t mostMemory = 1ull << 30;       // bytes; beyond this limit, allocations are Lua errors
+    bool isDebugged = false;              // allows scripts to set hooks; a hook that never returns can't be aborted
 
-    void tick();                // lets go of what C++ dropped since the last frame
+    void tick();                // releases Lua values that C++ no longer references; call it each frame
     size_t memoryInUse() const; // in bytes
     void collect();             // a full garbage collection
 
-    lua_State* raw() const { return state; } // for the script room only
+    lua_State* raw() const { return state; } // only for engine/script
 
 private:
     friend struct Binding;
     friend class LuaFunction;
     template <class Base> friend class Held;
     lua_State* state = nullptr;
-    lua_State* running = nullptr; // the coroutine that called into C++ last
-    std::string missing; // what a script named last that there is not, and where: "Hestan.SnapZon", "gameplay/app:12"
+    lua_State* running = nullptr; // the coroutine that is calling C++; null if none
+    // The last unknown name that a script used, and the line: "Hestan.SnapZon", "gameplay/app:12".
+    std::string missing;
     std::string missingAt;
     size_t memory = 0; // bytes in use
     std::unordered_map<int, Ref<Counted>> held;

@@ -14,15 +14,15 @@ namespace engine {
 
 using std::memory_order_relaxed;
 
-// A count hook would cost every step of every script. Instead a second thread looks at the clock, and when a call is
-// late it interrupts the main one, as only there a hook can be set at any moment.
+// A count hook would slow down all scripts. Instead, a second thread checks the time, and sends a signal to the main
+// thread when a call takes too long. Only the signal handler can set a hook at any moment.
 struct Watch {
-    static constexpr int interruption = SIGURG; // ignored by whoever knows nothing of it
+    static constexpr int interruption = SIGURG; // ignored by default, so it doesn't disturb other code
     static constexpr std::chrono::milliseconds tick{100};
 
     static inline std::atomic<Running*> innermost{nullptr};
-    static inline std::atomic<unsigned> calls{0}; // odd while one runs
-    static inline std::atomic<unsigned> late{0};  // the one that is to end
+    static inline std::atomic<unsigned> calls{0}; // odd while a call is running
+    static inline std::atomic<unsigned> late{0};  // number of the call to abort
     static inline std::atomic<float> longest{0};
 
     pthread_t scripts = pthread_self();
@@ -35,27 +35,28 @@ struct Watch {
         action.sa_handler = interrupt;
         action.sa_flags = SA_RESTART;
         sigaction(interruption, &action, nullptr);
-        clock = std::jthread([this](std::stop_token stop) { lookOut(stop); });
+        clock = std::jthread([this](std::stop_token stop) { checkTime(stop); });
     }
     static bool isLate() { return late.load(memory_order_relaxed) == calls.load(memory_order_relaxed); }
 
-    // What the scripts' thread has worked: on a busy machine it may wait for its turn longer than it works.
-    double worked() const {
+    // The CPU time of the scripts' thread, in seconds. On a busy machine, real time would include much waiting for the
+    // processor.
+    double cpuTime() const {
         clockid_t clock;
         timespec time{};
         if (pthread_getcpuclockid(scripts, &clock) == 0) clock_gettime(clock, &time);
         return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
     }
 
-    void lookOut(std::stop_token stop) {
+    void checkTime(std::stop_token stop) {
         unsigned call = 0, operation = 0;
-        double passed = 0, before = worked();
+        double passed = 0, before = cpuTime();
         std::unique_lock lock(mutex);
         while (!ending.wait_for(lock, stop, tick, [&] { return stop.stop_requested(); }) && !stop.stop_requested()) {
             unsigned nowCall = calls.load(memory_order_relaxed),
                      nowOperation = InGame::operation.load(memory_order_relaxed);
             bool isSame = nowCall == call, waits = nowOperation && nowOperation == operation;
-            double now = worked(), step = now - std::exchange(before, now);
+            double now = cpuTime(), step = now - std::exchange(before, now);
             call = nowCall, operation = nowOperation;
             if (call % 2 == 0 || !isSame) passed = 0;
             else if (!waits) passed += step;
@@ -67,33 +68,34 @@ struct Watch {
     }
 
     static void interrupt(int) {
-        if (!isLate()) return; // it has just returned
+        if (!isLate()) return; // the call has just returned
         for (Running* one = innermost; one; one = one->outer) lua_sethook(one->thread, stop, LUA_MASKCOUNT, 1);
     }
     struct Ended {};
     static void stop(lua_State* L, lua_Debug*) {
-        if (!isLate()) return Binding::restoreHook(L); // left over from a call that has ended
+        if (!isLate()) return Binding::restoreHook(L); // the hook is left over from an earlier call
         end(L, 0);
     }
     [[noreturn]] static void end(lua_State* L, int level) {
-        // Whoever catches the first error gets another one a step later, which would name his place in place of the
-        // loop's.
-        static unsigned told = 0;
+        // A script that catches the error gets another one at its next instruction. Repeat the first message, because
+        // it names the line of the endless loop.
+        static unsigned reported = 0;
         static std::string text;
-        if (std::exchange(told, late.load(memory_order_relaxed)) != late) {
+        if (std::exchange(reported, late.load(memory_order_relaxed)) != late) {
             luaL_where(L, level);
             text = lua_tostring(L, -1) +
                    format("this call took longer than {0} seconds and was ended", longest.load(memory_order_relaxed));
         }
         lua_pushstring(L, text.c_str());
-        throw Ended{}; // the message stays on top; `lua_error` would ask the script's own handler first, which may
-                       // never return
+        // The message is on top of the stack. `lua_error` would call the script's own message handler, which may never
+        // return.
+        throw Ended{};
     }
 };
 
 void endIfLate(lua_State* L) {
     if (!Watch::isLate()) return;
-    int level = 1; // past the library's functions, to the script's line
+    int level = 1; // skip the library's functions to find the script's line
     for (lua_Debug info; lua_getstack(L, level, &info) && lua_getinfo(L, "l", &info) && info.currentline < 0;) ++level;
     Watch::end(L, level);
 }
@@ -108,7 +110,7 @@ Running::Running(lua_State* thread, float longest)
         Watch::calls.store(Watch::calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
     }
     InGame::operation.store(0, memory_order_relaxed);
-    std::atomic_signal_fence(std::memory_order_seq_cst); // the interruption finds this one whole or not at all
+    std::atomic_signal_fence(std::memory_order_seq_cst); // the signal handler must only see complete entries
     Watch::innermost.store(this, memory_order_relaxed);
 }
 Running::~Running() {

@@ -6,15 +6,15 @@ struct lua_State;
 
 namespace engine {
 
-// A call into the scripts that never returns would hang the game for good: once it has run for as long as its machine
-// allows, each further step of it is an error, whatever it catches. Time that the game itself needs for one thing, such
-// as a download, does not count.
+// Aborts script calls that never return and would hang the game. Once a call has run for its Vm's `longestCall`, each
+// further Lua instruction raises an error, so that the script can't catch it and continue. A long C++ operation that
+// the script waits for, such as a download, doesn't count.
 //
-// One of these stands on the stack for each Lua thread that runs, the innermost last. Main thread only.
+// There is one on the C++ stack for each Lua thread that is running, the innermost last. Main thread only.
 class Running {
 public:
-    Running(lua_State* thread, float longest); // seconds, for the outermost; 0: as long as it likes
-    explicit Running(lua_State* thread);       // started by one that runs
+    Running(lua_State* thread, float longest); // limit in seconds, used for the outermost thread; 0: none
+    explicit Running(lua_State* thread);       // for a thread that a running one resumes
     ~Running();
     Running(const Running&) = delete;
 
@@ -22,11 +22,11 @@ private:
     friend struct Watch;
     lua_State* thread;
     Running* outer;
-    unsigned operation; // of the game, that called the script
+    unsigned operation; // the C++ operation that called the script
 };
 
-// While a script stands still for a developer: what he asks for has a time of its own, and afterwards the script's
-// begins anew.
+// Suspends the limit while a script is stopped at a breakpoint. Scripts that the developer runs meanwhile have their
+// own limit. Afterwards the time of the stopped script starts again from 0.
 class AtBreakpoint {
 public:
     AtBreakpoint();
@@ -37,14 +37,14 @@ private:
     Running* running;
 };
 
-// For loops of our own that are as long as a script likes: the call ends here if it is late.
+// Raises the error if the running script call has exceeded its limit. For C++ loops whose length a script determines.
 void endIfLate(lua_State* L);
 
-// While a script waits for an operation of the game.
+// Marks a C++ operation while a script waits for it.
 class InGame {
 public:
     InGame() : outer(operation.load(std::memory_order_relaxed)) {
-        if (!++last) ++last; // 0 stands for none
+        if (!++last) ++last; // 0 means none
         operation.store(last, std::memory_order_relaxed);
     }
     ~InGame() { operation.store(outer, std::memory_order_relaxed); }
@@ -53,7 +53,7 @@ public:
 private:
     friend struct Watch;
     friend class Running;
-    static inline std::atomic<unsigned> operation{0}; // the one that runs now, a new number each time
+    static inline std::atomic<unsigned> operation{0}; // number of the current operation; each one gets a new number
     static inline unsigned last = 0;
     unsigned outer;
 };
