@@ -7,7 +7,7 @@ namespace engine {
 class Button : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     Event<> onClick;
-    void Press(); // as a click: only when it is active and interactable
+    void Press(); // like a click; ignored unless active and interactable
     void OnPointerClick(PointerEvent& data) override;
     void OnSubmit(UiEvent& data) override;
 };
