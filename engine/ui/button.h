@@ -4,6 +4,7 @@
 
 namespace engine {
 
+// A control that reports clicks.
 class Button : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     Event<> onClick;

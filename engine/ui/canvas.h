@@ -13,7 +13,7 @@ class Canvas : public Component {
 public:
     CanvasMode renderMode = CanvasMode::World;
     Ref<Camera> worldCamera;      // the camera for pointer rays; in Camera mode it also shows the canvas
-    float planeDistance = 100;    // metres from that camera, in Camera mode
+    float planeDistance = 100;    // distance from `worldCamera` in metres, in Camera mode
     int sortingOrder = 0;         // higher canvases are drawn in front, regardless of their distance
     bool overrideSorting = false; // gives a nested canvas its own `sortingOrder`
     bool pixelPerfect = false;

@@ -56,7 +56,7 @@ public:
     void SetSelectedGameObject(SceneObject* object);
     // Finds everything at the event's position, sorted from front to back.
     void RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits);
-    bool IsPointerOverGameObject(int pointerId) const; // -1 is the mouse, 0 to 9 are fingers
+    bool IsPointerOverGameObject(int pointerId) const; // `pointerId`: -1 for the mouse, 0 to 9 for fingers
 
     void onEnable() override;
     void onStart() override;

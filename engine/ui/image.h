@@ -25,6 +25,7 @@ public:
     Sprite* sprite(const std::string& name) const; // null if there is none of this name
 };
 
+// Shows a sprite: whole, sliced, tiled or partly filled.
 class Image : public Graphic, public LayoutSource {
 public:
     enum class Type { Simple, Sliced, Tiled, Filled };

@@ -75,7 +75,8 @@ public:
     const std::vector<Link>& links();
     int characterCount() { return int(characters().size()); }
     int lineCount() { return int(lines().size()); }
-    void moveCharacter(int index, Vector3 by); // the offset from its place in the layout; the next layout resets it
+    // Moves a letter by an offset from its place in the layout, until the next layout.
+    void moveCharacter(int index, Vector3 by);
     // Index of the letter at a point in the rectangle's space, or -1.
     int characterAt(Vector2 point);
     int caretAt(Vector2 point); // the nearest caret position

@@ -12,7 +12,7 @@ struct PointerHit {
     Ref<Raycaster> module;
     float distance = 0;
     int depth = 0;        // index in the drawing order of its canvas
-    int sortingOrder = 0; // of its canvas
+    int sortingOrder = 0; // sorting order of its canvas
     Vector3 worldPosition{0}, worldNormal{0};
     Vector2 screenPosition{0};
     bool isValid() const { return bool(gameObject); }

@@ -4,6 +4,7 @@
 
 namespace engine {
 
+// A bar with a handle that shows and changes a scroll position.
 class ScrollBar : public Selectable, public PotentialDragHandler, public BeginDragHandler, public DragHandler {
 public:
     Event<float> onValueChanged;

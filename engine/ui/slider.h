@@ -68,6 +68,7 @@ private:
     Vector2 grabbed{0}; // the point of the handle that the pointer holds
 };
 
+// A slider with one handle.
 class Slider : public SliderBase {
     void refresh() override;
 };

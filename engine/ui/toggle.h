@@ -21,6 +21,7 @@ private:
     std::vector<Ref<Toggle>> toggles;
 };
 
+// A control that is on or off.
 class Toggle : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     Event<bool> onValueChanged;

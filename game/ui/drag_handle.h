@@ -19,7 +19,8 @@ public:
     engine::Ref<engine::Image> childImage;
     engine::Ref<Hestan::VRUISystem> eventsystem;
     engine::Ref<engine::Camera> mainCamera;
-    int uprotate = 30, downrotate = -30; // limits for panels, in degrees above the player's eyes
+    int uprotate = 30;    // upper limit for panels, in degrees above the player's eyes
+    int downrotate = -30; // lower limit for panels, in degrees above the player's eyes
 
     void onStart() override;
     void onDisable() override;

@@ -25,7 +25,7 @@ protected:
     void play(const std::string& event);
 };
 
-// Base of triggers for presses and clicks. If the object has a button, they react to the button's click instead, which
+// A trigger for presses or clicks. If the object has a button, the trigger reacts to the button's click instead, which
 // has no pointer data.
 class ButtonTrigger : public RawEventTrigger {
 public:

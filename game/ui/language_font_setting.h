@@ -8,7 +8,8 @@ class LanguageFontSetting : public Varnholt::Framework::MonoSingleton<LanguageFo
                             public Varnholt::Framework::IInitializable {
 public:
     engine::Keep<engine::Font> regular, bold;
-    std::string regularFont, blodFont; // addresses of the fallback fonts
+    std::string regularFont; // address of the fallback font for `regular`
+    std::string blodFont;    // address of the fallback font for `bold`
 
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
     void Startup() override { initState = Varnholt::Framework::InitState::Inited; }

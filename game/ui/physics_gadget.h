@@ -19,6 +19,7 @@ protected:
     float value = 0;
 };
 
+// A button on a joint, which is pressed by pushing it in.
 class PhysicsGadgetButton : public PhysicsGadgetConfigurableLimitReader {
 public:
     // Distance from the ends of the travel at which the button is pressed or released, as a fraction of the travel.

@@ -22,8 +22,8 @@ public:
     bool setKinematicAfterPress = false;           // a press by pointer locks the button
     bool isReputationButton = false;               // used only by scripts
     bool forceFixPositionAfterPress = false;       // a locked button stays fully pressed
-    engine::Ref<Hestan::GrabbableHaptics> haptics; // null: the one of the parent
-    engine::Ref<engine::Animator> animator;        // null: the one of the parent
+    engine::Ref<Hestan::GrabbableHaptics> haptics; // null: that of the parent
+    engine::Ref<engine::Animator> animator;        // null: that of the parent
     engine::Ref<engine::Collider> pressCollider;   // the collider that fingers push; null: the first solid one below
     engine::Callback<void(int index, int value)> AfterPress;
 

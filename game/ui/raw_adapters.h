@@ -46,7 +46,7 @@ class RawTextAdapter : public LabelAdapter {
 class RichTextAdapter : public LabelAdapter {
     using LabelAdapter::LabelAdapter;
 };
-class ToolkitRichTextAdapter : public LabelAdapter { // for `BoardLabel`
+class ToolkitRichTextAdapter : public LabelAdapter { // adapter of a `BoardLabel`
 public:
     ToolkitRichTextAdapter(const std::string& name, engine::BoardLabel& label, const std::string& bindTo,
                            const std::string& staticID);

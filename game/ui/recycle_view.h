@@ -18,21 +18,23 @@ public:
     using Fill = engine::Callback<void(engine::SceneObject* cell, int index)>;
     using Header = engine::Callback<void(int group, bool isOpen, engine::SceneObject* header)>;
 
-    engine::Ref<engine::SceneObject> firstArrow, endArrow; // shown while there are items before or after the view
+    engine::Ref<engine::SceneObject> firstArrow; // shown while there are items before the view
+    engine::Ref<engine::SceneObject> endArrow;   // shown while there are items after the view
     E_Direction dir = E_Direction::Vertical;
     bool isShowArrow = false;              // used only by scripts
     int lines = 1;                         // number of cells across the scroll axis
     float squareSpacing = 5;               // the gap in both directions when `Spacing` is zero
     engine::Ref<engine::SceneObject> cell; // template of the cells; null: the content's first child
     engine::Vector2 Spacing{0};
-    float row = 0, col = 0; // the gaps in use: `row` is x, `col` is y
+    float row = 0; // the horizontal gap in use
+    float col = 0; // the vertical gap in use
     float paddingTop = 0, paddingLeft = 0;
     // Offset of every second cell in a staggered list, which has objects for all cells; 0: not staggered.
     float special = 0;
     bool isSort = false; // sorts the content's children in the order of their items
     bool scrol_listener = true;
-    // When not 0, they replace the template's size and `paddingTop`.
-    float custon_hight = 0, custon_width = 0, custon_toppadding = 0;
+    float custon_hight = 0, custon_width = 0; // size of a cell; 0: that of the template
+    float custon_toppadding = 0;              // replaces `paddingTop` unless 0
     std::vector<CellInfo> cellInfos;
     static constexpr int maxItems = 1'000'000; // limit, because each item needs memory
 

@@ -21,8 +21,9 @@ public:
     };
     RotaryType rotaryType = RotaryType::Horizontal;
     float spacing = 0;
-    float maxScale = 1, minScale = 0.5f; // scale of the item in front and of the one at the back
-    float t = 0.1f;                      // fraction of the remaining distance that an item moves in each frame
+    float maxScale = 1;    // scale of the item in front
+    float minScale = 0.5f; // scale of an item at the back
+    float t = 0.1f;        // fraction of the remaining distance that an item moves in each frame
     engine::Callback<void(ListItemData*)> OnSetItem;
     engine::Callback<void(engine::PointerEvent*)> OnDragBegin, OnDragging, OnDragEnd;
     bool isDraggable = true;

@@ -11,14 +11,15 @@
 // A switch whose knob slides to the mark for its state. The mark is then attached to the knob.
 class Switch : public engine::Component {
 public:
-    engine::Ref<engine::Image> canclick;  // the knob
-    engine::Ref<engine::Image> bgimg;     // the track of the knob
-    engine::Ref<engine::Graphic> off, on; // the marks for both states
-    // Colours of the mark "off" while the switch is off, and while it is on.
-    engine::Color offnormalcolor{1, 1, 1, 1}, offselectcolor{1, 1, 1, 1};
-    // Colours of the mark "on" while the switch is off, and while it is on.
-    engine::Color onnormalcolor{1, 1, 1, 1}, onselectcolor{1, 1, 1, 1};
-    engine::Color offcolor{1, 1, 1, 1}, oncolor{1, 1, 1, 1}; // colours of the track in both states
+    engine::Ref<engine::Image> canclick;      // the knob
+    engine::Ref<engine::Image> bgimg;         // the track of the knob
+    engine::Ref<engine::Graphic> off, on;     // the marks for both states
+    engine::Color offnormalcolor{1, 1, 1, 1}; // colour of the mark "off" while the switch is off
+    engine::Color offselectcolor{1, 1, 1, 1}; // colour of the mark "off" while the switch is on
+    engine::Color onnormalcolor{1, 1, 1, 1};  // colour of the mark "on" while the switch is off
+    engine::Color onselectcolor{1, 1, 1, 1};  // colour of the mark "on" while the switch is on
+    engine::Color offcolor{1, 1, 1, 1};       // colour of the track while the switch is off
+    engine::Color oncolor{1, 1, 1, 1};        // colour of the track while the switch is on
     bool isOn = false, isAnimating = false;
     void SetSwitch(bool flag);
     void Toggle();

@@ -16,7 +16,7 @@ public:
     std::string m_SequenceName;
     PlayType m_PlayType = PlayType::None;
     float m_Delay = 0;                           // seconds
-    engine::Ease m_Ease = engine::Ease::OutQuad; // of the whole sequence
+    engine::Ease m_Ease = engine::Ease::OutQuad; // easing of the whole sequence
     int m_Loops = 1;
     engine::LoopKind m_LoopType = engine::LoopKind::Restart;
     engine::TweenUpdate m_UpdateType = engine::TweenUpdate::Frame;
