@@ -8,7 +8,7 @@ void Button::Press() {
 void Button::OnPointerClick(PointerEvent& data) {
     if (data.button == PointerButton::Left) Press();
 }
-// By a key: it looks pressed for a moment.
+// A key has pressed the button; it looks pressed for a moment.
 void Button::OnSubmit(UiEvent&) {
     if (!isActive() || !IsInteractable()) return;
     show(State::Pressed, false);

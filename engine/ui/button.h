@@ -4,10 +4,11 @@
 
 namespace engine {
 
+// A control that reports clicks.
 class Button : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     Event<> onClick;
-    void Press(); // as a click: only when it is active and interactable
+    void Press(); // like a click; ignored unless active and interactable
     void OnPointerClick(PointerEvent& data) override;
     void OnSubmit(UiEvent& data) override;
 };

@@ -63,7 +63,7 @@ void Canvas::forceUpdate() {
     panels.prepare();
 }
 
-// The graphics below look for their canvas anew.
+// Makes the graphics below search for their canvas again.
 static void redrawBelow(SceneObject& object) {
     for (Graphic* graphic : object.allInChildren<Graphic>()) graphic->onSizeChange();
 }
@@ -88,14 +88,15 @@ float& screenDensity() { return density->value; }
 void CanvasScaler::apply(Canvas& canvas) {
     canvas.referencePixelsPerUnit = referencePixelsPerUnit;
     if (canvas.mode() == CanvasMode::World) {
-        if (drawnFor == dynamicPixelsPerUnit) return;
-        drawnFor = dynamicPixelsPerUnit;
-        for (auto* label : object().allInChildren<PlainLabel>()) label->ForceMeshUpdate(); // their size hangs on it
+        if (appliedPixelsPerUnit == dynamicPixelsPerUnit) return;
+        appliedPixelsPerUnit = dynamicPixelsPerUnit;
+        // The font size of plain labels depends on it.
+        for (auto* label : object().allInChildren<PlainLabel>()) label->ForceMeshUpdate();
         return;
     }
     canvas.scaleFactor = scaleFactor;
-    if (uiScaleMode ==
-        Mode::ConstantPhysicalSize) { // a unit is a point, 72 to an inch; pictures are drawn for 96 pixels
+    // A unit is a point, 1/72 inch. Sprites are made for 96 pixels per inch.
+    if (uiScaleMode == Mode::ConstantPhysicalSize) {
         canvas.scaleFactor = screenDensity() / 72;
         canvas.referencePixelsPerUnit = referencePixelsPerUnit * 72 / 96;
     }
@@ -109,7 +110,7 @@ void CanvasScaler::apply(Canvas& canvas) {
     else canvas.scaleFactor = std::exp2(lerp(std::log2(across), std::log2(upright), matchWidthOrHeight));
 }
 void CanvasScaler::onEnable() {
-    drawnFor = 0;
+    appliedPixelsPerUnit = 0;
     if (auto* canvas = object().get<Canvas>()) canvas->placeOnScreen();
 }
 void CanvasScaler::onDisable() {

@@ -8,29 +8,29 @@ class Graphic;
 
 enum class CanvasMode { Overlay, Camera, World };
 
-// What a panel's graphics are drawn on: the screen, a plane ahead of a camera, or a place in the world.
+// The surface that shows a panel's graphics: the screen, a plane in front of a camera, or a rectangle in the world.
 class Canvas : public Component {
 public:
     CanvasMode renderMode = CanvasMode::World;
-    Ref<Camera> worldCamera;      // pointers look through it; in Camera mode it also shows the canvas
-    float planeDistance = 100;    // metres ahead of that camera
-    int sortingOrder = 0;         // higher ones lie in front, whatever their distance
-    bool overrideSorting = false; // a canvas below another one with an order of its own
+    Ref<Camera> worldCamera;      // the camera for pointer rays; in Camera mode it also shows the canvas
+    float planeDistance = 100;    // distance from `worldCamera` in metres, in Camera mode
+    int sortingOrder = 0;         // higher canvases are drawn in front, regardless of their distance
+    bool overrideSorting = false; // gives a nested canvas its own `sortingOrder`
     bool pixelPerfect = false;
     int targetDisplay = 0;
-    float scaleFactor = 1;              // pixels of the screen for a unit
-    float referencePixelsPerUnit = 100; // how many pixels of a picture make a unit
+    float scaleFactor = 1;              // screen pixels per unit
+    float referencePixelsPerUnit = 100; // sprite pixels per unit
 
-    Canvas& root() const; // the outermost one
+    Canvas& root() const; // the outermost canvas above this one
     bool isRoot() const { return &root() == this; }
     CanvasMode mode() const { return root().renderMode; }
-    Camera* eventCamera() const; // none for an overlay
+    Camera* eventCamera() const; // null for an overlay
     Rectangle& rectangle();
     Rect pixelRect() const;
-    void placeOnScreen();                            // in Overlay and Camera mode; the frame's layout does it
-    static Canvas* above(const SceneObject& object); // the nearest one, or none
+    void placeOnScreen();                            // for Overlay and Camera mode; called by the frame's layout
+    static Canvas* above(const SceneObject& object); // the nearest canvas, or null
     bool drawsItself() const { return overrideSorting || isRoot(); }
-    static void forceUpdate(); // layout and meshes of all, at once
+    static void forceUpdate(); // updates the layout and meshes of all canvases immediately
 
     void onCreate() override;
     void onEnable() override;
@@ -38,7 +38,7 @@ public:
     void onTreeChange() override;
 };
 
-// How large a unit of a screen's canvas is.
+// Sets the scale factor of a canvas on the screen.
 class CanvasScaler : public Component {
 public:
     enum class Mode { ConstantPixelSize, ScaleWithScreenSize, ConstantPhysicalSize };
@@ -49,8 +49,8 @@ public:
     Match screenMatchMode = Match::WidthOrHeight;
     float matchWidthOrHeight = 0; // 0 follows the width, 1 the height
     float referencePixelsPerUnit = 100;
-    // In the world: how finely plain labels are drawn. A letter has at most 500 pixels, so a large value makes it
-    // smaller.
+    // Pixels per unit of plain labels on a canvas in the world. Their font size is limited to 500 pixels, so a large
+    // value makes big letters smaller.
     float dynamicPixelsPerUnit = 1;
 
     void apply(Canvas& canvas);
@@ -58,10 +58,10 @@ public:
     void onDisable() override;
 
 private:
-    float drawnFor = 1;
+    float appliedPixelsPerUnit = 1;
 };
 
-// Fades, silences or opens all below it.
+// Controls the opacity of everything below its object, and whether it reacts to pointers.
 class CanvasGroup : public Component {
 public:
     float alpha = 1;
@@ -72,14 +72,14 @@ public:
         float alpha = 1;
         bool interactable = true, blocksRaycasts = true;
     };
-    static Effect at(const SceneObject& object); // of all groups at and above it
+    static Effect at(const SceneObject& object); // the combined effect of the groups on the object and above it
 
     void onEnable() override;
     void onDisable() override;
 
 private:
     friend class Panels;
-    bool toldInteractable = true;
+    bool wasInteractable = true;
 };
 
 }

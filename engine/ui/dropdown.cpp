@@ -12,11 +12,11 @@ namespace engine {
 
 void Dropdown::set(int now, bool tell) {
     now = std::clamp(now, options.empty() ? 0 : -1, std::max(0, int(options.size()) - 1)); // -1: nothing chosen
-    if (!tells()) now = std::max(now, 0); // content may give the value ahead of the options
+    if (!reportsChanges()) now = std::max(now, 0); // content may set the value before the options
     if (chosen == now) return;
     chosen = now;
     RefreshShownValue();
-    if (tell && tells()) onValueChanged.raise(chosen);
+    if (tell && reportsChanges()) onValueChanged.raise(chosen);
 }
 void Dropdown::RefreshShownValue() {
     const Option none, &option = chosen >= 0 && size_t(chosen) < options.size() ? options[size_t(chosen)] : none;
@@ -37,12 +37,12 @@ void Dropdown::ClearOptions() {
 
 // --- the list
 
-// The same place below a copy as another object has below the original.
-static SceneObject* twin(SceneObject& original, SceneObject& copy, SceneObject* inner) {
-    std::vector<int> way;
-    for (; inner && inner != &original; inner = inner->parent()) way.push_back(inner->siblingIndex());
+// Returns the object in a copy that corresponds to `inner` in the original.
+static SceneObject* counterpart(SceneObject& original, SceneObject& copy, SceneObject* inner) {
+    std::vector<int> path;
+    for (; inner && inner != &original; inner = inner->parent()) path.push_back(inner->siblingIndex());
     SceneObject* at = inner ? &copy : nullptr;
-    for (; at && !way.empty(); way.pop_back()) at = at->childAt(way.back());
+    for (; at && !path.empty(); path.pop_back()) at = at->childAt(path.back());
     return at;
 }
 
@@ -54,7 +54,7 @@ void Dropdown::Show() {
     SceneObject& shown = Template::of(original)->instantiate(world(), original.parent());
     shown.setName("Dropdown List");
     list = shown;
-    SceneObject& first = *twin(original, shown, &line->object());
+    SceneObject& first = *counterpart(original, shown, &line->object());
     shown.setActive(true);
     auto& own = shown.getOrAdd<Canvas>(); // in front of everything else on the panel
     own.overrideSorting = true;
@@ -70,9 +70,10 @@ void Dropdown::Show() {
     auto& frame = shown.getOrAdd<Rectangle>();
     frame.setSize(1, std::min(frame.size().y, wanted));
     auto& panel = canvas->root().rectangle();
-    if (panel.object().toLocal(frame.worldCorners()[0]).y < panel.rect().y)
-        frame.flipAlong(1, false, false);                                                   // no room below
-    if (auto* view = shown.inChildren<ScrollView>(); view && view->content && wanted > 0) { // to the chosen line
+    // Open upwards if there is no room below.
+    if (panel.object().toLocal(frame.worldCorners()[0]).y < panel.rect().y) frame.flipAlong(1, false, false);
+    // Scroll to the chosen line.
+    if (auto* view = shown.inChildren<ScrollView>(); view && view->content && wanted > 0) {
         float seen = (view->viewport ? *view->viewport : frame).size().y, hidden = wanted - seen;
         float before = margin / 2 + height * (float(std::max(chosen, 0)) + 0.5f) - seen / 2;
         if (hidden > 0) view->setVerticalNormalizedPosition(1 - clamp01(before / hidden));
@@ -87,22 +88,22 @@ void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, flo
     line.setName(format("Item {0}: {1}", index, option.text));
     auto& place = line.getOrAdd<Rectangle>();
     place.setInset(1, true, top, place.size().y);
-    if (SceneObject* text = itemText ? twin(original, line, &itemText->object()) : nullptr)
+    if (SceneObject* text = itemText ? counterpart(original, line, &itemText->object()) : nullptr)
         text->get<Label>()->setText(option.text);
-    if (SceneObject* picture = itemImage ? twin(original, line, &itemImage->object()) : nullptr) {
+    if (SceneObject* picture = itemImage ? counterpart(original, line, &itemImage->object()) : nullptr) {
         picture->get<Image>()->setSprite(option.image);
         picture->get<Image>()->setEnabled(bool(option.image));
     }
     auto* toggle = line.get<Toggle>();
     toggle->SetIsOnWithoutNotify(index == chosen);
-    toggle->onValueChanged.add(*this, [this, index](bool) { // also the line that was chosen already
+    toggle->onValueChanged.add(*this, [this, index](bool) { // clicking the chosen line closes the list, too
         setValue(index);
         Hide();
     });
     if (index == chosen) toggle->Select();
 }
 
-// Whoever clicks beside the list closes it.
+// Adds an invisible button behind the list, because a click beside the list closes it.
 void Dropdown::addBlocker(Canvas& canvas) {
     SceneObject& cover = world().create("Blocker", &canvas.object());
     blocker = cover;
@@ -128,7 +129,7 @@ void Dropdown::Hide() {
 void Dropdown::OnPointerClick(PointerEvent& data) {
     if (mayBePressed(data)) Show();
 }
-void Dropdown::onFrame() { // also where keys choose nothing else on panels
+void Dropdown::onFrame() { // Escape also works where keys don't move the selection
     if (list && world().part<Input>().keys.wentDown(Key::Escape)) Hide();
 }
 void Dropdown::onCreate() {

@@ -7,8 +7,8 @@ namespace engine {
 
 class Toggle;
 
-// A choice that unfolds as a list. Its `template` is a hidden child with one line: a toggle, whose parent holds the
-// lines.
+// A control that opens a list of options. Its `template` is a hidden child with a single line: a toggle, whose parent
+// will contain all lines.
 class Dropdown : public Selectable, public PointerClickHandler, public SubmitHandler, public CancelHandler {
 public:
     struct Option {

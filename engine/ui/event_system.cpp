@@ -20,7 +20,7 @@ Camera* PointerEvent::cameraFor(Camera* own) const {
 Camera* PointerEvent::enterEventCamera() const { return cameraFor(cameraOf(pointerCurrentRaycast)); }
 Camera* PointerEvent::pressEventCamera() const { return cameraFor(cameraOf(pointerPressRaycast)); }
 
-// --- what lies under a pointer
+// --- finding the objects under a pointer
 
 Camera* GraphicRaycaster::eventCamera() {
     auto* canvas = object().get<Canvas>();
@@ -36,9 +36,9 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     CanvasDrawing* drawing = canvas && canvas->isActive() ? world().part<Panels>().drawingOf(object()) : nullptr;
     if (!drawing || !drawing->root) return;
     Camera* camera = data.cameraFor(canvas->eventCamera());
-    if (!camera && canvas->mode() == CanvasMode::World) return; // nobody looks at it
+    if (!camera && canvas->mode() == CanvasMode::World) return; // no camera shows it
 
-    // Most graphics lie flat on their canvas: one point on its plane rules out nearly all of them.
+    // Most graphics are parallel to their canvas, so that one point on its plane rules out nearly all of them.
     auto& plane = drawing->root->object().getOrAdd<Rectangle>();
     auto onPlane = pointOn(plane, data.position, camera);
     Ray ray = camera ? camera->screenPointToRay({data.position, 0}) : Ray{{data.position, 0}, forward};
@@ -101,7 +101,7 @@ void EventSystem::onStart() {
 }
 void EventSystem::onFrame() {
     if (*current != this) return;
-    auto components = object().components(); // a module may add or end some
+    auto components = object().components(); // a copy, because modules may add or remove components
     std::vector<Ref<Component>> modules(components.begin(), components.end());
     for (auto& c : modules)
         if (auto* module = dynamic_cast<InputModule*>(c.get()); module && module->isActive())
@@ -140,7 +140,7 @@ void InputModule::handlePointerExitAndEnter(PointerEvent& data, SceneObject* now
             for (size_t i = 0; i < data.hovered.size(); ++i) send<PointerMoveHandler>(data.hovered[i], data);
         return;
     }
-    // Those that it has left hear of it first, from the innermost outwards; then those that it has come to.
+    // First notify the objects that the pointer has left, from the innermost outwards, then those that it has entered.
     auto before = std::move(data.hovered);
     data.hovered.clear();
     data.pointerEnter = now;
@@ -160,15 +160,16 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
     const auto& touches = input.allTouches();
     if (input.hasMouse && !(input.mouseTouches && !touches.empty())) {
         ScreenPointer mouse;
-        mouse.position =
-            input.locksCursor ? screenSize() * 0.5f : input.mousePosition; // who looks around points with the middle
+        // A locked cursor points at the centre of the screen.
+        mouse.position = input.locksCursor ? screenSize() * 0.5f : input.mousePosition;
         mouse.scroll = input.scroll;
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
             {MouseButton::Left, PointerButton::Left},
             {MouseButton::Right, PointerButton::Right},
             {MouseButton::Middle, PointerButton::Middle}};
         for (auto [from, to] : buttons) {
-            bool turnsView = input.locksCursor && to != PointerButton::Left; // and moves nothing on its way
+            // While the cursor is locked, the other buttons turn the view and press nothing.
+            bool turnsView = input.locksCursor && to != PointerButton::Left;
             mouse.pressed |= uint32_t(input.mouse.wentDown(from) && !turnsView) << int(to);
             mouse.released |= uint32_t(input.mouse.wentUp(from)) << int(to);
         }
@@ -211,12 +212,12 @@ void ScreenInput::Process() {
     processKeys();
 }
 
-static constexpr float unitsPerNotch = 20; // a full tilt of a thumbstick scrolls as much in a frame
+static constexpr float unitsPerNotch = 20; // as far as a fully tilted thumbstick scrolls in a frame
 
-// The mouse has a record for each of its buttons, a finger has one.
+// The mouse has an event object for each button, a finger has one.
 void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
     PointerEvent& data = eventOf(pointer.id - int(button));
-    Keep<PointerEvent> held(&data); // a listener may switch this module off
+    Keep<PointerEvent> held(&data); // a listener may disable this module
     bool isFirst = data.position == Vector2(0) && !data.pointerEnter;
     data.button = button;
     data.delta = isFirst ? Vector2(0) : pointer.position - data.position;
@@ -273,15 +274,15 @@ void ScreenInput::drag(PointerEvent& data) {
     if (!data.pointerDrag) return;
     if (!data.dragging) {
         EventSystem* system = *EventSystem::current;
-        float least = data.useDragThreshold && system ? float(system->pixelDragThreshold) : 0;
-        if (least > 0 &&
-            data.pointerId >= 0) // a finger wobbles by a millimetre, which is more pixels on a finer screen
-            least = std::max(least, 0.02f * std::min(screenSize().x, screenSize().y));
-        if (distance(data.pressPosition, data.position) < least) return;
+        float threshold = data.useDragThreshold && system ? float(system->pixelDragThreshold) : 0;
+        // A finger wobbles by a millimetre, which is more pixels on a finer screen.
+        if (threshold > 0 && data.pointerId >= 0)
+            threshold = std::max(threshold, 0.02f * std::min(screenSize().x, screenSize().y));
+        if (distance(data.pressPosition, data.position) < threshold) return;
         data.dragging = true;
         send<BeginDragHandler>(data.pointerDrag, data);
     }
-    // Who drags a list along by one of its rows does not press that row.
+    // Dragging a list by one of its rows doesn't press that row.
     if (data.pointerPress != data.pointerDrag && data.pointerPress) {
         send<PointerUpHandler>(data.pointerPress, data);
         data.eligibleForClick = false;
@@ -302,7 +303,7 @@ void ScreenInput::release(PointerEvent& data, bool canceled) {
     data.pointerDrag = nullptr;
 }
 
-// Whatever was held is let go of.
+// Releases everything that the pointers hold.
 void ScreenInput::onDisable() {
     auto all = std::move(events);
     events.clear();
@@ -312,7 +313,7 @@ void ScreenInput::onDisable() {
     }
 }
 
-// --- keys: those of text go to the selected object, which may use them up; arrows move on to its neighbours
+// --- keys: the selected object handles them first; arrows that it doesn't use select its neighbours
 
 void ScreenInput::processKeys() {
     Ref<EventSystem> system = *EventSystem::current;
@@ -324,9 +325,8 @@ void ScreenInput::processKeys() {
     const auto& keys = world().part<Input>().keys;
     if (keys.wentDown(Key::Enter) || keys.wentDown(Key::Space))
         send<SubmitHandler>(system->currentSelectedGameObject(), *event);
-    if (system && keys.wentDown(Key::Escape))
-        sendUpwards<CancelHandler>(system->currentSelectedGameObject(),
-                                   *event); // a dropdown's line has none of its own
+    // Sent upwards, because the lines of a dropdown don't handle it themselves.
+    if (system && keys.wentDown(Key::Escape)) sendUpwards<CancelHandler>(system->currentSelectedGameObject(), *event);
 
     static constexpr std::pair<Key, MoveDirection> arrows[] = {{Key::LeftArrow, MoveDirection::Left},
                                                                {Key::UpArrow, MoveDirection::Up},
@@ -409,7 +409,7 @@ DESCRIBE(engine::EventSystem, engine::Component) {
     field<&Self::sendNavigationEvents>("sendNavigationEvents");
     field<&Self::firstSelectedGameObject>("firstSelectedGameObject");
     property<&Self::currentSelectedGameObject>("currentSelectedGameObject");
-    method<&Self::RaycastAll>("RaycastAll"); // gives the list
+    method<&Self::RaycastAll>("RaycastAll"); // returns the list of hits
     method<&Self::SetSelectedGameObject>("SetSelectedGameObject");
     method<&Self::IsPointerOverGameObject>("IsPointerOverGameObject").defaults(-1);
 }

@@ -5,15 +5,15 @@
 
 namespace engine {
 
-// Finds what lies under a pointer.
+// Finds the objects under a pointer.
 class Raycaster : public Component {
 public:
     virtual void raycast(PointerEvent& data, std::vector<PointerHit>& hits) = 0;
     virtual Camera* eventCamera() = 0;
-    virtual int sortOrder() const { return 0; } // the canvas's, for one that lies over all others
+    virtual int sortOrder() const { return 0; } // 1 for overlay canvases, which cover everything else
 };
 
-// The graphics of the canvas on the same object; a canvas without one lets all pointers pass.
+// Finds the graphics of the canvas on the same object. Pointers ignore a canvas without this component.
 class GraphicRaycaster : public Raycaster {
 public:
     bool ignoreReversedGraphics = true;
@@ -22,7 +22,7 @@ public:
     int sortOrder() const override;
 };
 
-// Colliders, seen from the camera on the same object.
+// Finds colliders, as seen from the camera on the same object.
 class PhysicsRaycaster : public Raycaster {
 public:
     uint32_t eventMask = ~0u;
@@ -32,13 +32,13 @@ public:
 
 class EventSystem;
 
-// Turns a device into pointer events, once a frame. Several work side by side.
+// Turns the input of a device into pointer events, once a frame. Several modules can work in parallel.
 class InputModule : public Component {
 public:
     virtual void Process() = 0;
-    virtual PointerEvent* pointer(int) const { return nullptr; } // by its id, where this module has it
+    virtual PointerEvent* pointer(int) const { return nullptr; } // the pointer with this id, or null
 
-    // Sends enter and exit along the tree when what is under the pointer has changed.
+    // Sends exit and enter events to an object and its parents when the object under the pointer changes.
     static void handlePointerExitAndEnter(PointerEvent& data, SceneObject* now);
     static const PointerHit* firstHit(const std::vector<PointerHit>& hits);
 };
@@ -46,7 +46,7 @@ public:
 class EventSystem : public Component {
 public:
     static inline TheOne<EventSystem> current;
-    static EventSystem& require(); // makes one on a new object "EventSystem" when there is none
+    static EventSystem& require(); // creates one on a new object "EventSystem" if there is none
 
     int pixelDragThreshold = 10;
     bool sendNavigationEvents = true;
@@ -54,13 +54,13 @@ public:
 
     SceneObject* currentSelectedGameObject() const { return selected; }
     void SetSelectedGameObject(SceneObject* object);
-    // All that lies under the event's position, the nearest to the player first.
+    // Finds everything at the event's position, sorted from front to back.
     void RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits);
-    bool IsPointerOverGameObject(int pointerId) const; // the mouse, or a finger
+    bool IsPointerOverGameObject(int pointerId) const; // `pointerId`: -1 for the mouse, 0 to 9 for fingers
 
     void onEnable() override;
     void onStart() override;
-    void onFrame() override; // all modules on its object
+    void onFrame() override; // runs all modules on its object
     void onDisable() override;
 
 private:
@@ -68,23 +68,25 @@ private:
     bool isSelecting = false;
 };
 
-// What a mouse, a finger, a recording or a test tells of a pointer on the screen.
+// State of a pointer on the screen. It comes from a mouse, a finger, a recording or a test.
 struct ScreenPointer {
-    int id = -1;                        // the mouse -1, fingers 0 to 9
+    int id = -1;                        // -1 for the mouse, 0 to 9 for fingers
     Vector2 position{0};                // pixels from the lower left corner
     Vector2 scroll{0};                  // notches of the wheel
-    uint32_t held = 0;                  // a bit for each PointerButton
+    uint32_t held = 0;                  // one bit per PointerButton
     uint32_t pressed = 0, released = 0; // in this frame; a quick tap has both
-    bool isCanceled = false;            // released without meaning it
+    bool isCanceled = false;            // the touch was interrupted and is no click
     bool isGone = false;                // the finger left the screen
 };
 
-// Mouse, ten fingers and keys: down, begin-drag, drag at each move, up, click, end-drag.
+// Sends the events of the mouse, ten fingers and the keys. Their order is: down, begin drag, drag with each movement,
+// up, click, end drag.
 class ScreenInput : public InputModule {
 public:
-    // Where the pointers of this frame come from: at first the world's mouse and touches.
+    // Provides the pointers of each frame. When empty, the world's mouse and touches are used.
     std::function<void(std::vector<ScreenPointer>&)> readPointers;
-    float repeatDelay = 0.5f, movesPerSecond = 10; // of a held arrow key
+    float repeatDelay = 0.5f;  // seconds until a held arrow key repeats
+    float movesPerSecond = 10; // repetitions of a held arrow key
 
     void Process() override;
     PointerEvent* pointer(int id) const override;

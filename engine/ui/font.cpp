@@ -26,8 +26,8 @@ FT_Library library() {
     return made;
 }
 
-// Eight times slower than our own way, but sure of itself where strokes lie over each other.
-std::optional<LetterShape> drawnByLibrary(FT_GlyphSlot slot) {
+// Eight times slower than `LetterShape::of`, but reliable for overlapping strokes.
+std::optional<LetterShape> renderWithFreeType(FT_GlyphSlot slot) {
     if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width ||
         FT_Render_Glyph(slot, FT_RENDER_MODE_SDF))
         return {};
@@ -54,10 +54,10 @@ struct Font::Face {
     }
     ~Face() { FT_Done_Face(face); }
 
-    // The memory for a page takes a frame's time: the pool fetches it ahead.
+    // Allocating a page takes as long as a whole frame, so a background thread prepares the next one.
     static Keep<Texture> newPage() {
-        auto page =
-            make<Texture>(pageSize, pageSize, PixelFormat::R8, false, true); // smaller copies would lose thin stems
+        // No mipmaps, because they would lose thin stems.
+        auto page = make<Texture>(pageSize, pageSize, PixelFormat::R8, false, true);
         page->name = "letters";
         page->setWrap(WrapMode::Clamp);
         return page;
@@ -65,7 +65,7 @@ struct Font::Face {
     void makeNextPage() {
         if (!nextPage) nextPage = inPool(newPage);
     }
-    // A free place of this size, row by row; on a new page when the last one is full.
+    // Finds free space of this size, row by row, and starts a new page when the last one is full.
     void makeRoom(int width, int height) {
         if (x + width > pageSize) x = 0, y += row, row = 0;
         if (pages.empty() || y + height > pageSize) {
@@ -85,13 +85,13 @@ struct Font::Face {
         glyph.advance = float(slot->linearHoriAdvance) / 65536 / letterSize;
         if (!slot->outline.n_points) return glyph;
         auto shape = LetterShape::of(slot->outline, spread);
-        if (!shape) shape = drawnByLibrary(slot);
+        if (!shape) shape = renderWithFreeType(slot);
         if (!shape || shape->width >= pageSize || shape->height >= pageSize) return glyph;
         int width = shape->width, height = shape->height;
         makeRoom(width + 1, height + 1);
         glyph.page = int(pages.size()) - 1;
         Bytes& pixels = pages.back()->writeData();
-        for (int i = 0; i < height; ++i) // a texture's first row is its lower one
+        for (int i = 0; i < height; ++i) // textures start with the lowest row
             std::copy_n(shape->pixels.begin() + i * width, width, pixels.begin() + (y + height - 1 - i) * pageSize + x);
         constexpr float size = letterSize, side = pageSize;
         glyph.place = {float(shape->left) / size, float(shape->top - height) / size, float(width) / size,
@@ -103,7 +103,7 @@ struct Font::Face {
 
     Bytes file;
     FT_Face face = nullptr;
-    float units = 0; // of the font's own measure
+    float units = 0; // font size per font unit
     std::unordered_map<char32_t, Glyph> glyphs;
     std::vector<Keep<Texture>> pages;
     Task<Keep<Texture>> nextPage;
@@ -120,7 +120,7 @@ Keep<Font> Font::read(Bytes file, std::string name) {
     return font;
 }
 
-// --- the fonts that come with the program, or else the system's
+// --- standard fonts: those beside the program, otherwise the system's
 
 static std::filesystem::path findFont(std::initializer_list<std::string_view> names) {
     std::error_code none;
@@ -187,11 +187,11 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
         if (auto* glyph = font && font != this ? own(*font) : nullptr) return *glyph;
     Keep<Font> last = standard();
     if (last != this) return last->glyph(letter, from);
-    static constexpr char32_t plain[][2] = {{U'\u2705', U'\u2714'},
-                                            {U'\u274C', U'\u2718'}}; // coloured ticks and crosses
+    // Plain signs that replace coloured check marks and crosses.
+    static constexpr char32_t plain[][2] = {{U'\u2705', U'\u2714'}, {U'\u274C', U'\u2718'}};
     for (auto& [picture, sign] : plain)
         if (letter == picture) return glyph(sign, from);
-    return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box for what nobody has
+    return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box when no font has the letter
 }
 float Font::kerning(char32_t left, char32_t right) {
     if (!face || !FT_HAS_KERNING(face->face)) return 0;

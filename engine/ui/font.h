@@ -10,34 +10,36 @@ namespace engine {
 
 class Texture;
 
-// Letters as distances to their edge, so that text stays sharp however near it is. They are drawn when first needed.
+// A font that renders its letters as distance fields, so that text stays sharp at any distance. Letters are rendered
+// when first needed.
 class Font : public Asset {
 public:
     Font();
     ~Font() override;
-    static Keep<Font> read(Bytes file, std::string name); // TrueType or OpenType; throws when it is neither
-    // Latin and Chinese, from the system's font packages.
+    static Keep<Font> read(Bytes file, std::string name); // TrueType or OpenType; throws for other files
+    // The font of labels without one. By default it has Latin and Chinese letters, from fonts beside the program or of
+    // the system.
     static Keep<Font> standard();
-    static void setStandard(Keep<Font> font); // what labels without a font use; none: the system's again
+    static void setStandard(Keep<Font> font); // null: the default again
 
-    // For letters that this one lacks, in this order; then the standard one's.
+    // Fonts for letters that this one lacks, in order of preference. The standard font comes last.
     std::vector<Keep<Font>> fallbackFontAssetTable;
 
-    struct Glyph { // in parts of the font's size, from the pen's place on the base line
+    struct Glyph { // in units of the font size, relative to the pen position on the baseline
         int page = 0;
-        Rect place, uv; // place: the quad with its soft edge; empty for a space
+        Rect place, uv; // place: the quad including its soft edge; empty for a space
         float advance = 0;
         bool isKnown = false;
     };
-    const Glyph& glyph(char32_t letter, Font*& from); // `from`: this one or the fallback that has it
+    const Glyph& glyph(char32_t letter, Font*& from); // `from` receives the font that has it: this one or a fallback
     float kerning(char32_t left, char32_t right);
     bool has(char32_t letter) const;
-    float ascent() const, lineHeight() const; // in parts of its size
+    float ascent() const, lineHeight() const; // in units of the font size
 
     Texture* page(int number) const;
-    void clear(); // forgets all letters and shows all labels anew; its textures keep their size
+    void clear(); // discards all rendered letters and redraws all labels; textures keep their size
 
-    // Pixels: of a letter's square, of the soft edge around it, of a texture's side.
+    // In pixels: the font size for rendering, the width of the soft edge, and the side length of a texture.
     static constexpr int letterSize = 48, spread = 6, pageSize = 2048;
 
 private:

@@ -45,7 +45,7 @@ void Graphic::relayout() {
     if (isActive()) engine::relayout(object());
 }
 
-// --- the tint of buttons
+// --- tint
 
 void Graphic::fadeTo(const Color& target, float seconds) {
     if (seconds <= 0) {
@@ -61,7 +61,7 @@ void Graphic::fadeTo(const Color& target, float seconds) {
     if (fadeLength <= 0) world().part<Panels>().fading.push_back(this);
     fadeLength = seconds;
 }
-bool Graphic::glide(float passed) {
+bool Graphic::stepFade(float passed) {
     if (fadeLength <= 0) return false;
     fadeTime += passed;
     tint = lerp(tintFrom, tintTo, clamp01(fadeTime / fadeLength));

@@ -9,20 +9,20 @@ struct UiVertex {
     Vector3 position{0}; // in the space of the graphic's object
     Color color{1, 1, 1, 1};
     Vector2 uv{0};
-    float weight = 0; // letters: how far their edge is moved out
+    float weight = 0; // of letters: distance that the edge is moved outwards
 };
 
-// What one graphic shows of one texture.
+// The part of a graphic's mesh that uses one texture.
 struct UiMesh {
     std::vector<UiVertex> vertices;
     std::vector<uint32_t> indices;
-    Keep<Texture> texture; // none: plain white
-    bool isText = false;   // the texture holds distances to the letters' edges
+    Keep<Texture> texture; // null: plain white
+    bool isText = false;   // the texture is a distance field of letters
 
     void addQuad(const Rect& place, const Rect& uv, const Color& color);
 };
 
-// Rays pass through where it says no: a hole in a panel.
+// Lets pointer rays pass through parts of a graphic, such as a hole in a panel.
 struct RaycastFilter {
     virtual bool IsRaycastLocationValid(Vector2 screen, Camera* camera) = 0;
 
@@ -30,14 +30,15 @@ protected:
     ~RaycastFilter() = default;
 };
 
-// Anything that shows on a canvas and that pointers may hit. Without a canvas above it shows in the world as it is.
+// Base of everything that is drawn on a canvas and that pointers can hit. Without a canvas above it, it is drawn in the
+// world.
 class Graphic : public Component {
 public:
     const Color& color() const { return theColor; }
     void setColor(const Color& color);
     Material* material() const { return theMaterial; }
-    void setMaterial(Material* material); // none: the canvas's own
-    Material& ownMaterial();              // a copy of the canvas's, made on first access
+    void setMaterial(Material* material); // null: the canvas's material
+    Material& ownMaterial();              // a private copy of the canvas's material, made on first access
     bool raycastTarget = true;
     Vector4 raycastPadding{0}; // left, bottom, right, top
     bool maskable = true;
@@ -45,18 +46,18 @@ public:
     Rectangle& rectangle() const;
     Canvas* canvas() const { return Canvas::above(object()); }
 
-    // Override to show something else; what is built is drawn until the next `redraw`.
+    // Override to draw something else. The meshes are kept until the next `redraw`.
     virtual void build(std::vector<UiMesh>& meshes);
-    void redraw();   // its mesh changes
-    void relayout(); // its preferred size changes
+    void redraw();   // call when the meshes have to change
+    void relayout(); // call when the preferred size has changed
     const std::vector<UiMesh>& meshes();
 
-    // A tint on top of its colour, as buttons use it; it glides there in unscaled time.
+    // Fades to a tint that is multiplied with the colour, as buttons do. Uses unscaled time.
     void fadeTo(const Color& tint, float seconds);
     void fadeAlphaTo(float alpha, float seconds) { fadeTo({tint.r, tint.g, tint.b, alpha}, seconds); }
     const Color& shownTint() const { return tint; }
 
-    bool isHit(Vector2 screen, Camera* camera) const; // its rectangle, its masks and its filters
+    bool isHit(Vector2 screen, Camera* camera) const; // tests its rectangle, masks and filters
 
     void onEnable() override;
     void onDisable() override;
@@ -72,19 +73,19 @@ protected:
     Keep<Material> theMaterial;
     std::vector<UiMesh> built;
     bool isBuilt = false;
-    bool glide(float passed); // false when its tint has arrived
+    bool stepFade(float passed); // false when the fade has ended
 };
 
-// Shows what is below it only inside its own graphic's rectangle.
+// Clips everything below its object to its rectangle.
 class RectMask : public Component {
 public:
     Vector4 padding{0};  // left, bottom, right, top
-    Vector2 softness{0}; // how wide the faded edges are
+    Vector2 softness{0}; // width of the faded edges
     void onEnable() override;
     void onDisable() override;
 };
 
-// The same, with the edge of its graphic's rectangle; the graphic itself may stay hidden.
+// Clips everything below its object to the shape of its graphic, which may itself be hidden.
 class Mask : public Component {
 public:
     bool showMaskGraphic = true;

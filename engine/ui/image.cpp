@@ -34,18 +34,18 @@ Sprite* SpriteAtlas::sprite(const std::string& name) const {
     return nullptr;
 }
 
-// A picture is a sprite as it is. A ".sprite" file cuts one out: {"texture": "ui/board", "rect": [0, 0, 32, 32],
-// "border": [8, 8, 8, 8]}; an ".atlas" file lists many with their names.
+// An image file is a sprite by itself. A ".sprite" file describes a part of a texture: {"texture": "ui/board", "rect":
+// [0, 0, 32, 32], "border": [8, 8, 8, 8]}. An ".atlas" file lists several sprites with their names.
 static Keep<Sprite> readSprite(const Json& json, const std::string& name, const Keep<Texture>& shared) {
     auto sprite = make<Sprite>();
     sprite->name = json.value("name", name);
     sprite->texture = json.contains("texture") ? content().load<Texture>(json["texture"].get<std::string>()) : shared;
-    if (!sprite->texture) throw Error("{0}: a sprite wants its \"texture\"", name);
+    if (!sprite->texture) throw Error("{0}: a sprite needs a \"texture\"", name);
     auto list = [&](const char* field, auto... into) {
         if (!json.contains(field)) return;
         const Json& values = json[field];
         if (!values.is_array() || values.size() != sizeof...(into))
-            throw Error("{0}: {1} wants {2} numbers", name, field, sizeof...(into));
+            throw Error("{0}: {1} needs {2} numbers", name, field, sizeof...(into));
         size_t i = 0;
         ((*into = values[i++].get<float>()), ...);
     };
@@ -60,7 +60,7 @@ static Keep<Sprite> readSprite(const Json& json, const std::string& name, const 
     const Rect& part = sprite->rect;
     if (part.x < 0 || part.y < 0 || part.x + part.width > float(sprite->texture->width()) ||
         part.y + part.height > float(sprite->texture->height()))
-        logError("{0}: its rect does not lie in the picture", name);
+        logError("{0}: its rect exceeds the texture", name);
     return sprite;
 }
 static AssetReader readsSprites(classOf<Sprite>, {".png", ".jpg", ".sprite"}, [](const AssetFile& file) -> Keep<Asset> {
@@ -142,7 +142,7 @@ void Image::build(std::vector<UiMesh>& meshes) {
     mesh.addQuad(place, uv, theColor);
 }
 
-// Where the four edges of a picture with a border lie along an axis, and at which uv.
+// Calculates the positions and texture coordinates of the four edges of a sprite with borders, along one axis.
 static void edges(float start, float length, float low, float high, float uvStart, float uvLength, float pixels,
                   float units, float (&at)[4], float (&uvs)[4]) {
     at[0] = start, at[1] = start + low * units, at[2] = start + length - high * units, at[3] = start + length;
@@ -154,7 +154,7 @@ void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
     const Vector4& border = overrideSprite()->border;
     Vector2 pixels = overrideSprite()->size();
     float units = unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f), x[4], y[4], u[4], v[4];
-    // In a small place the whole border shrinks, so that round corners stay round.
+    // In a small rectangle the whole border shrinks evenly, so that round corners stay round.
     if (border.x + border.z > 0) units = std::min(units, place.width / (border.x + border.z));
     if (border.y + border.w > 0) units = std::min(units, place.height / (border.y + border.w));
     edges(place.x, place.width, border.x, border.z, uv.x, uv.width, pixels.x, units, x, u);
@@ -177,8 +177,7 @@ void Image::buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv) {
         }
 }
 
-// A filled picture is the part of the quad that a hand sweeps over: the quad's outline, cut by the two ends of the
-// sweep.
+// A radially filled image is the part of the quad between two angles.
 void Image::buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     if (theFill <= 0) return;
     auto part = [&](float x, float y, float width, float height) {
@@ -189,8 +188,7 @@ void Image::buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     if (theMethod == FillMethod::Horizontal) return part(theOrigin == 1 ? 1 - theFill : 0, 0, theFill, 1);
     if (theMethod == FillMethod::Vertical) return part(0, theOrigin == 1 ? 1 - theFill : 0, 1, theFill);
 
-    // The centre of the sweep in the quad (0 to 1), where it starts and how far it can go, in degrees clockwise from
-    // up.
+    // The centre of the rotation in the quad (0 to 1), its start and its range in degrees, clockwise from up.
     Vector2 center{0.5f};
     float start, range;
     if (theMethod == FillMethod::Radial360) { // from the middle; origin: bottom, right, top, left
@@ -207,7 +205,7 @@ void Image::buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     float from = start, to = start + range * theFill;
     if (!clockwise) from = start + range * (1 - theFill), to = start + range;
 
-    // Angles count in the stretched quad, so that half the sweep is half the picture.
+    // Angles are measured in the unit square, so that half of the range covers half of the image.
     auto edge = [&](float degrees) {
         float a = degrees * toRadians;
         Vector2 d{std::sin(a), std::cos(a)};
@@ -276,7 +274,7 @@ DESCRIBE(engine::Image, engine::Graphic) {
     property<&Self::sprite, &Self::setSprite>("sprite").isStored = true;
     property<&Self::overrideSprite, &Self::setOverrideSprite>("overrideSprite");
     property<&Self::type, &Self::setType>("type");
-    property<&Self::type, &Self::setType>("imageType").isStored = true; // in content "type" names the class
+    property<&Self::type, &Self::setType>("imageType").isStored = true; // in content, "type" is the name of the class
     property<&Self::fillAmount, &Self::setFillAmount>("fillAmount").isStored = true;
     property<&Self::fillMethod, &Self::setFillMethod>("fillMethod").isStored = true;
     property<&Self::fillOrigin, &Self::setFillOrigin>("fillOrigin").isStored = true;

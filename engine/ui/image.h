@@ -9,7 +9,7 @@ namespace engine {
 class Sprite : public Asset {
 public:
     Keep<Texture> texture;
-    Rect rect;         // in pixels from the lower left corner; empty: all of it
+    Rect rect;         // in pixels from the lower left corner; empty: the whole texture
     Vector4 border{0}; // left, bottom, right, top, in pixels
     Vector2 pivot{0.5f};
     float pixelsPerUnit = 100;
@@ -22,9 +22,10 @@ public:
 class SpriteAtlas : public Asset {
 public:
     std::vector<Keep<Sprite>> sprites;
-    Sprite* sprite(const std::string& name) const; // or none
+    Sprite* sprite(const std::string& name) const; // null if there is none of this name
 };
 
+// Shows a sprite: whole, sliced, tiled or partly filled.
 class Image : public Graphic, public LayoutSource {
 public:
     enum class Type { Simple, Sliced, Tiled, Filled };
@@ -32,7 +33,8 @@ public:
 
     Sprite* sprite() const { return theSprite; }
     void setSprite(Sprite* sprite);
-    Sprite* overrideSprite() const { return swapped ? swapped.get() : theSprite.get(); } // shown in place of its own
+    // The displayed sprite: the override if there is one, otherwise `sprite`.
+    Sprite* overrideSprite() const { return swapped ? swapped.get() : theSprite.get(); }
     void setOverrideSprite(Sprite* sprite);
     Type type() const { return theType; }
     void setType(Type type);
@@ -40,7 +42,8 @@ public:
     void setFillAmount(float amount); // 0 to 1
     FillMethod fillMethod() const { return theMethod; }
     void setFillMethod(FillMethod method);
-    // Horizontal: left, right. Vertical: bottom, top. Radial360: bottom, right, top, left.
+    // Index of the edge where filling starts. Horizontal: left, right. Vertical: bottom, top. Radial360: bottom, right,
+    // top, left.
     int fillOrigin() const { return theOrigin; }
     void setFillOrigin(int origin);
     bool fillClockwise() const { return clockwise; }
@@ -67,7 +70,7 @@ private:
     float pixelsPerUnitMultiplier = 1;
 };
 
-// A texture as it is: a camera's picture, a photo.
+// Shows a texture without a sprite, such as a camera's picture or a photo.
 class RawImage : public Graphic {
 public:
     Texture* texture() const { return theTexture; }

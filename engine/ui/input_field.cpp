@@ -8,7 +8,7 @@
 
 namespace engine {
 
-// The bar where the next letter goes, and the colour under what is selected.
+// Draws the caret and the background of the selection.
 class Caret : public Graphic {
 public:
     Ref<InputField> field;
@@ -31,7 +31,7 @@ void Caret::build(std::vector<UiMesh>& meshes) {
     if (!label || !field->focused) return;
     UiMesh& mesh = meshes.emplace_back();
     const auto& all = label->characters();
-    auto place = [&](int index) -> Rect { // of a caret there, without width
+    auto place = [&](int index) -> Rect { // rectangle of a caret at `index`, without width
         if (all.empty() || index >= int(all.size())) {
             const Label::Line& last = label->lines().back();
             return {last.right, last.bottom, 0, last.top - last.bottom};
@@ -54,7 +54,7 @@ void Caret::build(std::vector<UiMesh>& meshes) {
     if (isLit()) mesh.addQuad(bar, {0, 0, 1, 1}, field->caretColor);
 }
 
-// --- its text
+// --- text
 
 InputField::Letters InputField::letters() const {
     auto points = codePoints(theText);
@@ -77,7 +77,7 @@ void InputField::take(const Letters& text, bool tell) {
     bool isNew = now != theText;
     theText = std::move(now);
     refresh();
-    if (isNew && tell && tells()) onValueChanged.raise(theText);
+    if (isNew && tell && reportsChanges()) onValueChanged.raise(theText);
 }
 
 char32_t InputField::validated(const Letters& text, size_t at, char32_t letter) const {
@@ -93,7 +93,7 @@ char32_t InputField::validated(const Letters& text, size_t at, char32_t letter) 
     case ContentType::Pin: return isDigit ? letter : 0;
     case ContentType::IntegerNumber:
     case ContentType::DecimalNumber:
-        if (at == 0 && !text.empty() && text[0] == '-') return 0; // nothing stands before the sign
+        if (at == 0 && !text.empty() && text[0] == '-') return 0; // nothing may precede the sign
         if (letter == '-') return at == 0 ? letter : 0;
         if (letter == '.') return contentType == ContentType::DecimalNumber && !has('.') ? letter : 0;
         return isDigit ? letter : 0;
@@ -167,7 +167,7 @@ void InputField::SelectAll() {
 void InputField::MoveTextEnd(bool select) { moveCaret(int(textLength(theText)), select); }
 void InputField::MoveTextStart(bool select) { moveCaret(0, select); }
 
-// --- what is shown
+// --- label and scrolling
 
 void InputField::ForceLabelUpdate() {
     refresh();
@@ -183,7 +183,7 @@ void InputField::refresh() {
     if (placeholder) placeholder->setEnabled(theText.empty());
     keepCaretInView();
 }
-// A text larger than its field slides along under the caret: one line sideways, several upwards.
+// Scrolls a text larger than its field to keep the caret visible: a single line horizontally, several lines vertically.
 void InputField::keepCaretInView() {
     if (caretGraphic) static_cast<Caret&>(*caretGraphic).redraw();
     if (!textComponent) return;
@@ -192,7 +192,7 @@ void InputField::keepCaretInView() {
     const auto& all = textComponent->characters();
     const auto& lines = textComponent->lines();
     Rect room = place.rect();
-    Vector2 shift = place.anchoredPosition() - restingPlace;
+    Vector2 shift = place.anchoredPosition() - unscrolledPosition;
     auto follow = [](float& shift, float from, float to, float low, float high) {
         if (from + shift < low) shift = low - from;
         if (to + shift > high) shift = high - to;
@@ -206,7 +206,7 @@ void InputField::keepCaretInView() {
         if (!focused || lines[0].top - lines.back().bottom <= room.height) shift.y = 0;
         else follow(shift.y, line.bottom, line.top, room.y, room.y + room.height);
     }
-    if (place.anchoredPosition() != restingPlace + shift) place.setAnchoredPosition(restingPlace + shift);
+    if (place.anchoredPosition() != unscrolledPosition + shift) place.setAnchoredPosition(unscrolledPosition + shift);
     if (!caretGraphic) return;
     auto& bar = static_cast<Caret&>(*caretGraphic).rectangle();
     bar.setAnchors(place.anchorMin(), place.anchorMax());
@@ -263,10 +263,10 @@ void InputField::OnSubmit(UiEvent&) { ActivateInputField(); }
 void InputField::onEnable() {
     Selectable::onEnable();
     if (textComponent) {
-        textComponent->setRichText(false); // what is typed is shown as it is
+        textComponent->setRichText(false); // typed tags are shown as text
         textComponent->setVerbatim(true);
         if (lineType == LineType::SingleLine) textComponent->setWraps(false);
-        restingPlace = textComponent->rectangle().anchoredPosition();
+        unscrolledPosition = textComponent->rectangle().anchoredPosition();
         if (theText.empty() && !textComponent->text().empty()) theText = textComponent->text();
     }
     refresh();
@@ -278,7 +278,7 @@ void InputField::onDisable() {
 
 // --- pointers
 
-int InputField::placeUnder(PointerEvent& data) const {
+int InputField::caretUnder(PointerEvent& data) const {
     auto point =
         textComponent ? pointOn(textComponent->rectangle(), data.position, data.pressEventCamera()) : std::nullopt;
     return point ? textComponent->caretAt(*point) : caret;
@@ -288,7 +288,7 @@ void InputField::OnPointerDown(PointerEvent& data) {
     bool hadFocus = focused;
     Selectable::OnPointerDown(data);
     ActivateInputField();
-    if (hadFocus || !onFocusSelectAll) moveCaret(placeUnder(data), false);
+    if (hadFocus || !onFocusSelectAll) moveCaret(caretUnder(data), false);
 }
 void InputField::OnPointerClick(PointerEvent& data) {
     if (!mayBePressed(data)) return;
@@ -296,15 +296,15 @@ void InputField::OnPointerClick(PointerEvent& data) {
     if (data.clickCount == 2) SelectAll();
 }
 void InputField::OnBeginDrag(PointerEvent& data) {
-    if (mayBePressed(data)) moveCaret(placeUnder(data), false);
+    if (mayBePressed(data)) moveCaret(caretUnder(data), false);
 }
 void InputField::OnDrag(PointerEvent& data) {
-    if (mayBePressed(data)) moveCaret(placeUnder(data), true);
+    if (mayBePressed(data)) moveCaret(caretUnder(data), true);
 }
 
 // --- keys
 
-bool InputField::isStruck(Key key) {
+bool InputField::isPressedOrRepeated(Key key) {
     const auto& keys = world().part<Input>().keys;
     double now = world().clock.unscaledTime;
     if (keys.wentDown(key)) return nextRepeat = now + 0.4, true;
@@ -332,10 +332,11 @@ void InputField::moveByKey(Key key, bool select) {
 
 void InputField::OnUpdateSelected(UiEvent& data) {
     if (!focused) return;
-    data.Use(); // arrows and Enter belong to the text
+    data.Use(); // arrows and Enter edit the text instead of moving the selection
     Input& input = world().part<Input>();
     const auto& keys = input.keys;
-    auto has = [&](Key key) { return keys.isHeld(key) || keys.wentDown(key); }; // a whole chord may fall into one frame
+    // A whole key combination may be pressed and released within one frame.
+    auto has = [&](Key key) { return keys.isHeld(key) || keys.wentDown(key); };
     bool shift = has(Key::LeftShift) || has(Key::RightShift);
     if (has(Key::LeftCtrl) || has(Key::RightCtrl)) {
         if (keys.wentDown(Key::A)) SelectAll();
@@ -348,10 +349,10 @@ void InputField::OnUpdateSelected(UiEvent& data) {
         return;
     }
     if (!input.typedText.empty()) Insert(input.typedText);
-    if (isStruck(Key::Backspace)) Backspace();
-    if (isStruck(Key::Delete)) DeleteForward();
+    if (isPressedOrRepeated(Key::Backspace)) Backspace();
+    if (isPressedOrRepeated(Key::Delete)) DeleteForward();
     for (Key key : {Key::LeftArrow, Key::RightArrow, Key::UpArrow, Key::DownArrow, Key::Home, Key::End})
-        if (isStruck(key)) moveByKey(key, shift);
+        if (isPressedOrRepeated(key)) moveByKey(key, shift);
     if (keys.wentDown(Key::Escape)) {
         if (restoreOriginalTextOnEscape) setText(originalText);
         DeactivateInputField();

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-// Text that the player types: on keys, or through a keyboard in the world.
+// A text field, for a physical keyboard or a keyboard in the world.
 class InputField : public Selectable,
                    public PointerClickHandler,
                    public PotentialDragHandler,
@@ -31,10 +31,11 @@ public:
     enum class LineType { SingleLine, MultiLineSubmit, MultiLineNewline };
 
     Event<std::string> onValueChanged, onEndEdit, onSubmit, onSelect, onDeselect;
-    Callback<int(std::string, int, int)> onValidateInput; // (text, place, letter) gives the letter to take, 0 for none
+    // Receives the text, the index and the letter. Returns the letter to insert, 0 for none.
+    Callback<int(std::string, int, int)> onValidateInput;
     Ref<Label> textComponent;
     Ref<Graphic> placeholder;
-    int characterLimit = 0; // 0: none
+    int characterLimit = 0; // 0: unlimited
     ContentType contentType = ContentType::Standard;
     LineType lineType = LineType::SingleLine;
     bool readOnly = false, onFocusSelectAll = true, restoreOriginalTextOnEscape = true;
@@ -51,7 +52,7 @@ public:
     void ActivateInputField();
     void DeactivateInputField();
 
-    // In code points; the selection reaches from its anchor to the caret.
+    // Position in code points. The selection reaches from its anchor to the caret.
     int caretPosition() const { return caret; }
     void setCaretPosition(int position);
     int selectionAnchorPosition() const { return anchor; }
@@ -63,7 +64,7 @@ public:
     void MoveTextEnd(bool select);
     void MoveTextStart(bool select);
 
-    // As typed: replaces the selection, keeps to limit and content type.
+    // Inserts text as if typed: it replaces the selection and is subject to the limit and the content type.
     void Insert(const std::string& typed);
     void Backspace();
     void DeleteForward();
@@ -89,14 +90,14 @@ private:
     Letters letters() const;
     void set(std::string text, bool tell);
     void take(const Letters& text, bool tell);
-    char32_t validated(const Letters& text, size_t at, char32_t letter) const; // 0: not taken
+    char32_t validated(const Letters& text, size_t at, char32_t letter) const; // 0 when the letter isn't allowed
     void erase(int from, int to);
     void moveCaret(int to, bool select);
     void moveByKey(Key key, bool select);
-    bool isStruck(Key key); // now, or again after it was held for a while
+    bool isPressedOrRepeated(Key key); // pressed in this frame, or repeated after it was held for a while
     void refresh();
     void keepCaretInView();
-    int placeUnder(PointerEvent& data) const;
+    int caretUnder(PointerEvent& data) const;
     bool selectedObjectIsOther() const;
 
     std::string theText, originalText;
@@ -104,10 +105,10 @@ private:
     bool focused = false;
     double blinkStart = 0, nextRepeat = 0;
     Ref<Component> caretGraphic;
-    Vector2 restingPlace{0}; // of the text while all of it can be seen
+    Vector2 unscrolledPosition{0}; // position of the text when it isn't scrolled
 };
 
-// The simple kind, for content that tells the two apart.
+// Behaves like `InputField`; content and scripts distinguish the two.
 class PlainInputField : public InputField {};
 
 }

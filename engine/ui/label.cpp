@@ -9,16 +9,16 @@ namespace engine {
 
 namespace {
 
-constexpr float slant = 0.2f;     // of italic letters
-constexpr float boldness = 0.07f; // how far the edge of bold letters moves out; the shader's measure
+constexpr float slant = 0.2f;     // horizontal shift of italic letters per unit of height
+constexpr float boldness = 0.07f; // distance that the edge of bold letters moves outwards, in the shader's unit
 constexpr float boldSpacing = 0.02f;
-constexpr float leastTranslated = 0.6f; // of its size
-constexpr size_t longest = 200000; // bytes that a label shows: more would stop the game, and nobody could read them
+constexpr float smallestTranslation = 0.6f; // smallest size of a translated text, relative to its font size
+constexpr size_t maxBytes = 200000;         // bytes that a label shows; a longer text would block the game
 
-struct Look { // what the tags have set
+struct Look { // the formatting at a letter, as set by tags
     float size = 0, rise = 0;
     Color color;
-    bool isBold = false, isItalic = false, underlined = false, struck = false, isWhole = false;
+    bool isBold = false, isItalic = false, underlined = false, struck = false, isUnbroken = false;
     int link = -1;
     std::optional<float> align;
 };
@@ -36,17 +36,17 @@ bool isWide(char32_t c) {
     return (c >= 0x2E80 && c <= 0x9FFF) || (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF) ||
            (c >= 0xFF00 && c <= 0xFFEF) || c >= 0x20000;
 }
-bool mayNotBegin(char32_t c) { // a line
+bool mayNotBeginLine(char32_t c) {
     static constexpr std::u32string_view marks = U"，。、！？；：）》」』】〉’”…%!?,.;:)]}";
     return marks.find(c) != marks.npos;
 }
-bool mayNotEnd(char32_t c) {
+bool mayNotEndLine(char32_t c) {
     static constexpr std::u32string_view marks = U"（《「『【〈‘“([{";
     return marks.find(c) != marks.npos;
 }
 bool isSpace(char32_t c) { return c == ' ' || c == '\t' || c == 0x3000; }
 
-// Reads the text with its tags into letters.
+// Splits a text into letters and applies its tags.
 class TagReader {
 public:
     TagReader(std::vector<Letter>& letters, std::vector<Label::Link>& links, Look look, float size)
@@ -87,7 +87,7 @@ private:
         else if (name == "i") next.isItalic = true;
         else if (name == "u") next.underlined = true;
         else if (name == "s") next.struck = true;
-        else if (name == "nobr") next.isWhole = true;
+        else if (name == "nobr") next.isUnbroken = true;
         else if (name == "sup") next.rise += look.size * 0.35f, next.size *= 0.6f;
         else if (name == "sub") next.rise -= look.size * 0.15f, next.size *= 0.6f;
         else if (name == "color") {
@@ -119,7 +119,7 @@ private:
         open.emplace_back(name, std::exchange(look, next));
         return true;
     }
-    // Gives back what the tag has changed, and nothing that others changed inside it.
+    // Restores what the tag has changed, but not the changes of other tags inside it.
     bool close(const std::string& name) {
         static constexpr std::string_view known[] = {"b",     "i",     "u",    "s",     "nobr", "sup", "sub",
                                                      "color", "alpha", "size", "align", "link", "a"};
@@ -132,14 +132,14 @@ private:
             else if (name == "i") look.isItalic = before.isItalic;
             else if (name == "u") look.underlined = before.underlined;
             else if (name == "s") look.struck = before.struck;
-            else if (name == "nobr") look.isWhole = before.isWhole;
+            else if (name == "nobr") look.isUnbroken = before.isUnbroken;
             else if (name == "color" || name == "alpha") look.color = before.color;
             else if (name == "align") look.align = before.align;
             else if (name == "link" || name == "a") closeLink(), look.link = before.link;
             else look.size = before.size, look.rise = before.rise;
             break;
         }
-        return true; // one that closes nothing is not shown either
+        return true; // closing tags without an opening one are hidden, too
     }
     void closeLink() {
         if (links.empty() || links.back().count) return;
@@ -163,19 +163,19 @@ struct Label::Layout {
     std::vector<Character> characters;
     std::vector<Line> lines;
     std::vector<Link> links;
-    std::vector<Keep<Font>> fonts; // of the letters: a fallback may be taken from its list meanwhile
-    std::optional<Letter> dots;    // after the last letter that is shown
+    std::vector<Keep<Font>> fonts; // keeps the letters' fonts alive, because a fallback may be removed from its list
+    std::optional<Letter> dots;    // the ellipsis after the last visible letter
     size_t lineOfDots = 0;
     Vector2 size{0}; // of all lines
     float fontSize = 0;
-    Color color; // of letters without one of their own
+    Color color; // of letters without a colour tag
     bool fits = true, keepsWords = true, wraps = false;
 };
 
 // --- settings
 
 void Label::changed() {
-    present.reset();
+    currentLayout.reset();
     redraw();
     Panels::remeasure(*this);
 }
@@ -213,26 +213,26 @@ void Label::setAutoSize(bool fits) {
     if (differs(fitsSize, fits)) changed();
 }
 void Label::setMinSize(float size) {
-    if (differs(least, size)) changed();
+    if (differs(smallestSize, size)) changed();
 }
 void Label::setMaxSize(float size) {
-    if (differs(most, size)) changed();
+    if (differs(largestSize, size)) changed();
 }
 void Label::setLineSpacing(float spacing) {
     if (differs(lineGap, spacing)) changed();
 }
 void Label::setMaxVisibleCharacters(int count) {
-    if (differs(mostShown, count)) changed();
+    if (differs(visibleLimit, count)) changed();
 }
 void Label::setVerbatim(bool isVerbatim) {
     if (differs(verbatim, isVerbatim)) changed();
 }
 void Label::onSizeChange() {
-    present.reset();
+    currentLayout.reset();
     Graphic::onSizeChange();
 }
 void Label::ForceMeshUpdate() {
-    present.reset();
+    currentLayout.reset();
     redraw();
     meshes();
 }
@@ -257,7 +257,7 @@ float PlainLabel::shownSize() {
 
 // --- layout
 
-Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) {
+Label::Layout Label::computeLayout(const std::string& text, Vector2 room, float size) {
     Layout result;
     result.fontSize = size;
     Keep<Font> main = theFont ? theFont : Font::standard();
@@ -266,8 +266,8 @@ Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) 
     look.color = result.color = theColor;
     look.isBold = int(theStyle) & 1;
     look.isItalic = int(theStyle) & 2;
-    size_t end = std::min(text.size(), longest);
-    while (end < text.size() && (text[end] & 0xC0) == 0x80) --end; // whole letters
+    size_t end = std::min(text.size(), maxBytes);
+    while (end < text.size() && (text[end] & 0xC0) == 0x80) --end; // don't cut a letter in its middle
     TagReader(result.letters, result.links, look, size).read(codePoints(std::string_view(text).substr(0, end)), rich);
 
     auto& letters = result.letters;
@@ -277,7 +277,7 @@ Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) 
         if (l.letter == '\t') l.glyph.advance *= 4;
     }
 
-    // Lines: as many letters as fit, cut at the last place where a line may end.
+    // Fill each line with as many letters as fit, and break it at the last allowed position.
     float height = main->lineHeight(), ascent = main->ascent(), y = 0;
     size_t first = 0;
     auto endLine = [&](size_t end, size_t next, float width) {
@@ -297,7 +297,7 @@ Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) 
         first = next;
     };
     float x = 0, widthAtBreak = 0, width = 0;
-    size_t breakAt = 0; // the first letter of the next line, if the line were cut here; 0: nowhere
+    size_t breakAt = 0; // the first letter after the last position where the line may break; 0: none
     for (size_t i = 0; i < letters.size(); ++i) {
         Letter& l = letters[i];
         if (l.letter == '\n') {
@@ -307,10 +307,10 @@ Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) 
         }
         Letter* before = i > first ? &letters[i - 1] : nullptr;
         if (before && l.font && before->font == l.font) x += l.font->kerning(before->letter, l.letter) * l.look.size;
-        if (before && !l.look.isWhole && !isSpace(l.letter)) {
+        if (before && !l.look.isUnbroken && !isSpace(l.letter)) {
             bool atSpace = isSpace(before->letter) || before->letter == '-';
-            bool atWide =
-                (isWide(l.letter) || isWide(before->letter)) && !mayNotBegin(l.letter) && !mayNotEnd(before->letter);
+            bool atWide = (isWide(l.letter) || isWide(before->letter)) && !mayNotBeginLine(l.letter) &&
+                          !mayNotEndLine(before->letter);
             if (atSpace || atWide) breakAt = i, widthAtBreak = width;
         }
         l.x = x;
@@ -332,16 +332,16 @@ Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) 
     return result;
 }
 
-// The largest size that fits.
-Label::Layout Label::fitted(const std::string& text, Vector2 room, float low, float high) {
-    Layout made = laidOut(text, room, high);
+// Uses the largest font size between `low` and `high` that fits.
+Label::Layout Label::computeFittingLayout(const std::string& text, Vector2 room, float low, float high) {
+    Layout made = computeLayout(text, room, high);
     if (made.fits && made.keepsWords) return made;
     float step = std::max(0.01f * high, 1e-4f);
-    made = laidOut(text, room, low);
-    bool keepsWords = made.keepsWords; // a smaller size is better than a broken word
+    made = computeLayout(text, room, low);
+    bool keepsWords = made.keepsWords; // prefer a smaller size to a broken word
     while (high - low > step) {
         float middle = (low + high) / 2;
-        Layout tried = laidOut(text, room, middle);
+        Layout tried = computeLayout(text, room, middle);
         if (tried.fits && (tried.keepsWords || !keepsWords)) low = middle, made = std::move(tried);
         else high = middle;
     }
@@ -349,19 +349,21 @@ Label::Layout Label::fitted(const std::string& text, Vector2 room, float low, fl
 }
 
 const Label::Layout& Label::layout() {
-    if (present) return *present;
+    if (currentLayout) return *currentLayout;
     Rect r = rectangle().rect();
     Vector2 room{r.width, r.height};
     std::string text = shownText();
     float size = shownSize();
-    Layout made = fitsSize ? fitted(text, room, least, most) : laidOut(text, room, size);
-    // Another language has longer words. They shrink before they take more room than the label or its own text has.
+    Layout made =
+        fitsSize ? computeFittingLayout(text, room, smallestSize, largestSize) : computeLayout(text, room, size);
+    // Translated texts may be longer. They shrink before they take more space than the label or the original text.
     if (!fitsSize && text != theText && !(made.fits && made.keepsWords) && room.x > 0 && room.y > 0) {
-        Vector2 own = theOverflow == Overflow::Overflow ? laidOut(theText, room, size).size : room;
-        made = fitted(text, {std::max(room.x, own.x), std::max(room.y, own.y)}, size * leastTranslated, size);
+        Vector2 own = theOverflow == Overflow::Overflow ? computeLayout(theText, room, size).size : room;
+        made = computeFittingLayout(text, {std::max(room.x, own.x), std::max(room.y, own.y)},
+                                    size * smallestTranslation, size);
     }
 
-    // What does not fit is left out, or ends in dots.
+    // Cut off what doesn't fit, with an ellipsis if wanted.
     size_t shown = made.letters.size();
     if (theOverflow != Overflow::Overflow && !made.fits) {
         size_t lines = made.lines.size();
@@ -397,7 +399,7 @@ const Label::Layout& Label::layout() {
     for (const Letter& letter : made.letters) keep(letter.font);
     if (made.dots) keep(made.dots->font);
 
-    // Where the lines lie in the rectangle.
+    // Align the lines in the rectangle.
     Vector2 align = fractions(theAlignment);
     float upper = r.y + r.height - (r.height - made.size.y) * (1 - align.y);
     made.characters.resize(made.letters.size());
@@ -423,19 +425,19 @@ const Label::Layout& Label::layout() {
             c.right = c.left + advance;
             c.baseline = line.baseline + letter.look.rise;
             c.top = line.top, c.bottom = line.bottom;
-            c.isVisible = i < shown && int(i) < mostShown && letter.glyph.place.width > 0;
+            c.isVisible = i < shown && int(i) < visibleLimit && letter.glyph.place.width > 0;
         }
     }
-    present = std::make_shared<Layout>(std::move(made));
-    return *present;
+    currentLayout = std::make_shared<Layout>(std::move(made));
+    return *currentLayout;
 }
 
-// --- the picture
+// --- meshes
 
 void Label::build(std::vector<UiMesh>& meshes) {
-    if (present && present->color != theColor) present.reset();
+    if (currentLayout && currentLayout->color != theColor) currentLayout.reset();
     Layout& layout = const_cast<Layout&>(this->layout());
-    movedBy.clear();
+    characterOffsets.clear();
     auto meshOf = [&](const Letter& letter) {
         Texture* page = letter.font ? letter.font->page(letter.glyph.page) : nullptr;
         for (size_t i = 0; i < meshes.size(); ++i)
@@ -462,7 +464,7 @@ void Label::build(std::vector<UiMesh>& meshes) {
         c.mesh = meshOf(layout.letters[i]);
         c.vertexIndex = draw(layout.letters[i], c.left, c.baseline, meshes[size_t(c.mesh)]);
     }
-    if (layout.dots && mostShown >= int(layout.letters.size())) {
+    if (layout.dots && visibleLimit >= int(layout.letters.size())) {
         const Line& line = layout.lines[layout.lineOfDots];
         draw(*layout.dots, line.left + layout.dots->x, line.baseline, meshes[size_t(meshOf(*layout.dots))]);
     }
@@ -471,16 +473,16 @@ void Label::build(std::vector<UiMesh>& meshes) {
     if (!lines.indices.empty()) meshes.push_back(std::move(lines));
 }
 
-// Underlines and strikes, each from its first letter to its last one in a line.
+// Adds underlines and strikethroughs, each from its first to its last letter in a line.
 void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
     for (bool Look::*kind : {&Look::underlined, &Look::struck})
         for (size_t i = 0; i < layout.characters.size(); ++i) {
             const Look& look = layout.letters[i].look;
-            if (!(look.*kind) || int(i) >= mostShown) continue;
+            if (!(look.*kind) || int(i) >= visibleLimit) continue;
             const Character& from = layout.characters[i];
             float left = from.left, right = from.right;
             while (i + 1 < layout.characters.size() && layout.letters[i + 1].look.*kind &&
-                   layout.characters[i + 1].line == from.line && int(i + 1) < mostShown) {
+                   layout.characters[i + 1].line == from.line && int(i + 1) < visibleLimit) {
                 ++i;
                 left = std::min(left, layout.characters[i].left), right = std::max(right, layout.characters[i].right);
             }
@@ -489,14 +491,17 @@ void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
         }
 }
 
-// --- questions
+// --- sizes and hit tests
 
-// As it lies there now, where that says it: a panel asks all its labels whenever one of them grows.
-bool Label::hasItsSize() { return !fitsSize && theOverflow == Overflow::Overflow && layout().fontSize == shownSize(); }
-float Label::preferredWidth() { return hasItsSize() && !layout().wraps ? layout().size.x : preferredSize(0).x; }
-float Label::preferredHeight() { return hasItsSize() ? layout().size.y : preferredSize(rectangle().size().x).y; }
+// True if the current layout already has the preferred size. This saves a layout, because a panel asks all its labels
+// whenever one of them grows.
+bool Label::hasPreferredSize() {
+    return !fitsSize && theOverflow == Overflow::Overflow && layout().fontSize == shownSize();
+}
+float Label::preferredWidth() { return hasPreferredSize() && !layout().wraps ? layout().size.x : preferredSize(0).x; }
+float Label::preferredHeight() { return hasPreferredSize() ? layout().size.y : preferredSize(rectangle().size().x).y; }
 Vector2 Label::preferredSize(float width) {
-    return laidOut(shownText(), {width, 0}, fitsSize ? most : shownSize()).size;
+    return computeLayout(shownText(), {width, 0}, fitsSize ? largestSize : shownSize()).size;
 }
 LayoutSize Label::layoutSize(int axis) { return {0, axis == 0 ? preferredWidth() : preferredHeight(), -1}; }
 
@@ -509,8 +514,8 @@ void Label::moveCharacter(int index, Vector3 by) {
     const auto& all = characters();
     if (index < 0 || size_t(index) >= all.size() || !all[size_t(index)].isVisible) return;
     const Character& c = all[size_t(index)];
-    if (movedBy.size() < all.size()) movedBy.resize(all.size(), Vector3(0));
-    Vector3 further = by - std::exchange(movedBy[size_t(index)], by);
+    if (characterOffsets.size() < all.size()) characterOffsets.resize(all.size(), Vector3(0));
+    Vector3 further = by - std::exchange(characterOffsets[size_t(index)], by);
     for (int i = 0; i < 4; ++i) built[size_t(c.mesh)].vertices[size_t(c.vertexIndex + i)].position += further;
     Panels::redrawn(*this);
 }

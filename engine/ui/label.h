@@ -6,8 +6,8 @@
 
 namespace engine {
 
-// Text, with tags where `richText` is on: <color=#FF8800>, <color=red>, <size=24>, <size=50%>, <b>, <i>, <u>, <s>,
-// <alpha=#80>, <sup>, <sub>, <align=center>, <link="id">, <br>, <nobr>, <noparse>. Unknown tags stay as text.
+// Shows text. With `richText` these tags apply: <color=#FF8800>, <color=red>, <size=24>, <size=50%>, <b>, <i>, <u>,
+// <s>, <alpha=#80>, <sup>, <sub>, <align=center>, <link="id">, <br>, <nobr>, <noparse>. Unknown tags are shown as text.
 class Label : public Graphic, public LayoutSource {
 public:
     enum class Overflow { Overflow, Ellipsis, Truncate };
@@ -15,11 +15,11 @@ public:
 
     const std::string& text() const { return theText; }
     void setText(std::string text);
-    // What all labels show in place of their texts: the player's language. None: the texts themselves.
+    // Sets the function that translates the texts of all labels; null: no translation.
     static void translate(std::function<std::string(const std::string&)> words);
-    bool isVerbatim() const { return verbatim; } // what somebody typed or is called is the same in all languages
+    bool isVerbatim() const { return verbatim; } // true for text that is never translated, such as names
     void setVerbatim(bool verbatim);
-    Font* font() const { return theFont; } // none: the standard one
+    Font* font() const { return theFont; } // null: the standard font
     void setFont(Font* font);
     float fontSize() const { return theSize; }
     void setFontSize(float size);
@@ -35,27 +35,29 @@ public:
     void setRightToLeft(bool fromRight);
     Style style() const { return theStyle; }
     void setStyle(Style style);
-    bool autoSize() const { return fitsSize; } // the largest size between the two that fits
+    // Chooses the largest font size between the minimum and the maximum that fits.
+    bool autoSize() const { return fitsSize; }
     void setAutoSize(bool fits);
-    float minSize() const { return least; }
+    float minSize() const { return smallestSize; }
     void setMinSize(float size);
-    float maxSize() const { return most; }
+    float maxSize() const { return largestSize; }
     void setMaxSize(float size);
-    float lineSpacing() const { return lineGap; } // 1 is the font's own
+    float lineSpacing() const { return lineGap; } // 1 is the font's own spacing
     void setLineSpacing(float spacing);
-    int maxVisibleCharacters() const { return mostShown; }
+    int maxVisibleCharacters() const { return visibleLimit; }
     void setMaxVisibleCharacters(int count);
 
-    float preferredWidth();  // of the text in one line per paragraph
-    float preferredHeight(); // at its present width
+    float preferredWidth();  // width of the text without wrapping
+    float preferredHeight(); // height of the text at the label's current width
     Vector2 preferredSize(float width);
 
-    // --- single letters, for those that let them jump; the text without its tags
+    // --- single letters, for example to animate them; tags don't count
     struct Character {
         char32_t letter = 0;
-        bool isVisible = false;                  // has a picture and is shown
-        size_t textIndex = 0;                    // code point in the text that is shown
-        int line = 0, mesh = 0, vertexIndex = 0; // its four vertices: lower left, upper left, upper right, lower right
+        bool isVisible = false; // false for spaces and letters that are cut off
+        size_t textIndex = 0;   // index in the displayed text, in code points, with tags
+        // `vertexIndex` is the first of four vertices: lower left, upper left, upper right, lower right.
+        int line = 0, mesh = 0, vertexIndex = 0;
         float left = 0, right = 0, baseline = 0, top = 0, bottom = 0; // in the rectangle's space
         int link = -1;
     };
@@ -67,16 +69,17 @@ public:
         std::string id, text;
         size_t first = 0, count = 0;
     };
-    void ForceMeshUpdate(); // now, as `characters` and its meshes are needed
+    void ForceMeshUpdate(); // updates `characters` and the meshes immediately
     const std::vector<Character>& characters();
     const std::vector<Line>& lines();
     const std::vector<Link>& links();
     int characterCount() { return int(characters().size()); }
     int lineCount() { return int(lines().size()); }
-    void moveCharacter(int index, Vector3 by); // from where the layout put it, until the text is laid out anew
-    // The letter under a point in the rectangle's space, or -1; and the caret's place nearest to it.
+    // Moves a letter by an offset from its place in the layout, until the next layout.
+    void moveCharacter(int index, Vector3 by);
+    // Index of the letter at a point in the rectangle's space, or -1.
     int characterAt(Vector2 point);
-    int caretAt(Vector2 point);
+    int caretAt(Vector2 point); // the nearest caret position
     const Link* linkAt(Vector2 point);
 
     void build(std::vector<UiMesh>& meshes) override;
@@ -92,29 +95,29 @@ private:
     void changed();
     std::string shownText() const;
     const Layout& layout();
-    Layout laidOut(const std::string& text, Vector2 room, float size);
-    Layout fitted(const std::string& text, Vector2 room, float low, float high);
-    bool hasItsSize();
+    Layout computeLayout(const std::string& text, Vector2 room, float size);
+    Layout computeFittingLayout(const std::string& text, Vector2 room, float low, float high);
+    bool hasPreferredSize();
     void drawLines(UiMesh& mesh, const Layout& layout) const;
 
     std::string theText;
     Keep<Font> theFont;
-    float theSize = 36, least = 10, most = 72, lineGap = 1;
+    float theSize = 36, smallestSize = 10, largestSize = 72, lineGap = 1;
     Alignment theAlignment = Alignment::UpperLeft;
     Overflow theOverflow = Overflow::Overflow;
     Style theStyle = Style::Normal;
     bool wrapping = true, rich = true, fromRight = false, fitsSize = false, verbatim = false;
-    int mostShown = 99999;
-    std::shared_ptr<Layout> present;
-    std::vector<Vector3> movedBy; // single letters
+    int visibleLimit = 99999;
+    std::shared_ptr<Layout> currentLayout;
+    std::vector<Vector3> characterOffsets; // offsets of single letters
 };
 
-// The simple kind: on a canvas in the world it follows the scaler's pixels per unit.
+// The simple kind of label. On a canvas in the world, the canvas scaler limits its font size.
 class PlainLabel : public Label {
     float shownSize() override;
 };
 
-// As boards of the second kind have it.
+// Behaves like `Label`; content and scripts distinguish the two.
 class BoardLabel : public Label {};
 
 }

@@ -6,21 +6,21 @@
 
 namespace engine {
 
-static Panels* measuring = nullptr; // they note what objects want while these are asked for their arrangement
+static Panels* measuring = nullptr; // set while measuring: `layoutSize` records the requested sizes here
 
 LayoutSize layoutSize(const SceneObject& object, int axis) {
     LayoutSize best;
     int priorities[3] = {INT32_MIN, INT32_MIN, INT32_MIN};
     for (Component* c : object.components()) {
-        if (typeid(*c) == typeid(Rectangle)) continue; // everything has one, and casts take their time
+        if (typeid(*c) == typeid(Rectangle)) continue; // every object has one; skip the slow cast
         auto* source = dynamic_cast<LayoutSource*>(c);
         if (!source || !c->isActive()) continue;
-        LayoutSize wish = source->layoutSize(axis);
+        LayoutSize request = source->layoutSize(axis);
         int priority = source->layoutPriority(), part = 0;
         for (float LayoutSize::*value : {&LayoutSize::min, &LayoutSize::preferred, &LayoutSize::flexible}) {
             int& known = priorities[part++];
-            if (wish.*value < 0 || priority < known) continue;
-            best.*value = priority == known ? std::max(best.*value, wish.*value) : wish.*value;
+            if (request.*value < 0 || priority < known) continue;
+            best.*value = priority == known ? std::max(best.*value, request.*value) : request.*value;
             known = priority;
         }
     }
@@ -40,14 +40,14 @@ template <class T> static T* activeOn(const SceneObject& object) {
 
 void relayout(SceneObject& object) {
     Panels& panels = object.world().part<Panels>();
-    if (panels.layingOut && object.isBelow(*panels.layingOut)) return; // its own doing
+    if (panels.layingOut && object.isBelow(*panels.layingOut)) return; // caused by the running layout itself
     SceneObject* top = &object;
     while (top->parent() && activeOn<LayoutGroup>(*top->parent())) top = top->parent();
     if (panels.isWaiting.insert(top).second) panels.waiting.push_back(top);
 }
 
-// Than when it was arranged last.
-static bool wantsAnotherSize(SceneObject& object) {
+// True if the object requests other sizes than in its last layout.
+static bool hasNewSizeRequest(SceneObject& object) {
     auto& wanted = object.world().part<Panels>().wanted;
     auto before = wanted.find(Ref<SceneObject>(object));
     if (before == wanted.end()) return true;
@@ -58,12 +58,12 @@ static bool wantsAnotherSize(SceneObject& object) {
     return false;
 }
 void Panels::measureChanged() {
-    if (wanted.size() > 2 * knownSizes + 100) { // without those that are gone
+    if (wanted.size() > 2 * knownSizes + 100) { // remove destroyed objects
         std::erase_if(wanted, [](auto& one) { return !one.first; });
         knownSizes = wanted.size();
     }
     for (auto& graphic : std::exchange(toMeasure, {}))
-        if (graphic && graphic->isActive() && wantsAnotherSize(graphic->object())) relayout(graphic->object());
+        if (graphic && graphic->isActive() && hasNewSizeRequest(graphic->object())) relayout(graphic->object());
 }
 void Panels::remeasure(Graphic& graphic) {
     auto& waiting = graphic.world().part<Panels>().toMeasure;
@@ -85,7 +85,7 @@ static void arrange(SceneObject& object, int axis) {
     if (auto* fitter = activeOn<SizeFitter>(object)) fitter->fit(axis);
     if (auto* fitter = activeOn<AspectFitter>(object); fitter && axis == 1) fitter->fit();
     if (auto* group = activeOn<LayoutGroup>(object)) {
-        Panels* outer = std::exchange(measuring, nullptr); // it has asked them already
+        Panels* outer = std::exchange(measuring, nullptr); // the sizes were recorded while measuring
         group->arrange(axis);
         measuring = outer;
     }
@@ -172,7 +172,7 @@ static float alignmentOn(Alignment alignment, int axis) {
     Vector2 f = fractions(alignment);
     return axis == 0 ? f.x : 1 - f.y;
 }
-float LayoutGroup::freeStart(int axis, float used) const {
+float LayoutGroup::alignedStart(int axis, float used) const {
     float free = object().getOrAdd<Rectangle>().size()[axis] - padding.along(axis) - used;
     return padding.before(axis) + free * alignmentOn(childAlignment, axis);
 }
@@ -188,37 +188,37 @@ void LayoutGroup::onTreeChange() {
     if (isActive()) relayout(object());
 }
 
-LineLayout::Wish LineLayout::wishOf(Rectangle& child, int axis) const {
-    Wish wish{};
+LineLayout::Request LineLayout::requestOf(Rectangle& child, int axis) const {
+    Request request{};
     if (axis == 0 ? childControlWidth : childControlHeight) {
-        LayoutSize wants = engine::layoutSize(child.object(), axis);
-        wish = {wants.min, wants.preferred, wants.flexible};
+        LayoutSize requested = engine::layoutSize(child.object(), axis);
+        request = {requested.min, requested.preferred, requested.flexible};
     } else {
-        wish.min = wish.preferred = child.size()[axis];
+        request.min = request.preferred = child.size()[axis];
     }
-    if (axis == 0 ? childForceExpandWidth : childForceExpandHeight) wish.flexible = std::max(wish.flexible, 1.0f);
+    if (axis == 0 ? childForceExpandWidth : childForceExpandHeight) request.flexible = std::max(request.flexible, 1.0f);
     if (axis == 0 ? childScaleWidth : childScaleHeight) {
         float scale = child.object().localScale()[axis];
-        wish = {wish.min * scale, wish.preferred * scale, wish.flexible * scale};
+        request = {request.min * scale, request.preferred * scale, request.flexible * scale};
     }
-    return wish;
+    return request;
 }
 
 void LineLayout::measure(int axis) {
-    Wish sum{};
+    Request sum{};
     for (Rectangle* child : list) {
-        Wish wish = wishOf(*child, axis);
+        Request request = requestOf(*child, axis);
         if (axis == along) {
-            sum = {sum.min + wish.min + spacing, sum.preferred + wish.preferred + spacing,
-                   sum.flexible + wish.flexible};
+            sum = {sum.min + request.min + spacing, sum.preferred + request.preferred + spacing,
+                   sum.flexible + request.flexible};
         } else {
-            sum = {std::max(sum.min, wish.min), std::max(sum.preferred, wish.preferred),
-                   std::max(sum.flexible, wish.flexible)};
+            sum = {std::max(sum.min, request.min), std::max(sum.preferred, request.preferred),
+                   std::max(sum.flexible, request.flexible)};
         }
     }
     if (axis == along && !list.empty()) sum.min -= spacing, sum.preferred -= spacing;
     float edges = padding.along(axis);
-    wants[axis] = {sum.min + edges, std::max(sum.min, sum.preferred) + edges, sum.flexible};
+    requested[axis] = {sum.min + edges, std::max(sum.min, sum.preferred) + edges, sum.flexible};
 }
 
 void LineLayout::arrange(int axis) {
@@ -235,51 +235,54 @@ void LineLayout::arrange(int axis) {
     };
     if (axis != along) {
         for (Rectangle* child : list) {
-            Wish wish = wishOf(*child, axis);
-            float size = clamp(room, wish.min, wish.flexible > 0 ? std::max(room, wish.min) : wish.preferred);
-            put(*child, freeStart(axis, size), size);
+            Request request = requestOf(*child, axis);
+            float size =
+                clamp(room, request.min, request.flexible > 0 ? std::max(room, request.min) : request.preferred);
+            put(*child, alignedStart(axis, size), size);
         }
         return;
     }
     float edges = padding.along(axis), position = padding.before(axis);
-    float least = wants[axis].min - edges, preferred = wants[axis].preferred - edges, flexible = wants[axis].flexible;
+    float minimum = requested[axis].min - edges, preferred = requested[axis].preferred - edges,
+          flexible = requested[axis].flexible;
     float share = 0, free = room - preferred;
     if (free > 0 && flexible > 0) share = free / flexible;
-    else if (free > 0) position = freeStart(axis, preferred);
-    float grown = preferred > least ? clamp01((room - least) / (preferred - least)) : 0;
+    else if (free > 0) position = alignedStart(axis, preferred);
+    float grown = preferred > minimum ? clamp01((room - minimum) / (preferred - minimum)) : 0;
     for (size_t i = 0; i < list.size(); ++i) {
         Rectangle& child = *list[reverseArrangement ? list.size() - 1 - i : i];
-        Wish wish = wishOf(child, axis);
-        float size = lerp(wish.min, wish.preferred, grown) + wish.flexible * share;
+        Request request = requestOf(child, axis);
+        float size = lerp(request.min, request.preferred, grown) + request.flexible * share;
         put(child, position, size);
         position += size + spacing;
     }
 }
 
-static int linesOf(int count, int inLine) { return count / inLine + (count % inLine > 0); } // however many fit in one
+// Rounds up, and doesn't overflow for a huge `inLine`.
+static int linesOf(int count, int inLine) { return count / inLine + (count % inLine > 0); }
 void GridLayout::measure(int axis) {
-    int count = int(list.size()), least, preferred;
+    int count = int(list.size()), minimum, preferred;
     if (constraint == Constraint::Flexible) {
-        least = 1;
+        minimum = 1;
         preferred = int(std::ceil(std::sqrt(float(count))));
-        if (axis == 1) { // as many rows as the width leaves
+        if (axis == 1) { // the width determines the number of rows
             float width = object().getOrAdd<Rectangle>().size().x - padding.along(0) + spacing.x + 0.001f;
             int columns = std::max(1, int(width / std::max(cellSize.x + spacing.x, 0.001f)));
-            least = preferred = linesOf(count, columns);
+            minimum = preferred = linesOf(count, columns);
         }
     } else {
         int fixed = std::max(1, constraintCount);
         bool isFixed = (constraint == Constraint::FixedColumnCount) == (axis == 0);
-        least = preferred = isFixed ? fixed : linesOf(count, fixed);
+        minimum = preferred = isFixed ? fixed : linesOf(count, fixed);
     }
     auto length = [&](int cells) {
         return padding.along(axis) + std::max(0.0f, float(cells) * (cellSize[axis] + spacing[axis]) - spacing[axis]);
     };
-    wants[axis] = {length(least), length(preferred), -1};
+    requested[axis] = {length(minimum), length(preferred), -1};
 }
 
 void GridLayout::arrange(int axis) {
-    if (axis == 0) { // sizes first, as the rows depend on the final width
+    if (axis == 0) { // set only the sizes, because the rows depend on the final width
         for (Rectangle* child : list) child->setSize(cellSize);
         return;
     }
@@ -298,7 +301,7 @@ void GridLayout::arrange(int axis) {
     used[across] =
         std::max(1, constraint == Constraint::Flexible ? linesOf(count, inLine) : std::min(cells[across], count));
     float start[2];
-    for (int i : {0, 1}) start[i] = freeStart(i, float(used[i]) * (cellSize[i] + spacing[i]) - spacing[i]);
+    for (int i : {0, 1}) start[i] = alignedStart(i, float(used[i]) * (cellSize[i] + spacing[i]) - spacing[i]);
     for (int i = 0; i < count; ++i) {
         int cell[2];
         cell[along] = i % inLine;

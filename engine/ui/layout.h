@@ -4,30 +4,31 @@
 
 namespace engine {
 
-// How much room something wants along an axis. Below 0: it has no opinion.
+// Requested sizes along an axis. Negative values are unspecified.
 struct LayoutSize {
     float min = -1, preferred = -1, flexible = -1;
 };
 
-// Components that know how much room their object wants: labels, images, groups, layout elements.
+// Interface of components that request a size for their object: labels, images, layout groups, layout elements.
 struct LayoutSource {
     virtual LayoutSize layoutSize(int axis) = 0;
-    virtual int layoutPriority() { return 0; } // the highest with an opinion counts
+    virtual int layoutPriority() { return 0; } // the highest priority that specifies a value wins
 
 protected:
     ~LayoutSource() = default;
 };
-LayoutSize layoutSize(const SceneObject& object, int axis); // never below 0
-void relayout(SceneObject& object);                         // at this frame's layout stage
-void relayoutNow(SceneObject& object);                      // it and all below it, at once
-void relayoutChanged(World& world);                         // where a setting has changed
+LayoutSize layoutSize(const SceneObject& object, int axis); // combines all components; never negative
+void relayout(SceneObject& object);                         // schedules it for this frame's layout stage
+void relayoutNow(SceneObject& object);                      // lays out the object and its descendants immediately
+void relayoutChanged(World& world);                         // schedules objects whose layout settings have changed
 
-// Plain fields shape a layout, and whoever writes one need not say so: they are compared once a frame.
+// Detects changed layout settings by comparing them once a frame, because writing to a plain field sends no
+// notification.
 class LayoutSettings {
 public:
     bool haveChanged() {
         auto now = settings();
-        return std::exchange(told, now) != now;
+        return std::exchange(lastSettings, now) != now;
     }
 
 protected:
@@ -36,10 +37,10 @@ protected:
     ~LayoutSettings() = default;
 
 private:
-    Settings told{};
+    Settings lastSettings{};
 };
 
-// Says what its object wants, whatever stands on it.
+// Sets the sizes that its object requests, in place of those of its label or image.
 class LayoutElement : public Component, public LayoutSource, public LayoutSettings {
 public:
     bool ignoreLayout = false;
@@ -62,20 +63,20 @@ struct Padding {
     float along(int axis) const { return axis == 0 ? left + right : top + bottom; }
 };
 
-// Places its children. Four passes: measure across, arrange across, measure upright, arrange upright.
+// Arranges its children. A layout takes four passes: measure and arrange horizontally, then vertically.
 class LayoutGroup : public Component, public LayoutSource, public LayoutSettings {
 public:
     Padding padding;
     Alignment childAlignment = Alignment::UpperLeft;
 
-    virtual void measure(int axis) = 0; // fills `wants` from the children, innermost groups first
-    virtual void arrange(int axis) = 0; // outermost groups first
+    virtual void measure(int axis) = 0; // sets `requested` from the children; inner groups come first
+    virtual void arrange(int axis) = 0; // places the children; outer groups come first
 
-    LayoutSize layoutSize(int axis) override { return wants[axis]; }
+    LayoutSize layoutSize(int axis) override { return requested[axis]; }
     void collectChildren();
-    // From the group's left or upper edge.
+    // `position` is the distance from the group's left or upper edge.
     void place(Rectangle& child, int axis, float position, float size);
-    void place(Rectangle& child, int axis, float position); // its size stays
+    void place(Rectangle& child, int axis, float position); // keeps the child's size
 
     void onEnable() override;
     void onDisable() override;
@@ -84,8 +85,8 @@ public:
 
 protected:
     Settings settings() const override;
-    float freeStart(int axis, float used) const; // where the first child begins, by the alignment
-    LayoutSize wants[2];
+    float alignedStart(int axis, float used) const; // position of the first child, according to `childAlignment`
+    LayoutSize requested[2];
     std::vector<Rectangle*> list;
 };
 
@@ -94,7 +95,8 @@ class LineLayout : public LayoutGroup {
 public:
     explicit LineLayout(int along = 0) : along(along) {}
     float spacing = 0;
-    bool childControlWidth = true, childControlHeight = true; // sets their sizes, not only their places
+    // Also sets the children's sizes, not only their positions.
+    bool childControlWidth = true, childControlHeight = true;
     bool childForceExpandWidth = true, childForceExpandHeight = true;
     bool childScaleWidth = false, childScaleHeight = false;
     bool reverseArrangement = false;
@@ -103,10 +105,10 @@ public:
     void arrange(int axis) override;
 
 private:
-    struct Wish {
+    struct Request {
         float min, preferred, flexible;
     };
-    Wish wishOf(Rectangle& child, int axis) const;
+    Request requestOf(Rectangle& child, int axis) const;
     Settings settings() const override;
     int along;
 };
@@ -137,7 +139,7 @@ private:
     Settings settings() const override;
 };
 
-// Gives its own rectangle the size that its content wants.
+// Resizes its own rectangle to the minimum or preferred size of its content.
 class SizeFitter : public Component, public LayoutSettings {
 public:
     enum class Fit { Unconstrained, MinSize, PreferredSize };

@@ -11,7 +11,7 @@
 namespace engine {
 
 namespace {
-// The outline as short straight lines, in pixels.
+// The outline as short line segments, in pixels.
 struct Lines {
     struct Line {
         Vector2 from, to;
@@ -25,7 +25,8 @@ struct Lines {
         if (to != pen) all.push_back({pen, to});
         pen = to;
     }
-    template <class Curve> void bend(float reach, Curve at) { // its lines stray less than a twentieth of a pixel
+    // Adds segments that deviate less than a twentieth of a pixel from the curve.
+    template <class Curve> void bend(float reach, Curve at) {
         int count = std::clamp(int(std::ceil(std::sqrt(reach * 6))), 1, 32);
         for (int i = 1; i <= count; ++i) add(at(float(i) / float(count)));
     }
@@ -69,15 +70,15 @@ std::optional<LetterShape> LetterShape::of(const FT_Outline_& outline, int sprea
     shape.width = int((box.xMax + 63) >> 6) + spread - shape.left;
     shape.height = shape.top - int(box.yMin >> 6) + spread;
     size_t count = size_t(shape.width) * size_t(shape.height);
-    std::vector<float> nearest(count, float(spread * spread)); // squared
-    std::vector<int8_t> turns(count + 1); // where the count of outlines around a pixel changes, from left to right
+    std::vector<float> nearest(count, float(spread * spread)); // squared distances
+    std::vector<int8_t> windingChanges(count + 1);             // changes of the winding number, from left to right
 
     for (auto [from, to] : lines.all) {
-        // Pixel (0, 0) is the upper left one, and its middle lies at (0, 0).
+        // The middle of the upper left pixel is at (0, 0).
         Vector2 a{from.x - float(shape.left) - 0.5f, float(shape.top) - from.y - 0.5f};
         Vector2 b{to.x - float(shape.left) - 0.5f, float(shape.top) - to.y - 0.5f};
-        Vector2 way = b - a;
-        float part = 1 / dot(way, way);
+        Vector2 direction = b - a;
+        float part = 1 / dot(direction, direction);
         int left = std::max(0, int(std::ceil(std::min(a.x, b.x))) - spread),
             right = std::min(shape.width - 1, int(std::max(a.x, b.x)) + spread);
         int first = std::max(0, int(std::ceil(std::min(a.y, b.y))) - spread),
@@ -86,9 +87,9 @@ std::optional<LetterShape> LetterShape::of(const FT_Outline_& outline, int sprea
             float* row = nearest.data() + y * shape.width;
             float up = float(y) - a.y;
             for (int x = left; x <= right; ++x) {
-                float along = float(x) - a.x, t = (along * way.x + up * way.y) * part;
+                float along = float(x) - a.x, t = (along * direction.x + up * direction.y) * part;
                 t = std::min(std::max(t, 0.0f), 1.0f);
-                float dx = along - way.x * t, dy = up - way.y * t;
+                float dx = along - direction.x * t, dy = up - direction.y * t;
                 row[x] = std::min(row[x], dx * dx + dy * dy);
             }
         }
@@ -96,18 +97,18 @@ std::optional<LetterShape> LetterShape::of(const FT_Outline_& outline, int sprea
         int down = b.y > a.y ? 1 : -1;
         int begin = int(std::ceil(std::min(a.y, b.y))), end = int(std::ceil(std::max(a.y, b.y)));
         for (int y = begin; y < end; ++y) {
-            int x = int(std::ceil(a.x + (float(y) - a.y) * way.x / way.y));
-            turns[size_t(y * shape.width + std::clamp(x, 0, shape.width - 1))] += int8_t(down);
+            int x = int(std::ceil(a.x + (float(y) - a.y) * direction.x / direction.y));
+            windingChanges[size_t(y * shape.width + std::clamp(x, 0, shape.width - 1))] += int8_t(down);
         }
     }
 
     shape.pixels.resize(count);
     for (int y = 0, i = 0; y < shape.height; ++y) {
-        int around = 0;
+        int winding = 0;
         for (int x = 0; x < shape.width; ++x, ++i) {
-            around += turns[size_t(i)];
-            if (std::abs(around) > 1) return {};
-            float distance = std::sqrt(nearest[size_t(i)]) * (around ? 1.0f : -1.0f);
+            winding += windingChanges[size_t(i)];
+            if (std::abs(winding) > 1) return {};
+            float distance = std::sqrt(nearest[size_t(i)]) * (winding ? 1.0f : -1.0f);
             shape.pixels[size_t(i)] = uint8_t(std::clamp(128 + distance * 128 / float(spread), 0.0f, 255.0f));
         }
     }

@@ -8,12 +8,13 @@ struct FT_Outline_;
 
 namespace engine {
 
-// How far each pixel of a letter lies from its edge: 128 on it, 255 and 0 from `spread` pixels inside and outside on.
+// The distance field of a letter. Pixels are 128 on its edge, rising to 255 at `spread` pixels inside and falling to 0
+// at `spread` pixels outside.
 struct LetterShape {
-    int left = 0, top = 0; // of its upper left corner, from the pen's place on the base line
+    int left = 0, top = 0; // upper left corner, relative to the pen position on the baseline
     int width = 0, height = 0;
-    Bytes pixels; // the upper row first
-    // None where strokes lie over each other: their edges would show within the letter.
+    Bytes pixels; // rows from top to bottom
+    // Empty when strokes overlap, because their edges would show inside the letter.
     static std::optional<LetterShape> of(const FT_Outline_& outline, int spread);
 };
 

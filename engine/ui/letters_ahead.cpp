@@ -11,16 +11,16 @@
 
 namespace engine {
 
-static PerWorld<std::deque<std::pair<Ref<Font>, char32_t>>> awaited;
+static PerWorld<std::deque<std::pair<Ref<Font>, char32_t>>> pending;
 
 void drawLettersAhead(Font& font, std::string_view text) {
     std::vector<char32_t> letters = codePoints(text);
     std::sort(letters.begin(), letters.end());
     letters.erase(std::unique(letters.begin(), letters.end()), letters.end());
-    for (char32_t letter : letters) awaited->emplace_back(font, letter);
+    for (char32_t letter : letters) pending->emplace_back(font, letter);
 }
 
-// Most labels say what stands in a file, and that is read before they are shown.
+// Most labels show texts from files, which are loaded before the labels appear.
 static PerWorld<std::set<char32_t>> foundInFiles;
 static SeesTextsAhead findsLetters([](std::string_view text) {
     auto all = codePoints(text);
@@ -28,15 +28,15 @@ static SeesTextsAhead findsLetters([](std::string_view text) {
     mainThread().post([letters = std::move(letters)] {
         if (!World::exists()) return;
         for (char32_t letter : letters)
-            if (letter > U' ' && foundInFiles->insert(letter).second) awaited->emplace_back(Font::standard(), letter);
+            if (letter > U' ' && foundInFiles->insert(letter).second) pending->emplace_back(Font::standard(), letter);
     });
 });
 
 void drawAwaitedLetters() {
-    constexpr int each = 4; // less than a millisecond
-    for (int i = 0; i < each && !awaited->empty(); ++i) {
-        auto [font, letter] = awaited->front();
-        awaited->pop_front();
+    constexpr int lettersPerFrame = 4; // less than a millisecond
+    for (int i = 0; i < lettersPerFrame && !pending->empty(); ++i) {
+        auto [font, letter] = pending->front();
+        pending->pop_front();
         Font* from = nullptr;
         if (font) font->glyph(letter, from);
     }

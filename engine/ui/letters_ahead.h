@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// The letters of a text that is still to be shown are drawn a few in each frame, so that its first sight takes no time.
+// Renders the letters of a text ahead of time, a few in each frame, so that its first display causes no delay.
 void drawLettersAhead(Font& font, std::string_view text);
-void drawAwaitedLetters(); // those of this frame; the panels do it
+void drawAwaitedLetters(); // renders the next few letters; called once a frame
 
 }

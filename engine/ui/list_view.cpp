@@ -35,14 +35,14 @@ void ListView::SetCount(int number, bool toStart) {
 }
 
 void ListView::Refresh() {
-    for (Shown& row : rows) putAway(row);
+    for (Shown& row : rows) recycle(row);
     rows.clear();
-    showWhatIsSeen();
+    showVisibleRows();
 }
 void ListView::RefreshRow(int index) {
     auto found = std::find_if(rows.begin(), rows.end(), [&](Shown& row) { return row.index == index; });
     if (found == rows.end()) return;
-    putAway(*found);
+    recycle(*found);
     rows.erase(found);
     show(index);
 }
@@ -51,7 +51,7 @@ void ListView::ScrollTo(int index) {
                    (view().viewport ? *view().viewport : view().object().getOrAdd<Rectangle>()).size().y;
     view().StopMovement();
     if (hidden > 0) view().setVerticalNormalizedPosition(1 - clamp01((padding.top + step() * float(index)) / hidden));
-    showWhatIsSeen();
+    showVisibleRows();
 }
 
 SceneObject* ListView::NewItem(const std::string& templateName) {
@@ -78,7 +78,7 @@ SceneObject* ListView::Row(int index) const {
     return nullptr;
 }
 
-void ListView::putAway(Shown& row) {
+void ListView::recycle(Shown& row) {
     if (!row.object) return;
     row.object->setActive(false);
     idle[row.kind].push_back(row.object);
@@ -89,14 +89,14 @@ void ListView::show(int index) {
     guarded("a row of the list " + object().name(), [&] { row.object = provider(this, index); });
     row.kind = lastKind;
     if (row.object) row.object->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
-    rows.push_back(std::move(row)); // one without an object is not asked for again until it has left the view
+    rows.push_back(std::move(row)); // a row without an object isn't requested again until it has left the view
 }
-void ListView::showWhatIsSeen() {
+void ListView::showVisibleRows() {
     if (step() <= 0 || provider.empty()) return;
     ScrollView& scrolled = view();
     Rectangle& seen = scrolled.viewport ? *scrolled.viewport : scrolled.object().getOrAdd<Rectangle>();
     Rectangle& content = *scrolled.content;
-    // How far the view's edges lie below the content's upper one.
+    // Distances of the view's edges from the content's upper edge.
     Rect r = seen.rect(), all = content.rect();
     Matrix toContent = content.object().inverseMatrix() * seen.object().matrix();
     float top = all.y + all.height - transformPoint(toContent, {0, r.y + r.height, 0}).y;
@@ -105,14 +105,14 @@ void ListView::showWhatIsSeen() {
     int end = std::clamp(int(std::ceil((bottom - padding.top) / step())), first, count);
     std::erase_if(rows, [&](Shown& row) {
         if (row.index >= first && row.index < end) return false;
-        putAway(row);
+        recycle(row);
         return true;
     });
     for (int i = first; i < end; ++i)
         if (std::none_of(rows.begin(), rows.end(), [&](const Shown& row) { return row.index == i; })) show(i);
 }
 void ListView::onAfterFrame() {
-    if (count > 0) showWhatIsSeen();
+    if (count > 0) showVisibleRows();
 }
 
 }

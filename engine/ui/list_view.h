@@ -4,24 +4,24 @@
 
 namespace engine {
 
-// A vertical list of any length with only as many rows as can be seen: those that leave at one end come back at the
-// other. All rows are as high as the first template. The provider gives the row of an index, made with `NewItem`, or
-// none.
+// A vertical list of any length with objects only for the visible rows. Rows that leave the view at one end are reused
+// at the other. All rows are as high as the first template. The provider returns the row of an index, made with
+// `NewItem`, or null.
 class ListView : public Component {
 public:
     using Provider = Callback<SceneObject*(ListView*, int)>;
-    Ref<ScrollView> scroll;                  // none: the one on its own object
-    std::vector<Ref<SceneObject>> templates; // known by their names; they hide themselves
+    Ref<ScrollView> scroll;                  // null: the scroll view on the same object
+    std::vector<Ref<SceneObject>> templates; // identified by name; hidden when the list is created
     Padding padding;
     float spacing = 0;
 
     void Init(int count, Provider provider);
     void SetCount(int count, bool toStart = true);
-    void Refresh(); // asks for all shown rows again
+    void Refresh(); // requests all visible rows again
     void RefreshRow(int index);
-    void ScrollTo(int index); // to the upper edge of the view
+    void ScrollTo(int index); // scrolls the row to the upper edge of the view
     SceneObject* NewItem(const std::string& templateName);
-    SceneObject* Row(int index) const; // none while it is not shown
+    SceneObject* Row(int index) const; // null while the row isn't visible
     int Count() const { return count; }
 
     void onCreate() override;
@@ -36,14 +36,14 @@ private:
     ScrollView& view() const;
     float step() const { return rowHeight + spacing; }
     void show(int index);
-    void putAway(Shown& row);
-    void showWhatIsSeen();
+    void recycle(Shown& row);
+    void showVisibleRows();
 
     int count = 0;
     Provider provider;
     std::vector<Shown> rows;
     std::map<std::string, std::vector<Ref<SceneObject>>> idle;
-    std::string lastKind; // of the row that the provider has just made
+    std::string lastKind; // template of the row that the provider made last
     float rowHeight = 0;
 };
 

@@ -60,9 +60,9 @@ int OnScreen::Column::toolbar(int chosen, const std::vector<std::string>& texts)
     return chosen;
 }
 
-// What was said in the last frame, on a canvas of its own above all others.
+// Shows the items of the last frame on a separate canvas in front of all others.
 void OnScreen::layOut() {
-    shown = std::exchange(coming, {});
+    shown = std::exchange(pending, {});
     if (!canvas && shown.empty()) return;
     if (!canvas) {
         canvas = world.create("OnScreen");
@@ -80,7 +80,7 @@ void OnScreen::layOut() {
         if (!place) place = &world.create("Item", canvas);
         SceneObject& words = place->childAt(0) ? *place->childAt(0) : world.create("Text", place);
         Image& background = place->getOrAdd<Image>();
-        Label& label = words.getOrAdd<Label>(); // a script may have taken the former one away
+        Label& label = words.getOrAdd<Label>(); // a script may have removed the previous one
         background.raycastTarget = label.raycastTarget = false;
         const Item& item = shown[i];
         place->setActive(true);

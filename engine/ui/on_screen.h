@@ -4,49 +4,49 @@
 
 namespace engine {
 
-// Boxes, labels and buttons for developers, said anew in each `onGui`: world.part<OnScreen>(). Rectangles are in pixels
-// from the upper left corner of the screen, downwards.
+// Boxes, labels and buttons for developers, which have to be shown again in each `onGui`: world.part<OnScreen>().
+// Rectangles are in pixels from the upper left corner of the screen.
 class OnScreen {
 public:
     explicit OnScreen(World& world);
 
     struct Item {
         Rect rect;
-        std::string text; // may have tags
+        std::string text; // may contain tags of labels
         Color color{1, 1, 1, 1}, background{0, 0, 0, 0};
         float size = 12;
         Alignment alignment = Alignment::MiddleLeft;
     };
-    void show(Item item) { coming.push_back(std::move(item)); }
+    void show(Item item) { pending.push_back(std::move(item)); }
     void label(const Rect& rect, std::string text) { show({rect, std::move(text)}); }
     void box(const Rect& rect, std::string text = {});
     void square(const Rect& rect, const Color& color) { show({rect, {}, {}, color}); }
     bool button(const Rect& rect, std::string text); // true in the frame in which it is clicked or tapped
 
-    // Lines below each other in a box; long texts take as many as they need.
+    // Stacks lines in a box; long texts take several lines.
     class Column {
     public:
         Column(OnScreen& screen, const Rect& area, bool hasBox = true);
         void label(std::string text, float size = 12, Alignment alignment = Alignment::MiddleLeft,
                    const Color& color = {1, 1, 1, 1});
         bool button(std::string text, float height = 24);
-        int toolbar(int chosen,
-                    const std::vector<std::string>& texts); // the one that was clicked, or still the chosen one
+        // Returns the index of the clicked text, or else `chosen`.
+        int toolbar(int chosen, const std::vector<std::string>& texts);
         void space(float pixels) { area.y += pixels, area.height -= pixels; }
 
     private:
         Rect take(float height);
         OnScreen& screen;
-        Rect area; // what is left of it
+        Rect area; // the remaining area
     };
 
-    const std::vector<Item>& items() const { return shown; } // of the last frame
+    const std::vector<Item>& items() const { return shown; } // the items of the last frame
 
 private:
     void layOut();
     bool isClicked(const Rect& rect) const;
     World& world;
-    std::vector<Item> coming, shown;
+    std::vector<Item> pending, shown;
     Ref<SceneObject> canvas;
 };
 

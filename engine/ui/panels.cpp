@@ -12,7 +12,7 @@ namespace engine {
 Panels::Panels(World& world) : world(world) {
     world.at(Stage::Layout, [this] { layOut(); });
     world.at(
-        Stage::Draw, [this] { prepare(); }, -100); // ahead of the drawing itself
+        Stage::Draw, [this] { prepare(); }, -100); // before the drawing itself
     world.part<DrawSources>().add(*this);
 }
 Panels::~Panels() {
@@ -29,12 +29,12 @@ const std::vector<Ref<Canvas>>& Panels::canvases() {
 }
 
 void Panels::layOut() {
-    for (size_t i = 0; i < canvases().size(); ++i) // one may switch another
+    for (size_t i = 0; i < canvases().size(); ++i) // by index, because one canvas may enable another
         if (Ref<Canvas> canvas = activeCanvases[i]; canvas && canvas->isActive()) canvas->placeOnScreen();
     relayoutChanged(world);
     measureChanged();
     drawAwaitedLetters();
-    // What is laid out may change the size of others, which then have their turn too.
+    // A layout may change the sizes of other objects, which are laid out in the next round.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
         auto now = std::exchange(waiting, {});
         isWaiting.clear();
@@ -43,7 +43,7 @@ void Panels::layOut() {
     }
 }
 
-// --- which drawing shows what
+// --- finding the drawing of an object
 
 static Component* drawingRoot(const SceneObject& object) {
     Canvas* canvas = Canvas::above(object);
@@ -58,7 +58,7 @@ CanvasDrawing* Panels::drawingOf(const SceneObject& object) {
 }
 CanvasDrawing& Panels::drawingWithRoot(Component& root) {
     CanvasDrawing*& known = byRoot[&root];
-    if (!known || known->root != &root) { // else one that is gone lay there
+    if (!known || known->root != &root) { // the old entry may belong to a destroyed component at the same address
         known = drawings.emplace_back(make<CanvasDrawing>(root)).get();
         known->number = ++drawingsSoFar;
     }
@@ -76,34 +76,34 @@ void Panels::redrawn(Graphic& graphic) {
     if (waiting.empty() || waiting.back() != &graphic) waiting.push_back(&graphic);
 }
 
-void Panels::tellGroups() {
+void Panels::refreshGroupedControls() {
     std::vector<CanvasGroup*> changed;
     world.each<CanvasGroup>([&](CanvasGroup& group) {
         bool now = group.interactable || !group.isActive();
-        if (std::exchange(group.toldInteractable, now) != now) changed.push_back(&group);
+        if (std::exchange(group.wasInteractable, now) != now) changed.push_back(&group);
     });
     for (CanvasGroup* group : changed)
         for (auto* control : group->object().allInChildren<Selectable>()) control->refreshState();
 }
 
 void Panels::prepare() {
-    tellGroups();
+    refreshGroupedControls();
     float passed = world.clock.unscaledFrameTime;
-    std::erase_if(fading, [&](Ref<Graphic>& graphic) { return !graphic || !graphic->glide(passed); });
+    std::erase_if(fading, [&](Ref<Graphic>& graphic) { return !graphic || !graphic->stepFade(passed); });
     for (auto& canvas : canvases())
         if (canvas && canvas->isActive() && canvas->drawsItself()) drawingWithRoot(*canvas);
     std::ranges::sort(shown, {}, &CanvasDrawing::number);
-    auto isGone = [](CanvasDrawing* drawing) { // it belongs to another canvas now
+    auto isGone = [](CanvasDrawing* drawing) { // destroyed, or part of another canvas now
         return !drawing->root || (drawing->root->isActive() && drawingRoot(drawing->root->object()) != drawing->root);
     };
     bool anyGone = false;
     for (CanvasDrawing* drawing : shown) anyGone |= drawing->isGone = isGone(drawing);
-    if (anyGone || drawings.size() > 2 * knownDrawings + 100) forgetGone();
+    if (anyGone || drawings.size() > 2 * knownDrawings + 100) removeGoneDrawings();
     for (CanvasDrawing* drawing : shown) drawing->update();
     std::erase_if(
         shown, [](CanvasDrawing* drawing) { return !(drawing->isShown = drawing->root && drawing->root->isActive()); });
 }
-void Panels::forgetGone() {
+void Panels::removeGoneDrawings() {
     std::erase_if(shown, [](CanvasDrawing* drawing) { return drawing->isGone; });
     std::erase_if(drawings, [](auto& drawing) { return drawing->isGone || !drawing->root; });
     knownDrawings = drawings.size();
@@ -115,8 +115,8 @@ void Panels::draw(Camera& camera, DrawList& list) {
     SceneObject& eye = camera.object();
     for (CanvasDrawing* drawing : shown) {
         if (drawing->isOverlay() || !drawing->root) continue;
-        // How far ahead it stands, the same for all its parts, so that a small sign lies in front of the wide board
-        // behind it.
+        // The distance along the view direction. It is the same for all parts of a canvas, so that a small sign is
+        // drawn in front of a wide board behind it.
         Vector3 middle = drawing->mesh ? drawing->root->object().toWorld(drawing->mesh->bounds.center) : Vector3(0);
         drawing->draw(list, std::max(0.0f, dot(middle - eye.position(), eye.forward())));
     }
@@ -130,7 +130,7 @@ void Panels::drawScreen(DrawList& list, Vector2) {
     for (CanvasDrawing* drawing : overlays) drawing->draw(list, 0);
 }
 
-// --- gathering what a canvas shows
+// --- collecting the graphics of a canvas
 
 bool CanvasDrawing::isOverlay() const {
     Canvas* canvas = this->canvas();
@@ -153,7 +153,7 @@ CanvasDrawing::Watched CanvasDrawing::watch(Component& c) {
 bool CanvasDrawing::isStale() const {
     if (isChanged) return true;
     for (const Item& item : items)
-        if (!item.graphic || item.graphic->object().placeVersion() != item.place) return true;
+        if (!item.graphic || item.graphic->object().placeVersion() != item.transformVersion) return true;
     for (const Watched& w : watched) {
         if (!w.component) return true;
         Watched now = watch(*w.component);
@@ -167,7 +167,7 @@ void CanvasDrawing::update() {
     auto redrawn = std::exchange(this->redrawn, {});
     bool fits = !isStale() || gather();
     for (auto& graphic : redrawn) fits = fits && (!graphic || patch(*graphic));
-    if (isChanged) gather(); // one that was not among the items
+    if (isChanged) gather(); // a redrawn graphic was not among the items
     if (!fits) buildMesh();
 }
 
@@ -194,7 +194,7 @@ bool CanvasDrawing::gather() {
     return same;
 }
 
-// A canvas that draws itself fades and falls silent with the panel that it belongs to.
+// A nested canvas with its own drawing is also affected by the canvas groups above it.
 CanvasDrawing::Inherited CanvasDrawing::fromGroupsAbove() {
     Inherited from;
     for (SceneObject* o = root->object().parent(); o; o = o->parent()) {
@@ -215,8 +215,8 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     item.alpha = from.alpha;
     item.takesRays = from.takesRays;
     item.clip = graphic.maskable ? from.clip : -1;
-    (void)graphic.object().matrix(); // its place version only counts on from a place that somebody has read
-    item.place = graphic.object().placeVersion();
+    (void)graphic.object().matrix(); // the version counts a change only after the matrix was read
+    item.transformVersion = graphic.object().placeVersion();
     const Matrix& m = item.matrix;
     item.isFlat = m[0][2] == 0 && m[1][2] == 0 && m[3][2] == 0;
     Rect r = graphic.rectangle().rect();
@@ -225,7 +225,7 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     items.push_back(item);
 }
 
-// A part of a canvas that moves is gathered anew in every frame: classes are quicker to compare than to cast.
+// A canvas with moving parts is collected again in every frame, and comparing classes is faster than casting.
 template <class T> static T* as(Component& component, const Class& type) {
     return type.isA(classOf<T>()) ? static_cast<T*>(&component) : nullptr;
 }
@@ -256,7 +256,7 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     }
     if (graphic) {
         Inherited own = from;
-        if (shape && !shape->showMaskGraphic) own.alpha = 0; // it still takes the pointer
+        if (shape && !shape->showMaskGraphic) own.alpha = 0; // pointers still hit it
         add(*graphic, own);
     }
     if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
@@ -269,14 +269,14 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     }
 }
 
-// Read from what the graphic shows: one picture, or one whose borders keep their size.
+// Reads the shape from the graphic's mesh: a plain sprite, or one with borders.
 MaskShape MaskShape::of(Graphic& graphic) {
     MaskShape shape{graphic.rectangle().rect()};
     auto& meshes = graphic.meshes();
     if (meshes.size() != 1 || !meshes[0].texture || meshes[0].isText || meshes[0].vertices.empty()) return shape;
     shape.texture = meshes[0].texture;
     for (int axis : {0, 1}) {
-        std::map<float, float> edges; // where on the mask, and where in the picture
+        std::map<float, float> edges; // texture coordinates by position on the mask
         for (const UiVertex& v : meshes[0].vertices) edges[v.position[axis]] = v.uv[axis];
         auto [start, from] = *edges.begin();
         auto [end, to] = *edges.rbegin();
@@ -330,7 +330,7 @@ int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, con
     return int(clips.size()) - 1;
 }
 
-// --- its mesh
+// --- the mesh
 
 static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"),
     softnessProperty("_ClipSoftness"), shapeProperty("_MaskTex"), shapeX("_MaskX"), shapeY("_MaskY"),
@@ -354,7 +354,7 @@ Material& Graphic::ownMaterial() {
     return *theMaterial;
 }
 
-// Where the vertices of a mesh go, one of a graphic after another.
+// The vertex arrays of a mesh, which hold the graphics one after another.
 struct Vertices {
     std::vector<Vector3>& positions;
     std::vector<Color>& colors;
@@ -369,13 +369,13 @@ struct Vertices {
             uv[at] = v.uv;
             kinds[at++] = {kind, v.weight};
         }
+        // Unused vertices repeat the last one, so that their triangles have no area.
         for (size_t i = part.vertices.size(); i < room; ++i, ++at)
-            positions[at] = positions[at - 1], colors[at] = colors[at - 1],
-            kinds[at] = kinds[at - 1]; // without an area
+            positions[at] = positions[at - 1], colors[at] = colors[at - 1], kinds[at] = kinds[at - 1];
     }
 };
 
-// Puts what a graphic shows now in place of what it showed; false where that has no room, or another texture.
+// Replaces a graphic's vertices in the mesh. Returns false if there isn't enough room or its texture has changed.
 bool CanvasDrawing::patch(Graphic& graphic) {
     auto item = std::find_if(items.begin(), items.end(), [&](const Item& one) { return one.graphic == &graphic; });
     if (item == items.end()) isChanged = true;
@@ -394,7 +394,8 @@ bool CanvasDrawing::patch(Graphic& graphic) {
     }
     if (next != item->endPart) return false;
 
-    auto put = [](auto& list, size_t at, const auto& now) { // what stays the same need not go to the GPU again
+    // Writes only changed values, because a write sends the array to the GPU again.
+    auto put = [](auto& list, size_t at, const auto& now) {
         if (!std::equal(now.begin(), now.end(), list.begin() + ptrdiff_t(at)))
             std::copy(now.begin(), now.end(), list.write().begin() + ptrdiff_t(at));
     };
@@ -419,7 +420,8 @@ bool CanvasDrawing::patch(Graphic& graphic) {
 
 void CanvasDrawing::buildMesh() {
     Material& common = root->world().part<Panels>().material();
-    struct Open { // what the present batch is drawn with
+    // The state of the current batch.
+    struct Open {
         Material* material = nullptr;
         Texture *picture = nullptr, *font = nullptr;
         int clip = -1;

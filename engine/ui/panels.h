@@ -7,18 +7,18 @@
 
 namespace engine {
 
-// How a mask cuts: where its picture is not transparent.
+// The shape of a mask: the part of its sprite that isn't transparent.
 struct MaskShape {
     Rect place;            // in the space of the mask's object
-    Keep<Texture> texture; // none: all of the place
+    Keep<Texture> texture; // null: the whole rectangle
     Rect uv{0, 0, 1, 1};
-    Vector4 border{0}, uvBorder{0}; // left, bottom, right, top, as parts of the place and of the picture
+    Vector4 border{0}, uvBorder{0}; // left, bottom, right, top, as fractions of `place` and `uv`
     static MaskShape of(Graphic& graphic);
     bool operator==(const MaskShape&) const = default;
 };
 
-// How a canvas is drawn, or a graphic that stands in the world alone: one mesh, with a submesh for each change of
-// texture, clip or material. A frame in which nothing has changed only looks at version numbers.
+// The mesh of a canvas, or of a graphic without a canvas. It has a submesh for each change of texture, clip or
+// material. In frames without changes, only version numbers are compared.
 class CanvasDrawing : public Counted {
 public:
     explicit CanvasDrawing(Component& root) : root(root) {}
@@ -26,22 +26,22 @@ public:
     struct Clip {
         Rect rect; // in the canvas's space
         Vector2 softness{0};
-        // Of a mask that is turned or has a picture: the innermost one cuts by its shape, those around it by their
-        // rectangle.
+        // True for a rotated mask or one with a sprite. Only the innermost mask clips by its shape, those around it by
+        // their rectangle.
         bool hasShape = false;
-        Matrix toShape{1}; // from the canvas to 0 to 1 within its place
+        Matrix toShape{1}; // from the canvas's space to 0 to 1 in the mask's rectangle
         MaskShape shape;
         bool operator==(const Clip&) const = default;
     };
     struct Item {
         Ref<Graphic> graphic;
-        Matrix matrix{1}; // into the canvas's space
+        Matrix matrix{1}; // to the canvas's space
         float alpha = 1;
         bool takesRays = true;
-        int clip = -1; // in `clips`
-        uint32_t place = 0;
-        uint32_t firstPart = 0, endPart = 0; // in `parts`
-        Rect bounds;                         // on the canvas's plane, where it lies flat
+        int clip = -1; // index in `clips`, or -1
+        uint32_t transformVersion = 0;
+        uint32_t firstPart = 0, endPart = 0; // range in `parts`
+        Rect bounds;                         // on the canvas's plane, if `isFlat`
         bool isFlat = false;
         bool looksLike(const Item& other) const {
             return graphic == other.graphic && matrix == other.matrix && alpha == other.alpha && clip == other.clip;
@@ -50,14 +50,15 @@ public:
     struct Batch {
         Keep<Material> material;
         PropertyBlock block;
-        Matrix matrix{
-            1}; // a graphic with a material of its own is drawn in its own space: its shader may count on that
+        // A graphic with its own material is drawn in its own space, because its shader may depend on that.
+        Matrix matrix{1};
     };
 
-    struct Part { // one of a graphic's meshes within the whole
+    // One mesh of a graphic within the mesh of the whole canvas.
+    struct Part {
         Keep<Texture> texture;
         bool isText;
-        uint32_t firstVertex, room; // texts have some to spare: "9" becomes "10"
+        uint32_t firstVertex, room; // `room`: vertices reserved; texts get spare ones for growing from "9" to "10"
         uint32_t firstIndex;        // in the submesh
         int batch;
     };
@@ -67,13 +68,13 @@ public:
     bool isOverlay() const;
     int sortingOrder() const;
     void update();
-    void draw(DrawList& list, float distance) const; // from the camera
+    void draw(DrawList& list, float distance) const; // `distance`: from the camera
 
-    bool isShown = false; // the panels look at it
-    bool isGone = false;  // its root is, or belongs to another one
-    uint64_t number = 0;  // older ones are drawn first
+    bool isShown = false; // listed in `Panels::shown`
+    bool isGone = false;  // the root was destroyed or belongs to another canvas now
+    uint64_t number = 0;  // order of creation, which is also the drawing order
     bool isChanged = true;
-    std::vector<Ref<Graphic>> redrawn; // who only shows something else at its place
+    std::vector<Ref<Graphic>> redrawn; // graphics with new vertices at the same position
     std::vector<Item> items;           // in drawing order
     std::vector<Clip> clips;
     std::vector<Batch> batches;
@@ -88,7 +89,7 @@ private:
         int clip = -1;
     };
     bool isStale() const;
-    bool gather(); // the items; whether they look as before
+    bool gather(); // collects the items; true if they look as before
     bool patch(Graphic& graphic);
     Inherited fromGroupsAbove();
     void add(Graphic& graphic, const Inherited& from);
@@ -96,7 +97,7 @@ private:
     int clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* shape, int outer);
     void buildMesh();
 
-    // Groups and masks have plain fields: what they were when the items were gathered.
+    // Field values of a group or mask when the items were collected, to detect changes.
     struct Watched {
         Ref<Component> component;
         Vector4 values, more;
@@ -105,47 +106,48 @@ private:
     std::vector<Watched> watched;
 };
 
-// What the toolkit keeps for a world.
+// Lays out and draws all canvases of a world.
 class Panels : public DrawSource {
 public:
     explicit Panels(World& world);
     ~Panels() override;
 
     void layOut();
-    void prepare(); // the meshes of all canvases, where something has changed
+    void prepare(); // updates the meshes of changed canvases
     void draw(Camera& camera, DrawList& list) override;
     void drawScreen(DrawList& list, Vector2 size) override;
 
-    CanvasDrawing* drawingOf(const SceneObject& object); // that of the canvas above it; none without one
+    CanvasDrawing* drawingOf(const SceneObject& object); // the drawing of the canvas above the object, or null
     CanvasDrawing& drawingWithRoot(Component& root);
-    static void changed(const SceneObject& object); // something that is drawn there
-    static void redrawn(Graphic& graphic);          // only its own vertices
-    static void remeasure(Graphic& graphic);        // if it wants another size now, its neighbours move
+    static void changed(const SceneObject& object); // call when what is drawn at this object has changed
+    static void redrawn(Graphic& graphic);          // call when only the graphic's vertices have changed
+    static void remeasure(Graphic& graphic);        // schedules a layout if the graphic requests another size now
 
     World& world;
     std::vector<Keep<CanvasDrawing>> drawings;
-    // A room full of things has a canvas on each, and most are switched off: they cost nothing.
+    // Drawings by their root. Most canvases in a scene are inactive and cost nothing, because each frame visits only
+    // `shown`.
     std::unordered_map<const Component*, CanvasDrawing*> byRoot;
-    std::vector<CanvasDrawing*> shown;     // those that were switched on when it was looked at them last
-    bool canvasesChanged = true;           // one was switched on or off
-    std::vector<Ref<SceneObject>> waiting; // for their layout
+    std::vector<CanvasDrawing*> shown;     // drawings whose root was active in the last frame
+    bool canvasesChanged = true;           // a canvas was enabled or disabled
+    std::vector<Ref<SceneObject>> waiting; // objects to lay out
     std::unordered_set<Ref<SceneObject>, SameObject<SceneObject>, SameObject<SceneObject>> isWaiting;
     SceneObject* layingOut = nullptr;
     std::vector<Ref<Graphic>> fading, toMeasure;
-    // How much room objects wanted along each axis when they were arranged last: least, preferred, flexible.
+    // Sizes that objects requested in their last layout, for each axis: minimum, preferred, flexible.
     std::unordered_map<Ref<SceneObject>, std::array<Vector3, 2>, SameObject<SceneObject>, SameObject<SceneObject>>
         wanted;
-    Material& material(); // of all graphics that have none of their own
+    Material& material(); // shared by all graphics without their own material
 
 private:
-    const std::vector<Ref<Canvas>>& canvases(); // that are switched on
+    const std::vector<Ref<Canvas>>& canvases(); // the active canvases
     std::vector<Ref<Canvas>> activeCanvases;
-    void forgetGone();
+    void removeGoneDrawings();
     size_t knownDrawings = 0;
     uint64_t drawingsSoFar = 0;
     void measureChanged();
     size_t knownSizes = 0;
-    void tellGroups(); // buttons below a group that has changed its mind
+    void refreshGroupedControls(); // updates controls below canvas groups whose `interactable` has changed
     Keep<Material> common;
 };
 

@@ -6,21 +6,22 @@ namespace engine {
 
 class Raycaster;
 
-// What a pointer points at.
+// An object at a pointer's position.
 struct PointerHit {
     Ref<SceneObject> gameObject;
     Ref<Raycaster> module;
     float distance = 0;
-    int depth = 0, sortingOrder = 0; // in the drawing order of its canvas, and of that canvas
+    int depth = 0;        // index in the drawing order of its canvas
+    int sortingOrder = 0; // sorting order of its canvas
     Vector3 worldPosition{0}, worldNormal{0};
     Vector2 screenPosition{0};
     bool isValid() const { return bool(gameObject); }
 };
 
-// One record a pointer, reused for as long as there is the mouse, the finger, the hand.
+// Base of all events of pointers and keys. A pointer reuses the same object for all its events.
 class UiEvent : public Counted {
 public:
-    bool used = false; // a listener has dealt with it
+    bool used = false; // a listener has handled the event
     void Use() { used = true; }
     SceneObject* selectedObject() const;
 };
@@ -29,18 +30,18 @@ enum class PointerButton { Left, Right, Middle };
 
 class PointerEvent : public UiEvent {
 public:
-    int pointerId = 0; // fingers 0 to 9, the mouse -1, -2, -3 by its button
+    int pointerId = 0; // 0 to 9 for fingers; -1, -2 and -3 for the mouse's left, right and middle button
     PointerButton button = PointerButton::Left;
-    Vector2 position{0}, delta{0}, pressPosition{0}, scrollDelta{0}; // pixels of the screen or of the hand's camera
+    Vector2 position{0}, delta{0}, pressPosition{0}, scrollDelta{0}; // in pixels of the screen or of the hand's camera
     PointerHit pointerCurrentRaycast, pointerPressRaycast;
     Ref<SceneObject> pointerEnter, pointerPress, rawPointerPress, lastPress, pointerClick, pointerDrag;
-    std::vector<Ref<SceneObject>> hovered; // innermost first
+    std::vector<Ref<SceneObject>> hovered; // the objects under the pointer, innermost first
     bool eligibleForClick = false, dragging = false, useDragThreshold = true;
     int clickCount = 0;
-    double clickTime = 0; // unscaled
+    double clickTime = 0; // in unscaled time
     int displayIndex = 0;
-    bool isOnScreen =
-        false; // a mouse or a finger: it sees panels as the player does, whatever a hand's camera looks at
+    // True for a mouse or a finger. They see panels from the player's camera, not from a hand's.
+    bool isOnScreen = false;
 
     Camera* cameraFor(Camera* canvasCamera) const;
     Camera* enterEventCamera() const;
@@ -55,8 +56,8 @@ public:
     MoveDirection moveDir = MoveDirection::None;
 };
 
-// --- Components that want to hear of pointers inherit these, after Component. An event goes to the nearest object
-// upwards that has such a component, and there to all of them.
+// --- Components that handle events inherit from these interfaces, after Component. An event goes to the nearest object
+// upwards with such a component, and there to all of them.
 #define ENGINE_UI_HANDLER(Handler, Operation, Data)   \
     struct Handler {                                  \
         using Received = Data;                        \
@@ -86,11 +87,12 @@ ENGINE_UI_HANDLER(CancelHandler, OnCancel, UiEvent);
 ENGINE_UI_HANDLER(MoveHandler, OnMove, MoveEvent);
 #undef ENGINE_UI_HANDLER
 
-// The active components of an object that handle such an event.
+// Calls each active component of an object that handles such events, until `call` returns false. Returns whether there
+// are any.
 template <class Handler, class Call> bool eachHandler(SceneObject* object, Call&& call) {
     if (!object || !object->isActive()) return false;
     bool any = false;
-    auto components = object->components(); // a handler may add or end some
+    auto components = object->components(); // a copy, because handlers may add or remove components
     std::vector<Ref<Component>> alive(components.begin(), components.end());
     for (auto& c : alive)
         if (auto* handler = dynamic_cast<Handler*>(c.get()); handler && c->isActive()) {
@@ -102,14 +104,14 @@ template <class Handler, class Call> bool eachHandler(SceneObject* object, Call&
 template <class Handler> bool handles(SceneObject* object) {
     return eachHandler<Handler>(object, [](Handler&) { return false; });
 }
-// Sends to this object only; false when nothing on it handles such events. One that fails is logged.
+// Sends an event to this object only. Returns false if nothing on it handles such events. Exceptions are logged.
 template <class Handler> bool send(SceneObject* object, typename Handler::Received& data) {
     return eachHandler<Handler>(object, [&](Handler& handler) {
         guarded("a pointer event", [&] { handler.receive(data); });
         return true;
     });
 }
-template <class Handler> SceneObject* handlerAbove(SceneObject* object) { // itself first
+template <class Handler> SceneObject* handlerAbove(SceneObject* object) { // starts with the object itself
     for (; object; object = object->parent())
         if (handles<Handler>(object)) return object;
     return nullptr;

@@ -27,33 +27,34 @@ Vector2 Rectangle::anchorPoint() const {
     return above->size() * (anchorLow + (anchorHigh - anchorLow) * thePivot - above->thePivot);
 }
 
-// --- what it was told, and where its object stands
+// --- updates of position and size
 
-// A row that comes, goes or grows moves its neighbours, whether it shows something itself or not.
-void Rectangle::tellGroup(SceneObject* above) {
+// Other children of a layout group move when this rectangle appears, disappears or changes its size, even if it has no
+// graphic.
+void Rectangle::relayoutGroup(SceneObject* above) {
     auto* places = above ? above->get<LayoutGroup>() : nullptr;
     if (above == object().parent()) group = places ? above : nullptr;
     if (places && places->isActive()) relayout(*above);
 }
 
 void Rectangle::refresh() {
-    if (!isPlaced && placeOfObject() != Vector2(0)) authored = placeOfObject();
-    else if (authored) *authored += placeOfObject() - placedAt;
+    if (!isPlaced && objectPosition() != Vector2(0)) authored = objectPosition();
+    else if (authored) *authored += objectPosition() - placedAt;
     anchored = authored ? *authored - anchorPoint() : anchoredPosition();
     Vector2 place = anchorPoint() + anchored;
-    if (place != placeOfObject()) object().setLocalPosition({place, object().localPosition().z});
-    placedAt = placeOfObject();
+    if (place != objectPosition()) object().setLocalPosition({place, object().localPosition().z});
+    placedAt = objectPosition();
     isPlaced = true;
 
     Vector2 now = size();
-    if (isTold && now == toldSize && thePivot == toldPivot) return;
-    bool resized = !isTold || now != toldSize;
-    isTold = true;
-    toldSize = now;
-    toldPivot = thePivot;
+    if (isReported && now == reportedSize && thePivot == reportedPivot) return;
+    bool resized = !isReported || now != reportedSize;
+    isReported = true;
+    reportedSize = now;
+    reportedPivot = thePivot;
     if (resized) {
         object().tellSizeChange();
-        tellGroup(object().parent());
+        relayoutGroup(object().parent());
     }
     for (size_t i = 0; i < object().children().size(); ++i)
         if (auto* below = object().children()[i]->get<Rectangle>()) below->refresh();
@@ -62,23 +63,24 @@ void Rectangle::onCreate() {
     refresh();
     authored.reset();
 }
-void Rectangle::onEnable() { tellGroup(object().parent()); }
-void Rectangle::onDisable() { tellGroup(object().parent()); }
+void Rectangle::onEnable() { relayoutGroup(object().parent()); }
+void Rectangle::onDisable() { relayoutGroup(object().parent()); }
 void Rectangle::onTreeChange() {
-    if (group && group != object().parent()) tellGroup(group); // which closes the gap
-    tellGroup(object().parent());
-    if (isPlaced && placeOfObject() != placedAt) { // it kept its place in the world
-        anchored = placeOfObject() - anchorPoint();
-        placedAt = placeOfObject();
+    if (group && group != object().parent()) relayoutGroup(group); // the former group closes the gap
+    relayoutGroup(object().parent());
+    // When the parent changes, the object keeps its world position and gets a new local one.
+    if (isPlaced && objectPosition() != placedAt) {
+        anchored = objectPosition() - anchorPoint();
+        placedAt = objectPosition();
     }
     refresh();
 }
 
-Vector2 Rectangle::anchoredPosition() const { return isPlaced ? anchored + (placeOfObject() - placedAt) : anchored; }
+Vector2 Rectangle::anchoredPosition() const { return isPlaced ? anchored + (objectPosition() - placedAt) : anchored; }
 void Rectangle::setAnchoredPosition(Vector2 position) {
     authored.reset();
     anchored = position;
-    placedAt = placeOfObject();
+    placedAt = objectPosition();
     isPlaced = true;
     refresh();
 }
@@ -113,7 +115,7 @@ void Rectangle::setOffsetMax(Vector2 offset) {
 }
 
 static void checkAxis(int axis) {
-    if (axis != 0 && axis != 1) throw Error("there is no axis {0}: 0 is across, 1 upright", axis);
+    if (axis != 0 && axis != 1) throw Error("there is no axis {0}: 0 is horizontal, 1 vertical", axis);
 }
 void Rectangle::setSize(int axis, float size) {
     checkAxis(axis);

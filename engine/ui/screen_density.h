@@ -2,6 +2,6 @@
 
 namespace engine {
 
-float& screenDensity(); // pixels an inch of the player's screen; the window writes it
+float& screenDensity(); // pixels per inch of the player's screen; set by the window
 
 }

@@ -14,7 +14,7 @@ void ScrollBar::set(float now, bool tell) {
     theValue = clamp01(now);
     if (before == value()) return;
     refresh();
-    if (tell && tells()) onValueChanged.raise(value());
+    if (tell && reportsChanges()) onValueChanged.raise(value());
 }
 void ScrollBar::setSize(float size) {
     if (theSize == clamp01(size)) return;
@@ -44,11 +44,11 @@ void ScrollBar::onEnable() {
     refresh();
 }
 
-// Beside the handle it goes on page by page while it is held.
-Routine ScrollBar::turnPages(Ref<PointerEvent> pointer) {
+// Scrolls page by page while the pointer is held beside the handle.
+Routine ScrollBar::scrollPages(Ref<PointerEvent> pointer) {
     for (float wait = 0.4f; isPointerDown && pointer && containerOf(handle); wait = 0.1f) {
         int axis = axisOf(theDirection);
-        auto place = placeAlong(*containerOf(handle), axis, *pointer);
+        auto place = positionAlong(*containerOf(handle), axis, *pointer);
         float from = handle->anchorMin()[axis], to = handle->anchorMax()[axis];
         if (!place || (*place >= from && *place <= to)) break;
         bool up = (*place > to) != isReversed(theDirection);
@@ -59,13 +59,13 @@ Routine ScrollBar::turnPages(Ref<PointerEvent> pointer) {
 void ScrollBar::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
-    if (containerOf(handle) && !takeHandle(data)) start(turnPages(data));
+    if (containerOf(handle) && !takeHandle(data)) start(scrollPages(data));
 }
 void ScrollBar::OnBeginDrag(PointerEvent& data) {
-    if (mayBePressed(data) && !isPointerDown && containerOf(handle))
-        takeHandle(data); // a hand's pointer presses only what it can click
+    // A hand's pointer doesn't press objects that it can't click.
+    if (mayBePressed(data) && !isPointerDown && containerOf(handle)) takeHandle(data);
 }
-bool ScrollBar::takeHandle(PointerEvent& data) { // false: beside it
+bool ScrollBar::takeHandle(PointerEvent& data) { // false when the pointer is beside the handle
     int axis = axisOf(theDirection);
     grabbed = handle->size()[axis] / 2;
     auto point = pointOn(*handle, data.position, data.pressEventCamera());
@@ -76,7 +76,7 @@ bool ScrollBar::takeHandle(PointerEvent& data) { // false: beside it
 void ScrollBar::OnDrag(PointerEvent& data) {
     Rectangle* area = mayBePressed(data) ? containerOf(handle) : nullptr;
     int axis = axisOf(theDirection);
-    auto place = area ? placeAlong(*area, axis, data, grabbed) : std::nullopt;
+    auto place = area ? positionAlong(*area, axis, data, grabbed) : std::nullopt;
     if (!place || theSize >= 1) return;
     float part = clamp01(*place / (1 - theSize));
     setValue(isReversed(theDirection) ? 1 - part : part);

@@ -4,15 +4,16 @@
 
 namespace engine {
 
+// A bar with a handle that shows and changes a scroll position.
 class ScrollBar : public Selectable, public PotentialDragHandler, public BeginDragHandler, public DragHandler {
 public:
     Event<float> onValueChanged;
-    int numberOfSteps = 0; // 0 and 1: none
+    int numberOfSteps = 0; // 0 or 1: continuous
 
     float value() const;
     void setValue(float value) { set(value, true); }
     void SetValueWithoutNotify(float value) { set(value, false); }
-    float size() const { return theSize; } // of the handle, 0 to 1
+    float size() const { return theSize; } // length of the handle as a fraction of the bar, 0 to 1
     void setSize(float size);
     SliderDirection direction() const { return theDirection; }
     void setDirection(SliderDirection direction);
@@ -30,12 +31,12 @@ private:
     DESCRIBED;
     bool takeHandle(PointerEvent& data);
     void set(float value, bool tell);
-    Routine turnPages(Ref<PointerEvent> pointer);
+    Routine scrollPages(Ref<PointerEvent> pointer);
     void refresh();
     float theValue = 0, theSize = 0.2f;
     SliderDirection theDirection = SliderDirection::LeftToRight;
     Ref<Rectangle> handle;
-    float grabbed = 0; // how far from its near end the handle is held
+    float grabbed = 0; // distance of the pointer from the handle's start
 };
 
 }

@@ -14,7 +14,7 @@ Rect ScrollView::contentBounds() const {
         Vector3 p = transformPoint(toView, corner);
         low = glm::min(low, p), high = glm::max(high, p);
     }
-    // A content smaller than the view counts as large as the view, and so keeps its place by its pivot.
+    // Content smaller than the view counts as large as the view, so that its pivot determines its position.
     Vector2 room = view().size(), pivot = content->pivot();
     for (int i : {0, 1}) {
         float missing = room[i] - (high[i] - low[i]);
@@ -65,7 +65,7 @@ void ScrollView::moveTo(Vector2 position) {
     if (position != now) content->setAnchoredPosition(position);
 }
 
-// --- pointers: where they are on the view's own plane
+// --- pointers, projected onto the view's plane
 
 void ScrollView::OnInitializePotentialDrag(PointerEvent& data) {
     if (data.button == PointerButton::Left) velocity = Vector2(0);
@@ -76,7 +76,7 @@ void ScrollView::OnBeginDrag(PointerEvent& data) {
                      : std::nullopt;
     if (!point) return;
     startPointer = *point;
-    startContent = putAt = content->anchoredPosition();
+    startContent = lastPosition = content->anchoredPosition();
     heldBy = data.pointerId;
     isDragging = true;
 }
@@ -86,18 +86,18 @@ void ScrollView::OnDrag(PointerEvent& data) {
                      : std::nullopt;
     if (!point) return;
     Vector2 before = content->anchoredPosition();
-    startContent += before - putAt; // a script has scrolled it meanwhile
+    startContent += before - lastPosition; // a script may have scrolled it meanwhile
     Vector2 place = startContent + *point - startPointer;
     Vector2 back = excess(place - content->anchoredPosition());
     place += back;
-    if (movementType == Movement::Elastic) // past the edge it follows less and less
+    if (movementType == Movement::Elastic) // beyond the edge, the content follows less and less
         for (int i : {0, 1}) {
             float room = std::max(view().size()[i], 1e-6f), stretched = std::abs(back[i]);
             if (back[i] != 0) place[i] -= std::copysign((1 - 1 / (stretched * 0.55f / room + 1)) * room, back[i]);
         }
     moveTo(place);
-    putAt = content->anchoredPosition();
-    dragged += putAt - before;
+    lastPosition = content->anchoredPosition();
+    dragged += lastPosition - before;
 }
 void ScrollView::OnEndDrag(PointerEvent& data) {
     if (data.pointerId == heldBy) isDragging = false;
@@ -112,7 +112,7 @@ void ScrollView::OnScroll(PointerEvent& data) {
     moveTo(place);
 }
 
-// --- each frame: it rolls out, swings back, and tells where it is
+// --- each frame: inertia, swinging back, and change events
 
 void ScrollView::onAfterFrame() {
     if (!content) return;
@@ -140,14 +140,14 @@ void ScrollView::onAfterFrame() {
         velocity += (now - velocity) * clamp01(passed * 10);
     }
     Rect all = contentBounds(), seen = view().rect();
-    if (place == formerPlace && all == formerContent && seen == formerView) return;
-    formerPlace = place;
+    if (place == formerPosition && all == formerContent && seen == formerView) return;
+    formerPosition = place;
     formerContent = all;
     formerView = seen;
     showBars();
     Vector2 now = normalizedPosition();
-    if (now == told) return;
-    told = now;
+    if (now == reportedPosition) return;
+    reportedPosition = now;
     onValueChanged.raise(now);
 }
 
@@ -172,19 +172,19 @@ void ScrollView::showBars() {
 }
 void ScrollView::listenToBars(bool listen) {
     ScrollBar* bars[] = {listen ? horizontalScrollbar.get() : nullptr, listen ? verticalScrollbar.get() : nullptr};
-    void (ScrollView::*const turns[])(float) = {&ScrollView::turnHorizontalBar, &ScrollView::turnVerticalBar};
+    void (ScrollView::*const turns[])(float) = {&ScrollView::scrollHorizontally, &ScrollView::scrollVertically};
     for (int i : {0, 1}) {
-        if (heard[i] == bars[i]) continue;
-        if (heard[i]) heard[i]->onValueChanged.remove(*this, turns[i]);
-        heard[i] = bars[i];
-        if (heard[i]) heard[i]->onValueChanged.add(*this, turns[i]);
+        if (connectedBars[i] == bars[i]) continue;
+        if (connectedBars[i]) connectedBars[i]->onValueChanged.remove(*this, turns[i]);
+        connectedBars[i] = bars[i];
+        if (connectedBars[i]) connectedBars[i]->onValueChanged.add(*this, turns[i]);
     }
 }
 
 void ScrollView::onEnable() {
     object().getOrAdd<Rectangle>();
     listenToBars(true);
-    formerView = {}; // the first frame tells where it is
+    formerView = {}; // makes the first frame report the position
 }
 void ScrollView::onDisable() {
     listenToBars(false);

@@ -20,7 +20,7 @@ bool Selectable::IsInteractable() const { return mayInteract && CanvasGroup::at(
 Selectable::State Selectable::state() const {
     if (!IsInteractable()) return State::Disabled;
     if (isPointerDown) return State::Pressed;
-    if (isPointerInside) return State::Highlighted; // also the one that was clicked last
+    if (isPointerInside) return State::Highlighted; // even if the last click selected it
     return isSelected ? State::Selected : State::Normal;
 }
 void Selectable::refreshState(bool atOnce) {
@@ -112,7 +112,7 @@ void Selectable::onDisable() {
 }
 void Selectable::onTreeChange() { refreshState(); }
 
-// --- moving on by keys
+// --- moving the selection by keys
 
 void Selectable::OnMove(MoveEvent& data) {
     Selectable* next = nullptr;
@@ -147,7 +147,7 @@ Selectable* Selectable::FindSelectable(Vector3 direction) const {
         Rect r = rectangle ? rectangle->rect() : Rect{};
         return o.toWorld({r.x + r.width / 2, r.y + r.height / 2, 0});
     };
-    // From the middle of the edge on that side.
+    // Distances start from the middle of the edge on that side.
     Vector3 local = object().directionToLocal(direction);
     Rect r = object().getOrAdd<Rectangle>().rect();
     float longest = std::max({std::abs(local.x), std::abs(local.y), 1e-6f});
@@ -159,10 +159,11 @@ Selectable* Selectable::FindSelectable(Vector3 direction) const {
         if (&other == this || !other.isActive() || other.navigation.mode == Navigation::Mode::None ||
             !other.IsInteractable())
             return;
-        Vector3 way = centerOf(other.object()) - start;
-        float towards = dot(direction, way);
+        Vector3 offset = centerOf(other.object()) - start;
+        float towards = dot(direction, offset);
         if (towards <= 0) return;
-        float score = towards / std::max(lengthSquared(way), 1e-12f); // near and straight ahead
+        // Prefers near controls that are straight ahead.
+        float score = towards / std::max(lengthSquared(offset), 1e-12f);
         if (score > bestScore) best = &other, bestScore = score;
     });
     return best;

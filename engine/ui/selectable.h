@@ -5,13 +5,14 @@
 
 namespace engine {
 
-// On a control or a panel of them: a press there leaves the selected field selected, as whoever types on them wants it.
+// Marks a control or panel that doesn't take the selection when pressed, such as a keyboard that types into the
+// selected field.
 class KeepsSelection : public Component {
 public:
     static bool at(const SceneObject* object) { return object && object->inParents<KeepsSelection>(); }
 };
 
-// The base of all that is pressed, dragged or chosen.
+// Base of all controls that are pressed, dragged or selected.
 class Selectable : public Component,
                    public PointerEnterHandler,
                    public PointerExitHandler,
@@ -47,15 +48,15 @@ public:
     Sprites spriteState;
     Triggers animationTriggers;
     Navigation navigation;
-    Ref<Graphic> targetGraphic; // none: the one on its own object
+    Ref<Graphic> targetGraphic; // null: the graphic on the same object
 
     bool interactable() const { return mayInteract; }
     void setInteractable(bool interactable);
-    bool IsInteractable() const; // groups above have their say
+    bool IsInteractable() const; // also false when a canvas group above it disables it
     State state() const;
     void Select();
 
-    Selectable* FindSelectable(Vector3 direction) const; // the nearest one that way, in the world
+    Selectable* FindSelectable(Vector3 direction) const; // the nearest control in this direction, in world space
     virtual Selectable* FindSelectableOnLeft() { return neighbour(MoveDirection::Left); }
     virtual Selectable* FindSelectableOnRight() { return neighbour(MoveDirection::Right); }
     virtual Selectable* FindSelectableOnUp() { return neighbour(MoveDirection::Up); }
@@ -73,13 +74,14 @@ public:
     void onEnable() override;
     void onDisable() override;
     void onTreeChange() override;
-    void refreshState(bool atOnce = false); // where a group above it has changed
+    void refreshState(bool atOnce = false); // call when a canvas group above it has changed
 
 protected:
     DESCRIBED;
     virtual void show(State state, bool atOnce);
-    bool mayBePressed(const PointerEvent& data) const;    // by this button, now
-    bool tells() const { return !object().isBuilding(); } // values that content sets are no changes
+    bool mayBePressed(const PointerEvent& data) const; // whether the event's button may press the control now
+    // False while content sets the initial values, which don't count as changes.
+    bool reportsChanges() const { return !object().isBuilding(); }
     Graphic* target() const;
     Selectable* neighbour(MoveDirection direction);
     bool mayInteract = true, isPointerInside = false, isPointerDown = false, isSelected = false;

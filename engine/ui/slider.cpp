@@ -6,14 +6,14 @@ namespace engine {
 
 Rectangle* containerOf(const Ref<Rectangle>& part) { return part ? part->parent() : nullptr; }
 
-std::optional<float> placeAlong(const Rectangle& area, int axis, PointerEvent& data, float grabbed) {
+std::optional<float> positionAlong(const Rectangle& area, int axis, PointerEvent& data, float grabbed) {
     auto point = pointOn(area, data.position, data.pressEventCamera());
     float length = area.size()[axis];
     if (!point || length <= 0) return {};
     return clamp01(((*point)[axis] - grabbed) / length + area.pivot()[axis]);
 }
 
-// Hangs a part between two places of its container, 0 to 1.
+// Anchors a part between two positions in its container, 0 to 1.
 static void span(Rectangle& part, int axis, float from, float to) {
     Vector2 min{0}, max{1};
     min[axis] = from;
@@ -25,25 +25,28 @@ static void span(Rectangle& part, int axis, float from, float to) {
 // --- one value
 
 float SliderBase::value() const { return isWhole ? float(roundEven(theValue)) : theValue; }
-float SliderBase::normalizedValue() const { return nearlyEqual(least, most) ? 0 : inverseLerp(least, most, value()); }
-void SliderBase::setNormalizedValue(float value) { setValue(lerp(least, most, value)); }
+float SliderBase::normalizedValue() const {
+    return nearlyEqual(minimum, maximum) ? 0 : inverseLerp(minimum, maximum, value());
+}
+void SliderBase::setNormalizedValue(float value) { setValue(lerp(minimum, maximum, value)); }
 
 void SliderBase::set(float input, bool tell) {
     if (!std::isfinite(input)) return;
-    float now = tells() ? std::max(std::min(input, most), least) : input; // content may give it ahead of its ends
+    // Content may set the value before its limits.
+    float now = reportsChanges() ? std::max(std::min(input, maximum), minimum) : input;
     if (isWhole) now = float(roundEven(now));
     if (theValue == now) return;
     theValue = now;
     refresh();
-    if (tell && tells()) onValueChanged.raise(now);
+    if (tell && reportsChanges()) onValueChanged.raise(now);
 }
 void SliderBase::setMinValue(float value) {
-    least = value;
+    minimum = value;
     set(theValue, true);
     refresh();
 }
 void SliderBase::setMaxValue(float value) {
-    most = value;
+    maximum = value;
     set(theValue, true);
     refresh();
 }
@@ -96,7 +99,7 @@ void SliderBase::OnDrag(PointerEvent& data) {
 void SliderBase::follow(PointerEvent& data) {
     Rectangle* area = containerOf(handle) ? containerOf(handle) : containerOf(fill);
     int axis = axisOf(theDirection);
-    auto place = area ? placeAlong(*area, axis, data, grabbed[axis]) : std::nullopt;
+    auto place = area ? positionAlong(*area, axis, data, grabbed[axis]) : std::nullopt;
     if (place) setNormalizedValue(isReversed(theDirection) ? 1 - *place : *place);
 }
 
@@ -116,39 +119,39 @@ void SliderBase::OnMove(MoveEvent& data) {
 
 void RangeSlider::set(int which, float input, bool tell) {
     if (!std::isfinite(input)) return;
-    if (!tells()) { // content may give them ahead of their ends
+    if (!reportsChanges()) { // content may set the values before their limits
         (which == 0 ? low : high) = input;
         return;
     }
-    float now = std::max(std::min(input, most), least);
+    float now = std::max(std::min(input, maximum), minimum);
     if (wholeNumbers) now = float(roundEven(now));
-    now = which == 0 ? std::min(now, high) : std::max(now, low); // they never pass each other
+    now = which == 0 ? std::min(now, high) : std::max(now, low); // the handles never pass each other
     float& value = which == 0 ? low : high;
     if (value == now) return;
     value = now;
     refresh();
-    if (tell && tells()) onValueChanged.raise(low, high, which);
+    if (tell && reportsChanges()) onValueChanged.raise(low, high, which);
 }
 void RangeSlider::SetValuesWithoutNotify(float from, float to) {
-    low = std::max(std::min(from, most), least);
-    high = std::max(std::min(to, most), low);
+    low = std::max(std::min(from, maximum), minimum);
+    high = std::max(std::min(to, maximum), low);
     refresh();
 }
 void RangeSlider::setMinValue(float value) {
-    least = value;
+    minimum = value;
     set(1, high, true);
     set(0, low, true);
     refresh();
 }
 void RangeSlider::setMaxValue(float value) {
-    most = value;
+    maximum = value;
     set(0, low, true);
     set(1, high, true);
     refresh();
 }
 void RangeSlider::refresh() {
-    float from = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, low),
-          to = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, high);
+    float from = nearlyEqual(minimum, maximum) ? 0 : inverseLerp(minimum, maximum, low),
+          to = nearlyEqual(minimum, maximum) ? 0 : inverseLerp(minimum, maximum, high);
     if (fillRect) span(*fillRect, 0, from, to);
     if (lowHandleRect) span(*lowHandleRect, 0, from, from);
     if (highHandleRect) span(*highHandleRect, 0, to, to);
@@ -159,8 +162,8 @@ void RangeSlider::onEnable() {
 }
 std::optional<float> RangeSlider::valueAt(PointerEvent& data) const {
     Rectangle* area = containerOf(lowHandleRect) ? containerOf(lowHandleRect) : containerOf(fillRect);
-    auto place = area ? placeAlong(*area, 0, data) : std::nullopt;
-    if (place) return lerp(least, most, *place);
+    auto place = area ? positionAlong(*area, 0, data) : std::nullopt;
+    if (place) return lerp(minimum, maximum, *place);
     return {};
 }
 void RangeSlider::OnPointerDown(PointerEvent& data) {
@@ -169,17 +172,18 @@ void RangeSlider::OnPointerDown(PointerEvent& data) {
     takeNearest(data);
 }
 void RangeSlider::OnBeginDrag(PointerEvent& data) {
-    if (mayBePressed(data) && !isPointerDown) takeNearest(data); // a hand's pointer presses only what it can click
+    // A hand's pointer doesn't press objects that it can't click.
+    if (mayBePressed(data) && !isPointerDown) takeNearest(data);
 }
 void RangeSlider::takeNearest(PointerEvent& data) {
     auto value = valueAt(data);
     if (!value) return;
     float toLow = std::abs(*value - low), toHigh = std::abs(*value - high);
-    held = toLow == toHigh ? *value > high : toHigh < toLow; // the nearer handle
-    set(held, *value, true);
+    heldHandle = toLow == toHigh ? *value > high : toHigh < toLow; // index of the nearer handle
+    set(heldHandle, *value, true);
 }
 void RangeSlider::OnDrag(PointerEvent& data) {
-    if (auto value = mayBePressed(data) ? valueAt(data) : std::nullopt) set(held, *value, true);
+    if (auto value = mayBePressed(data) ? valueAt(data) : std::nullopt) set(heldHandle, *value, true);
 }
 
 }

@@ -9,12 +9,13 @@ inline int axisOf(SliderDirection d) { return d >= SliderDirection::BottomToTop;
 inline bool isReversed(SliderDirection d) {
     return d == SliderDirection::RightToLeft || d == SliderDirection::TopToBottom;
 }
-// The space that a handle or a fill moves in: its parent's rectangle.
+// The rectangle in which a handle or a fill moves: its parent.
 Rectangle* containerOf(const Ref<Rectangle>& part);
-// Where a pointer is along a rectangle, 0 to 1, on the plane of that rectangle. `grabbed` is where it holds the handle.
-std::optional<float> placeAlong(const Rectangle& area, int axis, PointerEvent& data, float grabbed = 0);
+// Position of a pointer along an axis of a rectangle, 0 to 1, projected onto its plane. `grabbed` is the point at which
+// the pointer holds the handle.
+std::optional<float> positionAlong(const Rectangle& area, int axis, PointerEvent& data, float grabbed = 0);
 
-// A value between two ends, which a pointer drags and keys step. Whoever derives from it shows it.
+// A value between two limits that changes by dragging and by keys. Derived classes display it.
 class SliderBase : public Selectable, public PotentialDragHandler, public DragHandler {
 public:
     Event<float> onValueChanged;
@@ -24,9 +25,9 @@ public:
     void SetValueWithoutNotify(float value) { set(value, false); }
     float normalizedValue() const;
     void setNormalizedValue(float value);
-    float minValue() const { return least; }
+    float minValue() const { return minimum; }
     void setMinValue(float value);
-    float maxValue() const { return most; }
+    float maxValue() const { return maximum; }
     void setMaxValue(float value);
     bool wholeNumbers() const { return isWhole; }
     void setWholeNumbers(bool whole);
@@ -36,43 +37,44 @@ public:
     void setFillRect(Rectangle* rectangle);
     Rectangle* handleRect() const { return handle; }
     void setHandleRect(Rectangle* rectangle);
-    float stepSize() const { return isWhole ? 1 : (most - least) / 10; }
+    float stepSize() const { return isWhole ? 1 : (maximum - minimum) / 10; }
 
     void OnPointerDown(PointerEvent& data) override;
     void OnInitializePotentialDrag(PointerEvent& data) override { data.useDragThreshold = false; }
     void OnDrag(PointerEvent& data) override;
     void OnMove(MoveEvent& data) override;
-    // Along its own axis keys change the value instead of moving on.
-    Selectable* FindSelectableOnLeft() override { return keeps(0) ? nullptr : Selectable::FindSelectableOnLeft(); }
-    Selectable* FindSelectableOnRight() override { return keeps(0) ? nullptr : Selectable::FindSelectableOnRight(); }
-    Selectable* FindSelectableOnUp() override { return keeps(1) ? nullptr : Selectable::FindSelectableOnUp(); }
-    Selectable* FindSelectableOnDown() override { return keeps(1) ? nullptr : Selectable::FindSelectableOnDown(); }
+    // Along the slider's axis, keys change the value instead of moving the selection.
+    Selectable* FindSelectableOnLeft() override { return usesKeys(0) ? nullptr : Selectable::FindSelectableOnLeft(); }
+    Selectable* FindSelectableOnRight() override { return usesKeys(0) ? nullptr : Selectable::FindSelectableOnRight(); }
+    Selectable* FindSelectableOnUp() override { return usesKeys(1) ? nullptr : Selectable::FindSelectableOnUp(); }
+    Selectable* FindSelectableOnDown() override { return usesKeys(1) ? nullptr : Selectable::FindSelectableOnDown(); }
     void onEnable() override;
     void onSizeChange() override { refresh(); }
 
 protected:
     DESCRIBED;
-    virtual void refresh() = 0; // shows the value
+    virtual void refresh() = 0; // displays the value
     SliderDirection theDirection = SliderDirection::LeftToRight;
     Ref<Rectangle> fill, handle;
 
 private:
-    bool keeps(int axis) const {
+    bool usesKeys(int axis) const {
         return navigation.mode == Navigation::Mode::Automatic && axisOf(theDirection) == axis;
     }
     void set(float value, bool tell);
     void follow(PointerEvent& data);
-    float least = 0, most = 1, theValue = 0;
+    float minimum = 0, maximum = 1, theValue = 0;
     bool isWhole = false;
-    Vector2 grabbed{0}; // where inside the handle
+    Vector2 grabbed{0}; // the point of the handle that the pointer holds
 };
 
+// A slider with one handle.
 class Slider : public SliderBase {
     void refresh() override;
 };
 
-// Two handles on one line, from left to right. Its event gives the low value, the high one and which of them moved, 0
-// or 1.
+// A slider with two handles, from left to right. `onValueChanged` passes the low value, the high value and the index of
+// the moved handle, 0 or 1.
 class RangeSlider : public Selectable, public PotentialDragHandler, public BeginDragHandler, public DragHandler {
 public:
     Event<float, float, int> onValueChanged;
@@ -82,9 +84,9 @@ public:
     void setLowValue(float value) { set(0, value, true); }
     void setHighValue(float value) { set(1, value, true); }
     void SetValuesWithoutNotify(float low, float high);
-    float minValue() const { return least; }
+    float minValue() const { return minimum; }
     void setMinValue(float value);
-    float maxValue() const { return most; }
+    float maxValue() const { return maximum; }
     void setMaxValue(float value);
     bool wholeNumbers = false;
     Ref<Rectangle> fillRect, lowHandleRect, highHandleRect;
@@ -101,8 +103,8 @@ private:
     void set(int which, float value, bool tell);
     void refresh();
     std::optional<float> valueAt(PointerEvent& data) const;
-    float least = 0, most = 1, low = 0, high = 1;
-    int held = 0;
+    float minimum = 0, maximum = 1, low = 0, high = 1;
+    int heldHandle = 0;
 };
 
 }

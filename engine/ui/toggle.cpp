@@ -39,14 +39,14 @@ void Toggle::set(bool now, bool tell) {
     if (on == now) return;
     on = now;
     if (theGroup && theGroup->isActive() && isActive()) {
-        if (!on && !theGroup->AnyTogglesOn() && !theGroup->allowSwitchOff) on = true; // the last one stays on
+        if (!on && !theGroup->AnyTogglesOn() && !theGroup->allowSwitchOff) on = true; // the last toggle stays on
         if (on) theGroup->turnedOn(*this, tell);
         if (on != now) return;
     }
-    showTick(fadeDuration <= 0);
-    if (tell && tells()) onValueChanged.raise(on);
+    showCheckMark(fadeDuration <= 0);
+    if (tell && reportsChanges()) onValueChanged.raise(on);
 }
-void Toggle::showTick(bool atOnce) {
+void Toggle::showCheckMark(bool atOnce) {
     if (graphic) graphic->fadeAlphaTo(on ? 1 : 0, atOnce ? 0 : fadeDuration);
 }
 void Toggle::setGroup(ToggleGroup* group) {
@@ -66,7 +66,7 @@ void Toggle::OnSubmit(UiEvent&) {
 void Toggle::onEnable() {
     Selectable::onEnable();
     setGroup(theGroup);
-    showTick(true);
+    showCheckMark(true);
 }
 void Toggle::onDisable() {
     if (theGroup) std::erase(theGroup->toggles, Ref<Toggle>(this));

@@ -6,14 +6,14 @@ namespace engine {
 
 class Toggle;
 
-// Of its toggles at most one is on.
+// Keeps at most one of its toggles on.
 class ToggleGroup : public Component {
 public:
     bool allowSwitchOff = false;
     bool AnyTogglesOn() const;
     std::vector<Ref<Toggle>> ActiveToggles() const;
     void SetAllTogglesOff(bool tell = true);
-    void onStart() override; // one that may not be empty begins with its first toggle on
+    void onStart() override; // without `allowSwitchOff`, switches the first toggle on if all are off
 
 private:
     friend class Toggle;
@@ -21,10 +21,11 @@ private:
     std::vector<Ref<Toggle>> toggles;
 };
 
+// A control that is on or off.
 class Toggle : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     Event<bool> onValueChanged;
-    Ref<Graphic> graphic; // the tick
+    Ref<Graphic> graphic; // the check mark
     float fadeDuration = 0.1f;
 
     bool isOn() const { return on; }
@@ -42,12 +43,12 @@ private:
     DESCRIBED;
     friend class ToggleGroup;
     void set(bool on, bool tell);
-    void showTick(bool atOnce);
+    void showCheckMark(bool atOnce);
     bool on = false;
     Ref<ToggleGroup> theGroup;
 };
 
-// As boards of the second kind have it.
+// Behaves like `Toggle`; content and scripts distinguish the two.
 class BoardToggle : public Toggle {};
 
 }

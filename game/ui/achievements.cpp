@@ -19,7 +19,7 @@ Sprite* AchievementItem::iconOf(int typeId, Sprite* own) const {
     case 1002: return completedhealingcount_sprite;
     case 1003: return notcompletillnesscount_sprite;
     case 1004: return dyingcount_sprite;
-    default: return own; // the row may have shown another one before
+    default: return own; // a reused row may show another icon
     }
 }
 void AchievementItem::SetData(const std::string& text, int count, const std::string& title, bool isRed, int order,
@@ -65,13 +65,14 @@ SceneObject* AchievementBook::row(ListView& view, int index) const {
 
 void AchievementController::onCreate() {
     if (IllnessListView) IllnessListView->Init(0, [](ListView* view, int index) { return book->row(*view, index); });
-    hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1; // before a script stores anything
+    hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1; // read before a script can change it
     hasNewAchievement = world().settings->whole("HasNewAchievement") == 1;
 }
 void AchievementController::onStart() {
     showPage();
     RefreshNewImageStatus();
-    if (IllnessListView) IllnessListView->SetCount(int(book->list.size())); // what another board has heard
+    // Another board may have received achievements before.
+    if (IllnessListView) IllnessListView->SetCount(int(book->list.size()));
 }
 void AchievementController::store(const char* key, int64_t value) {
     world().settings->set(key, value);
@@ -112,8 +113,8 @@ void AchievementController::refresh() {
     Observer::Instance().Dispatch(90009);
 }
 
-// The moment in steps of 100 ns since the year 1, with the highest bit for "this clock's own time".
-static std::string presentMoment() {
+// The current time in steps of 100 ns since the year 1. The highest bit marks it as local time.
+static std::string currentTimestamp() {
     using namespace std::chrono;
     int64_t sinceTheEpoch = duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100;
     constexpr int64_t epoch = 621355968000000000;
@@ -123,7 +124,7 @@ void AchievementController::OnStartViewingAchievements() {
     isCurrentlyViewingAchievements = true;
     if (hasNewAchievement) {
         setNew(false);
-        world().settings->set("LastViewedAchievementTime", presentMoment());
+        world().settings->set("LastViewedAchievementTime", currentTimestamp());
         world().settings->save();
     }
     RefreshNewImageStatus();

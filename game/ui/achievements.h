@@ -8,16 +8,16 @@
 struct AchievementInfo {
     int id = 0;
     std::string text;
-    int count = 0;    // in the title, at its "{1}"
-    int64_t time = 0; // the larger, the newer
+    int count = 0;    // replaces "{1}" in the title
+    int64_t time = 0; // larger values are newer
     std::string title;
-    bool isRed = false; // the count's colour, see `SetData`
-    int order = 0;      // from 1 on, the newest first
-    int typeId = 0;     // which icon: 1001 to 1004
+    bool isRed = false; // the count is green if true, otherwise red
+    int order = 0;      // position in the list, from 1; the newest comes first
+    int typeId = 0;     // selects the icon, 1001 to 1004
     std::string display_time;
 };
 
-// One row, in one of two looks that take turns.
+// A row of an achievement list. Odd and even rows have different looks: `firstitem` and `seconditem`.
 class AchievementItem : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> firstitem, seconditem;
@@ -33,24 +33,25 @@ public:
 
 private:
     engine::Sprite* iconOf(int typeId, engine::Sprite* own) const;
-    engine::Keep<engine::Sprite> f_own, s_own; // the row's, for kinds that have none
+    engine::Keep<engine::Sprite> f_own, s_own; // the row's original icons, for types without one
 };
 
-// Each achievement once, the newest first.
+// A list of achievements without duplicates, from new to old.
 class AchievementBook {
 public:
     std::vector<AchievementInfo> list;
-    bool add(AchievementInfo info); // false for one that is known
+    bool add(AchievementInfo info); // returns false if the id is already in the list
     engine::SceneObject* row(engine::ListView& view, int index) const;
 };
 
-// The page of the clinic's board that lists what the player has achieved. It is there from the first achievement on,
-// and carries a mark until the player has looked at a new one.
+// The achievement page of the clinic's board. It appears with the first achievement, and has a mark while the player
+// hasn't seen a new one.
 class AchievementController : public engine::Component {
 public:
-    engine::Ref<engine::ListView> IllnessListView;                       // with a row template "ItemAchievement"
-    engine::Ref<engine::Collider> collider_scroll;                       // for the finger that turns the page
-    engine::Ref<engine::SceneObject> Left_imgar, Right_imgar, New_image; // the pages' tabs, and the mark
+    engine::Ref<engine::ListView> IllnessListView;            // the list; its row template is "ItemAchievement"
+    engine::Ref<engine::Collider> collider_scroll;            // the trigger in which a finger turns the page
+    engine::Ref<engine::SceneObject> Left_imgar, Right_imgar; // tabs of the two pages
+    engine::Ref<engine::SceneObject> New_image;               // the mark for new achievements
 
     void UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed,
                        int typeId, const std::string& displayTime);
@@ -71,11 +72,11 @@ private:
     void unlock();
     void setNew(bool isNew);
     void refresh();
-    static inline engine::PerWorld<AchievementBook> book; // for all boards, and for the whole run
+    static inline engine::PerWorld<AchievementBook> book; // shared by all boards, also across scenes
     bool hasShownFirstTime = false, hasNewAchievement = false, isCurrentlyViewingAchievements = false;
 };
 
-// The plain list, with achievements of its own.
+// A plain list with its own achievements, which the clinic's board doesn't share.
 class AchievementPanel : public engine::Component {
 public:
     engine::Ref<engine::ListView> achievementListView;

@@ -4,11 +4,11 @@ using namespace engine;
 
 namespace Orvane::UiAdapter {
 
-void ButtonAdapter::onStart() { target()->onClick.add(*this, &ButtonAdapter::tell); }
-void DropdownAdapter::onStart() { target()->onValueChanged.add(*this, &DropdownAdapter::tell); }
-void InputFieldAdapter::onStart() { target()->onValueChanged.add(*this, &InputFieldAdapter::tell); }
+void ButtonAdapter::onStart() { target()->onClick.add(*this, &ButtonAdapter::notify); }
+void DropdownAdapter::onStart() { target()->onValueChanged.add(*this, &DropdownAdapter::notify); }
+void InputFieldAdapter::onStart() { target()->onValueChanged.add(*this, &InputFieldAdapter::notify); }
 
-// By their numbers: a table has no order of its own.
+// Sorts the texts by their keys, because a table has no order.
 void DropdownOptionsAdapter::setValue(const Keep<Table>& texts) {
     std::map<int64_t, std::string> options;
     if (texts)

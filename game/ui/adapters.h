@@ -5,17 +5,17 @@
 #include "engine/ui/input_field.h"
 #include "game/ui/roles.h"
 
-// Adapters that stand on the controls themselves: a panel without a `ViewBinding` is bound by them.
+// Adapters that are components on the controls themselves. They bind a panel without a `ViewBinding` to its view-model.
 namespace Orvane {
 
 class AdapterBase : public engine::Component {
 public:
-    std::string BindTo; // "settings.volume": a field or a function of the view-model
+    std::string BindTo; // a field or function of the view-model, for example "settings.volume"
 };
 
 template <class Control> class AdapterOn : public AdapterBase {
 public:
-    engine::Ref<Control>& target() { // the one on its own object, unless content names another
+    engine::Ref<Control>& target() { // the control on the same object, unless content names another one
         if (!Target) Target = object().template get<Control>();
         return Target;
     }
@@ -32,7 +32,7 @@ public:
     void onStart() override;
 
 private:
-    void tell() { OnAction(); }
+    void notify() { OnAction(); }
 };
 
 class DropdownAdapter : public AdapterOn<engine::Dropdown>, public Shows<int>, public Gives<int> {
@@ -41,10 +41,10 @@ public:
     void onStart() override;
 
 private:
-    void tell(int option) { OnValueChange(option); }
+    void notify(int option) { OnValueChange(option); }
 };
 
-// Fills the list of choices from a table of texts.
+// Sets the options of a dropdown from a table of texts.
 class DropdownOptionsAdapter : public AdapterOn<engine::Dropdown>, public Shows<engine::Keep<engine::Table>> {
 public:
     void setValue(const engine::Keep<engine::Table>& texts) override;
@@ -56,7 +56,7 @@ public:
     void onStart() override;
 
 private:
-    void tell(std::string text) { OnValueChange(std::move(text)); }
+    void notify(std::string text) { OnValueChange(std::move(text)); }
 };
 
 class TextAdapter : public AdapterOn<engine::Label>, public Shows<std::string> {

@@ -2,7 +2,7 @@
 
 #include "game/scripts/script_events.h"
 
-// Buttons whose clicks mean something to the scripts. Content wires these operations to them.
+// Operations that send an event to the scripts. Content connects them to buttons.
 class ButtonEvent : public engine::Component {
 public:
     void OnOpenSetting();
@@ -11,11 +11,11 @@ public:
     void OnPracticeRoom();
 };
 
-// The mirror's two buttons.
+// The operations of the mirror's two buttons.
 class MirrorClose : public engine::Component {
 public:
     engine::Callback<void()> close_action;
-    engine::Ref<engine::SceneObject> obj_npc; // goes along with the wish for a new character
+    engine::Ref<engine::SceneObject> obj_npc; // passed to the scripts when a new character is requested
 
     void Init(engine::Callback<void()> action) { close_action = std::move(action); }
     void OnClose();
@@ -23,7 +23,7 @@ public:
     void onDestroy() override { close_action = {}; }
 };
 
-// Shows one of three pictures for how good the line to the server is, as the scripts say.
+// Shows one of three icons for the quality of the connection to the server, which scripts report.
 class networkinfo : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> full, mid, low;

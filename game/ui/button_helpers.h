@@ -4,11 +4,11 @@
 #include "engine/ui/button.h"
 #include "game/hands/interaction_finger.h"
 
-// Clicks a button of a panel when a fingertip comes into its trigger.
+// Clicks a button of a panel when a fingertip enters its trigger.
 class ButtonHelper : public engine::Component {
 public:
-    engine::Ref<engine::Button> button; // else the own one
-    float detal_time = 0.5f;            // seconds between two clicks
+    engine::Ref<engine::Button> button; // null: the button on the same object
+    float detal_time = 0.5f;            // minimum seconds between two clicks
     void onCreate() override;
     void onFrame() override;
     void onDisable() override { fingers.clear(); }
@@ -16,11 +16,11 @@ public:
     void onTriggerExit(engine::Collider& other) override;
 
 private:
-    std::vector<engine::Ref<engine::Collider>> fingers; // inside: a second one is no second click
+    std::vector<engine::Ref<engine::Collider>> fingers; // fingertips in the trigger; only the first one clicks
     float click_time = 0;
 };
 
-// Colours things on a panel while its object is selected.
+// Changes the colour of graphics while its object is selected.
 class ButtonNormal : public engine::Component, public engine::SelectHandler, public engine::DeselectHandler {
 public:
     std::vector<engine::Ref<engine::Graphic>> graphicList;
@@ -34,7 +34,7 @@ private:
     void show(bool selected);
 };
 
-// Lets go of a button whose pointer has left it while it was held.
+// Releases a pressed button when the pointer leaves it.
 class ButtonShowState : public engine::Component,
                         public engine::PointerEnterHandler,
                         public engine::PointerExitHandler,

@@ -11,14 +11,14 @@ using namespace engine;
 
 void GlassCover::BreakGlass(bool playEffect) {
     object().setActive(playEffect);
-    if (playEffect && _playable) _playable->play();
+    if (playEffect && timeline) timeline->play();
 }
 void GlassCover::RecoverGlass() {
     object().setActive(true);
-    if (!_playable) return;
-    _playable->stop(); // it may still be breaking
-    _playable->setTime(0);
-    _playable->evaluate();
+    if (!timeline) return;
+    timeline->stop(); // the glass may still be breaking
+    timeline->setTime(0);
+    timeline->evaluate();
 }
 
 // --- a cell
@@ -37,22 +37,22 @@ void CabinetGrid::onCreate() {
         for (Collider* collider : buttonRoot->allInChildren<Collider>(true)) parts.push_back(collider);
         for (Renderer* renderer : buttonRoot->allInChildren<Renderer>(true)) parts.push_back(renderer);
     }
-    freeBodies();
+    constrainBodies();
 }
-// Its bodies move to and fro only, along the button's own axis. Constraints know the world's axes alone: where none of
-// them is it, the button's joint holds the others.
-void CabinetGrid::freeBodies() {
-    freeWay = button ? button->object().up() : object().forward();
+// Lets the bodies of the cell move only along the button's axis, without rotation. Constraints exist only for the
+// world's axes; if none of them matches, the button's joint restricts the movement.
+void CabinetGrid::constrainBodies() {
+    movementAxis = button ? button->object().up() : object().forward();
     int frozen = int(Freeze::Rotation);
-    bool isAligned = std::max({std::abs(freeWay.x), std::abs(freeWay.y), std::abs(freeWay.z)}) > 0.9999f;
+    bool isAligned = std::max({std::abs(movementAxis.x), std::abs(movementAxis.y), std::abs(movementAxis.z)}) > 0.9999f;
     for (int i = 0; isAligned && i < 3; ++i)
-        if (std::abs(freeWay[i]) < 0.5f) frozen |= int(Freeze::PositionX) << i;
+        if (std::abs(movementAxis[i]) < 0.5f) frozen |= int(Freeze::PositionX) << i;
     for (Body* body : object().allInChildren<Body>(true)) body->setConstraints(Freeze(frozen));
 }
 void CabinetGrid::onStep() { // the cabinet may have been turned
-    if (distance(freeWay, button ? button->object().up() : object().forward()) > 0.005f) freeBodies();
+    if (distance(movementAxis, button ? button->object().up() : object().forward()) > 0.005f) constrainBodies();
 }
-void CabinetGrid::switchOn(bool on) {
+void CabinetGrid::setPartsEnabled(bool on) {
     if (unlockTips) unlockTips->setEnabled(on);
     for (auto& part : parts)
         if (part) part->setEnabled(on);
@@ -61,19 +61,19 @@ void CabinetGrid::switchOn(bool on) {
 void CabinetGrid::BreakGrid(bool playEffect) {
     if (pushHelper) pushHelper->Recover();
     if (glass) glass->BreakGlass(playEffect);
-    switchOn(false);
+    setPartsEnabled(false);
     HideButton();
 }
 void CabinetGrid::RecoverGrid() {
     if (glass) glass->RecoverGlass();
-    switchOn(true);
+    setPartsEnabled(true);
 }
 void CabinetGrid::GrabItem(SceneObject* t) {
     if (!t || !snapZone) return;
     Ref<SceneObject> thing(t);
     Ref<Hestan::Grabbable> item(t->get<Hestan::Grabbable>());
     for (auto& hand : item ? std::vector(item->HeldByGrabbers()) : std::vector<Ref<Hestan::Grabber>>())
-        if (item && hand) item->DropItem(hand); // or it would have the thing back at once
+        if (item && hand) item->DropItem(hand); // otherwise the hand would take the item back immediately
     if (!thing || !snapZone) return;
     t->setParent(snapZone);
     t->setLocalPose(Vector3(0), noRotation);
@@ -117,30 +117,30 @@ void Cabinet::onStart() {
     for (Canvas* canvas : object().allInChildren<Canvas>(true)) canvas->sortingOrder = 1;
 }
 void Cabinet::onFrame() {
-    _process = steppedTo(_process, _finalProcess, _processStep);
+    shownFill = steppedTo(shownFill, targetFill, fillStep);
     for (auto& icon : ReputationIcons)
-        if (icon) icon->setFillAmount(_process);
+        if (icon) icon->setFillAmount(shownFill);
 }
 
 // --- reputation
 
 PressableButtonState Cabinet::judge(int index) const {
-    return _reputation < starsLimit[size_t(index)] ? PressableButtonState::Fail : PressableButtonState::Success;
+    return reputation < starsLimit[size_t(index)] ? PressableButtonState::Fail : PressableButtonState::Success;
 }
 void Cabinet::setReputation(int value) {
-    _reputation = value;
-    _finalProcess = StarStages{bothEndsGap, middleGap, starsLimit}.filled(value);
-    if (_pressedButton && _pressedButton->state() != PressableButtonState::Normal &&
-        _pressedButton->state() != judge(_pressedButton->index))
-        _pressedButton->SetButtonState(judge(_pressedButton->index));
+    reputation = value;
+    targetFill = StarStages{bothEndsGap, middleGap, starsLimit}.filled(value);
+    if (pressedLevelButton && pressedLevelButton->state() != PressableButtonState::Normal &&
+        pressedLevelButton->state() != judge(pressedLevelButton->index))
+        pressedLevelButton->SetButtonState(judge(pressedLevelButton->index));
 }
 void Cabinet::OnReputationButtonPressed(int index, int) {
     if (index < 0 || size_t(index) >= std::min(starsLimit.size(), propLevelButtons.size()))
         return logError("the cabinet {0} has no level {1}", object().name(), index);
     for (auto& button : propLevelButtons)
         if (button && button->index != index) button->SetButtonState(PressableButtonState::Normal);
-    _pressedButton = propLevelButtons[size_t(index)];
-    if (_pressedButton) _pressedButton->SetButtonState(judge(index));
+    pressedLevelButton = propLevelButtons[size_t(index)];
+    if (pressedLevelButton) pressedLevelButton->SetButtonState(judge(index));
     if (enc) enc->demand("create_item_in_grid", index);
 }
 void Cabinet::ReputationButtonSimulatePress(int index) {

@@ -8,21 +8,21 @@
 #include "game/ui/pressable_button.h"
 #include "game/ui/star_stages.h"
 
-// The glass before a cell of the cabinet. Its time line shows how it breaks.
+// The glass in front of a cabinet cell. Its timeline shows how the glass breaks.
 class GlassCover : public engine::Component {
 public:
     void BreakGlass(bool playEffect);
     void RecoverGlass();
-    void onCreate() override { _playable = object().get<engine::TimelinePlayer>(); }
+    void onCreate() override { timeline = object().get<engine::TimelinePlayer>(); }
 
 private:
-    engine::Ref<engine::TimelinePlayer> _playable;
+    engine::Ref<engine::TimelinePlayer> timeline;
 };
 
 // A cell of the cabinet with its button, glass and label.
 class CabinetGrid : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> snapZone; // where its things lie
+    engine::Ref<engine::SceneObject> snapZone; // the parent of the cell's items
     engine::Ref<engine::SceneObject> buttonRoot;
     engine::Ref<PressableButton> button;
     engine::Ref<GlassCover> glass;
@@ -40,31 +40,33 @@ public:
     void onStep() override;
 
 private:
-    void freeBodies();
+    void constrainBodies();
     void show(bool shows);
-    void switchOn(bool on);
+    void setPartsEnabled(bool on);
     std::vector<engine::Ref<engine::Component>> parts; // colliders and renderers of the button
-    engine::Vector3 freeWay{0};
+    engine::Vector3 movementAxis{0};
     bool isGlassBroken = false;
 };
 
-// A cabinet of things behind glass. A cell's button asks the scripts for what is in it, a level's button for a better
-// one, which wants a reputation.
+// A cabinet with items behind glass. The button of a cell requests its content from the scripts. The button of a level
+// requests better items, which need enough reputation.
 class Cabinet : public engine::Component {
 public:
     std::vector<engine::Ref<CabinetGrid>> cabinetGrids;
     std::vector<engine::Ref<PressableButton>> propLevelButtons;
-    engine::Ref<engine::Collider> cabinetCollider; // lets the buttons through
+    engine::Ref<engine::Collider> cabinetCollider; // the cabinet's own collider; it doesn't collide with the buttons
     engine::Ref<engine::Body> connectedRb;
-    float gridPressLimit = 0.004f, reputationPressLimit = 0.004f; // metres that a button goes in
+    float gridPressLimit = 0.004f, reputationPressLimit = 0.004f; // travel of the buttons in metres
     float pressBounciness = 0.1f, pressSpring = 40, pressDamper = 8, jointMaxForce = 100;
     float buttonMass = 0.1f;                                 // kg
-    std::vector<engine::Ref<engine::Image>> ReputationIcons; // bars, all the same
+    std::vector<engine::Ref<engine::Image>> ReputationIcons; // bars that show the reputation, all in the same way
     float bothEndsGap = 0.02f, middleGap = 0.06f;
-    std::vector<int> starsLimit{0, 500, 2000, 5000};           // also what each level's button wants
-    engine::Callback<void(int number)> AfterGridButtonPressed; // from 1 on
+    // Reputation at the start of the first stage and at the end of each one. A level button requires the value at its
+    // index.
+    std::vector<int> starsLimit{0, 500, 2000, 5000};
+    engine::Callback<void(int number)> AfterGridButtonPressed; // receives the number of the cell, from 1
 
-    int Reputation() const { return _reputation; }
+    int Reputation() const { return reputation; }
     void setReputation(int value);
     bool IsGridShow(int index) const;
     void HideGrid(int index, bool playEffect);
@@ -81,14 +83,14 @@ public:
     void onFrame() override;
 
 private:
-    CabinetGrid* grid(int index) const; // none where there is none
+    CabinetGrid* grid(int index) const; // null if there is no such cell
     void setUp(PressableButton& button, int index, float travel);
     void OnGridButtonPressed(int index, int value);
     PressableButtonState judge(int index) const;
 
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<Hestan::GrabbableHaptics> haptics;
-    engine::Ref<PressableButton> _pressedButton; // the level's, last
-    float _processStep = 0.01f, _finalProcess = 0, _process = 0;
-    int _reputation = 0;
+    engine::Ref<PressableButton> pressedLevelButton; // the level button that was pressed last
+    float fillStep = 0.01f, targetFill = 0, shownFill = 0;
+    int reputation = 0;
 };

@@ -19,7 +19,7 @@ void CircularArranger::ArrangeChildren() {
     int index = -1;
     for (auto& child : items()) {
         ++index;
-        if (!child) continue; // another one's filling has taken it away
+        if (!child) continue; // the callback of another child has destroyed it
         child->setName("Child_" + std::to_string(index));
         float angle = (startAngle + (clockwise ? -1.0f : 1.0f) * float(index) * angleInterval) * toRadians;
         child->setLocalPosition({radius * std::cos(angle), 0, radius * std::sin(angle)});

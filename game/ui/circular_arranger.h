@@ -5,7 +5,7 @@
 // Places the children of its object on a horizontal circle.
 class CircularArranger : public engine::Component {
 public:
-    using Fill = engine::Callback<void(engine::SceneObject*, int)>; // a child and its number, from 0
+    using Fill = engine::Callback<void(engine::SceneObject*, int)>; // receives a child and its index, from 0
     enum class OrientationMode { FaceCenter, FixedDirection };
 
     engine::Ref<engine::SceneObject> itemTemplate;
@@ -14,10 +14,10 @@ public:
     bool clockwise = true;
     OrientationMode orientationMode = OrientationMode::FaceCenter;
     engine::Vector3 fixedEulerAngles{0};
-    Fill arrangeDelegate; // for the next arrangement only
+    Fill arrangeDelegate; // called for each child, only in the next arrangement
 
     void ArrangeChildren();
-    void AddChildren(int count, Fill callback); // until there are so many, or no more than that
+    void AddChildren(int count, Fill callback); // adds or removes children until there are `count`
     void SetArrangeParams(float radius, float angleInterval, bool clockwise, float startAngle);
     void SetOrientationParams(OrientationMode mode, engine::Vector3 fixedEulerAngles);
 

@@ -14,7 +14,7 @@ void IllnessItem::SetData(const std::string& illName, Sprite* illIcon, int coin,
     auto show = [](const Ref<Image>& image, Sprite* sprite) {
         if (!image) return;
         image->setSprite(sprite);
-        image->setEnabled(sprite); // without a picture it would be a plain square
+        image->setEnabled(sprite); // without a sprite the image would be a white square
     };
     write(NameText, illName);
     write(CoinText, std::to_string(coin));
@@ -27,97 +27,97 @@ void IllnessItem::SetData(const std::string& illName, Sprite* illIcon, int coin,
 
 void ClincInfoManager::onCreate() {
     using enum IllnessState;
-    _illStateIconDict = {{Init, illStateInit}, {New, illStateNew}, {Cure, illStateCure}, {Best, illStateBest}};
-    _illItemBackDict = {
+    stateIcons = {{Init, illStateInit}, {New, illStateNew}, {Cure, illStateCure}, {Best, illStateBest}};
+    rowBackgrounds = {
         {Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
-    if (infoRect) _originRectHeight = _maxRectHeight = infoRect->size().y;
-    if (itemRect) _maxRectHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
-    // Scripts may have filled it before it is shown for the first time.
+    if (infoRect) foldedHeight = unfoldedHeight = infoRect->size().y;
+    if (itemRect) unfoldedHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
+    // Scripts may have added illnesses before the board is active for the first time.
     if (illnessListView)
-        illnessListView->Init(int(_patientIllness.size()), [this](ListView*, int index) { return row(index); });
+        illnessListView->Init(int(sortedIllnesses.size()), [this](ListView*, int index) { return row(index); });
 
     events.on(*this, 94005, [this] { // a new achievement
-        if (achievementNewTag && !_viewAchievement) achievementNewTag->setActive(true);
+        if (achievementNewTag && !isViewingAchievements) achievementNewTag->setActive(true);
     });
-    events.on(*this, 94007, [this] { // its page is opened
-        _viewAchievement = true;
+    events.on(*this, 94007, [this] { // the achievement page was opened
+        isViewingAchievements = true;
         if (achievementNewTag) achievementNewTag->setActive(false);
     });
-    events.on(*this, 94008, [this] { _viewAchievement = false; });
+    events.on(*this, 94008, [this] { isViewingAchievements = false; });
     events.listen();
 }
 
 // --- the catalogue of illnesses
 
 void ClincInfoManager::AddIllness(int illId, const std::string& illName, const std::string& icon) {
-    if (!IllnessNameDict.emplace(illId, illName).second) return;
+    if (!illnessNames.emplace(illId, illName).second) return;
     if (icon.empty()) return Logger::LogError("illness {0} icon is empty", illId);
     Keep<Loading> loading = content().begin<Sprite>(icon);
     auto take = [this, illId, icon](Loading* done) {
         if (done->status != LoadStatus::Succeeded) return Logger::LogError("Asset 加载失败: " + icon);
-        IllnessIconDict[illId] = Keep<Sprite>(static_cast<Sprite*>(done->result()));
-        if (_patientIllnessIds.contains(illId) && illnessListView) illnessListView->Refresh();
+        illnessIcons[illId] = Keep<Sprite>(static_cast<Sprite*>(done->result()));
+        if (illnessesById.contains(illId) && illnessListView) illnessListView->Refresh();
     };
     if (loading->isDone()) take(loading);
     else loading->onDone.add(*this, take);
 }
 std::string ClincInfoManager::GetIllnessName(int id) const {
-    auto found = IllnessNameDict.find(id);
-    return found == IllnessNameDict.end() ? "" : found->second;
+    auto found = illnessNames.find(id);
+    return found == illnessNames.end() ? "" : found->second;
 }
 Sprite* ClincInfoManager::GetIllnessIcon(int id) const {
-    auto found = IllnessIconDict.find(id);
-    return found == IllnessIconDict.end() ? nullptr : found->second.get();
+    auto found = illnessIcons.find(id);
+    return found == illnessIcons.end() ? nullptr : found->second.get();
 }
 
-// --- what the patient has
+// --- the patient's illnesses
 
-bool ClincInfoManager::forget(int id) {
-    auto found = _patientIllnessIds.find(id);
-    if (found == _patientIllnessIds.end()) return false;
-    _patientIllness.erase(found->second);
-    _patientIllnessIds.erase(found);
+bool ClincInfoManager::eraseIllness(int id) {
+    auto found = illnessesById.find(id);
+    if (found == illnessesById.end()) return false;
+    sortedIllnesses.erase(found->second);
+    illnessesById.erase(found);
     return true;
 }
 void ClincInfoManager::UpdateIllness(int id, int state, int coin, int reputation) {
-    forget(id);
+    eraseIllness(id);
     IllnessInfo info{id, IllnessState(state), coin, reputation};
-    _patientIllness.insert(info);
-    _patientIllnessIds[id] = info;
-    if (illnessListView) illnessListView->SetCount(int(_patientIllness.size()));
+    sortedIllnesses.insert(info);
+    illnessesById[id] = info;
+    if (illnessListView) illnessListView->SetCount(int(sortedIllnesses.size()));
     showTotals();
 }
 void ClincInfoManager::RemoveIllness(int id) {
-    if (!forget(id)) return;
+    if (!eraseIllness(id)) return;
     if (illnessListView) illnessListView->Refresh();
     showTotals();
 }
 void ClincInfoManager::ClearIllnessList() {
-    _patientIllness.clear();
-    _patientIllnessIds.clear();
+    sortedIllnesses.clear();
+    illnessesById.clear();
     if (illnessListView) illnessListView->Refresh();
     pointAt(-90);
     showTotals();
 }
 
 SceneObject* ClincInfoManager::row(int index) {
-    if (index < 0 || size_t(index) >= _patientIllness.size()) return nullptr;
+    if (index < 0 || size_t(index) >= sortedIllnesses.size()) return nullptr;
     SceneObject* object = illnessListView->NewItem("Item");
     auto* item = object->get<IllnessItem>();
     if (!item) {
         object->destroy();
         return nullptr;
     }
-    const IllnessInfo& info = *std::next(_patientIllness.begin(), index);
+    const IllnessInfo& info = *std::next(sortedIllnesses.begin(), index);
     item->SetData(GetIllnessName(info.Id), GetIllnessIcon(info.Id), info.Coin, info.Reputation,
-                  info.State == IllnessState::Best, _illStateIconDict[info.State], _illItemBackDict[info.State]);
+                  info.State == IllnessState::Best, stateIcons[info.State], rowBackgrounds[info.State]);
     return object;
 }
 
 void ClincInfoManager::showTotals() {
     auto write = [this](const Ref<Label>& label, auto part) {
         int sum = 0;
-        for (auto& info : _patientIllness) sum += part(info);
+        for (auto& info : sortedIllnesses) sum += part(info);
         if (label) label->setText(std::to_string(sum));
     };
     write(untreatedText, [](const IllnessInfo& info) { return info.isUntreated(); });
@@ -125,17 +125,17 @@ void ClincInfoManager::showTotals() {
     write(totalReputationText, [](const IllnessInfo& info) { return info.Reputation; });
 }
 
-// --- the gauge and the fold
+// --- death gauge and folding
 
 void ClincInfoManager::UpdateDeath(float value) { pointAt(value / 0.9f * 180 - 90); }
 void ClincInfoManager::pointAt(float degrees) {
     if (deathPointer) deathPointer->object().setLocalEulerAngles({0, 180, degrees});
 }
 void ClincInfoManager::OnUnfoldButtonClick() {
-    _isFold = !_isFold;
+    isFolded = !isFolded;
     if (unfoldButtonRect && unfoldButtonRect->object().parent())
-        unfoldButtonRect->object().parent()->setLocalEulerAngles({0, 0, _isFold ? 0.0f : 180.0f});
-    if (infoRect) infoRect->setSize(1, _isFold ? _originRectHeight : _maxRectHeight);
+        unfoldButtonRect->object().parent()->setLocalEulerAngles({0, 0, isFolded ? 0.0f : 180.0f});
+    if (infoRect) infoRect->setSize(1, isFolded ? foldedHeight : unfoldedHeight);
 }
 
 DESCRIBE_ENUM(IllnessState, Init, New, Cure, Best);

@@ -15,7 +15,7 @@ struct IllnessInfo {
     int Coin = 0, Reputation = 0;
     bool isUntreated() const { return State == IllnessState::Init || State == IllnessState::New; }
 };
-struct IllnessInfoComparer { // what is left to treat comes first
+struct IllnessInfoComparer { // untreated illnesses come first
     bool operator()(const IllnessInfo& a, const IllnessInfo& b) const {
         return std::pair(a.State, a.Id) < std::pair(b.State, b.Id);
     }
@@ -30,13 +30,14 @@ public:
                  engine::Sprite* stateIcon, engine::Sprite* background);
 };
 
-// The clinic's board: the patient's illnesses with their rewards, the totals, and how near death is. Scripts fill it.
+// The clinic's board. It shows the patient's illnesses with their rewards, the totals, and how close the patient is to
+// death. Scripts fill it.
 class ClincInfoManager : public engine::Component {
 public:
-    engine::Ref<engine::Rectangle> infoRect;         // what unfolds
-    engine::Ref<engine::Rectangle> unfoldButtonRect; // below the arrow that turns
-    engine::Ref<engine::Rectangle> itemRect;         // as high as a row
-    engine::Ref<engine::ListView> illnessListView;   // with a row template "Item"
+    engine::Ref<engine::Rectangle> infoRect;         // the part that unfolds
+    engine::Ref<engine::Rectangle> unfoldButtonRect; // its parent is the arrow that turns
+    engine::Ref<engine::Rectangle> itemRect;         // has the height of a row
+    engine::Ref<engine::ListView> illnessListView;   // the list; its row template is "Item"
     engine::Ref<engine::Label> untreatedText, totalCoinText, totalReputationText;
     engine::Ref<engine::Rectangle> deathPointer;
     engine::Keep<engine::Sprite> illStateInit, illStateNew, illStateCure, illStateBest;
@@ -60,14 +61,14 @@ private:
     engine::SceneObject* row(int index);
     void showTotals();
     void pointAt(float degrees);
-    bool forget(int id);
+    bool eraseIllness(int id);
 
-    float _originRectHeight = 0, _maxRectHeight = 0;
-    bool _isFold = true, _viewAchievement = false;
-    std::map<IllnessState, engine::Keep<engine::Sprite>> _illStateIconDict, _illItemBackDict;
-    std::set<IllnessInfo, IllnessInfoComparer> _patientIllness;
-    std::map<int, IllnessInfo> _patientIllnessIds;
-    std::map<int, std::string> IllnessNameDict;
-    std::map<int, engine::Keep<engine::Sprite>> IllnessIconDict;
+    float foldedHeight = 0, unfoldedHeight = 0;
+    bool isFolded = true, isViewingAchievements = false;
+    std::map<IllnessState, engine::Keep<engine::Sprite>> stateIcons, rowBackgrounds;
+    std::set<IllnessInfo, IllnessInfoComparer> sortedIllnesses;
+    std::map<int, IllnessInfo> illnessesById;
+    std::map<int, std::string> illnessNames;
+    std::map<int, engine::Keep<engine::Sprite>> illnessIcons;
     ScriptEvents events;
 };

@@ -6,7 +6,7 @@ using namespace engine;
 
 static Vector4 parts(const Color& c) { return {c.r, c.g, c.b, c.a}; }
 
-// --- the strip
+// --- hue strip
 
 Texture& ColorHue::strip() {
     if (!tex2d) {
@@ -17,7 +17,7 @@ Texture& ColorHue::strip() {
 }
 void ColorHue::onCreate() {
     auto* image = object().get<RawImage>();
-    if (image && !image->texture()) image->setTexture(&strip()); // content may have a finer one
+    if (image && !image->texture()) image->setTexture(&strip()); // content may have its own texture
 }
 std::vector<Color> ColorHue::CalcArrayColor() const {
     constexpr int third = (width - 1) / 3;
@@ -47,17 +47,18 @@ float ColorHue::GetSliderValueByColor(const Color& targetColor) {
     return float(found) / (width - 1);
 }
 
-// --- the board
+// --- colour field
 
 void ColorBoard::begin() {
     if (tex2d) return;
-    rt = object().getOrAdd<Rectangle>();
+    rectangle = object().getOrAdd<Rectangle>();
     if (SceneObject* mark = circleRect ? nullptr : object().child("Point")) circleRect = mark->getOrAdd<Rectangle>();
-    tex2d = make<Texture>(std::max(int(rt->size().x), 1), std::max(int(rt->size().y), 1), PixelFormat::RGB8);
+    tex2d =
+        make<Texture>(std::max(int(rectangle->size().x), 1), std::max(int(rectangle->size().y), 1), PixelFormat::RGB8);
     tex2d->setWrap(WrapMode::Clamp);
     if (auto* image = object().get<RawImage>()) image->setTexture(tex2d);
     SetColorPanel({1, 0, 0, 1});
-    if (sliderCRGB) sliderCRGB->onValueChanged.add(*this, &ColorBoard::turnHue);
+    if (sliderCRGB) sliderCRGB->onValueChanged.add(*this, &ColorBoard::setHue);
     if (!colorHue) return;
     colorHue->OnDrageEvent.add(*this, [this] { OnDrageEvent(); });
     colorHue->OnEndDrageEvent.add(*this, [this] { OnEndDrageEvent(); });
@@ -75,20 +76,21 @@ void ColorBoard::SetColorPanel(const Color& endColor) {
         }
     tex2d->setPixels(colors);
 }
-// Who hears of it may set a colour in turn, such as another board that shows the same one: that is no news any more.
-void ColorBoard::tell() {
-    if (std::exchange(isTelling, true)) return;
+// A listener may set a colour in turn, for example on another field for the same colour. That change is not reported
+// again.
+void ColorBoard::notify() {
+    if (std::exchange(isNotifying, true)) return;
     guarded("a new colour", [this] { OnColorChanged(GetBoardColor()); });
-    isTelling = false;
+    isNotifying = false;
 }
-void ColorBoard::turnHue(float value) {
+void ColorBoard::setHue(float value) {
     if (!colorHue) return;
     SetColorPanel(colorHue->GetColorBySliderValue(value));
-    tell();
+    notify();
 }
 
-// The mark stands there before anybody hears of it, and the board has the pure hue: so the colour under the mark is
-// this one.
+// Moves the marker and switches to the pure hue before listeners are notified. The colour below the marker is then the
+// requested one.
 void ColorBoard::SetPanelHSV(const Color& color) {
     begin();
     float most = std::max({color.r, color.g, color.b}), least = std::min({color.r, color.g, color.b}),
@@ -106,12 +108,12 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     if (circleRect)
         circleRect->setAnchoredPosition(
             GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
-    bool wasTelling =
-        std::exchange(isTelling, true); // the slider's listeners hear of the hue, ours of the colour alone
+    // The slider notifies its own listeners of the hue, but ours are notified only of the final colour.
+    bool wasNotifying = std::exchange(isNotifying, true);
     if (sliderCRGB) sliderCRGB->setValue(hue);
-    isTelling = wasTelling;
+    isNotifying = wasNotifying;
     SetColorPanel(pure);
-    tell();
+    notify();
 }
 Color ColorBoard::GetColorByPosition(Vector2 pos) {
     begin();
@@ -119,29 +121,29 @@ Color ColorBoard::GetColorByPosition(Vector2 pos) {
 }
 Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) {
     begin();
-    Vector2 size = rt->size();
+    Vector2 size = rectangle->size();
     return {clamp(touchPos.x, 0.001f, size.x), clamp(touchPos.y, 0.001f, size.y)};
 }
 Color ColorBoard::GetBoardColor() {
-    begin(); // finds the mark
+    begin(); // finds the marker
     return GetColorByPosition(circleRect ? circleRect->anchoredPosition() : Vector2(0));
 }
 
-void ColorBoard::moveMark(PointerEvent& data) {
+void ColorBoard::moveMarker(PointerEvent& data) {
     if (!circleRect) return;
     if (data.pointerPressRaycast.isValid()) {
-        auto now = worldPointOn(*rt, data.position, data.pressEventCamera());
+        auto now = worldPointOn(*rectangle, data.position, data.pressEventCamera());
         circleRect->object().setPosition(now.value_or(data.pointerPressRaycast.worldPosition));
     }
     circleRect->setAnchoredPosition(GetClampPosition(circleRect->anchoredPosition()));
-    tell();
+    notify();
 }
 void ColorBoard::OnPointerClick(PointerEvent& data) {
-    moveMark(data);
+    moveMarker(data);
     OnEndDrageEvent();
 }
 void ColorBoard::OnDrag(PointerEvent& data) {
-    moveMark(data);
+    moveMarker(data);
     OnDrageEvent();
 }
 void ColorBoard::OnEndDrag(PointerEvent&) {

@@ -4,13 +4,13 @@
 #include "engine/ui/pointer.h"
 #include "engine/ui/slider.h"
 
-// The strip of hues, from red over green and blue back to red. Its slider's value says where on it one is.
+// The hue strip, from red through green and blue back to red. The value of its slider is a position on the strip.
 class ColorHue : public engine::Component, public engine::DragHandler, public engine::EndDragHandler {
 public:
     engine::Callback<void()> OnDrageEvent, OnEndDrageEvent;
     engine::Color GetColorBySliderValue(float value);
     float GetSliderValueByColor(const engine::Color& targetColor);
-    std::vector<engine::Color> CalcArrayColor() const; // row by row, the lowest first
+    std::vector<engine::Color> CalcArrayColor() const; // row by row, from the lowest one
     void OnDrag(engine::PointerEvent&) override { OnDrageEvent(); }
     void OnEndDrag(engine::PointerEvent&) override { OnEndDrageEvent(); }
     void onCreate() override;
@@ -21,8 +21,8 @@ private:
     engine::Keep<engine::Texture> tex2d;
 };
 
-// From white to the hue, and down to black: a press or a drag moves the mark "Point", and what lies under it is the
-// colour.
+// A colour field from white to the selected hue, and down to black. A press or a drag moves the marker "Point", and the
+// colour below it is selected.
 class ColorBoard : public engine::Component,
                    public engine::PointerClickHandler,
                    public engine::DragHandler,
@@ -30,9 +30,9 @@ class ColorBoard : public engine::Component,
 public:
     engine::Ref<engine::Slider> sliderCRGB;
     engine::Ref<ColorHue> colorHue;
-    engine::Ref<engine::Rectangle> circleRect; // the mark, which hangs in the lower left corner
-    float coldTime = 0.3f;                     // seconds between two ends of a drag
-    double lastTime = -1e9;                    // of the last one
+    engine::Ref<engine::Rectangle> circleRect; // the marker, anchored to the lower left corner
+    float coldTime = 0.3f;                     // minimum seconds between two reported ends of a drag
+    double lastTime = -1e9;                    // time of the last reported end of a drag
     engine::Callback<void(engine::Color)> OnColorChanged;
     engine::Callback<void()> OnDrageEvent, OnEndDrageEvent;
 
@@ -47,11 +47,11 @@ public:
     void onCreate() override { begin(); }
 
 private:
-    void begin(); // scripts may set a colour before the board is shown for the first time
-    void turnHue(float value);
-    void moveMark(engine::PointerEvent& data);
-    void tell();
-    bool isTelling = false;
+    void begin(); // creates the field on first use, because scripts may set a colour before it is active
+    void setHue(float value);
+    void moveMarker(engine::PointerEvent& data);
+    void notify();
+    bool isNotifying = false;
     engine::Keep<engine::Texture> tex2d;
-    engine::Ref<engine::Rectangle> rt;
+    engine::Ref<engine::Rectangle> rectangle;
 };

@@ -12,15 +12,15 @@ static OperationAttribute* firstAttribute = nullptr;
 OperationAttribute::OperationAttribute(const std::type_info& owner, const char* operation, bool isExport)
     : owner(owner), operation(operation), isExport(isExport), next(std::exchange(firstAttribute, this)) {}
 
-// Looks after all contexts once a frame.
+// Updates all contexts once a frame.
 class Contexts {
 public:
     explicit Contexts(World& world) {
         world.at(Stage::End, [this] { look(); });
     }
     std::vector<Ref<Context>> all;
-    std::vector<Keep<Context>> shown;        // with a view, which keeps them
-    std::vector<std::unique_ptr<Vm>> ending; // one of their own scripts has asked for it, and has yet to return
+    std::vector<Keep<Context>> shown;        // contexts with a view, which keeps them alive
+    std::vector<std::unique_ptr<Vm>> ending; // machines disposed of by one of their own scripts, which is still running
 
 private:
     void look() {
@@ -28,12 +28,12 @@ private:
         for (auto& context : std::vector(all)) {
             if (!context) continue;
             Keep<Context> held = context;
-            held->detachGone();
-            if (held->ownEnv) held->ownEnv->tick();
+            held->detachDestroyedViews();
+            if (held->ownVm) held->ownVm->tick();
         }
-        std::vector<Keep<Context>> over; // their end may run scripts
+        std::vector<Keep<Context>> over; // destroyed after the loop, because that may run scripts
         std::erase_if(shown, [&](auto& context) {
-            bool isOver = context->detachs.empty();
+            bool isOver = context->attachedViews.empty();
             if (isOver) over.push_back(context);
             return isOver;
         });
@@ -42,7 +42,7 @@ private:
 };
 static Contexts& contexts() { return World::current().part<Contexts>(); }
 
-// --- the machine and what it gives
+// --- the script machine
 
 static const char* const orvaneInit = "return require('base.viewmodel.orvane').new";
 static const char* const commandSetterText = R"(return function(options, module_name, method_name, obj)
@@ -72,15 +72,15 @@ Context::Context(Keep<Function> compiled, Env env) {
 }
 
 Vm& Context::vm() const {
-    if (!luaEnv) throw Error("this context has ended, or its scripts have");
-    return luaEnv->vm;
+    if (!machine) throw Error("this context or its script machine has ended");
+    return machine->vm;
 }
 void Context::initLua(const Env& env) {
-    luaEnv = env;
+    machine = env;
     if (!env) {
-        ownEnv = std::make_unique<Vm>();
-        ownEnv->loader = Varnholt::LuaManager::CustomLoader;
-        luaEnv = ScriptMachine::of(*ownEnv);
+        ownVm = std::make_unique<Vm>();
+        ownVm->loader = Varnholt::LuaManager::CustomLoader;
+        machine = ScriptMachine::of(*ownVm);
     }
     auto result = [this](const char* text, const char* name) {
         return Keep<Function>(vm().run(text, name).function());
@@ -104,25 +104,26 @@ Keep<Function> Context::Compile(const std::string& script) { return vm().compile
 // --- views
 
 std::vector<Context::Attached>::iterator Context::find(const SceneObject& view) {
-    return std::find_if(detachs.begin(), detachs.end(),
+    return std::find_if(attachedViews.begin(), attachedViews.end(),
                         [&](Attached& one) { return one.view == const_cast<SceneObject*>(&view); });
 }
 void Context::Attach(SceneObject& view, bool throwIfFound) {
     vm();
-    if (find(view) != detachs.end()) {
+    if (find(view) != attachedViews.end()) {
         if (throwIfFound) throw Error("view is already attached");
         return;
     }
-    detachs.push_back({view, nullptr}); // a script that attaches it once more meanwhile finds it
+    // Added first, so that a script can't attach the view a second time meanwhile.
+    attachedViews.push_back({view, nullptr});
     Keep<Function> detach;
     try {
         detach = Keep<Function>(attach->call(&view).function());
     } catch (...) {
-        if (auto here = find(view); here != detachs.end()) detachs.erase(here);
+        if (auto here = find(view); here != attachedViews.end()) attachedViews.erase(here);
         throw;
     }
     auto here = find(view);
-    if (here == detachs.end()) { // or has closed it
+    if (here == attachedViews.end()) { // a script has detached the view meanwhile
         if (detach) detach->call();
         return;
     }
@@ -132,18 +133,18 @@ void Context::Attach(SceneObject& view, bool throwIfFound) {
 }
 void Context::Detach(SceneObject& view, bool throwIfNotFound) {
     auto here = find(view);
-    if (here == detachs.end()) {
+    if (here == attachedViews.end()) {
         if (throwIfNotFound) throw Error("view is not attached");
         return;
     }
     Keep<Function> detach = std::move(here->detach);
-    detachs.erase(here);
+    attachedViews.erase(here);
     if (detach) detach->call();
 }
-void Context::detachGone() {
+void Context::detachDestroyedViews() {
     std::vector<Attached> gone;
-    std::erase_if(detachs, [&](Attached& one) {
-        bool isGone = !one.view || !luaEnv;
+    std::erase_if(attachedViews, [&](Attached& one) {
+        bool isGone = !one.view || !machine;
         if (isGone) gone.push_back(one);
         return isGone;
     });
@@ -166,14 +167,14 @@ void Context::AddCompiledModule(const std::string& moduleName, Object& module) {
 }
 
 void Context::Dispose() {
-    for (Attached& one : std::exchange(detachs, {}))
+    for (Attached& one : std::exchange(attachedViews, {}))
         if (one.detach) guarded("a view's end", [&] { one.detach->call(); });
     options = nullptr;
     creator = commandSetter = exportSetter = attach = reload = nullptr;
-    luaEnv = nullptr;
-    if (!ownEnv) return;
-    if (ownEnv->isRunning()) contexts().ending.push_back(std::move(ownEnv));
-    ownEnv = nullptr;
+    machine = nullptr;
+    if (!ownVm) return;
+    if (ownVm->isRunning()) contexts().ending.push_back(std::move(ownVm));
+    ownVm = nullptr;
 }
 
 }

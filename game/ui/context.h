@@ -5,7 +5,7 @@
 
 namespace Orvane {
 
-// Marks an operation for view-models. It stands beside the description of its class, and `AddCompiledModule` finds it:
+// Marks a method for view-models. Place it beside the description of its class, where `AddCompiledModule` finds it:
 //
 //     static const Orvane::CommandAttribute buys(typeid(Shop), "Buy");
 struct OperationAttribute {
@@ -15,29 +15,30 @@ struct OperationAttribute {
     bool isExport;
     OperationAttribute* next;
 };
-struct CommandAttribute : OperationAttribute { // for controls
+struct CommandAttribute : OperationAttribute { // marks a command that controls call
     CommandAttribute(const std::type_info& owner, const char* operation)
         : OperationAttribute(owner, operation, false) {}
 };
-struct ExportAttribute : OperationAttribute { // for the scripts of the view-model
+struct ExportAttribute : OperationAttribute { // marks a function that the view-model's scripts call
     ExportAttribute(const std::type_info& owner, const char* operation) : OperationAttribute(owner, operation, true) {}
 };
 
-// The compiled side of a view-model, whose rules the scripts' module "base.viewmodel.orvane" has. It lives as long as
-// somebody holds it or one of its views is there. Made with make<Context>(…).
+// The C++ side of a view-model. The script module "base.viewmodel.orvane" contains its logic. A context lives as long
+// as it is referenced or one of its views exists. Create it with make<Context>(…).
 class Context : public engine::Counted {
 public:
-    using Env = engine::Keep<engine::ScriptMachine>; // that of the game, say; none: a machine of its own
+    using Env = engine::Keep<engine::ScriptMachine>; // for example the game's; null: a separate script machine
     explicit Context(Env env);
-    explicit Context(const std::string& script, Env env = {});               // which returns the options
-    explicit Context(engine::Keep<engine::Function> compiled, Env env = {}); // the same
+    explicit Context(const std::string& script, Env env = {});               // `script` returns the options
+    explicit Context(engine::Keep<engine::Function> compiled, Env env = {}); // `compiled` returns the options
     ~Context() override { Dispose(); }
 
     engine::Keep<engine::Function> Compile(const std::string& script);
     void Attach(engine::SceneObject& view, bool throwIfFound = false);
     void Detach(engine::SceneObject& view, bool throwIfNotFound = false);
     void ReloadModule(const std::string& moduleName, bool reloadData = false);
-    void AddCompiledModule(const std::string& moduleName, engine::Object& module); // its marked operations
+    // Adds the marked methods of `module`.
+    void AddCompiledModule(const std::string& moduleName, engine::Object& module);
     void Dispose();
 
     engine::Keep<engine::Table> options;
@@ -46,18 +47,18 @@ private:
     friend class Contexts;
     struct Attached {
         engine::Ref<engine::SceneObject> view;
-        engine::Keep<engine::Function> detach; // none while it is being attached
+        engine::Keep<engine::Function> detach; // null while the view is being attached
     };
     engine::Vm& vm() const;
     void initLua(const Env& env);
     void init(const engine::Value& options);
     std::vector<Attached>::iterator find(const engine::SceneObject& view);
-    void detachGone();
+    void detachDestroyedViews();
 
-    Env luaEnv;
-    std::unique_ptr<engine::Vm> ownEnv;
+    Env machine;
+    std::unique_ptr<engine::Vm> ownVm;
     engine::Keep<engine::Function> creator, commandSetter, exportSetter, attach, reload;
-    std::vector<Attached> detachs;
+    std::vector<Attached> attachedViews;
 };
 
 }

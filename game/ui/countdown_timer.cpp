@@ -5,12 +5,12 @@
 
 using namespace engine;
 
-void CountdownTimer::onStart() { // over what is seen through near it
+void CountdownTimer::onStart() { // puts the countdown in front of transparent objects nearby
     if (Canvas* canvas = countdownText ? Canvas::above(countdownText->object()) : nullptr)
         canvas->sortingOrder = std::max(canvas->sortingOrder, 1);
 }
 void CountdownTimer::SetTotalSecond(float value, bool bRunAuto) {
-    _secondTimer = 0;
+    sinceTextUpdate = 0;
     totalSecond = value + 0.5f;
     show();
     bRun = bRunAuto && totalSecond > 0.00001f;
@@ -26,10 +26,10 @@ void CountdownTimer::show() {
 void CountdownTimer::onFrame() {
     if (!bRun) return;
     float passed = world().clock.frameTime;
-    _secondTimer += passed;
+    sinceTextUpdate += passed;
     totalSecond -= passed;
-    if (_secondTimer > 1) {
-        _secondTimer = 0;
+    if (sinceTextUpdate > 1) {
+        sinceTextUpdate = 0;
         show();
     }
     if (totalSecond < 0) {

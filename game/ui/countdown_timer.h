@@ -2,15 +2,15 @@
 
 #include "engine/ui/label.h"
 
-// Minutes and seconds until something happens.
+// Shows a countdown in minutes and seconds.
 class CountdownTimer : public engine::Component {
 public:
     engine::Ref<engine::Label> countdownText, titleText;
     bool bRun = false;
-    engine::Keep<engine::Table> luaTable;            // the first argument of the next one
-    engine::Keep<engine::Function> LuaFunctionOnCmp; // once the time is up
-    bool broadcast = true;                           // the warning is still to come
-    float broadcastcountdowntime = 15;               // seconds that are left then
+    engine::Keep<engine::Table> luaTable;            // the first argument of `LuaFunctionOnCmp`
+    engine::Keep<engine::Function> LuaFunctionOnCmp; // called when the time is up
+    bool broadcast = true;                           // true until the warning event has been sent
+    float broadcastcountdowntime = 15;               // remaining seconds at which the warning event is sent
 
     void SetTotalSecond(float value, bool bRunAuto);
     void SetTextColor(const engine::Color& color);
@@ -19,5 +19,6 @@ public:
 
 private:
     void show();
-    float totalSecond = 0, _secondTimer = 0; // left; since the text was written
+    float totalSecond = 0;     // remaining seconds
+    float sinceTextUpdate = 0; // seconds since the text was updated
 };

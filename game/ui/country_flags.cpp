@@ -45,10 +45,10 @@ void CountryFlagsPanel::onStart() {
 void CountryFlagsPanel::onFrame() {
     if (inHover) OnMoveKeyBorder();
 }
-void CountryFlagsPanel::onDisable() { // nobody tells when the pointer lets go
+void CountryFlagsPanel::onDisable() { // a disabled panel isn't notified when the pointer is released
     inHover = false;
     pressedItem = nullptr;
-    leave();
+    removeHighlight();
     if (hoveredItem != lastPressedItem) hoveredItem = nullptr;
 }
 void CountryFlagsPanel::Init(Callback<void(std::string)> action) {
@@ -62,8 +62,8 @@ void CountryFlagsPanel::PressKey(const std::string& key) {
 
 // --- the pointer
 
-// All but the marked one look as if nothing were there.
-void CountryFlagsPanel::leave() {
+// Shows the hovered flag as normal, unless it is the marked one.
+void CountryFlagsPanel::removeHighlight() {
     if (hoveredItem && hoveredItem != lastPressedItem) hoveredItem->EnterState("Normal");
 }
 void CountryFlagsPanel::OnEnterKeyBorder(PointerEvent* by) {
@@ -75,7 +75,7 @@ void CountryFlagsPanel::OnExitKeyBorder() {
     HOTFIX(void, OnExitKeyBorder);
     inHover = false;
     if (hoveredItem == lastPressedItem) return;
-    leave();
+    removeHighlight();
     hoveredItem = nullptr;
 }
 void CountryFlagsPanel::OnMoveKeyBorder() {
@@ -88,14 +88,14 @@ void CountryFlagsPanel::OnMoveKeyBorder() {
     for (auto& row : Rows)
         if (!found && row && row->IsInRect(*data)) found = row->GetKey(*data);
     if (hoveredItem == found || (!found && hoveredItem == lastPressedItem)) return;
-    leave();
+    removeHighlight();
     hoveredItem = found;
     if (found && found != pressedItem) found->EnterState("Highlighted");
 }
 void CountryFlagsPanel::OnPressDownKeyBorder(PointerEvent* by) {
     HOTFIX(void, OnPressDownKeyBorder, by);
     pointer = by;
-    if (inHover || by) OnMoveKeyBorder(); // a quick hand is already over another one than a frame ago
+    if (inHover || by) OnMoveKeyBorder(); // a fast pointer may have reached another flag since the last frame
     if (!hoveredItem || hoveredItem == pressedItem) return;
     pressedItem = hoveredItem;
     if (lastPressedItem && lastPressedItem != pressedItem) lastPressedItem->EnterState("Normal");

@@ -7,7 +7,7 @@ class CountryFlagsPanel;
 class CountryFlagsItem : public Hestan::PointedKey {
 public:
     engine::Ref<CountryFlagsPanel> panel;
-    std::string Keycode; // what its press tells
+    std::string Keycode; // passed to `OnPress`
     void EnterState(const std::string& state);
     void PlayClickSound() override;
     virtual void OnKeyHit() { OnKeyHit(Keycode); }
@@ -23,11 +23,12 @@ public:
     void onCreate() override;
 };
 
-// Flags to choose from with a pointer: the last one that was pressed stays marked.
+// A panel of flags to choose from with a pointer. The last pressed flag stays marked.
 class CountryFlagsPanel : public engine::Component {
 public:
-    static inline engine::PerWorld<engine::Ref<CountryFlagsPanel>> instance; // the one that started last
-    std::string KeyPressSound, KeyEnterSound; // event paths; the first one is for the scripts
+    static inline engine::PerWorld<engine::Ref<CountryFlagsPanel>> instance; // the panel that was started last
+    std::string KeyPressSound;                                               // an event path; used only by scripts
+    std::string KeyEnterSound;                                               // event path of the click sound
     bool inHover = false;
     engine::Callback<void(std::string)> OnPress;
     engine::Vector2 RayLocalPoint{0};
@@ -39,7 +40,7 @@ public:
 
     void Init(engine::Callback<void(std::string)> action);
     void PressKey(const std::string& key);
-    // The panel's events tell whose pointer it is; scripts that leave it out mean the hand's.
+    // `by` is the pointer that causes the event. Without it, the hand's pointer is used.
     void OnEnterKeyBorder(engine::PointerEvent* by = nullptr);
     void OnExitKeyBorder();
     void OnMoveKeyBorder();
@@ -50,6 +51,6 @@ public:
     void onDisable() override;
 
 private:
-    void leave();
+    void removeHighlight();
     engine::Keep<engine::PointerEvent> pointer;
 };

@@ -2,7 +2,7 @@
 
 #include "engine/scene/component.h"
 
-// Panels are flat: those who ask for curved ones are heard, and nothing changes.
+// Accepts requests for curved panels without any effect, because all panels are flat.
 class CurvedPanelHelper : public engine::Component {
 public:
     void EnableAll() {}
@@ -12,7 +12,7 @@ public:
 
 namespace ShaderPropertyUtil {
 
-// Of shaders whose leaves and cloths move in the wind.
+// Property names of shaders that move leaves and cloth in the wind.
 struct Name {
     static inline const std::string Wind = "_Wind", WindEdgeFlutter = "_WindEdgeFlutter",
                                     WindEdgeFlutterFreqScale = "_WindEdgeFlutterFreqScale";

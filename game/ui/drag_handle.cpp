@@ -28,9 +28,9 @@ void DragHandle::fade(float from, float to) {
     if (fading) fading->stop();
     fading = start(fadeImage(from, to));
 }
-void DragHandle::onDisable() { // nobody tells that the pointer has left a panel that closes
+void DragHandle::onDisable() { // a closed panel isn't notified when the pointer leaves
     if (!fading) return;
-    fading->stop(); // it goes on where the object stays
+    fading->stop(); // routines continue as long as the object is active
     fading = nullptr;
     show(idle);
 }

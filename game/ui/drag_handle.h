@@ -4,7 +4,8 @@
 #include "engine/ui/pointer.h"
 #include "game/controls/vr_ui_system.h"
 
-// What the pointer takes a panel by. A background shows it: half lit under the pointer, fully while it is held.
+// A handle for dragging a panel. Its background is half visible under the pointer, and fully visible while the handle
+// is held.
 class DragHandle : public engine::Component,
                    public engine::PointerEnterHandler,
                    public engine::PointerExitHandler,
@@ -14,11 +15,12 @@ class DragHandle : public engine::Component,
                    public engine::DragHandler,
                    public engine::EndDragHandler {
 public:
-    engine::Ref<engine::SceneObject> showbg; // without it the handle takes no pointer
+    engine::Ref<engine::SceneObject> showbg; // the background; without it, the handle ignores pointers
     engine::Ref<engine::Image> childImage;
     engine::Ref<Hestan::VRUISystem> eventsystem;
     engine::Ref<engine::Camera> mainCamera;
-    int uprotate = 30, downrotate = -30; // the band that panels stay in, degrees above and below the eyes
+    int uprotate = 30;    // upper limit for panels, in degrees above the player's eyes
+    int downrotate = -30; // lower limit for panels, in degrees above the player's eyes
 
     void onStart() override;
     void onDisable() override;
@@ -28,8 +30,8 @@ protected:
     DESCRIBED;
     static constexpr float idle = 0, hovered = 0.5f, held = 1;
     void fade(float from, float to);
-    engine::Vector3 eye();                                  // where the player looks from
-    engine::Ray rayOf(const engine::PointerEvent& pointer); // the hand's, or through the mouse or a finger
+    engine::Vector3 eye();                                  // position of the player's eyes
+    engine::Ray rayOf(const engine::PointerEvent& pointer); // the ray of a hand, a mouse or a finger
     float duration;
 
 private:
@@ -38,5 +40,5 @@ private:
     engine::RoutineHandle fading;
 };
 
-// How far a direction points above the horizon, in degrees; below it is negative.
+// Returns the angle of a direction above the horizon in degrees, negative below it.
 float pitchOf(const engine::Vector3& direction);

@@ -6,7 +6,7 @@ using namespace engine;
 
 void dynamictext::onFrame() {
     if (!label) {
-        if (!std::exchange(hasComplained, true))
+        if (!std::exchange(hasLoggedError, true))
             Varnholt::Logger::LogError("dynamictext: " + object().name() + " has no label assigned");
         return;
     }

@@ -2,7 +2,7 @@
 
 #include "engine/ui/label.h"
 
-// Lets the letters of a text jump, one after the other.
+// Makes the letters of a text jump one after the other.
 class dynamictext : public engine::Component {
 public:
     engine::Ref<engine::Label> label;
@@ -13,5 +13,5 @@ public:
     void onFrame() override;
 
 private:
-    bool hasComplained = false;
+    bool hasLoggedError = false;
 };

@@ -8,7 +8,7 @@ using namespace engine;
 
 void DynamicWidth::onCreate() { rectTransform = object().getOrAdd<Rectangle>(); }
 
-// How far the children reach, each seen from itself.
+// Calls `fitOne` for each child. Returns the extent of the children, each relative to its own pivot.
 template <class Call> std::array<float, 2> DynamicWidth::fit(Call&& fitOne) {
     Vector2 low(0), high(0);
     bool isFirst = true;
@@ -26,27 +26,29 @@ template <class Call> std::array<float, 2> DynamicWidth::fit(Call&& fitOne) {
     }
     return {high.x - low.x, high.y - low.y};
 }
-static float wanted(const Rectangle& child, int axis) { return engine::layoutSize(child.object(), axis).preferred; }
+static float preferredSize(const Rectangle& child, int axis) {
+    return engine::layoutSize(child.object(), axis).preferred;
+}
 
 void DynamicWidth::UpdateWidth() {
     auto span = fit([this](Rectangle& child, DynamicWidth* nested) {
         if (nested) return nested->UpdateWidth();
-        float width = wanted(child, 0);
+        float width = preferredSize(child, 0);
         child.setSize(0, width < minWidth ? minWidth : width);
     });
     rectTransform->setSize(0, span[0] + padding);
 }
 void DynamicWidth::UpdateHeight() {
     auto span = fit([](Rectangle& child, DynamicWidth* nested) {
-        nested ? nested->UpdateHeight() : child.setSize(1, wanted(child, 1));
+        nested ? nested->UpdateHeight() : child.setSize(1, preferredSize(child, 1));
     });
     rectTransform->setSize(1, span[1] + padding);
 }
 void DynamicWidth::UpdateSize() {
     auto span = fit([](Rectangle& child, DynamicWidth* nested) {
         if (nested) return nested->UpdateSize();
-        child.setSize(0, wanted(child, 0));
-        child.setSize(1, wanted(child, 1));
+        child.setSize(0, preferredSize(child, 0));
+        child.setSize(1, preferredSize(child, 1));
     });
     rectTransform->setSize({span[0] + padding, span[1] + padding});
 }

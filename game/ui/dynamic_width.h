@@ -2,14 +2,14 @@
 
 #include "engine/ui/rectangle.h"
 
-// Gives the children of a panel the size that they want, and the panel that of the largest one. Panels of the same kind
-// below it go along.
+// Resizes the children of a panel to their preferred size, and the panel to its largest child. Children with this
+// component first do the same.
 class DynamicWidth : public engine::Component {
 public:
     float padding = 10;
     float maxWidth = std::numeric_limits<float>::max();
     float minWidth = 32;
-    std::vector<engine::Ref<engine::SceneObject>> blackList; // these stay as they are, and do not count
+    std::vector<engine::Ref<engine::SceneObject>> blackList; // ignored children
     engine::Ref<engine::Rectangle> rectTransform;
 
     void UpdateWidth();

@@ -56,7 +56,7 @@ void PointerDoubleClickEvent::OnPointerClick(PointerEvent& data) {
 }
 void PointerDoubleClickEvent::HandleClick(PointerEvent* data) {
     bool isSecond = clickCount == 1 && now() - lastClickTime <= double(doubleTabWindow) + 1e-6;
-    ResetDoubleClickState(); // the former click's time no longer runs
+    ResetDoubleClickState(); // also stops waiting after the previous click
     if (!isSecond) {
         lastClickTime = now();
         clickCount = 1;
@@ -89,7 +89,7 @@ void PointerDownEvent::onButton() {
     if (accept("PointerDownEvent: OnButtonClick: now - codeTime < 0.5f")) OnAction(nullptr);
 }
 
-// --- the others
+// --- other events
 
 void PointerUpEvent::OnPointerUp(PointerEvent& data) {
     if (accept("PointerUpEvent: OnPointerUp: now - codeTime < 0.5f")) OnAction(&data);

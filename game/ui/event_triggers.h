@@ -4,28 +4,29 @@
 #include "engine/ui/button.h"
 #include "game/grab/grabbable_events.h"
 
-// Each turns one kind of event on its object into a call of a view-model. They count real time: menus work while the
-// game stands still.
+// Components that turn one kind of event on their object into a call of a view-model. They use unscaled time, because
+// menus work while the game is paused.
 namespace Orvane::EventTrigger {
 
 using engine::PointerEvent;
 
 class RawEventTrigger : public engine::Component {
 public:
-    std::string eventName; // the sound of a click
-    float codeTime = 0.5f; // seconds after an event in which another one is refused
-    double lastTime = 0;   // of the latest event that was not
+    std::string eventName; // sound of a click
+    float codeTime = 0.5f; // seconds after an event during which further ones are refused
+    double lastTime = 0;   // time of the last accepted event
     engine::Callback<void(PointerEvent*)> OnAction;
     engine::Callback<void(Hestan::Grabber*)> OnGrab;
 
 protected:
     double now() const { return world().clock.unscaledTime; }
-    bool isReady(const char* refusal) const; // else it warns with this
-    bool accept(const char* refusal);        // and remembers the time
+    bool isReady(const char* refusal) const; // if not, logs `refusal` as a warning
+    bool accept(const char* refusal);        // like `isReady`, and saves the time
     void play(const std::string& event);
 };
 
-// On an object with a button the button's click counts, and comes without pointer data.
+// A trigger for presses or clicks. If the object has a button, the trigger reacts to the button's click instead, which
+// has no pointer data.
 class ButtonTrigger : public RawEventTrigger {
 public:
     engine::Ref<engine::Button> button;
@@ -41,7 +42,8 @@ private:
 
 class PointerClickEvent : public ButtonTrigger, public engine::PointerClickHandler, public engine::PointerEnterHandler {
 public:
-    std::string hovereventName, eventPath; // the sounds are the path and a name
+    std::string hovereventName; // name of the hover sound, without its path
+    std::string eventPath;      // path of the click and hover sounds
     void OnPointerClick(PointerEvent& data) override;
     void OnPointerEnter(PointerEvent&) override { PlaySound(hovereventName); }
     void PlaySound(const std::string& name);
@@ -55,8 +57,8 @@ class PointerDoubleClickEvent : public ButtonTrigger,
                                 public engine::PointerClickHandler,
                                 public engine::PointerEnterHandler {
 public:
-    std::string hovereventName; // a whole path
-    std::string eventPath;      // ahead of the name of a click's sound
+    std::string hovereventName; // full path of the hover sound
+    std::string eventPath;      // path of the click sound, without its name
 
     void SetDoubleTabWindow(float window) { doubleTabWindow = engine::clamp(window, 0.1f, 2); }
     float GetDoubleTabWindow() const { return doubleTabWindow; }
@@ -71,7 +73,7 @@ private:
     void onButton() override;
     void HandleClick(PointerEvent* data);
     engine::Routine waitForSecond(float window);
-    float doubleTabWindow = 0.3f; // seconds between the two clicks, at most
+    float doubleTabWindow = 0.3f; // maximum seconds between the two clicks
     double lastClickTime = 0;
     int clickCount = 0;
     bool isWaitingForDoubleClick = false;
@@ -86,7 +88,7 @@ private:
     void onButton() override;
 };
 
-// --- these also take the events without which theirs would not come
+// --- these also handle the events that precede theirs; otherwise theirs would not be sent
 
 class PointerUpEvent : public RawEventTrigger,
                        public engine::PointerUpHandler,
@@ -120,11 +122,12 @@ public:
     void OnDrag(PointerEvent&) override {}
 };
 
-// The hand that points feels where a control begins.
+// Vibrates the controller of the pointing hand when the pointer enters a control.
 class ButtonVibrateEvent : public RawEventTrigger, public engine::PointerEnterHandler {
 public:
-    float frequency = 0.05f, amplitude = 0.2f, duration = 0.075f; // seconds
-    bool reset = true;                                            // in place of a vibration that still runs
+    float frequency = 0.05f, amplitude = 0.2f;
+    float duration = 0.075f; // seconds
+    bool reset = true;       // replaces a vibration that is still running; otherwise the new one is skipped
     void OnPointerEnter(PointerEvent& data) override;
 };
 

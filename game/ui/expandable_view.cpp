@@ -9,12 +9,12 @@ using namespace engine;
 
 namespace Varnholt::UI {
 
-// "2-0": the first cell of the third group; "2": its header.
+// Returns the group and the cell in an object's name: "2-0" is the first cell of the third group, "2" its header.
 static std::pair<int, int> numbersOf(const SceneObject& thing) {
     auto parts = split(thing.name(), '-');
     double group = 0, cell = -1;
     bool areNumbers = parseNumber(parts[0], group) && (parts.size() == 1 || parseNumber(parts[1], cell));
-    if (!areNumbers || parts.size() > 2) throw Error("{0} is the name of no header and of no cell", thing.name());
+    if (!areNumbers || parts.size() > 2) throw Error("{0} is not the name of a header or a cell", thing.name());
     return {int(group), int(cell)};
 }
 
@@ -23,36 +23,36 @@ static std::pair<int, int> numbersOf(const SceneObject& thing) {
 void ExpandableView::Init(FillGroup func) { Init(std::move(func), FillGroup()); }
 void ExpandableView::InitOverride(FillGroup func, FillGroup click, Header header) {
     DisposeAll();
-    FuncOnButtonClickCallBack = std::move(header);
+    onHeaderClick = std::move(header);
     Init(std::move(func), std::move(click));
 }
 void ExpandableView::Init(FillGroup func, FillGroup click) {
     bool isFirst = !isInit;
     RecycleView::Init(Fill(), Fill());
-    m_FuncCallBackFunc = std::move(func);
-    m_FuncOnClickCallBack = std::move(click);
+    onFill = std::move(func);
+    onCellClick = std::move(click);
     if (!isFirst) return;
     if (!m_ExpandButton) m_ExpandButton = contentRectTrans->object().child("Button");
     if (!m_ExpandButton) return;
     auto& shape = m_ExpandButton->getOrAdd<Rectangle>();
-    m_ExpandButtonX = shape.anchoredPosition().x;
-    m_ExpandButtonY = shape.anchoredPosition().y;
-    m_ExpandButtonWidth = shape.size().x;
-    m_ExpandButtonHeight = shape.size().y;
+    headerX = shape.anchoredPosition().x;
+    headerY = shape.anchoredPosition().y;
+    headerWidth = shape.size().x;
+    headerHeight = shape.size().y;
     if (SceneObject* background = m_ExpandButton->child("background"))
-        m_BackgroundOriginSize = background->getOrAdd<Rectangle>().sizeDelta();
+        backgroundSize = background->getOrAdd<Rectangle>().sizeDelta();
     headerModel = Template::of(*m_ExpandButton);
     SetPoolsButtonObj(m_ExpandButton);
 }
 
-// --- where things lie: after `linesBefore` lines of cells in the open groups before
+// --- positions; `linesBefore` is the number of cell lines in open groups above
 
-Vector3 ExpandableView::headerPlace(int group, int linesBefore) const {
+Vector3 ExpandableView::headerPosition(int group, int linesBefore) const {
     float along = headerLength() * float(group) + squareSpacing * float(group + 1) +
                   (squareSpacing + cellLength()) * float(linesBefore);
-    return isVertical() ? Vector3(m_ExpandButtonX, -along, 0) : Vector3(along, m_ExpandButtonY, 0);
+    return isVertical() ? Vector3(headerX, -along, 0) : Vector3(along, headerY, 0);
 }
-Vector3 ExpandableView::cellPlace(int group, int item, int linesBefore) const {
+Vector3 ExpandableView::cellPosition(int group, int item, int linesBefore) const {
     float line = float(item / side()), beside = float(item % side());
     float along = cellLength() * line + squareSpacing * (line + 1) +
                   (headerLength() + squareSpacing) * float(group + 1) +
@@ -61,51 +61,52 @@ Vector3 ExpandableView::cellPlace(int group, int item, int linesBefore) const {
                         : Vector3(along, -(cellH + squareSpacing) * beside, 0);
 }
 
-// All from this group on, and the length of the whole. Scripts hear of a group's cells, then of its header.
-void ExpandableView::layOut(int from, bool tellsHeaders) {
+// Lays out the groups from `from` on and updates the length of the list. Scripts first fill the cells of a group, then
+// its header.
+void ExpandableView::layOut(int from, bool fillsHeaders) {
     int before = 0, change = ++changes;
-    for (int d = 0; d < int(m_ExpandInfos.size()); ++d) {
-        ExpandInfo& info = m_ExpandInfos[size_t(d)];
+    for (int d = 0; d < int(groupInfos.size()); ++d) {
+        ExpandInfo& info = groupInfos[size_t(d)];
         if (d >= from) {
-            if (info.button) place(*info.button, headerPlace(d, before));
+            if (info.button) place(*info.button, headerPosition(d, before));
             for (int j = 0; info.isExpand && j < info.cellCount; ++j)
-                info.cellInfos[size_t(j)].pos = cellPlace(d, j, before);
+                info.cellInfos[size_t(j)].pos = cellPosition(d, j, before);
         }
         if (info.isExpand) before += linesOf(info.cellCount);
     }
-    setLength((squareSpacing + headerLength()) * float(m_ExpandInfos.size()) +
+    setLength((squareSpacing + headerLength()) * float(groupInfos.size()) +
               (squareSpacing + cellLength()) * float(before));
-    for (int d = from; d < int(m_ExpandInfos.size()) && change == changes; ++d) {
-        for (CellInfo& info : m_ExpandInfos[size_t(d)].cellInfos)
+    for (int d = from; d < int(groupInfos.size()) && change == changes; ++d) {
+        for (CellInfo& info : groupInfos[size_t(d)].cellInfos)
             if (info.obj) place(*info.obj, info.pos);
         showCells(d);
-        if (tellsHeaders && change == changes) tell(d, nullptr, m_FuncCallBackFunc);
+        if (fillsHeaders && change == changes) callScripts(d, nullptr, onFill);
     }
 }
 
-// Gives the cells in view their objects, and takes back all others.
+// Assigns objects to the cells in view and recycles all others.
 void ExpandableView::showCells(int group) {
-    ExpandInfo& info = m_ExpandInfos[size_t(group)];
+    ExpandInfo& info = groupInfos[size_t(group)];
     Range now = info.isExpand ? inView(info.cellInfos) : Range{}, had = std::exchange(info.shown, now);
-    takeBack(info.cellInfos, had, now);
+    recycle(info.cellInfos, had, now);
     for (int j = now.from, change = changes; j < now.end && change == changes; ++j) {
-        CellInfo& cellInfo = m_ExpandInfos[size_t(group)].cellInfos[size_t(j)];
+        CellInfo& cellInfo = groupInfos[size_t(group)].cellInfos[size_t(j)];
         if (cellInfo.obj) continue;
         cellInfo.obj = GetPoolsObj();
         cellInfo.obj->setName(format("{0}-{1}", group, j));
         place(*cellInfo.obj, cellInfo.pos);
         listenOnce(*cellInfo.obj, [this](SceneObject* clicked) { OnClickCell(clicked); });
-        tell(group, cellInfo.obj, m_FuncCallBackFunc);
+        callScripts(group, cellInfo.obj, onFill);
     }
 }
 void ExpandableView::ScrollRectListener(Vector2) {
-    for (int d = 0, change = ++changes; d < int(m_ExpandInfos.size()) && change == changes; ++d)
-        if (m_ExpandInfos[size_t(d)].isExpand) showCells(d);
+    for (int d = 0, change = ++changes; d < int(groupInfos.size()) && change == changes; ++d)
+        if (groupInfos[size_t(d)].isExpand) showCells(d);
 }
 void ExpandableView::ExpandBackground(const ExpandInfo& info) {
     SceneObject* background = info.button ? info.button->child("background") : nullptr;
     if (!background) return;
-    Vector2 size = m_BackgroundOriginSize;
+    Vector2 size = backgroundSize;
     if (info.isExpand && (!isVertical() || info.size > 3)) size[axis()] += info.size + m_BackgroundMargin;
     background->getOrAdd<Rectangle>().setSizeDelta(size);
 }
@@ -113,9 +114,9 @@ void ExpandableView::ExpandBackground(const ExpandInfo& info) {
 // --- showing
 
 void ExpandableView::ClearCell() {
-    for (ExpandInfo& info : m_ExpandInfos) {
+    for (ExpandInfo& info : groupInfos) {
         SetPoolsButtonObj(std::exchange(info.button, nullptr));
-        takeBack(info.cellInfos, std::exchange(info.shown, {}), {});
+        recycle(info.cellInfos, std::exchange(info.shown, {}), {});
     }
 }
 void ExpandableView::ShowList(const std::string& counts) {
@@ -125,22 +126,22 @@ void ExpandableView::ShowList(const std::string& counts) {
     for (auto& part : split(counts, '|')) {
         double count = 0;
         if (!parseNumber(part, count) || !(count >= 0))
-            throw Error("\"{0}\" is no number of cells, in \"{1}\"", part, counts);
-        if ((all += count) > mostItems)
-            throw Error("the list {0} takes at most {1} items, not \"{2}\"", object().name(), mostItems, counts);
+            throw Error("\"{0}\" is not a number of cells, in \"{1}\"", part, counts);
+        if ((all += count) > maxItems)
+            throw Error("the list {0} takes at most {1} items, not \"{2}\"", object().name(), maxItems, counts);
         sizes.push_back(int(count));
     }
     ClearCell();
-    if (sizes.size() != m_ExpandInfos.size()) {
-        m_ExpandInfos.assign(sizes.size(), {});
-        for (ExpandInfo& info : m_ExpandInfos) info.isExpand = m_IsExpand;
-        last_num = -1;
+    if (sizes.size() != groupInfos.size()) {
+        groupInfos.assign(sizes.size(), {});
+        for (ExpandInfo& info : groupInfos) info.isExpand = m_IsExpand;
+        openedGroup = -1;
     }
     for (int d = 0; d < int(sizes.size()); ++d) {
-        ExpandInfo& info = m_ExpandInfos[size_t(d)];
+        ExpandInfo& info = groupInfos[size_t(d)];
         info.button = GetPoolsButtonObj();
         info.button->setName(std::to_string(d));
-        info.button->setSiblingIndex(0); // below the cells
+        info.button->setSiblingIndex(0); // drawn behind the cells
         listenOnce(*info.button, [this](SceneObject* clicked) { OnClickExpand(clicked); });
         info.cellCount = sizes[size_t(d)];
         info.cellInfos.assign(size_t(info.cellCount), {});
@@ -148,12 +149,12 @@ void ExpandableView::ShowList(const std::string& counts) {
         ExpandBackground(info);
     }
     layOut(0, true);
-    if (!std::exchange(isInited, true) && !m_ExpandInfos.empty()) OnClickExpand(m_ExpandInfos[0].button);
+    if (!std::exchange(isInited, true) && !groupInfos.empty()) OnClickExpand(groupInfos[0].button);
 }
 
-// The scripts' own failure is logged, and the next cell has its turn.
-void ExpandableView::tell(int group, SceneObject* item, const FillGroup& to) {
-    Ref<SceneObject> header = m_ExpandInfos[size_t(group)].button;
+// Errors of scripts are logged, so that the other cells are still filled.
+void ExpandableView::callScripts(int group, SceneObject* item, const FillGroup& to) {
+    Ref<SceneObject> header = groupInfos[size_t(group)].button;
     if (!header || !to) return;
     int number = item ? numbersOf(*item).second + 1 : -1;
     guarded("a cell of the list " + object().name(), [&] { to(header, item, group + 1, number); });
@@ -163,10 +164,10 @@ void ExpandableView::tell(int group, SceneObject* item, const FillGroup& to) {
 
 template <class Call> void ExpandableView::listenOnce(SceneObject& thing, Call call) {
     auto* button = thing.get<Button>();
-    if (!button || std::find(m_IsAddedListener.begin(), m_IsAddedListener.end(), &thing) != m_IsAddedListener.end())
+    if (!button || std::find(connectedObjects.begin(), connectedObjects.end(), &thing) != connectedObjects.end())
         return;
-    std::erase_if(m_IsAddedListener, [](auto& known) { return !known; });
-    m_IsAddedListener.push_back(thing);
+    std::erase_if(connectedObjects, [](auto& known) { return !known; });
+    connectedObjects.push_back(thing);
     button->onClick.add(*this, [call, clicked = Ref<SceneObject>(thing)] {
         if (clicked) call(clicked);
     });
@@ -174,50 +175,49 @@ template <class Call> void ExpandableView::listenOnce(SceneObject& thing, Call c
 void ExpandableView::OnClickCell(SceneObject* clicked) {
     if (!clicked) return;
     int group = numbersOf(*clicked).first;
-    if (group < 0 || size_t(group) >= m_ExpandInfos.size()) throw Error("{0} is no cell of this list", clicked->name());
-    tell(group, clicked, m_FuncOnClickCallBack);
+    if (group < 0 || size_t(group) >= groupInfos.size()) throw Error("{0} is not a cell of this list", clicked->name());
+    callScripts(group, clicked, onCellClick);
 }
 
 void ExpandableView::OnClickExpand(int group) {
-    if (group < 1 || size_t(group) > m_ExpandInfos.size())
-        throw Error("there is no group {0} among {1}", group, m_ExpandInfos.size());
-    ExpandInfo& info = m_ExpandInfos[size_t(group - 1)];
+    if (group < 1 || size_t(group) > groupInfos.size())
+        throw Error("there is no group {0} among {1}", group, groupInfos.size());
+    ExpandInfo& info = groupInfos[size_t(group - 1)];
     info.isExpand = !info.isExpand;
     ExpandBackground(info);
     layOut(group - 1);
-    tell(group - 1, nullptr, m_FuncCallBackFunc);
+    callScripts(group - 1, nullptr, onFill);
 }
-void ExpandableView::toggle(int group, const std::function<void()>& tellScripts) {
+void ExpandableView::toggle(int group, const std::function<void()>& reportToScripts) {
     auto isOpen = [this](int n) {
-        return n >= 1 && size_t(n) <= m_ExpandInfos.size() && m_ExpandInfos[size_t(n - 1)].isExpand;
+        return n >= 1 && size_t(n) <= groupInfos.size() && groupInfos[size_t(n - 1)].isExpand;
     };
     OnClickExpand(group);
-    int former = std::exchange(last_num, isOpen(group) ? group : -1);
-    tellScripts();
+    int former = std::exchange(openedGroup, isOpen(group) ? group : -1);
+    reportToScripts();
     if (former != group && isOpen(former)) OnClickExpand(former);
 }
 void ExpandableView::OnClickExpand(SceneObject* header) {
     if (!header) return;
     int group = numbersOf(*header).first + 1;
     toggle(group, [this, group, header = Ref<SceneObject>(header)] {
-        bool isThere = size_t(group) <= m_ExpandInfos.size(); // the scripts may have shown another list meanwhile
-        if (FuncOnButtonClickCallBack)
-            FuncOnButtonClickCallBack(group, isThere && m_ExpandInfos[size_t(group - 1)].isExpand, header);
+        bool isThere = size_t(group) <= groupInfos.size(); // the scripts may have shown another list meanwhile
+        if (onHeaderClick) onHeaderClick(group, isThere && groupInfos[size_t(group - 1)].isExpand, header);
     });
 }
 void ExpandableView::OnClickExpandSelectButton(int group) {
     toggle(group, [this, group] {
-        if (FuncOnButtonClickCallBack) FuncOnButtonClickCallBack(group, true, nullptr);
+        if (onHeaderClick) onHeaderClick(group, true, nullptr);
     });
 }
 
-// --- headers that wait
+// --- pool of headers
 
 SceneObject* ExpandableView::GetPoolsButtonObj() {
     SceneObject* found = nullptr;
-    while (!found && !buttonPoolsObj.empty()) {
-        found = buttonPoolsObj.back();
-        buttonPoolsObj.pop_back();
+    while (!found && !headerPool.empty()) {
+        found = headerPool.back();
+        headerPool.pop_back();
     }
     if (!found) {
         if (!headerModel) throw Error("the list {0} has no header to copy", object().name());
@@ -230,7 +230,7 @@ SceneObject* ExpandableView::GetPoolsButtonObj() {
 }
 void ExpandableView::SetPoolsButtonObj(SceneObject* header) {
     if (!header) return;
-    buttonPoolsObj.push_back(header);
+    headerPool.push_back(header);
     header->setActive(false);
 }
 

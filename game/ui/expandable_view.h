@@ -4,24 +4,25 @@
 
 namespace Varnholt::UI {
 
-// A list of groups, each with a header that opens and closes it: "3|2|5|8" has four. Who opens one closes the last one.
-// Scripts get the numbers of groups and cells from 1 on, and -1 for a cell where the header itself is meant.
+// A list of groups with headers that open and close them. The text "3|2|5|8" describes four groups by their number of
+// cells. Opening a group closes the last one. Scripts receive the numbers of groups and cells, starting at 1; cell -1
+// is the header itself.
 class ExpandableView : public RecycleView {
 public:
     struct ExpandInfo {
         engine::Ref<engine::SceneObject> button; // the header
         bool isExpand = false;
         std::vector<CellInfo> cellInfos;
-        float size = 0; // of its cells, along the scroll axis
+        float size = 0; // length of its cells along the scroll axis
         int cellCount = 0;
         Range shown;
     };
     using FillGroup =
         engine::Callback<void(engine::SceneObject* header, engine::SceneObject* cell, int group, int item)>;
 
-    engine::Ref<engine::SceneObject> m_ExpandButton; // the headers' template; else the content's child "Button"
-    float m_BackgroundMargin = 0;                    // of an open header's child "background"
-    bool m_IsExpand = false;                         // how groups begin
+    engine::Ref<engine::SceneObject> m_ExpandButton; // template of the headers; null: the content's child "Button"
+    float m_BackgroundMargin = 0;                    // margin that is added to an open header's child "background"
+    bool m_IsExpand = false;                         // whether groups are open at first
 
     using RecycleView::Init;
     using RecycleView::ShowList;
@@ -30,35 +31,35 @@ public:
     void InitOverride(FillGroup func, FillGroup click, Header header);
     void ShowList(const std::string& counts) override;
     void OnClickExpand(engine::SceneObject* header);
-    void OnClickExpand(int group) override; // opens it, or closes it
+    void OnClickExpand(int group) override; // opens or closes the group
     void OnClickExpandSelectButton(int group);
-    void OnClickCell(engine::SceneObject* cell) override;
+    void OnClickCell(engine::SceneObject* cell) override; // reports a click on a cell to the scripts
     void ScrollRectListener(engine::Vector2 value) override;
-    const std::vector<ExpandInfo>& groups() const { return m_ExpandInfos; }
+    const std::vector<ExpandInfo>& groups() const { return groupInfos; }
 
 private:
     bool isVertical() const { return dir == E_Direction::Vertical; }
-    float headerLength() const { return isVertical() ? m_ExpandButtonHeight : m_ExpandButtonWidth; }
+    float headerLength() const { return isVertical() ? headerHeight : headerWidth; }
     float cellLength() const { return isVertical() ? cellH : cellW; }
-    engine::Vector3 headerPlace(int group, int linesBefore) const;
-    engine::Vector3 cellPlace(int group, int cell, int linesBefore) const;
-    void layOut(int from, bool tellsHeaders = false);
+    engine::Vector3 headerPosition(int group, int linesBefore) const;
+    engine::Vector3 cellPosition(int group, int cell, int linesBefore) const;
+    void layOut(int from, bool fillsHeaders = false);
     void showCells(int group);
     void ExpandBackground(const ExpandInfo& info);
-    void toggle(int group, const std::function<void()>& tell);
-    void tell(int group, engine::SceneObject* cell, const FillGroup& to);
+    void toggle(int group, const std::function<void()>& reportToScripts);
+    void callScripts(int group, engine::SceneObject* cell, const FillGroup& to);
     void ClearCell();
     engine::SceneObject* GetPoolsButtonObj();
     void SetPoolsButtonObj(engine::SceneObject* header);
     template <class Call> void listenOnce(engine::SceneObject& thing, Call call);
 
-    float m_ExpandButtonX = 0, m_ExpandButtonY = 0, m_ExpandButtonWidth = 0, m_ExpandButtonHeight = 0;
-    engine::Vector2 m_BackgroundOriginSize{0};
-    std::vector<ExpandInfo> m_ExpandInfos;
-    std::vector<engine::Ref<engine::SceneObject>> m_IsAddedListener, buttonPoolsObj;
+    float headerX = 0, headerY = 0, headerWidth = 0, headerHeight = 0;
+    engine::Vector2 backgroundSize{0};
+    std::vector<ExpandInfo> groupInfos;
+    std::vector<engine::Ref<engine::SceneObject>> connectedObjects, headerPool;
     engine::Keep<engine::Asset> headerModel;
-    FillGroup m_FuncCallBackFunc, m_FuncOnClickCallBack;
-    int last_num = -1; // the group that a click has opened last
+    FillGroup onFill, onCellClick;
+    int openedGroup = -1; // the group that was last opened by a click
 };
 
 }

@@ -12,9 +12,10 @@ void FadeController::onCreate() {
     InitializeCanvas();
     SetAlpha(0);
 }
-void FadeController::onEnable() { // a fade ended with the object, and nobody else would clear the view or tell who
-                                  // waits for it
-    auto again = unfinished;      // which gets another one
+// A fade stops when its object is disabled. It is restarted here, otherwise the view would stay dark and `onComplete`
+// would never be called.
+void FadeController::onEnable() {
+    auto again = restartFade; // a copy, because the restart replaces it
     if (again && !currentFadeRoutine->isRunning()) again();
 }
 void FadeController::onFrame() {
@@ -26,12 +27,12 @@ void FadeController::InitializeCanvas() {
         canvas->renderMode = CanvasMode::World;
         canvas->worldCamera = vrCamera;
         canvas->rectangle().setSizeDelta({3000, 3000});
-        canvas->sortingOrder = 32767; // over all others
+        canvas->sortingOrder = 32767; // in front of all others
     }
     UpdateCanvasPosition();
 }
 void FadeController::UpdateCanvasPosition() {
-    if (!vrCamera) vrCamera = Camera::main(); // the former one went with its scene
+    if (!vrCamera) vrCamera = Camera::main(); // the previous camera was destroyed with its scene
     if (!vrCamera) return;
     SceneObject& eye = vrCamera->object();
     object().setPose(eye.position() + eye.forward() * canvasDistance,
@@ -43,12 +44,12 @@ void FadeController::SetAlpha(float alpha) {
     Color color = fadeImage->color();
     color.a = alpha;
     fadeImage->setColor(color);
-    fadeImage->setEnabled(alpha > 0); // a clear one would still be drawn over the whole view
+    fadeImage->setEnabled(alpha > 0); // a transparent image would still be drawn over the whole view
 }
 
 void FadeController::StartFade(bool fadeOut, std::function<void()> onComplete) {
     if (currentFadeRoutine) currentFadeRoutine->stop();
-    unfinished = [=, this] { StartFade(fadeOut, onComplete); };
+    restartFade = [=, this] { StartFade(fadeOut, onComplete); };
     currentFadeRoutine = start(fade(fadeOut, std::move(onComplete)));
 }
 Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
@@ -59,7 +60,7 @@ Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
         co_await nextFrame();
     }
     SetAlpha(to);
-    unfinished = nullptr;
+    restartFade = nullptr;
     if (onComplete) onComplete();
     if (fadeOut) co_return;
     for (float timer = 0; timer <= fadIngDuration; timer += world().clock.frameTime) co_await nextFrame();

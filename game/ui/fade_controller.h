@@ -3,17 +3,19 @@
 #include "engine/graphics/camera.h"
 #include "engine/ui/image.h"
 
-// A picture right before the eyes that darkens the whole view, for a change of scene above all.
+// An image in front of the eyes that darkens the whole view, mainly for scene changes.
 class FadeController : public engine::Component {
 public:
-    float fadeDuration = 1.5f;      // seconds
-    float fadIngDuration = 1.5f;    // seconds that a fade still counts as running once the view is clear
-    float canvasDistance = 1;       // metres
-    bool followHeadRotation = true; // else it stays where it was made, turned like the head then was
+    float fadeDuration = 1.5f;   // seconds
+    float fadIngDuration = 1.5f; // seconds for which a fade still counts as running after the view is clear
+    float canvasDistance = 1;    // metres from the eyes
+    // True: the image follows the head. False: it stays where it was created, facing the head's direction at that time.
+    bool followHeadRotation = true;
     engine::Ref<engine::Image> fadeImage;
     engine::Ref<engine::Canvas> canvas;
 
-    void StartFade(bool fadeOut, std::function<void()> onComplete = {}); // out: the view goes dark
+    // `fadeOut`: the view gets dark, otherwise clear.
+    void StartFade(bool fadeOut, std::function<void()> onComplete = {});
     void TransitionToScene(const std::string& sceneName);
     void SetAlpha(float alpha);
     void UpdateCanvasPosition();
@@ -26,6 +28,6 @@ public:
 private:
     engine::Routine fade(bool fadeOut, std::function<void()> onComplete);
     engine::RoutineHandle currentFadeRoutine;
-    std::function<void()> unfinished; // begins the present fade anew
+    std::function<void()> restartFade; // restarts the current fade
     engine::Ref<engine::Camera> vrCamera;
 };

@@ -10,10 +10,10 @@ static bool isHand(const Contact& contact) {
 }
 
 void FeedbackFaceClick::onContactBegin(const Contact& contact) {
-    if (isActive() && !_beSelected && feedbackManager && isHand(contact)) feedbackManager->OnSmileFaceClick(this);
+    if (isActive() && !isSelected && feedbackManager && isHand(contact)) feedbackManager->OnSmileFaceClick(this);
 }
 void FeedbackFaceClick::select(bool selected) {
-    _beSelected = selected;
+    isSelected = selected;
     if (faceImage) faceImage->setFillAmount(selected ? 1 : 0);
 }
 void FeedbackClick::onContactBegin(const Contact& contact) {
@@ -31,7 +31,7 @@ void FeedbackManager::showPage(const Ref<SceneObject>& page) {
     for (auto& one : {activateInterface, communityInterface, storeInterface, awardInterface})
         if (one) one->setActive(one == page);
 }
-void FeedbackManager::choose(FeedbackFaceClick* face) {
+void FeedbackManager::selectFace(FeedbackFaceClick* face) {
     for (auto& one : feedbackFaces)
         if (one) one == face ? one->OnSelect() : one->CancelSelect();
 }
@@ -39,38 +39,39 @@ void FeedbackManager::sound(const char* event) {
     AudioManager::Instance().Play(event, &object(), AudioManager::PlayMode::Single);
 }
 
-// A hand touches with several fingers, and trembles.
-bool FeedbackManager::accepts() {
+// A trembling hand may touch a button several times, and with several fingers.
+bool FeedbackManager::acceptsTouch() {
     double now = world().clock.unscaledTime;
-    if (now - _lastPressAt <= pressInterval) return false;
-    _lastPressAt = now;
+    if (now - lastTouchTime <= pressInterval) return false;
+    lastTouchTime = now;
     return true;
 }
 void FeedbackManager::OnSmileFaceClick(FeedbackFaceClick* face) {
-    if (!face || !accepts()) return;
-    _lv = face->feedbackLevel;
-    choose(face);
+    if (!face || !acceptsTouch()) return;
+    level = face->feedbackLevel;
+    selectFace(face);
     tip(false, 1, false);
     sound("event:/gameplay/item_attach");
 }
 void FeedbackManager::OnConfirmClick() {
-    if (!accepts() || _lv == FeedbackSmileFaceLv::None) return;
-    _platform = _lv <= FeedbackSmileFaceLv::Okay ? FeedbackPlatform::Community : FeedbackPlatform::Store;
-    showPage(_platform == FeedbackPlatform::Community ? communityInterface : storeInterface);
-    _lastPressAt = world().clock.unscaledTime + 3 - pressInterval; // time to read
+    if (!acceptsTouch() || level == FeedbackSmileFaceLv::None) return;
+    platform = level <= FeedbackSmileFaceLv::Okay ? FeedbackPlatform::Community : FeedbackPlatform::Store;
+    showPage(platform == FeedbackPlatform::Community ? communityInterface : storeInterface);
+    // Ignore touches for three seconds, to give the player time to read.
+    lastTouchTime = world().clock.unscaledTime + 3 - pressInterval;
     sound("event:/gameplay/cabinet_button");
     if (!feedbackOk) tip(true, 2, true);
 }
 void FeedbackManager::OnRedirect() {
-    if (!accepts()) return;
-    if (auto table = enc ? enc->scriptTable() : nullptr) table->call("redirect_to_feedback", int(_platform));
+    if (!acceptsTouch()) return;
+    if (auto table = enc ? enc->scriptTable() : nullptr) table->call("redirect_to_feedback", int(platform));
 }
 
 void FeedbackManager::SetActive() {
     if (_state == FeedbackState::Inactive) {
         _state = FeedbackState::Active;
-        _lv = FeedbackSmileFaceLv::None;
-        choose(nullptr);
+        level = FeedbackSmileFaceLv::None;
+        selectFace(nullptr);
         showPage(activateInterface);
     }
     if (_state == FeedbackState::Finish || feedbackOk) return;
@@ -84,7 +85,7 @@ void FeedbackManager::SetInactive() {
 }
 void FeedbackManager::ShowAward() { showPage(awardInterface); }
 
-// --- what draws the eye
+// --- effects that attract attention
 
 static void play(const Ref<ParticleEffect>& effect, bool plays) {
     if (!effect) return;
@@ -102,8 +103,8 @@ void FeedbackManager::Shake(bool flag) {
 }
 void FeedbackManager::tip(bool flag, int page, bool inJoinPage) {
     if (tipEffect) {
-        if (!_originTipPos) _originTipPos = tipEffect->object().localPosition();
-        tipEffect->object().setLocalPosition(inJoinPage ? tipPosInJoinPage : *_originTipPos);
+        if (!originalTipPosition) originalTipPosition = tipEffect->object().localPosition();
+        tipEffect->object().setLocalPosition(inJoinPage ? tipPosInJoinPage : *originalTipPosition);
     }
     if (tipAnimator) {
         tipAnimator->setBool("tip", flag);

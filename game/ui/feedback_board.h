@@ -13,11 +13,11 @@ enum class FeedbackPlatform { Community = 1, Store };
 
 class FeedbackManager;
 
-// One of the five faces: a hand that touches it chooses it.
+// One of the five faces for rating the game. The touch of a hand selects it.
 class FeedbackFaceClick : public engine::Component {
 public:
     FeedbackSmileFaceLv feedbackLevel = FeedbackSmileFaceLv::None;
-    engine::Ref<engine::Image> faceImage; // filled while it is chosen
+    engine::Ref<engine::Image> faceImage; // filled while the face is selected
     engine::Ref<FeedbackManager> feedbackManager;
     void OnSelect() { select(true); }
     void CancelSelect() { select(false); }
@@ -25,10 +25,10 @@ public:
 
 private:
     void select(bool selected);
-    bool _beSelected = false;
+    bool isSelected = false;
 };
 
-// The button that confirms the choice, or the one that leads to a platform.
+// A button that confirms the selected face, or one that opens the chosen platform.
 class FeedbackClick : public engine::Component {
 public:
     engine::Ref<FeedbackManager> feedbackManager;
@@ -36,17 +36,18 @@ public:
     void onContactBegin(const engine::Contact& contact) override;
 };
 
-// Asks how the player likes the game, and then for a word about it elsewhere.
+// Asks how the player likes the game, and then for a review or a visit to the community.
 class FeedbackManager : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<engine::Canvas> canvas;
-    engine::Ref<engine::SceneObject> activateInterface, communityInterface, storeInterface, awardInterface; // its pages
+    // The pages of the board.
+    engine::Ref<engine::SceneObject> activateInterface, communityInterface, storeInterface, awardInterface;
     std::vector<engine::Ref<FeedbackFaceClick>> feedbackFaces;
     engine::Ref<engine::ParticleEffect> shakeEffect, tipEffect;
     engine::Ref<engine::Animator> shakeAnimator, tipAnimator;
-    bool feedbackOk = false;    // it has been given: nothing asks for it any more
-    float pressInterval = 0.6f; // seconds between two touches that count
+    bool feedbackOk = false;    // feedback was given, and the board no longer asks for it
+    float pressInterval = 0.6f; // minimum seconds between two accepted touches
     engine::Vector3 tipPosInJoinPage{-0.1287f, 0.0722f, 0.3612f};
 
     void SetActive();
@@ -61,15 +62,15 @@ public:
 
 private:
     DESCRIBED;
-    bool accepts(); // this touch
+    bool acceptsTouch(); // false for a touch too soon after the last one
     void showPage(const engine::Ref<engine::SceneObject>& page);
-    void choose(FeedbackFaceClick* face);
+    void selectFace(FeedbackFaceClick* face);
     void tip(bool flag, int page, bool inJoinPage);
     void sound(const char* event);
 
     FeedbackState _state = FeedbackState::Inactive;
-    FeedbackPlatform _platform = FeedbackPlatform::Community;
-    FeedbackSmileFaceLv _lv = FeedbackSmileFaceLv::None;
-    double _lastPressAt = -1e9;                   // unscaled: a menu may hold the game
-    std::optional<engine::Vector3> _originTipPos; // where content has put it
+    FeedbackPlatform platform = FeedbackPlatform::Community;
+    FeedbackSmileFaceLv level = FeedbackSmileFaceLv::None;
+    double lastTouchTime = -1e9;                        // in unscaled time, because a menu may pause the game
+    std::optional<engine::Vector3> originalTipPosition; // position of the tip in content
 };

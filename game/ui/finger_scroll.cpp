@@ -7,42 +7,41 @@ using namespace engine;
 
 void FingerScroll::onStart() {
     if (!ScrollContent) return;
-    contentStartPosition = leftAt = ScrollContent->anchoredPosition();
-    if (!isAsked) _targetScrollPosition = leftAt;
+    contentStartPosition = lastSetPosition = ScrollContent->anchoredPosition();
+    if (!hasTarget) targetPosition = lastSetPosition;
 }
-void FingerScroll::onDisable() { // nobody tells when the finger leaves
-    _interactionFinger = nullptr;
+void FingerScroll::onDisable() { // a disabled component isn't notified when the finger leaves
+    touchingFinger = nullptr;
     scrollVelocity = Vector2(0);
 }
 float FingerScroll::clamped(float position) const {
     float room = ScrollContent && ScrollViewport ? ScrollContent->size()[axis] - ScrollViewport->size()[axis] : 0;
     return clamp(position, 0, std::max(room, 0.0f));
 }
-void FingerScroll::putAt(Vector2 position) {
-    _targetScrollPosition = contentStartPosition = position;
+void FingerScroll::jumpTo(Vector2 position) {
+    targetPosition = contentStartPosition = position;
     scrollVelocity = Vector2(0);
     ScrollContent->setAnchoredPosition(position);
-    leftAt = ScrollContent->anchoredPosition();
+    lastSetPosition = ScrollContent->anchoredPosition();
 }
 
 // --- the finger
 
 void FingerScroll::touch(Collider& other) {
-    auto* finger = ScrollContent && !_interactionFinger ? other.object().get<Hestan::InteractionFinger>() : nullptr;
+    auto* finger = ScrollContent && !touchingFinger ? other.object().get<Hestan::InteractionFinger>() : nullptr;
     if (!finger || !isActive()) return;
-    _interactionFinger = finger;
+    touchingFinger = finger;
     lastPenPosition = finger->object().position();
     contentStartPosition = ScrollContent->anchoredPosition();
     scrollVelocity = Vector2(0);
     begin();
 }
 void FingerScroll::onTriggerStay(Collider& other) {
-    if (!_interactionFinger) return touch(other);
+    if (!touchingFinger) return touch(other);
     double now = world().clock.time;
-    if (&other.object() != &_interactionFinger->object() || !isActive() || now - lastUpdateTime < scrollInterval)
-        return;
+    if (&other.object() != &touchingFinger->object() || !isActive() || now - lastUpdateTime < scrollInterval) return;
     lastUpdateTime = now;
-    follow(_interactionFinger->object().position());
+    follow(touchingFinger->object().position());
 }
 void FingerScroll::follow(Vector3 point) {
     float moved = (object().toLocal(point) - object().toLocal(lastPenPosition))[axis];
@@ -52,11 +51,11 @@ void FingerScroll::follow(Vector3 point) {
     if (float passed = world().clock.frameTime; passed > 0)
         scrollVelocity[axis] = clamp(moved / passed, -maxScrollSpeed, maxScrollSpeed);
     contentStartPosition[axis] = clamped(contentStartPosition[axis] + moved);
-    _targetScrollPosition = contentStartPosition;
+    targetPosition = contentStartPosition;
 }
 void FingerScroll::onTriggerExit(Collider& other) {
-    if (!_interactionFinger || &other.object() != &_interactionFinger->object()) return;
-    _interactionFinger = nullptr;
+    if (!touchingFinger || &other.object() != &touchingFinger->object()) return;
+    touchingFinger = nullptr;
     if (isActive()) end();
 }
 
@@ -66,22 +65,22 @@ void FingerScroll::onFrame() {
     if (!ScrollContent) return;
     auto& input = Hestan::InputBridge::Instance();
     if (length(input.LeftThumbstickAxis) > 0.001f || length(input.RightThumbstickAxis) > 0.001f) {
-        raySmoothing = true;
+        isStickScrolling = true;
         return;
     }
     Vector2 place = ScrollContent->anchoredPosition();
-    if (std::exchange(raySmoothing, false) ||
-        distance(place, leftAt) > 0.01f) { // a stick, a pointer or a script has scrolled it
-        _targetScrollPosition = contentStartPosition = place;
-        _targetScrollPosition[axis] = clamped(place[axis]);
+    // A thumbstick, a pointer or a script has scrolled the content.
+    if (std::exchange(isStickScrolling, false) || distance(place, lastSetPosition) > 0.01f) {
+        targetPosition = contentStartPosition = place;
+        targetPosition[axis] = clamped(place[axis]);
         scrollVelocity = Vector2(0);
     }
-    float now = eases() ? lerp(place[axis], _targetScrollPosition[axis], smoothingFactor) : _targetScrollPosition[axis];
-    place = _targetScrollPosition;
+    float now = eases() ? lerp(place[axis], targetPosition[axis], smoothingFactor) : targetPosition[axis];
+    place = targetPosition;
     place[axis] = clamped(now);
     ScrollContent->setAnchoredPosition(place);
-    leftAt = ScrollContent->anchoredPosition();
-    if (!_interactionFinger) roll();
+    lastSetPosition = ScrollContent->anchoredPosition();
+    if (!touchingFinger) roll();
 }
 void FingerScroll::roll() {
     if (length(scrollVelocity) <= 0.1f) return;
@@ -89,8 +88,8 @@ void FingerScroll::roll() {
         scrollVelocity = Vector2(0);
         return;
     }
-    _targetScrollPosition = ScrollContent->anchoredPosition();
-    _targetScrollPosition[axis] = clamped(_targetScrollPosition[axis] + scrollVelocity[axis] * world().clock.frameTime);
+    targetPosition = ScrollContent->anchoredPosition();
+    targetPosition[axis] = clamped(targetPosition[axis] + scrollVelocity[axis] * world().clock.frameTime);
     scrollVelocity *= velocityDecay;
 }
 
@@ -112,8 +111,8 @@ void HorizontalScrollHelper::showTabs() {
 void HorizontalScrollHelper::showPage() {
     bool isFirst = CurrentIndex == 1;
     if (isFirst || CurrentIndex == 2) showTabs();
-    end_x = isFirst ? firstPage : 0;
-    putAt({end_x, ScrollContent->anchoredPosition().y});
+    targetX = isFirst ? firstPagePosition : 0;
+    jumpTo({targetX, ScrollContent->anchoredPosition().y});
     if (!achievementController) return;
     if (isFirst) achievementController->OnStopViewingAchievements();
     else if (CurrentIndex == 2) achievementController->OnStartViewingAchievements();

@@ -5,22 +5,22 @@
 #include "game/hands/interaction_finger.h"
 #include "game/ui/achievements.h"
 
-// A fingertip in the trigger before a panel pushes its content along.
+// Scrolls the content of a panel with a fingertip in the trigger in front of it.
 class FingerScroll : public engine::Component {
 public:
     engine::Ref<engine::Rectangle> ScrollContent, ScrollViewport;
-    float scrollSensitivity = 0.1f;   // 1: what the finger touches stays under it
-    float minScrollThreshold = 5e-4f; // units of the panel, between two samples
+    float scrollSensitivity = 0.1f;   // 1: the content moves exactly with the finger
+    float minScrollThreshold = 5e-4f; // minimum movement between two samples, in units of the panel
     bool useSmoothing = true;
-    float smoothingFactor = 0.2f;  // part of the way to its place that the content goes in each frame
-    float velocityDecay = 0.95f;   // what is left of the speed after each frame
-    float maxScrollSpeed = 1000;   // units a second
+    float smoothingFactor = 0.2f;  // fraction of the remaining distance that the content moves in each frame
+    float velocityDecay = 0.95f;   // fraction of the speed that remains after each frame
+    float maxScrollSpeed = 1000;   // units per second
     float scrollInterval = 0.016f; // seconds between two samples
 
-    engine::Vector2 targetScrollPosition() const { return _targetScrollPosition; }
-    void setTargetScrollPosition(engine::Vector2 position) { _targetScrollPosition = position, isAsked = true; }
+    engine::Vector2 targetScrollPosition() const { return targetPosition; }
+    void setTargetScrollPosition(engine::Vector2 position) { targetPosition = position, hasTarget = true; }
     bool IsHandSideTouching(bool isRightHand) const {
-        return _interactionFinger && _interactionFinger->IsRightHand == isRightHand;
+        return touchingFinger && touchingFinger->IsRightHand == isRightHand;
     }
 
     void onStart() override;
@@ -35,8 +35,8 @@ protected:
     virtual void begin() {}
     virtual void end() {}
     virtual bool eases() const { return useSmoothing; }
-    float clamped(float position) const;  // to where the content may be
-    void putAt(engine::Vector2 position); // at once, and there it stays
+    float clamped(float position) const;   // limited to the range of the content
+    void jumpTo(engine::Vector2 position); // moves the content immediately and stops scrolling
 
 private:
     void touch(engine::Collider& other);
@@ -45,12 +45,13 @@ private:
     const int axis;
     const float sign;
     engine::Vector3 lastPenPosition{0};
-    engine::Vector2 contentStartPosition{0}, _targetScrollPosition{0}, scrollVelocity{0};
-    engine::Vector2 leftAt{0}; // by us; elsewhere it is when something else has moved it
-    engine::Ref<Hestan::InteractionFinger> _interactionFinger;
+    engine::Vector2 contentStartPosition{0}, targetPosition{0}, scrollVelocity{0};
+    // The position that this component has set. If the content is elsewhere, something else has moved it.
+    engine::Vector2 lastSetPosition{0};
+    engine::Ref<Hestan::InteractionFinger> touchingFinger;
     double lastUpdateTime = 0;
-    bool raySmoothing = false; // a thumbstick scrolls
-    bool isAsked = false;      // for a place, maybe before the first frame
+    bool isStickScrolling = false; // a thumbstick is scrolling
+    bool hasTarget = false;        // a target position was set, maybe before the first frame
 };
 
 class ScrollHelper : public FingerScroll {
@@ -58,28 +59,28 @@ public:
     ScrollHelper() : FingerScroll(1, 1) {}
 };
 
-// Turns between the two pages of the achievements' board. A tab that is a button turns to its page, too: a mouse has no
-// finger.
+// Switches between the two pages of the achievement board. A tab with a button also opens its page, for players with a
+// mouse.
 class HorizontalScrollHelper : public FingerScroll {
 public:
-    HorizontalScrollHelper() : FingerScroll(0, -1) {} // its trigger's x points to the player's left
+    HorizontalScrollHelper() : FingerScroll(0, -1) {} // the x axis of the trigger points to the player's left
     engine::Ref<AchievementController> achievementController;
-    engine::Ref<engine::Image> Left_imgar, Right_imgar; // the pages' tabs
+    engine::Ref<engine::Image> Left_imgar, Right_imgar; // tabs of the two pages
     int CurrentIndex = 1;
-    float itemWidth = 100, itemSpacing = 20; // kept for content
+    float itemWidth = 100, itemSpacing = 20; // unused; kept because content sets them
     float minSnapDistance = 50;
 
     void JumpToTargetachievement() { turnTo(2); }
     void onStart() override;
 
 private:
-    static constexpr float firstPage = 295; // where the content is then
+    static constexpr float firstPagePosition = 295; // position of the content on the first page
     void begin() override { scrollStartX = ScrollContent->anchoredPosition().x; }
     void end() override;
-    bool eases() const override { return useSmoothing && end_x == firstPage; }
+    bool eases() const override { return useSmoothing && targetX == firstPagePosition; }
     void turnBack() { turnTo(1); }
     void turnTo(int page);
     void showTabs();
     void showPage();
-    float end_x = 0, scrollStartX = 0;
+    float targetX = 0, scrollStartX = 0;
 };

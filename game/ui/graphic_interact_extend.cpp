@@ -27,20 +27,20 @@ void GraphicInteractExtend::onDestroy() {
 
 void GraphicInteractExtend::SetNormalColor(const Color& color) {
     normalColor = color;
-    if (own) own->color = color;
+    if (originalLook) originalLook->color = color;
 }
 
 void GraphicInteractExtend::OnPointerEnter(PointerEvent&) {
-    isLit = true;
+    isHighlighted = true;
     if (graphic) {
-        light();
+        highlight();
         if (selectishave) return;
     }
     if (enterGameobj) enterGameobj->setActive(true);
 }
-void GraphicInteractExtend::light() {
+void GraphicInteractExtend::highlight() {
     auto* image = object().get<Image>();
-    if (image && !own) own = Look{image->color(), image->sprite()};
+    if (image && !originalLook) originalLook = Look{image->color(), image->sprite()};
     if (selectishave) {
         bool isSelected = selectobj && selectobj->isActive();
         highlightedMode = isSelected ? HighlightedMode::Material : HighlightedMode::Color;
@@ -59,16 +59,16 @@ void GraphicInteractExtend::light() {
     if (highlightedMode == HighlightedMode::Color) graphic->setColor(highlightedColor);
 }
 
-void GraphicInteractExtend::OnPointerExit(PointerEvent&) { darken(); }
-void GraphicInteractExtend::onDisable() { // nobody tells that the pointer has left a panel that closes
-    if (isLit) darken();
+void GraphicInteractExtend::OnPointerExit(PointerEvent&) { removeHighlight(); }
+void GraphicInteractExtend::onDisable() { // a closed panel isn't notified when the pointer leaves
+    if (isHighlighted) removeHighlight();
 }
-void GraphicInteractExtend::darken() {
-    isLit = false;
+void GraphicInteractExtend::removeHighlight() {
+    isHighlighted = false;
     if (graphic) {
-        if (auto* image = object().get<Image>(); image && own) {
-            image->setSprite(own->sprite);
-            image->setColor(own->color);
+        if (auto* image = object().get<Image>(); image && originalLook) {
+            image->setSprite(originalLook->sprite);
+            image->setColor(originalLook->color);
         }
         if (selectobj) selectobj->setLocalScale(Vector3(1));
         if (highlightedMode == HighlightedMode::Color || highlightedMode == HighlightedMode::Brightness)

@@ -3,7 +3,7 @@
 #include "engine/animation/tween.h"
 #include "engine/ui/selectable.h"
 
-// What a graphic looks like while a pointer is over it, and a picture beside it whose colour comes and goes.
+// Highlights a graphic while a pointer is over it. It can also animate the colour of a second image.
 class GraphicInteractExtend : public engine::Component,
                               public engine::PointerEnterHandler,
                               public engine::PointerExitHandler {
@@ -14,22 +14,22 @@ public:
     engine::Color highlightedColor{1, 1, 1, 1};
     float highlightedBrightness = 1.2f;
     engine::Keep<engine::Material> highlightedMaterial;
-    engine::Keep<engine::Texture> highlightedTexture, selectedTexture, normalTexture; // for scripts, as the sprites
-    engine::Keep<engine::Sprite> highlightedSprite, selectedSprite, normalSprite;
+    engine::Keep<engine::Texture> highlightedTexture, selectedTexture, normalTexture; // used only by scripts
+    engine::Keep<engine::Sprite> highlightedSprite, selectedSprite, normalSprite;     // used only by scripts
     engine::Ref<engine::Graphic> graphic;
     engine::Color normalColor{1, 1, 1, 1};
     engine::Keep<engine::Material> normalMaterial;
-    engine::Ref<engine::SceneObject> selectobj; // while it is active, its picture is shown in place of the own one
+    engine::Ref<engine::SceneObject> selectobj; // while this object is active, the highlighted graphic shows its sprite
     bool selectishave = false;
     engine::Keep<engine::Sprite> selectImage;
     engine::Color selectColor{1, 1, 1, 1};
-    engine::Ref<engine::SceneObject> enterGameobj; // there while the pointer is
-    engine::Ref<engine::Image> targetImage;        // goes from one colour to the other and back, for ever
+    engine::Ref<engine::SceneObject> enterGameobj; // active while the pointer is over the graphic
+    engine::Ref<engine::Image> targetImage; // its colour changes between `startColor` and `endColor` indefinitely
     engine::Color startColor{1, 1, 1, 1}, endColor{0, 0, 0, 1};
     float transitionDuration = 2; // seconds
 
     void SetNormalColor(const engine::Color& color);
-    void OnEnable() {} // scripts call it; all is done at its creation
+    void OnEnable() {} // called by scripts; has no effect
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent&) override;
     void onCreate() override;
@@ -37,16 +37,16 @@ public:
     void onDestroy() override;
 
 private:
-    void light();
-    void darken();
-    bool isLit = false;
+    void highlight();
+    void removeHighlight();
+    bool isHighlighted = false;
     struct Look {
         engine::Color color;
         engine::Keep<engine::Sprite> sprite;
     };
-    std::optional<Look> own; // of its image, from the first time that a pointer came
+    std::optional<Look> originalLook; // look of the own image, saved when it is first highlighted
     engine::Keep<engine::ValueTween> transition;
 };
 
-// A control that does nothing by itself but show its states.
+// A control that only displays its state.
 class GraphicSetColor : public engine::Selectable {};

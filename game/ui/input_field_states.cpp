@@ -15,21 +15,21 @@ void HidePlaceholder::OnDeselect(UiEvent&) {
     if (placeholderText && input && input->text().empty()) placeholderText->setText(text);
 }
 
-void InputFieldSateControl::paint(const Color& color) {
+void InputFieldSateControl::setTextColor(const Color& color) {
     if (!inputField) return;
     if (inputField->textComponent) inputField->textComponent->setColor(color);
     if (inputField->placeholder) inputField->placeholder->setColor(color);
 }
 void InputFieldSateControl::OnPointerEnter(PointerEvent&) {
-    isLit = true;
-    if (!isFocused) paint(highlightTextColor);
+    isHovered = true;
+    if (!isFocused) setTextColor(highlightTextColor);
 }
 void InputFieldSateControl::OnPointerExit(PointerEvent&) {
-    isLit = false;
-    if (!isFocused) paint(normalTextColor);
+    isHovered = false;
+    if (!isFocused) setTextColor(normalTextColor);
 }
-void InputFieldSateControl::onDisable() { // nobody tells that the pointer has left a panel that closes
-    if (std::exchange(isLit, false) && !isFocused) paint(normalTextColor);
+void InputFieldSateControl::onDisable() { // a closed panel isn't notified when the pointer leaves
+    if (std::exchange(isHovered, false) && !isFocused) setTextColor(normalTextColor);
 }
 
 bool InputFieldSateControl::isKey(const SceneObject& selected) const {
@@ -41,15 +41,15 @@ bool InputFieldSateControl::isKey(const SceneObject& selected) const {
 void InputFieldSateControl::onFrame() {
     EventSystem* system = *EventSystem::current;
     SceneObject* selected = system ? system->currentSelectedGameObject() : nullptr;
-    if (!inputField || !selected || selected == last) return;
-    last = selected;
+    if (!inputField || !selected || selected == lastSelected) return;
+    lastSelected = selected;
     bool isOwn = selected == &inputField->object();
     if (inputField->AcceptsInput() && isOwn && !isFocused) {
         isFocused = true;
-        paint(selectedTextColor);
+        setTextColor(selectedTextColor);
     } else if (!isOwn && isFocused && !isKey(*selected)) {
         isFocused = false;
-        paint(normalTextColor);
+        setTextColor(normalTextColor);
     }
 }
 

@@ -2,12 +2,12 @@
 
 #include "engine/ui/input_field.h"
 
-// A click into a field takes its hint away; a field that is left empty shows it again.
+// Hides the placeholder of an input field when it is clicked, and shows it again when the field is left empty.
 class HidePlaceholder : public engine::Component, public engine::PointerClickHandler, public engine::DeselectHandler {
 public:
     engine::Ref<engine::SceneObject> placeholder;
     engine::Ref<engine::Label> placeholderText;
-    std::string text; // the hint
+    std::string text; // text of the placeholder
     engine::Ref<engine::InputField> input;
     bool isshowkeyboard = false;
 
@@ -16,8 +16,8 @@ public:
     void onStart() override;
 };
 
-// The colour of a field's text: at rest, under a pointer, and while somebody types into it, also on a keyboard in the
-// world.
+// Sets the text colour of an input field: at rest, under a pointer, and while the player types, also on a keyboard in
+// the world.
 class InputFieldSateControl : public engine::Component,
                               public engine::PointerEnterHandler,
                               public engine::PointerExitHandler {
@@ -33,8 +33,8 @@ public:
     void onDisable() override;
 
 private:
-    bool isLit = false;
-    void paint(const engine::Color& color);
+    bool isHovered = false;
+    void setTextColor(const engine::Color& color);
     bool isKey(const engine::SceneObject& selected) const;
-    engine::Ref<engine::SceneObject> last; // that was selected
+    engine::Ref<engine::SceneObject> lastSelected;
 };

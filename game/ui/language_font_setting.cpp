@@ -10,7 +10,7 @@ void LanguageFontSetting::InitFontAsset(const std::string& regularPath, const st
     SetFont(bold, boldPath);
 }
 
-static void standIn(Font& font, Font& other) {
+static void setFallback(Font& font, Font& other) {
     font.fallbackFontAssetTable = {Keep<Font>(&other)};
     for (auto& next : other.fallbackFontAssetTable) font.fallbackFontAssetTable.push_back(next);
     font.clear();
@@ -18,7 +18,7 @@ static void standIn(Font& font, Font& other) {
 void LanguageFontSetting::SetFont(Font* font, const std::string& fontpath) {
     if (!font || fontpath.empty()) return;
     auto take = [font = Keep<Font>(font)](Loading* loading) {
-        if (auto* other = dynamic_cast<Font*>(loading->result()); other && other != font) standIn(*font, *other);
+        if (auto* other = dynamic_cast<Font*>(loading->result()); other && other != font) setFallback(*font, *other);
     };
     Keep<Loading> loading = content().begin<Font>(fontpath);
     if (loading->isDone()) take(loading);

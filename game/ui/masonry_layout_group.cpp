@@ -21,7 +21,7 @@ void MasonryLayoutGroup::SetLayout() {
     float width =
         (object().getOrAdd<Rectangle>().size().x - padding.along(0) - Spacing * float(columns - 1)) / float(columns);
     float height = width * TargetCellAspect;
-    std::vector<bool> inUse; // row by row; what lies beyond is free
+    std::vector<bool> inUse; // cells row by row; those beyond the end are free
     auto isFree = [&](int column, int row, int wide, int high) {
         for (int r = row; r < row + high; ++r)
             for (int c = column; c < column + wide; ++c)

@@ -16,7 +16,7 @@ void MultiLangData::Init() {
     }
 }
 
-// White space counts only where it is escaped: a table may be laid out for those who edit it.
+// White space counts only if it is escaped, so that tables can be formatted for editing.
 std::string MultiLangManager::idOf(std::string text) {
     std::erase_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t' || c == ' '; });
     return text;
@@ -69,7 +69,7 @@ std::string MultiLangData::translated(const std::string& text) const {
     return shown;
 }
 
-// The tables wait until the first label wants them: the first panel says "One moment".
+// Doesn't load any tables yet. The first label to need them is "One moment" on the start panel.
 void MultiLangManager::Startup() {
     Label::translate(
         [self = Ref<MultiLangManager>(this)](const std::string& text) { return self ? self->translate(text) : text; });
@@ -93,55 +93,57 @@ std::string MultiLangManager::GetMultiLangValue(const std::string& id, int multi
 
 constexpr const char* setting = "settings.language";
 
-void MultiLangManager::begin() {
-    if (!known.empty()) return;
-    known = {{"english", {}}};
+void MultiLangManager::loadTables() {
+    if (!knownLanguages.empty()) return;
+    knownLanguages = {{"english", {}}};
     for (auto& address : content().list("resources/multilang"))
         guarded("a string table", [&] {
             std::string name = std::filesystem::path(address).stem().string();
-            known.push_back({name, MultiLangData::read(textOf(name), name)});
+            knownLanguages.push_back({name, MultiLangData::read(textOf(name), name)});
         });
-    size_t last = placeOf(world().settings->text(setting));
+    size_t last = indexOf(world().settings->text(setting));
     auto isSystems = [&](const Language& language) {
-        auto own = language.texts.multiLangItemDict.find(
-            "English"); // its name for itself; the type is the system's name for it
+        // The text "English" is the name of the language in that language. Its type is the system's name for the
+        // language.
+        auto own = language.texts.multiLangItemDict.find("English");
         return own != language.texts.multiLangItemDict.end() && own->second.type == world().part<Platform>().language;
     };
-    if (last == known.size())
-        last = size_t(std::ranges::find_if(known, isSystems) - known.begin()); // none yet, or its table is gone
-    speak(last == known.size() ? 0 : last);
+    // No language was chosen yet, or its table no longer exists.
+    if (last == knownLanguages.size())
+        last = size_t(std::ranges::find_if(knownLanguages, isSystems) - knownLanguages.begin());
+    selectLanguage(last == knownLanguages.size() ? 0 : last);
 }
-size_t MultiLangManager::placeOf(const std::string& language) {
-    begin();
-    return size_t(std::ranges::find(known, language, &Language::name) - known.begin());
+size_t MultiLangManager::indexOf(const std::string& language) {
+    loadTables();
+    return size_t(std::ranges::find(knownLanguages, language, &Language::name) - knownLanguages.begin());
 }
-void MultiLangManager::speak(size_t language) {
-    spoken = language;
-    std::string letters; // are drawn before they are wanted
-    for (auto& item : known[spoken].texts.multiLangItems) letters += item.value;
+void MultiLangManager::selectLanguage(size_t language) {
+    currentLanguage = language;
+    std::string letters; // rendered before they are needed
+    for (auto& item : knownLanguages[currentLanguage].texts.multiLangItems) letters += item.value;
     drawLettersAhead(*Font::standard(), letters);
 }
 std::vector<std::string> MultiLangManager::languages() {
-    begin();
+    loadTables();
     std::vector<std::string> names;
-    for (auto& language : known) names.push_back(language.name);
+    for (auto& language : knownLanguages) names.push_back(language.name);
     return names;
 }
 std::string MultiLangManager::nameOf(const std::string& language) {
-    size_t place = placeOf(language);
-    auto* own = place < known.size() ? known[place].texts.find("English") : nullptr;
+    size_t place = indexOf(language);
+    auto* own = place < knownLanguages.size() ? knownLanguages[place].texts.find("English") : nullptr;
     return own ? *own : place == 0 ? "English" : language;
 }
 void MultiLangManager::setLanguage(const std::string& name) {
-    size_t place = placeOf(name);
-    if (place == known.size()) throw Error("there is no language {0}", name);
+    size_t place = indexOf(name);
+    if (place == knownLanguages.size()) throw Error("there is no language {0}", name);
     world().settings->set(setting, name);
-    speak(place);
-    Startup(); // all labels are laid out anew
+    selectLanguage(place);
+    Startup(); // updates all labels
 }
 std::string MultiLangManager::translate(const std::string& text) {
-    begin();
-    return spoken == 0 ? text : known[spoken].texts.translated(text);
+    loadTables();
+    return currentLanguage == 0 ? text : knownLanguages[currentLanguage].texts.translated(text);
 }
 
 DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japanese, ChineseSimplified,

@@ -6,51 +6,52 @@ struct MultiLangItem {
     std::string id, type, value;
 };
 
-// One language's texts.
+// The texts of one language.
 struct MultiLangData {
     enum class MultiLang { English, French, Spanish, German, Japanese, ChineseSimplified, ChineseTraditional };
     std::vector<MultiLangItem> multiLangItems;
     std::map<std::string, MultiLangItem> multiLangItemDict;
-    void Init(); // throws where an id is missing or comes twice
-    static MultiLangData read(const std::string& text, const std::string& name); // a table's file
-    const std::string* find(const std::string& text) const;                      // none where it lacks that text
-    std::string
-    translated(const std::string& text) const; // as a whole, else line by line, else what stands between tags
-    static std::vector<std::string> partsOf(const std::string& line); // its tags, and what stands between them
+    void Init(); // throws if an id is missing or not unique
+    static MultiLangData read(const std::string& text, const std::string& name); // parses the file of a string table
+    const std::string* find(const std::string& text) const;                      // null if there is no translation
+    // Translates a text as a whole, otherwise line by line, otherwise the parts between its tags.
+    std::string translated(const std::string& text) const;
+    static std::vector<std::string> partsOf(const std::string& line); // the tags and the texts between them
 };
 
-// The string tables "multilang/NAME": a language each. Texts are written in English where they stand, and that is their
-// id, but for white space, which ids lose. All labels show the player's language: the system's, until he chooses
-// another one. Its tables are read when the first label wants them, not at the start, and are apart from those that
-// scripts load.
+// Shows all labels in the player's language, with the string tables "multilang/NAME", one for each language. Labels
+// contain English text, which without white space is also the id of its translation. The language is that of the system
+// until the player chooses another one. The tables are loaded when the first label needs them, and are independent of
+// those that scripts load.
 class MultiLangManager : public Varnholt::Framework::MonoSingleton<MultiLangManager>,
                          public Varnholt::Framework::IInitializable {
 public:
     std::vector<std::string> multiLangJsonFileNames{"simplechinese"};
-    std::vector<MultiLangData> multiLangDatas; // in the order of the names
+    std::vector<MultiLangData> multiLangDatas; // in the order of `multiLangJsonFileNames`
 
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
     void Startup() override;
-    void LoadMultiLang();                                                      // adds to those that are there
-    std::string GetMultiLangValue(const std::string& id, int multiLang) const; // the id where there is no text
+    void LoadMultiLang(); // loads the tables and adds them to `multiLangDatas`
+    std::string GetMultiLangValue(const std::string& id, int multiLang) const; // returns the id if there is no text
 
     // --- the player's language
-    static std::string idOf(std::string text); // without white space
-    std::vector<std::string> languages();      // "english", which wants no table, and the tables' names
-    std::string language() { return begin(), known[spoken].name; }
-    void setLanguage(const std::string& name);       // also for the next start
-    std::string nameOf(const std::string& language); // as those call it who speak it
-    std::string translate(const std::string& text);  // labels do it by themselves: for parts of a longer text
+    static std::string idOf(std::string text); // removes the white space
+    std::vector<std::string> languages();      // "english", which needs no table, and the names of all tables
+    std::string language() { return loadTables(), knownLanguages[currentLanguage].name; }
+    void setLanguage(const std::string& name);       // also saved for the next start
+    std::string nameOf(const std::string& language); // the name of a language in that language
+    // Only needed for parts of a longer text, because labels translate theirs.
+    std::string translate(const std::string& text);
 
 private:
     struct Language {
         std::string name;
         MultiLangData texts;
     };
-    void begin();
-    void speak(size_t language);
-    size_t placeOf(const std::string& language);
+    void loadTables();
+    void selectLanguage(size_t language);
+    size_t indexOf(const std::string& language);
 
-    std::vector<Language> known;
-    size_t spoken = 0; // English
+    std::vector<Language> knownLanguages;
+    size_t currentLanguage = 0; // index in `knownLanguages`; 0 is English
 };

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-static constexpr const char* moves = "New Animation"; // the state of all numbers that count
+static constexpr const char* countingState = "New Animation"; // the animation state of all counting numbers
 
 void NameplateController::onCreate() {
     SmileFaceGap = StarStages{BothEndsGap, MiddleGap, {}}.stage();
@@ -12,7 +12,7 @@ void NameplateController::onCreate() {
 }
 void NameplateController::setReputation(int value) {
     reputation.aim(value);
-    _finalProcess = StarStages{BothEndsGap, MiddleGap, StarsLimit}.filled(value);
+    targetFill = StarStages{BothEndsGap, MiddleGap, StarsLimit}.filled(value);
 }
 void NameplateController::tell(const char* function, int value) {
     if (enc) enc->demand(function, value);
@@ -22,14 +22,14 @@ void NameplateController::RefreshGoldCoinAndReputation() {
 }
 
 void NameplateController::onFrame() {
-    _process = steppedTo(_process, _finalProcess, _processStep);
-    if (ReputationIcon) ReputationIcon->setFillAmount(_process);
+    shownFill = steppedTo(shownFill, targetFill, fillStep);
+    if (ReputationIcon) ReputationIcon->setFillAmount(shownFill);
     count(reputation);
     count(coins);
 }
 void NameplateController::count(Count& number) {
-    float step =
-        MaxUpdateDuration > 0 ? world().clock.frameTime * float(number.way) / MaxUpdateDuration : float(number.way);
+    float step = MaxUpdateDuration > 0 ? world().clock.frameTime * float(number.distance) / MaxUpdateDuration
+                                       : float(number.distance);
     step = std::max(step, float(MinUpdateStep));
     int left = number.goal - number.shown;
     show(number, step > float(std::abs(left)) ? number.goal : number.shown + (left > 0 ? int(step) : -int(step)));
@@ -41,7 +41,8 @@ void NameplateController::show(Count& number, int value) {
     if (copy) copy->setEnabled(isMoving);
     if (animator) {
         animator->setEnabled(isMoving);
-        if (isMoving && !number.isMoving) animator->play(moves); // once: it would begin anew each frame
+        // Start the animation only once, otherwise it would restart in each frame.
+        if (isMoving && !number.isMoving) animator->play(countingState);
     }
     number.isMoving = isMoving;
     if (!isMoving && number.isWritten) return;
@@ -51,7 +52,7 @@ void NameplateController::show(Count& number, int value) {
         if (label) label->setText(std::to_string(value));
 }
 
-// --- once
+// --- counting in place of the plain number
 
 void economyUI::begin(Effect effect, int from, int to) {
     if (effect.tween) effect.tween->kill();
@@ -64,18 +65,18 @@ void economyUI::begin(Effect effect, int from, int to) {
     if (effect.effect) effect.effect->setActive(true);
     if (effect.animator) {
         effect.animator->setEnabled(true);
-        effect.animator->play(moves);
+        effect.animator->play(countingState);
     }
     bool isCoin = &effect.tween == &coinTween;
     auto finish = [this, isCoin] { end(isCoin ? coin() : reputation()); };
     auto show = [write, finish, to](float value) {
         write(int(value));
-        if (int(value) == to) finish(); // a small count is there long before the time is over
+        if (int(value) == to) finish(); // a small number arrives before the time is over
     };
     auto tween = tweens::value([from] { return float(from); }, show, float(to), from == to ? 0 : varyDuration);
     tween->snapping = true;
     tween->target = Ref<Object>(this);
-    tween->onComplete.add(*this, finish); // a float does not reach each large number
+    tween->onComplete.add(*this, finish); // needed because a float can't represent every large number
     effect.tween = tween;
 }
 void economyUI::end(Effect effect) {

@@ -7,17 +7,19 @@
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/ui/star_stages.h"
 
-// The player's reputation, as a bar and a number, and coins. Both count towards what the scripts set.
+// Shows the player's reputation as a bar and a number, and the coins as a number. Both numbers count up or down to the
+// values that scripts set.
 class NameplateController : public engine::Component {
 public:
-    engine::Ref<engine::Image> ReputationIcon; // the bar
-    engine::Ref<engine::Label> ReputationText1, ReputationText2, GoldCoinText1,
-        GoldCoinText2; // the second ones move while they count
+    engine::Ref<engine::Image> ReputationIcon; // the reputation bar
+    // The second label of each pair is animated while the number changes.
+    engine::Ref<engine::Label> ReputationText1, ReputationText2, GoldCoinText1, GoldCoinText2;
     engine::Ref<engine::Animator> ReputationAnimator, GoldCoinAnimator;
-    float BothEndsGap = 0.02f, MiddleGap = 0.06f, SmileFaceGap = 0; // parts of the bar; the last: of a stage
+    float BothEndsGap = 0.02f, MiddleGap = 0.06f; // gaps at both ends and between the stages, as fractions of the bar
+    float SmileFaceGap = 0;                       // length of a stage, as a fraction of the bar
     std::vector<int> StarsLimit{0, 500, 2000, 5000};
-    float MaxUpdateDuration = 2.8f; // seconds of a count
-    int MinUpdateStep = 10;         // a frame, at least
+    float MaxUpdateDuration = 2.8f; // maximum seconds until a number reaches its new value
+    int MinUpdateStep = 10;         // minimum change of a number in a frame
 
     int Reputation() const { return reputation.goal; }
     void setReputation(int value);
@@ -27,7 +29,7 @@ public:
     void setShowReputation(int value) { show(reputation, value); }
     int ShowGoldCoin() const { return coins.shown; }
     void setShowGoldCoin(int value) { show(coins, value); }
-    float Process() const { return _process; }
+    float Process() const { return shownFill; }
     void SetReputation(int v) { tell("set_reputation", v); }
     void SetGoldCoin(int v) { tell("set_gold_coin", v); }
     void RefreshGoldCoinAndReputation();
@@ -39,9 +41,9 @@ private:
     struct Count {
         engine::Ref<engine::Label> NameplateController::*still, NameplateController::*moving;
         engine::Ref<engine::Animator> NameplateController::*animator;
-        int goal = 0, shown = 0, way = 0;
+        int goal = 0, shown = 0, distance = 0;
         bool isWritten = false, isMoving = false;
-        void aim(int value) { goal = value, way = std::abs(value - shown); }
+        void aim(int value) { goal = value, distance = std::abs(value - shown); }
     };
     void count(Count& number);
     void show(Count& number, int value);
@@ -52,10 +54,10 @@ private:
     Count coins{&NameplateController::GoldCoinText1, &NameplateController::GoldCoinText2,
                 &NameplateController::GoldCoinAnimator};
     engine::Ref<ExtensionsBehaviourTree> enc;
-    float _processStep = 0.01f, _finalProcess = 0, _process = 0;
+    float fillStep = 0.01f, targetFill = 0, shownFill = 0;
 };
 
-// A number that counts up once, before the plain one comes back.
+// Shows a counting number for a while in place of the plain one, for coins and reputation.
 class economyUI : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> coinEffectNumber, coinTrueNumber, reputationEffectNumber, reputationTrueNumber;

@@ -22,7 +22,7 @@ float PhysicsGadgetConfigurableLimitReader::GetValue() {
 }
 
 void PhysicsGadgetButton::onStart() {
-    if (joint || body) return; // it was pressed before its first frame
+    if (joint || body) return; // already done, because the button was pressed before its first frame
     PhysicsGadgetConfigurableLimitReader::onStart();
     startPos = object().localPosition();
     body = object().get<Body>();

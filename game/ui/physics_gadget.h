@@ -3,11 +3,11 @@
 #include "engine/physics/collider.h"
 #include "engine/physics/joint.h"
 
-// Reads how far a thing on a joint is pushed along the axes on which the joint lets it move.
+// Measures how far an object on a joint is pushed along the free axes of the joint.
 class PhysicsGadgetConfigurableLimitReader : public engine::Component {
 public:
     bool invertValue = false;
-    float playRange = 0.01f; // around its rest, that counts as none
+    float playRange = 0.01f; // smaller values count as 0
 
     float GetValue(); // -1 to 1
     engine::ConfigurableJoint* GetJoint() const { return joint; }
@@ -15,13 +15,15 @@ public:
 
 protected:
     engine::Ref<engine::ConfigurableJoint> joint;
-    engine::Vector3 axisPos{0}, limitAxis{0}; // its rest; 1 for each axis that is free
+    engine::Vector3 axisPos{0}, limitAxis{0}; // rest position; 1 for each free axis
     float value = 0;
 };
 
+// A button on a joint, which is pressed by pushing it in.
 class PhysicsGadgetButton : public PhysicsGadgetConfigurableLimitReader {
 public:
-    float threshold = 0.1f; // from both ends
+    // Distance from the ends of the travel at which the button is pressed or released, as a fraction of the travel.
+    float threshold = 0.1f;
     bool lockOnPressed = false;
     engine::Callback<void(int hand)> OnPressed; // 0 left, 1 right
     engine::Callback<void()> OnUnpressed;

@@ -27,7 +27,7 @@ enum class EventType {
     CollisionStay
 };
 
-// One object of a prop or a panel that reacts to something, and the script's field or function for it.
+// Binds an event of an object on a prop or a panel to a field or function of its script.
 struct GameObjectBinding {
     std::string Name;
     engine::Ref<engine::SceneObject> Object;
@@ -40,18 +40,19 @@ class PointEventTriggerInfo : public engine::Counted {
 public:
     std::string name;
     engine::Ref<engine::SceneObject> obj;
-    int type = 0; // of `EventType`
+    int type = 0; // a value of `EventType`
     std::string bindTo;
     bool vibrable = false;
     std::string ToString() const;
 };
 
-// On a prop or a panel: what of it reacts to pointers, hands and touches. Scripts read it and do the rest.
+// Lists the objects of a prop or a panel that react to pointers, hands and touches. Scripts read the list and handle
+// the events.
 class PointEventBinding : public engine::Component {
 public:
     using Triggers = std::vector<engine::Keep<PointEventTriggerInfo>>;
     std::vector<GameObjectBinding> objectBindings;
-    Triggers cacheObjects; // the latest answer
+    Triggers cacheObjects; // the last result of `GetBindGameObjectBindings`
 
     Triggers GetBindGameObjectBindings();
     static Triggers CollectObjectBinding(engine::SceneObject& go);

@@ -8,21 +8,20 @@ static const Color white{1, 1, 1, 1};
 
 void PosMachine::onStart() {
     if (!connectedRb) return logError("PosMachine connectedRb is null!!!");
-    for (PressableButton* button : object().allInChildren<PressableButton>(true)) _pressableButtons.push_back(button);
+    for (PressableButton* button : object().allInChildren<PressableButton>(true)) buttons.push_back(button);
     ResetButton();
-    for (auto& button : _pressableButtons) button->AfterPress.add(*this, &PosMachine::OnButtonPress);
+    for (auto& button : buttons) button->AfterPress.add(*this, &PosMachine::OnButtonPress);
 }
 void PosMachine::ResetButton() {
-    for (size_t i = 0; i < _pressableButtons.size(); ++i)
-        if (_pressableButtons[i])
-            _pressableButtons[i]->ResetButton(int(i), buttonMass, pressLimit, connectedRb,
-                                              {pressLimit, pressBounciness, 0},
-                                              {pressSpring, pressDamper, jointMaxForce});
+    for (size_t i = 0; i < buttons.size(); ++i)
+        if (buttons[i])
+            buttons[i]->ResetButton(int(i), buttonMass, pressLimit, connectedRb, {pressLimit, pressBounciness, 0},
+                                    {pressSpring, pressDamper, jointMaxForce});
 }
 void PosMachine::play(const std::string& sound) {
     if (!sound.empty()) AudioManager::Instance().Play(sound, &object(), AudioManager::PlayMode::Single);
 }
-void PosMachine::say(const std::string& text, const Color& color, const std::string& sound) {
+void PosMachine::showMessage(const std::string& text, const Color& color, const std::string& sound) {
     if (tips) {
         tips->setText(text);
         tips->setColor(color);
@@ -36,14 +35,14 @@ void PosMachine::setState(PosMachineState state) {
     case PosMachineState::None:
         if (tips) tips->setColor(white);
         break;
-    case PosMachineState::Success: return say(successText, successColor, successSound);
-    case PosMachineState::Failure: return say(failureText, failureColor, failureSound);
+    case PosMachineState::Success: return showMessage(successText, successColor, successSound);
+    case PosMachineState::Failure: return showMessage(failureText, failureColor, failureSound);
     case PosMachineState::Charging:
         if (tips) {
             tips->setColor(white);
             tips->setEnabled(true);
         }
-        ResetButtonPressState(); // last, as the scripts may answer with another state
+        ResetButtonPressState(); // last, because scripts may set another state in response
     }
 }
 void PosMachine::setCurrentRate(int rate) {
@@ -53,23 +52,23 @@ void PosMachine::setCurrentRate(int rate) {
     if (enc) enc->demand("update_charge_probability", rate);
 }
 void PosMachine::ResetButtonPressState() {
-    _currentPressIndex = -1;
+    pressedIndex = -1;
     setCurrentRate(0);
 }
 void PosMachine::OnButtonPress(int buttonIndex, int additionalRate) {
     if (_state != PosMachineState::Charging) return;
-    bool isChosen = buttonIndex == _currentPressIndex; // a second press takes it back
-    _currentPressIndex = isChosen ? -1 : buttonIndex;
-    play(beepSound); // before any rule decides
+    bool isChosen = buttonIndex == pressedIndex; // a second press cancels the surcharge
+    pressedIndex = isChosen ? -1 : buttonIndex;
+    play(beepSound); // before the scripts react to the rate
     setCurrentRate(isChosen ? 0 : additionalRate);
 }
 void PosMachine::TriggerPressByUI(int index) {
-    if (index >= 0 && size_t(index) < _pressableButtons.size() && _pressableButtons[size_t(index)])
-        _pressableButtons[size_t(index)]->TriggerPressByUI(1);
+    if (index >= 0 && size_t(index) < buttons.size() && buttons[size_t(index)])
+        buttons[size_t(index)]->TriggerPressByUI(1);
 }
 void PosMachine::onTriggerEnter(Collider& other) {
     if (_state != PosMachineState::Charging || other.object().tag() != "BankCard") return;
-    _currentPressIndex = -1;
+    pressedIndex = -1;
     if (enc) enc->demand("try_charge");
 }
 
@@ -108,7 +107,7 @@ DESCRIBE(PosMachine, Component) {
     field<&Self::_currentRate>("_currentRate");
     property<&Self::State, &Self::setState>("State").isStored = false;
     property<&Self::CurrentRate, &Self::setCurrentRate>("CurrentRate").isStored = false;
-    field<&Self::ChargeSuccessProbability>("_chargeSuccessProbability"); // in scenes; scripts know it by the next name
+    field<&Self::ChargeSuccessProbability>("_chargeSuccessProbability"); // the name in scenes; scripts use the next one
     field<&Self::ChargeSuccessProbability>("ChargeSuccessProbability").isStored = false;
     field<&Self::Coin>("Coin");
     field<&Self::NpcType>("NpcType");

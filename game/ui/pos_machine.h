@@ -8,15 +8,15 @@
 
 enum class PosMachineState { None, Charging, Success, Failure };
 
-// The machine at which patients pay: the player may add a rate and holds the card to it; the scripts decide what comes
-// of it.
+// The payment terminal for patients. The player may add a surcharge and holds the card to the terminal. Scripts decide
+// whether the payment succeeds.
 class PosMachine : public engine::Component {
 public:
-    int Coin = 0;                                                               // to be charged
-    int NpcType = 0, NpcWealth = 0, NpcIndex = 0, ChargeSuccessProbability = 0; // for the scripts, as the next one
-    bool NpcAllTreated = false;
-    engine::Ref<engine::Body> connectedRb; // what its buttons hang on
-    float pressLimit = 0.004f;             // metres that they go in
+    int Coin = 0; // the amount to charge, without the surcharge
+    int NpcType = 0, NpcWealth = 0, NpcIndex = 0, ChargeSuccessProbability = 0; // used only by scripts
+    bool NpcAllTreated = false;                                                 // used only by scripts
+    engine::Ref<engine::Body> connectedRb; // the body to which the buttons are attached
+    float pressLimit = 0.004f;             // travel of the buttons in metres
     float pressBounciness = 0.1f, pressSpring = 40, pressDamper = 8, jointMaxForce = 100;
     float buttonMass = 0.1f; // kg
     std::string failureText = "Failure", successText = "Success";
@@ -26,12 +26,12 @@ public:
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<engine::Body> rd;
     engine::Ref<engine::Animator> animator;
-    engine::Ref<engine::ParticleEffect> particle; // while it shakes
+    engine::Ref<engine::ParticleEffect> particle; // plays while the terminal shakes
     engine::Ref<Hestan::Grabbable> grabbable;
 
     PosMachineState State() const { return _state; }
     void setState(PosMachineState state);
-    int CurrentRate() const { return _currentRate; } // percent
+    int CurrentRate() const { return _currentRate; } // surcharge in percent
     void setCurrentRate(int rate);
     void ResetButton();
     void OnButtonPress(int buttonIndex, int additionalRate);
@@ -47,9 +47,9 @@ public:
 
 private:
     DESCRIBED;
-    void say(const std::string& text, const engine::Color& color, const std::string& sound);
+    void showMessage(const std::string& text, const engine::Color& color, const std::string& sound);
     void play(const std::string& sound);
     PosMachineState _state = PosMachineState::None;
-    int _currentRate = 0, _currentPressIndex = -1;
-    std::vector<engine::Ref<PressableButton>> _pressableButtons;
+    int _currentRate = 0, pressedIndex = -1;
+    std::vector<engine::Ref<PressableButton>> buttons;
 };

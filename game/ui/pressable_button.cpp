@@ -8,18 +8,18 @@
 using namespace engine;
 using Hestan::InteractionFinger;
 
-// Scripts may lock one that nobody has seen yet.
-void PressableButton::know() {
-    if (_rb && _cj) return;
-    _rb = object().getOrAdd<Body>();
-    _cj = object().getOrAdd<ConfigurableJoint>();
+// Called before each use of the parts, because scripts may lock a button that was never active.
+void PressableButton::findParts() {
+    if (body && joint) return;
+    body = object().getOrAdd<Body>();
+    joint = object().getOrAdd<ConfigurableJoint>();
     SceneObject* owner = object().parent();
     if (owner && !haptics) haptics = owner->get<Hestan::GrabbableHaptics>();
     if (owner && !animator) animator = owner->get<Animator>();
 }
 void PressableButton::onCreate() {
-    know();
-    if (enableRecover) _rb->setKinematic(true);
+    findParts();
+    if (enableRecover) body->setKinematic(true);
     if (auto* relay = object().inChildren<TriggerEvent>()) {
         relay->onTriggerEnterCallback.add(*this, &PressableButton::touch);
         relay->onTriggerExitCallback.add(*this, &PressableButton::leave);
@@ -29,60 +29,60 @@ void PressableButton::onCreate() {
 }
 void PressableButton::onStart() { restPose(); }
 const Pose& PressableButton::restPose() {
-    if (!_init) _init = Pose{object().localPosition(), object().localRotation()};
-    return *_init;
+    if (!initialPose) initialPose = Pose{object().localPosition(), object().localRotation()};
+    return *initialPose;
 }
-void PressableButton::onDisable() { _touchingFingers.clear(); } // they say no good-bye
+void PressableButton::onDisable() { touchingFingers.clear(); } // a disabled button isn't notified when fingers leave
 
 void PressableButton::ResetButton(int number, float mass, float depth, Body* connectedRb, const JointLimit& limit,
                                   const JointDrive& drive) {
-    know();
+    findParts();
     index = number;
-    _pressDepth = depth;
-    _rb->setMass(mass);
-    _cj->setConnectedBody(connectedRb);
-    _cj->setMotions(JointMotion::Locked, JointMotion::Locked);
-    _cj->yMotion = JointMotion::Limited;
-    _cj->linearLimit = limit;
-    _cj->yDrive = drive;
-    if (isToGoIn) pushIn();
+    travel = depth;
+    body->setMass(mass);
+    joint->setConnectedBody(connectedRb);
+    joint->setMotions(JointMotion::Locked, JointMotion::Locked);
+    joint->yMotion = JointMotion::Limited;
+    joint->linearLimit = limit;
+    joint->yDrive = drive;
+    if (isPushPending) pushIn();
 }
 
 // --- fingers
 
 InteractionFinger* PressableButton::finger() {
-    std::erase_if(_touchingFingers, [](auto& f) { return !f || !f->isActive(); });
-    return _touchingFingers.empty() ? nullptr : _touchingFingers.front().get();
+    std::erase_if(touchingFingers, [](auto& f) { return !f || !f->isActive(); });
+    return touchingFingers.empty() ? nullptr : touchingFingers.front().get();
 }
 void PressableButton::touch(Collider* collider) {
     auto* tip = collider ? collider->object().get<InteractionFinger>() : nullptr;
-    if (!tip || std::find(_touchingFingers.begin(), _touchingFingers.end(), tip) != _touchingFingers.end()) return;
+    if (!tip || std::find(touchingFingers.begin(), touchingFingers.end(), tip) != touchingFingers.end()) return;
     bool isFirst = !finger();
-    _touchingFingers.push_back(tip);
-    if (!isFirst || !enableRecover || _state != PressableButtonState::Normal) return;
-    _rb->setKinematic(false);
-    _recoverInitCool = recoverInitInterval;
+    touchingFingers.push_back(tip);
+    if (!isFirst || !enableRecover || currentState != PressableButtonState::Normal) return;
+    body->setKinematic(false);
+    recoverTimer = recoverInitInterval;
 }
 void PressableButton::leave(Collider* collider) {
     auto* tip = collider ? collider->object().get<InteractionFinger>() : nullptr;
-    if (tip && std::erase(_touchingFingers, tip) && !finger()) _recoverInitCool = recoverInitInterval;
+    if (tip && std::erase(touchingFingers, tip) && !finger()) recoverTimer = recoverInitInterval;
 }
 
 // --- each frame
 
-void PressableButton::rest() {
-    if (!enableRecover || _state != PressableButtonState::Normal) return;
-    _rb->setKinematic(true);
+void PressableButton::returnToRest() {
+    if (!enableRecover || currentState != PressableButtonState::Normal) return;
+    body->setKinematic(true);
     object().setLocalPose(restPose().position, restPose().rotation);
 }
 void PressableButton::onFrame() {
-    if (_recoverInitCool > 0) {
-        _recoverInitCool -= world().clock.frameTime;
-        if (_recoverInitCool <= 0) rest();
+    if (recoverTimer > 0) {
+        recoverTimer -= world().clock.frameTime;
+        if (recoverTimer <= 0) returnToRest();
     }
     float depth = object().localPosition().y - restPose().position.y;
-    _currentPercent = _pressDepth > 0 ? clamp01((invert ? -depth : depth) / _pressDepth) : 0;
-    if (_currentPercent < pressPercent) {
+    pressedFraction = travel > 0 ? clamp01((invert ? -depth : depth) / travel) : 0;
+    if (pressedFraction < pressPercent) {
         pressed = false;
         return;
     }
@@ -94,25 +94,26 @@ void PressableButton::onFrame() {
     AfterPress(index, value);
 }
 
-// --- its owner
+// --- calls by the owner
 
-// Scripts may ask for it when they enter a scene, before its owner has set it up.
+// Scripts may call this when they enter a scene, before the owner has set up the button. `ResetButton` then calls it
+// again.
 void PressableButton::pushIn() {
-    isToGoIn = _pressDepth <= 0;
-    if (!isToGoIn) object().setLocalPosition(restPose().position + Vector3(0, invert ? -_pressDepth : _pressDepth, 0));
+    isPushPending = travel <= 0;
+    if (!isPushPending) object().setLocalPosition(restPose().position + Vector3(0, invert ? -travel : travel, 0));
 }
 void PressableButton::SetRigidbodyToKinematic() {
-    know();
-    _rb->setKinematic(true);
+    findParts();
+    body->setKinematic(true);
 }
 void PressableButton::SetButtonState(PressableButtonState state) {
-    know();
-    PressableButtonState before = std::exchange(_state, state);
+    findParts();
+    PressableButtonState before = std::exchange(currentState, state);
     bool isLocked = state != PressableButtonState::Normal;
-    _rb->setKinematic(isLocked || (enableRecover && _recoverInitCool <= 0));
-    if (!isLocked) isToGoIn = false;
+    body->setKinematic(isLocked || (enableRecover && recoverTimer <= 0));
+    if (!isLocked) isPushPending = false;
     if (isLocked && forceFixPositionAfterPress) pushIn();
-    else if (!isLocked && enableRecover && _recoverInitCool <= 0)
+    else if (!isLocked && enableRecover && recoverTimer <= 0)
         object().setLocalPose(restPose().position, restPose().rotation);
     if (std::exchange(playOnFirstPress, true) && isLocked)
         AudioManager::Instance().Play(state == PressableButtonState::Fail ? "event:/gameplay/cabinet_locked"
@@ -127,9 +128,9 @@ void PressableButton::SimulatePress() {
     pushIn();
 }
 void PressableButton::TriggerPressByUI(int) {
-    know();
+    findParts();
     if (setKinematicAfterPress) SetButtonState(PressableButtonState::Success);
-    else _rb->setKinematic(false);
+    else body->setKinematic(false);
     pressed = true;
     AfterPress(index, value);
 }

@@ -8,35 +8,35 @@
 
 enum class PressableButtonState { Normal, Success, Fail };
 
-// A button that fingers push in, a few millimetres along its own y axis. Its owner gives it its joint, hears of
-// presses, and may lock it in.
+// A button that fingers press a few millimetres along its own y axis. Its owner sets up its joint, is notified of
+// presses, and may lock the button.
 class PressableButton : public engine::Component {
 public:
-    int index = 0;                    // in its owner's list
-    int value = 0;                    // told with each press
-    float pressPercent = 0.8f;        // of the travel, from which on it counts as pressed
-    bool invert = false;              // it goes in along -y
-    bool enableRecover = false;       // stands still until a finger touches it
-    float recoverInitInterval = 0.5f; // seconds until it stands still again
+    int index = 0;                    // index in the owner's list
+    int value = 0;                    // passed to `AfterPress`
+    float pressPercent = 0.8f;        // fraction of the travel at which the button counts as pressed
+    bool invert = false;              // the button moves along -y
+    bool enableRecover = false;       // the button is kinematic until a finger touches it
+    float recoverInitInterval = 0.5f; // seconds after the last touch until the button is kinematic again
     bool playOnFirstPress = true;
-    bool setKinematicAfterPress = false;           // a press by pointer locks it
-    bool isReputationButton = false;               // for the scripts
-    bool forceFixPositionAfterPress = false;       // a locked one is in as far as it goes
-    engine::Ref<Hestan::GrabbableHaptics> haptics; // else the parent's, as the next two
-    engine::Ref<engine::Animator> animator;
-    engine::Ref<engine::Collider> pressCollider; // what fingers push
+    bool setKinematicAfterPress = false;           // a press by pointer locks the button
+    bool isReputationButton = false;               // used only by scripts
+    bool forceFixPositionAfterPress = false;       // a locked button stays fully pressed
+    engine::Ref<Hestan::GrabbableHaptics> haptics; // null: that of the parent
+    engine::Ref<engine::Animator> animator;        // null: that of the parent
+    engine::Ref<engine::Collider> pressCollider;   // the collider that fingers push; null: the first solid one below
     engine::Callback<void(int index, int value)> AfterPress;
 
     void ResetButton(int index, float mass, float depth, engine::Body* connectedRb, const engine::JointLimit& limit,
                      const engine::JointDrive& drive);
     void SetButtonState(PressableButtonState state);
-    void SimulatePress(); // by nobody; the next frame tells of it
-    bool CanPress() const { return !setKinematicAfterPress || _state == PressableButtonState::Normal; }
+    void SimulatePress(); // presses the button without a finger; reported in the next frame
+    bool CanPress() const { return !setKinematicAfterPress || currentState == PressableButtonState::Normal; }
     void TriggerPressByUI(int hand);
     void SetRigidbodyToKinematic();
     bool isPressed() const { return pressed; }
-    PressableButtonState state() const { return _state; }
-    float depth() const { return _currentPercent; } // 0 to 1
+    PressableButtonState state() const { return currentState; }
+    float depth() const { return pressedFraction; } // fraction of the travel, 0 to 1
 
     void onCreate() override;
     void onStart() override;
@@ -44,20 +44,20 @@ public:
     void onDisable() override;
 
 private:
-    void know();
+    void findParts();
     void touch(engine::Collider* collider);
     void leave(engine::Collider* collider);
-    void rest();
+    void returnToRest();
     void pushIn();
-    const engine::Pose& restPose(); // where it was before anybody moved it
+    const engine::Pose& restPose(); // the local pose before the first movement
     Hestan::InteractionFinger* finger();
 
-    engine::Ref<engine::Body> _rb;
-    engine::Ref<engine::ConfigurableJoint> _cj;
-    float _pressDepth = 0;             // metres
-    std::optional<engine::Pose> _init; // the local one
-    float _currentPercent = 0, _recoverInitCool = -1;
-    PressableButtonState _state = PressableButtonState::Normal;
-    std::vector<engine::Ref<Hestan::InteractionFinger>> _touchingFingers;
-    bool pressed = false, isToGoIn = false; // the second one: as soon as it knows how far
+    engine::Ref<engine::Body> body;
+    engine::Ref<engine::ConfigurableJoint> joint;
+    float travel = 0;                        // metres
+    std::optional<engine::Pose> initialPose; // the local pose at rest
+    float pressedFraction = 0, recoverTimer = -1;
+    PressableButtonState currentState = PressableButtonState::Normal;
+    std::vector<engine::Ref<Hestan::InteractionFinger>> touchingFingers;
+    bool pressed = false, isPushPending = false; // `isPushPending`: push the button in as soon as its travel is known
 };

@@ -16,27 +16,27 @@ ToolkitRichTextAdapter::ToolkitRichTextAdapter(const std::string& name, BoardLab
 FieldAdapter::FieldAdapter(const std::string& name, InputField& field, const std::string& bindTo,
                            const std::string& staticID)
     : RawAdapterFor(name, field, bindTo, staticID) {
-    field.onValueChanged.add(*this, &FieldAdapter::tell);
+    field.onValueChanged.add(*this, &FieldAdapter::notify);
 }
 RawDropdownAdapter::RawDropdownAdapter(const std::string& name, Dropdown& dropdown, const std::string& bindTo,
                                        const std::string& staticID)
     : RawAdapterFor(name, dropdown, bindTo, staticID) {
-    dropdown.onValueChanged.add(*this, &RawDropdownAdapter::tell);
+    dropdown.onValueChanged.add(*this, &RawDropdownAdapter::notify);
 }
 RawButtonAdapter::RawButtonAdapter(const std::string& name, Button& button, const std::string& bindTo)
     : RawAdapterFor(name, button, bindTo) {
-    button.onClick.add(*this, &RawButtonAdapter::tell);
+    button.onClick.add(*this, &RawButtonAdapter::notify);
 }
 
 RawToggleAdapter::RawToggleAdapter(const std::string& name, Toggle& toggle, const std::string& eventName,
                                    const std::string& bindTo)
     : RawAdapterFor(name, toggle, bindTo) {
     this->eventName = eventName;
-    toggle.onValueChanged.add(*this, &RawToggleAdapter::tell);
+    toggle.onValueChanged.add(*this, &RawToggleAdapter::notify);
 }
-void RawToggleAdapter::tell(bool isOn) {
+void RawToggleAdapter::notify(bool isOn) {
     if (OnAction.empty()) return;
-    Keep<RawToggleAdapter> held(this); // the view-model may let go of it
+    Keep<RawToggleAdapter> held(this); // the view-model may release this adapter
     OnAction(isOn);
     if (!eventName.empty() && isOn && !last_isOn) {
         last_isOn = true;
@@ -49,9 +49,9 @@ void RawToggleAdapter::tell(bool isOn) {
 RawToolkitToggleAdapter::RawToolkitToggleAdapter(const std::string& name, BoardToggle& toggle,
                                                  const std::string& bindTo)
     : RawAdapterFor(name, toggle, bindTo) {
-    toggle.onValueChanged.add(*this, &RawToolkitToggleAdapter::tell);
+    toggle.onValueChanged.add(*this, &RawToolkitToggleAdapter::notify);
 }
-void RawToolkitToggleAdapter::tell(bool isOn) {
+void RawToolkitToggleAdapter::notify(bool isOn) {
     Logger::Log("toggle {0}, {1}", bindTo, isOn);
     OnAction(isOn);
 }

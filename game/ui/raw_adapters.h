@@ -8,14 +8,14 @@
 #include "game/ui/roles.h"
 #include "game/ui/zer_arur_slider.h"
 
-// Adapters that a `ViewBinding` makes for the controls it lists. Whoever holds one hears its control: the scripts, and
-// the binding until it makes others.
+// Adapters that a `ViewBinding` creates for the controls in its list. An adapter receives the events of its control as
+// long as the scripts or the binding hold it.
 namespace Orvane {
 
 class RawAdapterBase : public engine::Counted {
 public:
     std::string name, bindTo;
-    std::string staticID; // of a text that never changes, for scripts
+    std::string staticID; // id of a text that never changes, used by scripts
     std::string eventName;
 };
 
@@ -46,7 +46,7 @@ class RawTextAdapter : public LabelAdapter {
 class RichTextAdapter : public LabelAdapter {
     using LabelAdapter::LabelAdapter;
 };
-class ToolkitRichTextAdapter : public LabelAdapter { // of boards of the second kind
+class ToolkitRichTextAdapter : public LabelAdapter { // adapter of a `BoardLabel`
 public:
     ToolkitRichTextAdapter(const std::string& name, engine::BoardLabel& label, const std::string& bindTo,
                            const std::string& staticID);
@@ -72,7 +72,7 @@ public:
     void setValue(const std::string& text) override { target->setText(text); }
 
 private:
-    void tell(std::string text) { OnValueChange(std::move(text)); }
+    void notify(std::string text) { OnValueChange(std::move(text)); }
 };
 class RawInputFieldAdapter : public FieldAdapter {
     using FieldAdapter::FieldAdapter;
@@ -88,7 +88,7 @@ public:
     void setValue(const int& option) override { target->setValue(option); }
 
 private:
-    void tell(int option) { OnValueChange(option); }
+    void notify(int option) { OnValueChange(option); }
 };
 
 // --- what the player does
@@ -98,19 +98,19 @@ public:
     RawButtonAdapter(const std::string& name, engine::Button& button, const std::string& bindTo);
 
 private:
-    void tell() { OnAction(); }
+    void notify() { OnAction(); }
 };
 
-// Of all that slides.
+// Adapter of sliders and scroll bars.
 template <class Control> class ValueAdapter : public RawAdapterFor<Control>, public ProcessEmitter {
 public:
     ValueAdapter(const std::string& name, Control& control, const std::string& bindTo)
         : RawAdapterFor<Control>(name, control, bindTo) {
-        control.onValueChanged.add(*this, &ValueAdapter::tell);
+        control.onValueChanged.add(*this, &ValueAdapter::notify);
     }
 
 private:
-    void tell(float value) { OnAction(value); }
+    void notify(float value) { OnAction(value); }
 };
 class RawScrollBarAdapter : public ValueAdapter<engine::ScrollBar> {
     using ValueAdapter::ValueAdapter;
@@ -126,18 +126,18 @@ class RawToggleAdapter : public RawAdapterFor<engine::Toggle>, public ToggleEmit
 public:
     RawToggleAdapter(const std::string& name, engine::Toggle& toggle, const std::string& eventName,
                      const std::string& bindTo);
-    std::string EventPath = "event:/ui/common/"; // its sound is this and the event's name
+    std::string EventPath = "event:/ui/common/"; // path of its sound, before `eventName`
     bool last_isOn = false;
 
 private:
-    void tell(bool isOn);
+    void notify(bool isOn);
 };
 class RawToolkitToggleAdapter : public RawAdapterFor<engine::BoardToggle>, public ToggleEmitter {
 public:
     RawToolkitToggleAdapter(const std::string& name, engine::BoardToggle& toggle, const std::string& bindTo);
 
 private:
-    void tell(bool isOn);
+    void notify(bool isOn);
 };
 
 }

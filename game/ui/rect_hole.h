@@ -2,23 +2,22 @@
 
 #include "engine/ui/image.h"
 
-// A hole in the graphics on and below its object, such as in a darkness that leads the player to one button: it can be
-// seen through and clicked through.
+// Cuts a hole into the graphics on and below its object, for example into a dark overlay that guides the player to one
+// button. Pointers pass through the hole.
 class RectHole2D : public engine::Component, public engine::RaycastFilter {
 public:
-    engine::Vector4 padding() const {
-        return m_Padding;
-    } // left, bottom, right, top: how much smaller than its rectangle
-    void setPadding(engine::Vector4 padding) { m_Padding = padding, UpdateHole(); }
-    float softness() const { return m_Softness; } // how wide its edge is
-    void setSoftness(float softness) { m_Softness = softness, UpdateHole(); }
-    float cornerRadius() const { return m_CornerRadius; }
-    void setCornerRadius(float radius) { m_CornerRadius = radius, UpdateHole(); }
+    // Left, bottom, right and top margins between the component's rectangle and the hole.
+    engine::Vector4 padding() const { return holePadding; }
+    void setPadding(engine::Vector4 padding) { holePadding = padding, UpdateHole(); }
+    float softness() const { return holeSoftness; } // width of the soft edge
+    void setSoftness(float softness) { holeSoftness = softness, UpdateHole(); }
+    float cornerRadius() const { return holeCornerRadius; }
+    void setCornerRadius(float radius) { holeCornerRadius = radius, UpdateHole(); }
     engine::Rectangle* rectTransform() const { return object().get<engine::Rectangle>(); }
-    engine::Material* defaultMaterial(); // what its graphics' own materials are copies of
+    engine::Material* defaultMaterial(); // the original of the materials that the graphics get
 
     void UpdateHole();
-    bool IsRaycastLocationValid(engine::Vector2 screen, engine::Camera* camera) override; // true where there is no hole
+    bool IsRaycastLocationValid(engine::Vector2 screen, engine::Camera* camera) override; // true outside the hole
 
     void onCreate() override { object().getOrAdd<engine::Rectangle>(); }
     void onEnable() override { UpdateHole(); }
@@ -27,15 +26,15 @@ public:
     void onTreeChange() override { UpdateHole(); }
 
 private:
-    engine::Vector4 m_Padding{0};
-    float m_Softness = 0, m_CornerRadius = 0;
-    engine::Vector2 m_PreviousSizeDelta{0};
-    engine::Keep<engine::Material> m_Material;
-    std::vector<std::pair<engine::Ref<engine::Graphic>, engine::Keep<engine::Material>>>
-        cut; // each has its own place of the hole
+    engine::Vector4 holePadding{0};
+    float holeSoftness = 0, holeCornerRadius = 0;
+    engine::Vector2 previousSize{0};
+    engine::Keep<engine::Material> originalMaterial;
+    // The graphics with the hole. Each needs its own material, because the hole has a different position in each.
+    std::vector<std::pair<engine::Ref<engine::Graphic>, engine::Keep<engine::Material>>> cut;
 };
 
-// Takes the pointer and shows nothing.
+// An invisible image that receives pointers.
 class RaycastOnly : public engine::Image {
 public:
     void build(std::vector<engine::UiMesh>&) override {}

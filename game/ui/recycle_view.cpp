@@ -10,11 +10,11 @@ namespace Varnholt::UI {
 
 static int numberOf(const SceneObject& cell) {
     double number = 0;
-    if (!parseNumber(cell.name(), number)) throw Error("the cell {0} has no number for its name", cell.name());
+    if (!parseNumber(cell.name(), number)) throw Error("the name of the cell {0} is not a number", cell.name());
     return int(number);
 }
 
-// --- what scripts can replace, small as it is
+// --- small functions, which scripts can replace
 
 RecycleView* RecycleView::GetInstance() {
     HOTFIX(RecycleView*, GetInstance);
@@ -67,17 +67,17 @@ void RecycleView::InitBase(Fill func) {
 }
 void RecycleView::Init(Fill func) { Init(std::move(func), Fill()); }
 void RecycleView::Init(Fill func, Fill click, Header header) {
-    if (header) FuncOnButtonClickCallBack = std::move(header);
+    if (header) onHeaderClick = std::move(header);
     Init(std::move(func), std::move(click));
 }
 void RecycleView::Init(Fill func, Fill click) {
     HOTFIX(void, Init, func, click);
-    FuncCallBackFunc = std::move(func);
-    if (click) FuncOnClickCallBack = std::move(click);
+    onFill = std::move(func);
+    if (click) onCellClick = std::move(click);
     if (isInit) return;
     scrollRect = object().parent() ? object().parent()->get<ScrollView>() : nullptr;
     if (!scrollRect || !scrollRect->content)
-        throw Error("the list {0} wants a scroll view with a content above it", object().name());
+        throw Error("the list {0} needs a scroll view with a content above it", object().name());
     rectTrans = object().getOrAdd<Rectangle>();
     contentRectTrans = scrollRect->content;
     if (!cell) cell = contentRectTrans->object().childAt(0);
@@ -99,7 +99,7 @@ void RecycleView::Init(Fill func, Fill click) {
     else squareSpacing = 0;
     contentRectTrans->setPivot({0, 1});
     CheckAnchor(*contentRectTrans);
-    contentSize = contentRectTrans->size()[axis()]; // a horizontal staggered list keeps it
+    contentSize = contentRectTrans->size()[axis()]; // a horizontal staggered list keeps this length
     scrollRect->onValueChanged.removeAll();
     scrollRect->onValueChanged.add(*this, &RecycleView::ScrollRectListener);
     if (firstArrow || endArrow) {
@@ -108,7 +108,7 @@ void RecycleView::Init(Fill func, Fill click) {
     }
     isInit = true;
 }
-// The content hangs in the upper left corner; across the scroll axis it may stretch.
+// Anchors a rectangle in the upper left corner of its parent. Across the scroll axis it may stretch.
 void RecycleView::CheckAnchor(Rectangle& rectangle) const {
     Vector2 stretched = dir == E_Direction::Vertical ? Vector2(1, 1) : Vector2(0, 0), low = rectangle.anchorMin(),
             high = rectangle.anchorMax();
@@ -128,9 +128,9 @@ void RecycleView::SetInfo(E_Direction direction, int side, float square, Vector2
 }
 void RecycleView::DisposeAll() {
     HOTFIX(void, DisposeAll);
-    FuncCallBackFunc.clear();
-    FuncOnClickCallBack.clear();
-    FuncOnButtonClickCallBack.clear();
+    onFill.clear();
+    onCellClick.clear();
+    onHeaderClick.clear();
 }
 
 // --- what is in view
@@ -155,7 +155,7 @@ RecycleView::Range RecycleView::inView(const std::vector<CellInfo>& cells) const
     auto end = std::partition_point(from, cells.end(), isNotAfter);
     return {int(from - cells.begin()), int(end - cells.begin())};
 }
-void RecycleView::takeBack(std::vector<CellInfo>& cells, const Range& had, const Range& stay) {
+void RecycleView::recycle(std::vector<CellInfo>& cells, const Range& had, const Range& stay) {
     for (int i = had.from; i < std::min(had.end, int(cells.size())); ++i)
         if (!stay.has(i)) SetPoolsObj(std::exchange(cells[size_t(i)].obj, nullptr));
 }
@@ -174,8 +174,8 @@ void RecycleView::setLength(float length) {
 void RecycleView::ShowList(int count) {
     HOTFIX(void, ShowList, count);
     if (!isInit) throw Error("the list {0} has not been set up", object().name());
-    if (count > mostItems)
-        throw Error("the list {0} takes at most {1} items, not {2}", object().name(), mostItems, count);
+    if (count > maxItems)
+        throw Error("the list {0} takes at most {1} items, not {2}", object().name(), maxItems, count);
     count = std::max(count, 0);
     ++changes;
     if (dir == E_Direction::Vertical) {
@@ -187,17 +187,17 @@ void RecycleView::ShowList(int count) {
     if (count != maxCount && (dir == E_Direction::Vertical || special == 0)) {
         Vector2 start = contentRectTrans->anchoredPosition();
         start[axis()] = 0;
-        if (glide) glide->kill();
+        if (scrollTween) scrollTween->kill();
         scrollRect->StopMovement();
         contentRectTrans->setAnchoredPosition(start);
     }
-    takeBack(cellInfos, shown, {0, isClearList ? 0 : count});
+    recycle(cellInfos, shown, {0, isClearList ? 0 : count});
     cellInfos.resize(size_t(count));
     for (int i = 0; i < count; ++i) cellInfos[size_t(i)].pos = slot(i);
     maxCount = count;
     isInited = true;
     Range now = inView(cellInfos);
-    takeBack(cellInfos, shown, now);
+    recycle(cellInfos, shown, now);
     shown = now;
     for (int i = now.from, change = changes; i < now.end && change == changes; ++i) show(i);
     if (isSort) SortChild();
@@ -208,7 +208,7 @@ void RecycleView::UpdateCheck() {
     HOTFIX(void, UpdateCheck);
     if (!isInited) return;
     Range now = inView(cellInfos), had = std::exchange(shown, now);
-    takeBack(cellInfos, had, now); // first, as the others take these
+    recycle(cellInfos, had, now); // first, because the new cells reuse these objects
     bool isNew = false;
     for (int i = now.from, change = ++changes; i < now.end && change == changes; ++i)
         if (!cellInfos[size_t(i)].obj) show(i), isNew = true;
@@ -228,11 +228,11 @@ void RecycleView::show(int index) {
     fill(index);
 }
 void RecycleView::place(SceneObject& thing, const Vector3& position) const { thing.setLocalPose(position, noRotation); }
-// One that fails is logged, and the next one has its turn.
+// Errors of scripts are logged, so that the other cells are still filled.
 void RecycleView::fill(int index) {
     Ref<SceneObject> object = cellInfos[size_t(index)].obj;
-    if (object && FuncCallBackFunc)
-        guarded("a cell of the list " + this->object().name(), [&] { FuncCallBackFunc(object, numberOf(*object)); });
+    if (object && onFill)
+        guarded("a cell of the list " + this->object().name(), [&] { onFill(object, numberOf(*object)); });
 }
 
 void RecycleView::UpdateList() {
@@ -264,13 +264,13 @@ void RecycleView::ScrollRectListener(Vector2 value) {
 }
 void RecycleView::UpdateSize(int rows, int columns) {
     HOTFIX(void, UpdateSize, rows, columns);
-    former = Vector4(0);
+    previousView = Vector4(0);
 }
-// A view that has grown shows more, though nobody scrolled; a content that swings back to its start may not tell of it.
+// Updates the cells after changes that send no scroll event: a resized view, or content that swings back to its start.
 void RecycleView::onAfterFrame() {
     if (!isInited || !contentRectTrans) return;
     Vector4 now(contentRectTrans->anchoredPosition(), viewSize());
-    if (std::exchange(former, now) != now) ScrollRectListener({0, 0});
+    if (std::exchange(previousView, now) != now) ScrollRectListener({0, 0});
 }
 
 // --- scrolling
@@ -286,18 +286,18 @@ void RecycleView::GoToCellPos(int index, float duration) {
     Vector2 target = contentRectTrans->anchoredPosition();
     if (dir == E_Direction::Vertical) target.y = -first.y - (index > lines ? col : paddingTop);
     else target.x = (index > lines ? row : paddingLeft) - first.x;
-    if (glide) glide->kill();
+    if (scrollTween) scrollTween->kill();
     scrollRect->StopMovement();
     if (duration <= 0) {
         contentRectTrans->setAnchoredPosition(target);
         return ScrollRectListener({0, 0});
     }
     Ref<Rectangle> content = contentRectTrans;
-    glide = tweens::vector([content] { return Vector4(content->anchoredPosition(), 0, 0); },
-                           [content](const Vector4& at) { content->setAnchoredPosition(Vector2(at)); },
-                           Vector4(target, 0, 0), duration);
-    glide->target = content;
-    glide->unscaled = true; // menus scroll while the game stands still
+    scrollTween = tweens::vector([content] { return Vector4(content->anchoredPosition(), 0, 0); },
+                                 [content](const Vector4& at) { content->setAnchoredPosition(Vector2(at)); },
+                                 Vector4(target, 0, 0), duration);
+    scrollTween->target = content;
+    scrollTween->unscaled = true; // menus also scroll while the game is paused
 }
 void RecycleView::OnDragListener(Vector2 value) {
     HOTFIX(void, OnDragListener, value);
@@ -313,14 +313,14 @@ void RecycleView::SetActive(SceneObject* thing, bool active) {
     if (thing) thing->setActive(active);
 }
 
-// --- cells that wait
+// --- pool of cells
 
 SceneObject* RecycleView::GetPoolsObj() {
     HOTFIX(SceneObject*, GetPoolsObj);
     SceneObject* found = nullptr;
-    while (!found && !Pool.empty()) {
-        found = Pool.back();
-        Pool.pop_back();
+    while (!found && !pool.empty()) {
+        found = pool.back();
+        pool.pop_back();
     }
     if (!found) {
         if (cell && cell != modelOf) model = Template::of(*(modelOf = cell));
@@ -335,7 +335,7 @@ SceneObject* RecycleView::GetPoolsObj() {
 void RecycleView::SetPoolsObj(SceneObject* done) {
     HOTFIX(void, SetPoolsObj, done);
     if (!done) return;
-    Pool.push_back(done);
+    pool.push_back(done);
     done->setActive(false);
 }
 void RecycleView::SortChild() {

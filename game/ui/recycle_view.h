@@ -7,35 +7,39 @@ namespace Varnholt::UI {
 
 enum class E_Direction { Horizontal, Vertical };
 
-// A list or grid of any length that has objects only for the cells in view. It sits on the viewport of a scroll view;
-// scripts say how many items there are and fill a cell when its turn comes.
+// A list or grid of any length with objects only for the cells in view. It belongs on the viewport of a scroll view.
+// Scripts set the number of items and fill each cell when it comes into view.
 class RecycleView : public engine::Component {
 public:
     struct CellInfo {
-        engine::Vector3 pos{0};               // upper left corner, in the content
-        engine::Ref<engine::SceneObject> obj; // none while it is out of view
+        engine::Vector3 pos{0};               // upper left corner in the content
+        engine::Ref<engine::SceneObject> obj; // null while the cell is out of view
     };
     using Fill = engine::Callback<void(engine::SceneObject* cell, int index)>;
     using Header = engine::Callback<void(int group, bool isOpen, engine::SceneObject* header)>;
 
-    engine::Ref<engine::SceneObject> firstArrow, endArrow; // there is more before, or after
+    engine::Ref<engine::SceneObject> firstArrow; // shown while there are items before the view
+    engine::Ref<engine::SceneObject> endArrow;   // shown while there are items after the view
     E_Direction dir = E_Direction::Vertical;
-    bool isShowArrow = false;              // for the scripts
-    int lines = 1;                         // cells side by side
-    float squareSpacing = 5;               // where `Spacing` is none
-    engine::Ref<engine::SceneObject> cell; // the template; else the content's first child
+    bool isShowArrow = false;              // used only by scripts
+    int lines = 1;                         // number of cells across the scroll axis
+    float squareSpacing = 5;               // the gap in both directions when `Spacing` is zero
+    engine::Ref<engine::SceneObject> cell; // template of the cells; null: the content's first child
     engine::Vector2 Spacing{0};
-    float row = 0, col = 0; // the gaps that count, x and y
+    float row = 0; // the horizontal gap in use
+    float col = 0; // the vertical gap in use
     float paddingTop = 0, paddingLeft = 0;
-    float special = 0;   // staggers pairs of cells, the second by so much; all of them exist then
-    bool isSort = false; // children of the content in the order of their items
+    // Offset of every second cell in a staggered list, which has objects for all cells; 0: not staggered.
+    float special = 0;
+    bool isSort = false; // sorts the content's children in the order of their items
     bool scrol_listener = true;
-    float custon_hight = 0, custon_width = 0, custon_toppadding = 0; // in place of the template's and of `paddingTop`
+    float custon_hight = 0, custon_width = 0; // size of a cell; 0: that of the template
+    float custon_toppadding = 0;              // replaces `paddingTop` unless 0
     std::vector<CellInfo> cellInfos;
-    static constexpr int mostItems = 1'000'000; // nobody scrolls through more, and each has its place in memory
+    static constexpr int maxItems = 1'000'000; // limit, because each item needs memory
 
     RecycleView* GetInstance();
-    void InitBase(Fill func); // gets a cell and its item's number, from 0 on
+    void InitBase(Fill func); // `func` receives a cell and the index of its item, from 0
     virtual void Init(Fill func);
     virtual void Init(Fill func, Fill click);
     virtual void Init(Fill func, Fill click, Header header);
@@ -44,9 +48,9 @@ public:
     void ShowListInt(int count);
     void ChangeisClearList(bool clears);
     virtual void UpdateList();
-    void UpdateCell(int index);                        // from 1 on
-    engine::SceneObject* GetCellGameObject(int index); // from 1 on
-    int GetCellIndex(engine::SceneObject& cell);       // from -1 on
+    void UpdateCell(int index);                        // `index` starts at 1
+    engine::SceneObject* GetCellGameObject(int index); // `index` starts at 1
+    int GetCellIndex(engine::SceneObject& cell);       // the index starts at -1
     void GoToCellPos(int index, float duration);
     void GoToOneLine();
     void UpdateSize(int rows, int columns);
@@ -57,9 +61,9 @@ public:
     void SortChild();
     void SetPoolsObjLua(engine::SceneObject* cell);
     void DisposeAll();
-    virtual void OnClickCell(engine::SceneObject* cell); // for lists that are more than this, as the next two
-    virtual void OnClickExpand(int group);
-    virtual void SetToPageIndex(int page);
+    virtual void OnClickCell(engine::SceneObject* cell); // used only by derived lists
+    virtual void OnClickExpand(int group);               // used only by derived lists
+    virtual void SetToPageIndex(int page);               // used only by derived lists
     void SetActive(engine::SceneObject* object, bool active);
     void SetInfo(E_Direction direction, int lines, float squareSpacing, engine::Vector2 spacing, float paddingLeft,
                  float paddingTop);
@@ -70,7 +74,8 @@ public:
     void onDestroy() override { DisposeAll(); }
 
 protected:
-    // Those of a list of cells that are in view: their coordinates along the scroll axis only grow, or only fall.
+    // A range of cells. The cells in view always form a range, because their coordinates along the scroll axis only
+    // rise or only fall.
     struct Range {
         int from = 0, end = 0;
         bool has(int index) const { return index >= from && index < end; }
@@ -80,22 +85,22 @@ protected:
     int linesOf(int count) const { return (std::max(count, 0) + side() - 1) / side(); }
     bool IsOutRange(float coordinate) const;
     Range inView(const std::vector<CellInfo>& cells) const;
-    void takeBack(std::vector<CellInfo>& cells, const Range& had,
-                  const Range& stay); // those that are no longer in view
+    // Recycles the objects of cells that are no longer in view.
+    void recycle(std::vector<CellInfo>& cells, const Range& had, const Range& stay);
     engine::Vector2 viewSize() const;
-    void setLength(float length); // of the content, at least the view's
+    void setLength(float length); // sets the length of the content, at least that of the view
     void CheckAnchor(engine::Rectangle& rectangle) const;
     virtual engine::SceneObject* GetPoolsObj();
     virtual void SetPoolsObj(engine::SceneObject* cell);
-    void OnDragListener(engine::Vector2 value); // the arrows
+    void OnDragListener(engine::Vector2 value); // updates the arrows
     void place(engine::SceneObject& cell, const engine::Vector3& position) const;
 
     engine::Ref<engine::Rectangle> rectTrans, contentRectTrans;
     engine::Ref<engine::ScrollView> scrollRect;
-    float contentSize = 0, cellW = 0, cellH = 0; // the first along the scroll axis
+    float contentSize = 0, cellW = 0, cellH = 0; // `contentSize` is along the scroll axis
     bool isInit = false, isInited = false;
-    Header FuncOnButtonClickCallBack;
-    int changes = 0; // of the list: who calls scripts looks whether it is still the same one
+    Header onHeaderClick;
+    int changes = 0; // counts changes of the list; a loop that calls scripts ends when they change the list
 
 private:
     void UpdateCheck();
@@ -103,12 +108,12 @@ private:
     void show(int index);
     void fill(int index);
 
-    Fill FuncCallBackFunc, FuncOnClickCallBack;
-    engine::Keep<engine::Asset> model; // of `modelOf`, before any script had it
+    Fill onFill, onCellClick;
+    engine::Keep<engine::Asset> model; // made from `modelOf` before a script could change it
     engine::Ref<engine::SceneObject> modelOf;
-    std::vector<engine::Ref<engine::SceneObject>> Pool;
-    engine::Keep<engine::Tween> glide;
-    engine::Vector4 former{0}; // where the content was, and how large the view
+    std::vector<engine::Ref<engine::SceneObject>> pool;
+    engine::Keep<engine::Tween> scrollTween;
+    engine::Vector4 previousView{0}; // previous position of the content and size of the view
     Range shown;
     int maxCount = -1, length_ = 0;
     bool isClearList = false;

@@ -6,7 +6,7 @@ using namespace engine;
 
 namespace Varnholt::UI {
 
-// A list to look at: a thousand numbered rows each way, and groups that unfold.
+// A demonstration of the lists: a thousand numbered rows in both directions, and groups that open and close.
 class RecycleViewTest : public Component {
 public:
     Ref<RecycleView> VerticalScrollView, HorizontalScrollView;

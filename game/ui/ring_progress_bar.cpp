@@ -12,12 +12,12 @@ void RingProgressBar::onStart() {
     if (EndCircle && HeadCircle) EndCircle->setLocalPosition(HeadCircle->localPosition());
     setActive(HeadCircle, false);
     setActive(EndCircle, false);
-    if (HeadCircle) r = distance(HeadCircle->localPosition(), object().localPosition());
+    if (HeadCircle) radius = distance(HeadCircle->localPosition(), object().localPosition());
 }
 void RingProgressBar::onFrame() {
-    if (value == _value) return;
+    if (value == shownValue) return;
     show();
-    _value = value;
+    shownValue = value;
 }
 
 void RingProgressBar::show() {
@@ -25,10 +25,11 @@ void RingProgressBar::show() {
     setActive(HeadCircle, value > 0);
     setActive(EndCircle, value > 0);
     if (value <= 0) return;
-    auto put = [&](const Ref<SceneObject>& mark, float ahead) { // clockwise from straight above
+    // `ahead` is in degrees, clockwise along the arc.
+    auto put = [&](const Ref<SceneObject>& mark, float ahead) {
         float angle = PI * (value * 360 + ahead) / 180;
         Vector3 middle = object().localPosition();
-        if (mark) mark->setLocalPosition({middle.x - r * std::cos(angle), middle.y + r * std::sin(angle), 0});
+        if (mark) mark->setLocalPosition({middle.x - radius * std::cos(angle), middle.y + radius * std::sin(angle), 0});
     };
     put(EndCircle, 90);
     put(Iocn, 105);

@@ -2,7 +2,7 @@
 
 #include "engine/ui/image.h"
 
-// A ring that fills, with marks at both ends of its arc and a picture that runs ahead of it.
+// A ring-shaped progress bar with marks at both ends of its arc and an icon ahead of it.
 class RingProgressBar : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> HeadCircle, EndCircle, Iocn;
@@ -14,6 +14,6 @@ public:
 
 private:
     void show();
-    float _value = 0; // that it shows
-    float r = 0;
+    float shownValue = 0;
+    float radius = 0;
 };

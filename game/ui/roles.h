@@ -2,24 +2,24 @@
 
 #include "engine/scene/component.h"
 
-// What a control can do for a view-model. An adapter wraps a control and has one or more of these roles; the functions
-// in them are the view-model's.
+// Roles that a control can have for a view-model. An adapter wraps a control and has one or more of these roles. The
+// view-model sets the callbacks in them.
 namespace Orvane {
 
-// Shows a value. It is there to be written: reading it gives none.
+// Displays a value of the view-model. The value can only be written; reading it returns nil.
 struct DataConsumer {
     virtual ~DataConsumer() = default;
     engine::Value unread() const { return {}; }
 };
 template <class T> struct Shows : DataConsumer { virtual void setValue(const T& value) = 0; };
 
-// Tells what the player has entered.
+// Reports a value that the player has entered.
 struct DataProducer {
     virtual ~DataProducer() = default;
 };
 template <class T> struct Gives : DataProducer { engine::Callback<void(T)> OnValueChange; };
 
-// Tells what the player has done.
+// Reports an action of the player.
 struct EventEmitter {
     virtual ~EventEmitter() = default;
 };
@@ -27,10 +27,10 @@ struct ClickEmitter : EventEmitter {
     engine::Callback<void()> OnAction;
 };
 struct ToggleEmitter : EventEmitter {
-    engine::Callback<void(bool)> OnAction; // whether it is on now
+    engine::Callback<void(bool)> OnAction; // receives whether the toggle is on
 };
 struct ProcessEmitter : EventEmitter {
-    engine::Callback<void(float)> OnAction; // the new value
+    engine::Callback<void(float)> OnAction; // receives the new value
 };
 
 }

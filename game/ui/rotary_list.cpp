@@ -13,30 +13,30 @@ namespace Varnholt {
 void RotaryList::SetData(SceneObject* prefab, int count) {
     if (!prefab) return;
     auto clear = [this] {
-        auto items = std::exchange(m_ListItemDataList, {});
-        for (size_t i = items.size(); i-- > 0;) // the last child leaves a long row at once
+        auto items = std::exchange(itemList, {});
+        for (size_t i = items.size(); i-- > 0;) // from the last one, because that is faster with many children
             if (items[i]->go) items[i]->go->destroy();
     };
     clear();
     Vector2 size = prefab->getOrAdd<Rectangle>().size();
-    m_DeltaValue = spacing + (rotaryType == RotaryType::Vertical ? size.y : size.x);
-    m_TotalValue = m_DeltaValue * float(std::max(count, 0));
+    slotLength = spacing + (rotaryType == RotaryType::Vertical ? size.y : size.x);
+    ringLength = slotLength * float(std::max(count, 0));
     Keep<Template> model = Template::of(*prefab);
     for (int i = 0; i < count; ++i) {
         auto item = make<ListItemData>();
         item->index = i;
         try {
             item->go = model->instantiate(world(), &object());
-        } catch (...) { // more than there can be
+        } catch (...) { // over the limit: remove the ones already created
             clear();
             throw;
         }
-        item->targetValue = item->tempValue = m_DeltaValue * float(i);
-        m_ListItemDataList.push_back(std::move(item));
+        item->targetValue = item->tempValue = slotLength * float(i);
+        itemList.push_back(std::move(item));
     }
 }
 void RotaryList::SetList() {
-    auto items = m_ListItemDataList; // a script may begin anew
+    auto items = itemList; // a copy, because a script may call `SetData`
     for (auto& item : items) guarded("an item of the list " + object().name(), [&] { OnSetItem(item); });
     UpdateItem(true);
 }
@@ -48,18 +48,19 @@ void RotaryList::Dispose() {
 // --- the ring
 
 float RotaryList::wrap(float value) const {
-    if (m_TotalValue <= 0) return 0;
-    return value < 0 ? m_TotalValue - std::fmod(-value, m_TotalValue) : std::fmod(value, m_TotalValue);
+    if (ringLength <= 0) return 0;
+    return value < 0 ? ringLength - std::fmod(-value, ringLength) : std::fmod(value, ringLength);
 }
 static bool isRatio(float ratio) {
     if (ratio >= 0 && ratio <= 1) return true;
     logError("比例值错误，比例值必须为[0-1]，ratio : {0}", ratio);
     return false;
 }
-// Out to one side, past the back to the other one, and in again.
+// Converts a position on the ring, 0 to 1 from the front, to an offset from the middle. Items move out to one side,
+// past the back to the other side, and in again.
 float RotaryList::GetPos(float ratio) const {
     if (!isRatio(ratio)) return 0;
-    return m_TotalValue * (ratio <= 0.25f ? ratio : ratio <= 0.75f ? 0.5f - ratio : ratio - 1);
+    return ringLength * (ratio <= 0.25f ? ratio : ratio <= 0.75f ? 0.5f - ratio : ratio - 1);
 }
 float RotaryList::GetScale(float ratio) const {
     if (!isRatio(ratio)) return 0;
@@ -67,13 +68,13 @@ float RotaryList::GetScale(float ratio) const {
 }
 
 void RotaryList::UpdateItem(bool force) {
-    if (m_ListItemDataList.empty() || m_TotalValue <= 0) return;
+    if (itemList.empty() || ringLength <= 0) return;
     int axis = rotaryType == RotaryType::Vertical ? 1 : 0;
     float way = force ? 1 : clamp01(t);
     std::vector<std::pair<float, SceneObject*>> byDepth;
-    for (auto& item : m_ListItemDataList) {
+    for (auto& item : itemList) {
         if (!item->go) continue;
-        float ratio = item->targetValue / m_TotalValue, scale = GetScale(ratio);
+        float ratio = item->targetValue / ringLength, scale = GetScale(ratio);
         Vector3 target(0), present = item->go->localPosition();
         target[axis] = GetPos(ratio);
         bool hasArrived = std::abs(present[axis] - target[axis]) < 0.01f,
@@ -89,39 +90,39 @@ void RotaryList::UpdateItem(bool force) {
 }
 
 bool RotaryList::has(int index) const {
-    if (index >= 0 && size_t(index) < m_ListItemDataList.size()) return true;
+    if (index >= 0 && size_t(index) < itemList.size()) return true;
     logError("下标超出范围,index : {0}", index);
     return false;
 }
 int RotaryList::GetCenterItemIndex() const {
     int found = 0;
-    float least = m_TotalValue;
-    for (auto& item : m_ListItemDataList) {
-        float away = std::min(std::abs(item->targetValue), std::abs(item->targetValue - m_TotalValue));
+    float least = ringLength;
+    for (auto& item : itemList) {
+        float away = std::min(std::abs(item->targetValue), std::abs(item->targetValue - ringLength));
         if (away < least) least = away, found = item->index;
     }
     return found;
 }
 RotaryList::ListItemData* RotaryList::GetListItemData(int index) const {
-    return has(index) ? m_ListItemDataList[size_t(index)].get() : nullptr;
+    return has(index) ? itemList[size_t(index)].get() : nullptr;
 }
 
-// One turn for the whole ring: items that looked for their slots by themselves could meet on one.
-void RotaryList::rest(int front) {
-    int count = int(m_ListItemDataList.size());
-    for (auto& item : m_ListItemDataList)
-        item->targetValue = item->tempValue = m_DeltaValue * float((item->index - front + count) % count);
+// Turns the ring as a whole. If each item chose its nearest slot, two could choose the same one.
+void RotaryList::bringToFront(int front) {
+    int count = int(itemList.size());
+    for (auto& item : itemList)
+        item->targetValue = item->tempValue = slotLength * float((item->index - front + count) % count);
 }
-// To the nearest slots; half-way to the ones before.
-void RotaryList::settle() {
-    int count = int(m_ListItemDataList.size());
-    if (count == 0 || m_DeltaValue <= 0) return;
-    int slot = int(std::ceil(m_ListItemDataList[0]->targetValue / m_DeltaValue - 0.5f));
-    rest(((count - slot) % count + count) % count);
+// Moves all items to the nearest slots, and from half-way to the previous ones.
+void RotaryList::stopAtNearestSlots() {
+    int count = int(itemList.size());
+    if (count == 0 || slotLength <= 0) return;
+    int slot = int(std::ceil(itemList[0]->targetValue / slotLength - 0.5f));
+    bringToFront(((count - slot) % count + count) % count);
 }
 void RotaryList::MoveToIndex(int index, bool scroll) {
     if (!has(index)) return;
-    rest(index);
+    bringToFront(index);
     UpdateItem(!scroll);
 }
 
@@ -134,25 +135,25 @@ std::optional<float> RotaryList::pointAt(const PointerEvent& data) const {
     return rotaryType == RotaryType::Vertical ? point->y : point->x;
 }
 void RotaryList::OnBeginDrag(PointerEvent& data) {
-    auto begin = isDraggable && !m_InDrag ? pointAt(data) : std::nullopt;
+    auto begin = isDraggable && !isDragging ? pointAt(data) : std::nullopt;
     if (!begin) return;
-    m_InDrag = true;
-    m_BeginPos = *begin;
+    isDragging = true;
+    dragStart = *begin;
     OnDragBegin(&data);
 }
 void RotaryList::OnDrag(PointerEvent& data) {
-    auto now = isDraggable && m_InDrag ? pointAt(data) : std::nullopt;
+    auto now = isDraggable && isDragging ? pointAt(data) : std::nullopt;
     if (!now) return;
-    for (auto& item : m_ListItemDataList) item->targetValue = wrap(*now - m_BeginPos + item->tempValue);
+    for (auto& item : itemList) item->targetValue = wrap(*now - dragStart + item->tempValue);
     OnDragging(&data);
 }
-void RotaryList::OnEndDrag(PointerEvent& data) { // also when dragging was switched off meanwhile
-    if (!std::exchange(m_InDrag, false)) return;
-    settle();
+void RotaryList::OnEndDrag(PointerEvent& data) { // also when dragging was disabled meanwhile
+    if (!std::exchange(isDragging, false)) return;
+    stopAtNearestSlots();
     OnDragEnd(&data);
 }
-void RotaryList::onDisable() { // nobody tells of the drag's end
-    if (std::exchange(m_InDrag, false)) settle();
+void RotaryList::onDisable() { // a disabled list isn't notified when the drag ends
+    if (std::exchange(isDragging, false)) stopAtNearestSlots();
 }
 
 }

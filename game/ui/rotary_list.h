@@ -5,8 +5,8 @@
 
 namespace Varnholt {
 
-// Items on a ring that is seen from its edge: the front one is the largest. A pointer turns it, and it stops with an
-// item in front.
+// Items on a ring that is seen from its edge, with the largest item in front. A pointer turns the ring, which then
+// stops with an item in front.
 class RotaryList : public engine::Component,
                    public engine::BeginDragHandler,
                    public engine::DragHandler,
@@ -16,13 +16,14 @@ public:
     struct ListItemData : engine::Counted {
         int index = 0;
         engine::Ref<engine::SceneObject> go;
-        float targetValue = 0; // units along the ring, from the front
-        float tempValue = 0;   // where it rests, or was when the drag began
+        float targetValue = 0; // target position along the ring, from the front
+        float tempValue = 0;   // position at rest, or at the start of a drag
     };
     RotaryType rotaryType = RotaryType::Horizontal;
     float spacing = 0;
-    float maxScale = 1, minScale = 0.5f; // in front, at the back
-    float t = 0.1f;                      // part of the way to its place that an item goes in each frame
+    float maxScale = 1;    // scale of the item in front
+    float minScale = 0.5f; // scale of an item at the back
+    float t = 0.1f;        // fraction of the remaining distance that an item moves in each frame
     engine::Callback<void(ListItemData*)> OnSetItem;
     engine::Callback<void(engine::PointerEvent*)> OnDragBegin, OnDragging, OnDragEnd;
     bool isDraggable = true;
@@ -38,7 +39,7 @@ public:
     void OnBeginDrag(engine::PointerEvent& data) override;
     void OnDrag(engine::PointerEvent& data) override;
     void OnEndDrag(engine::PointerEvent& data) override;
-    void onFrame() override { UpdateItem(m_InDrag); }
+    void onFrame() override { UpdateItem(isDragging); }
     void onDisable() override;
     void onDestroy() override { Dispose(); }
 
@@ -48,14 +49,14 @@ private:
     float GetPos(float ratio) const;
     float GetScale(float ratio) const;
     void UpdateItem(bool force);
-    void rest(int front); // all items on their slots, with this one in front
-    void settle();
+    void bringToFront(int front); // puts all items on their slots, with item `front` in front
+    void stopAtNearestSlots();
     std::optional<float> pointAt(const engine::PointerEvent& data) const;
 
-    float m_TotalValue = 0, m_DeltaValue = 0; // lengths of the ring and of a slot
-    std::vector<engine::Keep<ListItemData>> m_ListItemDataList;
-    bool m_InDrag = false;
-    float m_BeginPos = 0;
+    float ringLength = 0, slotLength = 0;
+    std::vector<engine::Keep<ListItemData>> itemList;
+    bool isDragging = false;
+    float dragStart = 0;
 };
 
 }

@@ -19,8 +19,10 @@ private:
 // Keeps the robot's menu beside the player while the robot walks.
 class RobotUI : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> robotobj, target, camer; // the robot, where the menu is then, the player
-    engine::Vector3 followOffset{0};                          // kept for content
+    engine::Ref<engine::SceneObject> robotobj;
+    engine::Ref<engine::SceneObject> target; // the position of the menu while the robot walks
+    engine::Ref<engine::SceneObject> camer;  // the player
+    engine::Vector3 followOffset{0};         // unused; kept because content sets it
     void onStart() override;
     void onFrame() override;
 
@@ -33,13 +35,13 @@ public:
     engine::Ref<engine::SceneObject> turntable;
     engine::Ease rotationEase = engine::Ease::InOutQuad;
     engine::Callback<void()> OnRotateFinishedEvent;
-    void RotateTurntable(float targetAngle, float duration); // degrees, seconds
+    void RotateTurntable(float targetAngle, float duration); // in degrees and seconds
 
 private:
     engine::Keep<engine::Tween> turn;
 };
 
-// The tabs of an inventory, which lead nowhere yet.
+// The tabs of an inventory. They have no function yet.
 class InventoFirst : public engine::Component {
 public:
     engine::Ref<engine::ToggleGroup> toggleGroup;

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-// --- to an item
+// --- scrolling to an item
 
 void ScrollViewNevigation::Init() {
     if (!scrollRect) scrollRect = object().get<ScrollView>();
@@ -16,11 +16,11 @@ void ScrollViewNevigation::Init() {
     find(content, "Viewport/Content");
 }
 void ScrollViewNevigation::Nevigate(Rectangle* item) {
-    Init(); // a script may be earlier
+    Init(); // a script may call this before `onStart`
     if (!item || !scrollRect || !viewport || !content) return;
-    relayoutNow(viewport->object()); // texts may be new
+    relayoutNow(viewport->object()); // texts may have changed
     float hidden = content->size().y - viewport->size().y;
-    if (hidden <= 0) return; // all of it is in view
+    if (hidden <= 0) return; // the whole content is in view
     auto top = [this](const Rectangle& of) { return scrollRect->object().toLocal(of.worldCorners()[1]).y; };
     Vector2 now = scrollRect->normalizedPosition();
     float to = clamp01(now.y - (top(*viewport) - top(*item)) / hidden);
@@ -31,7 +31,7 @@ void ScrollViewNevigation::Nevigate(Rectangle* item) {
     glide = tweens::value([view] { return view->verticalNormalizedPosition(); },
                           [view](float y) { view->setVerticalNormalizedPosition(y); }, to, 0.2f);
     glide->target = view;
-    glide->unscaled = true; // menus scroll while the game stands still
+    glide->unscaled = true; // menus also scroll while the game is paused
 }
 
 void ScrollViewSlider::setScrollView() {
@@ -41,26 +41,26 @@ void ScrollViewSlider::setSliderValue() {
     if (slider && scrollbar) slider->setValue(1 - scrollbar->value());
 }
 
-// --- a text that wanders
+// --- moving text
 
 void ScrollTextEffect::onCreate() { textRectTransform = object().getOrAdd<Rectangle>(); }
 void ScrollTextEffect::onStart() {
     if (!parentRectTransform) return logError("Parent RectTransform not assigned!");
-    hasBegun = true;
+    hasStarted = true;
     RepeatScroll();
 }
 void ScrollTextEffect::onEnable() {
-    if (hasBegun) RepeatScroll(); // it ended with its panel
+    if (hasStarted) RepeatScroll(); // the movement stopped when the panel was disabled
 }
 float ScrollTextEffect::GetDuration() {
     duration = parentRectTransform && speed != 0 ? parentRectTransform->size().x / 100 / speed : 0;
     return duration;
 }
 void ScrollTextEffect::RepeatScroll() {
-    if (wandering) wandering->stop();
-    if (parentRectTransform) wandering = start(wander());
+    if (movement) movement->stop();
+    if (parentRectTransform) movement = start(moveText());
 }
-Routine ScrollTextEffect::wander() {
+Routine ScrollTextEffect::moveText() {
     for (float passed = 0;; co_await nextFrame()) {
         if (!parentRectTransform || !textRectTransform) co_return;
         float from = parentRectTransform->size().x, to = -textRectTransform->size().x, length = GetDuration();
@@ -71,10 +71,10 @@ Routine ScrollTextEffect::wander() {
     }
 }
 
-// --- a text that is too long
+// --- text that is too long
 
-static Curve thereAndBack() { return Curve({{0, 0}, {2, 1}, {3, 1}, {5, 0}, {6, 0}}); }
-TextScroll::TextScroll() : curve(thereAndBack()) {}
+static Curve defaultCurve() { return Curve({{0, 0}, {2, 1}, {3, 1}, {5, 0}, {6, 0}}); }
+TextScroll::TextScroll() : curve(defaultCurve()) {}
 
 void TextScroll::onStart() {
     rectTransform = object().getOrAdd<Rectangle>();
@@ -102,7 +102,7 @@ void TextScroll::onFrame() {
         {clamp01(curve.evaluate(flowtime)) * way, contentTransform->anchoredPosition().y});
     if (flowtime >= fulltime) flowtime = 0;
 }
-void TextScroll::hang(Vector2 at) {
+void TextScroll::anchorAt(Vector2 at) {
     contentTransform->setPivot(at);
     contentTransform->setAnchors(at, at);
 }
@@ -115,14 +115,14 @@ void TextScroll::TextReset() {
         if (std::exchange(activate, false)) {
             if (isMidText) {
                 content->setAlignment(Alignment(int(content->alignment()) / 3 * 3 + 1));
-                hang({0.5f, 0.5f});
+                anchorAt({0.5f, 0.5f});
             }
             if (rectMask2D) rectMask2D->softness = Vector2(0);
         }
         return put(0);
     }
     if (std::exchange(distance, width - room) == width - room && activate) return;
-    if (!std::exchange(activate, true)) SetTextDirection(); // else it has got another text meanwhile
+    if (!std::exchange(activate, true)) SetTextDirection(); // if it is already scrolling, only its text has changed
     flowtime = 0;
     if (rectMask2D) rectMask2D->softness = {float(softness), 0};
 }
@@ -130,7 +130,7 @@ void TextScroll::SetTextDirection() {
     if (!content) return;
     bool fromRight = content->rightToLeft();
     content->setAlignment(Alignment(int(content->alignment()) / 3 * 3 + (fromRight ? 2 : 0)));
-    hang({fromRight ? 1 : 0, 0.5f});
+    anchorAt({fromRight ? 1 : 0, 0.5f});
 }
 
 DESCRIBE(ScrollViewNevigation, Component) {

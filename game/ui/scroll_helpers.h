@@ -5,12 +5,12 @@
 #include "engine/ui/label.h"
 #include "engine/ui/scroll_view.h"
 
-// Scrolls so far that an item's upper edge comes to the view's.
+// Scrolls an item to the upper edge of the view.
 class ScrollViewNevigation : public engine::Component {
 public:
     engine::Ref<engine::ScrollView> scrollRect;
     engine::Ref<engine::Rectangle> viewport, content, targetPort;
-    engine::Vector2 pos{0}; // for the scripts
+    engine::Vector2 pos{0}; // used only by scripts
     void Init();
     void Nevigate(engine::Rectangle* item);
     void onStart() override { Init(); }
@@ -19,7 +19,7 @@ private:
     engine::Keep<engine::Tween> glide;
 };
 
-// A slider and a scroll bar that turn each other the other way round.
+// Connects a slider and a scroll bar that run in opposite directions.
 class ScrollViewSlider : public engine::Component {
 public:
     engine::Ref<engine::ScrollBar> scrollbar;
@@ -28,11 +28,12 @@ public:
     void setSliderValue();
 };
 
-// A line of text that wanders across its parent, again and again.
+// Moves a line of text across its parent, again and again.
 class ScrollTextEffect : public engine::Component {
 public:
     engine::Ref<engine::Rectangle> parentRectTransform, textRectTransform;
-    float speed = 1, duration = 1; // 100 units a second; seconds
+    float speed = 1;    // in hundreds of units per second
+    float duration = 1; // seconds for one pass
     void RepeatScroll();
     float GetDuration();
     void onCreate() override;
@@ -40,16 +41,16 @@ public:
     void onEnable() override;
 
 private:
-    engine::Routine wander();
-    engine::Keep<engine::RunningRoutine> wandering;
-    bool hasBegun = false;
+    engine::Routine moveText();
+    engine::Keep<engine::RunningRoutine> movement;
+    bool hasStarted = false;
 };
 
-// A line that is too long for its box slides to its end and back.
+// Scrolls a line that is too long for its box to its end and back.
 class TextScroll : public engine::Component {
 public:
-    int softness = 0;    // of the box's edges while it slides
-    engine::Curve curve; // how far it is, 0 to 1, by the second
+    int softness = 0;    // softness of the box's edges while the line scrolls
+    engine::Curve curve; // scroll position, 0 to 1, over the time in seconds
     void TextReset();
     void SetTextDirection();
     bool isScrolling() const { return activate; }
@@ -58,7 +59,7 @@ public:
     void onFrame() override;
 
 private:
-    void hang(engine::Vector2 at);
+    void anchorAt(engine::Vector2 at);
     engine::Ref<engine::RectMask> rectMask2D;
     engine::Ref<engine::Rectangle> contentTransform, rectTransform;
     engine::Ref<engine::Label> content;

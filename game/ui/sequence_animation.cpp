@@ -9,9 +9,9 @@ using namespace engine;
 
 namespace {
 
-// What one kind of step animates.
+// The property that a kind of step animates.
 struct Animated {
-    int parts; // of its value
+    int parts; // number of components of the value
     bool snaps;
     bool (*fits)(const Ref<Object>& target);
     std::function<Vector4(Object&)> get;
@@ -19,7 +19,7 @@ struct Animated {
 };
 
 template <class T> T* targetAs(Object* object) { return dynamic_cast<T*>(object); }
-template <> SceneObject* targetAs(Object* object) { // a rectangle's place is its object's
+template <> SceneObject* targetAs(Object* object) { // a rectangle has the position of its object
     auto* rectangle = dynamic_cast<Rectangle*>(object);
     return rectangle ? &rectangle->object() : dynamic_cast<SceneObject*>(object);
 }
@@ -148,7 +148,7 @@ float SequenceAnimation::GetEulerAnglesAngle(const Vector3& euler1, const Vector
 Keep<Tween> SequenceAnimation::CreateTween(bool reverse, std::optional<Vector4> expected) const {
     const Animated* property = animatedBy(AnimationType, Target);
     if (!property) return nullptr;
-    bool isKnown = UseFromValue || reverse; // where it starts
+    bool hasFixedStart = UseFromValue || reverse;
     Vector4 from = UseFromValue ? FromValue : expected.value_or(property->get(*Target)), to = end();
     if (reverse) std::swap(from, to);
     from = firstParts(from, property->parts), to = firstParts(to, property->parts);
@@ -162,7 +162,7 @@ Keep<Tween> SequenceAnimation::CreateTween(bool reverse, std::optional<Vector4> 
     Ref<Object> target = Target;
     auto tween = tweens::vector([=] { return property->get(*target); },
                                 [=](const Vector4& v) { property->set(*target, v); }, to, seconds);
-    if (isKnown) tween->from = from;
+    if (hasFixedStart) tween->from = from;
     tween->snapping = Snapping && property->snaps;
     auto* component = dynamic_cast<Component*>(target.get());
     tween->target = component ? &component->object() : target.get();

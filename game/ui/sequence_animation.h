@@ -33,22 +33,22 @@ enum class AnimationKind {
     Value
 };
 enum class AddType {
-    Append, // after all before it
-    Join,   // together with the one before it
+    Append, // starts after all previous steps
+    Join,   // starts together with the previous step
 };
 
-// One step of a sequence: a property of a target goes from a value to another one. Content authors fill it in.
+// A step of a `TweenSequence`, defined in content. It changes a property of a target from one value to another.
 struct SequenceAnimation {
     ::AddType AddType{};
     ::AnimationKind AnimationType{};
-    engine::Ref<engine::Object> Target; // an object, or the component that has the property
+    engine::Ref<engine::Object> Target; // an object, or the component with the property
     engine::Vector4 ToValue{0};
-    bool UseToTarget = false; // to what that one has when the step is built
+    bool UseToTarget = false; // the step ends at the value that `ToTarget` has when the step is created
     engine::Ref<engine::Object> ToTarget;
-    bool UseFromValue = false; // else from what the target has when the step begins
+    bool UseFromValue = false; // the step starts at `FromValue`, otherwise at the target's value at that time
     engine::Vector4 FromValue{0};
     bool SpeedBased = false;
-    float DurationOrSpeed = 1; // seconds, or units a second
+    float DurationOrSpeed = 1; // seconds, or units per second if `SpeedBased`
     float Delay = 0;           // seconds
     engine::TweenUpdate UpdateType = engine::TweenUpdate::Frame;
     bool CustomEase = false;
@@ -59,11 +59,12 @@ struct SequenceAnimation {
     bool Snapping = false;
     engine::Event<> OnPlay, OnUpdate, OnComplete;
 
-    // None where the target has no such property. `start` is where the target will be by then, if that is known.
+    // Returns null if the target has no such property. `start` is the target's expected value at the start of the step,
+    // if known.
     engine::Keep<engine::Tween> CreateTween(bool reverse, std::optional<engine::Vector4> start = {}) const;
     static float GetEulerAnglesAngle(const engine::Vector3& euler1, const engine::Vector3& euler2);
 
-    std::optional<engine::Vector4> value() const; // that the target has now
+    std::optional<engine::Vector4> value() const; // the target's current value
     void show(const engine::Vector4& value) const;
     engine::Vector4 end() const;
     bool movesSameAs(const SequenceAnimation& other) const {

@@ -4,10 +4,11 @@
 
 #include <vector>
 
-// A bar of three stages with gaps between them: how far it is filled at so much reputation.
+// Converts a reputation to the fill amount of a bar, which has three stages with gaps between them.
 struct StarStages {
-    float bothEndsGap = 0.02f, middleGap = 0.06f; // parts of the bar
-    std::vector<int> limits{0, 500, 2000, 5000};  // the start of the first stage, and the end of each
+    float bothEndsGap = 0.02f, middleGap = 0.06f; // fractions of the bar
+    // Reputation at the start of the first stage and at the end of each stage.
+    std::vector<int> limits{0, 500, 2000, 5000};
 
     float stage() const { return (1 - 2 * (bothEndsGap + middleGap)) / 3; }
     float filled(int reputation) const {
@@ -19,7 +20,7 @@ struct StarStages {
         return 1;
     }
 };
-// So much nearer to its goal.
+// Moves `now` towards `goal` by at most `step`.
 inline float steppedTo(float now, float goal, float step) {
     return std::abs(goal - now) < step ? goal : now + (goal > now ? step : -step);
 }

@@ -28,15 +28,15 @@ void Switch::Toggle() {
                           },
                           x, 0.5f);
     slide->target = knob;
-    slide->unscaled = true; // it may be on the pause menu
-    slide->onComplete.add(*this, &Switch::arrive);
+    slide->unscaled = true; // the switch may be on the pause menu
+    slide->onComplete.add(*this, &Switch::attachMark);
 }
-void Switch::arrive() {
+void Switch::attachMark() {
     isAnimating = false;
     slide = nullptr;
     if (auto& mark = isOn ? on : off) mark->object().setParent(&canclick->object());
 }
-void Switch::onDisable() { // its panel comes back with the knob in place
+void Switch::onDisable() { // finish the movement, so that the knob is in place when the panel opens again
     if (slide) Keep<Tween>(slide)->complete();
 }
 
@@ -67,7 +67,7 @@ void ToggleExtend::SetTrigger(const std::string& name) {
         if (name == names[i]) state = ToggleState(i);
 }
 void ToggleExtend::rest() { SetTrigger(toggle && toggle->isOn() ? "Selected" : "Normal"); }
-void ToggleExtend::onFrame() { // a group may have switched it off while its animator was busy
+void ToggleExtend::onFrame() { // a group may have switched the toggle off while its animator was busy
     if (!animator || !toggle || toggle->isOn()) return;
     std::string now = animator->currentState().name;
     if (now == "Selected" || (now == "Highlighted" && state == ToggleState::Normal)) SetTrigger("Normal");
@@ -131,27 +131,28 @@ void SliderJoystick::onStart() {
 void SliderJoystick::OnPointerEnter(PointerEvent&) {
     if (!slider) return;
     addValue = 0;
-    isEnter = true;
+    isPointerInside = true;
     lastValue = slider->value();
     auto* rotation = Hestan::InputBridge::Instance().object().inChildren<Hestan::PlayerRotation>(true);
-    if (!playerRotation && rotation && rotation->AllowInput) { // else the scripts keep it, and give it back
+    // If turning is already disabled, the scripts have done it and will enable it again.
+    if (!playerRotation && rotation && rotation->AllowInput) {
         playerRotation = rotation;
         logInfo("AllowInput: {0}  {1}", object().name(), rotation->AllowInput);
         rotation->AllowInput = false;
     }
 }
-void SliderJoystick::letTurn() {
-    isEnter = false;
+void SliderJoystick::allowTurning() {
+    isPointerInside = false;
     if (playerRotation) playerRotation->AllowInput = true;
     playerRotation = nullptr;
 }
 void SliderJoystick::OnPointerExit(PointerEvent& data) {
-    bool hasChanged = isEnter && slider && slider->value() != lastValue;
-    letTurn();
-    if (hasChanged) send<EndDragHandler>(&object(), data); // as if it had been dragged
+    bool hasChanged = isPointerInside && slider && slider->value() != lastValue;
+    allowTurning();
+    if (hasChanged) send<EndDragHandler>(&object(), data); // as if the slider had been dragged
 }
 void SliderJoystick::onFrame() {
-    if (!isEnter || !slider || !slider->IsInteractable()) return;
+    if (!isPointerInside || !slider || !slider->IsInteractable()) return;
     float x = Hestan::InputBridge::Instance().RightThumbstickAxis.x;
     if (std::abs(x) < 0.3f) return;
     addValue += (x > 0 ? speed : -speed) * world().clock.unscaledFrameTime;

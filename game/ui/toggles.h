@@ -8,26 +8,29 @@
 #include "engine/ui/toggle.h"
 #include "game/player/player_rotation.h"
 
-// A switch whose knob slides from one mark to the other, and takes that mark along.
+// A switch whose knob slides to the mark for its state. The mark is then attached to the knob.
 class Switch : public engine::Component {
 public:
-    engine::Ref<engine::Image> canclick, bgimg; // the knob and its track
-    engine::Ref<engine::Graphic> off, on;       // the marks
-    engine::Color offnormalcolor{1, 1, 1, 1},
-        offselectcolor{1, 1, 1, 1}; // of the mark "off" while it is off, and while on
-    engine::Color onnormalcolor{1, 1, 1, 1}, onselectcolor{1, 1, 1, 1};
-    engine::Color offcolor{1, 1, 1, 1}, oncolor{1, 1, 1, 1}; // of the track
+    engine::Ref<engine::Image> canclick;      // the knob
+    engine::Ref<engine::Image> bgimg;         // the track of the knob
+    engine::Ref<engine::Graphic> off, on;     // the marks for both states
+    engine::Color offnormalcolor{1, 1, 1, 1}; // colour of the mark "off" while the switch is off
+    engine::Color offselectcolor{1, 1, 1, 1}; // colour of the mark "off" while the switch is on
+    engine::Color onnormalcolor{1, 1, 1, 1};  // colour of the mark "on" while the switch is off
+    engine::Color onselectcolor{1, 1, 1, 1};  // colour of the mark "on" while the switch is on
+    engine::Color offcolor{1, 1, 1, 1};       // colour of the track while the switch is off
+    engine::Color oncolor{1, 1, 1, 1};        // colour of the track while the switch is on
     bool isOn = false, isAnimating = false;
     void SetSwitch(bool flag);
     void Toggle();
     void onDisable() override;
 
 private:
-    void arrive();
+    void attachMark();
     engine::Keep<engine::Tween> slide;
 };
 
-// Colours a toggle's label and picture, and tells its animator.
+// Sets the colour of a toggle's label and image, and the state of its animator.
 class ToggleExtend : public engine::Component,
                      public engine::PointerEnterHandler,
                      public engine::PointerExitHandler,
@@ -48,10 +51,10 @@ public:
     void OnPointerExit(engine::PointerEvent&) override { rest(); }
     void OnPointerDown(engine::PointerEvent&) override {}
     void OnPointerUp(engine::PointerEvent&) override { rest(); }
-    void Awake(); // again, for scripts that have set its label
+    void Awake(); // connects the toggle; called again by scripts that have set its label
     void onCreate() override { Awake(); }
     void onFrame() override;
-    void onDisable() override { // nobody tells that the pointer has left a panel that closes
+    void onDisable() override { // a closed panel isn't notified when the pointer leaves
         if (state == ToggleState::Highlighted) rest();
     }
 
@@ -62,13 +65,13 @@ private:
     engine::Ref<engine::Animator> animator;
 };
 
-// Shows one picture after the other.
+// Shows the next of several sprites with each call of `Switch`.
 class ToggleImage : public engine::Component {
 public:
     std::vector<engine::Keep<engine::Sprite>> sprites;
     engine::Ref<engine::Image> image;
     int index = 0;
-    float codeTime = 0.5f; // seconds between two
+    float codeTime = 0.5f; // minimum seconds between two changes
     void Switch();
     void Init(int index);
 
@@ -88,7 +91,7 @@ private:
     engine::Ref<engine::Toggle> m_Toggle;
 };
 
-// Brings the slider to where the pointer is.
+// Moves a slider's handle to the pointer.
 class CustomSlider : public engine::Component,
                      public engine::PointerDownHandler,
                      public engine::PointerUpHandler,
@@ -106,21 +109,23 @@ private:
     bool isDragging = false;
 };
 
-// While the pointer rests on its slider, the right thumbstick changes it and does not turn the player.
+// Lets the right thumbstick change the slider while the pointer is over it. Meanwhile, the thumbstick doesn't turn the
+// player.
 class SliderJoystick : public engine::Component, public engine::PointerEnterHandler, public engine::PointerExitHandler {
 public:
-    float speed = 3; // units a second; a tenth of the slider's range once it has started
+    float speed = 3; // units per second; set to a tenth of the slider's range at the start
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent& data) override;
     void onStart() override;
     void onFrame() override;
-    void onDisable() override { letTurn(); }
+    void onDisable() override { allowTurning(); }
 
 private:
     void set(float value);
-    void letTurn();
+    void allowTurning();
     engine::Ref<engine::Slider> slider;
-    engine::Ref<Hestan::PlayerRotation> playerRotation; // only while this one keeps it from turning
-    bool isEnter = false;
+    // Set only while this component prevents the player from turning.
+    engine::Ref<Hestan::PlayerRotation> playerRotation;
+    bool isPointerInside = false;
     float addValue = 0, lastValue = 0;
 };

@@ -6,7 +6,8 @@ using namespace engine;
 
 void TweenSequence::onCreate() {
     m_Selectable = object().get<Selectable>();
-    for (size_t i = m_Sequence.size(); i-- > 0;) // of several steps for one property the first one's start stands
+    // In reverse, because the first of several steps for a property determines its start value.
+    for (size_t i = m_Sequence.size(); i-- > 0;)
         if (m_Sequence[i].UseFromValue) m_Sequence[i].show(m_Sequence[i].FromValue);
     playOn(PlayType::OnCreate);
 }
@@ -18,19 +19,19 @@ void TweenSequence::playOn(PlayType type) {
 Sequence* TweenSequence::play(bool reverse) {
     Kill();
     if (m_Sequence.empty()) return nullptr;
-    // Where each step finds its target when it begins: there, where an earlier one has left it.
-    std::vector<std::optional<Vector4>> found;
+    // The target's value at the start of each step: the end value of the last previous step for the same property.
+    std::vector<std::optional<Vector4>> expectedValues;
     for (const SequenceAnimation& step : m_Sequence) {
-        found.push_back(step.value());
-        for (size_t i = 0; i + 1 < found.size(); ++i)
-            if (found.back() && m_Sequence[i].movesSameAs(step)) found.back() = m_Sequence[i].end();
+        expectedValues.push_back(step.value());
+        for (size_t i = 0; i + 1 < expectedValues.size(); ++i)
+            if (expectedValues.back() && m_Sequence[i].movesSameAs(step)) expectedValues.back() = m_Sequence[i].end();
     }
     m_Tween = tweens::sequence();
     std::vector<std::pair<const SequenceAnimation*, Vector4>> starts;
     for (size_t n = 0; n < m_Sequence.size(); ++n) {
         size_t i = reverse ? m_Sequence.size() - 1 - n : n;
         const SequenceAnimation& step = m_Sequence[i];
-        Keep<Tween> tween = step.CreateTween(reverse, found[i]);
+        Keep<Tween> tween = step.CreateTween(reverse, expectedValues[i]);
         if (!tween) {
             Varnholt::Logger::LogError("No tween for step {0}, kind {1}, target {2}", i,
                                        enumerationOf(typeid(AnimationKind))->nameOf(int64_t(step.AnimationType)),

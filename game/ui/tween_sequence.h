@@ -5,7 +5,7 @@
 
 enum class PlayType { None, OnCreate, OnPointerEnter, OnPointExit, OnPointDown, OnPointUp };
 
-// Movements and fades that content lists step by step, played by pointers, by its creation, or on request.
+// Plays animation steps that are defined in content: on pointer events, on creation, or when called.
 class TweenSequence : public engine::Component,
                       public engine::PointerEnterHandler,
                       public engine::PointerExitHandler,
@@ -16,19 +16,19 @@ public:
     std::string m_SequenceName;
     PlayType m_PlayType = PlayType::None;
     float m_Delay = 0;                           // seconds
-    engine::Ease m_Ease = engine::Ease::OutQuad; // of the time line as a whole
+    engine::Ease m_Ease = engine::Ease::OutQuad; // easing of the whole sequence
     int m_Loops = 1;
     engine::LoopKind m_LoopType = engine::LoopKind::Restart;
     engine::TweenUpdate m_UpdateType = engine::TweenUpdate::Frame;
     bool m_IgnoreTimeScale = false;
     engine::Event<> m_OnPlay, m_OnUpdate, m_OnComplete;
-    engine::Ref<engine::Selectable> m_Selectable; // on the same object: pointers play only while it is interactable
-    engine::Keep<engine::Sequence> m_Tween;       // the latest play, which ends the one before
+    // The control on the same object. Pointers start the sequence only while it is interactable.
+    engine::Ref<engine::Selectable> m_Selectable;
+    engine::Keep<engine::Sequence> m_Tween; // the sequence that was played last; a new one stops it
 
     engine::Sequence* PlayForward() { return play(false); }
-    engine::Sequence* PlayReversed() {
-        return play(true);
-    } // from the last step to the first, each from its end to its start
+    // Plays the steps from the last to the first, each from its end to its start.
+    engine::Sequence* PlayReversed() { return play(true); }
     void Play() { PlayForward(); }
     void Complete(bool withCallback);
     void Kill();

@@ -7,12 +7,12 @@ using namespace engine;
 
 void UIController::onStart() {
     Hestan::PlayerMovement::afterTeleport->add(*this, &UIController::OnAfterMove);
-    if (followTarget) _lastHeadForward = flattened(followTarget->forward());
+    if (followTarget) panelDirection = flattened(followTarget->forward());
 }
 
 Vector3 UIController::heading() const {
     Vector3 now = flattened(followTarget->forward());
-    if (now == Vector3(0)) now = _lastHeadForward;
+    if (now == Vector3(0)) now = panelDirection;
     if (now == Vector3(0)) now = flattened(object().forward());
     return now == Vector3(0) ? forward : now;
 }
@@ -34,39 +34,40 @@ void UIController::OnAfterMove() {
     }
 }
 
-// A small turn of the head leaves the panels alone, but a player who has gone elsewhere finds them there.
+// Panels stay in place for small turns of the head. They return to the front after a larger turn, or when the player
+// has moved away.
 void UIController::frontCenter() {
     Vector3 ahead = heading();
-    Vector3 place = _isTransitioning ? _transitionTarget.position : object().position();
+    Vector3 place = isTransitioning ? transitionTarget.position : object().position();
     bool isLeftBehind = distance(place, followTarget->position()) > 2 * defautDistance;
-    bool isTurned = angle(ahead, _lastHeadForward) > recenterAngleThreshold || _lastHeadForward == Vector3(0);
-    if (isLeftBehind || (isTurned && !_isTransitioning)) glideTo(ahead);
+    bool isTurned = angle(ahead, panelDirection) > recenterAngleThreshold || panelDirection == Vector3(0);
+    if (isLeftBehind || (isTurned && !isTransitioning)) moveTo(ahead);
 }
-void UIController::glideTo(const Vector3& flatForward) {
-    _transitonForward = flatForward;
-    _transitionStart = object().pose();
-    _transitionTarget = {followTarget->position() + flatForward * defautDistance, lookRotation(flatForward)};
-    _transitionStartTime = world().clock.time;
-    _isTransitioning = true;
+void UIController::moveTo(const Vector3& flatForward) {
+    transitionDirection = flatForward;
+    transitionStart = object().pose();
+    transitionTarget = {followTarget->position() + flatForward * defautDistance, lookRotation(flatForward)};
+    transitionStartTime = world().clock.time;
+    isTransitioning = true;
 }
 
 void UIController::Update() {
-    if (!_isTransitioning) return;
-    float elapsed = float(world().clock.time - _transitionStartTime);
+    if (!isTransitioning) return;
+    float elapsed = float(world().clock.time - transitionStartTime);
     float t = transitionDuration > 0 ? clamp01(elapsed / transitionDuration) : 1;
     float s = smoothStep(0, 1, t);
-    object().setPose(lerp(_transitionStart.position, _transitionTarget.position, s),
-                     slerp(_transitionStart.rotation, _transitionTarget.rotation, s));
+    object().setPose(lerp(transitionStart.position, transitionTarget.position, s),
+                     slerp(transitionStart.rotation, transitionTarget.rotation, s));
     if (t < 1) return;
-    _isTransitioning = false;
-    _lastHeadForward = _transitonForward;
+    isTransitioning = false;
+    panelDirection = transitionDirection;
 }
 
 void UIController::ForceFrontCenter() {
     if (!followTarget) return;
-    _isTransitioning = false;
-    _lastHeadForward = heading();
-    object().setPose(followTarget->position() + _lastHeadForward * defautDistance, lookRotation(_lastHeadForward));
+    isTransitioning = false;
+    panelDirection = heading();
+    object().setPose(followTarget->position() + panelDirection * defautDistance, lookRotation(panelDirection));
 }
 
 void UIController::SetCurDir() {

@@ -2,20 +2,20 @@
 
 #include "engine/graphics/camera.h"
 
-// Keeps the root of all panels before the player, above all after a teleport.
+// Keeps the root of all panels in front of the player, mainly after a teleport.
 class UIController : public engine::Component {
 public:
     enum class UIControllerType { None, Follow, HUD, FrontCenter };
     using Transform = engine::SceneObject;
-    engine::Ref<Transform> followTarget; // the head
-    engine::Vector3 offset{0};           // from `curFloowTarget`, in its own rotation
+    engine::Ref<Transform> followTarget; // the player's head
+    engine::Vector3 offset{0};           // offset from `curFloowTarget`, in its local rotation
     engine::Ref<Transform> curFloowTarget;
     bool isFloow = false;
     UIControllerType uiControllerType = UIControllerType::None;
-    int SmoothGroupSize = 5;     // for the scripts
-    float defautDistance = 1.5f; // metres ahead of the head
+    int SmoothGroupSize = 5;     // used only by scripts
+    float defautDistance = 1.5f; // metres in front of the head
     float recenterAngleThreshold = 30;
-    float transitionDuration = 1; // seconds of the glide back to the front
+    float transitionDuration = 1; // seconds of the movement back to the front
 
     void OnAfterMove();
     void ForceFrontCenter();
@@ -32,18 +32,19 @@ public:
     void onFrame() override { Update(); }
 
 private:
-    engine::Vector3 heading() const; // of the head, level; the last one while it looks straight up or down
+    // Horizontal direction of the head; the last one while it looks straight up or down.
+    engine::Vector3 heading() const;
     void frontCenter();
-    void glideTo(const engine::Vector3& flatForward);
+    void moveTo(const engine::Vector3& flatForward);
 
-    engine::Vector3 _lastHeadForward{0}; // for which the panels stand; zero: they were never placed
-    engine::Vector3 _transitonForward{0};
-    bool _isTransitioning = false;
-    engine::Pose _transitionStart, _transitionTarget;
-    double _transitionStartTime = 0;
+    engine::Vector3 panelDirection{0}; // direction for which the panels were placed; zero before the first time
+    engine::Vector3 transitionDirection{0};
+    bool isTransitioning = false;
+    engine::Pose transitionStart, transitionTarget;
+    double transitionStartTime = 0;
 };
 
-// Turns about the vertical axis so that its face looks at the camera.
+// Turns its object about the vertical axis so that it faces the camera.
 class UILookCamer : public engine::Component {
 public:
     engine::Ref<engine::Camera> mainCamera;
@@ -51,14 +52,14 @@ public:
     void onFrame() override;
 };
 
-// Trails two metres ahead of the camera at its own height.
+// Follows a point two metres in front of the camera, at a constant height.
 class UIMovement : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> m_Camera;
     void onFrame() override;
 };
 
-// `direction` without its vertical part, of length 1; zero where nothing is left.
+// Returns the horizontal part of `direction`, normalized; zero if the direction is vertical.
 inline engine::Vector3 flattened(const engine::Vector3& direction) {
     return engine::normalized(engine::Vector3(direction.x, 0, direction.z));
 }

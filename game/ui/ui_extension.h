@@ -3,7 +3,7 @@
 #include "engine/ui/graphic.h"
 #include "engine/ui/layout.h"
 
-// Single parts of what elements of a panel have.
+// Functions that read or write single values of UI elements, for example only the x coordinate of a position.
 struct UIExtension {
     using Vector2 = engine::Vector2;
     using LayoutElement = engine::LayoutElement;

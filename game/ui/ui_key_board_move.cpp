@@ -6,8 +6,8 @@ void UIKeyBoardMove::OnBeginDrag(PointerEvent& data) {
     if (!showbg || !eventsystem) return;
     fade(hovered, held);
     if (data.isOnScreen) {
-        normal = data.pointerPressRaycast.worldPosition;
-        indexDistance = distance(rayOf(data).origin, normal);
+        lastTarget = data.pointerPressRaycast.worldPosition;
+        indexDistance = distance(rayOf(data).origin, lastTarget);
         return;
     }
     bool isLeft = eventsystem->SelectedHand == Hestan::ControllerHand::Left;
@@ -15,30 +15,30 @@ void UIKeyBoardMove::OnBeginDrag(PointerEvent& data) {
     if (!originTransform) return;
     dotTransform = originTransform->child("UICursor(Clone)");
     indexDistance = distance(originTransform->position(), object().position());
-    normal = dotTransform ? dotTransform->position() : aimedAt(data);
+    lastTarget = dotTransform ? dotTransform->position() : targetOf(data);
 }
 
-// On the ray of the mouse, the finger or the hand that drags.
-Vector3 UIKeyBoardMove::aimedAt(const PointerEvent& data) {
+// Returns the target on the ray of the dragging mouse, finger or hand.
+Vector3 UIKeyBoardMove::targetOf(const PointerEvent& data) {
     Ray ray = data.isOnScreen ? rayOf(data) : Ray{originTransform->position(), originTransform->forward()};
     return ray.origin + ray.direction * indexDistance;
 }
 
 void UIKeyBoardMove::OnDrag(PointerEvent& data) {
     if (!showbg || !(data.isOnScreen || originTransform)) return;
-    Vector3 from = eye(), target = aimedAt(data);
+    Vector3 from = eye(), target = targetOf(data);
     float angle = pitchOf(object().position() - from);
     if ((angle > float(uprotate) || angle < float(downrotate)) &&
         !leadsBack(angle, data.isOnScreen ? &target : nullptr))
         return;
     object().lookAt(from);
     Vector3 turn = object().localEulerAngles();
-    object().setLocalEulerAngles({-turn.x, turn.y + 180, 0}); // its face to the player, upright
-    object().setPosition(object().position() + target - normal);
-    normal = target;
+    object().setLocalEulerAngles({-turn.x, turn.y + 180, 0}); // upright, and facing the player
+    object().setPosition(object().position() + target - lastTarget);
+    lastTarget = target;
 }
 
-// Outside the band it follows only a pointer that aims nearer to the horizon, inside the band.
+// Outside the limits, the keyboard follows only a pointer that aims closer to the horizon and within the limits.
 bool UIKeyBoardMove::leadsBack(float angle, const Vector3* onScreen) {
     if (!onScreen && !dotTransform) return false;
     float aimed = pitchOf((onScreen ? *onScreen : dotTransform->position()) - eye());

@@ -10,8 +10,8 @@ void UIMove::onStart() {
     DragHandle::onStart();
     panel();
 }
-void UIMove::onEnable() { settle(); }
-void UIMove::onDisable() { // it would not hear that it is let go of
+void UIMove::onEnable() { stopMovement(); }
+void UIMove::onDisable() { // a disabled handle isn't notified when it is released
     if (isdrag) enterState("Normal");
     isdrag = isenter = isdown = false;
     DragHandle::onDisable();
@@ -83,8 +83,8 @@ void UIMove::onBeforeRender() {
     if (!isdrag || !isdown || !showbg || !dragObject || !caster) return;
     Ray ray = rayOf(*pointer);
     Vector3 from = eye(), aimedAt = ray.origin + ray.direction * DragCasterDistance;
-    // The hand that the point hangs on gives it its direction from the eyes; how far the ray reaches says how far it
-    // is.
+    // The point moves with the hand, which determines its direction from the eyes. The length of the ray determines its
+    // distance.
     if (pointer->isOnScreen) dragObject->setPosition(aimedAt - grasp);
     Vector3 ahead = normalized(dragObject->position() - from);
     if (!pointer->isOnScreen) dragObject->setPosition(from + project(aimedAt - from, ahead));
@@ -96,18 +96,18 @@ void UIMove::onBeforeRender() {
     Vector3 target = dragObject->position() - object().position() + DragRoot->position();
     if (SceneObject* head = this->head())
         target = head->position() + clampLength(target - head->position(), maxDistance);
-    if (!movesPanel) takePanel();
+    if (!movesPanel) takeOverPanel();
     dragSmoothPosition = UIRoot->toLocal(target);
 }
 
-void UIMove::takePanel() {
+void UIMove::takeOverPanel() {
     world().each<UIMove>([&](UIMove& other) {
         if (other.DragRoot == DragRoot) other.movesPanel = &other == this;
     });
-    settle();
+    stopMovement();
 }
-// The panel stays where it is now.
-void UIMove::settle() {
+// Makes the panel stay at its current position.
+void UIMove::stopMovement() {
     dragSmoothPositionList.clear();
     if (DragRoot) dragSmoothPosition = DragRoot->localPosition();
 }
@@ -132,7 +132,7 @@ Routine UIMove::recenter() {
     moved->setForward(ahead);
     moved->setPosition(from->position() + ahead * defaultDistance);
     world().each<UIMove>([&](UIMove& other) {
-        if (other.DragRoot == DragRoot) other.settle();
+        if (other.DragRoot == DragRoot) other.stopMovement();
     });
 }
 

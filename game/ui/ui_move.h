@@ -3,17 +3,19 @@
 #include "game/states/object_state_manager.h"
 #include "game/ui/drag_handle.h"
 
-// The handle of the main panel: drags it around the player's head, within the band and within reach.
+// The handle of the main panel. It moves the panel around the player's head, within the height limits and
+// `maxDistance`.
 class UIMove : public DragHandle {
 public:
     UIMove() : DragHandle(0.2f) {}
-    engine::Ref<engine::SceneObject> DragRoot;   // the panel: "RootOffset" below the root of all panels
-    engine::Ref<engine::SceneObject> UIRoot;     // "Boot/UIRoot"
+    engine::Ref<engine::SceneObject> DragRoot;   // the panel, "RootOffset" below `UIRoot`
+    engine::Ref<engine::SceneObject> UIRoot;     // the root of all panels, "Boot/UIRoot"
     engine::Ref<engine::SceneObject> dragObject; // a point on the pointer's ray that the handle follows
-    int smoothGroupSize = 5;                     // the panel glides to the mean of its last places
-    float defaultDistance = 1;                   // metres from the head after a recentring
+    int smoothGroupSize = 5;                     // number of recent positions whose mean is the panel's position
+    float defaultDistance = 1;                   // metres from the head after recentring
     float maxDistance = 4;
-    engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager; // "OnDrag" and "Normal"
+    // Has the states "OnDrag" and "Normal".
+    engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager;
 
     void SetCurDir(); // recentres the panel in the next frame
 
@@ -35,15 +37,15 @@ private:
     engine::SceneObject* panel();
     engine::SceneObject* head();
     void enterState(const char* state);
-    void takePanel();
-    void settle();
+    void takeOverPanel();
+    void stopMovement();
     engine::Routine recenter();
 
-    engine::Keep<engine::PointerEvent> pointer; // the one that holds it
+    engine::Keep<engine::PointerEvent> pointer; // the pointer that holds the handle
     float DragCasterDistance = 0;
-    engine::Vector3 grasp{0}; // from the handle's middle to where a mouse or a finger has it
+    engine::Vector3 grasp{0}; // offset from the handle's centre to the point that a mouse or a finger holds
     bool isdrag = false, isenter = false, isdown = false;
-    bool movesPanel = false; // only the handle that was dragged last does
+    bool movesPanel = false; // true only for the handle that was dragged last
     std::vector<engine::Vector3> dragSmoothPositionList;
-    engine::Vector3 dragSmoothPosition{0}; // where the panel goes, in the space of its parent
+    engine::Vector3 dragSmoothPosition{0}; // target position of the panel, in its parent's space
 };

@@ -2,11 +2,11 @@
 
 #include "engine/scene/standstill.h"
 
-// The pause menu: scripts say what its buttons do.
+// The pause menu. Scripts set the actions of its buttons.
 class UIPausePanel : public engine::Component {
 public:
     using Click = engine::Callback<void()>;
-    engine::Ref<engine::SceneObject> _debugButtonGo; // shown only while ads are tested
+    engine::Ref<engine::SceneObject> _debugButtonGo; // shown only in the test mode for ads
     Click OnResumeClickCallBack, OnDiscordClickCallBack;
 
     void InitCallBack(Click onResume, Click onDiscord);
@@ -22,7 +22,7 @@ private:
     void showDebugButton();
 };
 
-// Asks whether to quit. The game stands still while it is there.
+// Asks whether to quit. The game is paused while this panel is open.
 class UIQuitPanel : public engine::Component {
 public:
     void OnQuitClick();

@@ -2,13 +2,13 @@
 
 #include "engine/ui/canvas.h"
 
-// The notice about safe play that follows the logo. Once the player has confirmed it, or after three seconds, it fades
-// and the game is entered.
+// The notice about safe play, shown after the logo. It fades out when the player confirms it, or after three seconds,
+// and then the game starts.
 class UISafeMessage : public engine::Component {
 public:
-    bool loging = false; // confirmed
+    bool loging = false; // true when the notice was confirmed
     engine::Ref<engine::CanvasGroup> cg;
-    engine::Ref<engine::SceneObject> controllerHint; // says which button confirms: for those who have one
+    engine::Ref<engine::SceneObject> controllerHint; // explains which button confirms; shown only with a controller
 
     void onStart() override { start(confirmByItself()); }
     void onFrame() override;

@@ -3,7 +3,7 @@
 #include "engine/animation/tween.h"
 #include "engine/scene/world.h"
 
-// A circle that turns while the player has to wait, also while the game stands still. There is one.
+// A turning circle that is shown while the player has to wait, even if the game is paused. There is only one.
 class UIWaiting : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<UIWaiting>> Instance;
@@ -19,6 +19,6 @@ private:
     DESCRIBED;
     engine::Ref<engine::SceneObject> _root, _circle;
     bool _isClockwise = true;
-    float _rotateSpeed = 360; // degrees a second
+    float _rotateSpeed = 360; // degrees per second
     engine::Keep<engine::Tween> _rotateTween;
 };

@@ -7,8 +7,8 @@ using namespace engine;
 
 namespace Orvane::UiAdapter {
 
-// An adapter with two roles stands in two groups.
-template <class Adapter> static void sortIn(ViewBinding::Groups& groups, Adapter& adapter) {
+// Adds an adapter to the group of each of its roles.
+template <class Adapter> static void addToGroups(ViewBinding::Groups& groups, Adapter& adapter) {
     if (dynamic_cast<DataConsumer*>(&adapter)) groups[0].push_back(Value(&adapter));
     if (dynamic_cast<DataProducer*>(&adapter)) groups[1].push_back(Value(&adapter));
     if (dynamic_cast<EventEmitter*>(&adapter)) groups[2].push_back(Value(&adapter));
@@ -24,12 +24,12 @@ ViewBinding::Groups ViewBinding::GetAdapters() {
         if (!adapter)
             throw Error("no adapter for {0}",
                         control ? control->object().name() + " (" + classOf(*control).name + ")" : "");
-        sortIn(groups, *adapter);
+        addToGroups(groups, *adapter);
     }
     return cacheAdapters = std::move(groups);
 }
 
-// The first kind that the control is decides, so those that derive from another one come first.
+// The first matching class decides, so derived classes come before their base classes.
 Keep<RawAdapterBase> ViewBinding::createAdapter(const std::string& name, engine::Component* control,
                                                 const std::string& eventName, const std::string& bindTo,
                                                 const std::string& staticID) {
@@ -73,7 +73,7 @@ ViewBinding::Triggers ViewBinding::GetBindGameObjectBindings() {
 ViewBinding::Groups Collector::Collect(SceneObject& go) {
     if (auto* binding = go.get<ViewBinding>()) return binding->GetAdapters();
     ViewBinding::Groups groups(3);
-    for (AdapterBase* adapter : go.allInChildren<AdapterBase>(true)) sortIn(groups, *adapter);
+    for (AdapterBase* adapter : go.allInChildren<AdapterBase>(true)) addToGroups(groups, *adapter);
     return groups;
 }
 ViewBinding::Triggers Collector::CollectObjectBinding(SceneObject& go) {

@@ -9,12 +9,12 @@ class RawAdapterBase;
 
 namespace EventTrigger {
 
-// What scripts read of a `GameObjectBinding`, to add the trigger that it wants.
+// Describes a `GameObjectBinding` to the scripts, which then add the trigger for it.
 class RawEventTriggerInfo : public engine::Counted {
 public:
     std::string name;
     engine::Ref<engine::SceneObject> obj;
-    int type = 0; // of `UiAdapter::EventType`
+    int type = 0; // a value of `UiAdapter::EventType`
     std::string bindTo, eventName;
     bool vibration = false;
 };
@@ -54,47 +54,47 @@ enum class EventType {
     LongPressEnd
 };
 
-// One control of a panel, and the field or function of the view-model that it belongs to.
+// Binds a control of a panel to a field or function of the view-model.
 struct UIBinding {
     std::string Name;
-    ComponentType Type{}; // for whoever edits the panel: what counts is the control itself
+    ComponentType Type{}; // only for editing the panel; the control's class decides
     engine::Ref<engine::Component> Component;
-    std::string BindTo;    // "settings.volume"
-    std::string EventName; // of toggles: the sound when they are switched on
+    std::string BindTo;    // for example "settings.volume"
+    std::string EventName; // for toggles: the sound when switched on
     std::string StaticID;
     bool ActiveFlag = false;
 };
 
-// One object of a panel that reacts to a pointer.
+// Binds a pointer event of an object on a panel to the view-model.
 struct GameObjectBinding {
     std::string Name;
     engine::Ref<engine::SceneObject> Object;
     EventType Type{};
-    std::string EventName; // its sound
+    std::string EventName; // the sound of the event
     std::string BindTo;
     bool Vibration = false;
 };
 
-// On the root of a panel: which of its controls a view-model has to do with.
+// Lists the controls of a panel that are bound to a view-model. It belongs on the root of the panel.
 class ViewBinding : public engine::Component {
 public:
-    using Groups =
-        std::vector<std::vector<engine::Value>>; // consumers, producers, emitters; none at all without controls
+    // Three groups: consumers, producers and emitters. Empty if the panel lists no controls.
+    using Groups = std::vector<std::vector<engine::Value>>;
     using Triggers = std::vector<engine::Keep<EventTrigger::RawEventTriggerInfo>>;
 
     std::vector<GameObjectBinding> objectBindings;
     std::vector<UIBinding> uiBindings;
-    Groups cacheAdapters; // the latest ones: they hear their controls until there are others
+    Groups cacheAdapters; // the last result of `GetAdapters`; keeps these adapters connected to their controls
     Triggers cacheObjects;
 
-    Groups GetAdapters(); // new ones each time
+    Groups GetAdapters(); // creates new adapters with each call
     Triggers GetBindGameObjectBindings();
     static engine::Keep<RawAdapterBase> createAdapter(const std::string& name, engine::Component* component,
                                                       const std::string& eventName, const std::string& bindTo,
                                                       const std::string& staticID);
 };
 
-// Where the scripts' side of the binding begins.
+// The entry point for the scripts' side of the binding.
 struct Collector {
     static ViewBinding::Groups Collect(engine::SceneObject& go);
     static ViewBinding::Triggers CollectObjectBinding(engine::SceneObject& go);

@@ -17,7 +17,7 @@ void ZerArurSlider::SetDirection(SliderDirection direction, bool includeRectLayo
     if (isReversed(direction) != isReversed(former)) rectangle.flipAlong(axisOf(direction), true, true);
 }
 
-static void hang(Rectangle& part, Vector2 min, Vector2 max) {
+static void setAnchors(Rectangle& part, Vector2 min, Vector2 max) {
     part.driven |= Rectangle::Anchors;
     part.setAnchors(min, max);
 }
@@ -38,12 +38,12 @@ void ZerArurSlider::refresh() {
         else if (theDirection == SliderDirection::BottomToTop) max.y = part;
         else if (theDirection == SliderDirection::RightToLeft) min.x = 1 - part;
         else min.y = 1 - part;
-        hang(*fill, min, max);
+        setAnchors(*fill, min, max);
     }
     if (handle && handle != object().get<Rectangle>()) {
         float place = isReversed(theDirection) ? 1 - part : part;
-        if (axisOf(theDirection) == 0) hang(*handle, {place, 0}, {place, 1});
-        else hang(*handle, {middle, place}, {end, place});
+        if (axisOf(theDirection) == 0) setAnchors(*handle, {place, 0}, {place, 1});
+        else setAnchors(*handle, {middle, place}, {end, place});
     }
 }
 
@@ -57,7 +57,7 @@ void ZerArurSliderAnimator::onStart() {
     vRUISystem = pointers ? pointers->get<Hestan::VRUISystem>() : nullptr;
 }
 
-void ZerArurSliderAnimator::onDisable() { // nobody tells that the pointer has left a panel that closes
+void ZerArurSliderAnimator::onDisable() { // a closed panel isn't notified when the pointer leaves
     isdragging = false;
     if (isLarge) show(false);
 }

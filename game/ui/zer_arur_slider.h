@@ -3,21 +3,20 @@
 #include "engine/ui/slider.h"
 #include "game/controls/vr_ui_system.h"
 
-// The slider of the shaping panels: two more sliders show how far its value lies to the left or the right of the
-// middle.
+// The slider of the shaping panels. Two more sliders show how far its value is to the left or the right of the middle.
 class ZerArurSlider : public engine::SliderBase {
 public:
     engine::Ref<engine::Slider> leftFill, rightFill;
 
-    void SetDirection(engine::SliderDirection direction,
-                      bool includeRectLayouts); // with the layout: it turns as a whole
+    // `includeRectLayouts` also turns the layout of the slider and its children.
+    void SetDirection(engine::SliderDirection direction, bool includeRectLayouts);
     void onCreate() override;
 
 private:
     void refresh() override;
 };
 
-// Its handle grows while a pointer is over it or drags it.
+// Enlarges the slider's handle while a pointer is over it or drags it.
 class ZerArurSliderAnimator : public engine::Component,
                               public engine::PointerEnterHandler,
                               public engine::PointerExitHandler,
@@ -27,7 +26,7 @@ public:
     engine::Ref<engine::Rectangle> Handle, rectTransform;
     bool isdragging = false;
     engine::Ref<Hestan::VRUISystem> vRUISystem;
-    engine::Ref<engine::SceneObject> releasObj; // what the hands' pointer drags meanwhile
+    engine::Ref<engine::SceneObject> releasObj; // the object that the hand's pointer drags meanwhile
 
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent&) override;
