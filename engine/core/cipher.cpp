@@ -43,7 +43,7 @@ static Bytes run(Cipher cipher, ByteView from, ByteView key, ByteView start, boo
 
 Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start) {
     if (cipher != Cipher::Aes128Cfb) return run(cipher, plain, key, start, true);
-    Bytes padded(plain.begin(), plain.end()); // the library pads no stream modes
+    Bytes padded(plain.begin(), plain.end()); // OpenSSL doesn't pad stream modes
     size_t padding = blockSize - plain.size() % blockSize;
     padded.insert(padded.end(), padding, uint8_t(padding));
     return run(cipher, padded, key, start, true);

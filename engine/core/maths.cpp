@@ -50,7 +50,8 @@ Pose Pose::inverse() const {
 // --- numbers
 
 bool nearlyEqual(float a, float b) {
-    if (a == b) return true; // some libraries make the processor take the smallest floats for 0
+    // The tolerance can be 0, because some libraries make the processor flush the smallest floats to 0.
+    if (a == b) return true;
     float tolerance =
         std::max(1e-6f * std::max(std::abs(a), std::abs(b)), std::numeric_limits<float>::denorm_min() * 8);
     return std::abs(a - b) < tolerance;
@@ -100,7 +101,7 @@ Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float
     Vector3 held = (speed + change * omega) * frameTime;
     speed = (speed - held * omega) * decay;
     Vector3 result = target + (change + held) * decay;
-    if (dot(to - from, result - to) > 0) { // never past the target
+    if (dot(to - from, result - to) > 0) { // don't overshoot the target
         result = to;
         speed = Vector3{0};
     }
@@ -201,7 +202,7 @@ Vector3 eulerAngles(const Quaternion& q) {
     glm::mat3 m = glm::mat3_cast(normalized(q)); // m[column][row], R = Ry Rx Rz
     float sinX = -m[2][1], cosX = std::hypot(m[0][1], m[1][1]);
     Vector3 angles;
-    if (cosX < 1e-4f) { // looking straight up or down: all the rest is yaw
+    if (cosX < 1e-4f) { // looking straight up or down: yaw and roll have the same axis, so use only yaw
         angles = {std::copysign(90.0f, sinX), std::atan2(-m[0][2], m[0][0]) * toDegrees, 0};
     } else {
         angles = {std::atan2(sinX, cosX) * toDegrees, std::atan2(m[2][0], m[2][2]) * toDegrees,
@@ -209,7 +210,7 @@ Vector3 eulerAngles(const Quaternion& q) {
     }
     for (int i = 0; i < 3; ++i) {
         if (angles[i] < 0) angles[i] += 360;
-        if (angles[i] >= 360 || angles[i] > 359.99995f) angles[i] = 0; // a whole turn is none
+        if (angles[i] >= 360 || angles[i] > 359.99995f) angles[i] = 0; // 360 degrees are 0
     }
     return angles;
 }
@@ -300,7 +301,7 @@ Matrix orthographic(float halfHeight, float aspect, float near, float far) {
     return m;
 }
 
-// --- chance
+// --- random numbers
 
 static uint64_t spread(uint64_t& seed) {
     uint64_t z = (seed += 0x9e3779b97f4a7c15ull);

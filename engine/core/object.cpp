@@ -2,7 +2,7 @@
 
 namespace engine {
 
-void usedNone(const std::type_info& type) {
+void throwNullReference(const std::type_info& type) {
     throw Error("there is no {0} here (none, or already destroyed)", typeName(type));
 }
 
