@@ -31,7 +31,7 @@ class RandomNode : public GraphNode { // runs a random child
 class InvertNode : public GraphNode { // swaps success and failure of its child
     GraphStatus onTick() override;
 };
-class RepeatNode : public GraphNode {
+class RepeatNode : public GraphNode { // runs its child again and again
 public:
     int times = -1;            // negative: indefinitely
     bool untilFailure = false; // ends with success when the child fails
@@ -59,7 +59,7 @@ private:
     GraphStatus onTick() override;
     double due = 0;
 };
-class WaitForEventNode : public GraphNode {
+class WaitForEventNode : public GraphNode { // waits until the graph receives an event
 public:
     std::string event;
     Value value; // of the received event; bind this field to a variable to store the value
@@ -82,7 +82,7 @@ public:
 private:
     GraphStatus onTick() override;
 };
-class SetNode : public GraphNode {
+class SetNode : public GraphNode { // sets a variable
 public:
     std::string variable;
     Value to;
