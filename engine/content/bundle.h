@@ -12,7 +12,7 @@ struct BundleOptions {
     std::string hash;         // the first half of the SHA-256 of the file as stored and sent, 32 hexadecimal digits
     uint32_t crc = 0;         // of the decrypted bytes; 0: not checked
     uint64_t size = 0;        // of the file, bytes
-    bool isEncrypted = false; // the whole file is one ciphertext
+    bool isEncrypted = false; // the whole file is encrypted
     int retryCount = 3;       // further attempts when the network fails
     int redirectLimit = 32;
     int timeout = 0; // seconds; 0: no limit while data arrives

@@ -13,15 +13,15 @@ class Loading : public Counted {
 public:
     const std::string address;
     LoadStatus status = LoadStatus::None;
-    std::vector<Keep<Asset>> results; // in the order of the keys
+    std::vector<Keep<Asset>> results; // the loaded assets in the order of their keys
     Asset* result() const { return results.empty() ? nullptr : results.front().get(); }
     std::string failure;    // the error message
-    Event<Loading*> onDone; // raised on the main thread; not for listeners that are added after the end
+    Event<Loading*> onDone; // raised on the main thread; listeners that are added after the end are not called
 
     bool isDone() const { return status != LoadStatus::None; }
     bool isValid() const { return !released; }
     float progress() const; // 0 to 1
-    Loading& wait();        // blocks
+    Loading& wait();        // blocks until everything is loaded
     void release();
     Task<void> task() const { return source.task(); } // finishes with this object, also after a failure
 

@@ -70,8 +70,8 @@ float deltaAngle(float from, float to) {
     float turn = repeat(to - from, 360);
     return turn > 180 ? turn - 360 : turn;
 }
-float moveTowards(float from, float to, float most) {
-    return std::abs(to - from) <= most ? to : from + std::copysign(most, to - from);
+float moveTowards(float from, float to, float maxStep) {
+    return std::abs(to - from) <= maxStep ? to : from + std::copysign(maxStep, to - from);
 }
 float smoothStep(float from, float to, float t) {
     t = clamp01(t);
@@ -83,20 +83,20 @@ double roundEven(double value, int decimals) {
     return std::nearbyint(value * unit) / unit;
 }
 
-float smoothDamp(float from, float to, float& speed, float time, float frameTime, float mostSpeed) {
+float smoothDamp(float from, float to, float& speed, float time, float frameTime, float maxSpeed) {
     Vector3 velocity{speed, 0, 0};
-    float result = smoothDamp({from, 0, 0}, {to, 0, 0}, velocity, time, frameTime, mostSpeed).x;
+    float result = smoothDamp({from, 0, 0}, {to, 0, 0}, velocity, time, frameTime, maxSpeed).x;
     speed = velocity.x;
     return result;
 }
 
 Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float time, float frameTime,
-                   float mostSpeed) {
+                   float maxSpeed) {
     if (frameTime <= 0) return from;
     time = std::max(0.0001f, time);
     float omega = 2 / time, x = omega * frameTime;
     float decay = 1 / (1 + x + 0.48f * x * x + 0.235f * x * x * x);
-    Vector3 change = clampLength(from - to, mostSpeed * time);
+    Vector3 change = clampLength(from - to, maxSpeed * time);
     Vector3 target = from - change;
     Vector3 held = (speed + change * omega) * frameTime;
     speed = (speed - held * omega) * decay;
@@ -164,13 +164,13 @@ Vector3 slerp(const Vector3& from, const Vector3& to, float t) {
     Quaternion turn = slerp(noRotation, fromTo(from, to), t);
     return turn * (from / a) * std::lerp(a, b, t);
 }
-Vector3 moveTowards(const Vector3& from, const Vector3& to, float most) {
+Vector3 moveTowards(const Vector3& from, const Vector3& to, float maxStep) {
     float way = distance(from, to);
-    return way <= most || way == 0 ? to : from + (to - from) * (most / way);
+    return way <= maxStep || way == 0 ? to : from + (to - from) * (maxStep / way);
 }
-Vector3 clampLength(const Vector3& v, float most) {
+Vector3 clampLength(const Vector3& v, float maxLength) {
     float size = length(v);
-    return size > most ? v * (most / size) : v;
+    return size > maxLength ? v * (maxLength / size) : v;
 }
 Vector3 project(const Vector3& v, const Vector3& onto) {
     float size = lengthSquared(onto);
@@ -266,9 +266,9 @@ Quaternion lerp(const Quaternion& from, const Quaternion& to, float t) {
     t = clamp01(t);
     return normalized(from * (1 - t) + (glm::dot(from, to) < 0 ? -to : to) * t);
 }
-Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float mostDegrees) {
+Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float maxDegrees) {
     float turn = angle(from, to);
-    return turn == 0 ? to : slerpUnclamped(from, to, std::min(1.0f, mostDegrees / turn));
+    return turn == 0 ? to : slerpUnclamped(from, to, std::min(1.0f, maxDegrees / turn));
 }
 
 // --- matrices

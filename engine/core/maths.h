@@ -76,12 +76,12 @@ float lerp(float from, float to, float t); // every `lerp` clamps t to 0..1
 float inverseLerp(float from, float to, float value);
 float deltaAngle(float from, float to); // the shortest rotation, -180 to 180
 float repeat(float value, float length);
-float moveTowards(float from, float to, float most);
+float moveTowards(float from, float to, float maxStep);
 float smoothStep(float from, float to, float t);
 double roundEven(double value);               // halves go to the even neighbour
 double roundEven(double value, int decimals); // the same, with this number of decimals
 // Moves towards `to`, critically damped. Keep `speed` for the next call.
-float smoothDamp(float from, float to, float& speed, float time, float frameTime, float mostSpeed = 1e30f);
+float smoothDamp(float from, float to, float& speed, float time, float frameTime, float maxSpeed = 1e30f);
 float perlin(float x, float y); // 0 to 1; 0.5 at integer coordinates
 
 // --- vectors
@@ -103,14 +103,14 @@ Vector3 lerp(const Vector3& from, const Vector3& to, float t);
 Vector2 lerp(const Vector2& from, const Vector2& to, float t);
 Vector3 lerpUnclamped(const Vector3& from, const Vector3& to, float t);
 Vector3 slerp(const Vector3& from, const Vector3& to, float t);
-Vector3 moveTowards(const Vector3& from, const Vector3& to, float most);
-Vector3 clampLength(const Vector3& v, float most);
+Vector3 moveTowards(const Vector3& from, const Vector3& to, float maxStep);
+Vector3 clampLength(const Vector3& v, float maxLength);
 Vector3 project(const Vector3& v, const Vector3& onto);
 Vector3 projectOnPlane(const Vector3& v, const Vector3& normal);
 float angle(const Vector3& a, const Vector3& b); // 0 when the product of the lengths is below 1e-15
 float signedAngle(const Vector3& from, const Vector3& to, const Vector3& axis);
 Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float time, float frameTime,
-                   float mostSpeed = 1e30f);
+                   float maxSpeed = 1e30f);
 
 // --- rotations
 Quaternion euler(const Vector3& degrees); // about z, then x, then y
@@ -126,7 +126,7 @@ Quaternion inverse(const Quaternion& rotation);
 Quaternion slerp(const Quaternion& from, const Quaternion& to, float t);
 Quaternion slerpUnclamped(const Quaternion& from, const Quaternion& to, float t);
 Quaternion lerp(const Quaternion& from, const Quaternion& to, float t); // linear, normalised
-Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float mostDegrees);
+Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float maxDegrees);
 
 // --- matrices
 Matrix placement(const Vector3& position, const Quaternion& rotation, const Vector3& scale);
@@ -188,7 +188,7 @@ class Gradient {
 public:
     Color evaluate(float time) const;
     bool operator==(const Gradient&) const = default;
-    std::vector<GradientKey> keys; // sorted by time, which is 0 to 1
+    std::vector<GradientKey> keys; // sorted by time, 0 to 1
 };
 
 }

@@ -3,7 +3,7 @@
 namespace engine {
 
 void throwNullReference(const std::type_info& type) {
-    throw Error("there is no {0} here (none, or already destroyed)", typeName(type));
+    throw Error("this {0} is missing: the reference is null, or the object was destroyed", typeName(type));
 }
 
 }

@@ -35,8 +35,8 @@ void MainThread::post(std::function<void()> work) {
 
 void MainThread::drain() {
     // Chains of awaited tasks can finish within one frame. The limit keeps an endless chain from blocking the frame.
-    constexpr int mostTurns = 16;
-    for (int turn = 0; turn < mostTurns && runTurn(); ++turn) {}
+    constexpr int maxTurns = 16;
+    for (int turn = 0; turn < maxTurns && runTurn(); ++turn) {}
 }
 bool MainThread::runTurn() {
     if (next == running.size()) { // otherwise a running function waits here, so continue its turn
@@ -53,10 +53,10 @@ bool MainThread::runTurn() {
     return any;
 }
 
-void MainThread::drainWithin(std::chrono::milliseconds most) {
+void MainThread::drainWithin(std::chrono::milliseconds timeout) {
     {
         std::unique_lock lock(mutex);
-        posted.wait_for(lock, most, [this] { return !waiting.empty(); });
+        posted.wait_for(lock, timeout, [this] { return !waiting.empty(); });
     }
     drain();
 }

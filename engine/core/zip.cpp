@@ -47,9 +47,9 @@ bool ZipReader::next() {
     return true;
 }
 
-size_t ZipReader::read(uint8_t* to, size_t most) {
+size_t ZipReader::read(uint8_t* to, size_t capacity) {
     if (!open) return 0;
-    int got = unzReadCurrentFile(archive, to, unsigned(std::min<size_t>(most, 1u << 30)));
+    int got = unzReadCurrentFile(archive, to, unsigned(std::min<size_t>(capacity, 1u << 30)));
     if (got < 0) throw Error("{0} is damaged in its archive", present.name);
     taken += uint64_t(got);
     if (taken > present.size) throw Error("{0} is larger than its archive says", present.name);

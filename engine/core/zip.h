@@ -22,7 +22,7 @@ public:
 
     bool next(); // moves to the first or next entry; false after the last one
     const ZipEntry& entry() const { return present; }
-    size_t read(uint8_t* to, size_t most); // returns 0 at the entry's end; throws if its checksum is wrong
+    size_t read(uint8_t* to, size_t capacity); // returns 0 at the entry's end; throws if its checksum is wrong
     // Returns the path for the entry in this folder, or nullopt if its name leads out of the folder.
     std::optional<std::filesystem::path> placeIn(const std::filesystem::path& folder) const;
 

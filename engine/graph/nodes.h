@@ -33,7 +33,7 @@ class InvertNode : public GraphNode { // swaps success and failure of its child
 };
 class RepeatNode : public GraphNode { // runs its child again and again
 public:
-    int times = -1;            // negative: indefinitely
+    int times = -1;            // number of repetitions; negative: indefinitely
     bool untilFailure = false; // ends with success when the child fails
 
 private:

@@ -176,7 +176,7 @@ bool HttpCall::Transfer::beginBody() {
     bool goesOn = status == 206 && resumedBytes &&
                   response.header("Content-Range").starts_with(format("bytes {0}-", resumedBytes));
     if (status == 206 && resumedBytes && !goesOn) {
-        ownFailure = "the server sent another part than was asked for";
+        ownFailure = "the server sent a different part of the file than requested";
         return false;
     }
     if (goesOn) received = resumedBytes;
@@ -402,7 +402,8 @@ HttpCall http::send(HttpRequest request) {
     curl_free(scheme);
     curl_url_cleanup(parts);
     if (!known)
-        throw Error("this is no address to ask: {0}", fault ? curl_url_strerror(fault) : "it wants http or https");
+        throw Error("this URL can't be requested: {0}",
+                    fault ? curl_url_strerror(fault) : "only http and https are supported");
     auto transfer = std::make_shared<HttpCall::Transfer>();
     transfer->request = std::move(request);
     thread.add(transfer);

@@ -34,9 +34,9 @@ void Kcp::setNoDelay(bool enabled, int milliseconds, int resend, bool withoutCon
 }
 void Kcp::setWindows(int send, int receive) {
     std::lock_guard lock(mutex);
-    constexpr int most = UINT16_MAX; // the protocol has 16 bits for it
-    if (send > 0) sendWindow = size_t(std::min(send, most));
-    if (receive > 0) receiveWindow = size_t(std::min(receive, most));
+    constexpr int limit = UINT16_MAX; // the protocol has 16 bits for it
+    if (send > 0) sendWindow = size_t(std::min(send, limit));
+    if (receive > 0) receiveWindow = size_t(std::min(receive, limit));
 }
 
 Kcp::Load Kcp::load() const {
@@ -84,8 +84,8 @@ bool Kcp::dropOldest() {
 
 uint16_t Kcp::freeWindow() const { return uint16_t(receiveWindow > ready.size() ? receiveWindow - ready.size() : 0); }
 size_t Kcp::maxInFlight() const {
-    size_t most = std::min(sendWindow, remoteWindow);
-    return controlsCongestion ? std::min(most, congestionWindow) : most;
+    size_t window = std::min(sendWindow, remoteWindow);
+    return controlsCongestion ? std::min(window, congestionWindow) : window;
 }
 
 void Kcp::flush() {

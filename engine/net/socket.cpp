@@ -134,7 +134,7 @@ static int bindTo(const std::string& host, int port, int kind) {
         return number;
     std::string why = std::strerror(errno);
     if (number >= 0) ::close(number);
-    throw Error("port {0} cannot be listened to: {1}", port, why);
+    throw Error("cannot listen on port {0}: {1}", port, why);
 }
 
 static void disableDelay(int number) { // small messages are sent immediately
@@ -188,7 +188,8 @@ void TcpSocket::send(ByteView bytes, float seconds) const {
     while (!bytes.empty()) {
         size_t sent = sendSome(bytes);
         bytes = bytes.subspan(sent);
-        if (!sent && !waitToSend(until(end))) throw SocketError("the other side takes nothing for {0} s", seconds);
+        if (!sent && !waitToSend(until(end)))
+            throw SocketError("the other side has not accepted any data for {0} s", seconds);
     }
 }
 
@@ -207,12 +208,12 @@ UdpSocket UdpSocket::connect(const std::string& host, int port) {
         UdpSocket socket{Socket(open(*at))};
         if (socket.isOpen() && ::connect(socket.number, at->ai_addr, at->ai_addrlen) == 0) return socket;
     }
-    throw SocketError("no way to {0}: {1}", host, std::strerror(errno));
+    throw SocketError("cannot reach {0}: {1}", host, std::strerror(errno));
 }
 bool UdpSocket::send(ByteView datagram) const {
     while (::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL) < 0) {
         if (errno == EAGAIN || errno == EWOULDBLOCK || errno == ENOBUFS) return false;
-        if (errno != EINTR) throw SocketError("no datagram goes out: {0}", std::strerror(errno));
+        if (errno != EINTR) throw SocketError("cannot send a datagram: {0}", std::strerror(errno));
     }
     return true;
 }

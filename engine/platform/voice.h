@@ -19,8 +19,8 @@ class VoiceParticipant : public Counted {
 public:
     std::string displayName, playerId, channelName;
     bool isSelf = false;
-    bool isMuted = false;        // for everybody, by the participant
-    bool isMutedLocally = false; // only for this player
+    bool isMuted = false;        // muted for everybody, by the participant
+    bool isMutedLocally = false; // muted only for this player
     bool isSpeaking = false;
     double audioEnergy = 0; // 0 to 1
     int localVolume = 50;

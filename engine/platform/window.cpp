@@ -69,7 +69,7 @@ struct Window::State {
     void read() {
         if (gl::isDesktopGone(window)) {
             if (std::exchange(isLost, true)) return;
-            logWarning("The display has gone, and the game ends.");
+            logWarning("The display is no longer available, so the game ends.");
             return world.quit();
         }
         SDL_PumpEvents();

@@ -333,7 +333,7 @@ void setHotfix(const Class& type, std::string_view operation, Keep<Function> fun
     if (!slot) {
         for (const Class* base = type.base; base; base = base->base)
             if (findHotfix(*base, operation))
-                throw Error("{0} has its {1} from {2}: fix it there", type.name, operation, base->name);
+                throw Error("{0} inherits {1} from {2}: replace it there", type.name, operation, base->name);
         auto replaceable = hotfixesOf(type);
         if (replaceable.empty()) throw Error("{0} has no operation that can be replaced", type.name);
         std::string known =

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
+Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
     int depth = 0, line = 1;
     bool inText = false;
     for (size_t i = 0; i < text.size(); ++i) { // check the nesting first, because the parser is recursive
@@ -25,7 +25,7 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
         } else if (c == '"') {
             inText = true;
         } else if (c == '[' || c == '{') {
-            if (++depth > mostDepth) throw Error("{0}, line {1}: nested too deep", file, line);
+            if (++depth > maxDepth) throw Error("{0}, line {1}: nested too deep", file, line);
         } else if (c == ']' || c == '}') {
             --depth;
         }

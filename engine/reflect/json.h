@@ -8,7 +8,7 @@
 namespace engine {
 
 // Parses JSON with a limit on nesting. Syntax errors name the file and the line.
-Json parseJson(std::string_view text, std::string_view file, int mostDepth = 200);
+Json parseJson(std::string_view text, std::string_view file, int maxDepth = 200);
 
 // Reads described fields of any type from JSON. Errors name the path: "components/0/radius: wants a number".
 class JsonReader {

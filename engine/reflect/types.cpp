@@ -14,7 +14,7 @@ std::string classNameOr(const std::type_info& info) {
     return known ? known->name : replaceAll(typeName(info), "::", ".");
 }
 
-int64_t wholeWithin(const Value& from, int64_t least, int64_t most) {
+int64_t wholeWithin(const Value& from, int64_t min, int64_t max) {
     if (from.kind() == Value::Kind::Number) {
         double number = from.number();
         if (number != std::floor(number) || std::abs(number) > 9.2e18) wants("a whole number", from);
@@ -22,9 +22,9 @@ int64_t wholeWithin(const Value& from, int64_t least, int64_t most) {
         wants("a whole number", from);
     }
     int64_t whole = from.whole();
-    if (least == 0 && most == UINT32_MAX)
-        least = INT32_MIN; // masks may be negative: -1 is all layers, ~(1 << 8) all but one
-    if (whole < least || whole > most) throw Error("wants a whole number from {0} to {1}, got {2}", least, most, whole);
+    if (min == 0 && max == UINT32_MAX)
+        min = INT32_MIN; // masks may be negative: -1 is all layers, ~(1 << 8) all but one
+    if (whole < min || whole > max) throw Error("wants a whole number from {0} to {1}, got {2}", min, max, whole);
     return whole;
 }
 // Refuses numbers that the enumeration doesn't have, because operations use them as indices. Flags can be combined.
@@ -38,11 +38,11 @@ int64_t enumerationFrom(const Value& from, const std::type_info& info) {
         wants("a value of " + (names ? names->name : typeName(info)) + (known.empty() ? "" : known + ")"), from);
     }
     if (!names) return wholeWithin(from, INT32_MIN, UINT32_MAX);
-    int64_t least = 0, most = 0, all = 0;
+    int64_t min = 0, max = 0, all = 0;
     for (auto& [name, number] : names->values)
-        least = std::min(least, number), most = std::max(most, number), all |= std::max<int64_t>(number, 0);
-    bool areFlags = int64_t(names->values.size()) <= most; // there are gaps between the numbers
-    return wholeWithin(from, least, areFlags ? std::max(most, all) : most);
+        min = std::min(min, number), max = std::max(max, number), all |= std::max<int64_t>(number, 0);
+    bool areFlags = int64_t(names->values.size()) <= max; // there are gaps between the numbers
+    return wholeWithin(from, min, areFlags ? std::max(max, all) : max);
 }
 double numberFrom(const Value& from) {
     if (!from.isNumber()) wants("a number", from);

@@ -10,7 +10,7 @@ template <class T> struct TypeOf;
 template <class T> const Type& typeOf() { return TypeOf<std::remove_cvref_t<T>>::type(); }
 
 [[noreturn]] void wants(std::string_view wanted, const Value& got);
-int64_t wholeWithin(const Value& from, int64_t least, int64_t most);
+int64_t wholeWithin(const Value& from, int64_t min, int64_t max);
 // By name or number; throws if there is no such value.
 int64_t enumerationFrom(const Value& from, const std::type_info& info);
 double numberFrom(const Value& from);
