@@ -6,9 +6,9 @@
 
 namespace engine {
 
-// Limits how much of a `Piece` runs at once. The piece itself decides what it counts as one thing.
+// Limits how many steps of a `Piece` run at once. Each `co_await pace.thing()` ends a step.
 struct Pace {
-    int left = -1; // things until the next pause; negative: never pauses
+    int left = -1; // steps until the next pause; negative: never pauses
     std::coroutine_handle<> paused;
 
     struct Thing {
@@ -21,8 +21,8 @@ struct Pace {
     Thing thing() { return Thing(*this); }
 };
 
-// A coroutine that can pause after each of its things, also inside nested pieces, and later continues there. The caller
-// of the outermost piece decides how much runs at once: everything, or some things per frame.
+// A coroutine that can pause after each step, also inside nested pieces, and later continues there. The caller of the
+// outermost piece decides how much runs at once: everything, or some steps per frame.
 //
 //     Piece Baker::bake() {
 //         for (auto& loaf : loaves) {

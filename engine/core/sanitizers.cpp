@@ -1,8 +1,8 @@
 #if defined(__SANITIZE_ADDRESS__)
 // Default options of the address sanitizer for all our programs. In g++ 12, it misreads the thread-local memory of
 // libraries such as the graphics driver if that begins 16 bytes into a page: at the end of the program, the leak
-// checker then follows invalid pointers and dies with "Tracer caught signal 11". Without this interception, it finds
-// the same memory in another way.
+// checker then follows invalid pointers and dies with "Tracer caught signal 11". This option makes it find the same
+// memory in another way.
 extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
 #elif defined(__SANITIZE_THREAD__)
 // False positives of the thread sanitizer: it doesn't see how threads of the software renderer and the sound server
