@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
-"""Each room may use only those below it, rooms of one floor know each other one way at most, a name is defined once, classes
-that are asked for by name are there, and nothing is awaited in a way that g++ 12 gets wrong.
-Prints every line that breaks this, and fails if there is one."""
+"""Checks the structure of the code. The folders of engine/ and game/ are rooms, which are sorted into floors: a room may include
+only rooms of its own floor or of lower ones, and rooms of one floor must not include each other in a circle. Also, no type may be
+defined twice, classes that are looked up by name must exist, and no `co_await` may trigger a known fault of g++ 12.
+Prints each violation, and fails if there are any."""
 import pathlib
 import re
 import sys
@@ -14,35 +15,35 @@ ROOT = pathlib.Path(__file__).parent.parent
 
 
 def includes(house):
-    """Every include of one room in another: where it stands, the room, what it uses."""
+    """Yields each include of engine or game code: its file and line, the including room, the included house and room."""
     for path in sorted(ROOT.glob(f"{house}/*/**/*.[hc]*")):
         for number, line in enumerate(path.read_text().splitlines(), 1):
             if found := re.match(r'#include "(engine|game)/(\w+)/', line):
                 yield f"{path.relative_to(ROOT)}:{number}", path.relative_to(ROOT).parts[1], *found.groups()
 
 
-def looks_up(house, rooms):
+def wrong_includes(house, rooms):
     floors = {room: floor for floor, names in enumerate(rooms) for room in names.split()}
-    beside = {}  # room -> rooms of its own floor that it uses, and where
+    same_floor = {}  # room -> the rooms of its floor that it includes, and where
     for place, own, other_house, other in includes(house):
         if own not in floors:
-            yield f"{place}: {house}/{own} stands on no floor: name one in {pathlib.Path(__file__).name}"
+            yield f"{place}: {house}/{own} has no floor: add it in {pathlib.Path(__file__).name}"
         elif other_house != house:
             if house == "engine":
                 yield f"{place}: {own} must not use game/{other}"
         elif floors.get(other, 99) > floors[own]:
             yield f"{place}: {own} must not use {house}/{other}"
         elif other != own and floors[other] == floors[own]:
-            beside.setdefault(own, {}).setdefault(other, place)
-    for start in beside:
-        way, reached = [start], set()
-        while way:
-            for other, place in beside.get(way.pop(), {}).items():
+            same_floor.setdefault(own, {}).setdefault(other, place)
+    for start in same_floor:
+        pending, reached = [start], set()
+        while pending:
+            for other, place in same_floor.get(pending.pop(), {}).items():
                 if other == start:
-                    yield f"{place}: {start} and {other} use each other in a circle"
+                    yield f"{place}: {start} and {other} include each other in a circle"
                 elif other not in reached:
                     reached.add(other)
-                    way.append(other)
+                    pending.append(other)
 
 
 TOKEN = re.compile(r"""
@@ -52,7 +53,7 @@ TOKEN = re.compile(r"""
 
 
 def types(text):
-    """The full name and line of each class and enumeration that other files could meet."""
+    """Yields the full name and the line of each class and enumeration that is visible to other files."""
     scopes, head, line = [], [], 1
     for token in TOKEN.finditer(text):
         word = token["word"] or token["mark"]
@@ -66,7 +67,7 @@ def types(text):
                     yield "::".join([*scopes, name]), line
                 scopes.append(name)
             else:
-                scopes.append(None)  # a body: what is in it stays there
+                scopes.append(None)  # a function body or an unnamed namespace: its types are not visible to other files
             head = []
         elif word == "}":
             if scopes:
@@ -91,12 +92,12 @@ def defined_twice():
         for name, line in types(path.read_text()):
             place = f"{path.relative_to(ROOT)}:{line}"
             if name in first:
-                yield f"{place}: {name} is defined in {first[name]} too: what one file keeps to itself stands in an unnamed namespace"
+                yield f"{place}: {name} is also defined in {first[name]}: put types that only one file uses into an unnamed namespace"
             first.setdefault(name, place)
 
 
-def asked_in_vain():
-    """A room finds a class of another one by its name, and does without where there is none: a new name would go unnoticed."""
+def unknown_classes():
+    """Finds lookups of classes that don't exist. At run time a missing class is ignored, so a renamed one would go unnoticed."""
     texts = {path: path.read_text() for house in ("engine", "game", "main") for path in sorted(ROOT.glob(f"{house}/**/*.[hc]*"))}
     described = {name.replace("::", ".") for text in texts.values() for name in re.findall(r"^DESCRIBE\(([\w:]+)", text, re.M)}
     for path, text in texts.items():
@@ -109,16 +110,16 @@ def asked_in_vain():
 CAPTURE = re.compile(r"\bco_await [^;{]*[(,] *\[(?!this\]|\])[^\]]*\] *[({]")
 
 
-def destroyed_twice():
+def lambdas_in_awaits():
     for path in sorted(p for house in ("engine", "game", "main", "tests") for p in ROOT.glob(f"{house}/**/*.[hc]*")):
         text = path.read_text()
         for found in CAPTURE.finditer(text):
             line = text.count("\n", 0, found.start()) + 1
-            yield f"{path.relative_to(ROOT)}:{line}: g++ 12 destroys this lambda's captures twice: name it before the co_await"
+            yield f"{path.relative_to(ROOT)}:{line}: g++ 12 destroys this lambda's captures twice: store it in a variable before the co_await"
 
 
 def main():
-    wrong = [*looks_up("engine", ENGINE), *looks_up("game", GAME), *defined_twice(), *asked_in_vain(), *destroyed_twice()]
+    wrong = [*wrong_includes("engine", ENGINE), *wrong_includes("game", GAME), *defined_twice(), *unknown_classes(), *lambdas_in_awaits()]
     print("\n".join(wrong), end="\n" if wrong else "")
     return 1 if wrong else 0
 

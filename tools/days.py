@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
-"""Plays visits one after another, round after round, in one game that goes on for hours, and tells what it holds after each
-round: nothing may grow. Before a release:
+"""Plays all visits again and again in one game for hours. After each round, prints its memory, threads, files and the like, none of
+which may grow. Run it before a release:
 
     tools/days.py [--build build/release] [--hours 12] [--rate 72] [--drawn] [--brief 4] [--phone] [VISIT…]
 
-Each round ends in the same small room. "as expected" counts what the visits want to have come true; things that a player
-keeps are others in later rounds, so a few may not.
+Each round ends in the same small room. "as expected" counts the expectations of the visits that were met. A few may fail in later
+rounds, because the player keeps some items.
 """
 import argparse
 import json
@@ -17,15 +17,15 @@ import tempfile
 import time
 
 SOURCE = pathlib.Path(__file__).resolve().parent.parent
-STARTED = 11.5  # seconds that the game's start takes
-ENTERS = 0.5  # seconds for the devices to come where they are when a room is entered
-RESTS = 15  # seconds in the last room before all is counted
+START = 11.5  # duration of the game's start, seconds
+ENTRY = 0.5  # seconds in which the devices reach their positions when a room is entered
+REST = 15  # seconds in the last room before counting
 LAST = "scenes/letter"
 
-# A part of the game's scripts that looks on.
+# A script that runs in the game and checks the expectations of the visits.
 SCRIPT = """
 local days = { visit = {}, frames = {} }
-for i = 1, 1000 do days.frames[i] = 0 end -- how many took so many tenths of a millisecond
+for i = 1, 1000 do days.frames[i] = 0 end -- number of frames by their duration in tenths of a millisecond
 
 local function the(path, class)
     local thing = Visit.Find(path) or error("there is no " .. path, 0)
@@ -38,17 +38,17 @@ local visits = {}
 local height, pause, settings = require("gameplay.height"), require("gameplay.pause"), require("gameplay.settings")
 local usual = {}
 for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end
--- A visit may end before the pause menu, with other settings, and with coins that the next one's player has not earned.
+-- Resets what a visit may leave behind: an open pause menu, changed settings, earned coins.
 function days:tidy()
     pause:dispose()
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     self.tall = self.tall or player.ElevateCameraHeight
-    player.ElevateCameraHeight = self.tall -- who has crouched at a desk stays so low
+    player.ElevateCameraHeight = self.tall -- crouching at a desk lowers it
     DataManager.GetMainPlayerInfoAsync(function(player)
         player.Coin, player.Reputation = 0, 0
         DataManager.SaveMainPlayerInfoAsync(player)
     end)
-    for _, turn in ipairs({ "clinic.turn", "people.turn" }) do engine.Settings.Remove(turn) end -- the first patient comes again
+    for _, turn in ipairs({ "clinic.turn", "people.turn" }) do engine.Settings.Remove(turn) end -- begin with the first patient again
     for field, value in pairs(usual) do
         if settings[field] ~= value then
             settings[field] = value
@@ -59,7 +59,7 @@ function days:tidy()
 end
 function days:play(name, scene)
     self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
-    if engine.PlayerScreen.isWorn then -- the game's start makes everybody equally tall
+    if engine.PlayerScreen.isWorn then -- calibrates the player's height, as the game's start does
         engine.FindComponent(Hestan.HestanPlayerController):OnSetCameraRigPosRecenter()
         height.away = 0
     end
@@ -86,7 +86,7 @@ function days:late_update()
     end
     self.next = self.next + 1
 end
-function days:frame(part) -- so many of the frames were no longer, in ms
+function days:frame(part) -- the duration in ms that this share of the frames doesn't exceed
     local all, sum = 0, 0
     for _, count in ipairs(self.frames) do all = all + count end
     for i, count in ipairs(self.frames) do
@@ -121,17 +121,17 @@ return days
 """
 
 
-def begins(visit):
-    """So much of it is skipped: the game's start, until its notice is read or has gone by itself."""
+def skipped_seconds(visit):
+    """Seconds to skip at the beginning of the visit: the game's start, until its notice is closed or disappears by itself."""
     return 9.5 if any("primaryButton" in mark.get("rightController", {}) for mark in visit["marks"] if mark["at"] < 9) else 11.1
 
 
 def script(visits):
-    """What they expect, as functions."""
+    """Returns the script with the expectations of the visits as functions."""
     told = []
     for name, visit in visits.items():
         wants = [e for e in visit["expect"] if "by" in e]
-        lines = [f"{{ by = {e['by'] - begins(visit) + 0.2:.4g}, that = {json.dumps(e['that'])}, holds = function() return {e['lua']} end }}," for e in wants]
+        lines = [f"{{ by = {e['by'] - skipped_seconds(visit) + 0.2:.4g}, that = {json.dumps(e['that'])}, holds = function() return {e['lua']} end }}," for e in wants]
         told.append(f"visits.{name} = {{\n" + "\n".join(lines) + "\n}")
     return SCRIPT % "\n".join(told)
 
@@ -143,36 +143,36 @@ def pack(build, folder, visits):
     subprocess.run([build / "varnholt-pack", content, folder / "content"], check=True, stdout=subprocess.DEVNULL)
 
 
-def together(visits, hours):
-    """One long visit with all of them, as often as they fit in, and how many rounds that are."""
-    marks, expect, now, rounds = [], [], STARTED, 0
+def combined(visits, hours):
+    """Returns one long visit that repeats all of them for so many hours, and its number of rounds."""
+    marks, expect, now, rounds = [], [], START, 0
     first = next(iter(visits.values()))
     whole = {"scene": first["scene"], "about": "days", "marks": marks, "expect": expect}
     if "phone" in first:
         whole["phone"] = first["phone"]
 
-    def does(at, lua):  # in the first frame from then on
+    def does(at, lua):  # runs the code once, in the first frame from this time on
         once = len(expect)
         expect.append({"from": at, "to": at + 0.1, "that": lua, "lua": f"(function() if Did == {once} then return true end Did = {once} return {lua} end)()"})
 
-    marks += [mark for mark in first["marks"] if mark["at"] < STARTED - 1]
+    marks += [mark for mark in first["marks"] if mark["at"] < START - 1]
     does(now, "require('gameplay.days'):begin()")
     while now < hours * 3600:
         for name, visit in visits.items():
             marks.append({"at": now, "headset": None, "leftController": None, "rightController": None, "gamepad": None, "keys": [], "touches": {}})
             does(now, "require('gameplay.days'):tidy()")
-            for buttons in (["Right"], []):  # who has taken the headset off goes on at the desk with a click
+            for buttons in (["Right"], []):  # after the headset was taken off, a click continues the game at the desk
                 marks.append({"at": now, "mouse": {"buttons": buttons}})
                 now += 0.1
-            does(now + ENTERS, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
-            start = begins(visit)
+            does(now + ENTRY, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
+            start = skipped_seconds(visit)
             for mark in visit["marks"]:
                 at = mark["at"]
-                marks.append(mark | {"at": now + ENTERS * min(at / start, 1) + max(at - start, 0)})
-            now += ENTERS + visit["seconds"] - start + 0.3
+                marks.append(mark | {"at": now + ENTRY * min(at / start, 1) + max(at - start, 0)})
+            now += ENTRY + visit["seconds"] - start + 0.3
         does(now, f"app:enter('{LAST}') == nil")
-        now += RESTS
-        does(now - 1, "Visit.Counts() ~= nil")  # takes a moment, in which others give back what the rooms have left
+        now += REST
+        does(now - 1, "Visit.Counts() ~= nil")  # takes a moment, in which other threads free what the rooms have used
         rounds += 1
         does(now, f"require('gameplay.days'):count({rounds})")
         now += 0.1
@@ -180,8 +180,8 @@ def together(visits, hours):
     return whole, rounds
 
 
-def held(process):
-    """What the system says of it."""
+def process_counts(process):
+    """Returns the memory, threads and open files of the process."""
     status = dict(line.split(":", 1) for line in open(f"/proc/{process}/status"))
     if "VmRSS" not in status:  # it has just ended
         return {}
@@ -189,7 +189,7 @@ def held(process):
 
 
 def watch(game, data):
-    """Tells of each round as it ends."""
+    """Prints the counts of each round as it ends."""
     log, rows = None, []
     while True:
         over = game.poll() is not None
@@ -199,7 +199,7 @@ def watch(game, data):
             if line.startswith("DAYS missed"):
                 print("   ", line[5:].strip())
             elif line.startswith("DAYS {"):
-                row = json.loads(line[5:]) | {"log KB": os.fstat(log.fileno()).st_size / 1024} | ({} if over else held(game.pid))
+                row = json.loads(line[5:]) | {"log KB": os.fstat(log.fileno()).st_size / 1024} | ({} if over else process_counts(game.pid))
                 if not rows:
                     print("\t".join(row))
                 rows.append(row)
@@ -215,21 +215,21 @@ def main():
     options.add_argument("--build", type=pathlib.Path, default=SOURCE / "build/release")
     options.add_argument("--hours", type=float, default=12, help="of game time")
     options.add_argument("--rate", type=int, default=72)
-    options.add_argument("--drawn", action="store_true", help="in a small window: wants a display")
-    options.add_argument("--brief", type=float, default=1000, help="so many seconds of each visit at most: drawing takes its time")
-    options.add_argument("--phone", action="store_true", help="the visits of phones, which are else left out")
+    options.add_argument("--drawn", action="store_true", help="draw in a small window; needs a display")
+    options.add_argument("--brief", type=float, default=1000, help="maximum seconds of each visit, because drawing is slow")
+    options.add_argument("--phone", action="store_true", help="play the visits for phones instead of the others")
     options = options.parse_args()
     visits = {path.stem: json.loads(path.read_text()) for path in sorted((SOURCE / "visits").glob("*.json"))}
     visits = {name: visit for name, visit in visits.items() if (name in options.visits if options.visits else ("phone" in visit) == options.phone)}
     for name, visit in visits.items():
         if name == "ads":
-            continue  # time stands still until its ad is closed
-        visit["seconds"] = min(visit["seconds"], begins(visit) + options.brief)
+            continue  # not shortened, because the game is paused until its ad is closed
+        visit["seconds"] = min(visit["seconds"], skipped_seconds(visit) + options.brief)
         for kind, moment in ("marks", "at"), ("expect", "by"):
             visit[kind] = [each for each in visit[kind] if each.get(moment, 0) <= visit["seconds"]]
     folder = pathlib.Path(tempfile.mkdtemp(prefix="days-"))
     pack(options.build, folder, visits)
-    whole, rounds = together(visits, options.hours)
+    whole, rounds = combined(visits, options.hours)
     (folder / "days.json").write_text(json.dumps(whole))
     print(f"{len(visits)} visits, {rounds} rounds, {whole['seconds'] / 3600:.1f} hours: {folder}", flush=True)
     command = [options.build / "varnholt", "--fast", "--rate", str(options.rate), "--content", folder / "content", "--data", folder / "data",

@@ -11,7 +11,7 @@ import threading
 data = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else "~/.local/share/varnholt").expanduser()
 port = int(sys.argv[2]) if len(sys.argv) > 2 else 10240
 try:
-    word = (data / "debugger.txt").read_text().strip()
+    password = (data / "debugger.txt").read_text().strip()
     game = socket.create_connection(("127.0.0.1", port))
 except OSError as failure:
     sys.exit(f"No game in debug mode listens here ({failure}). content/scripts/README.md says how to begin one.")
@@ -23,18 +23,18 @@ def send(line):
 
 
 def listen():
-    with contextlib.suppress(OSError), game.makefile("rb") as heard:
-        while header := heard.read(4):
-            text = heard.read(struct.unpack("<i", header)[0]).decode(errors="replace")
+    with contextlib.suppress(OSError), game.makefile("rb") as stream:
+        while header := stream.read(4):
+            text = stream.read(struct.unpack("<i", header)[0]).decode(errors="replace")
             if text != "ret ok":
                 print(text.removeprefix("print "), flush=True)
-    print("The game has closed the line.", flush=True)  # it has ended, or is one with another data folder
-    os._exit(0)  # whatever the terminal waits for
+    print("The game has closed the line.", flush=True)  # the game has ended, or it uses another data folder
+    os._exit(0)  # at once, because the main thread may wait for input
 
 
 listener = threading.Thread(target=listen, daemon=True)
 listener.start()
-send(word)
+send(password)
 for line in sys.stdin:
     if line.strip():
         send(line.strip())

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
-"""Ends visits at frames drawn by chance: by quitting, by scripts that restart, by other rooms, and while newer content arrives.
-Each time the program has to end in order and leave nothing behind. Before a release, after a build with the preset "sanitizers":
+"""Interrupts visits at random frames: quits the game, restarts its scripts, enters other rooms, or quits during an update of the
+content. Each time, the program has to end without errors and leave no files behind. Run it before a release, after a build with the
+preset "sanitizers":
 
     tools/endings.py [--build build/sanitizers] [--times 3] [--seed 1] [--jobs 2] [--window] [VISIT…]
 """
@@ -20,19 +21,19 @@ import time
 
 SOURCE = pathlib.Path(__file__).resolve().parent.parent
 FRAME = 1 / 72
-BEGINS = 11.5  # seconds that the game's start takes
+START = 11.5  # duration of the game's start, seconds
 COMPLAINTS = re.compile(r"Sanitizer|runtime error|\berror: (?!The recording names)|\bexception: ")
-HANGS = 900  # seconds of real time
-SHOWN = ["--size", "320x180", "--rate", "15"]  # drawing takes long
-QUIET = {"SDL_AUDIODRIVER": "dummy", "ASAN_OPTIONS": "detect_leaks=0"}  # drivers of displays keep some memory until the end
+TIMEOUT = 900  # seconds of real time
+WINDOW = ["--size", "320x180", "--rate", "15"]  # small, because drawing is slow
+WINDOW_ENVIRONMENT = {"SDL_AUDIODRIVER": "dummy", "ASAN_OPTIONS": "detect_leaks=0"}  # display drivers don't free all their memory
 
-# Scripts do both from anywhere: here after the frame, or amid the app's own update.
-DOES = {"restart": "Varnholt.LuaManager.Instance:Restart()", "room": "app:enter('{}')"}
-NOW, SOON = "(function() {} return true end)()", "(function() app.timers:after(0, function() {} end) return true end)()"
+# Scripts can do both at any time, so this happens either after the frame or during the update of the app.
+EVENTS = {"restart": "Varnholt.LuaManager.Instance:Restart()", "room": "app:enter('{}')"}
+AFTER_FRAME, IN_UPDATE = "(function() {} return true end)()", "(function() app.timers:after(0, function() {} end) return true end)()"
 
 
 class Server(http.server.ThreadingHTTPServer):
-    """Has newer content than the players, on a slow line."""
+    """Serves newer content than the players have, over a slow connection."""
     daemon_threads = True
 
     def __init__(self):
@@ -41,7 +42,7 @@ class Server(http.server.ThreadingHTTPServer):
         threading.Thread(target=self.serve_forever, daemon=True).start()
 
     def handle_error(self, *_):
-        pass  # a player has left amid a file
+        pass  # a player has quit during a download
 
 
 class Answer(http.server.BaseHTTPRequestHandler):
@@ -66,7 +67,7 @@ class Answer(http.server.BaseHTTPRequestHandler):
 
 
 def pack(build, folder, server):
-    """The players' content root, and the server's with other scripts and sounds."""
+    """Packs the content of the players, and a newer version with other scripts and sounds for the server."""
     content = folder / "content"
     shutil.copytree(SOURCE / "content", content)
     settings = json.loads((content / "deployment.json").read_text())
@@ -86,42 +87,42 @@ def frame(chance, begin, end):
 
 
 def ending(visit, kind, chance):
-    """The visit with what happens in it, and when it is quit."""
+    """Adds random events to the visit. Returns the time at which to quit, and the events as texts."""
     end = visit["seconds"]
     visit |= {"pictures": [], "expect": []}
     if kind in ("quit", "update"):
         return frame(chance, 0, end), []
-    told, at = [], frame(chance, BEGINS, end)
+    events, at = [], frame(chance, START, end)
     rooms = sorted(f"scenes/{path.stem}" for path in (SOURCE / "content/scripts/rooms").glob("*.lua"))
-    for _ in range(3):  # the devices go on with the visit, whatever they find
-        does = DOES[kind].format(chance.choice(rooms))
-        told.append(f"{at:.3f} {does}")
-        lua = f"engine.Time.unscaledTime > {at - FRAME / 2:.4f} and " + chance.choice([NOW, SOON]).format(does)
+    for _ in range(3):  # the input of the visit continues in the new room
+        does = EVENTS[kind].format(chance.choice(rooms))
+        events.append(f"{at:.3f} {does}")
+        lua = f"engine.Time.unscaledTime > {at - FRAME / 2:.4f} and " + chance.choice([AFTER_FRAME, IN_UPDATE]).format(does)
         visit["expect"].append({"by": at + 0.5, "that": "this can be done: " + does, "lua": lua})
         at = frame(chance, at + 2 * FRAME, at + 3)
     visit["seconds"] = at + 1
-    return at, told
+    return at, events
 
 
-def play(build, folder, name, kind, seed, is_shown):
-    """What was wrong with it."""
+def play(build, folder, name, kind, seed, in_window):
+    """Plays a visit to its interruption. Returns a description and the faults."""
     chance = random.Random(f"{name} {kind} {seed}")
     visit = json.loads((SOURCE / f"visits/{name}.json").read_text())
-    end, told = ending(visit, kind, chance)
+    end, events = ending(visit, kind, chance)
     own = folder / f"{name}-{kind}-{seed}"
     temporary = own / "tmp"
     temporary.mkdir(parents=True)
     (own / "visit.json").write_text(json.dumps(visit))
-    command = [build / "varnholt", *(SHOWN if is_shown else ["--no-window"]), "--fast", "--content", folder / "old", "--data", own / "data"]
+    command = [build / "varnholt", *(WINDOW if in_window else ["--no-window"]), "--fast", "--content", folder / "old", "--data", own / "data"]
     runs = [["--visit", own / "visit.json", "--seconds", f"{end:.4f}"]]
     if kind == "update":
-        runs.append(["--seconds", "12"])  # begins with what has come until then
-    environment = os.environ | {"TMPDIR": str(temporary)} | (QUIET if is_shown else {})
+        runs.append(["--seconds", "12"])  # starts with the part of the update that has arrived
+    environment = os.environ | {"TMPDIR": str(temporary)} | (WINDOW_ENVIRONMENT if in_window else {})
     wrong = []
     with open(own / "said.txt", "w+") as said:
         for run in runs:
             try:
-                code = subprocess.run(command + run, stdout=said, stderr=said, timeout=HANGS, env=environment).returncode
+                code = subprocess.run(command + run, stdout=said, stderr=said, timeout=TIMEOUT, env=environment).returncode
                 if code:
                     wrong.append(f"exit code {code}")
             except subprocess.TimeoutExpired:
@@ -132,17 +133,17 @@ def play(build, folder, name, kind, seed, is_shown):
     wrong += [f"leaves {path.relative_to(own)}" for path in left]
     if not wrong:
         shutil.rmtree(own)
-    return f"{name}, {kind} {seed}: " + "; ".join([f"quit at {end:.3f}", *told]), wrong
+    return f"{name}, {kind} {seed}: " + "; ".join([f"quit at {end:.3f}", *events]), wrong
 
 
 def main():
     options = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     options.add_argument("visits", nargs="*", default=sorted(path.stem for path in (SOURCE / "visits").glob("*.json")))
     options.add_argument("--build", type=pathlib.Path, default=SOURCE / "build/sanitizers")
-    options.add_argument("--times", type=int, default=3, help="how often a visit is ended in each way; once while an update arrives")
+    options.add_argument("--times", type=int, default=3, help="number of endings of each kind per visit; but only one during an update")
     options.add_argument("--seed", type=int, default=1)
     options.add_argument("--jobs", type=int, default=2)
-    options.add_argument("--window", action="store_true", help="on the display, all drawn")
+    options.add_argument("--window", action="store_true", help="draw in a window; needs a display")
     options = options.parse_args()
     folder = pathlib.Path(tempfile.mkdtemp(prefix="endings-"))
     pack(options.build.resolve(), folder, Server())
@@ -150,9 +151,9 @@ def main():
             for kind in ("quit", "restart", "room", "update") if kind != "update" or seed == options.seed for name in options.visits]
     faults = 0
     with concurrent.futures.ThreadPoolExecutor(options.jobs) as pool:
-        for told, wrong in pool.map(lambda run: play(options.build.resolve(), folder, *run, options.window), runs):
+        for description, wrong in pool.map(lambda run: play(options.build.resolve(), folder, *run, options.window), runs):
             faults += bool(wrong)
-            print("\n    ".join([("WRONG " if wrong else "well  ") + told, *wrong]), flush=True)
+            print("\n    ".join([("WRONG " if wrong else "well  ") + description, *wrong]), flush=True)
     print(f"{len(runs)} endings, {faults} of them wrong" + (f": see {folder}" if faults else ""))
     if not faults:
         shutil.rmtree(folder)

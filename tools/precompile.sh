@@ -1,6 +1,7 @@
 #!/bin/sh
-# Compiles the common headers, always anew: the compiler knows them by their whole texts, and its cache only by what is left
-# without comments. The sum of those texts beside the result is what the cache looks at for each file that uses them.
+# Compiles the precompiled header without the compiler cache. The compiler accepts it only if the texts of all its headers are
+# unchanged, but the cache ignores their comments. For the files that use the header, the cache compares the checksum that this
+# script writes beside it.
 former=
 for word; do
     [ "$former" = -MF ] && read=$word

@@ -1,5 +1,5 @@
-# Sourced by ./play, ./check and CI: installs what is missing, configures, builds. Quiet when there is nothing to do.
-# A list of packages rather than a container: players have a Debian, not a registry.
+# Sourced by ./play, ./check and CI. Installs missing packages, configures and builds. Prints nothing if all is up to date.
+# Packages instead of a container, because players have Debian, but no container registry.
 packages="build-essential ccache cmake ninja-build mold pkg-config python3
   libbullet-dev liblua5.4-dev libsqlite3-dev libglm-dev nlohmann-json3-dev libcurl4-openssl-dev libssl-dev openssl
   libminizip-dev libsdl2-dev libegl-dev libgles-dev libgl-dev libx11-dev libgl1-mesa-dri libopenxr-dev libopenal-dev libsoundtouch-dev
@@ -22,7 +22,8 @@ install_missing() {
     $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing >/dev/null
 }
 
-# alone DOING: two at once would write the same files. Lasts until `exec 9>&-`, or as long as the process.
+# alone ACTIVITY: waits until no other run does the same in this folder, because they would write the same files. The lock lasts
+# until `exec 9>&-` or the end of the process.
 alone() {
     exec 9>"build/.$1"
     flock -n 9 && return
@@ -43,7 +44,7 @@ build() {
     exec 9>&-
 }
 
-# Asking dpkg for thirty packages takes longer than all else: once is enough for a list.
+# Check the packages only once for each list, because dpkg is slow.
 stamp=build/.packages-$(echo "$packages" | cksum | cut -d' ' -f1)
 if [ ! -f "$stamp" ]; then
     install_missing

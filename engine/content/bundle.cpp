@@ -9,7 +9,7 @@
 
 namespace engine {
 
-//     "BUNDLE 1", number of files, then for each: offset, size, length of its name, name; then what they hold
+// The format: "BUNDLE 1", number of files; for each file its offset, size, length of the name, name; then the contents.
 static constexpr std::string_view mark = "BUNDLE 1";
 
 std::string bundleHash(ByteView file) { return hexText(sha256(file)).substr(0, 32); }

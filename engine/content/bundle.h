@@ -7,23 +7,23 @@
 
 namespace engine {
 
-// What a catalog says about a bundle's file.
+// Properties of a bundle's file, from its catalog.
 struct BundleOptions {
-    std::string hash;         // 32 hexadecimal digits: the first half of the file's SHA-256, as it is stored and sent
-    uint32_t crc = 0;         // of the plain bytes; 0: not checked
+    std::string hash;         // the first half of the SHA-256 of the file as stored and sent, 32 hexadecimal digits
+    uint32_t crc = 0;         // of the decrypted bytes; 0: not checked
     uint64_t size = 0;        // of the file, bytes
-    bool isEncrypted = false; // the whole file is one ciphertext
+    bool isEncrypted = false; // the whole file is encrypted
     int retryCount = 3;       // further attempts when the network fails
     int redirectLimit = 32;
-    int timeout = 0; // s; 0: as long as something arrives
+    int timeout = 0; // seconds; 0: no limit while data arrives
 };
 
 std::string bundleHash(ByteView file);
 
-// Many files in one, read one by one.
+// An archive of content files that is kept in memory.
 class Bundle {
 public:
-    // Both throw for what is damaged, cut short, or not what `options` promise.
+    // Both throw if the file is damaged, cut short, or doesn't match `options`.
     static std::shared_ptr<Bundle> open(const std::filesystem::path& file, const BundleOptions& options);
     static std::shared_ptr<Bundle> open(Bytes file, const BundleOptions& options, const std::string& name);
     static Bytes pack(const std::vector<std::pair<std::string, Bytes>>& files);
@@ -36,16 +36,16 @@ private:
         uint64_t offset, size;
     };
     std::string name;
-    Bytes bytes; // plain
+    Bytes bytes; // decrypted
     std::map<std::string, Place> places;
 };
 
-// Bundles that are stored enciphered: AES-128-CBC under the deployment's "bundleKey" and "bundleStart", 16 characters
-// each.
+// Encryption of bundles: AES-128-CBC. The deployment's settings "bundleKey" and "bundleStart" are the key and the
+// initialization vector, 16 characters each.
 Bytes encipherBundle(ByteView plain);
 Bytes decipherBundle(ByteView file);
-// Script texts: Base64 around AES-256-ECB under the deployment's "scriptKey", 32 characters.
-std::string encipherScript(std::string_view plain); // empty stays empty
+// Encryption of scripts: Base64 of AES-256-ECB. The deployment's setting "scriptKey" is the key, 32 characters.
+std::string encipherScript(std::string_view plain); // an empty text stays empty
 Bytes decipherScript(std::string_view text);
 
 }

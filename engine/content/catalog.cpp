@@ -76,13 +76,13 @@ static void check(const CatalogBundle& bundle, const std::string& id) {
     bool hasHash = bundle.hash.size() == 32 && std::all_of(bundle.hash.begin(), bundle.hash.end(),
                                                            [](char c) { return std::isxdigit(uint8_t(c)); });
     if (!hasHash) throw Error("{0}: the bundle {1} wants a hash of 32 digits", id, bundle.key);
-    std::filesystem::path nowhere = "/nowhere"; // only the names count here
+    std::filesystem::path nowhere = "/nowhere"; // any folder, because only the names are checked
     if (!files::inside(nowhere, bundle.key) ||
         (!Location::isRemote(bundle.address) && !files::inside(nowhere, bundle.address)))
         throw Error("{0}: the bundle {1} leads out of the content folder", id, bundle.key);
 }
 
-// Both are comments at the end, so that one file and one digest hold it all, and that older games read it too.
+// Both are appended as comments, so that one file and one hash cover everything, and older versions can read the file.
 static constexpr std::string_view gameMark = "\n// game ", signatureMark = "\n// signed ";
 
 std::string gameName() { return deployment().text("dataFolder", "varnholt"); }
@@ -92,7 +92,7 @@ std::string Catalog::sign(const std::string& text, const std::filesystem::path& 
     return text + std::string(signatureMark) + base64(engine::sign(viewOf(text), privateKey));
 }
 void Catalog::verify(std::string_view text, const std::string& id) {
-    if (size_t mark = text.rfind(gameMark); mark != text.npos) { // former releases have none
+    if (size_t mark = text.rfind(gameMark); mark != text.npos) { // catalogs of older releases have none
         std::string_view name = text.substr(mark + gameMark.size());
         name = name.substr(0, name.find('\n'));
         if (name != gameName())

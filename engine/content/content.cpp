@@ -50,7 +50,7 @@ void Content::clear() {
 static bool fits(const Reader& reader, const Class& type) { return reader.type().isA(type) || type.isA(reader.type()); }
 
 Content::Place Content::findExactly(const std::string& given) {
-    std::string address = replaceAll(given, ":/", "/"); // "bank:/items/common" lies in bank/items
+    std::string address = replaceAll(given, ":/", "/"); // "bank:/items/common" is in the folder bank/items
     for (auto& folder : folders) {
         auto path = files::inside(folder, address);
         if (!path) throw Error("{0} leads out of the content folder", address);
@@ -64,16 +64,17 @@ Content::Place Content::findExactly(const std::string& given) {
 }
 
 Content::Place Content::find(const std::string& address, const Class* type, bool isPart) {
-    // Packed scripts have no ending: "fair/shop" is one, and as a template it is the file beside it.
+    // Packed scripts have no extension: as a text, "fair/shop" is a script; as a template, it is the file
+    // fair/shop.json.
     bool isText =
         !type || type->isA(classOf<TextAsset>()) || type->isA(classOf<ByteAsset>()) || classOf<StoredFile>().isA(*type);
     bool isExact = isText || std::filesystem::path(address).has_extension();
     if (isExact)
         if (auto place = findExactly(address)) return place;
-    for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", the one that can be read as what is wanted
+    for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", prefer the one that can be read as this type
         if (fitting && !type) continue;
-        for (bool ofParts :
-             {isPart, !isPart}) { // "tent" is tent.json, which names its model tent.glb; "tent#door" is in that
+        // "tent" is tent.json, which refers to the model tent.glb; "tent#door" is a part of that model.
+        for (bool ofParts : {isPart, !isPart}) {
             for (auto& reader : readers()) {
                 if (reader.knowsParts != ofParts || (fitting && !fits(reader, *type))) continue;
                 for (auto& ending : reader.endings)
@@ -102,7 +103,7 @@ Bytes Content::bytes(const std::string& address) {
 
 // --- reading
 
-// A settings asset names its class, and its fields are filled from the rest.
+// Reads a settings asset: "type" names its class, and the other members are its fields.
 class SettingsReader : public JsonReader {
 public:
     Keep<Asset> make(const AssetFile& from, const Json& json, const Class& wanted) {
@@ -167,7 +168,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     AssetFile file{address, isJson || isPlain ? read(place) : Bytes(), part};
     if (isPlain) return plainAsset(file, type);
     Json json;
-    const Class* named = nullptr; // by the file itself: it says more than its ending
+    const Class* named = nullptr; // the class that the file names, which is more precise than the extension
     if (isJson) {
         auto ready = takePreparedJson(place.name);
         json = ready ? std::move(*ready) : parseJson(file.text(), address);
@@ -176,7 +177,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
     const Class* nodes = named && &type == &classOf<Asset>() ? Class::find("engine.GraphNode") : nullptr;
-    bool isGraph = nodes && named->isA(*nodes); // its file begins with its first node
+    bool isGraph = nodes && named->isA(*nodes); // the file of a graph begins with its first node
     const Class& wanted = isGraph ? *Class::find("engine.BehaviourGraph") : named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;
     for (auto& reader : readers()) {
@@ -190,9 +191,9 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     if (!isJson && !(best && best->knowsParts)) {
         file.bytes = read(place);
         if (file.text().starts_with("\xef\xbb\xbf"))
-            file.bytes.erase(file.bytes.begin(), file.bytes.begin() + 3); // some editors' mark of UTF-8
+            file.bytes.erase(file.bytes.begin(), file.bytes.begin() + 3); // the byte order mark of some editors
     }
-    if (best && named == &best->type()) { // its own reader knows that already
+    if (best && named == &best->type()) { // the reader of this class doesn't expect "type"
         json.erase("type");
         std::string rest = json.dump();
         file.bytes.assign(rest.begin(), rest.end());
@@ -222,8 +223,8 @@ Keep<Asset> Content::load(const std::string& address, const Class& type) {
     std::string part = hash == std::string::npos ? "" : address.substr(hash + 1);
     Place place = find(address.substr(0, hash), &type, !part.empty());
     if (!place) throw Error("there is no content at {0}", address);
-    std::string exact =
-        place.name + (part.empty() ? "" : "#" + part) + "|" + type.name; // others may ask with its ending
+    // The same key for addresses with and without extension.
+    std::string exact = place.name + (part.empty() ? "" : "#" + part) + "|" + type.name;
     if (auto found = loaded.find(exact); found != loaded.end() && found->second) return loaded[key] = found->second;
     if (std::find(beingRead.begin(), beingRead.end(), exact) != beingRead.end())
         throw Error("{0} refers to itself", address);

@@ -20,84 +20,87 @@ public:
     Bytes bytes;
 };
 
-// Settings that have something to put right once their fields are filled from content.
+// A settings asset whose `afterLoad` is called once its fields have been read from content.
 class StoredAsset : public Asset {
 public:
     virtual void afterLoad() {}
 };
 
-// Keeps downloaded bundles and catalogs between runs. The game puts its own in place; without one all is downloaded
-// anew. A bundle is known by its key, wherever it comes from. Called on the main thread.
+// Stores downloaded bundles and catalogs between runs. The game provides its own implementation; without one, every
+// start downloads everything again. Bundles are identified by their key, independently of their source. All functions
+// are called on the main thread.
 class ContentStore {
 public:
     virtual ~ContentStore() = default;
-    virtual void start() {} // before catalogs are looked for
-    virtual void check(const std::string& /*key*/, const BundleOptions&) {
-    } // at a start, before it counts: what is damaged is dropped
+    virtual void start() {} // called before catalogs are loaded
+    // Called for each bundle when the game starts. Deletes it if it is damaged.
+    virtual void check(const std::string& /*key*/, const BundleOptions&) {}
     virtual bool has(const std::string& /*key*/, const BundleOptions&) { return false; }
-    virtual std::filesystem::path place(const std::string& key, const BundleOptions&) = 0; // of one that it has
-    virtual void drop(const std::string& /*key*/, const BundleOptions&) {}                 // one that cannot be read
-    // Where a download goes; one that breaks off goes on there later, also after a restart.
+    virtual std::filesystem::path place(const std::string& key, const BundleOptions&) = 0; // of a stored bundle
+    virtual void drop(const std::string& /*key*/, const BundleOptions&) {} // deletes a bundle that can't be read
+    // The file for a download. An interrupted download continues there later, also after a restart.
     virtual std::filesystem::path arrival(const std::string& key, const BundleOptions&) = 0;
-    virtual void keep(const std::string& key, const BundleOptions&) = 0; // what arrived there is sound
-    // A newer catalog was taken; `path` is where the next start looks for it, with its hash in ".hash" beside it.
+    virtual void keep(const std::string& key, const BundleOptions&) = 0; // the download is complete and valid
+    // Stores a newer catalog at `path`, and its hash beside it in ".hash". The next start reads them there.
     virtual void keepCatalog(const std::filesystem::path& path, const Catalog& catalog);
 };
 
-// What the game is fed: everything has an address, "props/oximeter" or "models/clinic.glb". A part of a file follows
-// a "#": "models/clinic.glb#Couch".
+// Loads the game's content. Every asset has an address, "props/oximeter" or "models/clinic.glb". For a part of a file,
+// its name follows a "#": "models/clinic.glb#Couch".
 class Content {
 public:
-    // Blocks until it is there, download included; what is loaded stays the same object while somebody keeps it.
+    // Blocks until the asset is loaded. Throws if it has to be downloaded and that takes too long. As long as an asset
+    // is in use, further loads return the same object.
     Keep<Asset> load(const std::string& address, const Class& type);
     template <class T> Keep<T> load(const std::string& address) {
         return Keep<T>(static_cast<T*>(load(address, classOf<T>()).get()));
     }
     Bytes bytes(const std::string& address);
     bool has(const std::string& address);
-    std::vector<std::string> list(const std::string& folder) const; // addresses below it, sorted
+    std::vector<std::string> list(const std::string& folder) const; // all addresses below it, sorted
 
-    // The same without waiting. All of several keys or labels: each asset once, in the catalogs' order.
+    // Loads without blocking. `beginAll` loads the assets of several keys or labels, each once and in the order of the
+    // catalogs.
     Keep<Loading> begin(const std::string& address, const Class& type);
     template <class T> Keep<Loading> begin(const std::string& address) { return begin(address, classOf<T>()); }
     Keep<Loading> beginAll(const std::vector<std::string>& keys, const Class& type);
 
-    // What comes with the program lies under "resources/"; without an ending: "Materials/OutlineMask".
-    Keep<Asset> resource(const std::string& path, const Class& type); // none when there is none
+    // Loads an asset that comes with the program, from "resources/". The path has no extension:
+    // "Materials/OutlineMask".
+    Keep<Asset> resource(const std::string& path, const Class& type); // null if it doesn't exist
     template <class T> Keep<T> resource(const std::string& path) {
         return Keep<T>(static_cast<T*>(resource(path, classOf<T>()).get()));
     }
-    std::vector<Keep<Asset>> resources(const std::string& folder, const Class& type); // all that can be read as one
+    std::vector<Keep<Asset>> resources(const std::string& folder, const Class& type); // all assets of this type
 
-    // A folder whose files are found by their path in it, with or without their ending. One that holds a "catalog.json"
-    // is a packed one, and its catalog says what there is.
+    // Adds a folder with content. Its files are found by their path, with or without extension. If it contains a
+    // "catalog.json", the folder is packed and the catalog lists its content.
     void addFolder(std::filesystem::path folder);
-    void put(const std::string& address, Keep<Asset> asset); // made at run time, or by a test
-    void clear();                                            // forgets all folders, catalogs and settings
+    void put(const std::string& address, Keep<Asset> asset); // for assets that are created at run time or by tests
+    void clear();                                            // removes all folders, catalogs and settings
 
-    // --- what comes over the network
-    std::function<std::string(const Location&)> transform; // the address to fetch, for bundles and catalogs
+    // --- downloads
+    std::function<std::string(const Location&)> transform; // returns the URL of a bundle or catalog
     std::shared_ptr<ContentStore> store;
-    std::filesystem::path catalogFolder; // where downloaded catalogs are kept; empty: nowhere
-    // Starts the store, and takes the newest catalogs whose bundles are all here, so that nothing that happens to the
-    // network takes the game away. Only where there are none such does it take the newest that can be had, and wait
-    // long for them. `isProgramNewer`: what came with it goes before what an older one had downloaded.
+    std::filesystem::path catalogFolder; // for downloaded catalogs; empty: they are not stored
+    // Starts the store and takes the newest catalogs whose bundles are all on this device, so that the game can be
+    // played without a network. If there are none, takes the newest available ones and waits longer for them.
+    // `isProgramNewer`: prefers the catalogs that came with the program to those that an older version has downloaded.
     Task<void> start(bool isProgramNewer = false);
-    Task<std::vector<std::string>> findUpdates(); // ids of catalogs that are newer elsewhere
-    // Fetches these, all or nothing. They stay apart until `takeNewer`, while the present ones serve the game.
+    Task<std::vector<std::string>> findUpdates(); // ids of catalogs that are newer on the server
+    // Downloads the newer versions of these catalogs, all or none. The game uses the present ones until `takeNewer`.
     Task<void> update(std::vector<std::string> catalogIds);
-    // Once all their bundles are here: now, or else from the next start on. False, and nothing happens, while one is
-    // missing.
+    // Takes the newer catalogs, now or from the next start on. Does nothing and returns false while one of their
+    // bundles is missing.
     bool takeNewer(bool now);
-    const std::vector<std::shared_ptr<Catalog>>& catalogs() const {
-        return theCatalogs;
-    }                                                     // those that the game is played with
+    const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // those in use
     std::vector<std::shared_ptr<Catalog>> newest() const; // the same, each in its newest known version
-    bool isWhole(const Catalog& catalog) const;           // all its bundles are here
-    bool knowsBundle(const std::string& hash) const;      // some catalog names it, in use or not
+    bool isWhole(const Catalog& catalog) const;           // all its bundles are on this device
+    bool knowsBundle(const std::string& hash) const;      // a catalog contains it, in use or not
     std::vector<Keep<Location>> locations(const std::vector<std::string>& keys) const;
-    // Of the newest catalogs, in use or not:
-    std::vector<Keep<Location>> missing(const std::vector<std::string>& keys) const; // remote bundles that they need
+    // These use the newest catalogs, in use or not:
+    // The bundles that have to be downloaded.
+    std::vector<Keep<Location>> missing(const std::vector<std::string>& keys) const;
     uint64_t downloadSize(const std::vector<std::string>& keys) const;
     Keep<Loading> download(const std::vector<std::string>& keys); // into the store
 
@@ -118,15 +121,16 @@ private:
     }
     void fixSources(const Catalog& catalog) const;
     void checkBundles(const Catalog& catalog) const;
-    // A bundle on its way into memory.
+    // A bundle that is being loaded.
     struct Arrival {
-        std::filesystem::path file;     // where it lies or goes to; empty: it is not stored
-        std::shared_ptr<HttpCall> call; // none when it is here already
+        std::filesystem::path file;     // where it is or will be stored; empty: it isn't stored
+        std::shared_ptr<HttpCall> call; // the download; null if the bundle is on this device
         struct Result {
             std::shared_ptr<Bundle> bundle;
             std::string failure;
         };
-        Result open(const BundleOptions& options, const std::string& key) const; // any thread; waits for the call
+        // Usable on any thread; waits for the download.
+        Result open(const BundleOptions& options, const std::string& key) const;
     };
     std::shared_ptr<Bundle> open(Location& location);
     Arrival bring(const Location& location);
@@ -140,8 +144,8 @@ private:
     bool isHere(const Location& bundle) const;
     Task<void> load(Keep<Loading> loading, std::vector<std::string> keys);
     Task<void> fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles);
-    Task<std::string> fetchCatalog(std::string remote, std::string ending, double patience);
-    Task<std::shared_ptr<Catalog>> newer(std::shared_ptr<Catalog> present, double patience);
+    Task<std::string> fetchCatalog(std::string remote, std::string ending, double timeout);
+    Task<std::shared_ptr<Catalog>> newer(std::shared_ptr<Catalog> present, double timeout);
     std::shared_ptr<Catalog> ofLastRun(const Catalog& catalog) const;
 
     std::vector<std::filesystem::path> folders;
@@ -149,26 +153,26 @@ private:
     std::map<std::string, Keep<Asset>> own;
     std::vector<std::string> beingRead;
     Catalogs theCatalogs;
-    Catalogs coming;                                           // their bundles may still be on their way
-    Catalogs fromNextStart;                                    // whole, but the game is played with others
-    std::map<std::string, std::filesystem::path> packed;       // where the local bundles of a catalog lie
+    Catalogs coming;                                           // newer ones whose bundles may still be missing
+    Catalogs fromNextStart;                                    // complete, but used only after the next start
+    std::map<std::string, std::filesystem::path> packed;       // folder of a catalog's local bundles, by its id
     std::map<std::string, std::shared_ptr<Bundle>> opened;     // by hash
     std::map<std::string, std::shared_ptr<HttpCall>> arriving; // by hash
-    std::set<std::string> unstored;                            // hashes of those that could not be written
+    std::set<std::string> unstored;                            // hashes of bundles that could not be stored
 };
 Content& content();
 
-// The room that owns a kind of asset says how it is read from a file:
+// Registers how a type of asset is read from a file:
 //     static AssetReader readsMeshes(classOf<Mesh>, {".glb"}, [](const AssetFile& file) { … });
 struct AssetFile {
     std::string address;
     Bytes bytes;
-    std::string part; // what follows "#"
+    std::string part; // the address after its "#"
     std::string_view text() const { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 };
 struct AssetReader {
     using Read = std::function<Keep<Asset>(const AssetFile& file)>;
-    // Who knows parts gets no bytes: it takes the part from an asset that holds the whole file.
+    // A reader with `knowsParts` gets no bytes, because it takes the part from the asset of the whole file.
     AssetReader(const Class& (*type)(), std::vector<std::string> endings, Read read, bool knowsParts = false);
 };
 

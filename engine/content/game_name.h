@@ -4,7 +4,7 @@
 
 namespace engine {
 
-std::string gameName(); // the folder that keeps a player's saved games tells one game from another
-std::string withGameName(const std::string& catalog); // for the network; its signature comes behind
+std::string gameName(); // identifies the game; it is also the name of the folder for saved games
+std::string withGameName(const std::string& catalog); // for downloads; add the signature afterwards
 
 }

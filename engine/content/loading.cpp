@@ -7,7 +7,7 @@ namespace engine {
 
 void Loading::finish() {
     if (isDone() || released || working) return;
-    Keep<Loading> self(this); // a listener may release the last one
+    Keep<Loading> self(this); // a listener may drop the last reference
     working = true;
     try {
         work();

@@ -39,18 +39,19 @@ struct Prepared {
     }
 
     const StoredFile file;
-    std::atomic<bool> isTaken{false}, isMade{false}; // by the pool, or by somebody who could not wait
+    std::atomic<bool> isTaken{false}, isMade{false}; // taken by the pool, or by a load that could not wait
     Keep<Asset> asset;
     std::shared_ptr<Json> json;
     ReadsAhead::Kind kind = ReadsAhead::Own;
-    Names names; // what it mentions
+    Names names; // the names in quotes that it contains
 };
 
 using Files = std::vector<std::shared_ptr<Prepared>>;
 
-// All that is prepared for what comes next.
+// The files of one call of `prepareContent`.
 struct Round {
-    // None when it is not among them, or the pool has not begun with it: then whoever asks does it himself.
+    // Returns the preloaded file, and waits for it if the pool is reading it. Null if the pool has not begun with it or
+    // doesn't know it; then the caller has to load it.
     std::shared_ptr<Prepared> finished(const std::string& name) {
         std::unique_lock lock(mutex);
         auto found = files.find(name);
@@ -65,15 +66,15 @@ struct Round {
         std::lock_guard lock(mutex);
         return files[file.name] = std::make_shared<Prepared>(file);
     }
-    void giveUp() { // the pool passes over what it has not begun
+    void giveUp() { // the pool skips the files that it has not begun
         isOver = true;
         std::lock_guard lock(mutex);
         for (auto& [name, file] : files)
             if (!file->isTaken.exchange(true)) file->finish();
     }
     std::atomic<bool> isOver{false};
-    std::map<std::string, Keep<Asset>> shared;                  // those that the game knows by now
-    std::map<std::string, std::weak_ptr<const Bundle>> bundles; // by hash: those that are open
+    std::map<std::string, Keep<Asset>> shared;                  // assets that the game already uses
+    std::map<std::string, std::weak_ptr<const Bundle>> bundles; // open bundles by hash
 
 private:
     std::mutex mutex;
@@ -91,9 +92,9 @@ ReadsAhead::ReadsAhead(std::vector<std::string> endings, Read read, Kind kind) {
 SeesTextsAhead::SeesTextsAhead(void (*see)(std::string_view text)) { watchers().push_back(see); }
 Bytes StoredFile::read() const { return bundle ? bundle->read(entry) : files::readBytes(path); }
 
-// --- a file
+// --- reading a file
 
-// Templates, settings and scripts alike name others in quotes.
+// Returns the names in quotes. Templates, settings and scripts refer to other files this way.
 static Names namesIn(std::string_view text) {
     auto isPartOfName = [](char c) {
         return std::isalnum(static_cast<unsigned char>(c)) || (c && std::strchr("_-./:# ", c));
@@ -129,7 +130,7 @@ void Prepared::make() {
     if (isTaken.exchange(true)) return;
     try {
         read();
-    } catch (const std::exception&) { // whoever loads it hears of it
+    } catch (const std::exception&) { // the error is reported when the file is loaded
     }
     finish();
 }
@@ -152,14 +153,14 @@ void forgetPrepared() {
     auto round = std::exchange(present(), nullptr);
     if (!round) return;
     round->giveUp();
-    auto known = std::move(round->shared);    // ends here, as all that the game knows
-    runInPool([round = std::move(round)] {}); // giving back much memory takes a while
+    auto known = std::move(round->shared);    // destroyed on this thread, because the game uses them
+    runInPool([round = std::move(round)] {}); // freeing much memory takes a while
 }
 
-// --- from file to file
+// --- following references
 
 namespace {
-// Where names lead. The content itself belongs to the main thread.
+// Finds files by their names. A copy of the catalogs, because only the main thread may use `Content`.
 class Index {
 public:
     explicit Index(const std::vector<std::shared_ptr<Catalog>>& catalogs) {
@@ -171,7 +172,7 @@ public:
         std::vector<Keep<Location>> found;
         for (auto& name : names) {
             std::string address = replaceAll(name.substr(0, name.find('#')), ":/", "/");
-            if (address.find('/') == address.npos) address = replaceAll(address, ".", "/"); // a module
+            if (address.find('/') == address.npos) address = replaceAll(address, ".", "/"); // a script's module
             auto same = files.find(stemOf(address));
             if (same == files.end()) continue;
             bool isWhole = same->second.contains(address);
@@ -183,22 +184,23 @@ public:
 
 private:
     static std::string stemOf(const std::string& file) { return file.substr(0, file.find('.', file.rfind('/') + 1)); }
-    std::unordered_map<std::string, std::map<std::string, Keep<Location>>> files; // by their names without endings
+    std::unordered_map<std::string, std::map<std::string, Keep<Location>>> files; // by their names without extension
     std::set<std::string> known;
 };
 }
 
 static void readAll(const Files& files) {
-    constexpr int helpers = 2; // the rest of the pool is the frame's
+    constexpr int helpers = 2; // few, because the frame needs the other threads of the pool
     auto work = [files] {
         for (auto& file : files) file->make();
     };
     for (int i = 0; i < helpers && files.size() > 1; ++i) runInPool(work);
     work();
-    for (auto& file : files) file->isMade.wait(false); // others may still be at one
+    for (auto& file : files) file->isMade.wait(false); // other threads may still be reading one
 }
 
-// Reads these and what they name, and so on. Answers what lies in bundles that have to be opened first.
+// Reads these files, the files that they name, and so on. Returns the names of those whose bundles have to be opened
+// first.
 static Names readFrom(Round& round, Index& index, Files files, Names names) {
     Names closed;
     while (!round.isOver) {
@@ -220,19 +222,20 @@ static Names readFrom(Round& round, Index& index, Files files, Names names) {
     return closed;
 }
 
-// Held here and not by the coroutine that waits for it: when the game ends meanwhile, the two would keep each other.
+// Loads that a coroutine waits for. The coroutine must not own them: if the game ends meanwhile, they would keep each
+// other alive.
 static std::vector<Keep<Loading>>& openings() {
     static std::vector<Keep<Loading>> list;
     return list;
 }
 
 static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
-    struct End { // also when something fails
+    struct End { // also after an exception
         ~End() { round.isOver = true; }
         Round& round;
     } end{*round};
     Task<std::shared_ptr<Index>> indexing = inPool([catalogs = content().catalogs()] {
-        Class::all(); // describes them, which would else take its time at their first use
+        Class::all(); // describes all classes now, which would otherwise slow down their first use
         return std::make_shared<Index>(catalogs);
     });
     std::shared_ptr<Index> index = co_await indexing;

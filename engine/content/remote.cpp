@@ -7,7 +7,7 @@
 
 #include <set>
 
-// Catalogs and bundles that come over the network.
+// Downloads of catalogs and bundles.
 namespace engine {
 
 using RealClock = std::chrono::steady_clock;
@@ -15,14 +15,14 @@ static double secondsSince(RealClock::time_point begun) {
     return std::chrono::duration<double>(RealClock::now() - begun).count();
 }
 
-static constexpr double usualPatience = 30,
-                        patienceOfPlayers = 3; // s; the latter while the picture stands still, or is black
+static constexpr double longTimeout = 30, shortTimeout = 3; // seconds; the latter while the picture is frozen or black
 
 // --- bundles
 
-static std::map<std::string, RealClock::time_point> firstSent; // by hash: those on their way, also in a further attempt
+// Start of the first attempt of each running download, by hash.
+static std::map<std::string, RealClock::time_point> firstSent;
 
-// One that lies on this device, or a download.
+// Finds the bundle on this device or starts its download.
 Content::Arrival Content::bring(const Location& location) {
     auto& options = *location.bundle;
     std::string address = resolved(location);
@@ -62,11 +62,11 @@ Content::Arrival::Result Content::Arrival::open(const BundleOptions& options, co
     }
 }
 
-// Afterwards the bundle is open, or the next attempt may follow.
+// Evaluates an attempt: afterwards the bundle is open, or the caller may try again. Throws if that would not help.
 void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts,
                      Purpose purpose) {
     auto& options = *location.bundle;
-    if (opened[options.hash]) return; // somebody else was faster
+    if (opened[options.hash]) return; // another load has already opened it
     std::string address = resolved(location);
     if (!arrival.call) {
         if (result.bundle) opened[options.hash] = result.bundle;
@@ -84,11 +84,11 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
     std::error_code none;
     std::filesystem::remove(arrival.file, none);
     const HttpResponse& response = arrival.call->wait();
-    if (response.result == HttpResult::DataProcessingError && !arrival.file.empty()) { // a full disk
+    if (response.result == HttpResult::DataProcessingError && !arrival.file.empty()) { // the disk may be full
         if (purpose == Purpose::Store)
             throw Error("{0} could not be stored on this device: {1}", location.key, response.error);
         if (unstored.insert(options.hash).second)
-            return logWarning("{0}; it is not stored", response.error); // it can be played all the same
+            return logWarning("{0}; it is not stored", response.error); // the game can use it without storing it
     }
     bool mayHelp = response.isGood() || response.result == HttpResult::ConnectionError || response.status >= 500;
     if (mayHelp && ++attempts <= options.retryCount) return;
@@ -96,11 +96,11 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
     throw Error("Unable to load asset bundle from : {0} ({1})", address, result.failure);
 }
 
-// Who loads something at once has the picture stand still. What takes longer fails, goes on arriving, and is there for
-// a later load.
+// Waits only for a short time, because a blocking load freezes the picture. After that the load fails, but the download
+// continues, so that a later load finds the bundle.
 static void waitFor(const HttpCall& call, RealClock::time_point sent, const std::string& key) {
     while (!call.isDone()) {
-        if (secondsSince(sent) > patienceOfPlayers) throw Error("{0} has not arrived yet", key);
+        if (secondsSince(sent) > shortTimeout) throw Error("{0} has not arrived yet", key);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 }
@@ -115,7 +115,7 @@ std::shared_ptr<Bundle> Content::open(Location& location) {
     return opened[options.hash];
 }
 Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading, Purpose purpose) {
-    constexpr uint64_t small = 1 << 20; // is opened sooner than handed to a worker
+    constexpr uint64_t small = 1 << 20; // opening it here is faster than passing it to another thread
     BundleOptions options = *location->bundle;
     std::string key = location->key;
     for (int attempts = 0; loading->isValid() && !opened[options.hash];) {
@@ -135,11 +135,11 @@ Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading, Purpos
     }
 }
 
-// --- loads without waiting
+// --- asynchronous loads
 
 Task<void> Content::load(Keep<Loading> loading, std::vector<std::string> keys) {
     Task<void> turn = Task<void>::finished();
-    co_await turn; // never done inside the call that began it
+    co_await turn; // so that the load never ends inside the call that began it
     try {
         auto bundles = bundlesOf(keys, theCatalogs);
         for (auto& bundle : bundles) {
@@ -148,7 +148,7 @@ Task<void> Content::load(Keep<Loading> loading, std::vector<std::string> keys) {
             if (loading->isDone() || !loading->isValid()) co_return;
         }
     } catch (const std::exception& error) {
-        std::string why = error.what(); // no second round of attempts
+        std::string why = error.what(); // `work` only reports it, so that there are no further attempts
         loading->work = [why] { throw Error("{0}", why); };
     }
     loading->finish();
@@ -219,7 +219,7 @@ uint64_t Content::downloadSize(const std::vector<std::string>& keys) const {
     return size;
 }
 
-// Better none of it than half of it and a full disk.
+// Throws if the disk has no room for all of them, instead of filling it with some of them.
 void Content::checkRoom(const std::vector<Keep<Location>>& bundles) const {
     constexpr double megabyte = 1 << 20;
     uint64_t wanted = 0;
@@ -240,7 +240,7 @@ void Content::checkRoom(const std::vector<Keep<Location>>& bundles) const {
 }
 
 Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles) {
-    constexpr size_t atOnce = 3; // the next ones arrive while the last is checked
+    constexpr size_t atOnce = 3; // the next ones are downloaded while one is checked
     Task<void> turn = Task<void>::finished();
     co_await turn;
     std::string why;
@@ -253,8 +253,8 @@ Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> 
             Task<void> next = underWay[i];
             co_await next;
             if (loading->isDone() || !loading->isValid()) co_return;
-            if (auto gone = opened.extract(bundles[i]->bundle->hash)) // it was only to be stored
-                runInPool([bundle = std::move(gone.mapped())] {});    // giving back much memory takes a while
+            if (auto gone = opened.extract(bundles[i]->bundle->hash)) // it is only stored, not used now
+                runInPool([bundle = std::move(gone.mapped())] {});    // freeing much memory takes a while
             if (!isHere(*bundles[i])) throw Error("{0} could not be stored on this device", bundles[i]->key);
         }
     } catch (const std::exception& error) {
@@ -269,10 +269,10 @@ Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> 
 Keep<Loading> Content::download(const std::vector<std::string>& keys) {
     auto loading = make<Loading>(keys.empty() ? "" : keys.front());
     auto bundles = missing(keys);
-    unstored.clear(); // there may be room by now
+    unstored.clear(); // there may be free space again
     for (auto& bundle : bundles) opened.erase(bundle->bundle->hash);
     loading->work = [this, bundles] {
-        for (auto& bundle : bundles) { // who asks for a download waits for all of it
+        for (auto& bundle : bundles) { // runs in `wait`, which blocks until everything is downloaded
             for (int attempts = 0; !opened[bundle->bundle->hash];) {
                 Arrival arrival = bring(*bundle);
                 settle(*bundle, arrival, arrival.open(*bundle->bundle, bundle->key), attempts, Purpose::Use);
@@ -341,7 +341,7 @@ bool Content::knowsBundle(const std::string& hash) const {
             if (!allBundles(*catalog, [&](const Location& bundle) { return bundle.bundle->hash != hash; })) return true;
     return false;
 }
-// An update may fetch from elsewhere while the game is played with what comes from here.
+// Fixes the download addresses of the bundles, because `transform` may change while the catalog is in use.
 void Content::fixSources(const Catalog& catalog) const {
     allBundles(catalog, [this](Location& bundle) {
         bundle.source.clear();
@@ -350,13 +350,13 @@ void Content::fixSources(const Catalog& catalog) const {
     });
 }
 
-Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, double patience) {
+Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, double timeout) {
     Location location;
     location.address = location.key = remote + ending;
     location.type = "catalog";
     HttpRequest request;
     request.url = resolved(location);
-    request.timeout = float(std::max(0.1, patience));
+    request.timeout = float(std::max(0.1, timeout));
     request.mostBytes = 64 << 20;
     request.headers = {{"Cache-Control", "no-cache"}};
     std::string url = request.url;
@@ -370,20 +370,21 @@ static int64_t signedAt(const Catalog& catalog) {
     return parseJson(catalog.text, catalog.id).value("signedAt", int64_t(0));
 }
 
-Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, double patience) {
+Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, double timeout) {
     auto begun = RealClock::now();
-    Task<std::string> asked = fetchCatalog(present->remote, ".hash", patience);
+    Task<std::string> asked = fetchCatalog(present->remote, ".hash", timeout);
     std::string hash = co_await asked;
     hash = trimmed(hash);
     if (hash == present->hash) co_return nullptr;
-    Task<std::string> sent = fetchCatalog(present->remote, ".json", patience - secondsSince(begun));
+    Task<std::string> sent = fetchCatalog(present->remote, ".json", timeout - secondsSince(begun));
     std::string text = co_await sent;
     Catalog::verify(text, present->id);
     auto catalog = Catalog::parse(std::move(text), present->id);
     if (catalog->hash != hash) throw Error("the catalog {0} is damaged: its digest differs", present->id);
-    // A former release is rightly signed too: whoever holds the server could bring its mistakes back.
+    // Catalogs of older releases have valid signatures too. Refuse them, because an attacker on the server could use
+    // them to bring back old faults.
     if (!deployment().text("catalogKey").empty() && signedAt(*catalog) < signedAt(*present)) {
-        logWarning("{0} holds a catalog that was signed before the one that is here, which stays", present->remote);
+        logWarning("{0} has a catalog that was signed before the present one, which stays in use", present->remote);
         co_return nullptr;
     }
     if (catalog->remote.empty()) catalog->remote = present->remote;
@@ -391,7 +392,7 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
     co_return catalog;
 }
 
-// --- which ones count
+// --- selection of catalogs
 
 std::shared_ptr<Catalog> Content::ofLastRun(const Catalog& catalog) const {
     auto path = catalogFolder / (catalog.id + ".json");
@@ -423,7 +424,7 @@ Task<void> Content::start(bool isProgramNewer) {
         bool isFirst = isWhole(*first) || !isWhole(*second);
         std::error_code none;
         if (isProgramNewer && isFirst)
-            std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // it counts no more
+            std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // it is no longer used
         catalog = isFirst ? first : second;
     }
     for (auto& catalog : theCatalogs) fixSources(*catalog);
@@ -433,16 +434,17 @@ Task<void> Content::start(bool isProgramNewer) {
     for (auto& catalog : present) {
         if (catalog->remote.empty()) continue;
         bool isPlayable = isWhole(*catalog);
-        double patience = isPlayable ? patienceOfPlayers - secondsSince(begun) : usualPatience;
+        double timeout = isPlayable ? shortTimeout - secondsSince(begun) : longTimeout;
         try {
-            if (patience <= 0) throw Error("{0} is not asked for any more: the others took too long", catalog->remote);
-            Task<std::shared_ptr<Catalog>> looking = newer(catalog, patience);
+            if (timeout <= 0)
+                throw Error("{0} is not checked for a newer catalog: the others took too long", catalog->remote);
+            Task<std::shared_ptr<Catalog>> looking = newer(catalog, timeout);
             auto found = co_await looking;
             if (!found) continue;
             putInto(coming, found);
             if (!isPlayable || isWhole(*found)) putInto(theCatalogs, found);
         } catch (const std::exception& error) {
-            logWarning("{0}; the catalog that is here serves", error.what());
+            logWarning("{0}; the present catalog stays in use", error.what());
         }
     }
 }
@@ -453,7 +455,7 @@ Task<std::vector<std::string>> Content::findUpdates() {
     for (auto& catalog : fromNextStart) putInto(present, catalog);
     for (auto& catalog : present) {
         if (catalog->remote.empty()) continue;
-        Task<std::string> asked = fetchCatalog(catalog->remote, ".hash", usualPatience);
+        Task<std::string> asked = fetchCatalog(catalog->remote, ".hash", longTimeout);
         std::string hash = co_await asked;
         if (trimmed(hash) != catalog->hash) ids.push_back(catalog->id);
     }
@@ -464,7 +466,7 @@ Task<void> Content::update(std::vector<std::string> catalogIds) {
     Catalogs found, known = newest();
     for (auto& catalog : known) {
         if (std::find(catalogIds.begin(), catalogIds.end(), catalog->id) == catalogIds.end()) continue;
-        Task<std::shared_ptr<Catalog>> looking = newer(catalog, usualPatience);
+        Task<std::shared_ptr<Catalog>> looking = newer(catalog, longTimeout);
         auto made = co_await looking;
         if (made) found.push_back(made);
     }
@@ -477,7 +479,7 @@ bool Content::takeNewer(bool now) {
     for (auto& catalog : std::exchange(coming, {})) {
         bool isPlayed = std::find(theCatalogs.begin(), theCatalogs.end(), catalog) != theCatalogs.end();
         if (!isPlayed) putInto(now ? theCatalogs : fromNextStart, catalog);
-        if (!isPlayed && now) loaded.clear(); // an address means the new thing from here on
+        if (!isPlayed && now) loaded.clear(); // from now on, addresses refer to the new content
         if (store && !catalogFolder.empty()) store->keepCatalog(catalogFolder / (catalog->id + ".json"), *catalog);
     }
     return true;

@@ -23,27 +23,29 @@ static const EVP_CIPHER* find(Cipher cipher) {
     throw Error("there is no such cipher");
 }
 
-static Bytes run(Cipher cipher, ByteView from, ByteView key, ByteView start, bool makeSecret) {
+static Bytes run(Cipher cipher, ByteView from, ByteView key, ByteView start, bool encrypt) {
     const EVP_CIPHER* kind = find(cipher);
     if (key.size() != size_t(EVP_CIPHER_key_length(kind)))
         throw Error("this cipher wants a key of {0} bytes, got {1}", EVP_CIPHER_key_length(kind), key.size());
     if (start.size() != size_t(EVP_CIPHER_iv_length(kind)))
-        throw Error("this cipher wants a start vector of {0} bytes, got {1}", EVP_CIPHER_iv_length(kind), start.size());
-    if (from.size() > size_t(INT32_MAX) - blockSize) throw Error("too much to encipher in one piece");
+        throw Error("this cipher wants an initialization vector of {0} bytes, got {1}", EVP_CIPHER_iv_length(kind),
+                    start.size());
+    if (from.size() > size_t(INT32_MAX) - blockSize) throw Error("too much data to encrypt at once");
     std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     Bytes to(from.size() + blockSize);
     int length = 0, rest = 0;
-    bool done = context && EVP_CipherInit_ex(context.get(), kind, nullptr, key.data(), start.data(), makeSecret) == 1 &&
+    bool done = context && EVP_CipherInit_ex(context.get(), kind, nullptr, key.data(), start.data(), encrypt) == 1 &&
                 EVP_CipherUpdate(context.get(), to.data(), &length, from.data(), int(from.size())) == 1 &&
                 EVP_CipherFinal_ex(context.get(), to.data() + length, &rest) == 1;
-    if (!done) throw Error(makeSecret ? "enciphering failed" : "this was not enciphered with our key, or is damaged");
+    if (!done)
+        throw Error(encrypt ? "the encryption failed" : "cannot decrypt this: it is damaged, or the key is wrong");
     to.resize(size_t(length + rest));
     return to;
 }
 
 Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start) {
     if (cipher != Cipher::Aes128Cfb) return run(cipher, plain, key, start, true);
-    Bytes padded(plain.begin(), plain.end()); // the library pads no stream modes
+    Bytes padded(plain.begin(), plain.end()); // OpenSSL doesn't pad stream modes
     size_t padding = blockSize - plain.size() % blockSize;
     padded.insert(padded.end(), padding, uint8_t(padding));
     return run(cipher, padded, key, start, true);
@@ -51,13 +53,13 @@ Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start) {
 
 Bytes decipher(Cipher cipher, ByteView secret, ByteView key, ByteView start) {
     if (secret.empty() || secret.size() % blockSize)
-        throw Error("enciphered bytes come in blocks of {0}, got {1}", blockSize, secret.size());
+        throw Error("encrypted data has a multiple of {0} bytes, got {1}", blockSize, secret.size());
     Bytes plain = run(cipher, secret, key, start, false);
     if (cipher != Cipher::Aes128Cfb) return plain;
     size_t padding = plain.back();
     bool right = padding >= 1 && padding <= blockSize;
     for (size_t i = 0; right && i < padding; ++i) right = plain[plain.size() - 1 - i] == padding;
-    if (!right) throw Error("this was not enciphered with our key, or is damaged");
+    if (!right) throw Error("cannot decrypt this: it is damaged, or the key is wrong");
     plain.resize(plain.size() - padding);
     return plain;
 }
@@ -110,14 +112,14 @@ static int sixBits(char c) {
 }
 
 Bytes fromBase64(std::string_view text) {
-    if (text.size() % 4) throw Error("this is no Base64 text: {0} letters", text.size());
+    if (text.size() % 4) throw Error("this is no Base64 text: its length is {0}", text.size());
     size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
     Bytes bytes(text.size() / 4 * 3);
     auto* to = bytes.data();
     uint32_t gathered = 0;
     for (size_t i = 0; i < text.size(); ++i) {
         int bits = i >= text.size() - padding ? 0 : sixBits(text[i]);
-        if (bits < 0) throw Error("this is no Base64 text: letter {0} is not of its alphabet", i + 1);
+        if (bits < 0) throw Error("this is no Base64 text: character {0} is invalid", i + 1);
         gathered = gathered << 6 | uint32_t(bits);
         if (i % 4 != 3) continue;
         for (int shift : {16, 8, 0}) *to++ = uint8_t(gathered >> shift);
@@ -166,7 +168,7 @@ uint16_t crc16(ByteView bytes) {
 
 Bytes randomBytes(size_t count) {
     Bytes bytes(count);
-    if (RAND_bytes(bytes.data(), int(count)) != 1) throw Error("there are no random bytes");
+    if (RAND_bytes(bytes.data(), int(count)) != 1) throw Error("cannot generate random bytes");
     return bytes;
 }
 

@@ -25,7 +25,7 @@ struct Frames {
 };
 static thread_local Frames thrown;
 
-// The search for a name takes longer than a frame may, and what fails in one frame fails in the next one too.
+// Caches the names, because looking one up takes longer than a frame may, and an error often repeats in every frame.
 static const std::string& functionAt(void* place) {
     static std::mutex mutex;
     static std::unordered_map<void*, std::string> known;
@@ -64,7 +64,7 @@ std::string message(const std::exception_ptr& failure) {
 
 }
 
-// The linker sends every throw through here (--wrap), so that a log line can say where a failure came from.
+// The linker redirects every throw to this function (--wrap), so that the log can show where an exception was thrown.
 extern "C" {
 [[noreturn]] void __real___cxa_throw(void* thrown, void* type, void (*destroy)(void*));
 [[noreturn]] void __wrap___cxa_throw(void* object, void* type, void (*destroy)(void*)) {

@@ -12,21 +12,21 @@
 
 namespace engine {
 
-// What a listener is known by when it is taken off again.
+// Identifies a listener when it is removed.
 using ListenerKey = std::array<uintptr_t, 3>;
 
 template <class Signature> class Listeners;
 
-// An ordered list of listeners. Owners are held weakly: a destroyed one no longer hears. The list may change while it
-// is raised; that raise keeps to the old list.
+// An ordered list of listeners. Once a listener's owner is destroyed, it is no longer called. The list may change while
+// an event is raised; that raise still uses the old list.
 template <class Result, class... Arguments> class Listeners<Result(Arguments...)> {
 public:
     using Function = std::function<Result(Arguments...)>;
     struct Listener {
-        Life* owner = nullptr; // none: lives until taken off
+        Life* owner = nullptr; // null: stays until it is removed
         Function call;
         ListenerKey key{};
-        bool stored = false; // wired in content; `removeAll` leaves it
+        bool stored = false; // connected in content; `removeAll` keeps it
     };
 
     Listeners() = default;
@@ -55,21 +55,21 @@ public:
     template <class T, class Base>
     requires std::is_base_of_v<Base, T>
     void remove(T& owner, Result (Base::*method)(Arguments...)) { removeKey(keyOf(&owner, method)); }
-    // A free function or a lambda that lives as long as its owner; the key takes it off again.
+    // Adds a free function or a lambda that stays as long as its owner lives. The key is for `removeKey`.
     ListenerKey add(const Object& owner, Function call) { return addUnder(owner.life(), std::move(call)); }
     ListenerKey add(Function call) { return addUnder(nullptr, std::move(call)); }
 
     void insert(Life* owner, Function call, ListenerKey key, bool stored = false) {
         if (owner) owner->refer();
         if (size() >= 16 && (size() & (size() - 1)) == 0)
-            removeWhere([](const Listener&) { return false; }); // the dead
+            removeWhere([](const Listener&) { return false; }); // removes those whose owner is destroyed
         writable().push_back({owner, std::move(call), key, stored});
     }
-    void removeKey(const ListenerKey& key) { // every copy of it
+    void removeKey(const ListenerKey& key) { // removes all listeners with this key
         if (!list) return;
         removeWhere([&](const Listener& l) { return l.key == key; });
     }
-    void removeAll() { // those added at run time
+    void removeAll() { // removes the listeners that were added at run time
         removeWhere([](const Listener& l) { return !l.stored; });
     }
     void clear() {
@@ -80,7 +80,7 @@ public:
     template <class Call> void eachStored(Call&& call) const {
         if (!list) return;
         for (const Listener& l : list->items)
-            if (l.stored && hears(l)) call(l.call);
+            if (l.stored && isOwnerAlive(l)) call(l.call);
     }
 
     bool empty() const { return !list || list->items.empty(); }
@@ -90,10 +90,10 @@ public:
 protected:
     using List = std::vector<Listener>;
 
-    static bool hears(const Listener& listener) {
+    static bool isOwnerAlive(const Listener& listener) {
         return !listener.owner || listener.owner->object.load(std::memory_order_relaxed);
     }
-    // Keeps the present list as it is until this raise is over.
+    // Keeps the current list unchanged until this raise is over.
     class Snapshot {
     public:
         explicit Snapshot(const Listeners& from) : list(from.list) {}
@@ -116,7 +116,7 @@ private:
     List& writable() {
         if (!list) {
             list = std::make_shared<Shared>();
-        } else if (list.use_count() > 1) { // somebody is raising it
+        } else if (list.use_count() > 1) { // the event is being raised
             auto copy = std::make_shared<Shared>();
             copy->items = list->items;
             for (Listener& l : copy->items)
@@ -128,15 +128,15 @@ private:
     template <class Condition> void removeWhere(Condition&& condition) {
         if (!list) return;
         bool any = false;
-        for (const Listener& l : list->items) any |= condition(l) || !hears(l);
+        for (const Listener& l : list->items) any |= condition(l) || !isOwnerAlive(l);
         if (!any) return;
         List& items = writable();
         for (size_t i = 0; i < items.size();) {
-            if (!condition(items[i]) && hears(items[i])) {
+            if (!condition(items[i]) && isOwnerAlive(items[i])) {
                 ++i;
                 continue;
             }
-            Listener gone = std::move(items[i]); // its end may change this list
+            Listener gone = std::move(items[i]); // moved out first, because destroying it may change this list
             items.erase(items.begin() + ptrdiff_t(i));
             if (gone.owner) gone.owner->forget();
         }
@@ -161,7 +161,7 @@ private:
 // An event of a component: any number of listeners, called in order.
 template <class... Arguments> class Event : public Listeners<void(Arguments...)> {
 public:
-    // The first listener that fails ends this raise: it is logged, and the operation that raised the event goes on.
+    // An exception of a listener is logged and ends this raise; the caller continues.
     void raise(Arguments... arguments) const {
         if (this->empty()) return;
         try {
@@ -173,13 +173,13 @@ public:
     void raiseUnguarded(Arguments... arguments) const {
         typename Event::Snapshot snapshot(*this);
         for (auto& listener : snapshot)
-            if (this->hears(listener)) listener.call(arguments...);
+            if (this->isOwnerAlive(listener)) listener.call(arguments...);
     }
     void operator()(Arguments... arguments) const { raise(arguments...); }
 };
 
-// A callback that scripts or components fill in. Several may be chained: the last one's answer counts. What it throws
-// reaches the caller. Without listeners the answer is the default one.
+// A callback that scripts or components provide. With several listeners, all are called and the last result counts.
+// Without listeners, the result is the type's default value. Exceptions reach the caller.
 template <class Signature> class Callback;
 template <class Result, class... Arguments> class Callback<Result(Arguments...)>
     : public Listeners<Result(Arguments...)> {
@@ -196,11 +196,11 @@ public:
         typename Callback::Snapshot snapshot(*this);
         if constexpr (std::is_void_v<Result>) {
             for (auto& listener : snapshot)
-                if (this->hears(listener)) listener.call(arguments...);
+                if (this->isOwnerAlive(listener)) listener.call(arguments...);
         } else {
             Result result{};
             for (auto& listener : snapshot)
-                if (this->hears(listener)) result = listener.call(arguments...);
+                if (this->isOwnerAlive(listener)) result = listener.call(arguments...);
             return result;
         }
     }

@@ -40,15 +40,15 @@ Log& theLog() {
     return log;
 }
 
-static void tellTaps(const LogLine& line) {
+static void callTaps(const LogLine& line) {
     State& s = state();
-    if (s.depth > 3) return; // a tap that logs hears itself, but not without end
+    if (s.depth > 3) return; // a tap that logs calls itself, so limit the depth
     ++s.depth;
     auto taps = s.taps;
     for (Tap& tap : taps) {
         try {
             tap.listener(line);
-        } catch (...) { // nobody is left to tell
+        } catch (...) { // logging it would call the tap again
         }
     }
     --s.depth;
@@ -61,24 +61,24 @@ static bool passes(LogLevel level, LogLevel filter) {
     return rank(level) <= rank(filter);
 }
 
-// The main thread may change one while others write.
-template <class T> static T now(T& setting) { return std::atomic_ref(setting); }
+// Reads a setting that the main thread may change while other threads log.
+template <class T> static T atomicValue(T& setting) { return std::atomic_ref(setting); }
 
 void Log::write(LogLevel level, std::string text, std::string trace) {
-    if (now(enabled)) write({level, std::move(text), std::move(trace)});
+    if (atomicValue(enabled)) write({level, std::move(text), std::move(trace)});
 }
 void Log::write(LogLine line) {
-    if (passes(line.level, now(filter))) {
+    if (passes(line.level, atomicValue(filter))) {
         auto target = handler();
-        static std::recursive_mutex oneAtATime; // a handler may pass the line on to the former one
+        static std::recursive_mutex oneAtATime; // recursive, because a handler may forward lines to the previous one
         std::lock_guard lock(oneAtATime);
         for (LogLine& shown : state().repeats.pass(line)) {
-            if (!now(traces[int(shown.level)])) shown.trace.clear();
+            if (!atomicValue(traces[int(shown.level)])) shown.trace.clear();
             if (target) target->write(shown);
         }
     }
-    if (mainThread().isHere()) tellTaps(line);
-    else mainThread().post([line = std::move(line)] { tellTaps(line); });
+    if (mainThread().isHere()) callTaps(line);
+    else mainThread().post([line = std::move(line)] { callTaps(line); });
 }
 
 int Log::tap(std::function<void(const LogLine&)> listener) {

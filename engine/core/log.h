@@ -14,28 +14,29 @@ struct LogLine {
     std::string text, trace;
 };
 
-// Where lines go in the end: a terminal, unless somebody puts another one in front.
+// Writes the lines of the log. The default handler writes to the terminal.
 class LogHandler {
 public:
     virtual ~LogHandler() = default;
-    virtual void write(const LogLine& line) = 0; // any thread, one at a time
+    virtual void write(const LogLine& line) = 0; // called from any thread, one call at a time
 };
 
-// The engine's log. Taps hear each line on the main thread, before the filter; the handler gets what the filter lets
-// through, at once and from any thread.
+// The engine's log. Taps receive every line, on the main thread. The handler receives the lines that pass the filter,
+// immediately and on the thread that logs.
 class Log {
 public:
     void write(LogLevel level, std::string text, std::string trace = {});
     int tap(std::function<void(const LogLine&)> listener); // returns a number for `untap`
     void untap(int number);
 
-    std::shared_ptr<LogHandler> handler(); // the present one
+    std::shared_ptr<LogHandler> handler();
     void setHandler(std::shared_ptr<LogHandler> handler);
 
     bool enabled = true;
-    // With a filter of Error, only errors and exceptions reach the handler; Warning adds those and asserts; Info all.
+    // Error passes errors and exceptions to the handler; Warning also passes warnings and asserts; Info passes all
+    // lines.
     LogLevel filter = LogLevel::Info;
-    bool traces[5] = {true, true, false, false, true}; // which levels show their trace
+    bool traces[5] = {true, true, false, false, true}; // by level: whether its lines show their stack trace
 
 private:
     void write(LogLine line);
@@ -51,10 +52,10 @@ template <class... Words> void logWarning(std::string_view pattern, const Words&
 template <class... Words> void logError(std::string_view pattern, const Words&... words) {
     theLog().write(LogLevel::Error, format(pattern, words...), callStack());
 }
-// Call it while handling an exception: one line with what failed, why and where.
+// Logs the current exception with its message and stack trace. Call it in a catch block.
 void logException(std::string_view during);
 
-// Runs a callback of the game at the engine's edge: what it throws is logged, and the frame goes on.
+// Runs a callback of the game and logs its exceptions, so that the frame continues. False after an exception.
 template <class Call> bool guarded(std::string_view during, Call&& call) {
     try {
         call();

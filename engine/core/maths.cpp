@@ -50,7 +50,8 @@ Pose Pose::inverse() const {
 // --- numbers
 
 bool nearlyEqual(float a, float b) {
-    if (a == b) return true; // some libraries make the processor take the smallest floats for 0
+    // The tolerance can be 0, because some libraries make the processor flush the smallest floats to 0.
+    if (a == b) return true;
     float tolerance =
         std::max(1e-6f * std::max(std::abs(a), std::abs(b)), std::numeric_limits<float>::denorm_min() * 8);
     return std::abs(a - b) < tolerance;
@@ -69,8 +70,8 @@ float deltaAngle(float from, float to) {
     float turn = repeat(to - from, 360);
     return turn > 180 ? turn - 360 : turn;
 }
-float moveTowards(float from, float to, float most) {
-    return std::abs(to - from) <= most ? to : from + std::copysign(most, to - from);
+float moveTowards(float from, float to, float maxStep) {
+    return std::abs(to - from) <= maxStep ? to : from + std::copysign(maxStep, to - from);
 }
 float smoothStep(float from, float to, float t) {
     t = clamp01(t);
@@ -82,25 +83,25 @@ double roundEven(double value, int decimals) {
     return std::nearbyint(value * unit) / unit;
 }
 
-float smoothDamp(float from, float to, float& speed, float time, float frameTime, float mostSpeed) {
+float smoothDamp(float from, float to, float& speed, float time, float frameTime, float maxSpeed) {
     Vector3 velocity{speed, 0, 0};
-    float result = smoothDamp({from, 0, 0}, {to, 0, 0}, velocity, time, frameTime, mostSpeed).x;
+    float result = smoothDamp({from, 0, 0}, {to, 0, 0}, velocity, time, frameTime, maxSpeed).x;
     speed = velocity.x;
     return result;
 }
 
 Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float time, float frameTime,
-                   float mostSpeed) {
+                   float maxSpeed) {
     if (frameTime <= 0) return from;
     time = std::max(0.0001f, time);
     float omega = 2 / time, x = omega * frameTime;
     float decay = 1 / (1 + x + 0.48f * x * x + 0.235f * x * x * x);
-    Vector3 change = clampLength(from - to, mostSpeed * time);
+    Vector3 change = clampLength(from - to, maxSpeed * time);
     Vector3 target = from - change;
     Vector3 held = (speed + change * omega) * frameTime;
     speed = (speed - held * omega) * decay;
     Vector3 result = target + (change + held) * decay;
-    if (dot(to - from, result - to) > 0) { // never past the target
+    if (dot(to - from, result - to) > 0) { // don't overshoot the target
         result = to;
         speed = Vector3{0};
     }
@@ -163,13 +164,13 @@ Vector3 slerp(const Vector3& from, const Vector3& to, float t) {
     Quaternion turn = slerp(noRotation, fromTo(from, to), t);
     return turn * (from / a) * std::lerp(a, b, t);
 }
-Vector3 moveTowards(const Vector3& from, const Vector3& to, float most) {
+Vector3 moveTowards(const Vector3& from, const Vector3& to, float maxStep) {
     float way = distance(from, to);
-    return way <= most || way == 0 ? to : from + (to - from) * (most / way);
+    return way <= maxStep || way == 0 ? to : from + (to - from) * (maxStep / way);
 }
-Vector3 clampLength(const Vector3& v, float most) {
+Vector3 clampLength(const Vector3& v, float maxLength) {
     float size = length(v);
-    return size > most ? v * (most / size) : v;
+    return size > maxLength ? v * (maxLength / size) : v;
 }
 Vector3 project(const Vector3& v, const Vector3& onto) {
     float size = lengthSquared(onto);
@@ -201,7 +202,7 @@ Vector3 eulerAngles(const Quaternion& q) {
     glm::mat3 m = glm::mat3_cast(normalized(q)); // m[column][row], R = Ry Rx Rz
     float sinX = -m[2][1], cosX = std::hypot(m[0][1], m[1][1]);
     Vector3 angles;
-    if (cosX < 1e-4f) { // looking straight up or down: all the rest is yaw
+    if (cosX < 1e-4f) { // looking straight up or down: yaw and roll have the same axis, so use only yaw
         angles = {std::copysign(90.0f, sinX), std::atan2(-m[0][2], m[0][0]) * toDegrees, 0};
     } else {
         angles = {std::atan2(sinX, cosX) * toDegrees, std::atan2(m[2][0], m[2][2]) * toDegrees,
@@ -209,7 +210,7 @@ Vector3 eulerAngles(const Quaternion& q) {
     }
     for (int i = 0; i < 3; ++i) {
         if (angles[i] < 0) angles[i] += 360;
-        if (angles[i] >= 360 || angles[i] > 359.99995f) angles[i] = 0; // a whole turn is none
+        if (angles[i] >= 360 || angles[i] > 359.99995f) angles[i] = 0; // 360 degrees are 0
     }
     return angles;
 }
@@ -265,9 +266,9 @@ Quaternion lerp(const Quaternion& from, const Quaternion& to, float t) {
     t = clamp01(t);
     return normalized(from * (1 - t) + (glm::dot(from, to) < 0 ? -to : to) * t);
 }
-Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float mostDegrees) {
+Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float maxDegrees) {
     float turn = angle(from, to);
-    return turn == 0 ? to : slerpUnclamped(from, to, std::min(1.0f, mostDegrees / turn));
+    return turn == 0 ? to : slerpUnclamped(from, to, std::min(1.0f, maxDegrees / turn));
 }
 
 // --- matrices
@@ -300,7 +301,7 @@ Matrix orthographic(float halfHeight, float aspect, float near, float far) {
     return m;
 }
 
-// --- chance
+// --- random numbers
 
 static uint64_t spread(uint64_t& seed) {
     uint64_t z = (seed += 0x9e3779b97f4a7c15ull);

@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <vector>
 
-// Left-handed: x right, y up, z forward; metres, seconds, degrees.
-// The thresholds that decide results stand here and nowhere else.
+// Coordinates are left-handed: x right, y up, z forward. Units are metres, seconds and degrees.
+// Use these functions to compare values, so that the same thresholds apply everywhere.
 namespace engine {
 
 using Vector2 = glm::vec2;
@@ -55,7 +55,7 @@ struct Ray {
     Vector3 at(float distance) const { return origin + direction * distance; }
 };
 
-// A place in the world or below a parent, as plain data that any thread may use.
+// A position and rotation, in the world or relative to a parent. Plain data that any thread may use.
 struct Pose {
     Vector3 position{0};
     Quaternion rotation{1, 0, 0, 0};
@@ -66,23 +66,23 @@ struct Pose {
 };
 
 // --- numbers
-bool nearlyEqual(float a, float b); // |a - b| < max(1e-6 of the larger, 8 smallest floats)
+bool nearlyEqual(float a, float b); // |a - b| < max(1e-6 * larger magnitude, 8 * smallest float)
 bool isFinite(float value);
 bool isFinite(const Vector3& value);
 bool isFinite(const Quaternion& value);
 float clamp(float value, float min, float max);
 float clamp01(float value);
-float lerp(float from, float to, float t); // t is clamped to 0..1, as in all lerps here
+float lerp(float from, float to, float t); // every `lerp` clamps t to 0..1
 float inverseLerp(float from, float to, float value);
-float deltaAngle(float from, float to); // the shortest turn, -180 to 180
+float deltaAngle(float from, float to); // the shortest rotation, -180 to 180
 float repeat(float value, float length);
-float moveTowards(float from, float to, float most);
+float moveTowards(float from, float to, float maxStep);
 float smoothStep(float from, float to, float t);
 double roundEven(double value);               // halves go to the even neighbour
-double roundEven(double value, int decimals); // the same, to so many decimals
-// Critically damped: `speed` is kept between calls.
-float smoothDamp(float from, float to, float& speed, float time, float frameTime, float mostSpeed = 1e30f);
-float perlin(float x, float y); // 0 to 1, 0.5 on whole numbers
+double roundEven(double value, int decimals); // the same, with this number of decimals
+// Moves towards `to`, critically damped. Keep `speed` for the next call.
+float smoothDamp(float from, float to, float& speed, float time, float frameTime, float maxSpeed = 1e30f);
+float perlin(float x, float y); // 0 to 1; 0.5 at integer coordinates
 
 // --- vectors
 bool isZero(const Vector3& v); // squared length below 1e-10
@@ -103,14 +103,14 @@ Vector3 lerp(const Vector3& from, const Vector3& to, float t);
 Vector2 lerp(const Vector2& from, const Vector2& to, float t);
 Vector3 lerpUnclamped(const Vector3& from, const Vector3& to, float t);
 Vector3 slerp(const Vector3& from, const Vector3& to, float t);
-Vector3 moveTowards(const Vector3& from, const Vector3& to, float most);
-Vector3 clampLength(const Vector3& v, float most);
+Vector3 moveTowards(const Vector3& from, const Vector3& to, float maxStep);
+Vector3 clampLength(const Vector3& v, float maxLength);
 Vector3 project(const Vector3& v, const Vector3& onto);
 Vector3 projectOnPlane(const Vector3& v, const Vector3& normal);
 float angle(const Vector3& a, const Vector3& b); // 0 when the product of the lengths is below 1e-15
 float signedAngle(const Vector3& from, const Vector3& to, const Vector3& axis);
 Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float time, float frameTime,
-                   float mostSpeed = 1e30f);
+                   float maxSpeed = 1e30f);
 
 // --- rotations
 Quaternion euler(const Vector3& degrees); // about z, then x, then y
@@ -126,26 +126,26 @@ Quaternion inverse(const Quaternion& rotation);
 Quaternion slerp(const Quaternion& from, const Quaternion& to, float t);
 Quaternion slerpUnclamped(const Quaternion& from, const Quaternion& to, float t);
 Quaternion lerp(const Quaternion& from, const Quaternion& to, float t); // linear, normalised
-Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float mostDegrees);
+Quaternion rotateTowards(const Quaternion& from, const Quaternion& to, float maxDegrees);
 
 // --- matrices
 Matrix placement(const Vector3& position, const Quaternion& rotation, const Vector3& scale);
 Vector3 transformPoint(const Matrix& matrix, const Vector3& point);
 Vector3 transformDirection(const Matrix& matrix, const Vector3& direction);
-// Left-handed, depth -1 to 1 as OpenGL wants it; field of view is the vertical one.
+// Left-handed, with OpenGL's depth range of -1 to 1. The field of view is vertical.
 Matrix perspective(float fieldOfView, float aspect, float near, float far);
 Matrix orthographic(float halfHeight, float aspect, float near, float far);
 
-// --- chance
+// --- random numbers
 class Random {
 public:
     explicit Random(uint64_t seed = 1) { setSeed(seed); }
     void setSeed(uint64_t seed);
     uint32_t bits();
-    float value();                     // 0 to 1, both ends
-    double fraction();                 // 0 to below 1
-    float range(float min, float max); // both ends
-    int range(int min, int below);     // the upper end is left out
+    float value();                     // 0 to 1, inclusive
+    double fraction();                 // 0 to 1, exclusive
+    float range(float min, float max); // includes both ends
+    int range(int min, int below);     // excludes `below`
     Vector3 insideSphere();
     Vector3 onSphere();
     Quaternion rotation();
@@ -153,7 +153,7 @@ public:
 private:
     uint64_t state[2];
 };
-Random& chance(); // the main thread's own; a test seeds it
+Random& chance(); // the main thread's generator; tests seed it
 
 // --- curves and gradients; any thread may evaluate them
 struct Keyframe {
@@ -169,13 +169,13 @@ public:
     static Curve easeInOut(float startTime, float startValue, float endTime, float endValue);
     static Curve constant(float value);
 
-    float evaluate(float time) const; // holds the end values outside the keys; 0 without keys
+    float evaluate(float time) const; // constant before the first and after the last key; 0 without keys
     float endTime() const { return keys.empty() ? 0 : keys.back().time; }
     int addKey(float time, float value);
     void smoothTangents(int key);
     bool operator==(const Curve&) const = default;
 
-    std::vector<Keyframe> keys; // by time
+    std::vector<Keyframe> keys; // sorted by time
 };
 
 struct GradientKey {
@@ -188,7 +188,7 @@ class Gradient {
 public:
     Color evaluate(float time) const;
     bool operator==(const Gradient&) const = default;
-    std::vector<GradientKey> keys; // by time, 0 to 1
+    std::vector<GradientKey> keys; // sorted by time, 0 to 1
 };
 
 }

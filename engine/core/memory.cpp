@@ -15,21 +15,21 @@
 namespace engine {
 
 static constexpr int megabyte = 1 << 20;
-static uintptr_t fetched = 0; // up to here; 0: nobody wants it
+static uintptr_t mappedEnd = 0; // the pages of the heap are mapped up to this address; 0 until `keepMemory` is called
 
 static uintptr_t heapEnd() { return reinterpret_cast<uintptr_t>(sbrk(0)); }
 
 void keepMemory() {
-    mallopt(M_ARENA_MAX, 2);                  // workers share one store: what one gives back, the next one has
-    mallopt(M_MMAP_THRESHOLD, 32 * megabyte); // below that a block lies in the heap
+    mallopt(M_ARENA_MAX, 2);                  // threads share two arenas and so reuse each other's freed memory
+    mallopt(M_MMAP_THRESHOLD, 32 * megabyte); // smaller blocks are taken from the heap
     mallopt(M_TOP_PAD, 16 * megabyte);
-    mallopt(M_TRIM_THRESHOLD, 128 * megabyte); // as much may lie idle
-    fetched = heapEnd();
+    mallopt(M_TRIM_THRESHOLD, 128 * megabyte); // free memory to keep
+    mappedEnd = heapEnd();
 }
 
 void growMemory() {
     constexpr size_t wanted = 8 * megabyte, page = 4096;
-    std::shared_ptr<void> block(fetched ? std::malloc(wanted) : nullptr, std::free);
+    std::shared_ptr<void> block(mappedEnd ? std::malloc(wanted) : nullptr, std::free);
     if (!block) return;
     runInPool([block] {
         for (size_t at = 0; at < wanted; at += page) static_cast<volatile char*>(block.get())[at] = 0;
@@ -38,11 +38,11 @@ void growMemory() {
 
 void fetchMoreMemory() {
     uintptr_t end = heapEnd();
-    if (!fetched || end == fetched) return;
-    uintptr_t begin = std::exchange(fetched, end);
-    if (end < begin) return; // some was given back
+    if (!mappedEnd || end == mappedEnd) return;
+    uintptr_t begin = std::exchange(mappedEnd, end);
+    if (end < begin) return; // the heap has shrunk
     runInPool([begin, end] {
-        constexpr uintptr_t step = megabyte / 4; // others who need memory wait for no longer than this takes
+        constexpr uintptr_t step = megabyte / 4; // small, because other threads that need memory wait for each call
         for (uintptr_t at = begin; at < end; at += step)
             madvise(reinterpret_cast<void*>(at), std::min(step, end - at), MADV_POPULATE_WRITE);
     });

@@ -2,10 +2,11 @@
 
 namespace engine {
 
-// The system gives memory page by page, to whoever first writes there, and a frame that makes a mesh would wait for
-// hundreds of them. So the heap grows in large steps and keeps what it has, and the pool fetches each new step's pages.
-void keepMemory();      // at a program's start
-void growMemory();      // some frames before much is made
-void fetchMoreMemory(); // once a frame
+// The system maps each page of memory at the first write to it, so a frame that creates a mesh would wait for hundreds
+// of page faults. To avoid this, the heap grows in large steps, keeps freed memory, and a pool thread maps new pages in
+// advance.
+void keepMemory();      // call at the program's start
+void growMemory();      // call some frames before large allocations
+void fetchMoreMemory(); // call once a frame
 
 }

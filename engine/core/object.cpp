@@ -2,8 +2,8 @@
 
 namespace engine {
 
-void usedNone(const std::type_info& type) {
-    throw Error("there is no {0} here (none, or already destroyed)", typeName(type));
+void throwNullReference(const std::type_info& type) {
+    throw Error("this {0} is missing: the reference is null, or the object was destroyed", typeName(type));
 }
 
 }

@@ -12,13 +12,13 @@ namespace engine {
 
 class Object;
 
-// What remains of an object for those who still refer to it.
+// The control block of an object, shared by all references to it. It outlives the object.
 struct Life {
     explicit Life(Object* object) : object(object) {}
-    std::atomic<Object*> object; // none once destroyed
+    std::atomic<Object*> object; // null once destroyed
     std::atomic<int> references{1};
     std::atomic<int> keepers{0};
-    const void* description = nullptr; // the reflected class, once somebody asked for it
+    const void* description = nullptr; // the reflected class; null until the first call of `classOf`
 
     void refer() { references.fetch_add(1, std::memory_order_relaxed); }
     void forget() {
@@ -26,7 +26,7 @@ struct Life {
     }
 };
 
-// The base of all that others refer to: scene objects, components, assets.
+// The base class of everything that can be referenced: scene objects, components, assets.
 class Object {
 public:
     Object() : theLife(new Life(this)) {}
@@ -41,15 +41,15 @@ public:
     Life* life() const { return theLife; }
 
 protected:
-    void die() { theLife->object.store(nullptr, std::memory_order_release); } // every reference reads as none now
+    void die() { theLife->object.store(nullptr, std::memory_order_release); } // every reference becomes null
 
 private:
     Life* const theLife;
 };
 
-[[noreturn]] void usedNone(const std::type_info& type);
+[[noreturn]] void throwNullReference(const std::type_info& type);
 
-// Refers to something that another one owns, and reads as none once that is destroyed.
+// A weak reference: it doesn't own the object and becomes null once that is destroyed.
 template <class T> class Ref {
 public:
     Ref() = default;
@@ -58,7 +58,7 @@ public:
         if (life) life->refer();
     }
     Ref(T& target) : Ref(&target) {}
-    // For an interface that is no Object itself: the object that implements it gives the life.
+    // For an interface that doesn't derive from Object: `life` is that of the object which implements it.
     Ref(T* target, Life* life) : target(target), life(target ? life : nullptr) {
         if (this->life) this->life->refer();
     }
@@ -82,14 +82,14 @@ public:
     T* get() const { return life && life->object.load(std::memory_order_relaxed) ? target : nullptr; }
     T* operator->() const {
         if (T* alive = get()) return alive;
-        usedNone(typeid(T));
+        throwNullReference(typeid(T));
     }
     T& operator*() const { return *operator->(); }
     explicit operator bool() const { return get() != nullptr; }
     operator T*() const { return get(); }
     Life* lifeOrNone() const { return life; }
 
-    // Two that read as none are equal, whatever they once meant.
+    // Null references are equal, whatever they referred to before.
     friend bool operator==(const Ref& a, const Ref& b) { return a.get() == b.get(); }
     friend bool operator==(const Ref& a, std::nullptr_t) { return a.get() == nullptr; }
     friend bool operator==(const Ref& a, T* b) { return a.get() == b; }
@@ -100,16 +100,16 @@ private:
     Life* life = nullptr;
 };
 
-// A number that outlives the object, for maps: equal only for references that were made from the same object.
+// Hash and equality for maps with references as keys. They don't change when the object is destroyed.
 template <class T> struct SameObject {
     size_t operator()(const Ref<T>& ref) const { return std::hash<const void*>()(ref.lifeOrNone()); }
     bool operator()(const Ref<T>& a, const Ref<T>& b) const { return a.lifeOrNone() == b.lifeOrNone(); }
 };
 
-// Counted: it lives as long as somebody keeps it. Assets, and records that several share.
+// An object with shared ownership, such as an asset: it is deleted together with its last `Keep`.
 class Counted : public Object {
 public:
-    // Ends it at once for all who refer to it; the memory goes with the last keeper.
+    // Makes all references null immediately. The memory is freed with the last `Keep`.
     void destroy() { die(); }
 };
 
@@ -136,7 +136,7 @@ public:
     T* get() const { return life && life->object.load(std::memory_order_relaxed) ? target : nullptr; }
     T* operator->() const {
         if (T* alive = get()) return alive;
-        usedNone(typeid(T));
+        throwNullReference(typeid(T));
     }
     T& operator*() const { return *operator->(); }
     explicit operator bool() const { return get() != nullptr; }
@@ -160,7 +160,7 @@ template <class T, class... Arguments> Keep<T> make(Arguments&&... arguments) {
     return Keep<T>(new T(std::forward<Arguments>(arguments)...));
 }
 
-// Something loaded from content or made at run time to be shared: a mesh, a material, a settings record.
+// A shared resource, loaded from content or created at run time: a mesh, a material, a settings record.
 class Asset : public Counted {
 public:
     std::string name;

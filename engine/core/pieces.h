@@ -6,9 +6,9 @@
 
 namespace engine {
 
-// How much of a piece of work is done at once, counted in whatever it says is a thing.
+// Limits how many steps of a `Piece` run at once. Each `co_await pace.thing()` ends a step.
 struct Pace {
-    int left = -1; // things until it pauses; below 0 it never does
+    int left = -1; // steps until the next pause; negative: never pauses
     std::coroutine_handle<> paused;
 
     struct Thing {
@@ -21,8 +21,8 @@ struct Pace {
     Thing thing() { return Thing(*this); }
 };
 
-// Work that can pause amid its things, however deep, and goes on where it stood. Whoever drives the outermost piece
-// says when: all in one call, or some things a frame.
+// A coroutine that can pause after each step, also inside nested pieces, and later continues there. The caller of the
+// outermost piece decides how much runs at once: everything, or some steps per frame.
 //
 //     Piece Baker::bake() {
 //         for (auto& loaf : loaves) {
@@ -31,7 +31,7 @@ struct Pace {
 //         }
 //     }
 //
-// References in its parameters must live as long as it does.
+// Objects that are passed by reference must outlive the coroutine.
 class Piece {
 public:
     struct promise_type;
@@ -48,7 +48,7 @@ public:
     }
 
     explicit operator bool() const { return bool(body); }
-    // Goes on until the pace ends, or to its end: then it answers true. What it throws comes out here.
+    // Runs until `pace` pauses it or it ends. Returns true once it has ended, and rethrows its exceptions.
     bool goOn(Pace& pace) {
         if (body.done()) return true;
         std::coroutine_handle<> here = std::exchange(pace.paused, nullptr);
@@ -71,7 +71,7 @@ private:
 };
 
 struct Piece::promise_type {
-    std::coroutine_handle<> outer; // goes on after a piece that has paused
+    std::coroutine_handle<> outer; // the awaiting piece, to resume at the end; null unless this piece has paused
     std::exception_ptr failure;
 
     struct End {

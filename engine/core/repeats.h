@@ -9,55 +9,57 @@
 
 namespace engine {
 
-// What fails each frame would fill the log: an error that comes again at once is told after a second, then after two,
-// four and so on up to a minute, with how often it came.
+// Keeps errors that repeat each frame from filling the log. A repeated error is logged again after one second, then
+// after two, four and so on up to a minute, with the number of its repetitions.
 class Repeats {
     using Time = std::chrono::steady_clock::time_point;
-    struct Known {
+    struct Entry {
         LogLine line;
-        Time told, last;
-        std::chrono::seconds patience{1};
-        int again = 0;
+        Time logged, last;
+        std::chrono::seconds interval{1};
+        int repetitions = 0;
         LogLine summary() {
-            LogLine told = line;
-            size_t end = std::min(told.text.find('\n'), told.text.size()); // a script's trace stands below
-            told.text.insert(end, format(" ({0} times more)", std::exchange(again, 0)));
-            return told;
+            LogLine counted = line;
+            size_t end =
+                std::min(counted.text.find('\n'), counted.text.size()); // a script's trace follows in the next lines
+            counted.text.insert(end, format(" ({0} times more)", std::exchange(repetitions, 0)));
+            return counted;
         }
     };
-    static constexpr size_t most = 32;
+    static constexpr size_t capacity = 32;
     std::mutex mutex;
-    std::vector<Known> list;
+    std::vector<Entry> entries;
 
 public:
-    void forget() { // a new handler has heard nothing yet
+    void forget() { // a new handler has not received any line yet
         std::lock_guard lock(mutex);
-        list.clear();
+        entries.clear();
     }
-    // The lines to write in place of this one; also of others that have come to rest meanwhile.
+    // Returns the lines to write instead of this one. They include summaries of other errors that have stopped
+    // meanwhile.
     std::vector<LogLine> pass(LogLine line) {
         using namespace std::chrono;
         std::lock_guard lock(mutex);
         Time now = steady_clock::now();
         std::vector<LogLine> lines;
-        std::erase_if(list, [&](Known& known) {
-            if (now - known.last <= 1s) return false;
-            if (known.again) lines.push_back(known.summary());
+        std::erase_if(entries, [&](Entry& entry) {
+            if (now - entry.last <= 1s) return false;
+            if (entry.repetitions) lines.push_back(entry.summary());
             return true;
         });
         if (line.level == LogLevel::Error || line.level == LogLevel::Exception) {
-            auto found = std::find_if(list.begin(), list.end(),
+            auto found = std::find_if(entries.begin(), entries.end(),
                                       [&](auto& k) { return k.line.level == line.level && k.line.text == line.text; });
-            if (found != list.end()) {
+            if (found != entries.end()) {
                 found->last = now;
-                ++found->again;
-                if (now - found->told < found->patience) return lines;
-                found->told = now;
-                found->patience = std::min(found->patience * 2, std::chrono::seconds(60));
+                ++found->repetitions;
+                if (now - found->logged < found->interval) return lines;
+                found->logged = now;
+                found->interval = std::min(found->interval * 2, std::chrono::seconds(60));
                 lines.push_back(found->summary());
                 return lines;
             }
-            if (list.size() < most) list.push_back({line, now, now});
+            if (entries.size() < capacity) entries.push_back({line, now, now});
         }
         lines.push_back(std::move(line));
         return lines;

@@ -12,12 +12,12 @@ StoredSettings::StoredSettings(std::filesystem::path path) : file(std::move(path
     try {
         if (!file.empty()) content = files::tryReadText(file);
     } catch (const std::exception&) {
-        content = ""; // another user's, after a game played as root
+        content = ""; // not readable: the game may have been played as root before
     }
     if (!content) return;
     auto json = nlohmann::json::parse(*content, nullptr, false);
     if (!json.is_object()) {
-        logWarning("the stored settings are damaged and start anew; the old file is kept as {0}.damaged",
+        logWarning("the stored settings are damaged and have been reset; the old file is kept as {0}.damaged",
                    file.filename().string());
         std::error_code none;
         std::filesystem::rename(file, file.string() + ".damaged", none);

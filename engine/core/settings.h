@@ -8,11 +8,11 @@
 
 namespace engine {
 
-// Small values that stay on this device: a chosen hand, a quality level. One file, written when `save` is called or
-// the program ends in order.
+// Small settings that are stored on this device, such as the preferred hand or the quality level. The file is written
+// by `save` and when the program ends normally.
 class StoredSettings {
 public:
-    explicit StoredSettings(std::filesystem::path file = {}); // without a file they last as long as the object
+    explicit StoredSettings(std::filesystem::path file = {}); // without a file, nothing is stored
     ~StoredSettings();
 
     int64_t whole(const std::string& key, int64_t otherwise = 0) const;
@@ -24,7 +24,7 @@ public:
     void set(const std::string& key, std::string value);
     void remove(const std::string& key);
     void removeAll();
-    bool save(); // false, with a line in the log, where the disk takes nothing: the next one tries again
+    bool save(); // if writing fails, logs it and returns false; the next call tries again
 
 private:
     using Value = std::variant<int64_t, double, std::string>;
@@ -33,11 +33,11 @@ private:
     bool changed = false;
 };
 
-// What differs from one release to the next and is no part of the code: hosts, keys, credentials. Read from a JSON
-// file beside the content; never written, never logged.
+// Settings that differ between releases and aren't part of the code: hosts, keys, credentials. They are read from a
+// JSON file beside the content, and never written or logged.
 class Deployment {
 public:
-    void load(const std::filesystem::path& file); // a missing file leaves all as it was
+    void load(const std::filesystem::path& file); // does nothing if the file is missing
     std::string text(const std::string& key, const std::string& otherwise = {}) const;
     void set(const std::string& key, std::string value) { values[key] = std::move(value); }
 

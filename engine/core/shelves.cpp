@@ -10,20 +10,20 @@ namespace engine {
 
 namespace {
 #if defined(__SANITIZE_ADDRESS__)
-constexpr size_t largest = 0; // it watches what the heap gives out
+constexpr size_t largest = 0; // use the heap for everything, because the sanitizer checks only its blocks
 #else
 constexpr size_t largest = 2048;
 #endif
 
-struct Shelf { // free places of one size; their memory is kept for the next ones
+struct Shelf { // a free list of blocks of one size; their memory never returns to the heap
     struct Free {
         Free* next;
     };
     Free* free = nullptr;
     void fill(size_t size) {
-        size_t together = std::clamp<size_t>(16384 / size, 16, 256);
-        auto* block = static_cast<std::byte*>(std::malloc(size * together));
-        for (size_t i = block ? together : 0; i-- > 0;) free = new (block + i * size) Free{free};
+        size_t count = std::clamp<size_t>(16384 / size, 16, 256);
+        auto* block = static_cast<std::byte*>(std::malloc(size * count));
+        for (size_t i = block ? count : 0; i-- > 0;) free = new (block + i * size) Free{free};
     }
 };
 Shelf shelves[largest / 16 + 1];

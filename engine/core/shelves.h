@@ -4,10 +4,10 @@
 
 namespace engine {
 
-// Memory for small things that come and go all the time, for the main thread. Those of one size lie side by side, and a
-// place that is given back serves the next one: neither takes the heap's time.
+// An allocator for small objects that are created and destroyed all the time; main thread only. It keeps free lists of
+// blocks of equal size, which is faster than the heap.
 void* takePlace(size_t size); // throws std::bad_alloc
 void givePlace(void* place, size_t size);
-void* changePlace(void* place, size_t size, size_t newSize); // as std::realloc; 0 gives it back
+void* changePlace(void* place, size_t size, size_t newSize); // like std::realloc; a new size of 0 frees the block
 
 }

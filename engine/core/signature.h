@@ -4,8 +4,9 @@
 
 namespace engine {
 
-// Ed25519, with the keys that OpenSSL's own commands make.
-Bytes sign(ByteView text, const std::filesystem::path& privateKey);           // a PEM file
-bool isSigned(ByteView text, ByteView signature, std::string_view publicKey); // in base64; throws for what is no key
+// Ed25519 signatures, with keys in the formats of OpenSSL's commands.
+Bytes sign(ByteView text, const std::filesystem::path& privateKey); // `privateKey` is a PEM file
+// `publicKey` is Base64. Throws if it isn't a key.
+bool isSigned(ByteView text, ByteView signature, std::string_view publicKey);
 
 }

@@ -7,14 +7,15 @@
 
 namespace engine {
 
-// Triangles as plain data, wherever they come from: a mesh collider takes its form from one, and a drawn mesh is one.
+// A triangle mesh as plain data. Mesh colliders take their shape from it, and rendered meshes derive from it.
 class Surface : public Asset {
 public:
     virtual std::span<const Vector3> points() const = 0;
-    virtual std::span<const uint32_t> triangles() const = 0; // three indices each; (A, B, C) faces (B - A) x (C - A)
+    // Three indices each. The normal of (A, B, C) is (B - A) x (C - A).
+    virtual std::span<const uint32_t> triangles() const = 0;
 };
 
-// The plain one, for forms that are made at run time.
+// A surface that owns its points, for shapes that are generated at run time.
 class PointSurface : public Surface {
 public:
     PointSurface() = default;

@@ -13,8 +13,8 @@
 
 namespace engine {
 
-// Something that finishes later: a download, a database call, a coroutine that awaits others. Whoever awaits it goes
-// on the main thread, in a later turn of its queue, never inside the call. It may be dropped.
+// The future result of a download, a database call or a coroutine. Callbacks and awaiting coroutines always continue
+// later on the main thread, never inside the call. A task may be dropped before its end.
 template <class T> class Task {
     using Value = std::conditional_t<std::is_void_v<T>, std::monostate, T>;
 
@@ -34,7 +34,7 @@ template <class T> class Task {
             std::vector<std::function<void()>> ready;
             {
                 std::lock_guard lock(mutex);
-                if (done) return; // the first answer counts
+                if (done) return; // only the first result counts
                 value = std::move(result);
                 failure = why;
                 if (why) trace = thrownFrom();
@@ -44,7 +44,8 @@ template <class T> class Task {
             changed.notify_all();
             for (auto& waiter : ready) mainThread().post(std::move(waiter));
         }
-        // Nobody is left who could answer: whoever waits is let go, on the main thread as always.
+        // Called when no `Source` is left that could finish the task: destroys the waiting callbacks, on the main
+        // thread.
         void abandon() {
             std::lock_guard lock(mutex);
             if (!waiters.empty()) mainThread().post([dropped = std::exchange(waiters, {})] {});
@@ -61,7 +62,7 @@ template <class T> class Task {
     };
 
 public:
-    // The other end: whoever does the work answers here, from any thread.
+    // The producer's end of a task, which sets its result. Usable from any thread.
     class Source {
     public:
         Task task() const { return Task(end->state); }
@@ -95,7 +96,7 @@ public:
         state->seen = true;
         return message(state->failure);
     }
-    // The result, or the failure as an exception. Only once it is done.
+    // Returns the result or throws the failure. The task must be done.
     const Value& result() const {
         if (!isDone()) throw Error("this task is not done yet");
         state->seen = true;
@@ -105,7 +106,8 @@ public:
     void then(std::function<void(const Task&)> call) const {
         state->whenDone([task = *this, call = std::move(call)] { call(task); });
     }
-    // Blocks, and keeps the main thread's queue going meanwhile, so that work which needs it can end.
+    // Blocks until the task is done. On the main thread, this runs posted functions meanwhile, because the task may
+    // need them.
     const Value& wait() const {
         while (!state->done) {
             if (mainThread().isHere()) {
@@ -118,7 +120,7 @@ public:
         return result();
     }
 
-    // A coroutine that waits belongs to the answer on its way: dropped with that, it ends where it stands.
+    // Owns a waiting coroutine. If the task will never finish, the coroutine is destroyed.
     struct Waiting {
         explicit Waiting(std::coroutine_handle<> coroutine) : coroutine(coroutine) {}
         Waiting(const Waiting&) = delete;
@@ -167,7 +169,7 @@ private:
     std::shared_ptr<State> state;
 };
 
-// Runs the work on another thread; the task ends with what it returns.
+// Runs `call` on a pool thread. Its return value becomes the task's result.
 template <class Call> auto inPool(Call call) {
     using Result = std::invoke_result_t<Call>;
     typename Task<Result>::Source source;

@@ -46,7 +46,7 @@ std::string numberText(double value, int decimals) {
     if (std::isnan(value)) return "NaN";
     if (std::isinf(value)) return value < 0 ? "-Infinity" : "Infinity";
     decimals = std::min(std::max(decimals, 0), 15);
-    // printf rounds the binary value; a label means the decimal one, halves away from zero.
+    // printf rounds the exact binary value, so that 1.005 becomes 1.00. Labels need the rounded decimal value, 1.01.
     double unit = std::pow(10.0, decimals), scaled = std::abs(value) * unit;
     double whole = scaled < 1e15 ? std::floor(scaled + 0.5 + scaled * 1e-15) : scaled;
     char digits[400];
@@ -159,7 +159,7 @@ std::string formatWords(std::string_view pattern, const Word* words, size_t coun
                 continue;
             }
         }
-        result += c; // not a place for a word: show it as it stands, a log line must never fail
+        result += c; // not a placeholder: keep the character, because logging must never fail
     }
     return result;
 }
@@ -232,20 +232,20 @@ bool parseColor(std::string_view text, Color& color) {
     return true;
 }
 
-// Reads one code point and moves on; U+FFFD for a byte that starts none.
-static char32_t nextPoint(std::string_view text, size_t& at, bool& sound) {
+// Reads one code point and advances `at`. For an invalid byte, returns U+FFFD and sets `valid` to false.
+static char32_t nextPoint(std::string_view text, size_t& at, bool& valid) {
     unsigned char lead = text[at++];
     if (lead < 0x80) return lead;
     int more = lead >= 0xf0 && lead < 0xf5 ? 3 : lead >= 0xe0 ? 2 : lead >= 0xc2 ? 1 : 0;
-    if (!more || lead >= 0xf5 || at + more > text.size()) return sound = false, 0xfffd;
+    if (!more || lead >= 0xf5 || at + more > text.size()) return valid = false, 0xfffd;
     char32_t point = lead & (0x3f >> more);
     for (int i = 0; i < more; ++i) {
         unsigned char next = text[at + i];
-        if ((next & 0xc0) != 0x80) return sound = false, 0xfffd;
+        if ((next & 0xc0) != 0x80) return valid = false, 0xfffd;
         point = point << 6 | (next & 0x3f);
     }
     static constexpr char32_t least[] = {0, 0x80, 0x800, 0x10000};
-    if (point < least[more] || point > 0x10ffff || (point >= 0xd800 && point < 0xe000)) return sound = false, 0xfffd;
+    if (point < least[more] || point > 0x10ffff || (point >= 0xd800 && point < 0xe000)) return valid = false, 0xfffd;
     at += more;
     return point;
 }
@@ -253,8 +253,8 @@ static char32_t nextPoint(std::string_view text, size_t& at, bool& sound) {
 std::vector<char32_t> codePoints(std::string_view text) {
     std::vector<char32_t> points;
     points.reserve(text.size());
-    bool sound = true;
-    for (size_t at = 0; at < text.size();) points.push_back(nextPoint(text, at, sound));
+    bool valid = true;
+    for (size_t at = 0; at < text.size();) points.push_back(nextPoint(text, at, valid));
     return points;
 }
 std::string fromCodePoints(const char32_t* points, size_t count) {
@@ -276,22 +276,22 @@ std::string fromCodePoints(const char32_t* points, size_t count) {
 }
 size_t textLength(std::string_view text) {
     size_t count = 0;
-    bool sound = true;
-    for (size_t at = 0; at < text.size(); ++count) nextPoint(text, at, sound);
+    bool valid = true;
+    for (size_t at = 0; at < text.size(); ++count) nextPoint(text, at, valid);
     return count;
 }
 std::string textPart(std::string_view text, size_t first, size_t count) {
-    bool sound = true;
+    bool valid = true;
     size_t at = 0;
-    while (first-- && at < text.size()) nextPoint(text, at, sound);
+    while (first-- && at < text.size()) nextPoint(text, at, valid);
     size_t start = at;
-    while (count-- && at < text.size()) nextPoint(text, at, sound);
+    while (count-- && at < text.size()) nextPoint(text, at, valid);
     return std::string(text.substr(start, at - start));
 }
 bool isText(std::string_view bytes) {
-    bool sound = true;
-    for (size_t at = 0; at < bytes.size() && sound;) nextPoint(bytes, at, sound);
-    return sound;
+    bool valid = true;
+    for (size_t at = 0; at < bytes.size() && valid;) nextPoint(bytes, at, valid);
+    return valid;
 }
 
 }

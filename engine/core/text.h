@@ -8,7 +8,7 @@
 
 namespace engine {
 
-// One argument of `format`: whatever a log line or a label shows.
+// One argument of `format`.
 class Word {
 public:
     enum class Kind { None, Text, Whole, Number, Float, Flag, Time, Vector2, Vector3, Quaternion, Color };
@@ -40,11 +40,12 @@ private:
     Vector4 vector{0};
 };
 
-// Fills "{0}", "{1:F2}", "{2:yyyy-MM-dd HH:mm:ss}". Styles: F, N, P, D, X with digits; "0", "0.00", "0.0%"; time
-// patterns. Always a decimal point; flags as True and False; "{{" is a brace. Without words the text stays untouched.
+// Replaces placeholders such as "{0}", "{1:F2}" and "{2:yyyy-MM-dd HH:mm:ss}". Styles: F, N, P, D, X with digits; "0",
+// "0.00", "0.0%"; time patterns. Numbers have a decimal point in every locale, booleans become True and False, and "{{"
+// is a brace. Without arguments, the text is not changed.
 std::string formatWords(std::string_view pattern, const Word* words, size_t count);
 
-// An object, as the words of a call to a function would bring in `std::format` too.
+// An object instead of a function, because calls with arguments from `std` would also find `std::format`.
 struct Formatter {
     template <class... Words> std::string operator()(std::string_view pattern, const Words&... words) const {
         if constexpr (sizeof...(words) == 0) {
@@ -57,7 +58,7 @@ struct Formatter {
 };
 inline constexpr Formatter format;
 
-std::string numberText(double value, int decimals); // halves away from zero
+std::string numberText(double value, int decimals); // rounds halves away from zero
 std::string numberText(double value);               // the shortest text that reads back as the same number
 std::string timeText(int64_t unixSeconds, std::string_view pattern = "yyyy-MM-dd HH:mm:ss");
 int64_t unixTime();
@@ -69,7 +70,7 @@ std::string lowered(std::string_view text); // ASCII letters
 bool parseNumber(std::string_view text, double& value);
 bool parseColor(std::string_view text, Color& color); // "#F80", "#FF8800", with alpha "#FF880080", or "orange"
 
-// UTF-8, counted in code points. What is not UTF-8 reads as U+FFFD.
+// Functions for UTF-8 that count in code points. Invalid bytes are read as U+FFFD.
 std::vector<char32_t> codePoints(std::string_view text);
 std::string fromCodePoints(const char32_t* points, size_t count);
 size_t textLength(std::string_view text);

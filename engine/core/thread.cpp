@@ -14,14 +14,15 @@ namespace engine {
 
 using namespace std::chrono_literals;
 
-// The main thread is the one that loads the program.
+// A global, because the thread that loads the program is the main thread.
 static MainThread theMainThread;
 MainThread& mainThread() { return theMainThread; }
 
-MainThread::MainThread() { theLog().handler(); } // the log outlives it, for what ends with it may have something to say
+// Creates the log first, which then outlives this object: functions dropped by the destructor may log.
+MainThread::MainThread() { theLog().handler(); }
 MainThread::~MainThread() {
     running.clear();
-    while (!waiting.empty()) std::vector(std::move(waiting)).clear(); // what is dropped may post once more
+    while (!waiting.empty()) std::vector(std::move(waiting)).clear(); // destroying a function may post another one
 }
 
 void MainThread::post(std::function<void()> work) {
@@ -33,13 +34,13 @@ void MainThread::post(std::function<void()> work) {
 }
 
 void MainThread::drain() {
-    // Chains of awaited things come through within a frame; one that never ends takes a turn in the next one.
-    constexpr int mostTurns = 16;
-    for (int turn = 0; turn < mostTurns && runTurn(); ++turn) {}
+    // Chains of awaited tasks can finish within one frame. The limit keeps an endless chain from blocking the frame.
+    constexpr int maxTurns = 16;
+    for (int turn = 0; turn < maxTurns && runTurn(); ++turn) {}
 }
 bool MainThread::runTurn() {
-    if (next == running.size()) { // else work that waits for something drains the rest of its own turn
-        running.clear();          // keeps its memory from frame to frame
+    if (next == running.size()) { // otherwise a running function waits here, so continue its turn
+        running.clear();          // keeps its capacity
         next = 0;
         std::lock_guard lock(mutex);
         running.swap(waiting);
@@ -52,10 +53,10 @@ bool MainThread::runTurn() {
     return any;
 }
 
-void MainThread::drainWithin(std::chrono::milliseconds most) {
+void MainThread::drainWithin(std::chrono::milliseconds timeout) {
     {
         std::unique_lock lock(mutex);
-        posted.wait_for(lock, most, [this] { return !waiting.empty(); });
+        posted.wait_for(lock, timeout, [this] { return !waiting.empty(); });
     }
     drain();
 }
@@ -95,14 +96,14 @@ void Worker::run(std::stop_token stop) {
         busy = true;
         lock.unlock();
         guarded("a worker's job", [&] { job(stop); });
-        job = nullptr; // what it holds goes outside the lock
+        job = nullptr; // its captures are destroyed outside the lock
         lock.lock();
         busy = false;
         changed.notify_all();
     }
 }
 
-// This program's share: it may be allowed on fewer than the machine has.
+// The number of cores that this process may use, which can be fewer than the machine has.
 static unsigned coreCount() {
     cpu_set_t cores;
     return sched_getaffinity(0, sizeof(cores), &cores) == 0 ? unsigned(CPU_COUNT(&cores))
@@ -110,12 +111,12 @@ static unsigned coreCount() {
 }
 
 namespace {
-// Batches that several threads take side by side.
+// The batches of a `parallelFor`, which several threads process in parallel.
 struct Batches {
     Batches(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part)
         : count(count), batch(batch), all((count + batch - 1) / batch), open(all), part(part) {}
     bool isTaken() const { return next >= all; }
-    // Who comes late finds no batch left and never touches `part`.
+    // A thread that comes late finds no batch left and so doesn't use `part`, which may no longer exist.
     void work() {
         for (size_t index; (index = next++) < all;) {
             try {
@@ -134,10 +135,11 @@ struct Batches {
     std::exception_ptr failure;
 };
 
-// Waking a thread takes a while: who has just worked looks out for more a little longer, and then sleeps.
-template <class Condition> void lookOut(std::chrono::microseconds patience, const Condition& isOver) {
+// Spins until the condition holds or the time is up. Threads do this after their work before they sleep, because waking
+// them takes longer.
+template <class Condition> void spinUntil(std::chrono::microseconds timeout, const Condition& isOver) {
     for (auto begin = std::chrono::steady_clock::now();
-         !isOver() && std::chrono::steady_clock::now() - begin < patience;)
+         !isOver() && std::chrono::steady_clock::now() - begin < timeout;)
         std::this_thread::yield();
 }
 
@@ -156,13 +158,14 @@ public:
         for (auto& thread : threads) thread.request_stop();
         changed.notify_all();
         threads.clear();
-        auto dropped = std::exchange(jobs, {}); // what they hold goes now, and not after all that it still needs
+        // Destroys their captures now, while the objects that those use still exist.
+        auto dropped = std::exchange(jobs, {});
     }
     void post(std::function<void()> job) {
         {
             std::lock_guard lock(mutex);
             jobs.push_back(std::move(job));
-            ++news;
+            ++submissions;
         }
         changed.notify_one();
     }
@@ -170,7 +173,7 @@ public:
         {
             std::lock_guard lock(mutex);
             shared.push_back(batches);
-            ++news;
+            ++submissions;
         }
         for (helpers = std::min<size_t>({helpers, batches->all - 1, sleepers}); helpers > 0; --helpers)
             changed.notify_one();
@@ -187,21 +190,21 @@ private:
     void run(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {
-            // Others take the last batches without the lock, at any moment.
+            // Other threads can take the last batch at any moment, because they don't need the lock for it.
             auto found = std::find_if(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); });
             if (found != shared.end()) {
                 auto batches = *found;
-                size_t known = news; // others may be shared before this thread has put its last batch away
+                size_t known = submissions; // read now, because new work may arrive before the batches are done
                 lock.unlock();
                 batches->work();
                 batches = nullptr;
-                lookOut(20us, [&] { return news != known || stop.stop_requested(); });
+                spinUntil(20us, [&] { return submissions != known || stop.stop_requested(); });
             } else if (!jobs.empty()) {
                 auto job = std::move(jobs.front());
                 jobs.pop_front();
                 lock.unlock();
                 guarded("a pool job", job);
-                job = nullptr; // what it holds goes outside the lock
+                job = nullptr; // its captures are destroyed outside the lock
             } else {
                 ++sleepers;
                 changed.wait(lock, stop, [this] { return hasWork(); });
@@ -215,7 +218,7 @@ private:
     std::condition_variable_any changed;
     std::deque<std::function<void()>> jobs;
     std::vector<std::shared_ptr<Batches>> shared;
-    std::atomic<size_t> news{0}, sleepers{0};
+    std::atomic<size_t> submissions{0}, sleepers{0};
     std::vector<std::jthread> threads;
 };
 Pool& pool() {
@@ -230,11 +233,11 @@ void endPool() { pool().end(); }
 void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part, size_t helpers) {
     if (!count) return;
     batch = std::max<size_t>(batch, 1);
-    static const bool isAlone = coreCount() == 1;
-    if (isAlone || count <= batch) return part(0, count);
+    static const bool hasOneCore = coreCount() == 1;
+    if (hasOneCore || count <= batch) return part(0, count);
     auto batches = std::make_shared<Batches>(count, batch, part);
     pool().share(batches, helpers);
-    lookOut(50us, [&] { return !batches->open; });
+    spinUntil(50us, [&] { return !batches->open; });
     for (size_t open; (open = batches->open);) batches->open.wait(open);
     if (batches->failure) std::rethrow_exception(batches->failure);
 }

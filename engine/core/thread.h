@@ -11,15 +11,15 @@
 
 namespace engine {
 
-// The one way back from any thread to the main one: what is posted runs there in order, at the next drain.
+// Runs functions on the main thread. Any thread can post them; they run in order at the next `drain`.
 class MainThread {
 public:
     MainThread();
     ~MainThread();
     void post(std::function<void()> work); // any thread
-    void drain();                          // main thread; what is posted meanwhile takes a later turn
-    // Waits until something is posted or the time is over, then drains. For blocking waits on the main thread.
-    void drainWithin(std::chrono::milliseconds most);
+    void drain(); // main thread only; functions that are posted meanwhile run after the present ones
+    // Waits until a function is posted or the time is over, then drains. For blocking waits on the main thread.
+    void drainWithin(std::chrono::milliseconds timeout);
     bool isHere() const { return std::this_thread::get_id() == thread; }
 
 private:
@@ -29,18 +29,18 @@ private:
     std::mutex mutex;
     std::condition_variable posted;
     std::vector<std::function<void()>> waiting, running;
-    size_t next = 0; // of those that run
+    size_t next = 0; // index in `running`
 };
 MainThread& mainThread();
 
-// One thread with a name that does its jobs in order, sleeps when idle, and ends when destroyed: jobs that have not
-// begun are dropped, the running one sees the stop token.
+// A named thread that runs its jobs in order and sleeps when idle. The destructor drops the jobs that have not begun,
+// requests the running one to stop, and waits for it.
 class Worker {
 public:
     explicit Worker(std::string name);
     ~Worker();
     void post(std::function<void(std::stop_token)> job);
-    void finish(); // waits until all that was posted is done
+    void finish(); // waits until all posted jobs are done
 
 private:
     void run(std::stop_token stop);
@@ -52,12 +52,13 @@ private:
     std::jthread thread;
 };
 
-// A few shared threads for short jobs that need no order.
+// Runs a short job on one of a few shared threads. The order of the jobs is not defined.
 void runInPool(std::function<void()> job);
-void endPool(); // at a program's end: a job still uses what ends with it, so those that run are waited for, and the
-                // others dropped
-// Calls `part(first, below)` for batches side by side and returns when all are done. `helpers`: threads that are woken,
-// at most.
+// Waits for the running jobs and drops the others. Call it at the program's end, before anything that jobs use is
+// destroyed.
+void endPool();
+// Calls `part(first, end)` for batches in parallel and returns when all are done. `helpers` is the maximum number of
+// threads to wake up.
 void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part, size_t helpers = 7);
 
 void nameThisThread(const std::string& name);

@@ -30,7 +30,7 @@ void ZipReader::closeEntry() {
 }
 
 bool ZipReader::next() {
-    if (std::exchange(open, false)) unzCloseCurrentFile(archive); // it may be left unread
+    if (std::exchange(open, false)) unzCloseCurrentFile(archive); // the caller may not have read it
     int result = begun ? unzGoToNextFile(archive) : unzGoToFirstFile(archive);
     begun = true;
     if (result == UNZ_END_OF_LIST_OF_FILE) return false;
@@ -47,9 +47,9 @@ bool ZipReader::next() {
     return true;
 }
 
-size_t ZipReader::read(uint8_t* to, size_t most) {
+size_t ZipReader::read(uint8_t* to, size_t capacity) {
     if (!open) return 0;
-    int got = unzReadCurrentFile(archive, to, unsigned(std::min<size_t>(most, 1u << 30)));
+    int got = unzReadCurrentFile(archive, to, unsigned(std::min<size_t>(capacity, 1u << 30)));
     if (got < 0) throw Error("{0} is damaged in its archive", present.name);
     taken += uint64_t(got);
     if (taken > present.size) throw Error("{0} is larger than its archive says", present.name);
@@ -78,7 +78,7 @@ ZipWriter::~ZipWriter() {
 
 void ZipWriter::addFolder(const std::string& name) { add(name.ends_with('/') ? name : name + '/', {}); }
 
-// The format's own password protection. The library's comes out unreadable to others.
+// The traditional encryption of the ZIP format. Other programs can't read what minizip's own implementation writes.
 class ZipSecret {
 public:
     explicit ZipSecret(const std::string& password) {
@@ -125,7 +125,7 @@ void ZipWriter::add(const std::string& name, const Bytes& content) {
     std::tm local{};
     localtime_r(&now, &local);
     zip_fileinfo info{};
-    using Part = decltype(info.tmz_date.tm_sec); // its sign depends on the library's version
+    using Part = decltype(info.tmz_date.tm_sec); // signed or unsigned, depending on the version of minizip
     info.tmz_date = {Part(local.tm_sec),  Part(local.tm_min), Part(local.tm_hour),
                      Part(local.tm_mday), Part(local.tm_mon), Part(local.tm_year + 1900)};
     bool isSecret = !password.empty() && !name.ends_with('/');
@@ -133,7 +133,7 @@ void ZipWriter::add(const std::string& name, const Bytes& content) {
     Bytes packed = deflated(content);
     if (isSecret) {
         Bytes head = randomBytes(12);
-        head.back() = uint8_t(crc >> 24); // how a reader knows the right password
+        head.back() = uint8_t(crc >> 24); // readers use this byte to check the password
         packed.insert(packed.begin(), head.begin(), head.end());
         ZipSecret secret(password);
         for (uint8_t& byte : packed) byte = secret.encipher(byte);

@@ -8,22 +8,22 @@
 namespace engine {
 
 struct ZipEntry {
-    std::string name; // UTF-8, with "/" between folders and at a folder's end
+    std::string name; // UTF-8, separated by "/"; the names of folders end with "/"
     uint64_t size = 0, packedSize = 0;
     bool isFolder() const { return name.ends_with('/'); }
 };
 
-// Goes through an archive entry by entry, in pieces, so that a caller can spread the work.
+// Reads an archive entry by entry, and each entry in parts, so that callers can spread the work over several frames.
 class ZipReader {
 public:
-    explicit ZipReader(const std::filesystem::path& file); // throws for what is no archive; reads no enciphered ones
+    explicit ZipReader(const std::filesystem::path& file); // throws if it isn't an archive; can't read encrypted ones
     ~ZipReader();
     ZipReader(ZipReader&&) noexcept;
 
-    bool next(); // to the first entry, then to the next; false after the last one
+    bool next(); // moves to the first or next entry; false after the last one
     const ZipEntry& entry() const { return present; }
-    size_t read(uint8_t* to, size_t most); // 0 at the entry's end; throws when its checksum is wrong
-    // Where the entry belongs below a folder, or none when its name would lead out of it.
+    size_t read(uint8_t* to, size_t capacity); // returns 0 at the entry's end; throws if its checksum is wrong
+    // Returns the path for the entry in this folder, or nullopt if its name leads out of the folder.
     std::optional<std::filesystem::path> placeIn(const std::filesystem::path& folder) const;
 
 private:
@@ -34,7 +34,7 @@ private:
     uint64_t taken = 0;
 };
 
-// Writes with deflate level 6. An archive that was not finished is removed.
+// Writes an archive with deflate level 6. Without a call of `finish`, the destructor deletes the file.
 class ZipWriter {
 public:
     explicit ZipWriter(std::filesystem::path file, std::string password = {});

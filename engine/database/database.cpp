@@ -42,7 +42,7 @@ void Database::close() {
 }
 void Database::fail() const { throw DatabaseError(sqlite3_extended_errcode(connection), sqlite3_errmsg(connection)); }
 
-// A prepared statement with its values, ready for the next use when it goes.
+// A prepared statement with its values. The destructor resets it for the next use.
 class Database::Statement {
 public:
     Statement(const Database& database, sqlite3_stmt* statement) : database(database), statement(statement) {}
@@ -113,7 +113,7 @@ static std::string tableOf(const Class& type) {
     return type.table.empty() ? std::string(type.shortName()) : type.table;
 }
 
-// NULL, as in rows that are older than the column, reads as 0, false or the empty text.
+// NULL leaves the field at its default value. Rows that are older than their column contain it.
 static void writeField(const Field& field, void* record, const SqlValue& stored) {
     if (std::holds_alternative<std::nullptr_t>(stored)) return;
     Value value;

@@ -15,13 +15,13 @@ using SqlValue = std::variant<std::nullptr_t, int64_t, double, std::string>;
 class DatabaseError : public Error {
 public:
     explicit DatabaseError(int code, std::string_view message) : Error("{0}", message), code(code) {}
-    int code; // SQLite's own
+    int code; // SQLite's result code
     bool isDamage() const;
-    bool isFull() const; // the disk, or what this user may have of it
-    bool isLoss() const; // of the connection: another one may work
+    bool isFull() const; // the disk or the user's quota is full
+    bool isLoss() const; // the connection is lost, but a new one may work
 };
 
-// One open SQLite file, and the mapper between its rows and described records. One thread at a time.
+// An open SQLite file that maps its rows to described records. Only one thread may use it at a time.
 class Database {
 public:
     static constexpr int readWrite = 2, create = 4;
@@ -30,13 +30,15 @@ public:
     ~Database();
     Database(const Database&) = delete;
     void close();
-    // Another program may hold the file. Asked again and again meanwhile; once it says no, the statement fails. At
-    // first it is 2 s.
+    // While another program locks the file, statements wait as long as `goesOn` returns true, and then fail. By default
+    // they wait for 2 seconds.
     void waitsWhile(std::function<bool()> goesOn);
 
-    int execute(const std::string& statement, const std::vector<SqlValue>& values = {}); // rows changed
-    SqlValue scalar(const std::string& query, const std::vector<SqlValue>& values = {}); // none without a row
-    // One record per row, columns matched by name, whatever their case. `add` gives the place for the next record.
+    // Returns the number of changed rows.
+    int execute(const std::string& statement, const std::vector<SqlValue>& values = {});
+    SqlValue scalar(const std::string& query, const std::vector<SqlValue>& values = {}); // null without a row
+    // Reads each row into a record. Columns are matched to fields by name, ignoring case. `add` returns the address of
+    // the next record.
     void query(const Class& type, const std::string& query, const std::vector<SqlValue>& values,
                const std::function<void*()>& add);
     template <class T> std::vector<T> query(const std::string& text, const std::vector<SqlValue>& values = {}) {
@@ -45,17 +47,17 @@ public:
         return rows;
     }
 
-    int insert(const Class& type, void* record, bool orReplace = false); // writes an automatic key back
+    int insert(const Class& type, void* record, bool orReplace = false); // writes an automatic key into the record
     int update(const Class& type, void* record);
-    // Updates the row with its key, all but a column that `stays` as it is, or inserts it.
+    // Inserts the record or updates the row that has its key. An update doesn't change the column `stays`.
     int store(const Class& type, void* record, std::string_view stays = {});
     int remove(const Class& type, void* record);
-    bool createTable(const Class& type); // false when it was there: missing columns are added, rows stay
+    bool createTable(const Class& type); // false if it exists; missing columns are added
     int64_t lastId() const;
 
     void checkSoundness(); // throws when the file is damaged
 
-    // All or nothing.
+    // Runs the work in a transaction, which is rolled back if an exception is thrown.
     template <class Work> void together(Work&& work) {
         execute("begin immediate");
         try {
@@ -75,7 +77,7 @@ private:
 
     sqlite3* connection = nullptr;
     std::function<bool()> goesOn;
-    std::unordered_map<std::string, sqlite3_stmt*> prepared; // the game uses a few dozen statements, again and again
+    std::unordered_map<std::string, sqlite3_stmt*> prepared; // kept, because the game repeats a few dozen statements
 };
 
 }

@@ -22,7 +22,7 @@ VariableKind kindOf(const Value& value) {
     return value.as<Component>() ? VariableKind::Component : VariableKind::Any;
 }
 
-// The value as one of that kind; false when it is none.
+// Converts the value to this kind; false if that isn't possible.
 static bool convert(VariableKind kind, Value& value) {
     bool none = value.isNone();
     switch (kind) {

@@ -13,34 +13,35 @@ struct Variable {
     Value value;
 };
 
-// The variables that a blackboard starts with, as content has them.
+// The initial variables of a blackboard, from content.
 class BlackboardAsset : public Asset {
 public:
     std::vector<Variable> variables;
 };
 
-// What a behaviour graph, scripts and components know of an object, by name. A name that it lacks is looked up among
-// the world's own variables, which all blackboards share.
+// Named variables of an object, for its behaviour graph, scripts and components. A name that it doesn't have is looked
+// up in the world's variables, which all blackboards share.
 class Blackboard : public Component {
 public:
     std::vector<Variable> variables;
     Event<std::string, Value> onChanged;
 
-    void fill(const BlackboardAsset& asset); // adds its variables, or sets those that are there
+    void fill(const BlackboardAsset& asset); // adds or replaces these variables
     const Variable* find(const std::string& name) const;
-    Variable& add(const std::string& name, const Value& value); // of the value's kind; replaces one of that name
+    // Of the value's kind; replaces a variable with this name.
+    Variable& add(const std::string& name, const Value& value);
     Variable& add(const std::string& name, VariableKind kind, const Value& value = {});
 
-    Value get(const std::string& name) const;                 // none when there is no such variable
-    template <class T> T get(const std::string& name) const { // the default of T when it is missing or does not fit
+    Value get(const std::string& name) const;                 // None if there is no such variable
+    template <class T> T get(const std::string& name) const { // the default of T if it is missing or has another type
         Value value = get(name);
         return !value.isNone() && typeOf<T>().fits(value) ? TypeOf<T>::from(value) : T{};
     }
-    // A number converts to the variable's kind of number; any other value of another kind is refused with a warning.
-    // A name that nobody holds becomes a new variable.
+    // Creates the variable if neither this blackboard nor the world has it. Numbers are converted to the variable's
+    // kind; other values of a different kind are refused with a warning.
     bool set(const std::string& name, const Value& value);
 
-    static std::vector<Variable>& shared(); // the world's own
+    static std::vector<Variable>& shared(); // the world's variables
 };
 
 VariableKind kindOf(const Value& value);

@@ -39,7 +39,7 @@ template <class Call> void GraphNode::call(Call&& work) {
 }
 
 GraphStatus GraphNode::tick() {
-    Keep<GraphNode> self = this; // it may stop its own graph
+    Keep<GraphNode> self = this; // the node may stop its graph, which destroys the nodes
     bool starts = now != GraphStatus::Running;
     now = GraphStatus::Running;
     GraphStatus result = GraphStatus::Error;
@@ -47,7 +47,7 @@ GraphStatus GraphNode::tick() {
         if (starts) call([&] { onStart(); });
         if (now == GraphStatus::Running) call([&] { result = onTick(); });
     });
-    if (now != GraphStatus::Running) return now; // somebody reset it meanwhile
+    if (now != GraphStatus::Running) return now; // reset during the call
     now = works ? result : GraphStatus::Error;
     if (now != GraphStatus::Running) {
         guarded("a node's end", [&] { call([&] { onStop(); }); });
@@ -68,7 +68,7 @@ void GraphNode::pause() {
     for (auto& child : children) child->pause();
 }
 
-// --- from content
+// --- reading from content
 
 namespace {
 class GraphReader : public AnimationReader {
@@ -123,7 +123,7 @@ Keep<BehaviourGraph> BehaviourGraph::parse(std::string_view text, const std::str
     graph->name = name;
     graph->json = std::make_shared<const Json>(parseJson(text, name));
     GraphReader reader(name);
-    buildNode(reader, *graph->json, [](auto&, auto&) {}); // so that faults are found here
+    buildNode(reader, *graph->json, [](auto&, auto&) {}); // only to find errors early
     return graph;
 }
 Keep<GraphNode> BehaviourGraph::build(GraphOwner& owner) const {
@@ -144,7 +144,7 @@ static AssetReader readsBlackboards(classOf<BlackboardAsset>, {".json"}, [](cons
     return made;
 });
 
-// --- its owner
+// --- the owner of a graph
 
 void GraphOwner::onStart() {
     if (startsByItself && graph && !running) startGraph();
@@ -190,7 +190,7 @@ void GraphOwner::onFrame() {
     Keep<GraphNode> ticked = root;
     GraphStatus result = ticked->tick();
     if (result == GraphStatus::Running || root != ticked) return;
-    if (repeats) ticked->reset(); // once more in the next frame
+    if (repeats) ticked->reset(); // starts again in the next frame
     else stopGraph(result == GraphStatus::Success);
 }
 

@@ -9,29 +9,30 @@ class GraphOwner;
 
 enum class GraphStatus { Failure, Success, Running, Resting, Error, Optional };
 
-// One node of a behaviour graph. Content names it by its class, with values for its fields:
+// A node of a behaviour graph. In content, it has the name of its class and values for its fields:
 //
 //     {"type": "HopAlong", "path": {"variable": "splineContainer"}, "speed": 2}
 //
-// A field that is bound to a variable is read from it before each call and written back when the node changed it.
+// A field that is bound to a variable receives its value before each call. If the node changes the field, the variable
+// is set.
 class GraphNode : public Counted {
 public:
     std::string name;
     std::vector<Keep<GraphNode>> children;
 
-    GraphStatus tick(); // one step; a node that rests starts anew
-    void reset();       // stops it and those below it
+    GraphStatus tick(); // runs one step; starts the node if it isn't running
+    void reset();       // stops the node and its children
     void pause();
     GraphStatus status() const { return now; }
 
     GraphOwner& owner() const { return *theOwner; }
-    SceneObject& agent() const; // whose graph it is
+    SceneObject& agent() const; // the object that runs the graph
     Blackboard* blackboard() const;
 
 protected:
     virtual void onStart() {}
     virtual GraphStatus onTick() = 0;
-    virtual void onStop() {} // after its end, and when it is stopped before
+    virtual void onStop() {} // called when the node ends or is stopped
     virtual void onPause() {}
 
 private:
@@ -44,14 +45,14 @@ private:
     struct Binding {
         const Field* field;
         std::string variable;
-        Value seen, last; // of the variable, of the field
+        Value seen, last; // last values of the variable and of the field
     };
     std::vector<Binding> bindings;
     Ref<GraphOwner> theOwner;
     GraphStatus now = GraphStatus::Resting;
 };
 
-// What an agent does until it says that it has done it: override the callbacks, and call `end`.
+// The base class for an agent's actions. Override the callbacks, and call `end` when the action is done.
 class GraphTask : public GraphNode {
 public:
     void end(bool success) { answer = success ? GraphStatus::Success : GraphStatus::Failure; }
@@ -72,7 +73,7 @@ private:
     GraphStatus answer = GraphStatus::Running;
 };
 
-// A tree of nodes as content has it; each owner gets nodes of its own.
+// A tree of nodes from content. Each owner gets its own copy of the nodes.
 class BehaviourGraph : public Asset {
 public:
     static Keep<BehaviourGraph> parse(std::string_view json, const std::string& name);
@@ -82,17 +83,17 @@ private:
     std::shared_ptr<const Json> json;
 };
 
-// Runs a behaviour graph for its object, one step a frame.
+// Runs a behaviour graph for its object, one step per frame.
 class GraphOwner : public Component {
 public:
     Keep<BehaviourGraph> graph;
-    Ref<Blackboard> blackboard; // the one on the same object when not set
-    bool repeats = true;        // starts over when the graph has ended
+    Ref<Blackboard> blackboard; // if not set, the one on the same object
+    bool repeats = true;        // restarts the graph when it has ended
     bool startsByItself = true;
 
     Event<> onStarted;
-    Event<bool> onStopped;                        // with success
-    Event<std::string, GraphStatus> onNodeStatus; // a node's name, and what it came to
+    Event<bool> onStopped;                        // true after a success
+    Event<std::string, GraphStatus> onNodeStatus; // a node's name and its new status; not for nodes without a name
     Event<std::string, Value, Object*> onEvent;   // name, value, sender
 
     void startGraph();

@@ -46,7 +46,7 @@ GraphStatus RepeatNode::onTick() {
     if (untilFailure && failed(status)) return GraphStatus::Success;
     ++done;
     return times >= 0 && done >= times ? GraphStatus::Success
-                                       : GraphStatus::Running; // the next round is for the next frame
+                                       : GraphStatus::Running; // the next round begins in the next frame
 }
 GraphStatus GuardNode::onTick() {
     Blackboard* board = blackboard();
@@ -101,7 +101,7 @@ GraphStatus SendEventNode::onTick() {
     return asStatus(receiver);
 }
 GraphStatus SubGraphNode::onTick() {
-    static int depth = 0; // they are built as they are reached, so one that contains itself shows here
+    static int depth = 0; // detects graphs that contain themselves, because each is built only when it is reached
     struct Level {
         Level() { ++depth; }
         ~Level() { --depth; }

@@ -2,46 +2,46 @@
 
 #include "engine/graph/graph.h"
 
-// The nodes that every graph is made of. What an agent can do stands with the game, as `GraphTask`s.
+// General nodes of behaviour graphs. The game defines the actions of its agents as `GraphTask`s.
 namespace engine {
 
-class SequenceNode : public GraphNode { // its children one after another, while they succeed
+class SequenceNode : public GraphNode { // runs its children one after another until one fails
     void onStart() override { at = 0; }
     GraphStatus onTick() override;
     size_t at = 0;
 };
-class SelectorNode : public GraphNode { // its children one after another, until one succeeds
+class SelectorNode : public GraphNode { // runs its children one after another until one succeeds
     void onStart() override { at = 0; }
     GraphStatus onTick() override;
     size_t at = 0;
 };
-class ParallelNode : public GraphNode { // all at once; one that fails ends the others
+class ParallelNode : public GraphNode { // runs its children at the same time until all succeed or one fails
 public:
-    bool untilFirst = false; // the first that succeeds does, too
+    bool untilFirst = false; // also ends when the first child succeeds
 
 private:
     GraphStatus onTick() override;
 };
-class RandomNode : public GraphNode { // one of its children, by chance
+class RandomNode : public GraphNode { // runs a random child
     void onStart() override;
     GraphStatus onTick() override { return children.empty() ? GraphStatus::Failure : children[at]->tick(); }
     size_t at = 0;
 };
 
-class InvertNode : public GraphNode { // success for failure, and the other way round
+class InvertNode : public GraphNode { // swaps success and failure of its child
     GraphStatus onTick() override;
 };
-class RepeatNode : public GraphNode {
+class RepeatNode : public GraphNode { // runs its child again and again
 public:
-    int times = -1;            // below 0: for ever
-    bool untilFailure = false; // then it succeeds
+    int times = -1;            // number of repetitions; negative: indefinitely
+    bool untilFailure = false; // ends with success when the child fails
 
 private:
     void onStart() override { done = 0; }
     GraphStatus onTick() override;
     int done = 0;
 };
-class GuardNode : public GraphNode { // its child as long as a variable has a value; looks each frame
+class GuardNode : public GraphNode { // runs its child while a variable has a certain value, which it checks each frame
 public:
     std::string variable;
     Value is = true;
@@ -50,7 +50,7 @@ private:
     GraphStatus onTick() override;
 };
 
-class WaitNode : public GraphNode { // game seconds
+class WaitNode : public GraphNode { // waits for some seconds of game time
 public:
     float seconds = 1;
 
@@ -59,10 +59,10 @@ private:
     GraphStatus onTick() override;
     double due = 0;
 };
-class WaitForEventNode : public GraphNode {
+class WaitForEventNode : public GraphNode { // waits until the graph receives an event
 public:
     std::string event;
-    Value value; // of the event; bind it to a variable to keep it
+    Value value; // of the received event; bind this field to a variable to store the value
 
 private:
     void onStart() override;
@@ -73,7 +73,7 @@ private:
 };
 
 enum class Compare { Equal, NotEqual, Less, LessOrEqual, Greater, GreaterOrEqual };
-class CheckNode : public GraphNode { // succeeds when the variable compares so
+class CheckNode : public GraphNode { // succeeds if the comparison of a variable with a value is true
 public:
     std::string variable;
     Compare compare = Compare::Equal;
@@ -82,7 +82,7 @@ public:
 private:
     GraphStatus onTick() override;
 };
-class SetNode : public GraphNode {
+class SetNode : public GraphNode { // sets a variable
 public:
     std::string variable;
     Value to;
@@ -90,17 +90,19 @@ public:
 private:
     GraphStatus onTick() override;
 };
-// Calls an operation of one of the agent's components by name. What it answers goes to `result`; false is a failure.
+// Calls an operation of one of the agent's components by name and stores its return value in `result`. Fails if that is
+// false.
 class CallNode : public GraphNode {
 public:
-    std::string component, call; // the first component that has the operation, unless one is named
+    std::string component; // class of the component; empty: the first one that has the operation
+    std::string call;      // name of the operation
     std::vector<Value> arguments;
     Value result;
 
 private:
     GraphStatus onTick() override;
 };
-class SendEventNode : public GraphNode { // to this graph, or to that of another object
+class SendEventNode : public GraphNode { // sends an event to this graph or to that of another object
 public:
     std::string event;
     Value value;
@@ -109,7 +111,7 @@ public:
 private:
     GraphStatus onTick() override;
 };
-class SubGraphNode : public GraphNode { // another graph, with the same agent and blackboard
+class SubGraphNode : public GraphNode { // runs another graph with the same agent and blackboard
 public:
     Keep<BehaviourGraph> graph;
 

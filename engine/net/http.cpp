@@ -23,7 +23,7 @@ struct HttpCall::Transfer {
     char why[CURL_ERROR_SIZE] = "";
     std::string statusLine, ownFailure;
     std::ofstream file;
-    uint64_t kept = 0; // bytes of an earlier attempt
+    uint64_t resumedBytes = 0; // from an earlier attempt
     bool bodyBegan = false;
 
     std::mutex mutex;
@@ -42,19 +42,19 @@ struct HttpCall::Transfer {
         return request.mostBytes ? request.mostBytes : request.file.empty() ? 64 << 20 : 1 << 30;
     }
     fs::path part() const { return request.file.string() + ".part"; }
-    fs::path mark() const { return request.file.string() + ".mark"; } // which state of the server's file the part is of
+    fs::path validatorFile() const { return request.file.string() + ".mark"; } // the partial file's ETag or date
 
     void prepare(CURLSH* shared);
     void prepareResume();
     bool beginBody();
     bool beginFile(bool goesOn);
-    void dropFile(); // what could not be finished would only fill the disk
+    void dropFile(); // deletes an unfinished download, which would only fill the disk
     void finish(CURLcode code);
     void fail(const std::string& why);
     void answer();
 
-    // The library is C: no failure may pass through it.
-    template <class Work> size_t taken(size_t size, Work work) {
+    // Runs a callback and catches its exceptions, because they must not pass through curl's C code.
+    template <class Work> size_t guardCallback(size_t size, Work work) {
         try {
             if (work()) return size;
         } catch (const std::exception& error) {
@@ -65,14 +65,14 @@ struct HttpCall::Transfer {
     }
     static size_t onHeader(char* data, size_t, size_t size, void* self) {
         auto& transfer = *static_cast<Transfer*>(self);
-        return transfer.taken(size, [&] {
+        return transfer.guardCallback(size, [&] {
             transfer.takeHeader({data, size});
             return true;
         });
     }
     void takeHeader(std::string_view line) {
         std::string text = trimmed(line);
-        if (text.starts_with("HTTP/")) { // of a redirect, or of the answer itself
+        if (text.starts_with("HTTP/")) { // begins the headers of a redirect or of the response
             response.headers.clear();
             statusLine = text;
         } else if (size_t colon = text.find(':'); colon != std::string::npos) {
@@ -81,7 +81,7 @@ struct HttpCall::Transfer {
     }
     static size_t onBody(char* data, size_t, size_t size, void* self) {
         auto& transfer = *static_cast<Transfer*>(self);
-        return transfer.taken(size, [&] { return transfer.takeBody({data, size}); });
+        return transfer.guardCallback(size, [&] { return transfer.takeBody({data, size}); });
     }
     bool takeBody(std::string_view data) {
         if (!bodyBegan && !beginBody()) return false;
@@ -123,7 +123,7 @@ void HttpCall::Transfer::prepare(CURLSH* shared) {
     set(CURLOPT_SHARE, shared);
     set(CURLOPT_COOKIEFILE, ""); // keeps cookies in memory
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L); // else whoever gives up, or ends, waits for a name server that never answers
+    set(CURLOPT_QUICK_EXIT, 1L); // otherwise a cancelled request waits for a DNS server that never answers
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_REDIR_PROTOCOLS_STR, lowered(request.url).starts_with("https") ? "https" : "http,https");
@@ -158,13 +158,13 @@ void HttpCall::Transfer::prepare(CURLSH* shared) {
 
 void HttpCall::Transfer::prepareResume() {
     std::error_code none;
-    auto known = files::tryReadText(mark());
-    kept = request.resume && known ? fs::file_size(part(), none) : 0;
-    if (none) kept = 0;
-    if (kept == 0) return;
-    headers = curl_slist_append(headers, format("Range: bytes={0}-", kept).c_str());
-    headers =
-        curl_slist_append(headers, ("If-Range: " + *known).c_str()); // all of it again when the server's file changed
+    auto known = files::tryReadText(validatorFile());
+    resumedBytes = request.resume && known ? fs::file_size(part(), none) : 0;
+    if (none) resumedBytes = 0;
+    if (resumedBytes == 0) return;
+    headers = curl_slist_append(headers, format("Range: bytes={0}-", resumedBytes).c_str());
+    // The server sends the whole file if it has changed.
+    headers = curl_slist_append(headers, ("If-Range: " + *known).c_str());
 }
 
 bool HttpCall::Transfer::beginBody() {
@@ -173,12 +173,13 @@ bool HttpCall::Transfer::beginBody() {
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     curl_off_t length = -1;
     curl_easy_getinfo(curl, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
-    bool goesOn = status == 206 && kept && response.header("Content-Range").starts_with(format("bytes {0}-", kept));
-    if (status == 206 && kept && !goesOn) {
-        ownFailure = "the server sent another part than was asked for";
+    bool goesOn = status == 206 && resumedBytes &&
+                  response.header("Content-Range").starts_with(format("bytes {0}-", resumedBytes));
+    if (status == 206 && resumedBytes && !goesOn) {
+        ownFailure = "the server sent a different part of the file than requested";
         return false;
     }
-    if (goesOn) received = kept;
+    if (goesOn) received = resumedBytes;
     if (length > 0) expected = received + uint64_t(length);
     if (expected > mostBytes()) {
         ownFailure = format("the answer is larger than {0} bytes", mostBytes());
@@ -192,7 +193,7 @@ void HttpCall::Transfer::dropFile() {
     std::error_code none;
     file.close();
     fs::remove(part(), none);
-    fs::remove(mark(), none);
+    fs::remove(validatorFile(), none);
 }
 bool HttpCall::Transfer::beginFile(bool goesOn) {
     std::error_code none;
@@ -212,8 +213,8 @@ bool HttpCall::Transfer::beginFile(bool goesOn) {
     }
     std::string tag = response.header("ETag");
     if (tag.empty() || tag.starts_with("W/")) tag = response.header("Last-Modified");
-    if (tag.empty()) fs::remove(mark(), none);
-    else files::write(mark(), tag);
+    if (tag.empty()) fs::remove(validatorFile(), none);
+    else files::write(validatorFile(), tag);
     return true;
 }
 
@@ -221,10 +222,11 @@ void HttpCall::Transfer::finish(CURLcode code) {
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     response.status = int(status);
-    if (code == CURLE_OK && !bodyBegan && status >= 200 && status < 300 && !beginBody())
-        code = CURLE_WRITE_ERROR; // an empty file
+    // An empty response still has to create its file.
+    if (code == CURLE_OK && !bodyBegan && status >= 200 && status < 300 && !beginBody()) code = CURLE_WRITE_ERROR;
     std::error_code failure;
-    if (status == 416) fs::remove(part(), failure), fs::remove(mark(), failure); // what we kept fits no longer
+    // The partial file doesn't match any more.
+    if (status == 416) fs::remove(part(), failure), fs::remove(validatorFile(), failure);
     bool hadFile = file.is_open();
     if (hadFile) {
         file.close();
@@ -253,7 +255,7 @@ void HttpCall::Transfer::finish(CURLcode code) {
             response.result = HttpResult::DataProcessingError;
             response.error = format("cannot write {0}: {1}", request.file.string(), failure.message());
         }
-        if (hadFile) fs::remove(mark(), failure);
+        if (hadFile) fs::remove(validatorFile(), failure);
     }
     answer();
 }
@@ -274,14 +276,15 @@ void HttpCall::Transfer::answer() {
     source.succeed(response);
 }
 
-// One thread moves all transfers.
+// The thread that runs all transfers.
 class HttpThread {
 public:
     HttpThread() {
         curl_global_init(CURL_GLOBAL_DEFAULT);
         multi = curl_multi_init();
         shared = curl_share_init();
-        curl_share_setopt(shared, CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE); // only this thread uses it: no locks
+        // Needs no locks, because only this thread uses it.
+        curl_share_setopt(shared, CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
         thread = std::jthread([this](std::stop_token stop) { run(stop); });
     }
     ~HttpThread() {
@@ -293,7 +296,7 @@ public:
     }
     void add(std::shared_ptr<HttpCall::Transfer> transfer) {
         std::lock_guard lock(mutex);
-        fresh.push_back(std::move(transfer));
+        queued.push_back(std::move(transfer));
         wake();
     }
     void clearCookies() {
@@ -307,7 +310,7 @@ private:
     void run(std::stop_token stop) {
         nameThisThread("http");
         while (!stop.stop_requested()) {
-            takeOrders();
+            startQueued();
             int left = 0;
             curl_multi_perform(multi, &left);
             while (CURLMsg* message = curl_multi_info_read(multi, &left))
@@ -321,12 +324,12 @@ private:
             end(transfer->curl, CURLE_ABORTED_BY_CALLBACK);
         }
     }
-    void takeOrders() {
+    void startQueued() {
         std::vector<std::shared_ptr<HttpCall::Transfer>> added;
         bool forget;
         {
             std::lock_guard lock(mutex);
-            added.swap(fresh);
+            added.swap(queued);
             forget = std::exchange(forgetCookies, false);
         }
         if (forget) {
@@ -338,7 +341,7 @@ private:
         for (auto& transfer : added) {
             try {
                 transfer->prepare(shared);
-            } catch (const std::exception& error) { // an earlier part that cannot be read
+            } catch (const std::exception& error) { // for example if the partial file can't be read
                 transfer->fail(error.what());
                 continue;
             }
@@ -355,7 +358,7 @@ private:
         curl_multi_remove_handle(multi, curl);
         try {
             transfer->finish(code);
-        } catch (const std::exception& error) { // a folder that cannot be made
+        } catch (const std::exception& error) { // for example if a folder can't be created
             transfer->fail(error.what());
         }
     }
@@ -363,7 +366,7 @@ private:
     CURLM* multi;
     CURLSH* shared;
     std::mutex mutex;
-    std::vector<std::shared_ptr<HttpCall::Transfer>> fresh;
+    std::vector<std::shared_ptr<HttpCall::Transfer>> queued;
     bool forgetCookies = false;
     std::list<std::shared_ptr<HttpCall::Transfer>> running;
     std::jthread thread;
@@ -399,7 +402,8 @@ HttpCall http::send(HttpRequest request) {
     curl_free(scheme);
     curl_url_cleanup(parts);
     if (!known)
-        throw Error("this is no address to ask: {0}", fault ? curl_url_strerror(fault) : "it wants http or https");
+        throw Error("this URL can't be requested: {0}",
+                    fault ? curl_url_strerror(fault) : "only http and https are supported");
     auto transfer = std::make_shared<HttpCall::Transfer>();
     transfer->request = std::move(request);
     thread.add(transfer);
@@ -407,12 +411,12 @@ HttpCall http::send(HttpRequest request) {
 }
 void http::clearCookies() { httpThread().clearCookies(); }
 uint64_t http::freeSpace(const fs::path& file) {
-    constexpr uint64_t reserve = 8 << 20; // the player's progress and the log need some room too
+    constexpr uint64_t reserve = 8 << 20; // left for the player's progress and the log
     std::error_code failure;
     fs::path folder = fs::absolute(file, failure).parent_path();
     while (!fs::exists(folder, failure) && folder.has_relative_path()) folder = folder.parent_path();
     auto space = fs::space(folder, failure);
-    if (failure) return UINT64_MAX; // who cannot tell does not forbid it
+    if (failure) return UINT64_MAX; // unknown, so don't prevent the download
     return space.available - std::min<uint64_t>(space.available, reserve);
 }
 

@@ -10,12 +10,12 @@ struct HttpRequest {
     std::string method = "GET";
     std::vector<std::pair<std::string, std::string>> headers = {};
     Bytes body = {};
-    float timeout = 0;               // s for all of it; 0: as long as something arrives at least once a minute
-    int mostRedirects = 32;          // 0: none are followed
-    std::filesystem::path file = {}; // the answer goes here, and appears only once it is complete
-    bool resume = false;    // goes on where an earlier download to `file` broke off, if the server still has the same
-    uint64_t mostBytes = 0; // 0: 1 GB in a file, 64 MB in memory
-    std::filesystem::path authority = {}; // who signs the server's certificate, where it is none of the system's
+    float timeout = 0;      // seconds for the whole request; 0: no limit while data arrives at least once a minute
+    int mostRedirects = 32; // 0: redirects are not followed
+    std::filesystem::path file = {}; // stores the response in this file, which appears once it is complete
+    bool resume = false;    // continues an interrupted download to `file`, unless the server's file has changed
+    uint64_t mostBytes = 0; // limit for the response; 0: 1 GB in a file, 64 MB in memory
+    std::filesystem::path authority = {}; // CA certificate for the server; empty: those of the system
 };
 
 enum class HttpResult { InProgress, Success, ConnectionError, ProtocolError, DataProcessingError };
@@ -23,23 +23,23 @@ std::string nameOf(HttpResult result);
 
 struct HttpResponse {
     HttpResult result = HttpResult::InProgress;
-    int status = 0;    // 200, 404; 0 without an answer
-    std::string error; // in words; empty when it went well
+    int status = 0;    // HTTP status such as 404; 0 without a response
+    std::string error; // message; empty after a success
     std::vector<std::pair<std::string, std::string>> headers;
-    Bytes body; // empty when it went to a file
+    Bytes body; // empty if it was stored in a file
     bool isGood() const { return result == HttpResult::Success; }
     std::string text() const { return {body.begin(), body.end()}; }
-    std::string header(std::string_view name) const; // whatever its case
+    std::string header(std::string_view name) const; // ignores case
 };
 
-// A request on its way. Copies mean the same one; it goes on when all are dropped.
+// A running request. Copies refer to the same request, which continues even if all of them are destroyed.
 class HttpCall {
 public:
-    // Never fails: what went wrong stands in the response.
+    // Never fails: the response contains the error.
     Task<HttpResponse> task() const;
-    const HttpResponse& wait() const; // blocks, without running anything else meanwhile
+    const HttpResponse& wait() const; // blocks, without running posted functions meanwhile
     bool isDone() const { return task().isDone(); }
-    float progress() const; // of the answer, 0 to 1; 0 while its length is unknown
+    float progress() const; // of the response, 0 to 1; 0 while its length is unknown
     uint64_t received() const;
     void cancel() const;
 
@@ -53,9 +53,9 @@ private:
 };
 
 namespace http {
-HttpCall send(HttpRequest request); // throws at once for what is no address
+HttpCall send(HttpRequest request); // throws if the URL is invalid
 void clearCookies();
-uint64_t freeSpace(const std::filesystem::path& file); // bytes that a download may take there
+uint64_t freeSpace(const std::filesystem::path& file); // bytes that a download to this file may have
 }
 
 }

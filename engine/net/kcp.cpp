@@ -5,7 +5,7 @@
 
 namespace engine {
 
-// All times and numbers run over after 2^32; what counts is how far apart they are.
+// Times and segment numbers wrap around at 2^32, so they are compared by their difference.
 static int32_t between(uint32_t from, uint32_t to) { return int32_t(to - from); }
 
 static uint32_t machineTime() {
@@ -13,10 +13,10 @@ static uint32_t machineTime() {
     return uint32_t(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
 }
 
-constexpr uint32_t longestPatience = 60000; // ms
-constexpr uint32_t longestPause = 1000;     // ms in a hurry: a line that was gone is used soon after it is back
+constexpr uint32_t maxTimeout = 60000;       // ms
+constexpr uint32_t maxTimeoutNoDelay = 1000; // ms with `noDelay`, so that a restored connection is used soon
 constexpr uint32_t firstProbe = 7000, longestProbe = 120000; // ms
-constexpr size_t mostFragments = 255;
+constexpr size_t maxFragments = 255;
 
 Kcp::Kcp(uint32_t conversation, Output output, Clock clock)
     : conversation(conversation), output(std::move(output)), clock(clock ? std::move(clock) : Clock(machineTime)) {
@@ -24,29 +24,29 @@ Kcp::Kcp(uint32_t conversation, Output output, Clock clock)
     toConfirm.reserve(receiveWindow * 4);
 }
 
-void Kcp::setNoDelay(bool inAHurry, int milliseconds, int resend, bool withoutCongestionControl) {
+void Kcp::setNoDelay(bool enabled, int milliseconds, int resend, bool withoutCongestionControl) {
     std::lock_guard lock(mutex);
-    hurries = inAHurry;
-    leastPatience = inAHurry ? 30 : 100;
+    noDelay = enabled;
+    minTimeout = enabled ? 30 : 100;
     interval = uint32_t(std::clamp(milliseconds, 10, 5000));
     resendAfter = uint32_t(std::max(0, resend));
     controlsCongestion = !withoutCongestionControl;
 }
 void Kcp::setWindows(int send, int receive) {
     std::lock_guard lock(mutex);
-    constexpr int most = UINT16_MAX; // it is told in 16 bits
-    if (send > 0) sendWindow = size_t(std::min(send, most));
-    if (receive > 0) receiveWindow = size_t(std::min(receive, most));
+    constexpr int limit = UINT16_MAX; // the protocol has 16 bits for it
+    if (send > 0) sendWindow = size_t(std::min(send, limit));
+    if (receive > 0) receiveWindow = size_t(std::min(receive, limit));
 }
 
 Kcp::Load Kcp::load() const {
     std::lock_guard lock(mutex);
-    return {queued.size() + onTheWay.size(), sendWindow, remoteWindow};
+    return {queued.size() + inFlight.size(), sendWindow, remoteWindow};
 }
 
-Kcp::Segment& Kcp::added(Segments& list) {
-    if (spares.empty()) return list.emplace_back();
-    list.splice(list.end(), spares, spares.begin());
+Kcp::Segment& Kcp::addTo(Segments& list) {
+    if (unused.empty()) return list.emplace_back();
+    list.splice(list.end(), unused, unused.begin());
     Segment& segment = list.back();
     Bytes room = std::move(segment.data);
     room.clear();
@@ -54,17 +54,17 @@ Kcp::Segment& Kcp::added(Segments& list) {
     segment.data = std::move(room);
     return segment;
 }
-void Kcp::spare(Segments& list, Segments::iterator which) { spares.splice(spares.end(), list, which); }
+void Kcp::recycle(Segments& list, Segments::iterator which) { unused.splice(unused.end(), list, which); }
 
 // --- sending
 
 bool Kcp::send(ByteView message) {
     std::lock_guard lock(mutex);
     size_t count = std::max<size_t>(1, (message.size() + segmentSize - 1) / segmentSize);
-    if (count > std::min(mostFragments, widestRemoteWindow)) return false;
+    if (count > std::min(maxFragments, widestRemoteWindow)) return false;
     for (size_t i = 0; i < count; ++i) {
         ByteView part = message.subspan(i * segmentSize, std::min(segmentSize, message.size() - i * segmentSize));
-        Segment& segment = added(queued);
+        Segment& segment = addTo(queued);
         segment.fragment = uint8_t(count - 1 - i);
         segment.data.assign(part.begin(), part.end());
     }
@@ -73,20 +73,19 @@ bool Kcp::send(ByteView message) {
 
 bool Kcp::dropOldest() {
     std::lock_guard lock(mutex);
-    // The rest of a message that has begun to go out stays, or the other end would join it to the next one.
+    // Keep the rest of a message that is partly sent; otherwise the other end would join it to the next one.
     auto first = queued.begin();
     std::advance(first, std::min(stillToFollow, queued.size()));
     auto last = std::find_if(first, queued.end(), [](const Segment& segment) { return !segment.fragment; });
-    if (last == queued.end() || std::next(last) == queued.end())
-        return false; // the newest is the one that the others make room for
-    for (auto end = std::next(last); first != end;) spare(queued, first++);
+    if (last == queued.end() || std::next(last) == queued.end()) return false; // never drop the newest message
+    for (auto end = std::next(last); first != end;) recycle(queued, first++);
     return true;
 }
 
-uint16_t Kcp::room() const { return uint16_t(receiveWindow > ready.size() ? receiveWindow - ready.size() : 0); }
-size_t Kcp::mostOnTheWay() const {
-    size_t most = std::min(sendWindow, remoteWindow);
-    return controlsCongestion ? std::min(most, congestionWindow) : most;
+uint16_t Kcp::freeWindow() const { return uint16_t(receiveWindow > ready.size() ? receiveWindow - ready.size() : 0); }
+size_t Kcp::maxInFlight() const {
+    size_t window = std::min(sendWindow, remoteWindow);
+    return controlsCongestion ? std::min(window, congestionWindow) : window;
 }
 
 void Kcp::flush() {
@@ -104,12 +103,12 @@ void Kcp::update() {
 }
 
 void Kcp::flushNow() {
-    datagram.clear(); // if the last output failed half-way
+    datagram.clear(); // it isn't empty if the last call of `output` failed
     confirmReceived();
     probeWindow();
-    startWaiting();
+    fillWindow();
     sendDue();
-    putOut();
+    outputDatagram();
 }
 
 void Kcp::confirmReceived() {
@@ -122,7 +121,7 @@ void Kcp::confirmReceived() {
     toConfirm.clear();
 }
 
-// While the other end has no room, it is asked from time to time: its word that it has some again may get lost.
+// While the other end can't receive, ask it for its window from time to time, because its notification may get lost.
 void Kcp::probeWindow() {
     if (remoteWindow) {
         probeWait = 0;
@@ -138,28 +137,28 @@ void Kcp::probeWindow() {
     mustTellWindow = false;
 }
 
-void Kcp::startWaiting() {
-    while (!queued.empty() && between(oldestUnconfirmed + uint32_t(mostOnTheWay()), nextToSend) < 0) {
-        onTheWay.splice(onTheWay.end(), queued, queued.begin());
-        onTheWay.back().number = nextToSend++;
-        stillToFollow = onTheWay.back().fragment;
+void Kcp::fillWindow() {
+    while (!queued.empty() && between(oldestUnconfirmed + uint32_t(maxInFlight()), nextToSend) < 0) {
+        inFlight.splice(inFlight.end(), queued, queued.begin());
+        inFlight.back().number = nextToSend++;
+        stillToFollow = inFlight.back().fragment;
     }
 }
 
 void Kcp::sendDue() {
     bool wasLost = false, wasOvertaken = false;
-    for (Segment& segment : onTheWay) {
+    for (Segment& segment : inFlight) {
         if (!segment.sent) {
-            segment.patience = patience;
-            segment.again = now() + patience + (hurries ? 0 : patience / 8);
-        } else if (between(segment.again, now()) >= 0) {
+            segment.timeout = timeout;
+            segment.resendAt = now() + timeout + (noDelay ? 0 : timeout / 8);
+        } else if (between(segment.resendAt, now()) >= 0) {
             wasLost = true;
-            segment.patience += hurries ? segment.patience / 2 : std::max(segment.patience, patience);
-            segment.patience = std::min(segment.patience, hurries ? std::max(longestPause, patience) : longestPatience);
-            segment.again = now() + segment.patience;
+            segment.timeout += noDelay ? segment.timeout / 2 : std::max(segment.timeout, timeout);
+            segment.timeout = std::min(segment.timeout, noDelay ? std::max(maxTimeoutNoDelay, timeout) : maxTimeout);
+            segment.resendAt = now() + segment.timeout;
         } else if (resendAfter && segment.overtaken >= resendAfter) {
             wasOvertaken = true;
-            segment.again = now() + segment.patience;
+            segment.resendAt = now() + segment.timeout;
         } else {
             continue;
         }
@@ -182,18 +181,18 @@ template <class T> static void append(Bytes& to, T value) {
     for (size_t i = 0; i < sizeof(T); ++i) to.push_back(uint8_t(uint64_t(value) >> 8 * i));
 }
 void Kcp::write(const Segment& header, ByteView data) {
-    if (datagram.size() + headerSize + data.size() > datagramSize) putOut();
+    if (datagram.size() + headerSize + data.size() > datagramSize) outputDatagram();
     append(datagram, conversation);
     append(datagram, uint8_t(header.command));
     append(datagram, header.fragment);
-    append(datagram, room());
+    append(datagram, freeWindow());
     append(datagram, header.time);
     append(datagram, header.number);
     append(datagram, nextToReceive);
     append(datagram, uint32_t(data.size()));
     datagram.insert(datagram.end(), data.begin(), data.end());
 }
-void Kcp::putOut() {
+void Kcp::outputDatagram() {
     if (!datagram.empty()) output(datagram);
     datagram.clear();
 }
@@ -241,7 +240,7 @@ bool Kcp::input(ByteView bytes, bool answersAtOnce) {
     }
     bool hasAdvanced = between(before, oldestUnconfirmed) > 0;
     if (hasAdvanced && controlsCongestion && congestionWindow < remoteWindow) {
-        // One more for each confirmation at first, later one more for each round trip.
+        // At first the window grows by one segment per confirmation, later by one per round trip.
         constexpr size_t step = segmentSize;
         if (congestionWindow < slowStart) congestionBytes += step;
         else congestionBytes += std::max<size_t>(1, step / congestionWindow);
@@ -252,40 +251,40 @@ bool Kcp::input(ByteView bytes, bool answersAtOnce) {
     } else if (answersAtOnce ? !toConfirm.empty() : toConfirm.size() >= receiveWindow) {
         datagram.clear();
         confirmReceived();
-        putOut();
+        outputDatagram();
     }
     return true;
 }
 
 void Kcp::confirmed(uint32_t number) {
-    auto found = std::find_if(onTheWay.begin(), onTheWay.end(), [&](const Segment& s) { return s.number == number; });
-    if (found != onTheWay.end()) spare(onTheWay, found);
-    oldestUnconfirmed = onTheWay.empty() ? nextToSend : onTheWay.front().number;
+    auto found = std::find_if(inFlight.begin(), inFlight.end(), [&](const Segment& s) { return s.number == number; });
+    if (found != inFlight.end()) recycle(inFlight, found);
+    oldestUnconfirmed = inFlight.empty() ? nextToSend : inFlight.front().number;
 }
 void Kcp::confirmedBefore(uint32_t number) {
-    if (between(nextToSend, number) > 0) return; // of what was never sent
-    while (!onTheWay.empty() && between(onTheWay.front().number, number) > 0) spare(onTheWay, onTheWay.begin());
-    oldestUnconfirmed = onTheWay.empty() ? nextToSend : onTheWay.front().number;
+    if (between(nextToSend, number) > 0) return; // invalid: this number was never sent
+    while (!inFlight.empty() && between(inFlight.front().number, number) > 0) recycle(inFlight, inFlight.begin());
+    oldestUnconfirmed = inFlight.empty() ? nextToSend : inFlight.front().number;
 }
 
 void Kcp::measure(int roundTrip) {
-    if (roundTrip < 0 || roundTrip > int(longestPatience)) return; // no time of ours
-    if (!smoothTrip) {
-        smoothTrip = std::max(1, roundTrip);
+    if (roundTrip < 0 || roundTrip > int(maxTimeout)) return; // not a time that this end has sent
+    if (!averageTrip) {
+        averageTrip = std::max(1, roundTrip);
         tripVariation = roundTrip / 2;
     } else {
-        tripVariation = (3 * tripVariation + std::abs(roundTrip - smoothTrip)) / 4;
-        smoothTrip = std::max(1, (7 * smoothTrip + roundTrip) / 8);
+        tripVariation = (3 * tripVariation + std::abs(roundTrip - averageTrip)) / 4;
+        averageTrip = std::max(1, (7 * averageTrip + roundTrip) / 8);
     }
-    patience = std::clamp(uint32_t(smoothTrip) + std::max(interval, uint32_t(4 * tripVariation)), leastPatience,
-                          longestPatience);
+    timeout =
+        std::clamp(uint32_t(averageTrip) + std::max(interval, uint32_t(4 * tripVariation)), minTimeout, maxTimeout);
 }
 
-// The other end has had one that was sent later: those before it may be missing. True once one of them has to go out
-// again.
+// Called when a segment was confirmed: earlier ones that are still in flight may be lost. Returns true when one of them
+// has to be sent again.
 bool Kcp::overtake(uint32_t number, uint32_t itsTime) {
     bool isMissing = false;
-    for (Segment& segment : onTheWay) {
+    for (Segment& segment : inFlight) {
         if (between(segment.number, number) <= 0) break;
         if (between(segment.time, itsTime) >= 0) isMissing |= ++segment.overtaken == resendAfter;
     }
@@ -293,25 +292,26 @@ bool Kcp::overtake(uint32_t number, uint32_t itsTime) {
 }
 
 void Kcp::take(const Segment& segment, ByteView data) {
-    if (between(nextToReceive + uint32_t(receiveWindow), segment.number) >= 0) return; // no room: it comes again
-    if (segment.fragment >= receiveWindow) return;       // its message could never be put together
-    toConfirm.push_back({segment.number, segment.time}); // one that is here already too: its confirmation was lost
+    // No room for it; the sender will repeat it.
+    if (between(nextToReceive + uint32_t(receiveWindow), segment.number) >= 0) return;
+    if (segment.fragment >= receiveWindow) return;       // its message is longer than the window
+    toConfirm.push_back({segment.number, segment.time}); // also for a duplicate: the first confirmation may be lost
     if (between(nextToReceive, segment.number) < 0) return;
-    auto after = early.end();
-    while (after != early.begin() && between(std::prev(after)->number, segment.number) <= 0) {
+    auto after = outOfOrder.end();
+    while (after != outOfOrder.begin() && between(std::prev(after)->number, segment.number) <= 0) {
         --after;
         if (after->number == segment.number) return;
     }
-    Segment& kept = added(early);
+    Segment& kept = addTo(outOfOrder);
     kept.fragment = segment.fragment;
     kept.number = segment.number;
     kept.data.assign(data.begin(), data.end());
-    early.splice(after, early, std::prev(early.end()));
+    outOfOrder.splice(after, outOfOrder, std::prev(outOfOrder.end()));
     putInOrder();
 }
 void Kcp::putInOrder() {
-    while (!early.empty() && early.front().number == nextToReceive && ready.size() < receiveWindow) {
-        ready.splice(ready.end(), early, early.begin());
+    while (!outOfOrder.empty() && outOfOrder.front().number == nextToReceive && ready.size() < receiveWindow) {
+        ready.splice(ready.end(), outOfOrder, outOfOrder.begin());
         ++nextToReceive;
     }
 }
@@ -338,7 +338,7 @@ bool Kcp::receive(Bytes& message) {
         Segment& part = ready.front();
         message.insert(message.end(), part.data.begin(), part.data.end());
         isLast = !part.fragment;
-        spare(ready, ready.begin());
+        recycle(ready, ready.begin());
     }
     putInOrder();
     if (wasFull && ready.size() < receiveWindow) mustTellWindow = true;

@@ -8,34 +8,35 @@
 
 namespace engine {
 
-// Messages that arrive once and in order over datagrams that get lost, doubled and overtaken: KCP, as published. One
-// object is one end. Any thread may call it; somebody has to call `update` every 10 to 20 ms.
+// One end of a KCP conversation: messages arrive once and in order, although their datagrams may be lost, duplicated or
+// reordered. Any thread may call its functions. Call `update` every 10 to 20 ms.
 class Kcp {
 public:
-    using Output = std::function<void(ByteView datagram)>; // called under the lock: it must not call back
-    using Clock = std::function<uint32_t()>;               // ms, from anywhere on
+    using Output = std::function<void(ByteView datagram)>; // called while locked, so it must not use this object
+    using Clock = std::function<uint32_t()>;               // milliseconds, from any starting point
 
-    // Both ends have the same conversation number; without a clock of its own it uses the machine's.
+    // Both ends need the same conversation number. The default clock is the machine's.
     Kcp(uint32_t conversation, Output output, Clock clock = {});
 
-    // In a hurry: lost segments go out again after 1.5 times the wait instead of twice, and sooner the first time.
-    // `interval` ms between two rounds of sending; what `resend` later ones have overtaken is sent again at once (0:
-    // never); without congestion control only the windows limit what is on its way.
-    void setNoDelay(bool hurries, int interval, int resend, bool withoutCongestionControl);
-    void setWindows(int send, int receive); // segments; 0 leaves one as it is
+    // `noDelay`: the timeout of a lost segment starts lower and grows by half instead of doubling. `interval`:
+    // milliseconds between two rounds of sending. `resend`: a segment is sent again once so many later ones are
+    // confirmed (0: never). Without congestion control, only the windows limit the number of segments in flight.
+    void setNoDelay(bool noDelay, int interval, int resend, bool withoutCongestionControl);
+    void setWindows(int send, int receive); // in segments; 0 keeps the present size
 
-    bool send(ByteView message); // false for one that the other end could never put together
-    bool dropOldest();           // of the messages that wait and have not begun to go out; never the newest
-    void flush();                // sends now what may go out
-    void update();               // the same when a round is due
+    bool send(ByteView message); // false if it is too long for the other end
+    // Drops the oldest message of which nothing is sent yet, but never the newest one. False if there is none.
+    bool dropOldest();
+    void flush();  // sends what the windows allow
+    void update(); // flushes when the next round is due
 
-    // Whatever arrives. False for what is no datagram of this conversation.
+    // Processes a received datagram. False if it doesn't belong to this conversation.
     bool input(ByteView datagram, bool answersAtOnce);
-    int nextSize() const;         // of the next complete message, -1 while there is none
-    bool receive(Bytes& message); // false while there is none
+    int nextSize() const;         // of the next complete message; -1 if there is none
+    bool receive(Bytes& message); // false if there is none
 
     struct Load {
-        size_t waiting; // segments that the other end has not confirmed
+        size_t waiting; // segments that the other end has not confirmed, sent or not
         size_t sendWindow, remoteWindow;
         bool isFull() const { return waiting >= sendWindow || waiting >= remoteWindow; }
     };
@@ -47,29 +48,29 @@ private:
     enum class Command : uint8_t { Push = 81, Confirm = 82, AskWindow = 83, TellWindow = 84 };
     struct Segment {
         Command command = Command::Push;
-        uint8_t fragment = 0;                        // how many of the same message follow
-        uint16_t window = 0;                         // segments that its sender has room for
-        uint32_t time = 0, number = 0, expected = 0; // `expected`: its sender has all before this one
+        uint8_t fragment = 0;                        // number of segments of the same message that follow
+        uint16_t window = 0;                         // number of segments that its sender can receive
+        uint32_t time = 0, number = 0, expected = 0; // `expected`: the sender has received all numbers below it
         Bytes data;
-        // Of one that is on its way:
-        uint32_t again = 0, patience = 0; // when it goes out once more, and how long it waits for that, ms
-        uint32_t overtaken = 0, sent = 0; // times
+        // Of a segment in flight:
+        uint32_t resendAt = 0, timeout = 0; // when to send it again, and the delay until then, ms
+        uint32_t overtaken = 0, sent = 0;   // counts of later segments that were confirmed, and of transmissions
     };
-    using Segments = std::list<Segment>; // they move between lists, so that none is made twice
+    using Segments = std::list<Segment>; // segments move from list to list instead of being allocated again
 
     uint32_t now() const { return clock(); }
-    Segment& added(Segments& list); // from the spare ones
-    void spare(Segments& list, Segments::iterator which);
-    uint16_t room() const;
-    size_t mostOnTheWay() const;
+    Segment& addTo(Segments& list); // adds an unused segment
+    void recycle(Segments& list, Segments::iterator which);
+    uint16_t freeWindow() const;
+    size_t maxInFlight() const;
 
     void flushNow();
     void confirmReceived();
     void probeWindow();
-    void startWaiting();
+    void fillWindow();
     void sendDue();
     void write(const Segment& header, ByteView data = {});
-    void putOut();
+    void outputDatagram();
 
     void confirmed(uint32_t number);
     void confirmedBefore(uint32_t number);
@@ -84,26 +85,27 @@ private:
     const Clock clock;
     mutable std::mutex mutex;
 
-    Segments queued, onTheWay;     // what is sent
-    Segments early, ready, spares; // what has arrived: with gaps before it, and in order
+    Segments queued, inFlight;  // to send
+    Segments outOfOrder, ready; // received: after a gap, and in order
+    Segments unused;
     struct Confirmation {
         uint32_t number, time;
     };
     std::vector<Confirmation> toConfirm;
-    Bytes datagram; // under way to `output`
+    Bytes datagram; // the next one for `output`
 
     uint32_t nextToSend = 0, nextToReceive = 0, oldestUnconfirmed = 0;
-    size_t stillToFollow = 0; // fragments of the message that went out last
+    size_t stillToFollow = 0; // segments of a message that is partly sent
     size_t sendWindow = 32, receiveWindow = 32, remoteWindow = 32, widestRemoteWindow = 32;
     uint32_t nextRound = 0;
     bool hasBegun = false, mustTellWindow = false;
 
-    uint32_t interval = 100, leastPatience = 100, patience = 200; // ms
-    int smoothTrip = 0, tripVariation = 0;                        // ms; 0 before the first measurement
-    bool hurries = false, controlsCongestion = true;
+    uint32_t interval = 100, minTimeout = 100, timeout = 200; // ms
+    int averageTrip = 0, tripVariation = 0;                   // ms; 0 before the first measurement
+    bool noDelay = false, controlsCongestion = true;
     uint32_t resendAfter = 0;
 
-    uint32_t probeAt = 0, probeWait = 0; // while the other end has no room
+    uint32_t probeAt = 0, probeWait = 0; // while the other end can't receive
 
     size_t congestionWindow = 1, slowStart = 2, congestionBytes = 0;
 };

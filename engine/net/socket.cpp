@@ -24,7 +24,7 @@
 namespace engine {
 
 using Steady = std::chrono::steady_clock;
-// In the clock's own unit: as a float, the time since the machine's start is a long way off after some days.
+// Converts to the clock's unit before adding, because a float can't hold the time since the machine's start precisely.
 static Steady::time_point after(float seconds) {
     return Steady::now() + std::chrono::duration_cast<Steady::duration>(std::chrono::duration<float>(seconds));
 }
@@ -74,11 +74,11 @@ void WakeUp::clear() const {
     ::eventfd_read(number, &rung);
 }
 
-static bool waitFor(int number, short what, float seconds, int bell = -1) {
+static bool waitFor(int number, short what, float seconds, int wakeUp = -1) {
     auto end = after(seconds);
     for (;;) {
         auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Steady::now()).count();
-        pollfd wanted[] = {{number, what, 0}, {bell, POLLIN, 0}};
+        pollfd wanted[] = {{number, what, 0}, {wakeUp, POLLIN, 0}};
         int ready = ::poll(wanted, 2, seconds < 0 ? -1 : int(std::max<int64_t>(0, left)));
         if (ready >= 0 || errno != EINTR) return ready > 0 && !wanted[1].revents;
     }
@@ -98,7 +98,8 @@ Socket::Received Socket::receive(std::span<uint8_t> into) const {
         if (got == 0) {
             socklen_t size = sizeof kind;
             ::getsockopt(number, SOL_SOCKET, SO_TYPE, &kind, &size);
-            return {kind == SOCK_DGRAM ? State::Got : State::Ended, 0, {}}; // a datagram may be empty
+            // A datagram may be empty, but an empty read from a stream is its end.
+            return {kind == SOCK_DGRAM ? State::Got : State::Ended, 0, {}};
         }
         if (errno == EINTR) continue;
         if (errno == EAGAIN || errno == EWOULDBLOCK) return {State::Nothing, 0, {}};
@@ -133,15 +134,15 @@ static int bindTo(const std::string& host, int port, int kind) {
         return number;
     std::string why = std::strerror(errno);
     if (number >= 0) ::close(number);
-    throw Error("port {0} cannot be listened to: {1}", port, why);
+    throw Error("cannot listen on port {0}: {1}", port, why);
 }
 
-static void hurry(int number) { // small messages go out at once
+static void disableDelay(int number) { // small messages are sent immediately
     int on = 1;
     ::setsockopt(number, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
-// In short steps where it may be stopped meanwhile.
+// Waits in short steps if `stop` can be requested meanwhile.
 static bool waitForConnection(const Socket& socket, Steady::time_point end, const std::stop_token& stop) {
     constexpr float step = 0.05f;
     for (;;) {
@@ -167,7 +168,7 @@ TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds, s
             ::getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &why, &size);
             if (why) continue;
         }
-        hurry(socket.number);
+        disableDelay(socket.number);
         return socket;
     }
     throw SocketError("no connection to {0}, port {1}: {2}", host, port, std::strerror(why));
@@ -187,7 +188,8 @@ void TcpSocket::send(ByteView bytes, float seconds) const {
     while (!bytes.empty()) {
         size_t sent = sendSome(bytes);
         bytes = bytes.subspan(sent);
-        if (!sent && !waitToSend(until(end))) throw SocketError("the other side takes nothing for {0} s", seconds);
+        if (!sent && !waitToSend(until(end)))
+            throw SocketError("the other side has not accepted any data for {0} s", seconds);
     }
 }
 
@@ -195,7 +197,7 @@ TcpListener::TcpListener(int port, const std::string& host) : Socket(bindTo(host
 std::optional<TcpSocket> TcpListener::accept() const {
     int accepted = ::accept4(number, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (accepted < 0) return std::nullopt;
-    hurry(accepted);
+    disableDelay(accepted);
     return std::optional<TcpSocket>(std::in_place, accepted);
 }
 
@@ -206,12 +208,12 @@ UdpSocket UdpSocket::connect(const std::string& host, int port) {
         UdpSocket socket{Socket(open(*at))};
         if (socket.isOpen() && ::connect(socket.number, at->ai_addr, at->ai_addrlen) == 0) return socket;
     }
-    throw SocketError("no way to {0}: {1}", host, std::strerror(errno));
+    throw SocketError("cannot reach {0}: {1}", host, std::strerror(errno));
 }
 bool UdpSocket::send(ByteView datagram) const {
     while (::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL) < 0) {
         if (errno == EAGAIN || errno == EWOULDBLOCK || errno == ENOBUFS) return false;
-        if (errno != EINTR) throw SocketError("no datagram goes out: {0}", std::strerror(errno));
+        if (errno != EINTR) throw SocketError("cannot send a datagram: {0}", std::strerror(errno));
     }
     return true;
 }
@@ -224,7 +226,7 @@ std::string localAddress() {
         if (!each->ifa_addr || each->ifa_addr->sa_family != AF_INET || !(each->ifa_flags & IFF_UP)) continue;
         int kind = 0;
         std::ifstream("/sys/class/net/" + std::string(each->ifa_name) + "/type") >> kind;
-        if (kind != ARPHRD_ETHER) continue; // a mobile one, or the way to this device itself
+        if (kind != ARPHRD_ETHER) continue; // a mobile or a loopback interface
         char text[INET_ADDRSTRLEN] = "";
         inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in*>(each->ifa_addr)->sin_addr, text, sizeof text);
         found = text;

@@ -9,33 +9,33 @@
 
 namespace engine {
 
-// What the system says of a socket: refused, reset, no way there.
+// An error that the system reports for a socket: connection refused, connection reset, host unreachable.
 class SocketError : public Error {
 public:
     using Error::Error;
 };
-// A socket that one of the two ends has closed.
+// Thrown when a socket is used that either of its ends has closed.
 class ClosedSocketError : public Error {
 public:
     using Error::Error;
 };
 
-// Ends the waits of other threads, in every socket that they wait in with it.
+// Wakes up the threads that wait for a socket and were given this object.
 class WakeUp {
 public:
     WakeUp();
     ~WakeUp();
     WakeUp(const WakeUp&) = delete;
-    void ring() const;  // whoever waits goes on, and nobody waits from now on
-    void clear() const; // one may wait again
+    void ring() const;  // ends all waits, also later ones until `clear`
+    void clear() const; // allows waits again
 
 private:
     friend class Socket;
     int number;
 };
 
-// A socket of the system that nobody blocks on: calls answer at once, or after the time they are given. One thread may
-// wait in it while another one shuts it down.
+// A non-blocking socket: calls return immediately or after the given time. One thread may wait for it while another one
+// shuts it down.
 class Socket {
 public:
     Socket() = default;
@@ -46,20 +46,20 @@ public:
 
     static constexpr float forever = -1;
     bool isOpen() const { return number >= 0; }
-    int port() const;         // its own
-    std::string peer() const; // who is at the other end, "127.0.0.1:10240"
+    int port() const;         // of this end
+    std::string peer() const; // address of the other end, "127.0.0.1:10240"
     bool waitToReceive(float seconds) const;
     bool waitToSend(float seconds) const;
-    bool waitToReceive(const WakeUp& unless, float seconds = forever) const; // false when woken too
+    bool waitToReceive(const WakeUp& unless, float seconds = forever) const; // also false when woken up
     bool waitToSend(const WakeUp& unless) const;
-    void shutDown() const; // whoever waits in it goes on and finds it ended
+    void shutDown() const; // ends the waits of other threads, which then find it closed
     void close();
 
     enum class State { Got, Nothing, Ended };
     struct Received {
         State state;
         size_t count = 0;
-        std::string why; // when it ended by a failure, empty when the other side closed it
+        std::string why; // message after an error; empty when the other side closed it
     };
     Received receive(std::span<uint8_t> into) const;
 
@@ -70,34 +70,36 @@ protected:
 class TcpSocket : public Socket {
 public:
     using Socket::Socket;
-    // Blocks for so long at most, or until it is told to stop; throws a SocketError that says why there is no
-    // connection.
+    // Blocks until there is a connection. Throws a SocketError if that fails, takes longer than `seconds` or is
+    // stopped.
     static TcpSocket connect(const std::string& host, int port, float seconds = 10, std::stop_token stop = {});
-    size_t
-    sendSome(ByteView bytes) const; // what the system takes now; throws a SocketError when the connection has ended
-    void send(ByteView bytes, float seconds = 10) const; // all of it; throws when it takes longer or ends
+    // Returns how many bytes the system accepts now. Throws a SocketError when the connection has ended.
+    size_t sendSome(ByteView bytes) const;
+    // Sends everything; throws if that takes longer or the connection ends.
+    void send(ByteView bytes, float seconds = 10) const;
 };
 
 class TcpListener : public Socket {
 public:
-    explicit TcpListener(int port, const std::string& host = "0.0.0.0"); // port 0: a free one
-    std::optional<TcpSocket> accept() const;                             // none when nobody waits
+    explicit TcpListener(int port, const std::string& host = "0.0.0.0"); // port 0: any free one
+    std::optional<TcpSocket> accept() const;                             // nullopt when no client is waiting
 };
 
-// Datagrams: each `receive` gives one, cut to the space that it is given.
+// Each `receive` returns one datagram, truncated to the size of the buffer.
 class UdpSocket : public Socket {
 public:
     explicit UdpSocket(int port = 0, const std::string& host = "0.0.0.0");
-    static UdpSocket connect(const std::string& host, int port); // sends to, and hears, only this one
-    bool send(ByteView datagram) const; // false when the system has no room now; throws a SocketError for all else
+    static UdpSocket connect(const std::string& host, int port); // sends to and receives from this address only
+    // False while the system's buffer is full; throws a SocketError after other errors.
+    bool send(ByteView datagram) const;
 
 private:
     explicit UdpSocket(Socket&& socket) : Socket(std::move(socket)) {}
 };
 
-bool isAddress(const std::string& host); // in numbers: nobody has to look it up
+bool isAddress(const std::string& host); // a numeric IP address, which needs no lookup
 
-// The first IPv4 address of a network card, with or without a cable, that is up; empty when there is none.
+// The first IPv4 address of an active network card, wired or wireless; empty if there is none.
 std::string localAddress();
 
 }

@@ -18,11 +18,11 @@ AdService::AdService(World& world) : world(world) {
     world.at(Stage::Input, [this] { update(); });
 }
 
-// What is asked during an answer is answered in a later frame.
+// Requests made in a callback are answered in a later frame.
 void AdService::update() {
     pay();
     bool isInView = showing && showing->panel && showing->panel->isActive();
-    if (showing && !isInView && (secondsLeft() <= 0 || !panel.empty())) close(); // also when its panel was taken away
+    if (showing && !isInView && (secondsLeft() <= 0 || !panel.empty())) close(); // also if its panel was destroyed
     double now = world.clock.unscaledTime;
     auto due = std::stable_partition(pending.begin(), pending.end(), [&](const Answer& a) { return a.due > now; });
     std::vector<Answer> answers(std::make_move_iterator(due), std::make_move_iterator(pending.end()));
@@ -84,7 +84,8 @@ void AdService::load(AdFormat format, const std::string& unit) {
     asked.push_back(engine::format("load {0} {1}", nameOf(format), unit));
     fetch(format, unit, ++searches[{format, unit}], 0);
 }
-// A failure is told once. Whoever asked does not ask again, so it goes on looking by itself, ever more rarely.
+// Reports only the first failure. Callers don't repeat their request, so it continues to try by itself, at growing
+// intervals.
 void AdService::fetch(AdFormat format, const std::string& unit, int search, int failures) {
     later(loadTime, [=, this] {
         std::string why = fault ? fault(format, unit) : "";
@@ -137,7 +138,7 @@ void AdService::pay() {
 }
 void AdService::close() {
     pay();
-    if (!showing) return; // or who was paid has closed it
+    if (!showing) return; // the callback for the reward may have closed it
     Showing ended = *std::exchange(showing, std::nullopt);
     if (ended.panel) ended.panel->destroy();
     tell(ended.format, AdNews::Hidden, ended.unit, ended.number);
@@ -154,7 +155,7 @@ void AdPanel::onStart() {
     if (title) title->setText(shown->format == AdFormat::Rewarded ? "Ad" : "A short break");
     comeIntoView();
 }
-// Time stands still until it is closed, so it follows a player who was moved away.
+// The game is paused until the panel is closed, so it must follow a player who was moved away.
 void AdPanel::comeIntoView() {
     Camera* eyes = Camera::main();
     if (eyes && !world().part<Input>().device(InputDevice::Head)) return fillScreen(*eyes);
@@ -167,15 +168,15 @@ void AdPanel::comeIntoView() {
     object().setPosition(eyes->object().position() + ahead * distance);
     object().setRotation(lookRotation(ahead));
 }
-// Wherever the player looks: he may have looked at the floor, and his thumb has to hit the cross.
+// Puts the panel in front of the camera, also when the player looks at the floor, so that it can always be closed.
 void AdPanel::fillScreen(const Camera& eyes) {
-    constexpr float away = 0.35f,
-                    part = 0.9f; // metres, before the hands that hang in the view; how much of it is filled
+    constexpr float away = 0.35f; // metres; nearer than the hands in the view
+    constexpr float part = 0.9f;  // of the view is filled
     Vector2 size = object().getOrAdd<Rectangle>().size();
     float height = 2 * away * std::tan(eyes.fieldOfView * toRadians / 2);
     object().setLocalScale(Vector3(part * height * std::min(eyes.aspect() / size.x, 1 / size.y)));
     object().setPose({eyes.object().position() + eyes.object().forward() * away, eyes.object().rotation()});
-    isPlaced = false; // for a headset that is put on
+    isPlaced = false; // so that it moves when a headset is put on
 }
 void AdPanel::onFrame() {
     AdService& ads = service(*this);

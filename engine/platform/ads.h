@@ -26,33 +26,32 @@ enum class AdNews {
 
 struct AdInfo {
     std::string network, placement, unit;
-    double revenue = 0; // what the ad is thought to earn
+    double revenue = 0; // estimated revenue of the ad
     std::string text() const;
 };
 struct AdEvent {
     AdFormat format = AdFormat::Banner;
     AdNews what = AdNews::Loaded;
     std::string unit;
-    int show = 0; // the call of `show` that it belongs to; 0: none
+    int show = 0; // the number that `show` returned; 0 if it isn't about a shown ad
     AdInfo info, formerInfo;
     std::string error, creativeId, reward;
 };
 struct AdStart {
     bool succeeded = true;
-    std::string country = "",
-                geography = "Unknown"; // whether the player's country asks for consent: Unknown, Consent, Other
+    std::string country = "";
+    std::string geography = "Unknown"; // whether the player's country requires consent: Unknown, Consent, Other
     bool isTest = false;
 };
 
-// The vendor's service that brings ads: world.part<AdService>(). All answers come in a later frame, never inside the
-// call. A fresh one is scripted: it remembers what it was asked, and does what the fields below say. On a desktop that
-// is all there is.
+// The service that provides ads: world.part<AdService>(). It raises its events in a later frame, never inside the call.
+// By default, and always on a desktop, it is simulated: it records requests and behaves as the fields below specify.
 class AdService {
 public:
     explicit AdService(World& world);
 
     Event<const AdStart&> onStarted;
-    Event<const AdEvent&> onNews; // of every unit, whoever asked for it
+    Event<const AdEvent&> onNews; // of all ad units
 
     void start();
     void setHasUserConsent(bool consents);
@@ -60,26 +59,26 @@ public:
     void setTestDevices(const std::vector<std::string>& ids);
     void openDebugger();
 
-    void createBanner(const std::string& unit, Color background); // at the lower edge; hidden
+    void createBanner(const std::string& unit, Color background); // creates a hidden banner at the lower edge
     void showBanner(const std::string& unit);
     void hideBanner(const std::string& unit);
     void destroyBanner(const std::string& unit);
 
-    // Those that fill the view. One is shown at a time.
+    // Ads that fill the view. Only one is shown at a time.
     void load(AdFormat format, const std::string& unit);
     bool isReady(AdFormat format, const std::string& unit) const { return ready.contains({format, unit}); }
-    int show(AdFormat format, const std::string& unit); // the number that its news carry
+    int show(AdFormat format, const std::string& unit); // returns the `AdEvent::show` of its events
 
-    // --- the script
-    bool answers = true; // else nothing is ever heard of it
+    // --- behaviour of the simulation
+    bool answers = true; // false: raises no events
     bool startsWell = true;
     float startTime = 0.2f, loadTime = 0.5f; // seconds
-    float retryTime = 20;                    // until it looks again for a unit that had no ad; each time twice as long
-    float length = 5;                        // seconds until an ad was seen to its end
-    std::function<std::string(AdFormat, const std::string&)> fault; // why a load fails, or nothing
-    std::string panel;              // a template that shows ads to the player; without one they pass by themselves
-    std::string strip;              // and one for banners, which goes along with the eyes
-    std::vector<std::string> asked; // "load Rewarded coins"
+    float retryTime = 20; // seconds until it tries again to load a unit that had no ad; doubles each time
+    float length = 5;     // duration of an ad, seconds
+    std::function<std::string(AdFormat, const std::string&)> fault; // returns why a load fails; empty: it succeeds
+    std::string panel;              // template that displays an ad; if empty, ads are invisible and end by themselves
+    std::string strip;              // template for banners, which follow the camera
+    std::vector<std::string> asked; // the requests, "load Rewarded coins"
 
     // --- the ad that is shown
     struct Showing {
@@ -87,13 +86,13 @@ public:
         AdFormat format = AdFormat::Interstitial;
         std::string unit;
         double since = 0;
-        bool isPaid = false;    // its reward
-        Ref<SceneObject> panel; // on which the player sees it
+        bool isPaid = false;    // the reward was given
+        Ref<SceneObject> panel; // displays the ad
     };
     const std::optional<Showing>& present() const { return showing; }
     float secondsLeft() const;
     void click();
-    void close(); // the player has enough; a reward is paid at the end, and not before
+    void close(); // the player closes the ad; a reward is given only after its full duration
 
 private:
     struct Answer {
@@ -110,10 +109,10 @@ private:
     World& world;
     std::vector<Answer> pending;
     std::map<std::pair<AdFormat, std::string>, bool> ready;
-    std::map<std::pair<AdFormat, std::string>, int> searches; // how often each was asked for
+    std::map<std::pair<AdFormat, std::string>, int> searches; // number of calls of `load` for each unit
     struct Banner {
         Color background{1, 1, 1, 1};
-        Ref<SceneObject> strip; // while it is seen
+        Ref<SceneObject> strip; // null while hidden
     };
     std::map<std::string, Banner> banners;
     std::optional<Showing> showing;
@@ -122,11 +121,12 @@ private:
 
 class Camera;
 class Label;
-// The plain panel on which a scripted ad is seen. The game waits behind it.
+// A simple panel that displays a simulated ad. The game is paused meanwhile.
 class AdPanel : public Component {
 public:
-    Ref<Label> title, rest; // what it is, and how long it still takes
-    float distance = 1.6f;  // metres ahead of the eyes
+    Ref<Label> title;      // shows the kind of ad
+    Ref<Label> rest;       // shows the remaining seconds
+    float distance = 1.6f; // metres in front of the player's eyes
 
     void Click();
     void Close();

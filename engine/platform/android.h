@@ -7,20 +7,21 @@
 
 namespace engine {
 
-// The application's activity on an Android device. What fails there comes as an exception.
+// Access to the application's activity on an Android device. Errors there are thrown as exceptions.
 class AndroidBridge {
 public:
     virtual ~AndroidBridge() = default;
-    virtual void call(const std::string& method, const std::vector<std::string>& texts) = 0; // of the activity
+    // Calls a method of the activity.
+    virtual void call(const std::string& method, const std::vector<std::string>& texts) = 0;
     virtual bool isInstalled(const std::string& package) = 0;                   // the package can be launched
-    virtual void view(const std::string& link, const std::string& package) = 0; // in the application of that package
+    virtual void view(const std::string& link, const std::string& package) = 0; // opens the link in this application
 
-    // The other way: a message for the object of this name, from any thread. Its components' operation is called on the
-    // main thread with the text.
+    // Delivers a message from the device to the scene object with this name: calls the operation of its component on
+    // the main thread, with the text as argument. Usable from any thread.
     static void deliver(std::string object, std::string operation, std::string text);
 };
 
-// Stands in for the device, in tests and wherever there is none.
+// A simulated device, for tests and for systems without Android.
 class ScriptedAndroid : public AndroidBridge {
 public:
     struct Call {
@@ -28,9 +29,9 @@ public:
         std::vector<std::string> texts;
         bool operator==(const Call&) const = default;
     };
-    std::vector<Call> calls; // "view" for links that were shown
+    std::vector<Call> calls; // calls of `view` have the method "view"
     std::set<std::string> installed;
-    std::function<void(const Call&)> answer; // may deliver messages, or throw
+    std::function<void(const Call&)> answer; // called for each call; may deliver messages or throw
 
     void call(const std::string& method, const std::vector<std::string>& texts) override;
     bool isInstalled(const std::string& package) override { return installed.contains(package); }

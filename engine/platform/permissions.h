@@ -8,13 +8,14 @@
 
 namespace engine {
 
-// What the user of an Android device lets the game do, and what the system there calls things.
+// The permissions and system constants of an Android device.
 class Permissions {
 public:
     virtual ~Permissions() = default;
     virtual bool isGranted(const std::string& permission) = 0;
-    virtual void askFor(const std::string& permission) = 0;                             // the user decides, later
-    virtual std::string constant(const std::string& type, const std::string& name) = 0; // a static field of the system
+    virtual void askFor(const std::string& permission) = 0; // the user decides later
+    // Reads a static field of a system class.
+    virtual std::string constant(const std::string& type, const std::string& name) = 0;
 };
 
 class ScriptedPermissions : public Permissions {
@@ -32,7 +33,7 @@ public:
     }
 };
 
-// world.part<DevicePermissions>(); none where there is no Android, which asks for itself.
+// world.part<DevicePermissions>(). `android` is null on other systems, which ask the user themselves.
 struct DevicePermissions {
     std::shared_ptr<Permissions> android;
 };

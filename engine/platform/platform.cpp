@@ -20,7 +20,7 @@ static std::string firstLine(const std::filesystem::path& file, const std::strin
     return text.empty() ? otherwise : text;
 }
 
-// The machine's own number must not leave it, so others get to see a digest.
+// Hashes the machine's id, because the id itself must stay private.
 static std::string digestOf(const std::string& text) {
     unsigned char digest[SHA256_DIGEST_LENGTH];
     std::string salted = "varnholt:" + text;
@@ -99,7 +99,8 @@ void Platform::useThisMachine() {
 }
 
 void Platform::openLink(const std::string& link) {
-    // Scripts and servers give links: none may start a program or show a file of this machine.
+    // Allow only web pages and stores: links come from scripts and servers and must not start programs or open local
+    // files.
     std::string scheme = link.substr(0, std::min(link.find("://"), link.size()));
     for (char& c : scheme) c = char(std::tolower(static_cast<unsigned char>(c)));
     bool isKnown = scheme == "https" || scheme == "http" || scheme == "market" || scheme == "itms-apps";
@@ -111,7 +112,7 @@ void Platform::openLink(const std::string& link) {
 }
 
 namespace engine {
-struct PlayerScreen { // the one he looks at: the headset's while it is worn
+struct PlayerScreen { // the screen that the player looks at: the headset's while it is worn
     static float refreshRate() { return World::current().part<Platform>().refreshRate; }
     static bool isWorn() { return World::current().part<Input>().device(InputDevice::Head); }
 };

@@ -11,20 +11,20 @@ enum class Reachability { None, Carrier, Local };
 
 std::string languageOf(std::string_view locale); // "de_DE.UTF-8": "German"
 
-// The machine that the game runs on, and what the game asks of it: world.part<Platform>(). A fresh one is scripted: it
-// only remembers what it was asked, which is right for tests. `useThisMachine` puts the real one behind it.
+// The device that the game runs on: world.part<Platform>(). By default it is simulated and only records requests, which
+// suits tests. `useThisMachine` connects it to the real device.
 class Platform {
 public:
     std::string deviceModel = "Scripted", deviceName = "scripted", deviceId = "00000000-scripted";
     std::string language = "English"; // of the system, by its English name
     DeviceKind kind = DeviceKind::Desktop;
     int graphicsMemory = 4096;              // MB
-    float refreshRate = 72;                 // of the headset or the screen
-    bool screenMaySleep = true;             // the window follows it
-    std::shared_ptr<AndroidBridge> android; // none where there is no Android
+    float refreshRate = 72;                 // of the headset or the screen, Hz
+    bool screenMaySleep = true;             // applied by the window
+    std::shared_ptr<AndroidBridge> android; // null on other systems than Android
 
     std::function<Reachability()> reachability = [] { return Reachability::Local; };
-    // With whatever the system opens such links with: web pages, store pages.
+    // Opens a web page or store page with the system's application for it.
     void openLink(const std::string& link);
     std::vector<std::string> openedLinks;
     std::function<void(const std::string&)> opener;

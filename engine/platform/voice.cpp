@@ -8,7 +8,7 @@
 
 namespace engine {
 
-static std::string forAddresses(ByteView bytes) {
+static std::string base64Url(ByteView bytes) {
     std::string text = base64(bytes);
     text.erase(std::find(text.begin(), text.end(), '='), text.end());
     std::replace(text.begin(), text.end(), '+', '-');
@@ -17,15 +17,15 @@ static std::string forAddresses(ByteView bytes) {
 }
 std::string signVoiceClaims(const std::string& claims, const std::string& key) {
     if (key.empty()) throw Error("there is no key for the voice chat");
-    std::string text = forAddresses(viewOf("{}")) + "." + forAddresses(viewOf(claims));
+    std::string text = base64Url(viewOf("{}")) + "." + base64Url(viewOf(claims));
     uint8_t digest[EVP_MAX_MD_SIZE];
     unsigned size = 0;
     if (!HMAC(EVP_sha256(), key.data(), int(key.size()), viewOf(text).data(), text.size(), digest, &size))
         throw Error("the signature failed");
-    return text + "." + forAddresses({digest, size});
+    return text + "." + base64Url({digest, size});
 }
 
-// --- the scripted one
+// --- the simulated service
 
 ScriptedVoice::ScriptedVoice() : microphone(make<VoiceDevice>()), speaker(make<VoiceDevice>()) {
     microphone->deviceName = "Scripted microphone";
@@ -106,7 +106,7 @@ Task<void> ScriptedVoice::detectActivity(VoiceActivity activity) {
     return ask(format("detect {0} {1} {2}", activity.hangover, activity.noiseFloor, activity.sensitivity));
 }
 
-// --- others in the channel
+// --- other participants
 
 VoiceParticipant& ScriptedVoice::enter(const std::string& channel, const std::string& displayName,
                                        const std::string& playerId) {

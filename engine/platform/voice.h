@@ -10,21 +10,17 @@
 namespace engine {
 
 enum class VoiceCapability { TextOnly, AudioOnly, TextAndAudio }; // what a player may do in a channel
-enum class VoiceUpdates {
-    StateChange,
-    OnePerSecond,
-    FivePerSecond,
-    TenPerSecond
-}; // how often participants tell of themselves
+// How often the participants' state is updated.
+enum class VoiceUpdates { StateChange, OnePerSecond, FivePerSecond, TenPerSecond };
 enum class VoiceFade { InverseByDistance, LinearByDistance, ExponentialByDistance };
 
-// Somebody in a voice channel.
+// A participant in a voice channel.
 class VoiceParticipant : public Counted {
 public:
     std::string displayName, playerId, channelName;
     bool isSelf = false;
-    bool isMuted = false;        // by itself
-    bool isMutedLocally = false; // for this player alone
+    bool isMuted = false;        // muted for everybody, by the participant
+    bool isMutedLocally = false; // muted only for this player
     bool isSpeaking = false;
     double audioEnergy = 0; // 0 to 1
     int localVolume = 50;
@@ -41,10 +37,10 @@ public:
     std::string deviceName;
 };
 struct VoiceChannelOptions {
-    bool speaksThere = true; // what the player says goes to this channel
+    bool speaksThere = true; // the player's voice is sent to this channel
 };
 
-// How a voice fades with the way between two players, metres.
+// How a voice fades with the distance between two players, in metres.
 struct VoiceDistance {
     int audible = 32, conversational = 1;
     float fadeIntensity = 1;
@@ -57,13 +53,13 @@ struct VoiceActivity {
 
 struct VoiceAccount {
     std::string endpoint, domain, issuer;
-    // Signs what the service wants to have signed, with a key that it never sees. Throws where there is none.
+    // Signs claims for the service with a key that the service never sees. Throws if there is no key.
     std::function<std::string(const std::string& claims)> sign;
 };
-// Header, claims and signature (HMAC-SHA256), as such services take them.
+// Returns a token for voice services: header, claims and HMAC-SHA256 signature.
 std::string signVoiceClaims(const std::string& claims, const std::string& key);
 
-// What a vendor's voice chat does for the game. All on the main thread; what takes long ends with its task.
+// The interface to a voice chat service. Use it only on the main thread. Slow operations return a task.
 class VoiceService {
 public:
     virtual ~VoiceService() = default;
@@ -73,17 +69,17 @@ public:
     virtual Task<void> logOut() = 0;
     virtual bool isLoggedIn() const = 0;
 
-    // Without a distance all hear each other alike.
+    // Without a distance, all participants hear each other equally loud.
     virtual Task<void> join(std::string channel, VoiceCapability capability, std::optional<VoiceDistance> distance,
                             VoiceChannelOptions options) = 0;
     virtual Task<void> leave(std::string channel) = 0;
     virtual Task<void> leaveAll() = 0;
     virtual Task<void> sendText(std::string channel, std::string text) = 0;
-    virtual void speakText(std::string text) = 0;                         // in the channel and here
-    virtual void place(const std::string& channel, Vector3 position) = 0; // of this player
+    virtual void speakText(std::string text) = 0; // speech synthesis, in the channel and on this device
+    virtual void place(const std::string& channel, Vector3 position) = 0; // sets this player's position
     virtual Task<void> setChannelVolume(std::string channel, int volume) = 0;
 
-    virtual Task<void> detectActivity(VoiceActivity activity) = 0; // in place of the service's own detection
+    virtual Task<void> detectActivity(VoiceActivity activity) = 0; // replaces the service's own speech detection
     virtual void setTextVoice(const std::string& name) = 0;
     virtual void setInputVolume(int volume) = 0;
     virtual void setOutputVolume(int volume) = 0;
@@ -96,30 +92,30 @@ public:
     virtual Keep<VoiceDevice> outputDevice() const = 0;
 
     Event<> onInputDevices, onOutputDevices, onInputDevice, onOutputDevice;
-    Event<> onRecovered, onRecovering, onNotRecovered; // the connection
+    Event<> onRecovered, onRecovering, onNotRecovered; // state of the connection
     Event<> onLoggedIn, onLoggedOut;
-    Event<const std::string&> onJoined, onLeft; // a channel
+    Event<const std::string&> onJoined, onLeft; // name of the channel
     Event<VoiceParticipant&> onParticipantAdded, onParticipantRemoved;
     Event<VoiceMessage&> onChannelMessage, onChannelMessageEdited, onChannelMessageDeleted;
     Event<VoiceMessage&> onDirectMessage, onDirectMessageEdited, onDirectMessageDeleted;
 };
 
-// Stands in for the service, in tests and wherever there is none: the player is alone in each channel.
+// A simulated service, for tests and for systems without one: the player is alone in each channel.
 class ScriptedVoice : public VoiceService {
 public:
     ScriptedVoice();
 
-    std::vector<std::string> asked; // "join ward", in order
-    bool answersByItself = true;    // a moment later; else whoever waits is answered by `answer`
-    // The oldest of these words that waits. With a reason it fails.
+    std::vector<std::string> asked; // the requests in order, "join ward"
+    bool answersByItself = true;    // a moment later; otherwise requests wait for `answer`
+    // Finishes the oldest waiting request with these words. `why` makes it fail.
     bool answer(const std::string& words, const std::string& why = {});
 
     VoiceAccount account;
     std::map<std::string, std::vector<Keep<VoiceParticipant>>> channels;
     VoiceParticipant& enter(const std::string& channel, const std::string& displayName,
-                            const std::string& playerId = {}); // somebody else
+                            const std::string& playerId = {}); // adds another participant
     void exit(VoiceParticipant& participant);
-    void speak(VoiceParticipant& participant, double energy); // 0: is silent again
+    void speak(VoiceParticipant& participant, double energy); // 0: stops speaking
     void say(const std::string& channel, const std::string& sender, const std::string& text);
     int inputVolume = 50, outputVolume = 50;
 
@@ -157,7 +153,7 @@ private:
         std::function<void()> then;
     };
     std::vector<Request> waiting;
-    std::shared_ptr<int> life = std::make_shared<int>(); // ends with it
+    std::shared_ptr<int> life = std::make_shared<int>(); // expires with this object
     bool loggedIn = false;
     std::string ownId, ownName;
     Keep<VoiceDevice> microphone, speaker;

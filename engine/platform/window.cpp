@@ -12,18 +12,18 @@
 
 namespace engine {
 
-// A phone's screen has more lines than a desk's: in the same shape, as much of it as the desktop has room for.
+// Shrinks the size in proportion if it doesn't fit on the desktop, for example when it is that of a phone's screen.
 static void fit(int& width, int& height) {
     SDL_Rect room{};
-    constexpr int title = 40; // above the window
+    constexpr int title = 40; // height of the title bar, pixels
     if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.w <= 0 || room.h <= title) return;
     float part = std::min({1.0f, float(room.w) / float(width), float(room.h - title) / float(height)});
     width = int(float(width) * part);
     height = int(float(height) * part);
 }
 
-// Where no display answers, SDL begins all the same, for nobody to see.
-static bool isSeen() {
+// False if SDL runs without a display, which it does when none is available.
+static bool hasDisplay() {
     std::string_view driver = SDL_GetCurrentVideoDriver();
     return driver != "dummy" && driver != "offscreen";
 }
@@ -38,13 +38,13 @@ struct Window::State {
     ~State() { close(); }
     bool open(const std::string& title, int width, int height, bool withGlx) {
         gl::outliveDesktop();
-        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // whoever sets it outside has his way
+        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // an environment variable takes precedence
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, withGlx ? "0" : "1");
         if (withGlx && SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE))
-            return false; // begun anew with EGL, SDL would show no window
+            return false; // SDL would use EGL now, and show no window when it is started again for EGL
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
         hasVideo = true;
-        if (!isSeen()) return SDL_SetError("there is no display") == 0;
+        if (!hasDisplay()) return SDL_SetError("there is no display") == 0;
         if (withGlx && std::string_view(SDL_GetCurrentVideoDriver()) != "x11") return false;
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK,
                             withGlx ? SDL_GL_CONTEXT_PROFILE_CORE : SDL_GL_CONTEXT_PROFILE_ES);
@@ -55,7 +55,7 @@ struct Window::State {
         window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                                   SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
         if (!window || !withGlx) return window;
-        SDL_GLContext trial = SDL_GL_CreateContext(window); // an older graphics card may not have that much of it
+        SDL_GLContext trial = SDL_GL_CreateContext(window); // an older graphics card may not support this version
         if (trial) SDL_GL_DeleteContext(trial);
         return trial;
     }
@@ -69,11 +69,11 @@ struct Window::State {
     void read() {
         if (gl::isDesktopGone(window)) {
             if (std::exchange(isLost, true)) return;
-            logWarning("The display has gone, and the game ends.");
+            logWarning("The display is no longer available, so the game ends.");
             return world.quit();
         }
         SDL_PumpEvents();
-        SDL_Event event; // devices read their own kinds
+        SDL_Event event; // input devices read their own events
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_QUIT, SDL_SYSWMEVENT) > 0) {
             if (event.type == SDL_QUIT) world.quit();
             if (event.type != SDL_WINDOWEVENT) continue;
@@ -84,14 +84,14 @@ struct Window::State {
             }
         }
     }
-    void obey(const Input& input, const Platform& platform) {
+    void apply(const Input& input, const Platform& platform) {
         if (gl::isDesktopGone(window)) return;
         if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor)
             SDL_ShowCursor(input.showsCursor ? SDL_ENABLE : SDL_DISABLE);
         if (std::exchange(cursorLocked, input.locksCursor) != input.locksCursor) {
             SDL_SetRelativeMouseMode(input.locksCursor ? SDL_TRUE : SDL_FALSE);
-            if (!input.locksCursor &&
-                SDL_GetKeyboardFocus() == window) { // it comes back where it has pointed meanwhile
+            // A locked cursor points at the centre of the window, so let it reappear there.
+            if (!input.locksCursor && SDL_GetKeyboardFocus() == window) {
                 int width = 0, height = 0;
                 SDL_GetWindowSize(window, &width, &height);
                 SDL_WarpMouseInWindow(window, width / 2, height / 2);
@@ -107,7 +107,7 @@ struct Window::State {
 bool Window::isPossible() {
     gl::outliveDesktop();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
-    bool isThere = isSeen();
+    bool isThere = hasDisplay();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
     return isThere;
 }
@@ -122,7 +122,7 @@ Window::Window(World& world, const std::string& title, int width, int height, bo
     if (!isOpen) state->close();
     if (!isOpen && !state->open(title, width, height, false))
         throw Error("no window can be opened: {0}", SDL_GetError());
-    SDL_StopTextInput(); // or an input method for Chinese, say, takes the keys that walk
+    SDL_StopTextInput(); // otherwise an input method, for example for Chinese, intercepts the keys for walking
 
     auto& clipboard = world.part<Clipboard>();
     clipboard.read = [] {
@@ -145,7 +145,7 @@ Window::Window(World& world, const std::string& title, int width, int height, bo
         },
         -3);
     world.at(Stage::End, [&input, &platform, state = std::weak_ptr(state)] {
-        if (auto open = state.lock()) open->obey(input, platform);
+        if (auto open = state.lock()) open->apply(input, platform);
     });
 }
 Window::~Window() = default;

@@ -6,22 +6,22 @@ struct SDL_Window;
 
 namespace engine {
 
-// The game's window; a Display draws into it. It tells the world when it gets or loses the focus and when the player
-// closes it, and follows what `Input` wants of the cursor and `Platform` of the screen's sleep.
+// The game's window, in which a Display draws. It notifies the world when it gains or loses the focus or is closed, and
+// applies the cursor settings of `Input` and the screen saver setting of `Platform`.
 class Window {
 public:
-    // Smaller, in the same shape, where the desktop has no room for it. `withGlx`: its context shall be one of GLX,
-    // with the OpenGL of desktops, where the system has it. Else it is one of EGL, with OpenGL ES.
+    // If the desktop is too small, the window shrinks in proportion. `withGlx`: uses GLX and desktop OpenGL if the
+    // system supports them; otherwise the window uses EGL and OpenGL ES.
     Window(World& world, const std::string& title, int width = 1280, int height = 720, bool withGlx = false);
     ~Window();
     Window(const Window&) = delete;
-    static bool isPossible(); // there is a display to open it on
-    static void tell(const std::string& title,
-                     const std::string& text); // in a box of the desktop's own, where no game can say it
+    static bool isPossible(); // true if there is a display
+    // Shows a message box of the desktop, for errors that the game itself can't display.
+    static void tell(const std::string& title, const std::string& text);
 
     Vector2 size() const; // in pixels
     SDL_Window* handle() const;
-    void decideFocus(bool decides); // it does, unless the player looks into a headset
+    void decideFocus(bool decides); // whether the window's focus counts as the game's; false while a headset is worn
 
 private:
     struct State;

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// An enumeration's value, or a number that it does not have: for operations with an answer to those, too.
+// A parameter that accepts any number instead of only the enumeration's values, for operations that handle the others.
 template <class E> struct AnyNumber { E value; };
 template <class E> struct TypeOf<AnyNumber<E>> : TypeOf<E> {
     static AnyNumber<E> from(const Value& v) {

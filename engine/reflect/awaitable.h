@@ -5,7 +5,8 @@
 
 namespace engine {
 
-// A task in a script's hands: it may be dropped, asked, or given a function to call at its end.
+// The future result of an operation that takes a while. Scripts can ask whether it is done, or pass a function to call
+// then.
 class Awaitable : public Counted {
 public:
     std::function<bool()> done;
@@ -14,7 +15,7 @@ public:
     std::function<void(std::function<void()>)> whenDone;
 
     bool isDone() { return done(); }
-    std::string failure() { return why(); } // empty when it went well
+    std::string failure() { return why(); } // the error message; empty after a success
     Value result() { return answer(); }
     void onDone(std::function<void()> call) { whenDone(std::move(call)); }
 };

@@ -9,7 +9,7 @@
 
 namespace engine {
 
-// --- the registry: registrations wait in a list, classes are described when first asked for
+// --- the registry: a class is described when it is first used
 
 static Registration*& firstRegistration() {
     static Registration* first = nullptr;
@@ -38,12 +38,12 @@ class Registry {
 public:
     std::unordered_map<std::type_index, Registration*> waiting;
     std::unordered_map<std::type_index, Class*> byType;
-    std::unordered_map<std::string, Registration*> byName, byShortName; // none: several bear the short name
+    std::unordered_map<std::string, Registration*> byName, byShortName; // null if several classes have the short name
     std::deque<Class> classes;
     std::deque<Enumeration> enumerations;
     std::unordered_map<std::type_index, Enumeration*> enumerationsByType;
     std::unordered_map<std::string, Enumeration*> enumerationsByName;
-    std::recursive_mutex mutex; // workers may ask for a class too
+    std::recursive_mutex mutex; // because other threads also look up classes
 
     Registry() { collect(); }
 
@@ -139,7 +139,6 @@ const Class& classOf(const Object& object) {
     Life* life = object.life();
     if (!life->description) {
         const Class* found = Class::of(typeid(object));
-        // One that is not described itself counts as the nearest base that is: the one that was made by name.
         life->description = found ? found : &classOf<Object>();
     }
     return *static_cast<const Class*>(life->description);
@@ -259,7 +258,7 @@ void Method::call(Call& call) const {
         for (const Method* m = this; m; m = m->overload.get()) {
             int sum = fit(*m, call);
             size_t spare = m->parameters.size() > call.count ? m->parameters.size() - call.count : 0;
-            // Of two that fit as well, the one that needs fewer defaults.
+            // Of two equal matches, prefer the one that needs fewer default values.
             if (sum > best || (sum && sum == best && spare < nearest)) best = sum, nearest = spare, chosen = m;
         }
         if (!best) {
@@ -334,7 +333,7 @@ void setHotfix(const Class& type, std::string_view operation, Keep<Function> fun
     if (!slot) {
         for (const Class* base = type.base; base; base = base->base)
             if (findHotfix(*base, operation))
-                throw Error("{0} has its {1} from {2}: fix it there", type.name, operation, base->name);
+                throw Error("{0} inherits {1} from {2}: replace it there", type.name, operation, base->name);
         auto replaceable = hotfixesOf(type);
         if (replaceable.empty()) throw Error("{0} has no operation that can be replaced", type.name);
         std::string known =
@@ -353,12 +352,12 @@ void clearHotfixes() {
 }
 bool hotfixApplies(const HotfixSlot& slot, const void* self) {
     return mainThread().isHere() && slot.function &&
-           std::find(slot.asked.begin(), slot.asked.end(), self) == slot.asked.end();
+           std::find(slot.running.begin(), slot.running.end(), self) == slot.running.end();
 }
 
-// --- what somebody may have meant
+// --- suggestions for unknown names
 
-// How many letters differ, are missing, or stand the other way round; capitals count less than that.
+// The edit distance: 2 for each letter that differs, is missing or is swapped with its neighbour; 1 for a wrong case.
 static int distance(std::string_view a, std::string_view b) {
     std::vector<std::vector<int>> cost(a.size() + 1, std::vector<int>(b.size() + 1));
     for (size_t i = 0; i <= a.size(); ++i) {
@@ -387,7 +386,7 @@ std::string nearestNames(std::string_view wanted, const std::vector<std::string>
     near.erase(std::unique(near.begin(), near.end()), near.end());
     std::string text;
     for (size_t i = 0; i < std::min<size_t>(near.size(), 3); ++i) {
-        if (near[i].first > near[0].first * 3 / 2) break; // much farther than the best
+        if (near[i].first > near[0].first * 3 / 2) break; // much less similar than the best one
         text += (i ? " or " : "") + std::string(near[i].second);
     }
     return text;

@@ -18,10 +18,10 @@ struct Enumeration {
     std::string name; // "Hestan.GrabType"
     std::vector<std::pair<std::string, int64_t>> values;
     const int64_t* find(std::string_view value) const;
-    std::string nameOf(int64_t value) const; // the number as text where it has no name
+    std::string nameOf(int64_t value) const; // the number as text if it has no name
 };
 
-// How values of one C++ type are read, written and made, for all who know them only by name.
+// Describes how values of a C++ type are read, written and created, for code that knows the type only at run time.
 struct Type {
     enum class Kind : uint8_t {
         Flag,
@@ -38,25 +38,25 @@ struct Type {
         Class,
         Object,
         Function,
-        Table, // references
+        Table, // Object, Function and Table are references
         List,
         Map,
         Record,
-        Event // reached in place
+        Event // these four are accessed in place
     };
     Kind kind;
     size_t size;
     const std::type_info* info;
-    Value (*read)(void* at);                    // a copy; lists, maps, records and events are read with `place`
-    void (*write)(void* at, const Value& from); // throws an Error that says what it wants
-    int (*fits)(const Value& from);             // 0 no, 1 after conversion, 2 as it is
+    Value (*read)(void* at);                    // returns a copy; null for kinds that are accessed in place
+    void (*write)(void* at, const Value& from); // throws an Error that names the expected type
+    int (*fits)(const Value& from);             // 0: no; 1: after a conversion; 2: exactly
     std::shared_ptr<void> (*make)();
 
     const Class* (*objectClass)() = nullptr; // of an object reference or a record
     struct ListAccess {
         const Type& (*element)();
         size_t (*length)(void* list);
-        void* (*at)(void* list, size_t index); // none for lists of flags, which `get` and `set` serve
+        void* (*at)(void* list, size_t index); // null for lists of flags: use `get` and `set`
         Value (*get)(void* list, size_t index);
         void (*set)(void* list, size_t index, const Value& value);
         void (*insert)(void* list, size_t index, const Value& value);
@@ -69,7 +69,7 @@ struct Type {
         const Type& (*element)();
         size_t (*length)(void* map);
         Value (*get)(void* map, const Value& key);
-        void (*set)(void* map, const Value& key, const Value& value); // none erases
+        void (*set)(void* map, const Value& key, const Value& value); // None erases the entry
         std::vector<Value> (*keys)(void* map);
         void (*clear)(void* map);
     };
@@ -81,7 +81,7 @@ struct Type {
         void (*remove)(void* event, const Keep<Function>& function);
         void (*removeAll)(void* event);
         Value (*call)(void* event, const Value* arguments, size_t count);
-        std::vector<Keep<Function>> (*stored)(void* event); // those wired in content
+        std::vector<Keep<Function>> (*stored)(void* event); // the functions connected in content
     };
     const EventAccess* event = nullptr;
 
@@ -92,21 +92,21 @@ struct Type {
 struct Field {
     std::string name;
     const Type* type = nullptr;
-    ptrdiff_t offset = 0;        // from the object, where it has no accessors
-    void* address = nullptr;     // of a static one
-    void* (*locate)() = nullptr; // of a static one that each world has anew
+    ptrdiff_t offset = 0;        // from the object's address; unused with accessors
+    void* address = nullptr;     // of a static field
+    void* (*locate)() = nullptr; // of a static field that each world has its own copy of
     Value (*get)(void* self) = nullptr;
     void (*set)(void* self, const Value& value) = nullptr;
     bool isProperty = false, isStatic = false, canWrite = true;
-    std::string column;                      // in a database, where it is not called by its name
-    bool isKey = false, isAutomatic = false; // a primary key; one that the database assigns
-    bool isStored = true;                    // copies of an object take it over; properties only where they say so
+    std::string column;                      // the database column, if its name differs
+    bool isKey = false, isAutomatic = false; // primary key; assigned by the database
+    bool isStored = true; // included in copies of an object and in JSON; by default false for properties
 
     void* at(void* self) const {
         if (isStatic) return locate ? locate() : address;
         return isProperty ? nullptr : static_cast<char*>(self) + offset;
     }
-    // `owner` is who the place that this gives belongs to.
+    // `owner` is the object to which a returned `Place` belongs.
     Value read(void* self, Object* owner) const;
     void write(void* self, const Value& value) const;
 };
@@ -125,48 +125,49 @@ struct Call {
 
 struct Method {
     std::string name;
-    std::vector<const Type*> parameters; // without those that only give results
+    std::vector<const Type*> parameters; // without output parameters
     std::vector<Value> defaults;         // of the last parameters
     void (*invoke)(Call& call) = nullptr;
     bool isStatic = false, hasResult = false;
     const Type& (*result)() = nullptr;
-    bool takesRest = false;           // the last parameter gathers all further arguments
-    std::unique_ptr<Method> overload; // the next of the same name
+    bool takesRest = false;           // the last parameter receives all further arguments
+    std::unique_ptr<Method> overload; // the next method of the same name
 
-    // Picks the overload by the number and kind of the arguments, fills in defaults, and calls it.
+    // Selects the overload by the number and type of the arguments, adds default values, and calls it.
     void call(Call& call) const;
     size_t least() const { return parameters.size() - defaults.size() - takesRest; }
 };
 
 struct Class {
-    std::string name; // as scripts and content say it: "Hestan.Grabbable"
+    std::string name; // as scripts and content write it: "Hestan.Grabbable"
     const std::type_info* info = nullptr;
     const Class* base = nullptr;
     size_t size = 0;
     bool isRecord = false, isComponent = false;
-    uint32_t callbacks = 0;        // which engine callbacks a component overrides
-    Object* (*create)() = nullptr; // none for abstract classes
+    uint32_t callbacks = 0;        // bit mask of the engine callbacks that a component overrides
+    Object* (*create)() = nullptr; // null for abstract classes
     std::shared_ptr<void> (*makeRecord)() = nullptr;
     const Type* recordType = nullptr;
-    std::vector<std::unique_ptr<Field>> fields; // in declaration order, without the base's
+    std::vector<std::unique_ptr<Field>> fields; // in the order of their description, without those of the base
     std::vector<std::unique_ptr<Method>> methods;
-    std::string table; // in a database, where it is not called by the short name
+    std::string table; // the database table, if it doesn't have the short name
     std::unique_ptr<Method> constructor;
     std::vector<std::pair<std::string, Value>> constants;
-    std::vector<const Class*> line;              // this class and its bases, the root first
-    mutable std::vector<const void*> extensions; // what upper rooms keep for a class, by their own number
+    std::vector<const Class*> line; // this class and its bases, the root first
+    // Data that other folders of the code attach to a class, by their own index.
+    mutable std::vector<const void*> extensions;
 
     bool isA(const Class& other) const {
         return line.size() >= other.line.size() && line[other.line.size() - 1] == &other;
     }
     std::string_view shortName() const;
 
-    // Own members first, then those of the bases.
+    // Search this class first, then its bases.
     const Field* field(std::string_view name) const;
     const Method* method(std::string_view name) const;
     std::vector<const Field*> allFields() const; // the bases' first
 
-    // By full name, or by the short one where only one class bears it. None when there is none.
+    // Finds a class by its full name, or by its short name if that is unique. Null if there is none.
     static const Class* find(std::string_view name);
     static const Class* of(const std::type_info& info);
     static const Class& require(const std::type_info& info); // throws when it is not described
@@ -190,32 +191,34 @@ template <class T> const Class& classOf() {
     static const Class& found = Class::require(typeid(T));
     return found;
 }
-// The class of the object itself, or the nearest described one when its own is not.
+// The class of the object; `Object` if that class is not described.
 const Class& classOf(const Object& object);
 
-// Anything described, by name. For object states, graph nodes, clip events and the like.
+// Access to described members by name, for example from object states, graph nodes and clip events.
 Value readMember(Object& object, std::string_view name);
 void writeMember(Object& object, std::string_view name, const Value& value);
 Value callMember(Object& object, std::string_view name, std::span<const Value> arguments = {});
 
-// The names that are written most like this one, for messages: "SnapZone or SnapZones"; empty when none is near.
+// Returns the most similar names for messages: "SnapZone or SnapZones". Empty if there are none.
 std::string nearestNames(std::string_view wanted, const std::vector<std::string>& names);
 
-// --- hot fixes: a script's function in an operation's slot replaces its body
+// --- hot fixes: a script's function replaces the body of an operation
 
 struct HotfixSlot {
     HotfixSlot(const std::type_info& owner, const char* operation);
     const std::type_info& owner;
     const char* operation;
-    std::atomic<bool> isFilled{false}; // any thread may ask this, the rest is the main thread's
+    std::atomic<bool> isFilled{false}; // any thread may read this; the rest is for the main thread
     Keep<Function> function;
-    std::vector<const void*> asked; // whose fix runs: what it calls there is the operation itself
+    // The objects whose hotfix is running: calls from there reach the original operation.
+    std::vector<const void*> running;
     HotfixSlot* next;
 };
-void setHotfix(const Class& type, std::string_view operation, Keep<Function> function); // throws where there is no slot
+// Throws if the operation can't be replaced.
+void setHotfix(const Class& type, std::string_view operation, Keep<Function> function);
 void clearHotfixes();
-bool hotfixApplies(const HotfixSlot& slot,
-                   const void* self = nullptr);         // on the main thread, its VM open, and not from within
+// True only on the main thread, while the VM is open, and not from within the hotfix.
+bool hotfixApplies(const HotfixSlot& slot, const void* self = nullptr);
 std::vector<std::string> hotfixesOf(const Class& type); // the operations that can be replaced, sorted
 
 }

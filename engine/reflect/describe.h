@@ -4,17 +4,17 @@
 
 #include <algorithm>
 
-// One description a class, beside its code:
+// Describes a class for scripts and content. Put it into the source file of the class:
 //
 //     DESCRIBE(Oximeter, Component) {
 //         field<&Oximeter::beepVolume>("beepVolume");
 //         method<&Oximeter::PutOn>("PutOn");
 //     }
 //
-// It stands outside all namespaces. Private members are reachable once the class says DESCRIBED;
+// Use it outside of all namespaces. It can access private members if the class contains DESCRIBED;
 namespace engine {
 
-struct Record {}; // the base of plain values: DESCRIBE(OximeterData, Record)
+struct Record {}; // the base of plain structs: DESCRIBE(OximeterData, Record)
 
 template <class T> class PerWorld;
 template <class T> inline constexpr bool isPerWorld = false;
@@ -23,7 +23,7 @@ template <class T> inline constexpr bool isPerWorld<PerWorld<T>> = true;
 template <class T> struct Description;
 #define DESCRIBED template <class> friend struct ::engine::Description
 
-// Picks an overload by its arguments: method<Args<int>::of(&T::ShowList)>("ShowList")
+// Selects an overload by its parameters: method<Args<int>::of(&T::ShowList)>("ShowList")
 template <class... A> struct Args {
     template <class R, class T> static constexpr auto of(R (T::*method)(A...)) { return method; }
     template <class R, class T> static constexpr auto of(R (T::*method)(A...) const) { return method; }
@@ -70,7 +70,7 @@ protected:
             field.locate = []() -> void* { return &member->get(); };
             field.isStatic = true;
             return field;
-        } else { // a static one
+        } else { // a static member
             using Value = std::remove_cvref_t<decltype(*member)>;
             Field& field = addField(name, typeOf<Value>());
             field.address = const_cast<Value*>(member);
@@ -113,7 +113,7 @@ protected:
     template <auto function> MethodEditor method(std::string_view name) {
         return MethodEditor(addMethod(name, Described<function, decltype(function)>::make()));
     }
-    // A free function that scripts call as an operation of the object it takes first.
+    // Adds a free function as an operation of the object that is its first parameter.
     template <auto function> MethodEditor extension(std::string_view name) {
         return MethodEditor(addMethod(name, Extension<function, decltype(function)>::make()));
     }
@@ -156,14 +156,14 @@ private:
     template <class F> using FirstOf = Signature<F>::First;
 
     template <class... P> static constexpr size_t inputsBefore(size_t index) {
-        constexpr bool gives[] = {Argument<P>::gives..., false};
+        constexpr bool isOutput[] = {Argument<P>::isOutput..., false};
         size_t inputs = 0;
-        for (size_t i = 0; i < index; ++i) inputs += !gives[i];
+        for (size_t i = 0; i < index; ++i) inputs += !isOutput[i];
         return inputs;
     }
     template <class... P> static std::vector<const Type*> inputs() {
         std::vector<const Type*> types;
-        ((Argument<P>::gives ? void() : types.push_back(parameterType<P>())), ...);
+        ((Argument<P>::isOutput ? void() : types.push_back(parameterType<P>())), ...);
         return types;
     }
     template <class P> static const Type* parameterType() {
@@ -178,7 +178,7 @@ private:
         else return typeOf<Plain>();
     }
 
-    // What is said of a function beside how it is called; one for all of the same signature.
+    // Creates the description of a function. Not inlined, so that functions of the same signature share this code.
     template <class R, class... P>
     [[gnu::noinline]] static std::unique_ptr<Method> shape(void (*invoke)(Call&), bool isStatic = false) {
         auto made = std::make_unique<Method>();
@@ -227,7 +227,7 @@ private:
     };
 };
 
-// Waits in a list until somebody first asks for a class.
+// The registration of a class or an enumeration at the program's start. A class is described when it is first used.
 struct Registration {
     Registration(std::string_view name, const std::type_info& info, const std::type_info& base,
                  void (*describe)(Class&));
@@ -243,10 +243,10 @@ struct Registration {
     Registration* next;
 };
 
-// A described base must come first: fields are found by their distance from where the object begins.
+// The described base must be the first one, because fields are found by their offset from the object's address.
 template <class T, class Base> void checkBase() {
     if constexpr (std::is_convertible_v<T*, Base*>) {
-        auto* whole = reinterpret_cast<T*>(uintptr_t(1) << 20); // only the distance counts
+        auto* whole = reinterpret_cast<T*>(uintptr_t(1) << 20); // any address, because only the offset matters
         if (static_cast<void*>(static_cast<Base*>(whole)) != whole)
             throw Error("{0} has to name {1} before its other bases", typeName(typeid(T)), typeName(typeid(Base)));
     }
@@ -296,16 +296,17 @@ template <class T, class Base> void describeBasics(Class& target) {
         }() \
     }
 
-// Each operation that scripts may replace has one slot, known from the program's start.
+// The slot of an operation that scripts can replace. It is registered at the program's start.
 template <size_t size> struct OperationName {
     char text[size];
     constexpr OperationName(const char (&name)[size]) { std::copy_n(name, size, text); }
 };
 template <class Owner, OperationName name> struct HotfixPoint {
-    static inline HotfixSlot& slot = *new HotfixSlot(typeid(Owner), name.text); // outlives all who may still look at it
+    // Never deleted, because other static objects may still use it.
+    static inline HotfixSlot& slot = *new HotfixSlot(typeid(Owner), name.text);
 };
 
-// First line of an operation that scripts may replace: HOTFIX(void, StartGame, first, second)
+// The first line of an operation that scripts can replace: HOTFIX(void, StartGame, first, second)
 #define HOTFIX(Result, operation, ...)                                                                          \
     do {                                                                                                        \
         engine::HotfixSlot& slot = engine::HotfixPoint<std::remove_cvref_t<decltype(*this)>, #operation>::slot; \
@@ -319,16 +320,16 @@ template <class Owner, OperationName name> struct HotfixPoint {
             return engine::callHotfix<Result>(slot, nullptr __VA_OPT__(, ) __VA_ARGS__);  \
     } while (false)
 
-// While it lives, `self` has its operation as it was.
+// As long as it lives, calls for `self` reach the original operation.
 struct WithinHotfix {
-    WithinHotfix(HotfixSlot& slot, const void* self) : slot(slot) { slot.asked.push_back(self); }
-    ~WithinHotfix() { slot.asked.pop_back(); }
+    WithinHotfix(HotfixSlot& slot, const void* self) : slot(slot) { slot.running.push_back(self); }
+    ~WithinHotfix() { slot.running.pop_back(); }
     HotfixSlot& slot;
 };
 
 template <class Result, class... Arguments>
 Result callHotfix(HotfixSlot& slot, const void* self, Arguments&&... arguments) {
-    Keep<Function> function = slot.function; // the script may empty the slot meanwhile
+    Keep<Function> function = slot.function; // a copy, because the script may clear the slot meanwhile
     WithinHotfix within(slot, self);
     if constexpr (std::is_void_v<Result>) function->call(toValue(arguments)...);
     else return TypeOf<std::remove_cvref_t<Result>>::from(function->call(toValue(arguments)...));

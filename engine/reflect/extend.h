@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// Members that an upper room gives to a class which a lower one describes:
+// Adds members to a class that another folder of the code describes:
 //
 //     EXTEND(engine::Button, engine::Selectable) { extension<&AddLongPress>("AddLongPress"); }
 struct MoreMembers {

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// For classes with operations of their own by which scripts join and leave an event.
+// Add and remove a script's function as a listener, for classes that have their own operations to do so.
 template <class List> void join(List& event, const Keep<Function>& listener) {
     TypeOf<List>::add(&event, nullptr, listener, false);
 }

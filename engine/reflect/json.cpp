@@ -7,10 +7,10 @@
 
 namespace engine {
 
-Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
+Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
     int depth = 0, line = 1;
     bool inText = false;
-    for (size_t i = 0; i < text.size(); ++i) { // the parser itself recurses, so look first
+    for (size_t i = 0; i < text.size(); ++i) { // check the nesting first, because the parser is recursive
         char c = text[i];
         if (c == '\n') ++line;
         if (inText) {
@@ -18,14 +18,14 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
             else if (c == '"') inText = false;
         } else if (c == '/') { // a comment
             size_t end = text.substr(i, 2) == "/*" ? text.find("*/", i + 2)
-                                                   : text.find_first_of({"\n\r\0", 3}, i); // as the parser has it
+                                                   : text.find_first_of({"\n\r\0", 3}, i); // where the parser ends it
             if (end == text.npos) break;
             line += int(std::count(text.begin() + ptrdiff_t(i), text.begin() + ptrdiff_t(end), '\n'));
             i = text[end] == '*' ? end + 1 : end - 1;
         } else if (c == '"') {
             inText = true;
         } else if (c == '[' || c == '{') {
-            if (++depth > mostDepth) throw Error("{0}, line {1}: nested too deep", file, line);
+            if (++depth > maxDepth) throw Error("{0}, line {1}: nested too deep", file, line);
         } else if (c == ']' || c == '}') {
             --depth;
         }
@@ -37,13 +37,13 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
         auto lines = 1 + std::count(text.begin(), text.begin() + ptrdiff_t(at), '\n');
         std::string why = error.what();
         if (size_t colon = why.find(": "); colon != std::string::npos)
-            why = why.substr(colon + 2); // before it stands where
+            why = why.substr(colon + 2); // omit the parser's own position
         for (std::string_view value : {"unexpected string", "unexpected number", "unexpected true", "unexpected false",
                                        "unexpected '{'", "unexpected '['"})
             if (why.find(value) != why.npos && (why.ends_with("expected '}'") || why.ends_with("expected ']'")))
                 why += ". Is a comma missing before it?";
         throw Error("{0}, line {1}: {2}", file, lines, why);
-    } catch (const Json::exception&) { // the parser does not say where
+    } catch (const Json::exception&) { // the parser doesn't report the line
         throw Error("{0}: there is a number that is too large", file);
     }
 }
@@ -109,8 +109,9 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
     }
 }
 
-// A shared record may stand with all its fields where it is first used, in place of a reference to it. "type" names its
-// class, "ref" and "asset" what it refers to; what is neither is a field of that name.
+// A shared record may be written with all its fields where it is first used, instead of a reference to it. Returns its
+// class, or null for a reference, which has a "ref" or an "asset". The flag is true if "type" names the class;
+// otherwise "type" is one of its fields.
 static std::pair<const Class*, bool> classToMake(const Type& type, const Json& json) {
     auto textOf = [&](const char* name) {
         return json.contains(name) && json[name].is_string() ? json[name].get<std::string>() : "";
@@ -137,7 +138,7 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
             return;
         case Type::Kind::Enumeration: {
             if (!json.is_array()) return type.write(at, plainValue(json));
-            int64_t bits = 0; // flags that are set together
+            int64_t bits = 0; // combined flags
             const Enumeration* names = enumerationOf(*type.info);
             for (auto& name : json) {
                 const int64_t* bit = names && name.is_string() ? names->find(name.get<std::string>()) : nullptr;
@@ -158,7 +159,8 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
             if (auto [shared, isNamed] = classToMake(type, json); shared) {
                 Value made(shared->create());
                 readFields(*shared, made.object(), json, {isNamed ? "type" : ""});
-                if (shared->method("afterLoad")) callMember(*made.object(), "afterLoad"); // as in a file of its own
+                // As for an asset in a file of its own.
+                if (shared->method("afterLoad")) callMember(*made.object(), "afterLoad");
                 return type.write(at, made);
             }
             return type.write(at, reference(type, json));
@@ -207,7 +209,7 @@ void JsonReader::readField(const Class& type, void* self, std::string_view name,
     const Field* field = type.field(name);
     if (!field) fail(type.name + " has no such field" + butHas(type, name));
     if (void* at = field->at(self)) return read(*field->type, at, json);
-    if (field->type->kind == Type::Kind::Object) { // the value keeps an asset until its new owner does
+    if (field->type->kind == Type::Kind::Object) { // `value` keeps the asset alive until the field does
         Value value = json.is_null() ? Value() : reference(*field->type, json);
         try {
             return field->write(self, value);

@@ -7,21 +7,21 @@
 
 namespace engine {
 
-// Parses with a limit on nesting; a syntax error names the file and the line.
-Json parseJson(std::string_view text, std::string_view file, int mostDepth = 200);
+// Parses JSON with a limit on nesting. Syntax errors name the file and the line.
+Json parseJson(std::string_view text, std::string_view file, int maxDepth = 200);
 
-// Fills described fields from JSON, whatever their type. Errors name the place: "components/0/radius: wants a number".
+// Reads described fields of any type from JSON. Errors name the path: "components/0/radius: wants a number".
 class JsonReader {
 public:
     virtual ~JsonReader() = default;
 
     void read(const Type& type, void* at, const Json& json);
     void readField(const Class& type, void* self, std::string_view name, const Json& json);
-    // Every member of the JSON object but those in `known` is a field; an unknown one is an error.
+    // Reads all members of the JSON object as fields, except those in `known`. An unknown field is an error.
     void readFields(const Class& type, void* self, const Json& json,
                     std::initializer_list<std::string_view> known = {});
 
-    // Says where the reader is while it lives.
+    // Adds a name or an index to the path in error messages as long as it lives.
     class Step {
     public:
         Step(JsonReader& reader, std::string_view name) : reader(reader), length(reader.place.size()) {
@@ -39,15 +39,16 @@ public:
     std::string file;
 
 protected:
-    // References and listeners mean something only to those who know the objects.
+    // Overridden by readers that know the objects to which references and listeners refer.
     virtual Value reference(const Type& type, const Json& json);
     virtual void listeners(const Type& type, void* event, const Json& json);
-    virtual bool special(const Type&, void*, const Json&) { return false; } // a form of its own for some type
+    // Reads types with a format of their own; false for others.
+    virtual bool special(const Type&, void*, const Json&) { return false; }
 
     std::string place;
 };
 
-// A described object or record, as JSON that reads back. References are left out.
+// Converts a described object or record to JSON that `JsonReader` can read. References are omitted.
 Json toJson(const Type& type, void* at);
 Json fieldsToJson(const Class& type, void* self);
 

@@ -4,6 +4,6 @@
 
 namespace engine {
 
-using Json = nlohmann::ordered_json; // for headers that only name it
+using Json = nlohmann::ordered_json; // declared here, defined in json.h
 
 }

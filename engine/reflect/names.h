@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// As content and scripts write it: "SmoothLocomotion". For described enumerations.
+// The name of a described enumeration's value, as content and scripts write it: "SmoothLocomotion".
 template <class E>
 requires std::is_enum_v<E> std::string nameOf(E value) { return enumerationOf(typeid(E))->nameOf(int64_t(value)); }
 

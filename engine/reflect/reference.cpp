@@ -20,7 +20,7 @@ static Remark remarkOf(std::string_view owner, std::string_view member = {}) {
     return {"", "", "", ""};
 }
 
-// --- one line for each thing
+// --- lines of the help
 
 static void addLine(std::string& text, std::string line, std::string_view remark) {
     constexpr size_t column = 56;
@@ -29,9 +29,9 @@ static void addLine(std::string& text, std::string line, std::string_view remark
     text += line + "\n";
 }
 
-// --- what functions take and give: only the C++ name of their type tells it, "std::function<void (dao::MainPlayer)>"
+// --- signatures of functions, taken from the C++ name of their type, "std::function<void (dao::MainPlayer)>"
 
-// "A, B<C, D>" by its outer commas.
+// Splits "A, B<C, D>" at its outer commas.
 static std::vector<std::string_view> partsOf(std::string_view list) {
     std::vector<std::string_view> parts;
     size_t from = 0;
@@ -56,7 +56,7 @@ static std::string kindNamed(std::string_view code) {
                      inner = open < code.size() ? code.substr(open + 1, code.rfind('>') - open - 1) : "";
     auto part = [&](size_t index) { return kindNamed(partsOf(inner).at(index)); };
     if (outer == "std::function") {
-        size_t bracket = inner.size(); // before the arguments, which come last
+        size_t bracket = inner.size(); // will be the opening bracket of the arguments, which come last
         int depth = 0;
         do --bracket, depth += (inner[bracket] == ')') - (inner[bracket] == '(');
         while (depth);
@@ -103,13 +103,14 @@ static std::string shown(const Value& value) {
     return value.isNone() ? "nil" : value.describe();
 }
 
-static std::string shortest(float number) { // 0.1, where a double would show what a float makes of it
+static std::string shortest(float number) { // 0.1; a double would show the rounding error of the float
     char text[32];
     return {text, std::to_chars(text, std::end(text), number).ptr};
 }
 
-// What a field holds in a new object. Properties may need a living one, so they are not asked.
-static std::string startOf(const Field& field, void* fresh) {
+// The default value of a field, read from a new object. Properties are left out, because they may need an object in
+// use.
+static std::string defaultOf(const Field& field, void* fresh) {
     void* at = fresh || field.isStatic ? field.at(fresh) : nullptr;
     if (!at || field.locate || field.type->inPlace() || !field.type->read) return {};
     Value value = field.type->read(at);
@@ -122,7 +123,8 @@ static std::string startOf(const Field& field, void* fresh) {
     return json.is_structured() ? json.dump() : shown(value);
 }
 
-// Of "hand;hand,amplitude" those that fit it; a result, ">hitInfo", counts or not.
+// Returns the parameter names of this overload from "hand;hand,amplitude". Output parameters such as ">hitInfo" may or
+// may not be counted as parameters.
 static std::vector<std::string> namesFor(const Method& method, std::string_view overloads) {
     size_t wanted = method.parameters.size();
     for (auto& overload : split(overloads, ';')) {
@@ -136,7 +138,7 @@ static std::vector<std::string> namesFor(const Method& method, std::string_view 
 
 static std::string shapeOf(const Method& method, std::vector<std::string> names) {
     std::string text, results = method.result ? kindOf(method.result()) : "";
-    bool givesMore = names.size() > method.parameters.size(); // ">hitInfo" is a result then
+    bool givesMore = names.size() > method.parameters.size(); // then ">hitInfo" is listed as a result
     for (auto& name : names) {
         if (!name.starts_with('>')) continue;
         name.erase(0, 1);
@@ -162,17 +164,17 @@ static void describeMembers(std::string& text, const Class& type, const Class& a
             addLine(events, "  " + field->name + kindOf(*field->type), remark);
             continue;
         }
-        std::string line = "  " + field->name + ": " + kindOf(*field->type), start = startOf(*field, fresh);
+        std::string line = "  " + field->name + ": " + kindOf(*field->type), start = defaultOf(*field, fresh);
         if (!start.empty()) line += " = " + start;
         if (field->isStatic) line += ", static";
-        if (!field->canWrite) line += ", only to read";
+        if (!field->canWrite) line += ", read-only";
         addLine(fields, line, remark);
     }
     auto replaceable = hotfixesOf(type);
     for (auto& first : type.methods) {
         Remark remark = remarkOf(type.name, first->name);
         bool canFix = std::erase(replaceable, first->name);
-        auto said = split(remark.text, '\n'); // one a line for overloads that differ
+        auto said = split(remark.text, '\n'); // one line per overload if they differ
         for (const Method* method = first.get(); method; method = method->overload.get()) {
             std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name +
                                shapeOf(*method, namesFor(*method, remark.more));
@@ -182,11 +184,11 @@ static void describeMembers(std::string& text, const Class& type, const Class& a
     }
     if (&type != &asked && !(fields + events + operations).empty()) text += "\nFrom " + type.name + "\n";
     if (!fields.empty()) text += "\nFields\n" + fields;
-    if (!events.empty()) text += "\nEvents, and what they pass\n" + events;
+    if (!events.empty()) text += "\nEvents and their arguments\n" + events;
     if (!operations.empty()) text += "\nOperations (* hotfix can replace it)\n" + operations;
     std::string others;
     for (auto& name : replaceable) others += (others.empty() ? "" : ", ") + name;
-    if (!others.empty()) text += "\nOnly hotfix reaches these\n  " + others + "\n";
+    if (!others.empty()) text += "\nOther operations that hotfix can replace\n  " + others + "\n";
 }
 
 static std::string describeClass(const Class& type) {
@@ -239,7 +241,7 @@ std::string butHas(const Class& type, std::string_view wanted) {
     return near.empty() ? "" : ", but " + near;
 }
 
-// Who has "DropItem", "Hestan.Grabbable.DropItem" or "engine.Find", and what it wants there.
+// The help for "DropItem", "Hestan.Grabbable.DropItem" or "engine.Find", for each class that has the member.
 static std::string describeMember(std::string_view name) {
     size_t dot = name.find_last_of(".:");
     std::string_view owner = name.substr(0, dot == name.npos ? 0 : dot), member = name.substr(dot + 1);

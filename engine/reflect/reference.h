@@ -4,21 +4,21 @@
 
 namespace engine {
 
-// What the code says of a class or a member, as tools/remarks.py has collected it.
+// The comment on a class or a member in the code, collected by tools/remarks.py.
 struct Remark {
-    const char *owner, *member; // without a member it is of the class
-    const char* text;           // of overloads that differ a line each
-    const char* more; // the class's file, or the names of the parameters: "hand;hand,amplitude" of two overloads
+    const char *owner, *member; // without a member, the remark is about the class
+    const char* text;           // one line per overload if their comments differ
+    const char* more; // the class's source file, or the parameter names of each overload: "hand;hand,amplitude"
 };
 struct Remarks {
     explicit Remarks(std::span<const Remark> remarks);
 };
 
-// What script authors read of a class: its fields, events and operations, and what may replace them; of an enumeration
-// its values. Without a name: all classes by room. Throws an Error that names the nearest where there is none.
+// Returns the help for script authors: the fields, events and operations of a class, or the values of an enumeration.
+// Without a name, lists all classes by folder. For an unknown name, throws an Error that suggests similar ones.
 std::string describe(std::string_view name);
 
-// For messages about a member that there is not: ", but OnSnapEvent"; empty where none is near.
+// Suggests similar names in messages about an unknown member: ", but OnSnapEvent". Empty if there are none.
 std::string butHas(const Class& type, std::string_view wanted);
 
 }

@@ -14,7 +14,7 @@ std::string classNameOr(const std::type_info& info) {
     return known ? known->name : replaceAll(typeName(info), "::", ".");
 }
 
-int64_t wholeWithin(const Value& from, int64_t least, int64_t most) {
+int64_t wholeWithin(const Value& from, int64_t min, int64_t max) {
     if (from.kind() == Value::Kind::Number) {
         double number = from.number();
         if (number != std::floor(number) || std::abs(number) > 9.2e18) wants("a whole number", from);
@@ -22,12 +22,12 @@ int64_t wholeWithin(const Value& from, int64_t least, int64_t most) {
         wants("a whole number", from);
     }
     int64_t whole = from.whole();
-    if (least == 0 && most == UINT32_MAX)
-        least = INT32_MIN; // masks come with a sign, too: -1 is all layers, ~(1 << 8) all but one
-    if (whole < least || whole > most) throw Error("wants a whole number from {0} to {1}, got {2}", least, most, whole);
+    if (min == 0 && max == UINT32_MAX)
+        min = INT32_MIN; // masks may be negative: -1 is all layers, ~(1 << 8) all but one
+    if (whole < min || whole > max) throw Error("wants a whole number from {0} to {1}, got {2}", min, max, whole);
     return whole;
 }
-// Operations look things up by a value's number, so a foreign one is refused. Flags may come several together.
+// Refuses numbers that the enumeration doesn't have, because operations use them as indices. Flags can be combined.
 int64_t enumerationFrom(const Value& from, const std::type_info& info) {
     const Enumeration* names = enumerationOf(info);
     if (from.kind() == Value::Kind::Text) {
@@ -38,18 +38,18 @@ int64_t enumerationFrom(const Value& from, const std::type_info& info) {
         wants("a value of " + (names ? names->name : typeName(info)) + (known.empty() ? "" : known + ")"), from);
     }
     if (!names) return wholeWithin(from, INT32_MIN, UINT32_MAX);
-    int64_t least = 0, most = 0, all = 0;
+    int64_t min = 0, max = 0, all = 0;
     for (auto& [name, number] : names->values)
-        least = std::min(least, number), most = std::max(most, number), all |= std::max<int64_t>(number, 0);
-    bool areFlags = int64_t(names->values.size()) <= most; // numbers are left out between them
-    return wholeWithin(from, least, areFlags ? std::max(most, all) : most);
+        min = std::min(min, number), max = std::max(max, number), all |= std::max<int64_t>(number, 0);
+    bool areFlags = int64_t(names->values.size()) <= max; // there are gaps between the numbers
+    return wholeWithin(from, min, areFlags ? std::max(max, all) : max);
 }
 double numberFrom(const Value& from) {
     if (!from.isNumber()) wants("a number", from);
     return from.number();
 }
 
-// Another kind of vector, or a table {x=, y=, …} or {1, 2, …}.
+// Also accepts other types of vectors, and tables {x=, y=, …} or {1, 2, …}.
 Vector4 vectorFrom(const Value& from, Value::Kind kind, int parts) {
     if (from.kind() == kind) return from.vector();
     auto isVector = [](Value::Kind k) { return k >= Value::Kind::Vector2 && k <= Value::Kind::Vector4; };
@@ -205,7 +205,7 @@ std::string Type::describe() const {
 
 }
 
-// The plain records of the maths room, under the names that scripts and content use.
+// Descriptions of the types in engine/core.
 using namespace engine;
 DESCRIBE(engine::Surface, engine::Asset) {}
 DESCRIBE(engine::Keyframe, engine::Record) {

@@ -3,19 +3,19 @@
 #include "engine/core/event.h"
 #include "engine/reflect/class.h"
 
-// How each C++ type reads and writes as a `Value`. A room that has a type of its own to offer to scripts specialises
-// `TypeOf` for it.
+// Conversions between C++ types and `Value`. To make another type available to scripts, specialise `TypeOf` for it.
 namespace engine {
 
 template <class T> struct TypeOf;
 template <class T> const Type& typeOf() { return TypeOf<std::remove_cvref_t<T>>::type(); }
 
 [[noreturn]] void wants(std::string_view wanted, const Value& got);
-int64_t wholeWithin(const Value& from, int64_t least, int64_t most);
-int64_t enumerationFrom(const Value& from, const std::type_info& info); // by name or number, and only one that it has
+int64_t wholeWithin(const Value& from, int64_t min, int64_t max);
+// By name or number; throws if there is no such value.
+int64_t enumerationFrom(const Value& from, const std::type_info& info);
 double numberFrom(const Value& from);
 Vector4 vectorFrom(const Value& from, Value::Kind kind, int parts);
-void* placeFrom(const Value& from, const Type& type); // none when it is no place of this type
+void* placeFrom(const Value& from, const Type& type); // null unless it is a place of this type
 Object* objectFrom(const Value& from, const Class& wanted);
 int fitsObject(const Value& from, const Class& wanted);
 Value placeOf(const Type& type, std::shared_ptr<void> box);
@@ -125,7 +125,8 @@ template <> struct TypeOf<const Class*> { // a class as a value: "the components
     static const Type& type();
 };
 
-template <> struct TypeOf<Class> : TypeOf<const Class*> {}; // as `const Class&`, where none is an error
+// For parameters of type `const Class&`, where null is an error.
+template <> struct TypeOf<Class> : TypeOf<const Class*> {};
 
 // References: T*, Ref<T> and Keep<T>.
 template <class T> struct TypeOfReference {
@@ -179,7 +180,7 @@ struct TypeOf<T*> : TypeOfReference<T> {
     static const Type& type() { return TypeOfReference<T>::template typeFor<T*>(); }
 };
 
-// Lists. A script's table converts to one.
+// Lists. Scripts can also pass a table.
 void writeList(const Type& type, void* list, const Value& from);
 void writeMap(const Type& type, void* map, const Value& from);
 
@@ -300,7 +301,7 @@ template <class T> struct TypeOf<std::optional<T>> {
     }
 };
 
-// --- calls in both directions
+// --- calls between C++ and scripts
 
 template <class T> Value toValue(T&& value, Object* owner) {
     using Plain = std::remove_cvref_t<T>;
@@ -365,8 +366,8 @@ template <class T> void TypeOf<T>::writeRecord(const Type& type, void* record, c
 template <class P> struct Argument {
     using Plain = std::remove_cvref_t<P>;
     static constexpr bool isObject = std::is_base_of_v<Object, Plain> && !std::is_pointer_v<Plain>;
-    // `bool& hit` gives a result; lists, maps and events that come by reference are changed in place.
-    static constexpr bool gives =
+    // For `bool& hit`, scripts pass no argument and receive an additional result.
+    static constexpr bool isOutput =
         std::is_lvalue_reference_v<P> && !std::is_const_v<std::remove_reference_t<P>> && !isObject;
 };
 template <class T> inline constexpr bool isList = false;
@@ -380,7 +381,7 @@ template <class P> decltype(auto) passObject(const Value& v) {
 }
 
 // Holds the converted argument while the operation runs.
-template <class P, bool = Argument<P>::isObject, bool = Argument<P>::gives> struct Passed {
+template <class P, bool = Argument<P>::isObject, bool = Argument<P>::isOutput> struct Passed {
     using Plain = std::remove_cvref_t<P>;
     std::conditional_t<std::is_same_v<Plain, std::string_view> || std::is_same_v<Plain, const char*>, std::string,
                        Plain>
@@ -415,7 +416,7 @@ template <class P> struct Passed<P, false, true> {
     void finish(Call& call) { call.give(toValue(std::move(value))); }
 };
 
-// A script's function under a C++ signature.
+// Calls a script's function with a C++ signature.
 template <class Signature> struct ScriptCall;
 template <class R, class... A> struct ScriptCall<R(A...)> {
     Keep<Function> function;
@@ -430,7 +431,7 @@ template <class R, class... A> struct ScriptCall<R(A...)> {
     }
 };
 
-// A C++ function that scripts may call.
+// A C++ function that scripts can call.
 template <class Signature> class NativeFunction;
 template <class R, class... A> class NativeFunction<R(A...)> : public Function {
 public:
@@ -482,7 +483,7 @@ template <class R, class... A> struct TypeOf<std::function<R(A...)>> {
     }
 };
 
-// Events and callback fields: add, remove, and assigning one function in place of all that were added at run time.
+// Events and callbacks. Assigning a function replaces all listeners that were added at run time.
 template <class List, class R, class... A> struct TypeOfListeners {
     static List& of(void* at) { return *static_cast<List*>(at); }
     static ListenerKey key(const Keep<Function>& function) { return {uintptr_t(function.get()), 0, 2}; }

@@ -16,7 +16,7 @@ struct Nature {
 };
 }
 
-// Scripts see objects all the time, and four casts take 200 instructions: once for each class is enough.
+// Caches the result for each class, because the four casts take 200 instructions and scripts use objects all the time.
 static Nature natureOf(Object& object) {
     static thread_local std::array<Nature, 256> known{};
     const std::type_info& type = typeid(object);
@@ -47,7 +47,7 @@ void Value::copy(const Value& other) {
         data.object.life->refer();
         if (data.object.kept) data.object.life->keepers.fetch_add(1, std::memory_order_relaxed);
     } else {
-        data.vector = other.data.vector; // the largest of the plain ones
+        data.vector = other.data.vector; // copies any of them, because it is the largest
     }
 }
 

@@ -14,7 +14,7 @@ class Function;
 class Table;
 class Place;
 
-// Anything that crosses between scripts, content and components.
+// A value of any type that scripts, content and components exchange.
 class Value {
 public:
     enum class Kind : uint8_t {
@@ -30,15 +30,15 @@ public:
         Class,
         Text,
         Object,   // a scene object, a component, an asset
-        Function, // a script's, or a native one
-        Table,    // a script's
-        Place,    // a list, a map, a record, an event: the thing itself, or a copy that this value owns
+        Function, // of a script, or native
+        Table,    // of a script
+        Place,    // a reference to a list, map, record or event, or a copy that this value owns
     };
 
     Value() {}
     Value(std::nullptr_t) {}
     template <class Flag>
-    requires std::is_same_v<Flag, bool> // a pointer is no flag
+    requires std::is_same_v<Flag, bool> // prevents conversions from pointers
     Value(Flag flag) : kind_(Kind::Flag) {
         data.whole = flag;
     }
@@ -57,7 +57,7 @@ public:
     Value(const Quaternion& q) : Value(Kind::Quaternion, q.x, q.y, q.z, q.w) {}
     Value(const Color& c) : Value(Kind::Color, c.r, c.g, c.b, c.a) {}
     Value(const engine::Class& type) : kind_(Kind::Class) { data.type = &type; }
-    Value(engine::Object* object); // none stays none
+    Value(engine::Object* object); // null becomes None
     template <class T>
     requires std::is_base_of_v<engine::Object, T> Value(T* object) : Value(static_cast<engine::Object*>(object)) {}
     template <class T>
@@ -89,7 +89,7 @@ public:
     bool isNone() const { return kind_ == Kind::None || (kind_ >= Kind::Object && !object()); }
     explicit operator bool() const { return !isNone(); }
 
-    // What stands in it; asking for another kind gives the empty answer.
+    // The content. For a value of another kind, these functions return a default value.
     bool flag() const { return kind_ == Kind::Flag && data.whole; }
     bool isNumber() const { return kind_ == Kind::Whole || kind_ == Kind::Number; }
     double number() const {
@@ -108,7 +108,7 @@ public:
     engine::Place* place() const;
     const engine::Class* type() const { return kind_ == Kind::Class ? data.type : nullptr; }
 
-    bool operator==(const Value& other) const; // whole and other numbers compare by their value
+    bool operator==(const Value& other) const; // integers equal floating-point numbers of the same value
     std::string describe() const;              // for messages: "the text \"abc\"", "a Hestan.Grabbable"
 
 private:
@@ -140,13 +140,14 @@ private:
     Kind kind_ = Kind::None;
 };
 
-// A script's function, or a native one that scripts may call. It reads as none once its VM has closed.
+// A script's function, or a native one that scripts can call. References to it become null when its VM closes.
 class Function : public Counted {
 public:
-    // Returns how many results there were; at most `wanted` are stored. Failures come as exceptions.
+    // Returns the number of results and stores up to `wanted` of them. Throws if the function fails.
     virtual size_t invoke(const Value* arguments, size_t count, Value* results, size_t wanted) = 0;
 
-    // The same as something that goes on step by step: each call answers whether it still runs, and what it waits for.
+    // Returns the function as a coroutine: each call continues it and returns whether it still runs, and what it waits
+    // for.
     virtual Keep<Function> coroutine() { return this; }
 
     template <class... Arguments> Value call(const Arguments&... arguments) {
@@ -157,7 +158,7 @@ public:
     }
 };
 
-// A script's table, such as the one that belongs to a prop. It reads as none once its VM has closed.
+// A script's table, such as the one that belongs to a prop. References to it become null when its VM closes.
 class Table : public Counted {
 public:
     virtual Value get(const Value& key) = 0;
@@ -165,7 +166,8 @@ public:
     virtual size_t length() = 0;
     virtual std::vector<std::pair<Value, Value>> pairs() = 0;
 
-    // Calls the table's function of this name with the table itself first; without one there is no answer.
+    // Calls the table's function of this name with the table as its first argument. Returns None if there is no such
+    // function.
     template <class... Arguments> Value call(std::string_view name, const Arguments&... arguments) {
         Value function = get(Value(name));
         return function.function() ? function.function()->call(Value(this), arguments...) : Value();
@@ -173,19 +175,20 @@ public:
     bool has(std::string_view name) { return !get(Value(name)).isNone(); }
 };
 
-// A thing that is changed where it stands: a list of a component, a record's field, an event.
+// A reference to a value that scripts change in place: a list of a component, a record's field, an event.
 class Place : public Counted {
 public:
-    // Part of an object, which it does not keep alive.
+    // Refers to a part of an object and doesn't keep that object alive.
     Place(const Type& type, void* at, engine::Object* owner) : type(type), address(at), owner(owner), owned(owner) {}
-    // A copy of its own.
+    // Owns a copy.
     Place(const Type& type, std::shared_ptr<void> box) : type(type), address(box.get()), box(std::move(box)) {}
-    // A field of a record, or an entry of a list; it finds its address anew each time, as the whole may move.
+    // Refers to a field of a record or an entry of a list. Each access computes its address, because the record or list
+    // may move.
     static Keep<Place> field(const Type& type, Keep<Place> whole, ptrdiff_t offset);
     static Keep<Place> entry(const Type& type, Keep<Place> list, size_t index);
 
     const Type& type;
-    void* at(); // throws when it is gone
+    void* at(); // throws if the value no longer exists
 
 private:
     static constexpr size_t noIndex = size_t(-1);
@@ -198,7 +201,7 @@ private:
     size_t index = noIndex;
 };
 
-// The last parameter of an operation that takes any number of arguments.
+// The last parameter of an operation with a variable number of arguments.
 struct Rest : std::vector<Value> {
     using std::vector<Value>::vector;
 };
