@@ -11,17 +11,17 @@ using namespace engine;
 
 namespace Hestan {
 
-static constexpr float slowest = 0.02f; // metres a second ahead: anything slower only touches
+static constexpr float minSpeed = 0.02f; // metres per second towards the tip; a slower arrow doesn't stick or damage
 
-// A bow nocks an arrow in the very frame that makes it.
-void Arrow::takeParts() {
+// Also called before `onStart`, because a bow nocks an arrow in the same frame that creates it.
+void Arrow::findParts() {
     if (!rb) rb = object().get<Body>();
     if (!grab) grab = object().get<Grabbable>();
     if (!ShaftCollider) ShaftCollider = object().inChildren<Collider>();
     if (!impactSound) impactSound = object().get<AudioSource>();
 }
 void Arrow::onStart() {
-    takeParts();
+    findParts();
     if (!ProjectileObject) {
         ProjectileObject = object().add<Projectile>();
         ProjectileObject->Damage = 50;
@@ -34,7 +34,7 @@ void Arrow::onStart() {
 // --- flight
 
 void Arrow::ShootArrow(const Vector3& shotForce) {
-    takeParts();
+    findParts();
     flightTime = 0;
     Flying = true;
     object().setParent(nullptr);
@@ -45,13 +45,13 @@ void Arrow::ShootArrow(const Vector3& shotForce) {
         rb->setConstraints(Freeze::None);
         rb->setVelocity(rb->velocity() + shotForce);
     }
-    before = object().pose();
-    flight = shotForce;
+    stepStartPose = object().pose();
+    stepStartVelocity = shotForce;
     start(ReEnableCollider());
     if (queueDestroy) queueDestroy->stop();
     queueDestroy = start(QueueDestroy());
 }
-Routine Arrow::ReEnableCollider() { // past the bow by then
+Routine Arrow::ReEnableCollider() { // by then it has passed the bow
     for (int i = 0; i < 3; ++i) co_await physicsStep();
     if (ShaftCollider) ShaftCollider->setEnabled(true);
 }
@@ -72,31 +72,33 @@ void Arrow::onStep() {
         rb->setConstraints(Freeze::None);
         rb->setKinematic(false);
     }
-    flight = rb->velocity();
-    if (!isHeld && Flying && ZVel > slowest && !isZero(flight)) rb->turnTo(lookRotation(flight));
-    before = rb->simulatedPose();
-    ZVel = (inverse(before.rotation) * flight).z;
+    stepStartVelocity = rb->velocity();
+    if (!isHeld && Flying && ZVel > minSpeed && !isZero(stepStartVelocity)) rb->turnTo(lookRotation(stepStartVelocity));
+    stepStartPose = rb->simulatedPose();
+    ZVel = (inverse(stepStartPose.rotation) * stepStartVelocity).z;
     if (!Flying) return;
     flightTime += world().clock.step;
     if (!isHeld) lookAhead();
 }
-// In one step it flies further than most things are thick: where its tip will meet something, it sticks.
+// Finds what the tip will hit in this step, because an arrow can fly through a thin object within one step.
 void Arrow::lookAhead() {
-    float way = length(flight) * world().clock.step;
-    if (ZVel <= slowest) return;
-    constexpr float back = 0.1f; // metres: it may have grazed something already
-    Vector3 tip = before.position + before.rotation * Vector3(0, 0, reach()), ahead = normalized(flight);
+    float travel = length(stepStartVelocity) * world().clock.step;
+    if (ZVel <= minSpeed) return;
+    constexpr float back = 0.1f; // metres; also finds a surface that the tip has already entered
+    Vector3 tip = stepStartPose.position + stepStartPose.rotation * Vector3(0, 0, tipDistance()),
+            ahead = normalized(stepStartVelocity);
     Hit hits[16], nearest;
-    size_t count = physics().rayAll(tip - ahead * back, ahead, hits, way + back, defaultLayers, Triggers::Ignore);
+    size_t count = physics().rayAll(tip - ahead * back, ahead, hits, travel + back, defaultLayers, Triggers::Ignore);
     for (const Hit& hit : std::span(hits, count)) {
         if (nearest && nearest.distance < hit.distance) continue;
-        if (!hit.object()->isBelow(object()) && !(flightTime < 1 && isOfShooter(*hit.object()))) nearest = hit;
+        if (!hit.object()->isBelow(object()) && !(flightTime < 1 && belongsToShooter(*hit.object()))) nearest = hit;
     }
     if (!nearest) return;
-    if (Body* struck = nearest.body()) struck->addForceAt(flight * rb->mass(), nearest.point, ForceMode::Impulse);
+    if (Body* struck = nearest.body())
+        struck->addForceAt(stepStartVelocity * rb->mass(), nearest.point, ForceMode::Impulse);
     strike(*nearest.collider, nearest.point, nearest.normal);
 }
-float Arrow::reach() const { // from its origin to its tip
+float Arrow::tipDistance() const { // distance from the origin to the tip, in metres
     if (auto* box = ShaftCollider ? dynamic_cast<BoxCollider*>(ShaftCollider.get()) : nullptr)
         return object().toLocal(box->object().toWorld(box->center() + box->size() * Vector3(0, 0, 0.5f))).z;
     auto* capsule = ShaftCollider ? dynamic_cast<CapsuleCollider*>(ShaftCollider.get()) : nullptr;
@@ -107,30 +109,30 @@ float Arrow::reach() const { // from its origin to its tip
     return std::max(a.z, object().toLocal(capsule->object().toWorld(capsule->center() - end)).z);
 }
 
-// --- and its end
+// --- impact
 
-bool Arrow::isOfShooter(const SceneObject& thing) const {
+bool Arrow::belongsToShooter(const SceneObject& thing) const {
     for (const SceneObject* one = &thing; one; one = one->parent())
         if (one->tag() == "Player" || one->get<Bow>() || one->get<Arrow>() || one->get<HandBody>()) return true;
     return false;
 }
-void Arrow::onContactStay(const Contact& contact) { // one that was slow when it began
-    if (Flying && ZVel > slowest) onContactBegin(contact);
+void Arrow::onContactStay(const Contact& contact) { // the arrow may have been too slow when the contact began
+    if (Flying && ZVel > minSpeed) onContactBegin(contact);
 }
 void Arrow::onContactBegin(const Contact& contact) {
     if (!contact.collider || contact.collider->isTrigger() || (grab && grab->BeingHeld)) return;
     if (object().parent() && contact.object == object().parent()) return;
-    if (flightTime < 1 && isOfShooter(contact.collider->object())) {
+    if (flightTime < 1 && belongsToShooter(contact.collider->object())) {
         if (ShaftCollider) ShaftCollider->ignore(*contact.collider);
         return;
     }
-    Vector3 tip = before.position + before.rotation * Vector3(0, 0, reach());
-    if (contact.points.empty()) return strike(*contact.collider, tip, -normalized(flight));
+    Vector3 tip = stepStartPose.position + stepStartPose.rotation * Vector3(0, 0, tipDistance());
+    if (contact.points.empty()) return strike(*contact.collider, tip, -normalized(stepStartVelocity));
     strike(*contact.collider, contact.points[0].position, contact.points[0].normal);
 }
 
 void Arrow::strike(Collider& hit, const Vector3& point, const Vector3& normal) {
-    if (!rb || rb->isKinematic() || std::abs(ZVel) <= slowest) return;
+    if (!rb || rb->isKinematic() || std::abs(ZVel) <= minSpeed) return;
     Ref<Arrow> self(this);
     Ref<Collider> struck(hit);
     Ref<Body> body = hit.body();
@@ -145,17 +147,17 @@ void Arrow::strike(Collider& hit, const Vector3& point, const Vector3& normal) {
     }
     if (!self || !Flying) return;
     if (willStick && struck && target) {
-        goBackTo(point);
+        moveTipTo(point);
         tryStickArrow(*target, body);
     }
     Flying = false;
     if (ShaftCollider) ShaftCollider->setEnabled(true);
     playSoundInterval(impactSound, 2.462f, 2.68f, impactSound ? impactSound->volume : 1);
 }
-void Arrow::goBackTo(const Vector3& point) {
-    constexpr float depth = 0.005f; // metres that the tip goes in
-    Vector3 ahead = before.rotation * forward;
-    object().setPose(point - ahead * (reach() - depth), before.rotation);
+void Arrow::moveTipTo(const Vector3& point) {
+    constexpr float depth = 0.005f; // metres that the tip enters the target
+    Vector3 ahead = stepStartPose.rotation * forward;
+    object().setPose(point - ahead * (tipDistance() - depth), stepStartPose.rotation);
 }
 void Arrow::stop(bool kinematic) {
     rb->setVelocity(Vector3(0));
@@ -167,7 +169,8 @@ void Arrow::stop(bool kinematic) {
 void Arrow::tryStickArrow(SceneObject& target, Body* struck) {
     isStuck = true;
     object().setParent(nullptr);
-    bool isPlain = same(target.worldScale(), Vector3(1)); // else it would be stretched as a part of it
+    // A child of a scaled object would be stretched.
+    bool isPlain = same(target.worldScale(), Vector3(1));
     if (target.isStatic) {
         stop(true);
     } else if (struck && !struck->isKinematic()) {

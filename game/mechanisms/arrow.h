@@ -8,33 +8,33 @@
 
 namespace Hestan {
 
-// Flies with its tip ahead, and sticks in what it hits.
+// An arrow that flies with its tip ahead and sticks in what it hits.
 class Arrow : public engine::Component {
 public:
     bool Flying = false;
-    float ZVel = 0; // metres a second ahead, in the last physics step
+    float ZVel = 0; // metres per second towards the tip, in the last physics step
     engine::Ref<engine::Collider> ShaftCollider;
-    float flightTime = 0;                     // seconds
-    float destroyTime = 10;                   // seconds after the shot; not where it sticks as a part of something
-    engine::Ref<Projectile> ProjectileObject; // knows the damage
+    float flightTime = 0;   // seconds
+    float destroyTime = 10; // seconds from the shot until it is destroyed, unless it is held or attached to an object
+    engine::Ref<Projectile> ProjectileObject; // provides the damage
     float arrowDamage = 0;
 
-    void ShootArrow(const engine::Vector3& shotForce); // metres a second
+    void ShootArrow(const engine::Vector3& shotForce); // metres per second
     Grabbable* item() const { return grab; }
 
-    void onCreate() override { takeParts(); }
+    void onCreate() override { findParts(); }
     void onStart() override;
     void onStep() override;
     void onContactBegin(const engine::Contact& contact) override;
     void onContactStay(const engine::Contact& contact) override;
 
 private:
-    void takeParts();
+    void findParts();
     void lookAhead();
-    float reach() const;
-    bool isOfShooter(const engine::SceneObject& thing) const;
+    float tipDistance() const;
+    bool belongsToShooter(const engine::SceneObject& thing) const;
     void strike(engine::Collider& hit, const engine::Vector3& point, const engine::Vector3& normal);
-    void goBackTo(const engine::Vector3& point);
+    void moveTipTo(const engine::Vector3& point);
     void tryStickArrow(engine::SceneObject& target, engine::Body* struck);
     void stop(bool kinematic);
     engine::Routine ReEnableCollider();
@@ -44,8 +44,8 @@ private:
     engine::Ref<Grabbable> grab;
     engine::Ref<engine::AudioSource> impactSound;
     engine::Keep<engine::RunningRoutine> queueDestroy;
-    engine::Pose before;       // at the beginning of this step
-    engine::Vector3 flight{0}; // its velocity then
+    engine::Pose stepStartPose; // pose and velocity at the beginning of the current physics step
+    engine::Vector3 stepStartVelocity{0};
     bool isStuck = false;
 };
 

@@ -42,14 +42,14 @@ void Bow::onDisable() {
     if (GrabbedArrow && !world().isQuitting()) ReleaseArrow();
 }
 
-// --- hands
+// --- input
 
 float Bow::inputOf(ControllerHand hand, bool trigger) const {
     if (!input || hand == ControllerHand::None) return 0;
     if (hand == ControllerHand::Right) return trigger ? input->RightTrigger : input->RightGrip;
     return trigger ? input->LeftTrigger : input->LeftGrip;
 }
-float Bow::getGrabArrowInput() const { // of the hand that draws
+float Bow::getGrabArrowInput() const { // trigger or grip of the drawing hand
     if (!arrowGrabber || !arrowGrabbable) return 0;
     GrabButton button = arrowGrabber->GetGrabButton(arrowGrabbable);
     if (button != GrabButton::Trigger && button != GrabButton::Grip) return 0;
@@ -63,7 +63,7 @@ bool Bow::canGrabArrowFromKnock() const {
     return inputOf(isInLeft ? ControllerHand::Right : ControllerHand::Left, true) > 0.75f;
 }
 
-// --- an arrow
+// --- arrows
 
 Bow::Transform* Bow::getArrowRest() const {
     Grabber* holder = grab ? grab->GetPrimaryGrabber() : nullptr;
@@ -118,7 +118,7 @@ void Bow::ReleaseArrow() {
 // --- the string
 
 void Bow::updateDrawDistance() {
-    _lastDrawPercent = DrawPercent;
+    lastDrawPercent = DrawPercent;
     float drawn = distance(ArrowKnock->localPosition(), initialKnockPosition);
     DrawPercent = MaxStringDistance > 0 ? drawn / MaxStringDistance * 100 : 0;
     if (PercentageUI) PercentageUI->setText(format("{0}%", int(DrawPercent)));
@@ -133,16 +133,16 @@ void Bow::setKnockPosition() {
     Vector3 hand = arrowGrabber->object().position();
     if (StringDistance <= MaxStringDistance) {
         knock.setPosition(hand);
-    } else { // it gives no further
+    } else { // beyond the limit the string only points towards the hand
         knock.setLocalPosition(initialKnockPosition);
         knock.lookAt(hand, knock.forward());
         knock.setPosition(knock.position() + knock.forward() * (MaxStringDistance * 0.65f));
     }
-    Vector3 place = knock.localPosition();
-    if (Transform* rest = getArrowRest(); IgnoreXPosition && rest) place.x = rest->localPosition().x;
-    if (IgnoreYPosition) place.y = 0;
-    if (!AllowNegativeZ) place.z = std::min(place.z, initialKnockPosition.z);
-    knock.setLocalPosition(place);
+    Vector3 position = knock.localPosition();
+    if (Transform* rest = getArrowRest(); IgnoreXPosition && rest) position.x = rest->localPosition().x;
+    if (IgnoreYPosition) position.y = 0;
+    if (!AllowNegativeZ) position.z = std::min(position.z, initialKnockPosition.z);
+    knock.setLocalPosition(position);
 }
 void Bow::alignArrow() {
     SceneObject& arrow = GrabbedArrow->object();
@@ -155,7 +155,7 @@ void Bow::alignArrow() {
     if (Transform* rest = getArrowRest()) arrow.lookAt(rest->position());
 }
 
-// --- the bow follows
+// --- aligning the bow with the arrow
 
 void Bow::alignBow() {
     if (!AlignBowToArrow || !BowModel || !grab || !grab->BeingHeld) return;
@@ -174,7 +174,7 @@ void Bow::OnRelease() {
     if (ArrowKnock) resetStringPosition();
 }
 
-// --- what one hears and feels
+// --- sounds and haptics
 
 void Bow::playBowDraw() { playSoundInterval(audioSource, 0, 1.66f, 0.4f); }
 void Bow::playBowRelease() { playSoundInterval(audioSource, 1.67f, 2.2f, 0.3f); }
@@ -184,28 +184,28 @@ void Bow::checkDrawSound() {
 }
 void Bow::checkBowHaptics() {
     double now = world().clock.time;
-    if (DrawPercent < _lastDrawPercent || (_lastDrawHapticTime >= 0 && now - _lastDrawHapticTime < 0.11)) return;
+    if (DrawPercent < lastDrawPercent || (lastHapticTime >= 0 && now - lastHapticTime < 0.11)) return;
     const DrawDefinition* reached = nullptr;
     for (const DrawDefinition& one : drawDefs)
         if (one.DrawPercentage <= DrawPercent) reached = &one;
-    if (!reached || reached->DrawPercentage == _lastDrawHaptic || !arrowGrabber || !input) return;
+    if (!reached || reached->DrawPercentage == lastHapticPercent || !arrowGrabber || !input) return;
     input->VibrateController(reached->HapticFrequency, reached->HapticAmplitude, 0.1f, arrowGrabber->HandSide);
-    _lastDrawHaptic = reached->DrawPercentage;
-    _lastDrawHapticTime = now;
+    lastHapticPercent = reached->DrawPercentage;
+    lastHapticTime = now;
 }
 
-// --- who is at the string
+// --- hands at the string
 
-// Else the fingers at the string push the bow away.
-static void passThrough(Grabber* hand, const Bow& bow, bool passes) {
-    if (hand && hand->handPhysics && bow.grab) hand->handPhysics->IgnoreGrabbableCollisions(bow.grab, passes);
+// Lets the hand pass through the bow; otherwise the fingers at the string would push the bow away.
+static void setPassThrough(Grabber* hand, const Bow& bow, bool canPass) {
+    if (hand && hand->handPhysics && bow.grab) hand->handPhysics->IgnoreGrabbableCollisions(bow.grab, canPass);
 }
 void ArrowGrabArea::onStart() { theBow = object().parent() ? object().parent()->get<Bow>() : nullptr; }
 void ArrowGrabArea::onTriggerEnter(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || (hand->HeldGrabbable && hand->HeldGrabbable == theBow->grab)) return;
     theBow->ClosestGrabber = hand;
-    passThrough(hand, *theBow, true);
+    setPassThrough(hand, *theBow, true);
     if (!hand->HoldingItem()) {
         theBow->CanGrabArrow = true;
     } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>(); arrow && !theBow->GrabbedArrow) {
@@ -215,24 +215,24 @@ void ArrowGrabArea::onTriggerEnter(Collider& collider) {
 void ArrowGrabArea::onTriggerExit(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || theBow->ClosestGrabber != hand) return;
-    if (hand->HeldGrabbable != theBow->grab) passThrough(hand, *theBow, false);
+    if (hand->HeldGrabbable != theBow->grab) setPassThrough(hand, *theBow, false);
     theBow->ClosestGrabber = nullptr;
     theBow->CanGrabArrow = false;
 }
 
 void BowArm::onStart() {
     Vector3 turned = object().localEulerAngles();
-    _startRotation = _endRotation = euler(turned);
-    if (RotateX) _endRotation = euler(turned + Vector3(RotateDegrees, 0, 0));
-    if (RotateZ) _endRotation = euler(turned + Vector3(0, 0, RotateDegrees));
+    startRotation = endRotation = euler(turned);
+    if (RotateX) endRotation = euler(turned + Vector3(RotateDegrees, 0, 0));
+    if (RotateZ) endRotation = euler(turned + Vector3(0, 0, RotateDegrees));
 }
 void BowArm::onFrame() {
     if (!BowItem) return;
-    float drawn = BowItem->DrawPercent, most = Speed * world().clock.frameTime;
+    float drawn = BowItem->DrawPercent, maxStep = Speed * world().clock.frameTime;
     if (drawn >= BowPercentStart)
-        object().setLocalRotation(rotateTowards(object().localRotation(), _endRotation, most));
-    else if (drawn > 5) object().setLocalRotation(rotateTowards(object().localRotation(), _startRotation, most));
-    else object().setLocalRotation(_startRotation);
+        object().setLocalRotation(rotateTowards(object().localRotation(), endRotation, maxStep));
+    else if (drawn > 5) object().setLocalRotation(rotateTowards(object().localRotation(), startRotation, maxStep));
+    else object().setLocalRotation(startRotation);
 }
 
 void AutoGrabGrabbable::OnBecomesClosestGrabbable(Grabber* touchingGrabber) {

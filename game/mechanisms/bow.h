@@ -8,30 +8,30 @@ namespace Hestan {
 
 class Arrow;
 
-// A pulse that the drawing hand feels once the string is so far out.
+// A haptic pulse for the drawing hand, sent when the draw reaches `DrawPercentage`.
 struct DrawDefinition {
     float DrawPercentage = 0, HapticAmplitude = 0, HapticFrequency = 0;
 };
 
-// One hand holds it, the other one draws an arrow and lets go.
+// One hand holds the bow; the other one draws an arrow and releases it.
 class Bow : public GrabbableEvents {
 public:
     using Transform = engine::SceneObject;
-    float BowForce = 50; // metres a second, for each metre of draw
+    float BowForce = 50; // speed of the arrow in metres per second, for each metre of draw
     bool AlignBowToArrow = true;
     engine::Ref<Transform> BowModel, ArrowRest;
     bool CanGrabArrowFromKnock = true;
-    std::string ArrowPrefabName = "Arrow2";     // among the resources
-    engine::Ref<Transform> ArrowRestLeftHanded; // for a bow in the right hand
-    engine::Ref<Transform> ArrowKnock;          // on the string
+    std::string ArrowPrefabName = "Arrow2";     // resource name of the arrow's template
+    engine::Ref<Transform> ArrowRestLeftHanded; // replaces `ArrowRest` while the right hand holds the bow
+    engine::Ref<Transform> ArrowKnock;          // the point of the string that the hand draws
     bool IgnoreXPosition = false, IgnoreYPosition = false, AllowNegativeZ = true;
-    bool CanGrabArrow = false; // a free hand is at the string
+    bool CanGrabArrow = false; // true while an empty hand is at the string
     engine::Ref<Grabber> ClosestGrabber;
     engine::Ref<Arrow> GrabbedArrow;
     float MaxStringDistance = 0.3f, StringDistance = 0; // metres
     float DrawPercent = 0;
     engine::Ref<engine::Label> PercentageUI;
-    engine::Vector3 BowUp{0, 0, 1}; // kept for content
+    engine::Vector3 BowUp{0, 0, 1}; // unused, kept for existing content
     float AlignBowSpeed = 20;
 
     void GrabArrow(Arrow* arrow);
@@ -63,12 +63,12 @@ private:
     std::vector<DrawDefinition> drawDefs;
     engine::Ref<engine::AudioSource> audioSource;
     engine::Vector3 initialKnockPosition{0};
-    float _lastDrawPercent = 0, _lastDrawHaptic = 0;
-    double _lastDrawHapticTime = -1;
+    float lastDrawPercent = 0, lastHapticPercent = 0;
+    double lastHapticTime = -1;
     bool playedDrawSound = false;
 };
 
-// At the string, on a direct child of the bow: tells it which hand is there.
+// A trigger at the string, on a direct child of the bow. It tells the bow which hand is there.
 class ArrowGrabArea : public engine::Component {
 public:
     void onStart() override;
@@ -79,21 +79,21 @@ private:
     engine::Ref<Bow> theBow;
 };
 
-// A limb that bends with the draw.
+// Rotates a limb of the bow while the string is drawn.
 class BowArm : public engine::Component {
 public:
     engine::Ref<Bow> BowItem;
     float BowPercentStart = 50, RotateDegrees = 10;
-    float Speed = 50; // degrees a second
+    float Speed = 50; // degrees per second
     bool RotateX = true, RotateZ = false;
     void onStart() override;
     void onFrame() override;
 
 private:
-    engine::Quaternion _startRotation{1, 0, 0, 0}, _endRotation{1, 0, 0, 0};
+    engine::Quaternion startRotation{1, 0, 0, 0}, endRotation{1, 0, 0, 0};
 };
 
-// Jumps into the hand that comes near.
+// An item that a hand grabs automatically as soon as no other item is closer.
 class AutoGrabGrabbable : public GrabbableEvents {
 public:
     using GrabbableEvents::OnBecomesClosestGrabbable;

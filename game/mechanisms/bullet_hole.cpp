@@ -20,8 +20,8 @@ void BulletHole::TryAttachTo(Collider* col) {
     if (!BulletHoleDecal || !col) return;
     SceneObject& hit = col->object();
     const Vector3& scale = hit.localScale();
-    bool isUniform =
-        scale.x == scale.y && scale.x == scale.z; // in any other one the mark would shear as the thing turns
+    // On a non-uniformly scaled object the decal would shear when the object turns.
+    bool isUniform = scale.x == scale.y && scale.x == scale.z;
     if (isUniform) BulletHoleDecal->setParent(&hit);
     BulletHoleDecal->destroyAfter(isUniform || hit.isStatic ? DestroyTime : 0.1f);
 }

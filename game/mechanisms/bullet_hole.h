@@ -4,12 +4,12 @@
 
 namespace Hestan {
 
-// What a hit leaves: a puff that is soon over, and a mark that goes with the thing that was hit.
+// The effect of a hit: a short puff, and a decal that stays on the object that was hit.
 class BulletHole : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> BulletHoleDecal; // the mark
-    bool RandomYRotation = true;                      // of the mark, about where it looks
-    float DestroyTime = 10;                           // seconds that both last
+    engine::Ref<engine::SceneObject> BulletHoleDecal;
+    bool RandomYRotation = true; // rotates the decal randomly about its normal
+    float DestroyTime = 10;      // seconds until puff and decal are destroyed
 
     void TryAttachTo(engine::Collider* col);
     void DestroySelf();

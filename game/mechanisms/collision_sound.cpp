@@ -7,11 +7,11 @@ using namespace engine;
 
 static constexpr const char *bank = "bank:/items/common", *drop = "event:/items/water_bottel/drop";
 
-// Each with a voice of its own, where the thing is now: two that fall are heard as two.
-static void play(const char* sound, const Vector3& place) {
+// Plays the sound with a separate voice at the position, so that two props that land together are both heard.
+static void play(const char* sound, const Vector3& position) {
     AudioManager::Instance().LoadBank(bank, [=] {
         auto voice = World::current().part<SoundEvents>().create(sound);
-        voice->place.position = place;
+        voice->place.position = position;
         voice->start();
         voice->release();
     });
@@ -21,7 +21,7 @@ void CollisionSound::onStart() {
     if (!col) col = object().get<Collider>();
     grab = object().get<Hestan::Grabbable>();
     startTime = world().clock.time;
-    // Whoever asks for its length has it read: else the first thing to fall would wait for that.
+    // Reading the length loads the sound; otherwise the first prop that lands would have to wait for it.
     if (AudioManager::Exists() && AudioManager::Instance().isBankLoaded(bank))
         world().part<SoundEvents>().event(drop).length();
 }
@@ -29,11 +29,12 @@ void CollisionSound::onContactBegin(const Contact& contact) {
     bool isSettling = world().clock.time - startTime < 0.2;
     if (isSettling || !col || !col->isEnabled() || !contact.object || contact.object->layer() != layers::surface)
         return;
-    // Towards the surface: a ball that rolls from one board to the next does not land there.
+    // Only the speed towards the surface counts: a ball that rolls from one board to the next doesn't land.
     float speed = contact.points.empty() ? length(contact.relativeVelocity)
                                          : std::abs(dot(contact.relativeVelocity, contact.points[0].normal));
-    double away = world().clock.time - lastTouch; // a hand that presses a thing against a table lets it bounce there
-    bool isLanding = grab && grab->BeingHeld ? away >= (speed > 0.1f ? 0.12 : 0.25) : speed > 0.1f;
+    // A held item that is pressed against a surface loses contact for short moments; those are no landings.
+    double sinceContact = world().clock.time - lastTouch;
+    bool isLanding = grab && grab->BeingHeld ? sinceContact >= (speed > 0.1f ? 0.12 : 0.25) : speed > 0.1f;
     if (!isLanding || RecentlyPlayedSound) return;
     LastRelativeVelocity = speed;
     play(drop, object().position());

@@ -3,14 +3,14 @@
 #include "engine/physics/contact.h"
 #include "game/grab/grabbable.h"
 
-// A prop that knocks where it lands, or where a hand bumps it against something.
+// Plays a sound when the prop lands on a surface, or when a hand knocks it against one.
 class CollisionSound : public engine::Component {
 public:
     double startTime = 0;
     engine::Ref<engine::Collider> col;
     engine::Ref<Hestan::Grabbable> grab;
     bool RecentlyPlayedSound = false;
-    float LastRelativeVelocity = 0; // metres a second, of the last contact that was heard
+    float LastRelativeVelocity = 0; // metres per second, of the last contact that made a sound
 
     void PlayBreakVoice();
 
@@ -19,5 +19,5 @@ public:
     void onContactEnd(const engine::Contact& contact) override;
 
 private:
-    double lastTouch = -1; // a held thing that leans on a wall leaves it and comes back all the time
+    double lastTouch = -1; // when the last contact with a surface ended
 };

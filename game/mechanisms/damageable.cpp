@@ -9,14 +9,14 @@ using namespace engine;
 namespace Hestan {
 
 void Damageable::onStart() {
-    _startingHealth = Health;
+    startingHealth = Health;
     rigid = object().get<Body>();
     initialWasKinematic = rigid && rigid->isKinematic();
 }
 
 void Damageable::DealDamage(float damageAmount) {
-    Vector3 here = object().position();
-    DealDamage(damageAmount, &here, nullptr, true, nullptr, nullptr);
+    Vector3 position = object().position();
+    DealDamage(damageAmount, &position, nullptr, true, nullptr, nullptr);
 }
 void Damageable::DealDamage(float damageAmount, const Vector3*, const Vector3*, bool, SceneObject*, SceneObject*) {
     if (destroyed) return;
@@ -28,7 +28,7 @@ void Damageable::DealDamage(float damageAmount, const Vector3*, const Vector3*, 
 
 void Damageable::showBroken(bool broken) {
     Ref<Damageable> self(this);
-    auto all = [&](auto objects, bool active) { // a copy: what is switched on may change the lists
+    auto all = [&](auto objects, bool active) { // takes a copy, because activated objects may change the lists
         for (auto& o : objects)
             if (o) o->setActive(active);
     };
@@ -47,44 +47,43 @@ void Damageable::DestroyThis() {
     showBroken(true);
     if (!self) return;
     if (SpawnOnDeath) {
-        Show = SpawnOnDeath->instantiate(world());
-        Show->setPose(object().pose());
+        spawned = SpawnOnDeath->instantiate(world());
+        spawned->setPose(object().pose());
     }
     if (rigid) rigid->setKinematic(true);
     onDestroyed.raise();
     if (!self) return;
     if (DestroyOnDeath) object().destroyAfter(DestroyDelay);
-    else if (Respawn)
-        callAfter(RespawnTime, [this] { comeBack(); }); // a routine would end where its death switches the prop off
+    else if (Respawn) callAfter(RespawnTime, [this] { respawn(); }); // a routine would end if the prop is deactivated
     auto* item = object().get<Grabbable>();
     if (DropOnDeath && item && item->BeingHeld) {
         item->DropItem(false, true, false);
-        if (self && rigid) rigid->setKinematic(true); // letting go gave the body back as it was taken
+        if (self && rigid) rigid->setKinematic(true); // dropping it restored the state from before the grab
     }
-    if (self && RemoveBulletHolesOnDeath) removeMarks();
+    if (self && RemoveBulletHolesOnDeath) removeDecals();
 }
-void Damageable::removeMarks() {
+void Damageable::removeDecals() {
     for (auto* hole : object().allInChildren<BulletHole>(true)) hole->object().destroy();
-    auto clean = [](SceneObject& hit) { // each shot leaves a mark on what it hit
+    auto clean = [](SceneObject& hit) { // removes the decals of hits
         for (SceneObject* child : std::vector(hit.children()))
             if (child->name() == "Decal") child->destroy();
     };
     clean(object());
     for (auto* part : object().allInChildren<Collider>(true)) clean(part->object());
 }
-void Damageable::comeBack() {
+void Damageable::respawn() {
     Ref<Damageable> self(this);
     destroyed = false;
-    Health = _startingHealth;
+    Health = startingHealth;
     showBroken(false);
     if (!self) return;
     if (rigid) rigid->setKinematic(initialWasKinematic);
     onRespawn.raise();
     if (self && OnRespawn) guarded("a listener of a thing that came back", OnRespawn);
-    if (self && Show) Show->destroyAfter(3);
+    if (self && spawned) spawned->destroyAfter(3);
 }
 
-// --- what hurts
+// --- damage from collisions
 
 void DamageCollider::onStart() {
     if (!ColliderRigidbody) ColliderRigidbody = object().get<Body>();

@@ -6,16 +6,16 @@
 
 namespace Hestan {
 
-// Hit points. Without any left a thing breaks: it leaves the hand, shows its pieces, and is gone or comes back.
+// Hit points of an object. Without any left it breaks: it is dropped, shows its pieces, and is destroyed or respawns.
 class Damageable : public engine::Component {
 public:
     float Health = 100;
-    engine::Keep<engine::Template> SpawnOnDeath; // its pieces, or a puff of dust
+    engine::Keep<engine::Template> SpawnOnDeath; // for example its pieces, or a puff of dust
     std::vector<engine::Ref<engine::SceneObject>> ActivateGameObjectsOnDeath, DeactivateGameObjectsOnDeath;
     std::vector<engine::Ref<engine::Collider>> DeactivateCollidersOnDeath;
     bool DestroyOnDeath = true, DropOnDeath = true;
     float DestroyDelay = 0; // seconds
-    bool Respawn = false;   // unless it is destroyed
+    bool Respawn = false;   // only without `DestroyOnDeath`
     float RespawnTime = 10; // seconds
     bool RemoveBulletHolesOnDeath = true;
     FloatEvent onDamaged;
@@ -33,26 +33,27 @@ public:
 private:
     DESCRIBED;
     void showBroken(bool broken);
-    void removeMarks();
-    void comeBack();
-    float _startingHealth = 100;
-    engine::Ref<engine::SceneObject> Show; // what was spawned at its death
+    void removeDecals();
+    void respawn();
+    float startingHealth = 100;
+    engine::Ref<engine::SceneObject> spawned; // the instance of `SpawnOnDeath`
     engine::Ref<engine::Body> rigid;
     bool initialWasKinematic = false;
 };
 
-// Hurts what it hits hard enough, and maybe itself.
+// Damages objects that it hits hard enough, and optionally itself.
 class DamageCollider : public engine::Component {
 public:
     float Damage = 25;
     engine::Ref<engine::Body> ColliderRigidbody;
-    float MinForce = 0.1f;                               // newton seconds
-    float LastRelativeVelocity = 0, LastDamageForce = 0; // metres a second, newton seconds
+    float MinForce = 0.1f;          // newton seconds
+    float LastRelativeVelocity = 0; // metres per second
+    float LastDamageForce = 0;      // newton seconds
     bool TakeCollisionDamage = false;
-    std::string ColliderTag = "Untagged"; // of things that crush it
+    std::string ColliderTag = "Untagged"; // tag of the objects that can crush it
     float Crushingforce = 1;              // newton seconds
     float CrushingRelativeVelocity = 0, CrushingDamageForce = 0;
-    float CollisionDamage = 5; // to itself
+    float CollisionDamage = 5; // damage to itself
     engine::Ref<Damageable> thisDamageable;
 
     virtual void OnCollisionEvent(const engine::Contact& collision);
@@ -71,7 +72,7 @@ public:
     void onStart() override { object().destroyAfter(DestroySeconds); }
 };
 
-// Sounds when its thing is taken.
+// Plays a sound when the item is grabbed.
 class PlaySoundOnGrab : public GrabbableEvents {
 public:
     engine::Keep<engine::AudioClip> SoundToPlay;

@@ -5,19 +5,20 @@
 
 namespace Hestan {
 
-// A part that a hand can tear off: the part shrinks away, and the hand gets a loose copy of it.
+// A body part that a hand can tear off: the original is hidden, and the hand gets a loose copy.
 class DetachableLimb : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> ShrinkBone, ReplaceGrabbableWith,
-        EnableOnDetach; // the part, the copy, what is seen then
+    engine::Ref<engine::SceneObject> ShrinkBone;           // the original part
+    engine::Ref<engine::SceneObject> ReplaceGrabbableWith; // the copy for the hand
+    engine::Ref<engine::SceneObject> EnableOnDetach;       // shown while the part is off
     void DoDismemberment(Grabber* grabbedBy);
-    void ReverseDismemberment(); // the copy stays where it is
+    void ReverseDismemberment(); // shows the original again; the copy stays where it is
 };
 
 class CustomCenterOfMass : public engine::Component {
 public:
-    engine::Vector3 CenterOfMass{0};                        // in the body's own space
-    engine::Ref<engine::SceneObject> CenterOfMassTransform; // a marker that counts instead
+    engine::Vector3 CenterOfMass{0};                        // in the body's local space
+    engine::Ref<engine::SceneObject> CenterOfMassTransform; // its local position replaces `CenterOfMass`
     bool ShowGizmo = true;
 
     virtual void SetCenterOfMass(const engine::Vector3& center);

@@ -10,31 +10,31 @@ void CameraShake::ShakeFor(float forSeconds, float strength) {
     stop();
     seconds = forSeconds;
     quake = strength;
-    if (!isActive()) return; // nothing would end it
+    if (!isActive()) return; // without frames the shake would never end
     timer = 0;
     isShaking = true;
     if (!hestanPlayerController) return;
     followedHead = hestanPlayerController->MoveCharacterWithCamera;
     hestanPlayerController->MoveCharacterWithCamera = false;
 }
-void CameraShake::calm() {
-    // Whoever tracks the head has put the camera at its place since; else it stands where the last shake left it.
-    if (object().localPosition() == shown) object().setLocalPosition(shown - shift);
-    shift = Vector3(0);
+void CameraShake::undoOffset() {
+    // Head tracking may have moved the camera since; if not, undo the last displacement.
+    if (object().localPosition() == shakenPosition) object().setLocalPosition(shakenPosition - offset);
+    offset = Vector3(0);
 }
 void CameraShake::stop() {
     if (!std::exchange(isShaking, false)) return;
-    calm();
+    undoOffset();
     if (hestanPlayerController) hestanPlayerController->MoveCharacterWithCamera = followedHead;
 }
 void CameraShake::onBeforeRender() {
     if (!isShaking) return;
     if (timer >= seconds) return stop();
-    calm();
+    undoOffset();
     timer += world().clock.frameTime;
-    shift = chance().insideSphere() * quake;
-    shown = object().localPosition() + shift;
-    object().setLocalPosition(shown);
+    offset = chance().insideSphere() * quake;
+    shakenPosition = object().localPosition() + offset;
+    object().setLocalPosition(shakenPosition);
 }
 
 namespace Hestan {

@@ -4,10 +4,10 @@
 #include "game/mechanisms/followers.h"
 #include "game/player/player_controller.h"
 
-// Shakes its object, the camera, for a while. The body does not follow the head meanwhile.
+// Shakes the camera that it is attached to. The player's body doesn't follow the head meanwhile.
 class CameraShake : public engine::Component {
 public:
-    float seconds = 0;  // that the present shake lasts
+    float seconds = 0;  // duration of the current shake
     float quake = 0.2f; // metres
     engine::Ref<Hestan::HestanPlayerController> hestanPlayerController;
 
@@ -17,22 +17,22 @@ public:
     void onDisable() override { stop(); }
 
 private:
-    void calm();
+    void undoOffset();
     void stop();
     bool isShaking = false, followedHead = true;
     float timer = 0;
-    engine::Vector3 shift{0}, shown{0}; // from the rest place; where that put it
+    engine::Vector3 offset{0}, shakenPosition{0}; // the current displacement, and the local position that includes it
 };
 
 namespace Hestan {
 
-// A sign beside a thing, with a line to it. Its z axis points to the player, so text below it is turned round to be
-// read; it leaves him alone from afar.
+// A label beside an object, with a line to it. Its z axis points to the camera, so text below it must be turned round
+// to be readable.
 class Tooltip : public engine::Component {
 public:
-    engine::Vector3 TipOffset{1.5f, 0.2f, 0}; // metres, in the thing's space
-    bool UseWorldYAxis = true;                // the height counts upwards, however the thing lies
-    float MaxViewDistance = 10;               // metres
+    engine::Vector3 TipOffset{1.5f, 0.2f, 0}; // metres, in the object's local space
+    bool UseWorldYAxis = true;                // the offset's height is measured along the world's y axis
+    float MaxViewDistance = 10;               // metres; hidden from farther away
     Ref<SceneObject> DrawLineTo;
 
     virtual void UpdateTooltipPosition();
@@ -41,7 +41,7 @@ public:
     void onFrame() override { UpdateTooltipPosition(); }
 
 private:
-    Ref<SceneObject> childTransform, lookAt; // what it shows, and the camera
+    Ref<SceneObject> childTransform, lookAt; // the label's content, and the camera
     Ref<LineToTransform> lineTo;
 };
 

@@ -27,7 +27,8 @@ void DoorHelper::onFrame() {
     if (HandleFollower) DegreesTurned = std::abs(HandleFollower->localEulerAngles().y - 270);
     if (DoorLockTransform) moveBolt();
     if (RequireHandleTurnToOpen) handleLocked = DegreesTurned < DegreesTurnToOpen;
-    bool isShut = angle < 0.02f || std::abs(deltaAngle(turned, 180)) <= 0.5f; // it never rests exactly at its stop
+    // The door never rests exactly at its stop.
+    bool isShut = angle < 0.02f || std::abs(deltaAngle(turned, 180)) <= 0.5f;
     hold(isShut && (handleLocked || DoorIsLocked));
 }
 void DoorHelper::playSounds() {
@@ -40,13 +41,13 @@ void DoorHelper::playSounds() {
     playedOpenSound = false;
     if (std::exchange(readyToPlayCloseSound, false)) sound(DoorCloseSound, object());
 }
-// Slowly at first, and all the way once the handle is half down.
+// Retracts the bolt, slowly at first; it is fully back once the handle is half down.
 void DoorHelper::moveBolt() {
     constexpr float travel = 0.025f, rotateAngles = 55; // metres, degrees
     float left = rotateAngles - std::min(DegreesTurned, rotateAngles);
-    float way = left > 0 ? travel * (rotateAngles / left - 1) : travel;
-    Vector3 place = DoorLockTransform->localPosition();
-    DoorLockTransform->setLocalPosition({initialLockPosition - std::min(way, travel), place.y, place.z});
+    float retracted = left > 0 ? travel * (rotateAngles / left - 1) : travel;
+    Vector3 position = DoorLockTransform->localPosition();
+    DoorLockTransform->setLocalPosition({initialLockPosition - std::min(retracted, travel), position.y, position.z});
 }
 void DoorHelper::hold(bool shut) {
     if (!rigid) return;
@@ -64,11 +65,11 @@ void HandleGFXHelper::onStart() { initialRot = object().localEulerAngles(); }
 void HandleGFXHelper::onFrame() {
     Grabber* hand = HandleGrabbable && HandleGrabbable->BeingHeld ? HandleGrabbable->GetPrimaryGrabber() : nullptr;
     SceneObject* target = hand ? &hand->object() : LookAt.get();
-    Vector3 way = target ? target->position() - object().position() : Vector3(0);
-    Vector3 axis = object().parent() ? object().parent()->up() : up; // it turns about nothing else
-    if (!isZero(way))
+    Vector3 direction = target ? target->position() - object().position() : Vector3(0);
+    Vector3 axis = object().parent() ? object().parent()->up() : up; // the only axis that the handle turns about
+    if (!isZero(direction))
         object().setRotation(
-            slerp(object().rotation(), lookRotation(way, axis), world().clock.frameTime * (hand ? 30 : Speed)));
+            slerp(object().rotation(), lookRotation(direction, axis), world().clock.frameTime * (hand ? 30 : Speed)));
     object().setLocalEulerAngles(
         {initialRot.x, clamp(object().localEulerAngles().y, LocalYMin, LocalYMax), initialRot.z});
 }
@@ -86,7 +87,7 @@ void HandleHelper::onContactBegin(const Contact& contact) {
 }
 void HandleHelper::onStep() {
     if (!thisGrab || !thisGrab->BeingHeld) {
-        if (!std::exchange(didRelease, true)) comeBack();
+        if (!std::exchange(didRelease, true)) returnToPlace();
         return;
     }
     didRelease = false;
@@ -95,10 +96,10 @@ void HandleHelper::onStep() {
         distance(object().position(), HandleTransform->position()) > thisGrab->BreakDistance)
         thisGrab->DropItem(false, false, false);
 }
-void HandleHelper::comeBack() {
+void HandleHelper::returnToPlace() {
     object().setLocalPose(Vector3(0), noRotation);
     object().setLocalScale(Vector3(1));
-    if (rb && !rb->isKinematic()) { // a kinematic one has no velocity of its own
+    if (rb && !rb->isKinematic()) { // kinematic bodies have no velocity
         rb->setVelocity(Vector3(0));
         rb->setAngularVelocity(Vector3(0));
     }
@@ -109,7 +110,7 @@ void HandleHelper::comeBack() {
 // --- drawers and sliding doors
 
 void DrawerSound::OnDrawerUpdate(float drawerValue) {
-    if (!std::exchange(isKnown, true)) { // how it stands at first is no news
+    if (!std::exchange(isKnown, true)) { // the first report only sets the initial state, without a sound
         playedOpenSound = drawerValue < DrawerOpenValue;
         playedCloseSound = drawerValue > DrawerCloseValue;
         return;

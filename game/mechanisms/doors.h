@@ -6,20 +6,19 @@
 
 namespace Hestan {
 
-// On a hinged door, which is shut at a local y angle of 180 degrees: its sounds, its bolt, and whether it lets itself
-// be opened.
+// The sounds, bolt and lock of a hinged door, which is shut at a local y angle of 180 degrees.
 class DoorHelper : public engine::Component {
 public:
     engine::Keep<engine::AudioClip> DoorOpenSound, DoorCloseSound;
     bool RequireHandleTurnToOpen = false;
     bool handleLocked = false;
-    engine::Ref<engine::SceneObject> HandleFollower; // the handle's model: at rest at a local y angle of 270 degrees
+    engine::Ref<engine::SceneObject> HandleFollower; // the handle's model; its local y angle is 270 degrees at rest
     float DegreesTurned = 0, DegreesTurnToOpen = 10;
-    engine::Ref<engine::SceneObject> DoorLockTransform; // the bolt; back is towards -x
-    float angle = 0;                                    // degrees that it is open
-    float AngularVelocity = 0.2f;                       // radians a second
-    bool DoorIsLocked = false;                          // whatever the handle does
-    float AngularVelocitySnapDoor = 0.2f;               // kept for content
+    engine::Ref<engine::SceneObject> DoorLockTransform; // the bolt, which retracts towards -x
+    float angle = 0;                                    // degrees that the door is open
+    float AngularVelocity = 0.2f;                       // radians per second
+    bool DoorIsLocked = false;                          // keeps the door shut whatever the handle does
+    float AngularVelocitySnapDoor = 0.2f;               // unused, kept for existing content
 
     void onStart() override;
     void onFrame() override;
@@ -36,9 +35,9 @@ private:
 // Turns a handle's model towards the hand that holds it.
 class HandleGFXHelper : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> LookAt; // where it points at rest
+    engine::Ref<engine::SceneObject> LookAt; // what it faces while no hand holds the handle
     engine::Ref<Grabbable> HandleGrabbable;
-    float Speed = 5; // of the way, a second
+    float Speed = 5; // rate of approach, per second
     float LocalYMin = 215, LocalYMax = 270;
     void onStart() override;
     void onFrame() override;
@@ -47,18 +46,18 @@ private:
     engine::Vector3 initialRot{0};
 };
 
-// On a handle with a body of its own, joined to the door or lid above it: it comes back to its place when it is let go.
-// With "GrabPhysics": "PhysicsJoint" it pulls the door along.
+// For a handle with its own body, joined to the door or lid above it: returns it to its place when it is released. With
+// "GrabPhysics": "PhysicsJoint" it pulls the door along.
 class HandleHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> ParentRigid;
-    engine::Ref<engine::SceneObject> HandleTransform; // where it belongs
+    engine::Ref<engine::SceneObject> HandleTransform; // the handle's place
     void onStart() override;
     void onStep() override;
     void onContactBegin(const engine::Contact& contact) override;
 
 private:
-    void comeBack();
+    void returnToPlace();
     engine::Ref<Grabbable> thisGrab;
     engine::Ref<engine::Body> rb;
     engine::Ref<engine::Collider> col;
@@ -66,7 +65,7 @@ private:
     engine::Vector3 lastAngularVelocity{0};
 };
 
-// Sounds for a drawer that tells how far it is shut, 0 to 100.
+// The sounds of a drawer that reports how far it is closed, 0 to 100.
 class DrawerSound : public engine::Component {
 public:
     engine::Keep<engine::AudioClip> DrawerOpenSound;
@@ -79,10 +78,10 @@ private:
     bool isKnown = false, playedOpenSound = false, playedCloseSound = false;
 };
 
-// A sliding door that goes where it is told, 0 to 1.
+// A sliding door that moves smoothly to a target, from 0 (closed) to 1 (open).
 class SlidingDoorMover : public engine::Component {
 public:
-    float DoorSpeed = 5;   // of the way, a second
+    float DoorSpeed = 5;   // rate of approach, per second
     float OpenXValue = -1; // metres
     float targetXPosition = 0, smoothedPosition = 0;
     void SetTargetPosition(float targetValue) { targetXPosition = OpenXValue * targetValue; }

@@ -7,7 +7,7 @@ using namespace engine;
 
 namespace Hestan {
 
-// An explosion goes on when the barrel is gone, which it often is in the same frame.
+// Runs the explosion on an object of its own, because the barrel is often destroyed in the same frame.
 class Blast : public Component {
 public:
     Ref<SceneObject> source;
@@ -50,15 +50,15 @@ private:
         if (damage > 0) hurt();
         co_await physicsStep();
         push();
-        co_await seconds(0.5); // until the others have gone off
+        co_await seconds(0.5); // until nearby explosives have exploded
         object().destroy();
     }
 };
 
 void Explosive::DoExplosion() {
-    SceneObject& place = world().create("Explosion");
-    place.setPosition(object().position());
-    auto& blast = place.add<Blast>();
+    SceneObject& explosion = world().create("Explosion");
+    explosion.setPosition(object().position());
+    auto& blast = explosion.add<Blast>();
     blast.source = object();
     blast.radius = ExplosionRadius, blast.damage = ExplosionDamage;
     blast.force = ExplosionForce, blast.upwards = ExplosiveUpwardsModifier;

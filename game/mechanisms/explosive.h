@@ -6,14 +6,14 @@ namespace Hestan {
 
 class Damageable;
 
-// Hurts and pushes away what is near; other explosives among it go off a little later.
+// Damages nearby objects and pushes them away. Other explosives among them explode a little later.
 class Explosive : public engine::Component {
 public:
     float ExplosionRadius = 5; // metres
     float ExplosionDamage = 0;
-    float ExplosionForce = 500; // newtons, in one physics step
+    float ExplosionForce = 500; // newtons, applied for one physics step
     float ExplosiveUpwardsModifier = 3;
-    bool ShowExplosionRadius = false; // kept for content
+    bool ShowExplosionRadius = false; // unused, kept for existing content
     virtual void DoExplosion();
 };
 

@@ -9,11 +9,11 @@ namespace Hestan {
 
 void ConstrainLocalPosition::onFrame() {
     if (!ConstrainLocalX && !ConstrainLocalY && !ConstrainLocalZ) return;
-    Vector3 place = object().localPosition();
-    if (ConstrainLocalX) place.x = clamp(place.x, LocalXMin, LocalXMax);
-    if (ConstrainLocalY) place.y = clamp(place.y, LocalYMin, LocalYMax);
-    if (ConstrainLocalZ) place.z = clamp(place.z, LocalZMin, LocalZMax);
-    if (place != object().localPosition()) object().setLocalPosition(place);
+    Vector3 position = object().localPosition();
+    if (ConstrainLocalX) position.x = clamp(position.x, LocalXMin, LocalXMax);
+    if (ConstrainLocalY) position.y = clamp(position.y, LocalYMin, LocalYMax);
+    if (ConstrainLocalZ) position.z = clamp(position.z, LocalZMin, LocalZMax);
+    if (position != object().localPosition()) object().setLocalPosition(position);
 }
 
 void FollowRigidbody::onStep() {
@@ -46,17 +46,17 @@ void LookAtTransform::onAfterFrame() {
 void LookAtTransform::look() {
     if (!LookAt) return;
     if (!UseLerp) return object().lookAt(LookAt->position(), object().forward());
-    Vector3 way = LookAt->position() - object().position();
-    if (lengthSquared(way) > 0)
-        object().setRotation(slerp(object().rotation(), lookRotation(way), world().clock.frameTime * Speed));
+    Vector3 direction = LookAt->position() - object().position();
+    if (lengthSquared(direction) > 0)
+        object().setRotation(slerp(object().rotation(), lookRotation(direction), world().clock.frameTime * Speed));
 }
 
 void RotateTowards::onFrame() {
     if (!TargetTransform) return;
-    Vector3 way = TargetTransform->position() - object().position();
-    if (!isZero(way))
+    Vector3 direction = TargetTransform->position() - object().position();
+    if (!isZero(direction))
         object().setRotation(
-            rotateTowards(object().rotation(), lookRotation(way), world().clock.frameTime * toDegrees));
+            rotateTowards(object().rotation(), lookRotation(direction), world().clock.frameTime * toDegrees));
 }
 
 void ScaleBetweenPoints::onFrame() {
@@ -77,7 +77,7 @@ void ScaleBetweenPoints::stretch() {
     object().setPosition((begin + end) * 0.5f);
 }
 
-// --- at the belt
+// --- following the player
 
 void RotateWithHMD::onStart() {
     SceneObject* originalParent = object().parent();
@@ -107,7 +107,7 @@ void RotateWithHMD::onAfterFrame() {
     object().setRotation(lerp(object().rotation(), followTransform->rotation(), passed * RotateSpeed));
 }
 
-// --- from a thing to a hand
+// --- line from an item to a hand
 
 void GrabbableBezierLine::onStart() {
     if (!LineToDraw) LineToDraw = object().get<LineRenderer>();

@@ -4,7 +4,7 @@
 #include "engine/physics/character.h"
 #include "game/grab/grabbable_events.h"
 
-// Small components that keep an object where another one wants it.
+// Small components that align an object with another one.
 namespace Hestan {
 
 using engine::Ref;
@@ -35,7 +35,7 @@ public:
     void onFrame() override;
 };
 
-// A straight line from here to there.
+// Draws a straight line from its object to another one.
 class LineToTransform : public engine::Component {
 public:
     Ref<SceneObject> ConnectTo;
@@ -49,7 +49,7 @@ class LookAtTransform : public engine::Component {
 public:
     Ref<SceneObject> LookAt;
     bool UseLerp = true;
-    float Speed = 20; // part of the way a second
+    float Speed = 20; // rate of approach, per second
     bool UseUpdate = false, UseLateUpdate = true;
     void onFrame() override;
     void onAfterFrame() override;
@@ -58,20 +58,21 @@ private:
     void look();
 };
 
-// Turns to look at something, by at most a radian a second.
+// Turns its object towards a target, by at most one radian per second.
 class RotateTowards : public engine::Component {
 public:
     Ref<SceneObject> TargetTransform;
     void onFrame() override;
 };
 
-// Hangs at the player's belt, at the height of his head, and turns with him.
+// Follows the player as a belt does: it turns with them, and its height follows their head.
 class RotateWithHMD : public engine::Component {
 public:
     Ref<SceneObject> FollowTransform;
     Ref<engine::CharacterCapsule> Character;
     engine::Vector3 Offset{0, -0.25f, 0};
-    float RotateSpeed = 5, MovementSmoothing = 0; // part of the way a second; seconds
+    float RotateSpeed = 5;       // rate of approach, per second
+    float MovementSmoothing = 0; // seconds
     bool ParentToCharacter = false;
     void onStart() override;
     void onAfterFrame() override;
@@ -80,10 +81,11 @@ public:
 private:
     void findCamera();
     engine::Vector3 velocity{0};
-    Ref<SceneObject> followTransform, camTransform; // the first is made here: it turns as this should
+    Ref<SceneObject> followTransform; // created in `onStart`; provides the target rotation
+    Ref<SceneObject> camTransform;
 };
 
-// A bar between two points.
+// Stretches its object between two points.
 class ScaleBetweenPoints : public engine::Component {
 public:
     Ref<SceneObject> Begin, End;
@@ -95,13 +97,14 @@ private:
     void stretch();
 };
 
-// A curve from a thing to the hand that could take it, or to which it flies.
+// Draws a curve from an item to the hand that could grab it or that pulls it from afar.
 class GrabbableBezierLine : public GrabbableEvents {
 public:
     bool HighlightOnGrabbable = true, HighlightOnRemoteGrabbable = true;
-    Ref<engine::LineRenderer> LineToDraw; // none: its own
+    Ref<engine::LineRenderer> LineToDraw; // when null, the one on its own object
     int SegmentCount = 100;
-    float LerpAmount = 0.5f, HeightAdjustment = 0.5f; // where it bends, and by how many metres upwards
+    float LerpAmount = 0.5f;       // where the curve bends, 0 to 1
+    float HeightAdjustment = 0.5f; // metres that the bend is raised
     Ref<Grabber> lineToGrabber;
 
     using GrabbableEvents::OnBecomesClosestGrabbable;

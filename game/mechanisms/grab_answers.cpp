@@ -28,7 +28,7 @@ void ReturnToSnapZone::glide() {
     stopGliding();
     ReturnTo->GrabGrabbable(grab, true);
 }
-void ReturnToSnapZone::stopGliding() { // also when another thing took its place: it falls down
+void ReturnToSnapZone::stopGliding() { // also called when another item is in the zone; this one then falls
     if (std::exchange(isGliding, false) && rigid) rigid->setUsesGravity(useGravityInitial);
 }
 

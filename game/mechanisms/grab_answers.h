@@ -5,13 +5,13 @@
 
 namespace Hestan {
 
-// Flies back into its socket soon after it was let go.
+// Returns an item to its snap zone soon after it was released.
 class ReturnToSnapZone : public engine::Component {
 public:
     engine::Ref<SnapZone> ReturnTo;
-    float LerpSpeed = 15;       // metres a second
+    float LerpSpeed = 15;       // metres per second
     float ReturnDelay = 0.1f;   // seconds
-    float SnapDistance = 0.05f; // metres at which the socket takes it
+    float SnapDistance = 0.05f; // metres from the zone at which it snaps in
     void onStart() override;
     void onFrame() override;
     void onDisable() override { stopGliding(); }
@@ -22,10 +22,10 @@ private:
     engine::Ref<Grabbable> grab;
     engine::Ref<engine::Body> rigid;
     bool useGravityInitial = true, isGliding = false;
-    float currentDelay = 0; // since it could go home
+    float currentDelay = 0; // seconds since it was released
 };
 
-// A thing that is no thing: taking it lets go at once, and something happens.
+// Triggers an action instead of being held: when it is grabbed, it is dropped at once and raises `OnGrabEvent`.
 class GrabAction : public GrabbableEvents {
 public:
     GrabberEvent OnGrabEvent;

@@ -37,7 +37,7 @@ void GrabbableHighlightMaterial::UnhighlightItem() {
     if (Renderer && !StandardMaterials.empty()) Renderer->setSharedMaterials(StandardMaterials);
 }
 
-// --- the one that sees for itself
+// --- GrabbableHighlightHelper
 
 void GrabbableHighlightHelper::onStart() {
     grabbable = object().get<Grabbable>();
@@ -57,23 +57,23 @@ void GrabbableHighlightHelper::onFrame() {
     if (controlledByClamp || !grabbable || !outline) return;
     if (!mainCam) AssignCamera();
     if (!mainCam) return;
-    if (bool shown = isToBeShown(); outline->isEnabled() != shown) outline->setEnabled(shown);
+    if (bool shown = shouldShow(); outline->isEnabled() != shown) outline->setEnabled(shown);
 }
-bool GrabbableHighlightHelper::isToBeShown() {
+bool GrabbableHighlightHelper::shouldShow() {
     bool isNear = grabbable->GetClosestGrabber() || (grabbableParent && grabbableParent->GetClosestGrabber());
     if (!isNear || !bShowOutline || !grabbable->bGrabbable ||
         (punctureController && !punctureController->IsShowOutline()))
         return false;
-    if (!seesBothHands()) AssignGrabbers();
-    if (!seesBothHands()) return false;
-    return snapZone && snapZone->HeldItem == grabbable ? canLeaveSocket() : canBeTaken();
+    if (!hasBothHands()) AssignGrabbers();
+    if (!hasBothHands()) return false;
+    return snapZone && snapZone->HeldItem == grabbable ? canLeaveSnapZone() : canBeGrabbed();
 }
-bool GrabbableHighlightHelper::canLeaveSocket() {
+bool GrabbableHighlightHelper::canLeaveSnapZone() {
     if (!snapZone->CanRemoveItem || !snapZone->CanDropItem) return false;
     if (!grabbableParent || grabbableParent->BeingHeld || !grabbableParent->isActive()) return false;
     return !isGripStale(*grabbableParent) && (handFor(*grabbableParent) || handFor(*grabbable));
 }
-bool GrabbableHighlightHelper::canBeTaken() {
+bool GrabbableHighlightHelper::canBeGrabbed() {
     if (grabbable->BeingHeld || !grabbable->isActive() || areHandsFull() || isGripStale(*grabbable)) return false;
     if (grabbable->OtherGrabbableMustBeGrabbed && !grabbable->OtherGrabbableMustBeGrabbed->BeingHeld) return false;
     return distance(object().position(), mainCam->position()) <= grabbable->RemoteGrabDistance && handFor(*grabbable);
@@ -90,7 +90,7 @@ Routine GrabbableHighlightHelper::fadeAfterRay() {
     for (; highlightDuration > 0; co_await nextFrame()) highlightDuration -= world().clock.frameTime;
     if (outline) outline->setEnabled(false);
 }
-void GrabbableHighlightHelper::onDisable() { // nobody else would put out what the ray lit
+void GrabbableHighlightHelper::onDisable() { // the routine that hides the ray's outline may have ended
     if (std::exchange(highlightDuration, 0) > 0 && outline) outline->setEnabled(false);
 }
 

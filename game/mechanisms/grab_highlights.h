@@ -6,7 +6,7 @@
 
 namespace Hestan {
 
-// Lights its thing up, or not, as hands come near it. What "lit" means is up to those below.
+// Highlights an item while a hand is near it. Subclasses define the highlight.
 class HighlightListener : public GrabbableEvents {
 public:
     bool HighlightOnGrabbable = true, HighlightOnRemoteGrabbable = true;
@@ -37,34 +37,34 @@ private:
 class GrabbableHighlightMaterial : public HighlightListener {
 public:
     std::vector<engine::Keep<engine::Material>> StandardMaterials, HighlightMaterials;
-    engine::Ref<engine::Renderer> Renderer; // none: the first one at or below it
+    engine::Ref<engine::Renderer> Renderer; // when null, the first one at or below the object
 
     void HighlightItem() override;
     void UnhighlightItem() override;
     void onStart() override;
 };
 
-// On the same object: says that it must not be lit up, as a needle that sticks in somebody.
+// A component that can suppress the outline of its object, for example of a needle that sticks in the patient.
 class OutlineVeto : public engine::Component {
 public:
     virtual bool IsShowOutline() const = 0;
 };
 
-// Sees for itself, in each frame, whether a hand could take its thing, also out of the socket in which it sits. Or
-// shows what the tweezers' ray points at.
-class GrabbableHighlightHelper : public engine::Component, public SeesHands {
+// Outlines an item while a hand could grab it, also out of the snap zone that holds it. With `controlledByClamp` it
+// outlines what the tweezers' ray hits instead.
+class GrabbableHighlightHelper : public engine::Component, public HandLookup {
 public:
-    bool controlledByClamp = false; // only the ray counts
+    bool controlledByClamp = false; // only the tweezers' ray shows the outline
     engine::Ref<Grabbable> grabbable, grabbableParent;
     engine::Ref<Outline> outline;
     engine::Ref<OutlineVeto> punctureController;
-    engine::Ref<SnapZone> snapZone; // on the parent
+    engine::Ref<SnapZone> snapZone; // the one that holds the item, or null
     bool bShowOutline = true;
-    float highlightDuration = 0; // seconds left after the ray's last hit
+    float highlightDuration = 0; // seconds that the outline stays after the ray's last hit
 
     void AssignCamera() { lookForCamera(world()); }
     void AssignGrabbers() { lookForHands(world()); }
-    void ClampRaycasterLight(); // each frame in which the ray hits it
+    void ClampRaycasterLight(); // called in each frame in which the tweezers' ray hits the item
 
     void onStart() override;
     void onFrame() override;
@@ -72,9 +72,9 @@ public:
     void onDisable() override;
 
 private:
-    bool isToBeShown();
-    bool canLeaveSocket();
-    bool canBeTaken();
+    bool shouldShow();
+    bool canLeaveSnapZone();
+    bool canBeGrabbed();
     engine::Routine fadeAfterRay();
 };
 

@@ -10,30 +10,30 @@ void GrabPointTrigger::onStart() {
     standIn.setLocalPose(Vector3(0), noRotation);
     dummyGrabbable = standIn.add<Grabbable>();
     Grabbable& dummy = *dummyGrabbable;
-    offerGrips();
+    updateGrabPoints();
     dummy.GrabMechanic = GrabType::Snap;
     dummy.ParentHandModel = dummy.CanBeDropped = dummy.autoCombineColliders = false;
-    dummy.updateGrabbable = false; // it hangs on the thing, which no stand-in may move
+    dummy.updateGrabbable = false; // the dummy is a child of the item and must not move it
     if (!GrabObject) return;
     dummy.GrabButton = GrabObject->GrabButton;
     dummy.Grabtype = GrabObject->Grabtype;
 }
 
-void GrabPointTrigger::offerGrips() { // a hand at one that is switched off would vanish
+void GrabPointTrigger::updateGrabPoints() { // skips inactive ones, where a hand's model would be hidden
     dummyGrabbable->GrabPoints.clear();
     for (auto& point : GrabPoints)
         if (point && point->object().isActive()) dummyGrabbable->GrabPoints.push_back(point->object());
 }
 GrabPoint* GrabPointTrigger::nearestPoint(Grabber& grabber) {
-    offerGrips();
-    SceneObject* place = dummyGrabbable->GetClosestGrabPoint(&grabber);
-    return place ? place->get<GrabPoint>() : nullptr;
+    updateGrabPoints();
+    SceneObject* point = dummyGrabbable->GetClosestGrabPoint(&grabber);
+    return point ? point->get<GrabPoint>() : nullptr;
 }
 void GrabPointTrigger::onTriggerEnter(Collider& collider) {
     auto* grabber = collider.object().get<Grabber>();
-    if (!grabber || !mayServe() || !isActive() || !dummyGrabbable) return;
+    if (!grabber || !canAttach() || !isActive() || !dummyGrabbable) return;
     if (grabberInTrigger && grabberInTrigger != grabber) return;
-    grabberInTrigger = grabber; // one that is full has its turn as soon as it is empty
+    grabberInTrigger = grabber; // a hand that holds something is attached once it is empty
     if (!grabber->HoldingItem() && !currentGrabber) attach(*grabber);
 }
 void GrabPointTrigger::onTriggerExit(Collider& collider) {
@@ -60,7 +60,7 @@ void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
     dummyGrabbable->handPoseType = newPoint->handPoseType;
     SceneObject* model = currentGrabber ? currentGrabber->HandsGraphics.get() : nullptr;
     if (!model || MoveInStyle == HandMovement::None) return;
-    HandGuest* guest = nullptr; // several triggers may offer the same grip, each to another hand
+    HandGuest* guest = nullptr; // several triggers may share a grab point, each with another hand
     for (auto* one : newPoint->object().all<HandGuest>())
         if (!one->host || one->host == this) guest = one;
     if (!guest) guest = &newPoint->object().add<HandGuest>();
@@ -88,7 +88,8 @@ void GrabPointTrigger::onDisable() {
 }
 
 void HandGuest::onDisable() {
-    if (!hand || !hand->HandsGraphics || hand->HandsGraphics->parent() != &object()) return; // it has moved on
+    // Nothing to do if the model is already somewhere else.
+    if (!hand || !hand->HandsGraphics || hand->HandsGraphics->parent() != &object()) return;
     Ref<Grabber> guest = hand;
     if (host && host->currentGrabber == guest) host->ReleaseGrabber();
     if (guest) guest->ResetHandGraphics();
@@ -96,18 +97,18 @@ void HandGuest::onDisable() {
 
 void GrabPointTrigger::onFrame() {
     if (dummyGrabbable && currentGrabber) followHand();
-    if (dummyGrabbable && grabberInTrigger && !currentGrabber && mayServe() && !grabberInTrigger->HoldingItem())
+    if (dummyGrabbable && grabberInTrigger && !currentGrabber && canAttach() && !grabberInTrigger->HoldingItem())
         attach(*grabberInTrigger);
 }
 void GrabPointTrigger::followHand() {
-    if (!mayServe()) return ReleaseGrabber();
+    if (!canAttach()) return ReleaseGrabber();
     Grabber& grabber = *currentGrabber;
     if (LiveUpdateNearestGrabPoint)
         if (GrabPoint* nearest = nearestPoint(grabber); nearest && nearest != closestPoint) UpdateGrabPoint(nearest);
     if (SceneObject* model = grabber.HandsGraphics; model && MoveInStyle == HandMovement::Lerp) {
-        float part = world().clock.frameTime * HandSpeed;
-        model->setLocalPose(lerp(model->localPosition(), grabber.handsGraphicsGrabberOffset, part),
-                            slerp(model->localRotation(), noRotation, part));
+        float amount = world().clock.frameTime * HandSpeed;
+        model->setLocalPose(lerp(model->localPosition(), grabber.handsGraphicsGrabberOffset, amount),
+                            slerp(model->localRotation(), noRotation, amount));
     }
     if (!GrabObject || !grabber.GetInputDownForGrabbable(dummyGrabbable)) return;
     ReleaseGrabber();

@@ -7,7 +7,8 @@ namespace Hestan {
 
 class GrabPointTrigger;
 
-// On a grip at which a hand's model was shown: sends it home before it would go with the grip.
+// Marks a grab point to which a hand's model is attached, and returns the model to its hand before the grab point is
+// disabled.
 class HandGuest : public engine::Component {
 public:
     engine::Ref<GrabPointTrigger> host;
@@ -15,19 +16,20 @@ public:
     void onDisable() override;
 };
 
-// Shows a free hand at the nearest grip of a thing as soon as it comes near; the grab button then takes the thing
-// itself. Meanwhile the hand holds a stand-in.
+// Attaches an empty hand's model to the nearest grab point of an item when the hand comes near. Until the grab button
+// grabs the item itself, the hand holds a dummy.
 class GrabPointTrigger : public engine::Component {
 public:
     enum class HandMovement { Instant, Lerp, None };
 
     HandMovement MoveInStyle = HandMovement::Instant;
-    HandMovement MoveOutStyle = HandMovement::Instant; // None: the hand's model stays where it was
-    float HandSpeed = 20;                              // part of the way a second
-    bool LiveUpdateNearestGrabPoint = true;            // follows the hand to a nearer grip
+    HandMovement MoveOutStyle = HandMovement::Instant; // `None` leaves the hand's model where it is
+    float HandSpeed = 20;                              // rate of approach, per second
+    bool LiveUpdateNearestGrabPoint = true; // moves the model when another grab point becomes the nearest one
     engine::Ref<Grabbable> GrabObject, OtherGrabbableMustBeHeld;
     std::vector<engine::Ref<GrabPoint>> GrabPoints;
-    engine::Ref<Grabber> currentGrabber, grabberInTrigger; // the hand that is shown there, and the one in the volume
+    engine::Ref<Grabber> currentGrabber;   // the hand whose model is attached
+    engine::Ref<Grabber> grabberInTrigger; // the hand inside the trigger
 
     virtual void UpdateGrabPoint(GrabPoint* newPoint);
     virtual void ReleaseGrabber();
@@ -39,11 +41,11 @@ public:
     void onDisable() override;
 
 private:
-    void offerGrips();
+    void updateGrabPoints();
     GrabPoint* nearestPoint(Grabber& grabber);
     void attach(Grabber& grabber);
     void followHand();
-    bool mayServe() const { return !OtherGrabbableMustBeHeld || OtherGrabbableMustBeHeld->BeingHeld; }
+    bool canAttach() const { return !OtherGrabbableMustBeHeld || OtherGrabbableMustBeHeld->BeingHeld; }
 
     engine::Ref<Grabbable> dummyGrabbable;
     engine::Ref<GrabPoint> closestPoint;

@@ -11,7 +11,7 @@ namespace Hestan {
 
 static constexpr const char* noText = "No Text Component Found on RingHelper";
 
-// --- on a thing
+// --- rings on items
 
 void RingHelper::onStart() {
     AssignCamera();
@@ -20,25 +20,26 @@ void RingHelper::onStart() {
     scaler = object().get<CanvasScaler>();
     text = object().get<Label>();
     if (!text) return logWarning(noText);
-    _initalOpacity = _currentOpacity = text->color().a;
+    initialOpacity = currentOpacity = text->color().a;
     AssignGrabbers();
 }
 
 void RingHelper::onFrame() {
-    if (rest > 0) return void(--rest);
+    if (framesToSkip > 0) return void(--framesToSkip);
     if (!mainCam) AssignCamera();
     if (!text || !mainCam || !grabbable || !canvas) return;
-    if (!seesBothHands()) AssignGrabbers();
+    if (!hasBothHands()) AssignGrabbers();
     Grabbable& item = *grabbable;
     if (item.BeingHeld || !item.isActive() ||
         (item.OtherGrabbableMustBeGrabbed && !item.OtherGrabbableMustBeGrabbed->BeingHeld))
         return canvas->setEnabled(false);
-    handsFull = seesBothHands() && (areHandsFull() || isGripStale(item));
+    handsFull = hasBothHands() && (areHandsFull() || isGripStale(item));
     float tooFar = distance(object().position(), mainCam->position()) - item.RemoteGrabDistance;
     if (!handsFull && tooFar <= 0) return show();
     if (canvas->isEnabled()) return fade();
-    // Nothing comes nearer by more than a hand's breadth in a frame, but for a player who teleports: he waits a moment.
-    rest = int(clamp(tooFar * 10, 0, 5));
+    // The player hardly comes nearer by more than 0.1 m per frame, so skip some frames. After a teleport the ring is a
+    // little late.
+    framesToSkip = int(clamp(tooFar * 10, 0, 5));
 }
 void RingHelper::show() {
     canvas->setEnabled(true);
@@ -46,16 +47,16 @@ void RingHelper::show() {
     text->setText("o");
     Color color = RingColor;
     float size = ringSizeInRange;
-    if (takerOf(*grabbable)) color = getSelectedColor(), size = ringSizeGrabbable;
+    if (grabberFor(*grabbable)) color = getSelectedColor(), size = ringSizeGrabbable;
     if (scaler) scaler->dynamicPixelsPerUnit = size;
-    _currentOpacity = std::min(_currentOpacity + world().clock.frameTime * RingFadeSpeed, _initalOpacity);
-    text->setColor({color.r, color.g, color.b, _currentOpacity});
+    currentOpacity = std::min(currentOpacity + world().clock.frameTime * RingFadeSpeed, initialOpacity);
+    text->setColor({color.r, color.g, color.b, currentOpacity});
 }
 void RingHelper::fade() {
-    _currentOpacity = std::max(_currentOpacity - world().clock.frameTime * RingFadeSpeed, 0.0f);
-    if (_currentOpacity == 0) return canvas->setEnabled(false);
+    currentOpacity = std::max(currentOpacity - world().clock.frameTime * RingFadeSpeed, 0.0f);
+    if (currentOpacity == 0) return canvas->setEnabled(false);
     Color color = text->color();
-    text->setColor({color.r, color.g, color.b, _currentOpacity});
+    text->setColor({color.r, color.g, color.b, currentOpacity});
 }
 Color RingHelper::getSelectedColor() {
     closestGrabber = grabbable ? grabbable->GetClosestGrabber() : nullptr;
@@ -69,13 +70,13 @@ void GrabbableRingHelper::onStart() {
     if (!ring) return;
     SceneObject& made = ring->instantiate(world(), &object());
     made.setName("Ring Helper");
-    Vector3 place = grab ? grab->GrabPositionOffset() : Vector3(0);
-    if (grab && !grab->GrabPoints.empty() && grab->GrabPoints[0]) place = grab->GrabPoints[0]->localPosition();
-    made.setLocalPosition(place);
+    Vector3 position = grab ? grab->GrabPositionOffset() : Vector3(0);
+    if (grab && !grab->GrabPoints.empty() && grab->GrabPoints[0]) position = grab->GrabPoints[0]->localPosition();
+    made.setLocalPosition(position);
     made.setLocalScale(Vector3(RingHelperScale));
 }
 
-// --- on a socket
+// --- rings of snap zones
 
 void SnapZoneRingHelper::onStart() {
     ringCanvas = object().get<CanvasScaler>();
@@ -93,62 +94,63 @@ void SnapZoneRingHelper::onFrame() {
 
 }
 
-// --- on the patient
+// --- rings on the patient
 
 void NearRingHelper::onCreate() {
     AssignCamera();
     for (Component* updater : object().root().allInChildren<Hestan::SnapZoneUpdater>(true))
         if (auto* rings = dynamic_cast<NearRingUpdater*>(updater)) {
-            _updateHelper = updater;
+            updateHelper = updater;
             rings->RegisterNearRingHelper(this);
             break;
         }
-    _canvas = object().get<Canvas>();
-    if (_canvas) {
-        _canvas->setEnabled(false);
-        _canvas->renderMode = CanvasMode::World;
+    canvas = object().get<Canvas>();
+    if (canvas) {
+        canvas->setEnabled(false);
+        canvas->renderMode = CanvasMode::World;
         object().setLocalScale(Vector3(1));
     } else {
         logWarning("No rectangle transform Found on RingHelper");
     }
-    _text = object().inChildren<Label>(true);
-    if (_text) _text->setColor(RingColor);
+    text = object().inChildren<Label>(true);
+    if (text) text->setColor(RingColor);
     else logWarning(Hestan::noText);
-    _canvasScaler = object().get<CanvasScaler>();
-    if (!_canvasScaler) return logWarning("No canvas scaler Found on RingHelper");
-    _canvasScaler->uiScaleMode = CanvasScaler::Mode::ScaleWithScreenSize;
-    _canvasScaler->referenceResolution = screenSize();
-    _canvasScaler->dynamicPixelsPerUnit = standardValue;
+    canvasScaler = object().get<CanvasScaler>();
+    if (!canvasScaler) return logWarning("No canvas scaler Found on RingHelper");
+    canvasScaler->uiScaleMode = CanvasScaler::Mode::ScaleWithScreenSize;
+    canvasScaler->referenceResolution = screenSize();
+    canvasScaler->dynamicPixelsPerUnit = standardValue;
     ShowRingHelper = false;
 }
 void NearRingHelper::onDestroy() {
-    if (auto* rings = dynamic_cast<NearRingUpdater*>(_updateHelper.get())) rings->UnregisterNearRingHelper(this);
+    if (auto* rings = dynamic_cast<NearRingUpdater*>(updateHelper.get())) rings->UnregisterNearRingHelper(this);
 }
 void NearRingHelper::AssignCamera() {
-    if (_mainCam) return;
-    if (Camera* camera = Camera::main()) _mainCam = camera->object();
-    else _mainCam = world().findByTag("MainCamera");
+    if (mainCam) return;
+    if (Camera* camera = Camera::main()) mainCam = camera->object();
+    else mainCam = world().findByTag("MainCamera");
 }
 
 void NearRingHelper::DoUpdate(float, float) {
-    if (!_canvas || !_text) return;
-    if (!ShowRingHelper) return _canvas->setEnabled(false);
+    if (!canvas || !text) return;
+    if (!ShowRingHelper) return canvas->setEnabled(false);
     AssignCamera();
     double now = world().clock.time;
-    if (_lastUpdateTime != 0 && now - _lastUpdateTime <= UpdateInterval) return; // the patient's updater calls it, too
-    _lastUpdateTime = now;
-    if (_mainCam) object().lookAt(_mainCam->position());
+    // The patient's updater calls this as well.
+    if (lastUpdateTime != 0 && now - lastUpdateTime <= UpdateInterval) return;
+    lastUpdateTime = now;
+    if (mainCam) object().lookAt(mainCam->position());
 }
 void NearRingHelper::ShowCanvas(bool show) {
-    if (!_canvas) return;
-    _canvas->setEnabled(show);
+    if (!canvas) return;
+    canvas->setEnabled(show);
     if (show) Canvas::forceUpdate();
 }
 void NearRingHelper::SetText(bool close) {
-    if (_text) _text->setText(close ? "●" : "○");
-    if (!_canvasScaler) return;
-    _canvasScaler->setEnabled(false);
-    _canvasScaler->setEnabled(true);
+    if (text) text->setText(close ? "●" : "○");
+    if (!canvasScaler) return;
+    canvasScaler->setEnabled(false);
+    canvasScaler->setEnabled(true);
 }
 
 using namespace Hestan;

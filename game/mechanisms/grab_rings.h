@@ -7,15 +7,16 @@
 
 namespace Hestan {
 
-// Floats on a thing that is near: a small ring, and a larger one while a hand could take it. The size is set through
-// the canvas's pixels per unit, so a larger number makes it smaller.
-class RingHelper : public engine::Component, public SeesHands {
+// Shows a ring on an item that is near, and a larger one while a hand could grab the item. Ring sizes are pixels per
+// unit of the canvas, so a larger number makes the ring smaller.
+class RingHelper : public engine::Component, public HandLookup {
 public:
-    engine::Ref<Grabbable> grabbable; // none: the parent's
+    engine::Ref<Grabbable> grabbable; // when null, the parent's
     engine::Color RingColor{1, 1, 1, 1};
-    engine::Color RingSelectedColor{1, 1, 1, 1}, RingSecondarySelectedColor{1, 1, 1, 1}; // the second for the left hand
+    engine::Color RingSelectedColor{1, 1, 1, 1};          // while the right hand could grab the item
+    engine::Color RingSecondarySelectedColor{1, 1, 1, 1}; // while the left hand could grab the item
     float ringSizeInRange = 1500, ringSizeGrabbable = 1100;
-    float RingFadeSpeed = 5; // opacity a second
+    float RingFadeSpeed = 5; // opacity per second
     engine::Ref<Grabber> closestGrabber;
     bool handsFull = false;
 
@@ -32,11 +33,11 @@ private:
     engine::Ref<engine::Canvas> canvas;
     engine::Ref<engine::Label> text;
     engine::Ref<engine::CanvasScaler> scaler;
-    float _initalOpacity = 1, _currentOpacity = 1;
-    int rest = 0; // frames in which nobody can have come near
+    float initialOpacity = 1, currentOpacity = 1;
+    int framesToSkip = 0; // until the next check, while the player is too far away
 };
 
-// Puts a ring on its thing, where a hand takes it.
+// Creates a ring at the grab point of an item.
 class GrabbableRingHelper : public GrabbableEvents {
 public:
     bool RingOnValidPickup = true;
@@ -44,13 +45,13 @@ public:
     void onStart() override;
 };
 
-// The ring of an empty socket, which grows while a thing is ready to drop into it.
+// The ring of an empty snap zone. It grows while an item is about to snap in.
 class SnapZoneRingHelper : public engine::Component {
 public:
     engine::Ref<SnapZone> Snap;
     engine::Color RestingColor{0.5f, 0.5f, 0.5f, 1}, ValidSnapColor{1, 1, 1, 1};
     float RestingScale = 1000, ValidSnapScale = 800;
-    float ScaleSpeed = 50; // part of the way a second
+    float ScaleSpeed = 50; // rate of approach, per second
     bool validSnap = false;
     void onStart() override;
     void onFrame() override;
@@ -63,12 +64,12 @@ private:
 
 }
 
-// Marks a place on the patient where something can be put: filled while such a thing is close, else hollow.
+// Marks a place on the patient where an item can be put: filled while the item is close, hollow otherwise.
 class NearRingHelper : public NearRing {
 public:
     engine::Color RingColor{1, 1, 1, 1};
     bool ShowRingHelper = false, useUpdate = true;
-    float UpdateInterval = 0.1f; // seconds between two turns towards the camera
+    float UpdateInterval = 0.1f; // seconds between two rotations towards the camera
     float standardValue = 7000;  // pixels per unit
 
     void DoUpdate(float deltaTime, float unscaledDeltaTime) override;
@@ -81,10 +82,10 @@ public:
     void onDestroy() override;
 
 private:
-    engine::Ref<engine::Component> _updateHelper; // a NearRingUpdater
-    engine::Ref<engine::Canvas> _canvas;
-    engine::Ref<engine::CanvasScaler> _canvasScaler;
-    engine::Ref<engine::Label> _text;
-    engine::Ref<engine::SceneObject> _mainCam;
-    double _lastUpdateTime = 0;
+    engine::Ref<engine::Component> updateHelper; // a NearRingUpdater
+    engine::Ref<engine::Canvas> canvas;
+    engine::Ref<engine::CanvasScaler> canvasScaler;
+    engine::Ref<engine::Label> text;
+    engine::Ref<engine::SceneObject> mainCam;
+    double lastUpdateTime = 0;
 };

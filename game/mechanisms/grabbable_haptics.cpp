@@ -27,7 +27,8 @@ void GrabbableHaptics::DoHaptics(ControllerHand hand) {
     if (input) input->VibrateController(VibrateFrequency, VibrateAmplitude, VibrateDuration, hand);
 }
 void GrabbableHaptics::ContinuouslyDoHaptics(ControllerHand hand, float amplitude) {
-    if (input) input->VibrateController(ContinuousVibrateFrequency, amplitude, 360, hand); // until the next request
+    // Lasts for 360 seconds unless the next request ends it earlier.
+    if (input) input->VibrateController(ContinuousVibrateFrequency, amplitude, 360, hand);
 }
 void GrabbableHaptics::StopDoHaptics(ControllerHand hand, float amplitude, float duration) {
     if (input) input->VibrateController(ContinuousVibrateFrequency, amplitude, duration, hand);

@@ -4,20 +4,21 @@
 
 namespace Hestan {
 
-// The hand feels it: a pulse when a thing comes within reach, is taken, or hits something while it is held.
+// Vibrates the controller when an item comes within reach, is grabbed, or hits something while it is held.
 class GrabbableHaptics : public GrabbableEvents {
 public:
     bool HapticsOnValidPickup = true, HapticsOnValidRemotePickup = true, HapticsOnCollision = true,
          HapticsOnGrab = true;
-    float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f, VibrateDuration = 0.1f; // seconds
+    float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f;
+    float VibrateDuration = 0.1f; // seconds
     float ContinuousVibrateFrequency = 0.3f, ContinuousVibrateAmplitude = 0.1f;
-    engine::Ref<Grabber> currentGrabber; // while it is held
+    engine::Ref<Grabber> currentGrabber; // null while it isn't held
 
-    void DoHaptics(ControllerHand hand); // whatever the switches say
+    void DoHaptics(ControllerHand hand); // vibrates regardless of the switches
     void ContinuouslyDoHaptics(ControllerHand hand) { ContinuouslyDoHaptics(hand, ContinuousVibrateAmplitude); }
     void ContinuouslyDoHaptics(ControllerHand hand, float amplitude);
     void StopDoHaptics(ControllerHand hand) { StopDoHaptics(hand, ContinuousVibrateAmplitude, 0.02f); }
-    void StopDoHaptics(ControllerHand hand, float amplitude, float duration); // it fades with a last short one
+    void StopDoHaptics(ControllerHand hand, float amplitude, float duration); // ends with a last, short vibration
 
     using GrabbableEvents::OnBecomesClosestGrabbable;
     using GrabbableEvents::OnBecomesClosestRemoteGrabbable;

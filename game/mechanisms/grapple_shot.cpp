@@ -38,7 +38,7 @@ void GrappleShot::drawGrappleHelper() {
     hideGrappleHelper();
     validTargetFound = isDynamic = false;
 }
-// The marker is nobody's child: it would be gone with its target.
+// The marker has no parent; as a child of the target it would be destroyed with it.
 void GrappleShot::aimAt(const Hit& target) {
     HitTargetPrefab->setActive(true);
     HitTargetPrefab->setParent(nullptr);
@@ -50,12 +50,12 @@ void GrappleShot::aimAt(const Hit& target) {
     grappleTargetRigid = target.object()->get<Body>();
     isDynamic = grappleTargetRigid && !grappleTargetRigid->isKinematic() && grappleTargetRigid->usesGravity();
     grappleTargetParent = isDynamic ? grappleTargetRigid->object().parent() : nullptr;
-    onTarget = target.object()->pose().inverse() * HitTargetPrefab->pose();
+    markerOnTarget = target.object()->pose().inverse() * HitTargetPrefab->pose();
     validTargetFound = true;
 }
 void GrappleShot::followTarget() {
     if (grappleTargetCollider && HitTargetPrefab)
-        HitTargetPrefab->setPose(grappleTargetCollider->object().pose() * onTarget);
+        HitTargetPrefab->setPose(grappleTargetCollider->object().pose() * markerOnTarget);
 }
 
 // --- shooting
@@ -84,8 +84,7 @@ void GrappleShot::shootGrapple() {
 }
 void GrappleShot::reelInGrapple(float triggerValue) {
     if (!validTargetFound) return;
-    if (!grappleTargetCollider || !grappleTargetCollider->isActive())
-        return onReleaseGrapple(); // nothing holds any more
+    if (!grappleTargetCollider || !grappleTargetCollider->isActive()) return onReleaseGrapple(); // the target is gone
     if (currentGrappleDistance <= MinReelDistance) return arrive();
     if (isDynamic) pullTarget();
     else if (!climbing) pullPlayer(triggerValue);
@@ -96,28 +95,28 @@ void GrappleShot::pullTarget() {
     loose.setKinematic(false);
     loose.object().setParent(grappleTargetParent);
     loose.setUsesGravity(false);
-    constexpr float haste = 7.2f; // metres a second that each metre of the way adds, a second
-    loose.addForce((MuzzleTransform->position() - loose.object().position()) * (haste * world().clock.frameTime),
+    constexpr float pull = 7.2f; // metres per second squared, for each metre of distance
+    loose.addForce((MuzzleTransform->position() - loose.object().position()) * (pull * world().clock.frameTime),
                    ForceMode::VelocityChange);
 }
 void GrappleShot::pullPlayer(float triggerValue) {
     if (!MuzzleTransform || !HitTargetPrefab) return;
-    Vector3 way = (HitTargetPrefab->position() - MuzzleTransform->position()) * GrappleReelForce;
+    Vector3 pull = (HitTargetPrefab->position() - MuzzleTransform->position()) * GrappleReelForce;
     changeGravity(false);
-    if (!player.isRigid()) return player.move(way * (world().clock.frameTime * triggerValue));
+    if (!player.isRigid()) return player.move(pull * (world().clock.frameTime * triggerValue));
     if (!player.playerRigid) return;
     Body& body = *player.playerRigid;
-    float share = 72 * world().clock.frameTime; // the forces are those of a headset's frames, however many there are
+    float referenceFrames = 72 * world().clock.frameTime; // the forces are tuned for 72 frames per second
     if (GrappleForceMode == ForceMode::VelocityChange)
-        body.setVelocity(moveTowards(body.velocity(), way * (GrappleForce * world().clock.step), share));
-    else body.addForce(way * (GrappleForce * share), GrappleForceMode);
+        body.setVelocity(moveTowards(body.velocity(), pull * (GrappleForce * world().clock.step), referenceFrames));
+    else body.addForce(pull * (GrappleForce * referenceFrames), GrappleForceMode);
 }
 void GrappleShot::arrive() {
     if (isDynamic) {
         if (!grappleTargetRigid) return;
         if (!grappleTargetRigid->isKinematic()) grappleTargetRigid->setVelocity(Vector3(0));
         grappleTargetRigid->setKinematic(true);
-        grappleTargetRigid->object().setParent(&object()); // the gun carries it
+        grappleTargetRigid->object().setParent(&object()); // the target now moves with the gun
     } else if (!climbing && player.playerClimbing && ClimbHelper && thisGrabber) {
         ClimbHelper->object().setLocalPosition(Vector3(0));
         player.playerClimbing->AddClimber(ClimbHelper, thisGrabber);
@@ -125,7 +124,7 @@ void GrappleShot::arrive() {
     }
 }
 
-// --- and letting go, on every way out
+// --- release
 
 void GrappleShot::onReleaseGrapple() {
     changeGravity(true);

@@ -8,20 +8,21 @@
 
 namespace Hestan {
 
-// Shoots a line: it pulls the player to what is fixed, and what is loose to the player.
+// Shoots a line that pulls the player to a fixed target, or a loose target to the player.
 class GrappleShot : public GrabbableEvents {
 public:
     using Transform = engine::SceneObject;
     float MaxRange = 100;          // metres
-    float GrappleReelForce = 0.5f; // of the way, a second
-    float MinReelDistance = 0.25f; // metres: there
-    float GrappleForce = 3;        // of a player that is a rigid body
+    float GrappleReelForce = 0.5f; // rate of approach, per second
+    float MinReelDistance = 0.25f; // metres from the target at which the pull ends
+    float GrappleForce = 3;        // only for a player with a rigid body
     engine::ForceMode GrappleForceMode = engine::ForceMode::Acceleration;
     uint32_t GrappleLayers = 1;
-    engine::Ref<Transform> MuzzleTransform, HitTargetPrefab; // the marker at the target
+    engine::Ref<Transform> MuzzleTransform;
+    engine::Ref<Transform> HitTargetPrefab; // the marker at the target
     engine::Ref<engine::LineRenderer> GrappleLine, HelperLine;
     engine::Keep<engine::AudioClip> GrappleShotSound;
-    engine::Ref<Climbable> ClimbHelper; // what the player holds on to once he is there
+    engine::Ref<Climbable> ClimbHelper; // what the player holds on to after reaching the target
     float currentGrappleDistance = 0;
 
     void OnTrigger(float triggerValue) override;
@@ -52,7 +53,7 @@ private:
     engine::Ref<engine::Body> grappleTargetRigid;
     engine::Ref<engine::Collider> grappleTargetCollider;
     engine::Ref<Transform> grappleTargetParent;
-    engine::Pose onTarget; // where the marker is on it
+    engine::Pose markerOnTarget; // the marker's pose relative to the target
     bool grappling = false, wasGrappling = false, validTargetFound = false, isDynamic = false, requireRelease = false,
          climbing = false;
 };

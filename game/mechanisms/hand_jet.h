@@ -7,12 +7,12 @@
 
 namespace Hestan {
 
-// Pushes the player along its z axis while its trigger is pulled.
+// Pushes the player along the item's z axis while its trigger is pulled.
 class HandJet : public GrabbableEvents {
 public:
-    float JetForce = 10; // metres a second; newtons for a player that is a rigid body
+    float JetForce = 10; // metres per second; newtons for a player with a rigid body
     engine::Ref<engine::ParticleEffect> JetFX;
-    bool DisableGravityWhileHeld = true; // else only while it pushes
+    bool DisableGravityWhileHeld = true; // otherwise gravity is only off while the jet pushes
 
     void OnGrab(Grabber* grabber) override;
     void OnRelease() override;

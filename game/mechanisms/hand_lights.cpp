@@ -19,9 +19,9 @@ void LaserSword::OnTrigger(float triggerValue) {
 void LaserSword::onFrame() {
     if (grabbable && grabbable->BeingHeld && input && input->BButtonDown) SaberSwitchOn = !SaberSwitchOn;
     if (BladeTransform) {
-        Vector3 whole = BladeEnabled || SaberSwitchOn ? Vector3(1) : Vector3(1, 0, 1);
+        Vector3 target = BladeEnabled || SaberSwitchOn ? Vector3(1) : Vector3(1, 0, 1);
         BladeTransform->setLocalScale(
-            lerp(BladeTransform->localScale(), whole, world().clock.frameTime * LaserActivateSpeed));
+            lerp(BladeTransform->localScale(), target, world().clock.frameTime * LaserActivateSpeed));
         BladeTransform->setActive(BladeTransform->localScale().y >= 0.01f);
     }
     checkCollision();

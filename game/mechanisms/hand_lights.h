@@ -8,16 +8,17 @@
 
 namespace Hestan {
 
-// A blade of light, which ends where it meets something.
+// A sword with a blade of light, which ends at the first obstacle.
 class LaserSword : public GrabbableEvents {
 public:
-    engine::Ref<engine::SceneObject> BladeTransform;   // its y scale is how far it is out
-    engine::Ref<engine::SceneObject> RaycastTransform; // the blade runs up its y axis
+    engine::Ref<engine::SceneObject> BladeTransform;   // its y scale is the extended part of the blade
+    engine::Ref<engine::SceneObject> RaycastTransform; // the start of the blade, which points along the y axis
     uint32_t LaserCollision = 1;
-    engine::Ref<engine::ParticleEffect> CollisionParticle; // sparks, moved by their parent
-    bool BladeEnabled = false, SaberSwitchOn = false;      // by the trigger, by the button
+    engine::Ref<engine::ParticleEffect> CollisionParticle; // sparks; their parent is moved to the obstacle
+    bool BladeEnabled = false;                             // true while the trigger is pulled
+    bool SaberSwitchOn = false;                            // toggled by the B button
     float LaserLength = 1;                                 // metres
-    float LaserActivateSpeed = 10;                         // of the way, a second
+    float LaserActivateSpeed = 10;                         // rate of approach, per second
     engine::Ref<engine::AudioSource> CollisionAudio;
     bool Colliding = false;
 
@@ -30,7 +31,7 @@ private:
     engine::Ref<Grabbable> grabbable;
 };
 
-// A torch, lit while its trigger is pulled.
+// A torch that shines while its trigger is pulled.
 class Flashlight : public GrabbableEvents {
 public:
     engine::Ref<engine::Light> SpotLight;
@@ -44,10 +45,12 @@ private:
     engine::Vector3 originalSwitchPosition{0};
 };
 
-// Lets the liquid in a moved container slosh.
+// Makes the liquid in a container slosh when the container moves.
 class LiquidWobble : public engine::Component {
 public:
-    float MaxWobble = 0.03f, WobbleSpeed = 1, Recovery = 1; // a frame, times a second, share a second
+    float MaxWobble = 0.03f; // limit of what one frame adds
+    float WobbleSpeed = 1;   // oscillations per second
+    float Recovery = 1;      // rate at which it comes to rest, per second
     engine::Slosh slosh;
     void onStart() override;
     void onFrame() override;

@@ -20,12 +20,12 @@ void CorvaneGrabpointUpdater::ApplyGrabPointUpdate() {
     for (GrabPoint* point : object().allInChildren<GrabPoint>()) {
         if (!point->RightHandIsValid && !point->LeftHandIsValid) continue;
         bool right = point->RightHandIsValid;
-        SceneObject& place = point->object();
-        place.setLocalPose(place.localPosition() + (right ? PriorModelOffsetRightPosition - NewModelOffsetRightPosition
-                                                          : PriorModelOffsetLeftPosition - NewModelOffsetLeftPosition),
-                           place.localRotation() *
-                               euler(right ? PriorModelOffsetRightRotation : PriorModelOffsetLeftRotation) *
-                               inverse(euler(right ? NewModelOffsetRightRotation : NewModelOffsetLeftRotation)));
+        SceneObject& target = point->object();
+        target.setLocalPose(
+            target.localPosition() + (right ? PriorModelOffsetRightPosition - NewModelOffsetRightPosition
+                                            : PriorModelOffsetLeftPosition - NewModelOffsetLeftPosition),
+            target.localRotation() * euler(right ? PriorModelOffsetRightRotation : PriorModelOffsetLeftRotation) *
+                inverse(euler(right ? NewModelOffsetRightRotation : NewModelOffsetLeftRotation)));
     }
 }
 

@@ -7,11 +7,11 @@
 
 namespace Hestan {
 
-// On a door or dial that turns about its y axis: tells its angle, and clicks from one to the next of its marks.
+// Reports the angle of a door or dial that turns about its y axis, and can click at regular steps.
 class HingeHelper : public GrabbableEvents {
 public:
     bool SnapToDegrees = false;
-    float SnapDegrees = 5; // between two marks; 0: none
+    float SnapDegrees = 5; // degrees between two steps; 0 disables the steps
     engine::Ref<engine::SceneObject> SnapGraphics;
     engine::Keep<engine::AudioClip> SnapSound;
     float RandomizePitch = 0.001f, SnapHaptics = 0.5f;

@@ -29,36 +29,36 @@ void JoystickControl::onFrame() {
                  clamp(angleY, MinDegrees, MaxDegrees) == angleY ? turned.y : clamp(angleY, MinDegrees, MaxDegrees), 0);
     object().setLocalPose(Vector3(0), euler(kept));
 
-    float partX = partOf(angleY, MinDegrees, MaxDegrees), partY = partOf(angleX, MinDegrees, MaxDegrees);
+    float partX = fractionOf(angleY, MinDegrees, MaxDegrees), partY = fractionOf(angleX, MinDegrees, MaxDegrees);
     LeverPercentageX = partX * 100, LeverPercentageY = partY * 100;
     Ref<JoystickControl> self(this);
     OnJoystickChange(LeverPercentageX, LeverPercentageY);
     if (!self) return;
-    LeverVector = {asStick(partX, DeadZone), asStick(partY, DeadZone)};
+    LeverVector = {toStickAxis(partX, DeadZone), toStickAxis(partY, DeadZone)};
     OnJoystickChange(LeverVector);
 }
 void JoystickControl::look() {
     Grabber* hand = grab && grab->BeingHeld ? grab->GetPrimaryGrabber() : nullptr;
     if (rigid) rigid->setKinematic(KinematicWhileInactive && !hand);
-    float share = world().clock.frameTime * SmoothLookSpeed;
+    float amount = world().clock.frameTime * SmoothLookSpeed;
     if (hand) {
         stop();
-        Vector3 way = hand->object().position() - object().position();
-        if (isZero(way)) return;
-        Quaternion wanted = lookRotation(way, object().up());
-        object().setRotation(UseSmoothLook ? slerp(object().rotation(), wanted, share) : wanted);
+        Vector3 direction = hand->object().position() - object().position();
+        if (isZero(direction)) return;
+        Quaternion wanted = lookRotation(direction, object().up());
+        object().setRotation(UseSmoothLook ? slerp(object().rotation(), wanted, amount) : wanted);
     } else if (rigid && rigid->isKinematic()) {
-        object().setLocalRotation(slerp(object().localRotation(), noRotation, share));
+        object().setLocalRotation(slerp(object().localRotation(), noRotation, amount));
     }
 }
 
-// --- of two hinges
+// --- joystick made of two hinges
 
 void JoystickVehicleControl::lean(SceneObject& hinge, const Grabber& hand, bool aboutX) {
-    Vector3 way = hand.object().position() - hinge.position();
-    if (isZero(way)) return;
+    Vector3 direction = hand.object().position() - hinge.position();
+    if (isZero(direction)) return;
     Quaternion before = hinge.localRotation();
-    hinge.setRotation(lookRotation(way, -right));
+    hinge.setRotation(lookRotation(direction, -right));
     Vector3 turned = hinge.localEulerAngles();
     float& angle = aboutX ? angleX : angleY;
     angle = signedDegrees(aboutX ? turned.x : turned.y);
@@ -82,12 +82,12 @@ void JoystickVehicleControl::CallJoystickEvents() {
     if (!HingeXTransform || !HingeYTransform) return;
     angleX = signedDegrees(HingeXTransform->localEulerAngles().x);
     angleY = signedDegrees(HingeYTransform->localEulerAngles().y);
-    float partX = partOf(angleY, MinYAngle, MaxYAngle), partY = partOf(angleX, MinXAngle, MaxXAngle);
+    float partX = fractionOf(angleY, MinYAngle, MaxYAngle), partY = fractionOf(angleX, MinXAngle, MaxXAngle);
     LeverPercentageX = partX * 100, LeverPercentageY = partY * 100;
     Ref<JoystickVehicleControl> self(this);
     OnJoystickChange(LeverPercentageX, LeverPercentageY);
     if (!self) return;
-    LeverVector = {asStick(partX, DeadZone), asStick(partY, DeadZone)};
+    LeverVector = {toStickAxis(partX, DeadZone), toStickAxis(partY, DeadZone)};
     OnJoystickChange(LeverVector);
 }
 

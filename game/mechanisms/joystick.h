@@ -7,18 +7,19 @@ namespace Hestan {
 
 using Vector2Event = engine::Event<engine::Vector2>;
 
-// A stick along its z axis that leans towards the hand, to all sides.
+// A joystick that points along its z axis and leans towards the hand that holds it.
 class JoystickControl : public engine::Component {
 public:
     float DeadZone = 0.001f; // of `LeverVector`
     float MinDegrees = -45, MaxDegrees = 45;
-    float LeverPercentageX = 0, LeverPercentageY = 0; // sideways, ahead
-    engine::Vector2 LeverVector{0};                   // the same, -1 to 1
+    float LeverPercentageX = 0;     // sideways, 0 to 100
+    float LeverPercentageY = 0;     // forwards, 0 to 100
+    engine::Vector2 LeverVector{0}; // both axes, -1 to 1
     bool UseSmoothLook = true;
-    float SmoothLookSpeed = 15;          // of the way, a second
-    bool KinematicWhileInactive = false; // then it comes back to the middle, too
-    FloatFloatEvent onJoystickChange;    // both each frame
-    Vector2Event onJoystickVectorChange;
+    float SmoothLookSpeed = 15;          // rate of approach, per second
+    bool KinematicWhileInactive = false; // kinematic while no hand holds it; it then also returns to the centre
+    FloatFloatEvent onJoystickChange;    // raised in each frame with both percentages
+    Vector2Event onJoystickVectorChange; // raised in each frame with `LeverVector`
 
     virtual void OnJoystickChange(float leverX, float leverY) { onJoystickChange.raise(leverX, leverY); }
     virtual void OnJoystickChange(engine::Vector2 joystickVector) { onJoystickVectorChange.raise(joystickVector); }
@@ -34,7 +35,7 @@ private:
     float angleX = 0, angleY = 0; // whole degrees
 };
 
-// A stick made of two hinges, one in the other.
+// A joystick made of two nested hinges.
 class JoystickVehicleControl : public engine::Component {
 public:
     engine::Ref<Grabbable> JoystickGrabbable;
@@ -42,7 +43,7 @@ public:
     float SmoothLookSpeed = 15;
     engine::Ref<engine::SceneObject> HingeXTransform, HingeYTransform;
     float MinXAngle = -45, MaxXAngle = 45, MinYAngle = -45, MaxYAngle = 45;
-    float ReturnToCenterSpeed = 5; // 0: it stays
+    float ReturnToCenterSpeed = 5; // rate of approach, per second; 0 leaves it where it was released
     float DeadZone = 0.001f;
     FloatFloatEvent onJoystickChange;
     Vector2Event onJoystickVectorChange;

@@ -20,7 +20,7 @@ void Lever::onStart() {
     }
 }
 
-// --- it follows the hand
+// --- following the hand
 
 void Lever::onStep() {
     Grabber* hand = grab && grab->BeingHeld ? grab->GetPrimaryGrabber() : nullptr;
@@ -31,26 +31,27 @@ void Lever::onStep() {
 }
 void Lever::follow(const Grabber& hand) {
     Quaternion base = object().parent() ? object().parent()->rotation() : noRotation;
-    Vector3 way = inverse(base) * (hand.object().position() - object().position());
-    if (isZero(way * Vector3(0, 1, 1))) return; // a hand on the axis points nowhere
-    float pointed = std::atan2(-way.y, way.z) * toDegrees, present = turnAbout(object().localRotation(), right);
+    Vector3 direction = inverse(base) * (hand.object().position() - object().position());
+    if (isZero(direction * Vector3(0, 1, 1))) return; // the direction is undefined while the hand is on the axis
+    float pointed = std::atan2(-direction.y, direction.z) * toDegrees,
+          present = angleAbout(object().localRotation(), right);
     if (!std::exchange(isFollowing, true)) {
-        wanted = present;
-        handAngle = SnapToGrabber ? present : pointed; // else it keeps the angle at which it was taken
+        unlimitedAngle = present;
+        handAngle = SnapToGrabber ? present : pointed; // otherwise it keeps the angle at which it was grabbed
     }
-    wanted +=
-        deltaAngle(std::exchange(handAngle, pointed), pointed); // a hand may go on past the end, and all the way round
+    // The hand may move past a stop, and all the way round.
+    unlimitedAngle += deltaAngle(std::exchange(handAngle, pointed), pointed);
     bool hasStops = hinge && hinge->useLimits;
-    float goal =
-        clamp(wanted, hasStops ? hinge->minLimit : MinimumXRotation, hasStops ? hinge->maxLimit : MaximumXRotation);
+    float goal = clamp(unlimitedAngle, hasStops ? hinge->minLimit : MinimumXRotation,
+                       hasStops ? hinge->maxLimit : MaximumXRotation);
     object().setLocalRotation(
         angleAxis(UseSmoothLook ? lerp(present, goal, world().clock.step * SmoothLookSpeed) : goal, right));
     if (!rigid || rigid->isKinematic()) return;
-    rigid->setVelocity(Vector3(0)); // the hand bears it
+    rigid->setVelocity(Vector3(0)); // the hand carries the lever
     rigid->setAngularVelocity(Vector3(0));
 }
 
-// --- and tells where it is
+// --- reporting the position
 
 void Lever::onFrame() {
     bool isHeld = grab && grab->BeingHeld;
@@ -62,8 +63,8 @@ void Lever::onFrame() {
     else if (LeverPercentage - SwitchTolerance < 1 && switchedOn) OnLeverDown();
 }
 float Lever::GetAnglePercentage(float currentAngle) {
-    if (hinge) return partOf(currentAngle, hinge->minLimit, hinge->maxLimit) * 100;
-    return configJoint ? partOf(currentAngle, 0, configJoint->linearLimit.limit) * 100 : 0;
+    if (hinge) return fractionOf(currentAngle, hinge->minLimit, hinge->maxLimit) * 100;
+    return configJoint ? fractionOf(currentAngle, 0, configJoint->linearLimit.limit) * 100 : 0;
 }
 void Lever::SetLeverAngle(float angle) {
     object().setLocalEulerAngles({clamp(angle, MinimumXRotation, MaximumXRotation), 0, 0});

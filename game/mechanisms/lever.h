@@ -6,24 +6,25 @@
 
 namespace Hestan {
 
-// A lever that turns about its own x axis. It follows the hand that holds it, and is on at one end and off at the
+// A lever that turns about its local x axis and follows the hand that holds it. It is on at one end and off at the
 // other.
 class Lever : public engine::Component {
 public:
     float MinimumXRotation = -45, MaximumXRotation = 45, InitialXRotation = 0; // degrees
     engine::Keep<engine::AudioClip> SwitchOnSound, SwitchOffSound;
-    float SwitchTolerance = 1.25f; // percent: so far from an end counts as there
+    float SwitchTolerance = 1.25f; // percent from an end at which the lever already switches
     bool UseSmoothLook = true;
-    float SmoothLookSpeed = 15;     // of the way, a second
-    bool AllowPhysicsForces = true; // it can be pushed, too; else it is kinematic
-    bool ReturnToCenter = true;     // unless it can be pushed
+    float SmoothLookSpeed = 15;     // rate of approach, per second
+    bool AllowPhysicsForces = true; // other objects can push it; otherwise it is kinematic unless held
+    bool ReturnToCenter = true;     // only without `AllowPhysicsForces`
     float ReturnLookSpeed = 5;
-    bool SnapToGrabber = false; // else it keeps the angle at which it was taken
+    bool SnapToGrabber = false; // jumps to the hand; otherwise it keeps the angle at which it was grabbed
     bool DropLeverOnActivation = false;
     float LeverPercentage = 0;
-    bool ShowEditorGizmos = true;           // kept for content
-    engine::Event<> onLeverDown, onLeverUp; // off, on
-    FloatEvent onLeverChange;               // each frame
+    bool ShowEditorGizmos = true; // unused, kept for existing content
+    engine::Event<> onLeverDown;  // switched off
+    engine::Event<> onLeverUp;    // switched on
+    FloatEvent onLeverChange;     // raised in each frame
 
     virtual float GetAnglePercentage(float currentAngle);
     virtual void SetLeverAngle(float angle);
@@ -44,7 +45,8 @@ private:
     engine::Ref<engine::AudioSource> audioSource;
     engine::Ref<engine::HingeJoint> hinge;
     engine::Ref<engine::ConfigurableJoint> configJoint;
-    float wanted = 0, handAngle = 0; // degrees: where it would be without its stops, and where the hand points
+    float unlimitedAngle = 0; // degrees; where the lever would be without stops
+    float handAngle = 0;      // degrees; direction of the hand
     bool isFollowing = false, switchedOn = false;
 };
 

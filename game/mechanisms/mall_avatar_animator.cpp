@@ -5,8 +5,9 @@
 using namespace engine;
 
 void Hestan::Mall_Avatar_Animator::onFrame() {
-    Vector3 place = object().localPosition();
-    object().setLocalPosition({place.x, originalY + range * float(std::sin(world().clock.time * speed)), place.z});
+    Vector3 position = object().localPosition();
+    object().setLocalPosition(
+        {position.x, originalY + range * float(std::sin(world().clock.time * speed)), position.z});
 }
 
 using namespace Hestan;

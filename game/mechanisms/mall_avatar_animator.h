@@ -4,11 +4,11 @@
 
 namespace Hestan {
 
-// Lets a figure on display float up and down.
+// Makes a displayed figure float up and down.
 class Mall_Avatar_Animator : public engine::Component {
 public:
-    float speed = 1;    // radians a second
-    float range = 0.1f; // metres to each side
+    float speed = 1;    // radians per second
+    float range = 0.1f; // metres above and below the original height
     void onStart() override { originalY = object().localPosition().y; }
     void onFrame() override;
 

@@ -34,9 +34,9 @@ void Marker::write() {
         IsNewDraw = true;
         return;
     }
-    constexpr float off = 0.0005f; // metres above the surface, or the two would flicker
+    constexpr float gap = 0.0005f; // metres above the surface, so that the line doesn't flicker
     float width = (1 - surface.distance / RaycastLength) * LineWidth;
-    InitDraw(surface.point - along * off, fromTo(-forward, surface.normal), width, DrawColor);
+    InitDraw(surface.point - along * gap, fromTo(-forward, surface.normal), width, DrawColor);
 }
 
 void Marker::InitDraw(const Vector3& position, const Quaternion& rotation, float lineWidth, const Color& lineColor) {
@@ -50,12 +50,12 @@ void Marker::InitDraw(const Vector3& position, const Quaternion& rotation, float
 }
 Vector3 Marker::DrawPoint(const Vector3& from, const Vector3& to, float lineWidth, const Color& lineColor,
                           const Quaternion& rotation) {
-    constexpr int mostContinuations = 98;
-    if (std::abs(lastLineWidth - lineWidth) > ReuseTolerance || renderLifeTime >= mostContinuations) {
+    constexpr int maxContinuations = 98;
+    if (std::abs(lastLineWidth - lineWidth) > ReuseTolerance || pointsAdded >= maxContinuations) {
         LineRenderer = nullptr;
-        renderLifeTime = 0;
+        pointsAdded = 0;
     } else {
-        ++renderLifeTime;
+        ++pointsAdded;
     }
     lastLineWidth = lineWidth;
     if (IsNewDraw || !LineRenderer) {

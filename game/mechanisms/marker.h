@@ -5,18 +5,18 @@
 
 namespace Hestan {
 
-// A pen: while it is held, its tip leaves a line on what it touches, thicker the harder it is pressed.
+// A pen that draws on what its tip touches while it is held. The harder it is pressed, the thicker the line.
 class Marker : public GrabbableEvents {
 public:
     using Transform = engine::SceneObject;
     engine::Keep<engine::Material> DrawMaterial;
     engine::Color DrawColor{1, 0, 0, 1};
-    float LineWidth = 0.02f;             // metres, pressed hard
-    engine::Ref<Transform> RaycastStart; // the tip, which writes up its y axis
+    float LineWidth = 0.02f;             // metres, at full pressure
+    engine::Ref<Transform> RaycastStart; // the tip, which points along its y axis
     uint32_t DrawingLayers = 1;
-    float RaycastLength = 0.01f; // metres that the tip gives way
+    float RaycastLength = 0.01f; // metres from the tip; pressed in that far, it draws the full width
     float MinDrawDistance = 0.02f;
-    float ReuseTolerance = 0.001f; // metres of width; a greater change begins a new piece
+    float ReuseTolerance = 0.001f; // metres; a greater change of width starts a new piece of line
 
     void OnGrab(Grabber* grabber) override;
     void OnRelease() override;
@@ -32,13 +32,13 @@ private:
     void startPiece(const engine::Vector3& from, const engine::Vector3& to, float width, const engine::Color& color,
                     const engine::Quaternion& rotation);
     void stopWriting();
-    bool IsNewDraw = true; // the next touch begins a line
+    bool IsNewDraw = true; // true when the next touch starts a new line
     engine::Vector3 lastDrawPoint{0};
     engine::Ref<engine::LineRenderer> LineRenderer;
-    engine::Ref<Transform> root; // above all pieces
+    engine::Ref<Transform> root; // parent of all pieces
     engine::Keep<engine::RunningRoutine> drawRoutine;
     float lastLineWidth = 0;
-    int renderLifeTime = 0; // how often the present piece was continued
+    int pointsAdded = 0; // number of points added to the current piece
 };
 
 }

@@ -4,46 +4,47 @@ using namespace engine;
 
 namespace Hestan {
 
-void PlayerHands::look() {
-    if (lookedIn == world.clock.frame || (left && right && eye)) return;
-    lookedIn = world.clock.frame;
-    if (!eye) eye = world.findByTag("MainCamera");
-    auto take = [this](Grabber& grabber) {
+void PlayerHands::find() {
+    if (lastSearch == world.clock.frame || (left && right && camera)) return;
+    lastSearch = world.clock.frame;
+    if (!camera) camera = world.findByTag("MainCamera");
+    auto assign = [this](Grabber& grabber) {
         if (grabber.HandSide == ControllerHand::Left) left = grabber;
         if (grabber.HandSide == ControllerHand::Right) right = grabber;
     };
-    world.each<Grabber>([&](Grabber& grabber) { // physical hands stand beside the player, and tweezers grab too
-        if (grabber.object().isActive() && !grabber.IsProp && !grabber.IsFakeHand()) take(grabber);
+    // Searches the whole world, because physical hands are not below the player; skips tools such as tweezers.
+    world.each<Grabber>([&](Grabber& grabber) {
+        if (grabber.object().isActive() && !grabber.IsProp && !grabber.IsFakeHand()) assign(grabber);
     });
     if (SceneObject* player = world.findByTag("Player"))
-        for (Grabber* grabber : player->allInChildren<Grabber>()) take(*grabber);
+        for (Grabber* grabber : player->allInChildren<Grabber>()) assign(*grabber);
 }
 
-void SeesHands::lookForCamera(World& world) {
+void HandLookup::lookForCamera(World& world) {
     if (mainCam) return;
     auto& player = world.part<PlayerHands>();
-    player.look();
-    mainCam = player.eye;
+    player.find();
+    mainCam = player.camera;
 }
-void SeesHands::lookForHands(World& world) {
+void HandLookup::lookForHands(World& world) {
     auto& player = world.part<PlayerHands>();
-    player.look();
+    player.find();
     if (player.left) leftGrabber = player.left;
     if (player.right) rightGrabber = player.right;
 }
-bool SeesHands::isGripStale(const Grabbable& item) const {
+bool HandLookup::isGripStale(const Grabbable& item) const {
     return item.GrabButton == GrabButton::Grip && !(leftGrabber && leftGrabber->FreshGrip) &&
            !(rightGrabber && rightGrabber->FreshGrip);
 }
 
-Grabber* takerOf(Grabbable& item) {
+Grabber* grabberFor(Grabbable& item) {
     Grabber* hand = item.GetClosestGrabber();
     if (!hand || !item.IsGrabbable(false)) return nullptr;
     auto* reach = hand->GrabsInTrigger();
     return !reach || !reach->ClosestGrabbable || reach->ClosestGrabbable == &item ? hand : nullptr;
 }
 Grabber* handFor(Grabbable& item) {
-    Grabber* taker = takerOf(item);
+    Grabber* taker = grabberFor(item);
     SceneObject* parent = taker ? taker->object().parent() : nullptr;
     return parent && parent->tag() == "Hand" ? taker : nullptr;
 }

@@ -5,36 +5,37 @@
 
 namespace Hestan {
 
-// The player as the marks on things see him: looked up once a frame for all of them, also while he lacks a hand.
+// The player's hands and camera. While one is missing, they are looked up once per frame for all highlights and rings.
 class PlayerHands {
 public:
     explicit PlayerHands(engine::World& world) : world(world) {}
 
     engine::Ref<Grabber> left, right;
-    engine::Ref<engine::SceneObject> eye;
-    void look();
+    engine::Ref<engine::SceneObject> camera;
+    void find();
 
 private:
     engine::World& world;
-    uint64_t lookedIn = ~uint64_t(0); // a frame
+    uint64_t lastSearch = ~uint64_t(0); // number of a frame
 };
 
-// What a mark on a thing knows about whoever may take it.
-struct SeesHands {
+// The player's hands and camera, as a highlight or ring needs them.
+struct HandLookup {
     engine::Ref<Grabber> leftGrabber, rightGrabber;
     engine::Ref<engine::SceneObject> mainCam;
 
-    bool seesBothHands() const { return leftGrabber && rightGrabber; }
-    bool areHandsFull() const { return seesBothHands() && leftGrabber->HoldingItem() && rightGrabber->HoldingItem(); }
-    // It wants a grip, and both hands closed theirs too long ago to take anything with it.
+    bool hasBothHands() const { return leftGrabber && rightGrabber; }
+    bool areHandsFull() const { return hasBothHands() && leftGrabber->HoldingItem() && rightGrabber->HoldingItem(); }
+    // True if the item needs a grip and both hands have closed theirs too long ago to grab anything with it.
     bool isGripStale(const Grabbable& item) const;
     void lookForCamera(engine::World& world);
     void lookForHands(engine::World& world);
 };
 
-// The hand, or the tool that grabs, that would take this thing now; of all that are near, it takes one.
-Grabber* takerOf(Grabbable& item);
-// The same, for hands alone.
+// Returns the hand or grabbing tool that would grab the item now, or null. Each grabs only the closest item in its
+// reach.
+Grabber* grabberFor(Grabbable& item);
+// Like `grabberFor`, but without tools.
 Grabber* handFor(Grabbable& item);
 
 }

@@ -8,7 +8,7 @@ namespace Hestan {
 
 class PlayerClimbing;
 
-// The player as tools that pull him through the air know him. Without one they move nothing.
+// Moves the player for tools that pull them through the air. Does nothing without a player.
 struct PlayerMover {
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
@@ -20,11 +20,11 @@ struct PlayerMover {
     bool isRigid() const {
         return smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
     }
-    void move(const engine::Vector3& way); // as a capsule, metres
+    void move(const engine::Vector3& offset); // metres
     void setGravity(bool on);
 
 private:
-    bool tookGravity = false; // only who took it gives it back
+    bool tookGravity = false; // this tool has turned gravity off, and only then turns it on again
 };
 
 }

@@ -14,17 +14,18 @@ Damageable* damageableOf(Collider& hit) {
 }
 void showHit(Template* effect, const Vector3& position, const Quaternion& rotation, Collider* hit) {
     if (!effect) return;
-    Pose place{position, rotation};
-    if (auto* hole = effect->instantiate(World::current(), nullptr, &place).get<BulletHole>()) hole->TryAttachTo(hit);
+    Pose pose{position, rotation};
+    if (auto* hole = effect->instantiate(World::current(), nullptr, &pose).get<BulletHole>()) hole->TryAttachTo(hit);
 }
 
 void Projectile::onStep() {
-    if (rigid) speed = rigid->velocity();
+    if (rigid) velocityBeforeStep = rigid->velocity();
 }
 void Projectile::OnCollisionEvent(const Contact& collision) {
     if (isEnding() || !collision.collider || collision.collider->isTrigger() || collision.points.empty()) return;
-    bool brushes = rigid && MinForceHit != 0 && std::abs(object().directionToLocal(speed).z) < MinForceHit;
-    if (brushes) return;
+    bool isTooSlow =
+        rigid && MinForceHit != 0 && std::abs(object().directionToLocal(velocityBeforeStep).z) < MinForceHit;
+    if (isTooSlow) return;
     Ref<Projectile> self(this);
     Ref<Collider> hit = collision.collider;
     Vector3 point = collision.points[0].position, normal = collision.points[0].normal;
@@ -42,17 +43,18 @@ void Projectile::DoHitFX(const Vector3& position, const Quaternion& rotation, Co
 }
 
 void Projectile::MarkAsRaycastBullet() {
-    if (!std::exchange(_checkRaycast, true)) start(hitWhenTimeRunsOn());
+    if (!std::exchange(isRaycastBullet, true)) start(hitAfterSlowMotion());
 }
-Routine Projectile::hitWhenTimeRunsOn() {
-    for (; _checkRaycast && !isEnding(); co_await frameEnd())
+Routine Projectile::hitAfterSlowMotion() {
+    for (; isRaycastBullet && !isEnding(); co_await frameEnd())
         if (world().clock.scale >= 1) DoRayCastProjectile();
 }
 void Projectile::DoRayCastProjectile() {
-    for (Collider* own : object().allInChildren<Collider>()) own->setEnabled(false); // or it would hit itself
+    // Without its colliders, the ray can't hit the projectile itself.
+    for (Collider* own : object().allInChildren<Collider>()) own->setEnabled(false);
     Hit hit = physics().ray(object().position(), object().forward(), 25, ValidLayers, Triggers::Ignore);
     if (hit) DoHitFX(hit.point, fromTo(forward, hit.normal), hit.collider);
-    _checkRaycast = false;
+    isRaycastBullet = false;
     object().destroy();
 }
 

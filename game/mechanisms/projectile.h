@@ -9,26 +9,26 @@ namespace Hestan {
 
 class Damageable;
 
-// Who is hurt by a hit: what the collider is, or else the thing that it is a part of.
+// Returns the `Damageable` on the collider's object, otherwise the one on its body, or null.
 Damageable* damageableOf(engine::Collider& hit);
-// A puff at a place, and a mark on what was hit there.
+// Creates the effect at the position, and attaches its decal to the collider that was hit.
 void showHit(engine::Template* effect, const engine::Vector3& position, const engine::Quaternion& rotation,
              engine::Collider* hit);
 
-// Something that flies, and hurts, pushes and marks what it meets.
+// A flying object that damages, pushes and marks what it hits.
 class Projectile : public engine::Component {
 public:
     engine::Keep<engine::Template> HitFXPrefab;
     float Damage = 25;
-    float AddRigidForce = 5; // metres a second that it gives to what it hits
+    float AddRigidForce = 5; // metres per second that the hit object gains
     uint32_t ValidLayers = engine::defaultLayers;
-    bool StickToObject = false; // it outlives its first hit
-    float MinForceHit = 0.02f;  // metres a second ahead, below which it only brushes past; 0: any touch counts
+    bool StickToObject = false; // not destroyed by its first hit
+    float MinForceHit = 0.02f;  // metres per second forwards; a slower contact is ignored; 0 accepts all contacts
     engine::Event<> onDealtDamageEvent;
 
     virtual void OnCollisionEvent(const engine::Contact& collision);
     virtual void DoHitFX(const engine::Vector3& position, const engine::Quaternion& rotation, engine::Collider* col);
-    virtual void MarkAsRaycastBullet(); // as soon as time runs on, it hits at once what it was flying at
+    virtual void MarkAsRaycastBullet(); // hits its target at once when slow motion ends
     virtual void DoRayCastProjectile();
 
     void onStart() override { rigid = object().get<engine::Body>(); }
@@ -36,16 +36,16 @@ public:
     void onContactBegin(const engine::Contact& contact) override { OnCollisionEvent(contact); }
 
 private:
-    engine::Routine hitWhenTimeRunsOn();
-    bool _checkRaycast = false;
+    engine::Routine hitAfterSlowMotion();
+    bool isRaycastBullet = false;
     engine::Ref<engine::Body> rigid;
-    engine::Vector3 speed{0}; // ahead of the present step: a hit has taken it already
+    engine::Vector3 velocityBeforeStep{0}; // before the current step, because a hit changes it
 };
 
 class ProjectileLauncher : public engine::Component {
 public:
     engine::Keep<engine::Template> ProjectileObject;
-    float ProjectileForce = 15; // metres a second
+    float ProjectileForce = 15; // metres per second
     engine::Keep<engine::AudioClip> LaunchSound;
     engine::Ref<engine::ParticleEffect> LaunchParticles;
     engine::Ref<engine::SceneObject> MuzzleTransform;
@@ -53,12 +53,12 @@ public:
     engine::SceneObject* ShootProjectile() { return ShootProjectile(ProjectileForce); }
     engine::SceneObject* ShootProjectile(float projectileForce);
     void SetForce(float force) { ProjectileForce = force; }
-    float GetInitialProjectileForce() const { return _initialProjectileForce; }
+    float GetInitialProjectileForce() const { return initialProjectileForce; }
 
-    void onStart() override { _initialProjectileForce = ProjectileForce; }
+    void onStart() override { initialProjectileForce = ProjectileForce; }
 
 private:
-    float _initialProjectileForce = 15;
+    float initialProjectileForce = 15;
 };
 
 }

@@ -19,7 +19,7 @@ void PunctureCollider::onContactBegin(const Contact& contact) {
     DoPuncture(contact.collider, contact.points[0].position);
     Body* struck = HasPunctured ? contact.collider->body() : nullptr;
     if (!struck || !rigid || rigid->isKinematic()) return;
-    // What sticks does not bounce off, or a heavy skewer would take a rubber ball up to the ceiling.
+    // Remove the rebound; otherwise a heavy skewer would carry a rubber ball up to the ceiling.
     Vector3 back = normalized(contact.impulse);
     float speed = dot(rigid->velocity() - struck->velocity(), back);
     if (speed > 0) rigid->setVelocity(rigid->velocity() - back * speed);
@@ -30,12 +30,12 @@ bool PunctureCollider::CanPunctureObject(SceneObject* go) {
     return !body || !body->isKinematic();
 }
 
-// --- pinning
+// --- joining
 
 void PunctureCollider::DoPuncture(Collider* colliderHit, const Vector3&) {
     Body* struck = colliderHit ? colliderHit->body() : nullptr;
     if (!struck || HasPunctured) return;
-    hitCollilder = colliderHit;
+    hitCollider = colliderHit;
     PuncturedObject = struck->object();
     for (auto& own : ignoreColliders)
         if (own) own->ignore(*colliderHit);
@@ -69,7 +69,7 @@ void PunctureCollider::SetPenetration(float penetrationAmount) {
 void PunctureCollider::ReleasePuncture() {
     if (HasPunctured) {
         for (auto& own : ignoreColliders)
-            if (own && hitCollilder) own->ignore(*hitCollilder, false);
+            if (own && hitCollider) own->ignore(*hitCollider, false);
         if (fj) SceneObject::destroyNow(*fj);
         if (jointHelper) jointHelper->destroyNow();
     }
@@ -109,7 +109,8 @@ void PunctureCollider::CheckPunctureRelease() {
 void PunctureCollider::AdjustJointMass() {
     if (!thisGrabbable || !jointHelperJoint) return;
     jointHelperJoint->massScale = 1;
-    jointHelperJoint->connectedMassScale = HasPunctured && isHeld() ? 0.0001f : 1; // the hand is not dragged along
+    // Keeps the object from dragging the hand along.
+    jointHelperJoint->connectedMassScale = HasPunctured && isHeld() ? 0.0001f : 1;
 }
 void PunctureCollider::ApplyResistanceForce() {
     float change = previousPunctureValue - PunctureValue;

@@ -5,16 +5,16 @@
 
 namespace Hestan {
 
-// Lets a sharp thing stick in what it strikes hard enough. The struck one then slides along the sharp one's up axis,
-// deeper or shallower as the hand pushes and pulls, until it is pulled off.
+// Makes a sharp item stick in what it hits hard enough. The object can then slide along the item's y axis, as the hand
+// pushes and pulls, until it is pulled off.
 class PunctureCollider : public engine::Component {
 public:
     float FRequiredPenetrationForce = 150;               // newtons
     float MinPenetration = 0.01f, MaxPenetration = 0.2f; // metres
-    float BreakDistance = 0.2f;                          // metres; 0: it never comes off by itself
+    float BreakDistance = 0.2f;                          // metres at which the object comes off; 0 for never
     bool HasPunctured = false;
     engine::Ref<engine::SceneObject> PuncturedObject;
-    float PunctureValue = 0; // metres that the struck one lags behind its place
+    float PunctureValue = 0; // metres by which the object lags behind its anchor
     float TargetDistance = 0;
 
     virtual void UpdatePunctureValue();
@@ -41,10 +41,10 @@ private:
     void setAnchorHeight(float height);
     bool isHeld() const { return thisGrabbable && thisGrabbable->BeingHeld; }
 
-    engine::Ref<engine::Collider> col, hitCollilder;
+    engine::Ref<engine::Collider> col, hitCollider;
     std::vector<engine::Ref<engine::Collider>> ignoreColliders;
     engine::Ref<engine::Body> rigid;
-    engine::Ref<engine::SceneObject> jointHelper; // what the struck one is pinned to
+    engine::Ref<engine::SceneObject> jointHelper; // the body to which the object is joined
     engine::Ref<engine::ConfigurableJoint> jointHelperJoint;
     engine::Ref<Grabbable> thisGrabbable;
     engine::Ref<engine::FixedJoint> fj;

@@ -18,7 +18,7 @@ void Button::onStart() {
     object().setLocalPosition(GetButtonUpPosition());
 }
 
-// Any finger pushes a button; only forefingers type.
+// Returns the fingertip on the collider. Any finger can push a button, while only index fingers operate panels.
 static Component* fingertip(Collider& collider) {
     if (auto* pointing = collider.object().get<UITrigger>()) return pointing;
     return collider.object().get<InteractionFinger>();
@@ -32,17 +32,17 @@ void Button::onTriggerExit(Collider& collider) {
     std::erase(uiTriggers, fingertip(collider));
 }
 bool Button::isPressed() {
-    std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // those say no good-bye
+    std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // an inactive hand sends no exit event
     std::erase_if(uiTriggers, [](auto& t) { return !t || !t->isActive(); });
     return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(),
                                               [this](auto& g) { return !g->HoldingItem() && isPushedBy(*g); });
 }
-// A grabber's own region is as wide as the hand reaches for things. The hand itself is there when its palm is.
+// A grabber's trigger is as large as the hand's reach. The hand only counts once its palm is at the button.
 bool Button::isPushedBy(const Grabber& hand) const {
-    constexpr float palm = 0.03f; // metres from its middle to its skin
-    Vector3 place = hand.object().position();
+    constexpr float palm = 0.03f; // metres from the palm's centre to its skin
+    Vector3 position = hand.object().position();
     for (Collider* region : object().allInChildren<Collider>())
-        if (region->isTrigger() && distance(region->closestPoint(place), place) <= palm) return true;
+        if (region->isTrigger() && distance(region->closestPoint(position), position) <= palm) return true;
     return false;
 }
 

@@ -7,16 +7,18 @@
 
 namespace Hestan {
 
-// A button that an empty hand or a finger pushes down its y axis. A spring brings it back, or it comes back by itself.
+// A button that an empty hand or a finger pushes down along its y axis. A spring or the component itself moves it up
+// again.
 class Button : public engine::Component {
 public:
-    float MinLocalY = 0.25f, MaxLocalY = 0.55f; // down and up
-    float ClickTolerance = 0.01f;               // so close to an end counts as there
-    bool AllowPhysicsForces = true;             // else it is kinematic
+    float MinLocalY = 0.25f;        // pressed
+    float MaxLocalY = 0.55f;        // released
+    float ClickTolerance = 0.01f;   // distance from either end at which the button clicks
+    bool AllowPhysicsForces = true; // a spring moves it; otherwise the body is kinematic
     engine::Keep<engine::AudioClip> ButtonClick, ButtonClickUp;
     engine::Event<> onButtonDown, onButtonUp;
-    float ButtonSpeed = 15;   // part of the way a second
-    float SpringForce = 1500; // newtons a metre, while nobody presses
+    float ButtonSpeed = 15;   // rate of approach, per second
+    float SpringForce = 1500; // newtons per metre, while nothing presses the button
 
     virtual engine::Vector3 GetButtonUpPosition() const { return atHeight(MaxLocalY); }
     virtual engine::Vector3 GetButtonDownPosition() const { return atHeight(MinLocalY); }

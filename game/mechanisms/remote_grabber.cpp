@@ -20,7 +20,7 @@ void RemoteGrabber::onStart() {
     ParentGrabber->RaycastRemoteGrabbables = true;
 }
 
-// --- by a ray
+// --- ray
 
 void RemoteGrabber::onFrame() {
     if (PhysicsCheckType == RemoteGrabType::Trigger) return;
@@ -33,21 +33,21 @@ void RemoteGrabber::onFrame() {
 }
 void RemoteGrabber::ObjectHit(Collider& colliderHit) {
     if (!ParentGrabber) return;
-    if (_lastColliderHit != colliderHit) RemovePreviousHitObject();
-    _lastColliderHit = colliderHit;
+    if (lastColliderHit != colliderHit) RemovePreviousHitObject();
+    lastColliderHit = colliderHit;
     if (Grabbable* item = grabbableOf(colliderHit)) ParentGrabber->AddValidRemoteGrabbable(&colliderHit, item);
 }
 void RemoteGrabber::RemovePreviousHitObject() {
-    Ref<Collider> last = std::exchange(_lastColliderHit, nullptr);
+    Ref<Collider> last = std::exchange(lastColliderHit, nullptr);
     Grabbable* item = last ? grabbableOf(*last) : nullptr;
     if (item && ParentGrabber) ParentGrabber->RemoveValidRemoteGrabbable(last, item);
 }
 void RemoteGrabber::onDisable() { RemovePreviousHitObject(); }
 
-// --- by a trigger
+// --- trigger
 
 void RemoteGrabber::onTriggerEnter(Collider& collider) {
-    constexpr int ignoreRaycast = 2; // a layer
+    constexpr int ignoreRaycast = 2; // number of the layer
     if (!ParentGrabber || PhysicsCheckType != RemoteGrabType::Trigger || collider.object().layer() == ignoreRaycast)
         return;
     if (Grabbable* item = grabbableOf(collider)) ParentGrabber->AddValidRemoteGrabbable(&collider, item);
@@ -67,10 +67,10 @@ void Slider::onStart() {
     slideRange = slideRangeHigh - slideRangeLow;
 }
 void Slider::onFrame() {
-    constexpr float rest = 0.001f; // metres above the lower stop that still count as there
-    float way = object().localPosition().x - rest + slideRangeHigh;
-    _slidePercentage = slideRange > 0 ? clamp(std::ceil(way / slideRange * 100), 0, 100) : 0;
-    if (std::exchange(lastSliderPercentage, _slidePercentage) != _slidePercentage) OnSliderChange(_slidePercentage);
+    constexpr float rest = 0.001f; // metres from the lower stop that still count as 0 percent
+    float offset = object().localPosition().x - rest + slideRangeHigh;
+    slidePercentage = slideRange > 0 ? clamp(std::ceil(offset / slideRange * 100), 0, 100) : 0;
+    if (std::exchange(lastSliderPercentage, slidePercentage) != slidePercentage) OnSliderChange(slidePercentage);
 }
 
 }

@@ -9,39 +9,40 @@ namespace Hestan {
 
 void SceneLoader::LoadScene(std::string SceneName) {
     if (!content().has("scenes/" + SceneName))
-        return logError("There is no scene \"{0}\" to load.", SceneName); // before it gets dark
-    _loadSceneName = std::move(SceneName);
+        return logError("There is no scene \"{0}\" to load.", SceneName); // before the screen fades
+    sceneToLoad = std::move(SceneName);
     if (UseSceenFader) start(FadeThenLoadScene());
     else load();
 }
 void SceneLoader::load() {
-    std::string scene = std::exchange(_loadSceneName, {});
-    if (scene.empty()) return; // the player chose twice while it got dark, and is there
+    std::string scene = std::exchange(sceneToLoad, {});
+    if (scene.empty()) return; // already loaded, because the player chose twice during the fade
     Ref<ScreenFader> cover = UseSceenFader ? sf : nullptr;
-    bool isThere = AssetLoadExtension::LoadSceneSync("scenes/" + scene, int(loadSceneMode)); // may end this object
-    if (cover && (!isThere || !cover->FadeOnSceneLoaded)) cover->DoFadeOut();                // else it clears by itself
+    bool isLoaded = AssetLoadExtension::LoadSceneSync("scenes/" + scene, int(loadSceneMode)); // may destroy this object
+    if (cover && (!isLoaded || !cover->FadeOnSceneLoaded)) cover->DoFadeOut(); // otherwise the screen clears by itself
 }
 
-// Who is switched off or destroyed while it gets dark takes nobody anywhere: then the view comes back.
-struct SceneLoader::Leaving {
-    explicit Leaving(SceneLoader& loader) : loader(loader) {}
-    Leaving(const Leaving&) = delete;
-    ~Leaving() {
-        if (loader && !std::exchange(loader->_loadSceneName, {}).empty() && loader->sf) loader->sf->DoFadeOut();
+// Restores the view if the loader is deactivated or destroyed during the fade, because it then loads no scene.
+struct SceneLoader::FadeGuard {
+    explicit FadeGuard(SceneLoader& loader) : loader(loader) {}
+    FadeGuard(const FadeGuard&) = delete;
+    ~FadeGuard() {
+        if (loader && !std::exchange(loader->sceneToLoad, {}).empty() && loader->sf) loader->sf->DoFadeOut();
     }
     Ref<SceneLoader> loader;
 };
 
 Routine SceneLoader::FadeThenLoadScene() {
     if (!sf) sf = world().first<ScreenFader>();
-    Leaving leaving(*this);
+    FadeGuard guard(*this);
     if (sf) sf->DoFadeIn();
-    AssetLoadExtension::prepare("scenes/" + _loadSceneName);
+    AssetLoadExtension::prepare("scenes/" + sceneToLoad);
     if (ScreenFadeTime > 0) {
         co_await seconds(ScreenFadeTime);
         co_await until([this] { return isReadyToEnter(world()); });
     }
-    leaving.loader = nullptr; // he is on his way, and the next room may send him on
+    // The guard must not clear the name any more, because the new scene may already request another one.
+    guard.loader = nullptr;
     load();
 }
 

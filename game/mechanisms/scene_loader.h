@@ -4,7 +4,7 @@
 
 namespace Hestan {
 
-// Takes the player to another scene of the build, by its name. Doors and buttons of a scene call it.
+// Loads another scene by name. The doors and buttons of a scene call it.
 class SceneLoader : public engine::Component {
 public:
     enum class LoadSceneMode { Single, Additive };
@@ -14,11 +14,11 @@ public:
     void LoadScene(std::string SceneName);
 
 private:
-    struct Leaving;
+    struct FadeGuard;
     void load();
     engine::Routine FadeThenLoadScene();
     engine::Ref<ScreenFader> sf;
-    std::string _loadSceneName;
+    std::string sceneToLoad;
 };
 
 }

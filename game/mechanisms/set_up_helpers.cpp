@@ -25,7 +25,7 @@ void JointBreaker::BreakJoint() {
     if (DestroyJointOnBreak && theJoint) SceneObject::destroy(*theJoint);
     auto* item = object().get<Grabbable>();
     Grabber* hand = item ? item->GetPrimaryGrabber() : nullptr;
-    if (!hand) return; // the first hand that takes it hears of it
+    if (!hand) return; // the event is raised once a hand holds the item
     brokeJoint = true;
     OnBreakEvent.raise(hand);
 }
@@ -39,8 +39,8 @@ void JointHelper::lock() {
     auto locked = [](Vector3 now, const Vector3& first, bool x, bool y, bool z) {
         return Vector3(x ? first.x : now.x, y ? first.y : now.y, z ? first.z : now.z);
     };
-    Vector3 place = locked(object().localPosition(), initialPosition, LockXPosition, LockYPosition, LockZPosition);
-    if (place != object().localPosition()) object().setLocalPosition(place);
+    Vector3 position = locked(object().localPosition(), initialPosition, LockXPosition, LockYPosition, LockZPosition);
+    if (position != object().localPosition()) object().setLocalPosition(position);
     Vector3 scale = locked(object().localScale(), initialScale, LockXScale, LockYScale, LockZScale);
     if (scale != object().localScale()) object().setLocalScale(scale);
     if (!LockXRotation && !LockYRotation && !LockZRotation) return;
@@ -62,7 +62,7 @@ void StaticBatch::onStart() {
     std::vector<MeshFilter*> filters = object().allInChildren<MeshFilter>();
     std::vector<Mesh::Part> parts;
     Matrix toHere = object().inverseMatrix();
-    for (size_t i = 1; i < filters.size(); ++i) { // the first one is its own
+    for (size_t i = 1; i < filters.size(); ++i) { // the first one is on this object
         SceneObject& part = filters[i]->object();
         if (filters[i]->sharedMesh) parts.push_back({filters[i]->sharedMesh, -1, toHere * part.matrix()});
         part.setActive(false);

@@ -4,7 +4,7 @@
 #include "engine/physics/joint.h"
 #include "game/grab/grabbable_events.h"
 
-// What object templates carry to put joints, colliders and meshes in order.
+// Small components with which templates set up their joints, colliders and meshes.
 namespace Hestan {
 
 class IgnoreColliders : public engine::Component {
@@ -13,12 +13,13 @@ public:
     void onStart() override;
 };
 
-// Lets its joint go when its object is pulled too far from where it began.
+// Breaks its joint when its object is pulled too far from the initial position.
 class JointBreaker : public engine::Component {
 public:
-    float BreakDistance = 0.25f, JointDistance = 0; // in the parent's space
+    float BreakDistance = 0.25f; // in the parent's space
+    float JointDistance = 0;     // current distance, in the parent's space
     bool DestroyJointOnBreak = true;
-    GrabberEvent OnBreakEvent; // with the hand that pulled
+    GrabberEvent OnBreakEvent; // raised with the hand that pulled
     void onStart() override;
     void onFrame() override;
 
@@ -29,7 +30,7 @@ private:
     bool brokeJoint = false;
 };
 
-// Keeps parts of a local pose as they were at the start, whatever joints and parents do.
+// Keeps the chosen axes of its local position, rotation and scale at their initial values.
 class JointHelper : public engine::Component {
 public:
     bool LockXPosition = false, LockYPosition = false, LockZPosition = false;
@@ -41,16 +42,16 @@ public:
 
 private:
     void lock();
-    engine::Vector3 initialPosition{0}, initialRotation{0}, initialScale{1}; // degrees
+    engine::Vector3 initialPosition{0}, initialRotation{0}, initialScale{1}; // the rotation is in degrees
 };
 
-// The player walks through a ragdoll instead of kicking it along.
+// Lets the player walk through a ragdoll instead of kicking it along.
 class RagdollHelper : public engine::Component {
 public:
     void onStart() override;
 };
 
-// Merges the meshes below it into one at the start.
+// Merges the meshes below its object into one when it starts.
 class StaticBatch : public engine::Component {
 public:
     engine::Keep<engine::Material> CombineMaterial;
@@ -63,7 +64,7 @@ public:
     void onStart() override;
 };
 
-// For things that only those who edit scenes should see.
+// Destroys its object when the game runs, for objects that only scene editors should see.
 class DestroyIfPlayMode : public engine::Component {
 public:
     void onStart() override;

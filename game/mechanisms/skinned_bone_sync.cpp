@@ -23,21 +23,21 @@ SceneObject* HumanBodyBonesReference::GetBone(const std::string& boneName) {
 }
 void HumanBodyBonesReference::BindHumandBones() {
     if (!animator) animator = object().inChildren<Animator>();
-    _animatorNotExit = !animator;
+    isAnimatorMissing = !animator;
     if (!animator) return;
     bones = HumanBones::detect(animator->object());
     InitBoneDictionary();
 }
 
-// --- what follows what
+// --- bone pairs
 
 void SkinnedBoneSync::onStart() {
     targetHumanBodyBonesReference = object().get<HumanBodyBonesReference>();
     targetRoot = object();
-    _grabbable = object().get<Grabbable>();
-    if (_grabbable) {
-        globalScale = _grabbable->initialScale;
-        _grabbable->OnReleaseEvent.add(*this, &SkinnedBoneSync::onRelease);
+    grabbable = object().get<Grabbable>();
+    if (grabbable) {
+        globalScale = grabbable->initialScale;
+        grabbable->OnReleaseEvent.add(*this, &SkinnedBoneSync::onRelease);
     }
     originalLocalPositions.clear();
     if (!targetHumanBodyBonesReference) return;
@@ -62,7 +62,7 @@ void SkinnedBoneSync::RebuildBonePairs() {
     bonePairs.clear();
     if (!sourceHumanBodyBonesReference || !targetHumanBodyBonesReference) return;
     auto from = sourceHumanBodyBonesReference->bones.list(), to = targetHumanBodyBonesReference->bones.list();
-    for (size_t i = 1; i < std::min(from.size(), to.size()); ++i) AddBonePair(from[i], to[i]); // not the root
+    for (size_t i = 1; i < std::min(from.size(), to.size()); ++i) AddBonePair(from[i], to[i]); // without the root
 }
 void SkinnedBoneSync::AddBonePair(Transform* source, Transform* target) {
     if (source && target) bonePairs.push_back({source, target});
@@ -73,73 +73,73 @@ SceneObject* SkinnedBoneSync::FindChildRecursive(Transform* parent, const std::s
 
 void SkinnedBoneSync::onAfterFrame() {
     Ref<SkinnedBoneSync> self(this);
-    if (_updateGrabPoint && _grabbable && _grabbable->BeingHeld) grip();
-    if (self && _updateRoot && !(_grabbable && _grabbable->BeingHeld)) settle();
+    if (updatesGrabPoint && grabbable && grabbable->BeingHeld) grip();
+    if (self && updatesRoot && !(grabbable && grabbable->BeingHeld)) settle();
     if (self) syncSkeleton();
 }
 
-// --- in the hand, by another bone
+// --- held by a certain bone
 
 void SkinnedBoneSync::SetupGrabPoint(const std::string& boneName, const Vector3& localPosition,
                                      const Quaternion& localRotation) {
     Transform* bone = targetHumanBodyBonesReference ? targetHumanBodyBonesReference->GetBone(boneName) : nullptr;
     if (!bone) return;
-    _lockTarget = bone->child("LockTarget");
-    if (!_lockTarget) _lockTarget = world().create("LockTarget", bone);
-    _lockTarget->setLocalPose(localPosition, localRotation);
-    _updateGrabPoint = true;
-    _lastLockTime = world().clock.time;
-    if (_grabbable) _grabbable->updateGrabbable = _grabbable->autoCombineColliders = false;
+    lockTarget = bone->child("LockTarget");
+    if (!lockTarget) lockTarget = world().create("LockTarget", bone);
+    lockTarget->setLocalPose(localPosition, localRotation);
+    updatesGrabPoint = true;
+    lastLockTime = world().clock.time;
+    if (grabbable) grabbable->updateGrabbable = grabbable->autoCombineColliders = false;
 }
 void SkinnedBoneSync::ResetGrabPoint() {
     logInfo("Resetting Grab Point");
-    _updateGrabPoint = false;
-    if (!_grabbable) return;
-    _grabbable->autoCombineColliders = true;
-    _grabbable->updateGrabbable = true;
-    if (_grabbable->BeingHeld) holdAsItIs();
+    updatesGrabPoint = false;
+    if (!grabbable) return;
+    grabbable->autoCombineColliders = true;
+    grabbable->updateGrabbable = true;
+    if (grabbable->BeingHeld) holdPrecisely();
 }
-// One that snaps to the hand would go back to its usual place there.
-void SkinnedBoneSync::holdAsItIs() {
-    if (!usualMechanic) usualMechanic = _grabbable->GrabMechanic;
-    _grabbable->GrabMechanic = GrabType::Precise;
-    _grabbable->grabTransform().setPose(object().pose());
+// Grabs the figure precisely; with `GrabType::Snap` it would return to its usual pose in the hand.
+void SkinnedBoneSync::holdPrecisely() {
+    if (!originalMechanic) originalMechanic = grabbable->GrabMechanic;
+    grabbable->GrabMechanic = GrabType::Precise;
+    grabbable->grabTransform().setPose(object().pose());
 }
 void SkinnedBoneSync::onRelease() {
-    if (usualMechanic && _grabbable) _grabbable->GrabMechanic = *usualMechanic;
-    usualMechanic = std::nullopt;
+    if (originalMechanic && grabbable) grabbable->GrabMechanic = *originalMechanic;
+    originalMechanic = std::nullopt;
 }
 void SkinnedBoneSync::grip() {
-    Ref<Grabber> hand = _grabbable->GetPrimaryGrabber();
-    if (!hand || !_lockTarget) return;
+    Ref<Grabber> hand = grabbable->GetPrimaryGrabber();
+    if (!hand || !lockTarget) return;
     float passed = world().clock.frameTime;
     object().setLocalScale(lerp(object().localScale(), globalScale, passed / 0.2f));
-    // The body as the hand has it; the bone goes to the hand's middle and turns like it.
-    Pose inHand = hand->object().pose().inverse(), lock = inHand * _lockTarget->pose(), body = inHand * object().pose();
+    // In the hand's space, move the figure so that the lock target reaches the hand's origin and rotation.
+    Pose inHand = hand->object().pose().inverse(), lock = inHand * lockTarget->pose(), body = inHand * object().pose();
     body.rotation = slerp(body.rotation, inverse(lock.rotation) * body.rotation, passed * 10);
     body.position = lerp(body.position, body.position - lock.position, passed * 10);
     object().setPose(hand->object().pose() * body);
-    if (world().clock.time - _lastLockTime <= 1) return;
-    _lastLockTime = 0;
+    if (world().clock.time - lastLockTime <= 1) return;
+    lastLockTime = 0;
     object().setLocalScale(globalScale);
     ResetGrabPoint();
     if (auto* physical = dynamic_cast<HandPhysics*>(hand->handPhysics.get()))
-        physical->CombineGrabbableColliders(_grabbable);
+        physical->CombineGrabbableColliders(grabbable);
     UpdateGrabPointComplete();
 }
 
-// --- to another parent
+// --- moving to another parent
 
 void SkinnedBoneSync::SetupParent(Transform* parent, bool forceUpdate, bool stayOnOrigin) {
     object().setParent(parent);
-    _updateRoot = forceUpdate;
-    _stayOnOrigin = stayOnOrigin;
-    _original = {object().localPosition(), object().localRotation()};
+    updatesRoot = forceUpdate;
+    staysOnOrigin = stayOnOrigin;
+    originalPose = {object().localPosition(), object().localRotation()};
 }
 void SkinnedBoneSync::settle() {
     float passed = world().clock.frameTime;
-    Pose goal = _stayOnOrigin ? _original : Pose{};
-    if (_stayOnOrigin) {
+    Pose goal = staysOnOrigin ? originalPose : Pose{};
+    if (staysOnOrigin) {
         object().setLocalPose(goal.position, goal.rotation);
     } else {
         object().setLocalPose(lerp(object().localPosition(), goal.position, passed * 10),
@@ -150,11 +150,11 @@ void SkinnedBoneSync::settle() {
                    angle(object().localRotation(), goal.rotation) <= 0.01f;
     if (!isThere) return;
     object().setLocalScale(Vector3(1));
-    _updateRoot = _stayOnOrigin = false;
+    updatesRoot = staysOnOrigin = false;
     UpdateRootTransformComplete();
 }
 
-// --- bone by bone
+// --- following and reverting
 
 void SkinnedBoneSync::StartRevert(float revertTime) {
     resetTargetBones = true;

@@ -6,7 +6,7 @@
 
 namespace Hestan::Framework {
 
-// Knows the bones of a human figure, also by name.
+// Provides the bones of a human figure, also by name.
 class HumanBodyBonesReference : public engine::Component {
 public:
     engine::Ref<engine::Animator> animator;
@@ -14,35 +14,36 @@ public:
     std::map<std::string, engine::Ref<engine::SceneObject>> BoneDictionary;
     void InitBoneDictionary();
     engine::SceneObject* GetBone(const std::string& boneName);
-    void BindHumandBones(); // finds them below its animator
+    void BindHumandBones(); // finds the bones below the animator
     void onCreate() override { InitBoneDictionary(); }
 
 private:
-    bool _animatorNotExit = false;
+    bool isAnimatorMissing = false;
 };
 
 struct BonePair {
-    engine::Ref<engine::SceneObject> sourceBone, targetBone; // followed, following
+    engine::Ref<engine::SceneObject> sourceBone; // the bone that is followed
+    engine::Ref<engine::SceneObject> targetBone; // the bone that follows it
     bool syncLocalPosition = true, syncLocalRotation = true, syncLocalScale = false;
-    float positionSyncSpeed = 10, rotationSyncSpeed = 10; // of the way, a second
+    float positionSyncSpeed = 10, rotationSyncSpeed = 10; // rate of approach, per second
     float scaleSyncTime = 0.5f;                           // seconds
 };
 
-// A figure that one can pick up, and whose bones follow those of another one. It comes back to its own pose, goes to
-// another parent, and lets itself be held by another bone.
+// Makes the bones of a figure follow those of another one. It can also restore the figure's own pose, move the figure
+// to another parent, and let a hand hold it by a certain bone.
 class SkinnedBoneSync : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     engine::Ref<HumanBodyBonesReference> sourceHumanBodyBonesReference, targetHumanBodyBonesReference;
     engine::Ref<Transform> sourceRoot, targetRoot;
     std::vector<BonePair> bonePairs;
-    bool overrideSyncSettings = false; // the following ones count instead of each pair's
+    bool overrideSyncSettings = false; // the settings that begin with `global` replace those of the pairs
     bool globalSyncLocalPosition = true, globalSyncLocalRotation = true, globalSyncLocalScale = false;
     float globalPositionSpeed = 10, globalRotationSpeed = 10, globalScaleSyncTime = 0.5f;
-    bool resetTargetBones = false; // on the way back to its own pose
+    bool resetTargetBones = false; // true while the figure returns to its own pose
     bool globalEnableSync = true;
     bool showDebugGizmos = true;
-    engine::Vector3 globalScale{0.5f}; // in the hand, once it is held anew
+    engine::Vector3 globalScale{0.5f}; // in the hand, after `SetupGrabPoint`
     engine::Callback<void()> UpdateGrabPointComplete, UpdateRootTransformComplete, ResetSkeletonComplete;
 
     void SetupHumanBodyBonesReference(HumanBodyBonesReference* source, HumanBodyBonesReference* target);
@@ -67,7 +68,7 @@ private:
     };
     const Rest* restOf(const Transform* bone) const;
     void grip();
-    void holdAsItIs();
+    void holdPrecisely();
     void onRelease();
     void settle();
     void syncSkeleton();
@@ -75,12 +76,12 @@ private:
     void finishRevert();
 
     std::vector<Rest> originalLocalPositions;
-    engine::Ref<Grabbable> _grabbable;
-    engine::Ref<Transform> _lockTarget;    // on the bone that it is held by
-    std::optional<GrabType> usualMechanic; // while a hand has it by that
-    double startRevertTime = 0, _lastLockTime = 0;
-    bool _updateGrabPoint = false, _updateRoot = false, _stayOnOrigin = false;
-    engine::Pose _original; // below the parent that it got last
+    engine::Ref<Grabbable> grabbable;
+    engine::Ref<Transform> lockTarget;        // the point on the bone at which it is held
+    std::optional<GrabType> originalMechanic; // the original grab mechanic while another one replaces it
+    double startRevertTime = 0, lastLockTime = 0;
+    bool updatesGrabPoint = false, updatesRoot = false, staysOnOrigin = false;
+    engine::Pose originalPose; // local pose when the figure got its current parent
 };
 
 }

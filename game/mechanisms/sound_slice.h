@@ -4,7 +4,8 @@
 
 namespace Hestan {
 
-// Plays a part of a clip that holds several sounds, as fast as game time passes.
+// Plays a section of a clip that contains several sounds, from and to in seconds. Its pitch follows the speed of game
+// time.
 inline void playSoundInterval(engine::AudioSource* source, float from, float to, float volume) {
     if (!source || !source->clip) return;
     engine::World& world = source->world();

@@ -33,7 +33,7 @@ void SteeringWheel::onFrame() {
     UpdatePreviousAngle(targetAngle);
 }
 
-// The second hand takes hold without anybody being told: it turns the wheel from its next step on.
+// The first call for a hand only stores its position, because `OnGrab` isn't called for the second hand.
 float SteeringWheel::turnBy(Hand& hand, Grabber* grabber) {
     if (!grabber) return hand = {}, 0;
     Vector3 point = pointOf(*grabber), before = hand.grabber == grabber ? hand.point : point;
@@ -62,7 +62,7 @@ void SteeringWheel::ApplyAngleToSteeringWheel(float angle) {
     if (RotatorObject) RotatorObject->setLocalEulerAngles({0, 0, angle});
 }
 float SteeringWheel::GetScaledValue(float value, float min, float max) {
-    return min == max ? 0 : partOf(value, min, max) * 2 - 1;
+    return min == max ? 0 : fractionOf(value, min, max) * 2 - 1;
 }
 void SteeringWheel::CallEvents() {
     Ref<SteeringWheel> self(this);

@@ -5,19 +5,19 @@
 
 namespace Hestan {
 
-// Adds up how far one or two hands carry a wheel round its z axis, also by several turns.
+// A wheel that one or two hands turn about its z axis, also by several turns.
 class SteeringWheel : public GrabbableEvents {
 public:
     float MinAngle = -360, MaxAngle = 360;          // degrees
-    engine::Ref<engine::SceneObject> RotatorObject; // the part that is seen to turn
-    float RotationSpeed = 0;                        // of the way, a second; 0: at once
-    bool AllowTwoHanded = true;                     // else only the right hand turns it
+    engine::Ref<engine::SceneObject> RotatorObject; // the visible part that turns
+    float RotationSpeed = 0;                        // rate of approach, per second; 0 follows the hands at once
+    bool AllowTwoHanded = true;                     // otherwise only the right hand turns it
     bool ReturnToCenter = false;
-    float ReturnToCenterSpeed = 45; // degrees a second
+    float ReturnToCenterSpeed = 45; // degrees per second
     engine::Ref<engine::Label> DebugText;
-    FloatEvent onAngleChange;     // in degrees, when it changes
-    FloatEvent onValueChange;     // from -1 to 1, each frame
-    bool ShowEditorGizmos = true; // kept for content
+    FloatEvent onAngleChange;     // raised with the new angle in degrees
+    FloatEvent onValueChange;     // raised in each frame, from -1 to 1
+    bool ShowEditorGizmos = true; // unused, kept for existing content
 
     float Angle() const { return engine::clamp(smoothedAngle, MinAngle, MaxAngle); }
     float RawAngle() const { return targetAngle; }
@@ -39,12 +39,12 @@ public:
 
 private:
     struct Hand {
-        engine::Ref<Grabber> grabber; // whose point that is
-        engine::Vector3 point{0};     // in the wheel's space, on its plane
+        engine::Ref<Grabber> grabber; // the hand that `point` belongs to
+        engine::Vector3 point{0};     // position in the wheel's plane, in its local space
     };
     Grabber* holder(ControllerHand side) const;
     engine::Vector3 pointOf(const Grabber& grabber) const;
-    float turnBy(Hand& hand, Grabber* grabber); // since the last call
+    float turnBy(Hand& hand, Grabber* grabber); // returns the degrees since the last call
     Hand primary, secondary;
     float targetAngle = 0, previousTargetAngle = 0, smoothedAngle = 0;
 };

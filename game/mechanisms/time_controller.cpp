@@ -13,7 +13,7 @@ void TimeController::onStart() {
     Clock& clock = world().clock;
     float rate = world().part<Platform>().refreshRate;
     if (SetFixedDelta && rate > 0 && clock.scale > 0) clock.step = clock.scale / rate;
-    bool isSlow = _slowingTime && clock.scale > 0; // somebody asked for it before the first frame
+    bool isSlow = slowingTime && clock.scale > 0; // `SlowTime` may be called before the first frame
     originalFixedDelta = isSlow ? clock.step / clock.scale : clock.step;
     audioSource = object().get<AudioSource>();
     if (SlowTimeAction) SlowTimeAction->enable();
@@ -22,7 +22,7 @@ bool TimeController::SlowTimeInputDown() {
     return (YKeySlowsTime && InputBridge::Instance().YButton) || (SlowTimeAction && SlowTimeAction->value() > 0);
 }
 void TimeController::onFrame() {
-    if (!CheckInput || world().part<TimeHolds>().areAny()) return; // its button may be one of the menu's
+    if (!CheckInput || world().part<TimeHolds>().areAny()) return; // the menu may use the same button
     if (SlowTimeInputDown() || ForceTimeScale) SlowTime();
     else ResumeTime();
 }
@@ -36,25 +36,26 @@ void TimeController::sound(AudioClip* clip) {
     InputBridge::Instance().VibrateController(0.1f, 0.2f, clip->length(), ControllerHand::Left);
 }
 void TimeController::setPace(float scale) {
-    constexpr float slowest = 1e-4f, fastest = 100;
-    scale =
-        scale > slowest ? std::min(scale, fastest) : 0; // a frame would never end, or time would be no number any more
+    constexpr float minScale = 1e-4f, maxScale = 100;
+    // A smaller scale would make a frame endless, and a larger one the time infinite.
+    scale = scale > minScale ? std::min(scale, maxScale) : 0;
     world().part<TimeHolds>().setPace(scale);
-    world().clock.step = scale > 0 ? originalFixedDelta * scale : originalFixedDelta; // none at all would never end
+    // With a step of 0 the frame would never end.
+    world().clock.step = scale > 0 ? originalFixedDelta * scale : originalFixedDelta;
 }
 
 void TimeController::SlowTime() {
-    if (resumeRoutine) { // pressed again on the way back: it stays slow
+    if (resumeRoutine) { // pressed again while time was returning to normal
         resumeRoutine->stop();
         resumeRoutine = nullptr;
     }
-    if (_slowingTime) return;
+    if (slowingTime) return;
     sound(SlowTimeClip);
     setPace(SlowTimeScale);
-    _slowingTime = true;
+    slowingTime = true;
 }
 void TimeController::ResumeTime() {
-    if (!_slowingTime || resumeRoutine || (audioSource && audioSource->isPlaying())) return;
+    if (!slowingTime || resumeRoutine || (audioSource && audioSource->isPlaying())) return;
     resumeRoutine = start(resumeTimeRoutine());
 }
 Routine TimeController::resumeTimeRoutine() {
@@ -63,13 +64,13 @@ Routine TimeController::resumeTimeRoutine() {
     if (world().clock.scale > 0) co_await seconds(windUp);
     else co_await realSeconds(windUp);
     setPace(1);
-    _slowingTime = false;
+    slowingTime = false;
     resumeRoutine = nullptr;
 }
 void TimeController::onDisable() {
     if (resumeRoutine) resumeRoutine->stop();
     resumeRoutine = nullptr;
-    if (std::exchange(_slowingTime, false)) setPace(1);
+    if (std::exchange(slowingTime, false)) setPace(1);
 }
 
 }

@@ -12,11 +12,11 @@ public:
     bool YKeySlowsTime = true;
     engine::Keep<engine::InputAction> SlowTimeAction;
     engine::Keep<engine::AudioClip> SlowTimeClip, SpeedupTimeClip;
-    bool SetFixedDelta = false; // one physics step for each picture of the display
+    bool SetFixedDelta = false; // one physics step per displayed frame
     bool CheckInput = true;
     bool ForceTimeScale = false;
 
-    bool TimeSlowing() const { return _slowingTime; }
+    bool TimeSlowing() const { return slowingTime; }
     void SlowTime();
     void ResumeTime();
     virtual bool SlowTimeInputDown();
@@ -31,7 +31,7 @@ private:
     engine::Routine resumeTimeRoutine();
     engine::Ref<engine::AudioSource> audioSource;
     float originalFixedDelta = 0.02f; // seconds
-    bool _slowingTime = false;
+    bool slowingTime = false;
     engine::Keep<engine::RunningRoutine> resumeRoutine;
 };
 

@@ -34,7 +34,7 @@ void VehicleController::CheckOutOfBounds() {
     if (object().position().y >= -500) return;
     object().setPose(initialPosition, initialRotation);
     if (!rb) return;
-    rb->setVelocity(Vector3(0)); // it has fallen for ten seconds: with that speed it would go through the ground
+    rb->setVelocity(Vector3(0)); // after the long fall it would go through the ground
     rb->setAngularVelocity(Vector3(0));
 }
 
@@ -59,7 +59,7 @@ Routine VehicleController::crankEngine() {
     EngineOn = true;
 }
 void VehicleController::onDisable() {
-    if (!object().isActive()) crankingEngine = false; // its routine is gone
+    if (!object().isActive()) crankingEngine = false; // deactivation has ended the routine
 }
 void VehicleController::UpdateEngineAudio() {
     if (EngineAudio && EngineOn)

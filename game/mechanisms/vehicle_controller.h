@@ -13,20 +13,21 @@ struct WheelObject {
     bool ApplyTorque = false, ApplySteering = false;
 };
 
-// A small car. A steering wheel, a stick or the triggers tell it where to go, each from -1 to 1.
+// A small car. A steering wheel, a joystick or the triggers control it with values from -1 to 1.
 class VehicleController : public engine::Component {
 public:
-    float MotorTorque = 500; // newton metres a wheel
-    float MaxSpeed = 30;     // km/h, for the sound of the engine
+    float MotorTorque = 500; // newton metres per wheel
+    float MaxSpeed = 30;     // km/h; only used for the sound of the engine
     float MaxSteeringAngle = 45;
-    bool CheckTriggerInput = true; // while the steering is held
+    bool CheckTriggerInput = true; // the triggers control the motor while the steering is held
     engine::Ref<Grabbable> SteeringGrabbable;
     bool EngineOn = false;
     float CrankTime = 0.1f; // seconds
     engine::Ref<engine::Label> SpeedLabel;
     engine::Ref<engine::AudioSource> EngineAudio;
     engine::Keep<engine::AudioClip> IdleSound, CrankSound, CollisionSound;
-    float SteeringAngle = 0, MotorInput = 0, CurrentSpeed = 0; // the speed in km/h
+    float SteeringAngle = 0, MotorInput = 0; // -1 to 1
+    float CurrentSpeed = 0;                  // km/h
     std::vector<WheelObject> Wheels;
 
     virtual void SetSteeringAngle(float steerAngle) { SteeringAngle = steerAngle; }

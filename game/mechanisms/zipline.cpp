@@ -27,11 +27,11 @@ void Zipline::OnButton2() {
 
 void Zipline::moveTowards(SceneObject* end, bool forwards) {
     double now = world().clock.time;
-    if (!end || now == lastMoveTime) return; // two hands pull no faster than one
+    if (!end || now == lastMoveTime) return; // the other hand has already moved it in this frame
     lastMoveTime = now;
     movingForward = forwards;
-    Vector3 here = object().position(), goal = end->position(), way = forwards ? goal - here : here - goal;
-    if (!isZero(way)) object().setRotation(lookRotation(way));
+    Vector3 here = object().position(), goal = end->position(), direction = forwards ? goal - here : here - goal;
+    if (!isZero(direction)) object().setRotation(lookRotation(direction));
     float passed = ZiplineSpeed * world().clock.frameTime;
     object().setPosition(UseLinearMovement ? engine::moveTowards(here, goal, passed) : lerp(here, goal, passed));
     if (input && thisGrabber) input->VibrateController(0.1f, 0.1f, 0.1f, thisGrabber->HandSide);

@@ -9,8 +9,8 @@ namespace Hestan {
 class Zipline : public GrabbableEvents {
 public:
     engine::Ref<engine::SceneObject> ZiplineStart, ZiplineEnd;
-    float ZiplineSpeed = 1;        // metres a second; of the way while it is not linear
-    bool UseLinearMovement = true; // else it slows down towards the end
+    float ZiplineSpeed = 1;        // metres per second; without `UseLinearMovement`, rate of approach per second
+    bool UseLinearMovement = true; // otherwise it slows down towards the end
     void OnTrigger(float triggerValue) override;
     void OnButton1() override;
     void OnButton2() override;

@@ -4,14 +4,15 @@
 
 enum class AniEventType { OnEnter, OnUpdate, OnExit };
 
-// Sets a parameter of the animator: the one of this name, of whichever kind it is.
+// Sets the animator's parameter `paramName`. The parameter's type selects the value.
 struct AnimationStateEvent {
     AniEventType eventType = AniEventType::OnEnter;
     std::string paramName;
     int paramIntValue = 0;
     float paramFloatValue = 0;
-    bool paramBoolValue = false, paramTriggerValue = false; // a trigger is always set
-    float time = 0;                                         // in lengths of the state
+    bool paramBoolValue = false;
+    bool paramTriggerValue = false; // unused, because a trigger is always set
+    float time = 0;                 // in lengths of the state: 0 is its start, 1 its end
 
     void apply(engine::Animator& animator) const;
 };
@@ -23,21 +24,21 @@ struct AnimationStateExitEvent : AnimationStateEvent {
     AnimationStateExitEvent() { eventType = AniEventType::OnExit; }
 };
 
-// On a state of an animator: sets parameters when it is entered, on its way and when it is left.
+// Sets parameters of the animator when one of its states is entered, while it plays, and when it is left.
 class AnimationStateBehaviour : public engine::StateBehaviour {
 public:
     using Animator = engine::Animator;
     using StateInfo = engine::StateInfo;
 
     engine::Event<> OnEnterEvent;
-    engine::Event<float> OnUpdateEvent; // how far the state is, in its lengths
+    engine::Event<float> OnUpdateEvent; // raised with the time in lengths of the state
     engine::Event<> OnExitEvent;
     std::vector<AnimationStateEnterEvent> onEnterEvents;
-    std::vector<AnimationStateUpdateEvent> onUpdateEvents; // each once, when its time has come
+    std::vector<AnimationStateUpdateEvent> onUpdateEvents; // each is applied once, when its time is reached
     std::vector<AnimationStateExitEvent> onExitEvents;
     float lastTime = 0;
 
-    // The key takes a listener off again.
+    // The returned key removes the listener.
     engine::ListenerKey RegisterOnEnter(std::function<void()> callback) {
         return OnEnterEvent.add(std::move(callback));
     }
@@ -57,7 +58,7 @@ public:
     void onExit(Animator& animator, const StateInfo& state, int layer) override;
 };
 
-// On a state that sits down: who leaves it faces where the seat does.
+// For a state that sits down: when it is left, the figure faces the seat's direction.
 class SitDownStateBehaviour : public engine::StateBehaviour {
 public:
     engine::Vector3 finalForward{0};

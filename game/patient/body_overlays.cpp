@@ -8,7 +8,7 @@ using namespace engine;
 
 // --- patches
 
-// About x, then y, then z, each only where there is something to turn.
+// Rotates about x, then y, then z.
 Vector3 MeshVertexAlign::rotated(Vector3 v, const Vector3& degrees) {
     if (dot(degrees, degrees) < 1e-10f) return v;
     auto turn = [](float& a, float& b, float angle) {
@@ -37,8 +37,8 @@ void MeshVertexAlign::SetDictionary(const Vector3& rotation, float distance) {
     }
 }
 
-// Triangles with a corner that follows nothing would become spikes across the body.
-void MeshVertexAlign::takeMesh() {
+// Removes the triangles that have an unmapped vertex, because they would become spikes across the body.
+void MeshVertexAlign::prepareMesh() {
     if (std::exchange(inited, true)) return;
     if (!meshFilter) meshFilter = object().get<MeshFilter>();
     mesh = meshFilter ? meshFilter->mesh() : nullptr;
@@ -54,21 +54,21 @@ void MeshVertexAlign::takeMesh() {
     }
 }
 void MeshVertexAlign::MyUpdate() {
-    takeMesh();
+    prepareMesh();
     if (!mesh || !baker) return;
     constexpr float above = 0.001f; // metres
-    auto &places = mesh->vertices.write(), &directions = mesh->normals.write();
-    directions.resize(places.size());
-    const Vector3* any = nullptr; // where the rest hides
-    for (size_t i = 0; i < std::min(places.size(), vertexIndexMap.size()); ++i) {
+    auto &positions = mesh->vertices.write(), &directions = mesh->normals.write();
+    directions.resize(positions.size());
+    const Vector3* mapped = nullptr; // the position for unmapped vertices
+    for (size_t i = 0; i < std::min(positions.size(), vertexIndexMap.size()); ++i) {
         size_t from = size_t(vertexIndexMap[i]);
         if (vertexIndexMap[i] < 0 || from >= baker->vertices.size() || from >= baker->normals.size()) continue;
-        places[i] = baker->vertices[from] + baker->normals[from] * above;
+        positions[i] = baker->vertices[from] + baker->normals[from] * above;
         directions[i] = baker->normals[from];
-        any = &places[i];
+        mapped = &positions[i];
     }
-    for (size_t i = 0; any && i < places.size(); ++i)
-        if (i >= vertexIndexMap.size() || vertexIndexMap[i] < 0) places[i] = *any;
+    for (size_t i = 0; mapped && i < positions.size(); ++i)
+        if (i >= vertexIndexMap.size() || vertexIndexMap[i] < 0) positions[i] = *mapped;
     mesh->recalculateBounds();
 }
 
@@ -80,7 +80,7 @@ void MeshVertexBaker::onStart() {
     bakemesh = make<Mesh>();
     for (auto& align : aligns)
         if (align && (!created || align != chosen())) align->object().setActive(false);
-    bakeBody(); // the first time takes longest, and would hold up the frame in which an illness shows
+    bakeBody(); // the first call is slow, and would delay the frame in which an illness appears
 }
 void MeshVertexBaker::bakeBody() {
     if (!skinnedMeshRenderer || !skinnedMeshRenderer->sharedMesh || !bakemesh) return;
@@ -93,7 +93,7 @@ MeshVertexAlign* MeshVertexBaker::chosen() const {
 
 int MeshVertexBaker::CreateIllness() {
     if (aligns.empty()) return -1;
-    if (created) Cure(); // of the one before
+    if (created) Cure(); // hides the previous patch
     index = chance().range(0, int(aligns.size()));
     created = true;
     texelCounter = chosen() ? chosen()->object().get<Paintable>() : nullptr;

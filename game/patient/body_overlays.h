@@ -4,39 +4,41 @@
 
 class MeshVertexBaker;
 
-// A patch on the patient's skin: each of its vertices follows one of the body.
+// A patch on the patient's skin. Each of its vertices follows a vertex of the body.
 class MeshVertexAlign : public engine::Component {
 public:
     engine::Ref<MeshVertexBaker> baker;
     engine::Ref<engine::MeshFilter> meshFilter;
-    engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer; // the body's
-    std::vector<int> vertexIndexMap;                              // for each own vertex that of the body, or -1
-    engine::Keep<engine::Mesh> originMesh, mesh;                  // the body's, and its own
+    engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer; // of the body
+    std::vector<int> vertexIndexMap;       // for each vertex of the patch, the body's vertex or -1
+    engine::Keep<engine::Mesh> originMesh; // of the body
+    engine::Keep<engine::Mesh> mesh;       // of the patch
     bool inited = false;
 
-    void SetDictionary(const engine::Vector3& rotation, float distance); // while it is made
+    // Fills `vertexIndexMap` when the patch is made.
+    void SetDictionary(const engine::Vector3& rotation, float distance);
     void MyUpdate();
     static engine::Vector3 rotated(engine::Vector3 vertex, const engine::Vector3& degrees);
 
 private:
-    void takeMesh();
+    void prepareMesh();
 };
 
-// Shows one of the patient's patches, and keeps it on the skin as that moves.
+// Shows one of the patient's patches, and keeps it on the skin while the body moves.
 class MeshVertexBaker : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> body;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer;
     std::vector<engine::Ref<MeshVertexAlign>> aligns;
     engine::Keep<engine::Mesh> bakemesh;
-    std::vector<engine::Vector3> vertices, normals; // the body's, in the last frame
+    std::vector<engine::Vector3> vertices, normals; // of the body, in the last frame
     engine::Ref<engine::Paintable> texelCounter;    // of the chosen patch
     int index = 0;
     bool created = false;
 
-    int CreateIllness(); // the chosen one, or -1
+    int CreateIllness(); // chooses a random patch and returns its index, or -1 without patches
     void Cure();
-    int GetDirty(); // texels that are left
+    int GetDirty(); // number of texels that are still dirty
     engine::SceneObject* GetDirtyObj();
     engine::SkinnedMeshRenderer* GetSkinnedMeshRenderer();
 
@@ -49,21 +51,21 @@ private:
 };
 
 struct ColorList {
-    std::vector<engine::Color> colors; // one a slot
+    std::vector<engine::Color> colors; // one per material slot
 };
 class MeshColorData : public engine::Asset {
 public:
-    engine::Keep<engine::Material> unionmaterial;          // in place of all, where there is one
-    std::vector<engine::Keep<engine::Material>> materials; // that the colours were made for
+    engine::Keep<engine::Material> unionmaterial;          // replaces all materials unless it is null
+    std::vector<engine::Keep<engine::Material>> materials; // the materials that the colours belong to
     std::vector<ColorList> colorlists;
 };
 
-// Gives the materials of a mesh other colours.
+// Changes the colours of a mesh's materials.
 class MeshColor : public engine::Component {
 public:
     engine::Keep<MeshColorData> data;
-    std::vector<ColorList> colorlists; // to choose from
-    std::vector<int> indexs;           // for each slot the place in the data's lists
+    std::vector<ColorList> colorlists; // the lists to choose from
+    std::vector<int> indexs;           // for each material slot, its index in the lists of `data`
 
     void UseColorList(const std::vector<engine::Color>& colors);
     void UseColorList(const std::vector<engine::Color>& colors, engine::Renderer* targetRenderer);

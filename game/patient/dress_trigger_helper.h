@@ -3,7 +3,7 @@
 #include "engine/core/event.h"
 #include "engine/scene/component.h"
 
-// Tells others what enters and leaves its trigger.
+// Raises events when objects enter and leave its trigger.
 class DressTriggerHelper : public engine::Component {
 public:
     engine::Event<engine::SceneObject*> onTriggerEnterDelegate, onTriggerExitDelegate;
@@ -11,6 +11,6 @@ public:
     void onTriggerExit(engine::Collider& other) override;
 };
 
-// Content marks objects with these.
+// Markers that content puts on objects.
 class FullBodyMapDevices : public engine::Component {};
 class TrackerIK : public engine::Component {};

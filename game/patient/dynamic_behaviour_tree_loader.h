@@ -3,7 +3,7 @@
 #include "engine/graph/graph.h"
 #include "engine/scene/world.h"
 
-// Gives its object a behaviour graph that content has under an address.
+// Loads a behaviour graph and its blackboard from content, and runs them on its object.
 class DynamicBehaviourTreeLoader : public engine::Component {
 public:
     std::string behaviourTreeAssetPath = "patient/behaviour.json", blackboardAssetPath = "patient/blackboard.json";

@@ -11,13 +11,13 @@
 using namespace engine;
 using Varnholt::Logger;
 
-static std::string words(const Value& value) {
+static std::string toText(const Value& value) {
     bool isPlain = value.isNumber() || value.kind() == Value::Kind::Text;
     return isPlain ? TypeOf<std::string>::from(value) : value.describe();
 }
 
 template <class... Arguments>
-Value ExtensionsBehaviourTree::tellScript(Missing rule, std::string_view name, const Arguments&... arguments) {
+Value ExtensionsBehaviourTree::callScript(Missing rule, std::string_view name, const Arguments&... arguments) {
     Keep<Table> table = luaObject;
     if (!table && rule == Missing::Logged) return Logger::LogError("luaObject is null"), Value();
     Keep<Function> function(table ? table->get(name).function() : nullptr);
@@ -35,30 +35,30 @@ void ExtensionsBehaviourTree::ManuallyResetComponent() {
     blackboard = !owner ? nullptr : owner->blackboard ? owner->blackboard.get() : object().get<Blackboard>();
 }
 void ExtensionsBehaviourTree::onEnable() {
-    if (owner) owner->onStarted.add(*this, &ExtensionsBehaviourTree::tellFirstStart);
+    if (owner) owner->onStarted.add(*this, &ExtensionsBehaviourTree::reportFirstStart);
 }
 void ExtensionsBehaviourTree::onDisable() {
-    if (owner) owner->onStarted.remove(*this, &ExtensionsBehaviourTree::tellFirstStart);
+    if (owner) owner->onStarted.remove(*this, &ExtensionsBehaviourTree::reportFirstStart);
     if (object().tag() == "IceShell" && !object().isActive()) NotifyNpcShattered();
 }
-// Scripts may restart the graph when they hear of it.
-void ExtensionsBehaviourTree::tellFirstStart() {
-    if (!std::exchange(hasBegun, true)) OnTreeStarted();
+// Reports only the first start, because scripts may restart the graph in response.
+void ExtensionsBehaviourTree::reportFirstStart() {
+    if (!std::exchange(hasStarted, true)) OnTreeStarted();
 }
 void ExtensionsBehaviourTree::OnDestroy() {
     if (!luaObject) return;
-    tellScript(Missing::Skipped, "on_destroy");
+    callScript(Missing::Skipped, "on_destroy");
     luaObject = nullptr;
 }
 
 int ExtensionsBehaviourTree::GetUID() { return luaObject ? int(luaObject->get("uid").whole()) : 0; }
 Keep<Table> ExtensionsBehaviourTree::GetNpcLuaObject() {
-    return Keep<Table>(tellScript(Missing::Skipped, "get_npc").table());
+    return Keep<Table>(callScript(Missing::Skipped, "get_npc").table());
 }
 
 // --- the blackboard
 
-// As the variable's kind of number; none when it is no number at all.
+// Converts the value to the variable's kind of number, or returns an empty value if it is no number.
 static Value converted(VariableKind kind, const Value& value) {
     double number = value.number();
     if (value.kind() == Value::Kind::Flag) number = value.flag();
@@ -69,7 +69,7 @@ static Value converted(VariableKind kind, const Value& value) {
 
 void ExtensionsBehaviourTree::SetBlackboardVariable(Text key, const Value& value) {
     if (!owner || !blackboard) return;
-    if (key == "humanstate_id") Logger::LogError(format("SetBlackboardVariable humanstate_id is {0}", words(value)));
+    if (key == "humanstate_id") Logger::LogError(format("SetBlackboardVariable humanstate_id is {0}", toText(value)));
     const Variable* variable = blackboard->find(key);
     bool isNumber = variable && (variable->kind == VariableKind::Int || variable->kind == VariableKind::Float);
     Value number = isNumber ? converted(variable->kind, value) : Value();
@@ -123,86 +123,86 @@ void ExtensionsBehaviourTree::OnNodeStatusChanged(Text nodeName, GraphStatus sta
     Logger::Log("Node {0} status: {1}", nodeName, nameOf(status));
 }
 void ExtensionsBehaviourTree::OnBlackboardVariableChanged(Text variableName, const Value& newValue) {
-    Logger::Log("Variable {0} changed to {1}", variableName, words(newValue));
+    Logger::Log("Variable {0} changed to {1}", variableName, toText(newValue));
 }
 void ExtensionsBehaviourTree::OnBlackboardVariableChanged(const Value&) {
     throw Error("OnBlackboardVariableChanged with a value alone is not implemented");
 }
 
-// --- told to the scripts
+// --- reported to the scripts
 
-void ExtensionsBehaviourTree::OnTreeStarted() { tellScript(Missing::Skipped, "on_behaviour_tree_start_callback"); }
-void ExtensionsBehaviourTree::NotifyNpcShattered() { tellScript(Missing::Skipped, "notify_npc_shattered"); }
-void ExtensionsBehaviourTree::StartMoveToSeat() { tellScript(Missing::Skipped, "on_start_move_to_seat"); }
-void ExtensionsBehaviourTree::StartMoveToDoctor() { tellScript(Missing::Skipped, "on_start_move_to_doctor"); }
-void ExtensionsBehaviourTree::StartLeavingDoctor() { tellScript(Missing::Skipped, "on_start_leaving_doctor"); }
-void ExtensionsBehaviourTree::NotifyMovementComplete() { tellScript(Missing::Logged, "on_movement_complete_callback"); }
-void ExtensionsBehaviourTree::CallLuaFunc(int param) { tellScript(Missing::Logged, "on_call_lua_func", param); }
-void ExtensionsBehaviourTree::NotifyTreatmentComplete() { tellScript(Missing::Logged, "notify_treatment_complete"); }
-void ExtensionsBehaviourTree::NotifyTreatmentStart() { tellScript(Missing::Logged, "notify_treatment_start"); }
+void ExtensionsBehaviourTree::OnTreeStarted() { callScript(Missing::Skipped, "on_behaviour_tree_start_callback"); }
+void ExtensionsBehaviourTree::NotifyNpcShattered() { callScript(Missing::Skipped, "notify_npc_shattered"); }
+void ExtensionsBehaviourTree::StartMoveToSeat() { callScript(Missing::Skipped, "on_start_move_to_seat"); }
+void ExtensionsBehaviourTree::StartMoveToDoctor() { callScript(Missing::Skipped, "on_start_move_to_doctor"); }
+void ExtensionsBehaviourTree::StartLeavingDoctor() { callScript(Missing::Skipped, "on_start_leaving_doctor"); }
+void ExtensionsBehaviourTree::NotifyMovementComplete() { callScript(Missing::Logged, "on_movement_complete_callback"); }
+void ExtensionsBehaviourTree::CallLuaFunc(int param) { callScript(Missing::Logged, "on_call_lua_func", param); }
+void ExtensionsBehaviourTree::NotifyTreatmentComplete() { callScript(Missing::Logged, "notify_treatment_complete"); }
+void ExtensionsBehaviourTree::NotifyTreatmentStart() { callScript(Missing::Logged, "notify_treatment_start"); }
 void ExtensionsBehaviourTree::SetNpcBaseValueByIntValue(int k, int v) {
-    tellScript(Missing::Required, "set_npc_base_value", k, v);
+    callScript(Missing::Required, "set_npc_base_value", k, v);
 }
 void ExtensionsBehaviourTree::SetNpcBaseValueByFloatValue(int k, float v) {
-    tellScript(Missing::Required, "set_npc_base_value", k, v);
+    callScript(Missing::Required, "set_npc_base_value", k, v);
 }
 void ExtensionsBehaviourTree::SetNpcColdVirusInside(int value) {
-    tellScript(Missing::Skipped, "set_npc_base_value", 10013, value);
+    callScript(Missing::Skipped, "set_npc_base_value", 10013, value);
 }
 void ExtensionsBehaviourTree::PlayGrabbedEffect(Transform* t) {
-    tellScript(Missing::Skipped, "play_grabbed_effect", t);
+    callScript(Missing::Skipped, "play_grabbed_effect", t);
 }
 void ExtensionsBehaviourTree::PlayThunderEffect(Transform* t) {
-    tellScript(Missing::Skipped, "play_thunder_effect", t);
+    callScript(Missing::Skipped, "play_thunder_effect", t);
 }
-void ExtensionsBehaviourTree::NpcStruckByLightning() { tellScript(Missing::Skipped, "struck_by_lightning"); }
-void ExtensionsBehaviourTree::NpcStruckByLightningOff() { tellScript(Missing::Skipped, "struck_by_lightning_off"); }
-void ExtensionsBehaviourTree::NotifyNpcFall() { tellScript(Missing::Skipped, "notify_npc_iceshell_fall"); }
-void ExtensionsBehaviourTree::NotifyNpcEnablePuppet() { tellScript(Missing::Skipped, "notify_npc_enable_puppet"); }
-void ExtensionsBehaviourTree::OnHitOtherProp() { tellScript(Missing::Skipped, "hit_other_prop"); }
+void ExtensionsBehaviourTree::NpcStruckByLightning() { callScript(Missing::Skipped, "struck_by_lightning"); }
+void ExtensionsBehaviourTree::NpcStruckByLightningOff() { callScript(Missing::Skipped, "struck_by_lightning_off"); }
+void ExtensionsBehaviourTree::NotifyNpcFall() { callScript(Missing::Skipped, "notify_npc_iceshell_fall"); }
+void ExtensionsBehaviourTree::NotifyNpcEnablePuppet() { callScript(Missing::Skipped, "notify_npc_enable_puppet"); }
+void ExtensionsBehaviourTree::OnHitOtherProp() { callScript(Missing::Skipped, "hit_other_prop"); }
 void ExtensionsBehaviourTree::PlayPullSound(Transform* t) {
-    tellScript(Missing::Skipped, "play_pull_out_from_npc_sound", t);
+    callScript(Missing::Skipped, "play_pull_out_from_npc_sound", t);
 }
-void ExtensionsBehaviourTree::NpcForceDie() { tellScript(Missing::Skipped, "force_die"); }
-bool ExtensionsBehaviourTree::NpcIsFrozen() { return tellScript(Missing::Skipped, "is_frozen").flag(); }
+void ExtensionsBehaviourTree::NpcForceDie() { callScript(Missing::Skipped, "force_die"); }
+bool ExtensionsBehaviourTree::NpcIsFrozen() { return callScript(Missing::Skipped, "is_frozen").flag(); }
 
 void ExtensionsBehaviourTree::NpcStopAnimator() {
-    tellScript(Missing::Skipped, "stop_animator_play");
-    tellScript(Missing::Skipped, "enable_all_force", false);
+    callScript(Missing::Skipped, "stop_animator_play");
+    callScript(Missing::Skipped, "enable_all_force", false);
 }
 void ExtensionsBehaviourTree::NpcPlayAnimator() {
-    tellScript(Missing::Skipped, "recover_animator_play");
-    tellScript(Missing::Skipped, "enable_all_force", true);
+    callScript(Missing::Skipped, "recover_animator_play");
+    callScript(Missing::Skipped, "enable_all_force", true);
 }
 void ExtensionsBehaviourTree::NpcOnPrick(Transform* go, bool into, Transform* knifeGo) {
     if (go && go->name() == "Bip001 Pelvis") NpcTummyOnPrick(into, knifeGo);
 }
 void ExtensionsBehaviourTree::NpcTummyOnPrick(bool isPrickInto, Transform* knifeGo) {
-    tellScript(Missing::Skipped, "on_prick", isPrickInto, knifeGo);
+    callScript(Missing::Skipped, "on_prick", isPrickInto, knifeGo);
 }
 
 void ExtensionsBehaviourTree::CallLuaFunction(Text name, Text, Text, Text, Text, Text, Text) {
-    tellScript(Missing::Required, name);
+    callScript(Missing::Required, name);
 }
 void ExtensionsBehaviourTree::CallLuaFunction(Text name, Collider* collider) {
-    tellScript(Missing::Required, name, collider);
+    callScript(Missing::Required, name, collider);
 }
 void ExtensionsBehaviourTree::CallLuaFunctionWithFlag(Text name, bool flag) {
-    tellScript(Missing::Required, name, flag);
+    callScript(Missing::Required, name, flag);
 }
 
-// --- what is in the patient
+// --- items inside the patient
 
 static int earDetail(bool isRight) { return isRight ? 100092 : 100091; }
 void ExtensionsBehaviourTree::OnPropEnterEar(PropType pt, bool isRight) {
-    tellScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), int(pt));
+    callScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), int(pt));
 }
 void ExtensionsBehaviourTree::OnPropLeaveEar(bool isRight) {
-    tellScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), 0);
+    callScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), 0);
 }
 
 void ExtensionsBehaviourTree::SetNpcTemperature(float temperature) {
-    tellScript(Missing::Skipped, "set_npc_value_by_treatment", 1000404, temperature);
+    callScript(Missing::Skipped, "set_npc_value_by_treatment", 1000404, temperature);
 }
 
 struct Swallowed {
@@ -220,7 +220,7 @@ static const Swallowed* swallowed(PropType prop) {
 }
 void ExtensionsBehaviourTree::SetNpcBodyInside(int value, PropType prop) {
     if (auto* known = swallowed(prop))
-        tellScript(Missing::Skipped, "set_npc_value_by_treatment", known->treatment, value);
+        callScript(Missing::Skipped, "set_npc_value_by_treatment", known->treatment, value);
 }
 void ExtensionsBehaviourTree::OnPropEnterBody(PropType prop) {
     if (prop == PropType::Virus) return SetNpcTemperature(float(chance().range(39, 50)));
@@ -232,7 +232,7 @@ void ExtensionsBehaviourTree::OnPropLeaveBody(PropType prop) {
     else SetNpcBodyInside(0, prop);
 }
 
-// --- to everyone
+// --- global events
 
 void ExtensionsBehaviourTree::SendCallbackEvent(int eventID) { Observer::Instance().Dispatch(eventID); }
 

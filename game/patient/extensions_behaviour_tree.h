@@ -7,8 +7,8 @@
 
 #include <concepts>
 
-// Joins an entity's behaviour graph and blackboard to its table in the scripts. Tools and props report here what
-// happens to the patient; each report calls a function of that table.
+// Connects an entity's behaviour graph and blackboard to its Lua table. Tools and props report here what happens to the
+// patient, and each report calls a function of that table.
 class ExtensionsBehaviourTree : public ScriptedEntity {
 public:
     using Transform = engine::SceneObject;
@@ -43,12 +43,12 @@ public:
     void ResumeBehaviourTree();
     void RestartBehaviourTree();
     void SendTriggerEvent(Text eventName, const engine::Value& eventValue);
-    void ManuallyResetComponent(); // after the graph was added later
+    void ManuallyResetComponent(); // call it after adding a graph at run time
     void OnNodeStatusChanged(Text nodeName, engine::GraphStatus status);
     void OnBlackboardVariableChanged(Text variableName, const engine::Value& newValue);
     void OnBlackboardVariableChanged(const engine::Value& value);
 
-    // --- told to the scripts
+    // --- reported to the scripts
     void OnTreeStarted();
     void NotifyNpcShattered();
     void StartMoveToSeat();
@@ -67,7 +67,7 @@ public:
     void NpcStruckByLightningOff();
     void NotifyNpcFall();
     void NotifyNpcEnablePuppet();
-    void NpcOnPrick(Transform* go, bool into, Transform* knifeGo); // only the belly is reported
+    void NpcOnPrick(Transform* go, bool into, Transform* knifeGo); // reports only pricks into the belly
     void NpcTummyOnPrick(bool isPrickInto, Transform* knifeGo);
     void OnPropEnterEar(PropType pt, bool isRight);
     void OnPropLeaveEar(bool isRight);
@@ -85,7 +85,7 @@ public:
     void NpcForceDie();
     void SendCallbackEvent(int eventID);
 
-    // The texts are not passed on; scripts only choose the form by them.
+    // The parameters aren't passed on; they only let scripts select this overload.
     void CallLuaFunction(Text func_name, Text p1 = {}, Text p2 = {}, Text p3 = {}, Text p4 = {}, Text p5 = {},
                          Text p6 = {});
     void CallLuaFunction(Text func_name, engine::Collider* collider);
@@ -100,13 +100,13 @@ public:
     void onDestroy() override { OnDestroy(); }
 
 private:
-    enum class Missing { Skipped, Logged, Required }; // what a table or function that is not there comes to
+    enum class Missing { Skipped, Logged, Required }; // how to treat a missing table or function
     template <class... Arguments>
-    engine::Value tellScript(Missing rule, std::string_view function, const Arguments&... arguments);
+    engine::Value callScript(Missing rule, std::string_view function, const Arguments&... arguments);
 
-    void tellFirstStart();
+    void reportFirstStart();
 
     engine::Ref<engine::GraphOwner> owner;
     engine::Ref<engine::Blackboard> blackboard;
-    bool hasBegun = false;
+    bool hasStarted = false;
 };

@@ -19,7 +19,7 @@ void FaceCaptureStream::listen(std::stop_token stop) {
         try {
             TcpSocket socket = TcpSocket::connect(host, port, 5, stop);
             connected = true;
-            hear(socket, stop);
+            readFrames(socket, stop);
         } catch (const std::exception& e) {
             if (!stop.stop_requested()) logWarning("no face capture from {0}:{1}: {2}", host, port, e.what());
         }
@@ -28,8 +28,8 @@ void FaceCaptureStream::listen(std::stop_token stop) {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
     } while (reconnects && !stop.stop_requested());
 }
-void FaceCaptureStream::hear(TcpSocket& socket, std::stop_token stop) {
-    constexpr size_t longest = 1 << 20; // bytes of a frame
+void FaceCaptureStream::readFrames(TcpSocket& socket, std::stop_token stop) {
+    constexpr size_t maxFrameSize = 1 << 20; // bytes
     std::string line;
     std::vector<uint8_t> buffer(16384);
     while (!stop.stop_requested()) {
@@ -38,22 +38,22 @@ void FaceCaptureStream::hear(TcpSocket& socket, std::stop_token stop) {
         if (got.state == Socket::State::Ended) return;
         for (size_t i = 0; i < got.count; ++i) {
             if (buffer[i] != '\n') line += char(buffer[i]);
-            else keep(std::exchange(line, {}));
+            else addFrame(std::exchange(line, {}));
         }
-        if (line.size() > longest) throw Error("a frame without an end");
+        if (line.size() > maxFrameSize) throw Error("the frame is too long");
     }
 }
-void FaceCaptureStream::keep(const std::string& line) {
+void FaceCaptureStream::addFrame(const std::string& line) {
     Json frame;
     try {
         frame = parseJson(line, "a frame");
-    } catch (const std::exception&) { // no frame, or one so deep that its copies would not fit the stack
+    } catch (const std::exception&) { // invalid, or nested so deeply that copying it would overflow the stack
         return;
     }
     if (!frame.is_object()) return;
-    constexpr size_t most = 120; // frames that wait for their turn
+    constexpr size_t maxFrames = 120; // in the queue
     std::lock_guard guard(lock);
-    if (dropsFrames || frames.size() >= most) frames.clear();
+    if (dropsFrames || frames.size() >= maxFrames) frames.clear();
     frames.push_back(std::move(frame));
 }
 Json FaceCaptureStream::takeFrame() {
@@ -72,7 +72,7 @@ struct Shape {
     int index;
     float weight; // 0 to 100
 };
-struct Values { // by name; those that a frame lacks are 0
+struct Values { // by name; missing ones are 0
     explicit Values(const Json& frame) : list(frame.contains("animationValues") ? frame["animationValues"] : none) {}
     float operator()(const char* name) const {
         auto found = list.is_object() ? list.find(name) : list.end();
@@ -188,11 +188,11 @@ void FaceCaptureClient::turnBones(const Json& frame) {
         euler((v("eyes_lookDown") - v("eyes_lookUp")) * 25 + 90, (v("eyes_lookRight") - v("eyes_lookLeft")) * 30, 0);
     for (auto* name : {"def:l_eye", "def:r_eye"})
         if (SceneObject* eye = bone(name)) eye->setRotation(look);
-    Vector3 turn = vectorIn(frame, "headRot") * toDegrees, place = vectorIn(frame, "headPos");
+    Vector3 turn = vectorIn(frame, "headRot") * toDegrees, position = vectorIn(frame, "headPos");
     for (int i = 0; i < 3; ++i) turn[i] = std::nearbyint(turn[i] * 100) / 100;
     if (SceneObject* chest = bone("def:sternumRoot")) {
         chest->setLocalRotation(euler(0.25f * turn.x + 13.859f, -0.25f * turn.y, -0.25f * turn.z));
-        chest->setLocalPosition({place.x / 50, place.y / 50 + 100, place.z / 75 * 0.25f});
+        chest->setLocalPosition({position.x / 50, position.y / 50 + 100, position.z / 75 * 0.25f});
     }
     if (SceneObject* neck = bone("def:neck_1"))
         neck->setLocalRotation(euler(0.5f * turn.x - 2.18f, -0.5f * turn.y, -0.5f * turn.z));

@@ -9,22 +9,22 @@
 #include <mutex>
 #include <thread>
 
-// Hears what a camera sees of a face: one JSON object a line, over TCP.
+// Receives frames from a face capture program over TCP, one JSON object per line.
 class FaceCaptureStream {
 public:
     FaceCaptureStream(std::string host, int port) : host(std::move(host)), port(port) {}
     ~FaceCaptureStream();
     bool reconnects = true;  // when the connection is lost
-    bool dropsFrames = true; // only the latest one counts; else each has its turn
+    bool dropsFrames = true; // keeps only the latest frame; otherwise frames are queued
 
     void connect();
     bool isConnected() const { return connected; }
-    engine::Json takeFrame(); // the next one, or the one before when none has come
+    engine::Json takeFrame(); // the next frame, or the previous one if none has arrived
 
 private:
     void listen(std::stop_token stop);
-    void hear(engine::TcpSocket& socket, std::stop_token stop);
-    void keep(const std::string& line);
+    void readFrames(engine::TcpSocket& socket, std::stop_token stop);
+    void addFrame(const std::string& line);
 
     std::string host;
     int port;
@@ -36,13 +36,13 @@ private:
     std::jthread thread;
 };
 
-// Gives a figure the face that somebody makes before a camera.
+// Animates the face of a figure with frames from a face capture program.
 class FaceCaptureClient : public engine::Component {
 public:
     std::string hostAddress = "127.0.0.1";
     int port = 5000;
     bool connectOnStart = true, reconnectOnLostConnection = true, dropPackets = true;
-    bool m_ParseAdditionalData = false; // logs the secondary controls each frame
+    bool m_ParseAdditionalData = false; // logs the additional controls in each frame
 
     void show(const engine::Json& frame);
 

@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// --- the rules
+// --- falls
 
 void FallDetector::onStart() { ground = world().find("Ground"); }
 void FallDetector::StartTreat(const Vector3& position) {
@@ -36,9 +36,9 @@ void FallDetector::onFrame() {
     currentFarawayLast = isFar ? currentFarawayLast + passed : 0;
     if (lies || isFar) currentFlyLast = 0;
     if (currentFallLast >= fallLast || currentFarawayLast >= farawayLast) return fall();
-    constexpr float longestFlight = 3; // seconds
+    constexpr float maxFlight = 3; // seconds
     currentFlyLast = flying ? currentFlyLast + passed : 0;
-    if (currentFlyLast >= longestFlight) fall();
+    if (currentFlyLast >= maxFlight) fall();
 }
 void FallDetector::fall() {
     fallen = true;
@@ -65,13 +65,13 @@ void ColliderController::onCreate() {
     leftHand = hand("leftphysichand");
     rightHand = hand("rightphysichand");
 }
-// A patient of flesh is struck at its limbs, and falls as they do.
+// A ragdoll patient is hit at the limbs, which report their contacts here.
 void ColliderController::onStart() {
     ragdoll = PatientRagdoll::of(object());
     if (ragdoll) ragdoll->onTouched.add(*this, [this](const Contact& contact) { onContactBegin(contact); });
 }
 void ColliderController::onStep() {
-    if (rigidbody) before = rigidbody->velocity();
+    if (rigidbody) velocityBeforeStep = rigidbody->velocity();
 }
 void ColliderController::onFrame() { coolTime -= world().clock.frameTime; }
 
@@ -90,8 +90,9 @@ void ColliderController::onContactBegin(const Contact& contact) {
     Hitter hitter = hitterOf(*contact.object);
     if (!hitter.body) return;
     lastHitObject = contact.object;
-    // The blow has slowed the thing by now; this is how fast it came.
-    Vector3 velocity = hitter.tracker ? hitter.tracker->GetWeightedVelocity() : contact.relativeVelocity + before;
+    // The speed before the impact, because the impact has already slowed the object.
+    Vector3 velocity =
+        hitter.tracker ? hitter.tracker->GetWeightedVelocity() : contact.relativeVelocity + velocityBeforeStep;
     lastHitForce = length(velocity) * hitter.body->mass() * forceScale;
     if (lastHitForce < KnockdownThread) return;
     rigidbody->setConstraints(Freeze::None);

@@ -6,7 +6,8 @@
 #include "game/patient/hit_collision_reaction.h"
 #include "game/patient/patient_ragdoll.h"
 
-// Tells the behaviour graph when the patient has fallen: lies there, was carried off, or flies.
+// Sets the blackboard variable "fall" when the patient lies on the ground, was carried away, or has been flying for a
+// while.
 class FallDetector : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -14,12 +15,12 @@ public:
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<engine::Body> rb;
     engine::Ref<Transform> ground;
-    float realHeight = 0.8f; // metres above the ground; lower ones are near it
-    float fallAngle = 60;    // degrees
-    float fallLast = 1.5f;   // seconds
+    float realHeight = 0.8f; // metres above the ground, below which the patient can count as lying
+    float fallAngle = 60;    // degrees from upright at which the patient counts as lying
+    float fallLast = 1.5f;   // seconds of lying after which the patient has fallen
     engine::Vector3 treatPosition{0};
-    float returnToTreatDistance = 2; // metres
-    float farawayLast = 3;           // seconds
+    float returnToTreatDistance = 2; // metres from `treatPosition` at which the patient counts as carried away
+    float farawayLast = 3;           // seconds far away after which the patient has fallen
     bool fallen = false, touchGround = false, touchChair = false, startTreat = false, flying = false;
     float currentAngle = 0, currentDistance = 0, currentHeight = 0;
     float currentFallLast = 0, currentFarawayLast = 0, currentFlyLast = 0; // seconds
@@ -38,20 +39,22 @@ private:
     void fall();
 };
 
-// On the patient's body: a blow frees it, a harder one pushes it. Switched on again, it stands.
+// Reacts to blows against the patient: a blow releases the constraints of the body, and a harder one also pushes it.
+// Enabling the component stands the patient up again.
 class ColliderController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     using Vector3 = engine::Vector3;
 
-    engine::Ref<HitCollisionReaction> leftHand, rightHand; // of the player
+    engine::Ref<HitCollisionReaction> leftHand, rightHand; // the player's hands
     engine::Ref<engine::Body> rigidbody;
     engine::Freeze originConstraints = engine::Freeze::None;
     engine::Ref<FallDetector> fallDetector;
     engine::Ref<Transform> footTransform, groundTransform;
-    float footTouchGroundDistance = 0.487f;          // metres, while it stands
-    float maxForce = 2;                              // metres a second that a push adds at most
-    float KnockdownThread = 20, velocityThread = 40; // kg m/s that free it, and that push it
+    float footTouchGroundDistance = 0.487f; // metres between foot and ground while the patient stands
+    float maxForce = 2;                     // metres per second that a push can add
+    float KnockdownThread = 20;             // momentum in kg m/s that releases the body
+    float velocityThread = 40;              // momentum in kg m/s that also pushes it
     float forceScale = 0.5f, StrikeSpeedScale = 0.5f;
     float lastHitForce = 0;
     engine::Ref<Transform> lastHitObject;
@@ -76,10 +79,10 @@ private:
     void push(const Vector3& velocity, const Vector3& point);
     void standUp();
 
-    Vector3 before{0}; // its velocity ahead of this step
+    Vector3 velocityBeforeStep{0}; // the body's velocity before the current step
 };
 
-// All colliders below it let each other through.
+// Disables the collisions between all colliders at or below its object.
 class IgnoreInnerHelper : public engine::Component {
 public:
     void onCreate() override;

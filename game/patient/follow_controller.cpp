@@ -4,22 +4,22 @@
 
 using namespace engine;
 
-static Vector3 directionOf(const Vector3& way) {
-    float far = length(way);
-    return far > 1e-5f ? way / far : Vector3(0);
+static Vector3 directionOf(const Vector3& offset) {
+    float size = length(offset);
+    return size > 1e-5f ? offset / size : Vector3(0);
 }
 
 void FollowController::onStart() {
     followTarget = world().find("MaleContrller/PlayerController/FollowPoint");
     lookatTarget = world().find("MaleContrller/PlayerController");
-    _rigidbody = object().get<Body>();
-    _capsule = object().get<CapsuleCollider>();
+    rigidbody = object().get<Body>();
+    capsule = object().get<CapsuleCollider>();
 }
-float FollowController::GetBodyHeight() { return _capsule ? _capsule->height() + 2 * _capsule->radius() : 0; }
+float FollowController::GetBodyHeight() { return capsule ? capsule->height() + 2 * capsule->radius() : 0; }
 float FollowController::GetViewAngle() {
     if (!followTarget) return 0;
-    Vector3 there = object().position() - followTarget->position();
-    return angle(followTarget->forward(), Vector3(there.x, 0, there.z));
+    Vector3 offset = object().position() - followTarget->position();
+    return angle(followTarget->forward(), Vector3(offset.x, 0, offset.z));
 }
 FollowController::Vector3 FollowController::GetCrossValue() {
     return followTarget ? directionOf(cross(followTarget->forward(), object().position() - followTarget->position()))
@@ -40,7 +40,7 @@ void FollowController::follow() {
     if (!following) return;
     moveDirection = directionOf(goal - here);
     if (!isZero(moveDirection)) object().setRotation(lookRotation(moveDirection));
-    if (GetViewAngle() > fov) {                              // it comes round to the front, on its own side
+    if (GetViewAngle() > fov) {                              // come round to the front, on the side where the robot is
         float side = GetCrossValue().y < 0 ? -10.0f : 10.0f; // degrees
         Vector3 ahead = angleAxis(side, followTarget->up()) * followTarget->forward();
         moveDirection = directionOf(followTarget->position() + ahead * endFollowDis - here);
@@ -53,23 +53,23 @@ void FollowController::showMenu() {
 }
 
 void FollowController::StartFollow(const Vector3& followPos) {
-    if (_rigidbody) _rigidbody->setKinematic(true);
+    if (rigidbody) rigidbody->setKinematic(true);
     if (distance(followPos, object().position()) <= endFollowDis && CheckInViewFov()) {
         following = false;
         moveSpeed = 1;
         return;
     }
-    float way = AdjustMoveDirection(moveDirection, moveSpeed * world().clock.frameTime);
-    if (dot(moveDirection, moveDirection) >= 1e-10f) object().setPosition(object().position() + moveDirection * way);
+    float step = AdjustMoveDirection(moveDirection, moveSpeed * world().clock.frameTime);
+    if (dot(moveDirection, moveDirection) >= 1e-10f) object().setPosition(object().position() + moveDirection * step);
 }
 
-// Slides along what stands in its way.
+// Turns the direction along an obstacle, and returns the distance that is free.
 float FollowController::AdjustMoveDirection(Vector3& direction, float distance) {
-    if (!_capsule) return distance;
-    Vector3 cap = up * (_capsule->height() / 2 - _capsule->radius());
-    Vector3 top = object().toWorld(_capsule->center() + cap), bottom = object().toWorld(_capsule->center() - cap);
+    if (!capsule) return distance;
+    Vector3 cap = up * (capsule->height() / 2 - capsule->radius());
+    Vector3 top = object().toWorld(capsule->center() + cap), bottom = object().toWorld(capsule->center() - cap);
     auto sweep = [&] {
-        return physics().capsuleCast(top, bottom, _capsule->radius(), direction, distance, uint32_t(mask));
+        return physics().capsuleCast(top, bottom, capsule->radius(), direction, distance, uint32_t(mask));
     };
     if (!isZero(direction))
         if (Hit wall = sweep())
@@ -90,14 +90,14 @@ void RobotFollowEvent::onStart() {
 void RobotFollowEvent::OnGrab(Hestan::Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
     isbool = false;
-    if (rb) rb->setKinematic(false); // it hovers no more, and comes along
+    if (rb) rb->setKinematic(false); // stops hovering, so that the hand can move it
     if (!followController) return;
     followController->following = false;
     followController->isInHand = true;
 }
 void RobotFollowEvent::OnRelease() {
     isbool = true;
-    if (rb) rb->setKinematic(false); // it flies as it was thrown
+    if (rb) rb->setKinematic(false); // so that it can be thrown
     if (followController) followController->isKinematic_ = true;
 }
 void RobotFollowEvent::onFrame() {
@@ -112,7 +112,7 @@ void RobotController::UpdateTransform(const Vector3& localPosition, const Quater
     object().setLocalPose(localPosition, localRotation);
 }
 
-// Scripts give the direction, and get it back after the distance.
+// Returns the distance that is free, and as a second result the direction turned along an obstacle.
 static float adjustDirection(FollowController& robot, const Vector3& direction, float distance, Vector3& adjusted) {
     adjusted = direction;
     return robot.AdjustMoveDirection(adjusted, distance);

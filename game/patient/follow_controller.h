@@ -11,16 +11,16 @@ public:
 
     float beginFollowDis = 1.5f, endFollowDis = 0.5f; // metres
     float curDistance = 0;
-    float fov = 65;      // degrees to each side of where the player looks
-    float moveSpeed = 0; // metres a second
+    float fov = 65;      // degrees to each side of the player's view direction
+    float moveSpeed = 0; // metres per second
     Vector3 moveDirection{0};
-    int mask = 0; // layers that block its way
+    int mask = 0; // mask of the layers that block the robot
     bool following = false;
-    bool robotui = false; // asks to look for the menu, once
+    bool robotui = false; // makes the robot look for its menu once
     bool isKinematic_ = false;
     engine::Ref<Transform> followTarget, lookatTarget, robotobjui;
     Vector3 followOffset{0};
-    bool isInHand = false; // held, or still flying from a throw: it goes nowhere by itself
+    bool isInHand = false; // held, or still flying after a throw; the robot doesn't move by itself
 
     float GetBodyHeight();
     void StartFollow(const Vector3& followPos);
@@ -35,15 +35,16 @@ public:
 private:
     void follow();
     void showMenu();
-    engine::Ref<engine::Body> _rigidbody;
-    engine::Ref<engine::CapsuleCollider> _capsule;
+    engine::Ref<engine::Body> rigidbody;
+    engine::Ref<engine::CapsuleCollider> capsule;
 };
 
-// On what a hand takes of the robot.
+// For the part of the robot that a hand can grab. The robot doesn't follow the player until it comes to rest after the
+// release.
 class RobotFollowEvent : public Hestan::GrabbableEvents {
 public:
     engine::Ref<engine::SceneObject> Robot;
-    bool isbool = false; // let go and not yet at rest
+    bool isbool = false; // released, but not yet at rest
     engine::Ref<FollowController> followController;
     engine::Ref<engine::Body> rb;
 

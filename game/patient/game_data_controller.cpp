@@ -14,9 +14,9 @@ void GameDataController::SetNpc(SceneObject* npc) {
     for (Collider* collider : bone->all<Collider>()) head.emplace_back(collider);
 }
 void GameDataController::Reset() {
-    Colliders held = std::exchange(passing, {});
+    Colliders held = std::exchange(ignored, {});
     IgnoreHeadCollision(held, false);
-    IgnoreHeadCollisionQueue(held); // the next one's, until they are let go
+    IgnoreHeadCollisionQueue(held); // they also pass through the next patient's head
     patient = nullptr;
     head.clear();
 }
@@ -28,15 +28,15 @@ void GameDataController::IgnoreHeadCollisionQueue(const Colliders& colliders) {
 void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore) {
     for (auto& collider : colliders) {
         if (!collider) continue;
-        std::erase(passing, collider);
-        if (!shouldIgnore) std::erase(waiting, collider); // it would be ignored later, for good
-        else if (!head.empty()) passing.push_back(collider);
+        std::erase(ignored, collider);
+        if (!shouldIgnore) std::erase(waiting, collider); // otherwise it would be ignored later, permanently
+        else if (!head.empty()) ignored.push_back(collider);
         for (auto& part : head)
             if (part) part->ignore(*collider, shouldIgnore);
     }
 }
 void GameDataController::onFrame() {
-    for (Colliders* known : {&waiting, &passing}) std::erase_if(*known, [](auto& collider) { return !collider; });
+    for (Colliders* known : {&waiting, &ignored}) std::erase_if(*known, [](auto& collider) { return !collider; });
     if (patient && !head.empty()) IgnoreHeadCollision(std::exchange(waiting, {}), true);
 }
 

@@ -3,7 +3,7 @@
 #include "engine/physics/collider.h"
 #include "game/base/mono_singleton.h"
 
-// Knows the patient that is treated now, and keeps props from bumping into its head.
+// Provides the patient under treatment, and lets props pass through the patient's head.
 class GameDataController : public Varnholt::Framework::MonoSingleton<GameDataController> {
 public:
     using Colliders = std::vector<engine::Ref<engine::Collider>>;
@@ -11,12 +11,12 @@ public:
     void SetNpc(engine::SceneObject* npc);
     engine::SceneObject* GetNpc() { return patient; }
     void Reset();
-    void IgnoreHeadCollisionQueue(const Colliders& colliders); // as soon as there is a head
+    void IgnoreHeadCollisionQueue(const Colliders& colliders); // takes effect once there is a patient
     void IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore);
 
     void onFrame() override;
 
 private:
     engine::Ref<engine::SceneObject> patient;
-    Colliders head, waiting, passing; // the last ones go through the head now
+    Colliders head, waiting, ignored; // colliders of the head, those to ignore later, and those ignored now
 };

@@ -7,7 +7,7 @@ using namespace engine;
 
 void HitCollisionReaction::onStart() {
     body = object().get<Body>();
-    if (!body) logError("{0} hits nobody without a rigid body", object().name());
+    if (!body) logError("{0} needs a rigid body to hit the patient", object().name());
     grab = object().get<Hestan::Grabbable>();
     findConfig();
 }
@@ -18,8 +18,8 @@ bool HitCollisionReaction::findConfig() {
     return bool(config);
 }
 void HitCollisionReaction::onStep() {
-    if (body) before = isPressed ? Vector3(0) : body->velocity();
-    isPressed = false; // the contacts of this step tell it again
+    if (body) velocityBeforeStep = isPressed ? Vector3(0) : body->velocity();
+    isPressed = false; // the contacts of this step set it again
 }
 void HitCollisionReaction::onFrame() {
     if (cooling > 0) cooling -= world().clock.frameTime;
@@ -28,7 +28,7 @@ void HitCollisionReaction::onFrame() {
 Vector3 HitCollisionReaction::velocity() const {
     Hestan::Grabber* hand = BeingHeld() ? grab->GetPrimaryGrabber() : nullptr;
     if (hand) return hand->GetGrabberAveragedVelocity();
-    return velocityTracker ? velocityTracker->GetWeightedVelocity() : before;
+    return velocityTracker ? velocityTracker->GetWeightedVelocity() : velocityBeforeStep;
 }
 
 bool HitCollisionReaction::isPatient(const Contact& contact) const {

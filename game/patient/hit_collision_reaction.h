@@ -4,29 +4,29 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/velocity_tracker.h"
 
-// How hard a blow has to be; one for all things that hit.
+// Thresholds for blows, shared by all objects that can hit the patient.
 class HitCollisionReactionConfig : public engine::Asset {
 public:
-    float velocityThread = 1.5f;      // metres a second
-    float soundVelocityThread = 0.3f; // slower touches are none
-    float maxVelocity = 6;            // faster ones hit no harder
-    float coolTime = 0.5f;            // seconds: one blow is told once
+    float velocityThread = 1.5f;      // metres per second; a real hit has at least half of it
+    float soundVelocityThread = 0.3f; // metres per second; slower contacts are ignored
+    float maxVelocity = 6;            // metres per second; faster blows have no greater force
+    float coolTime = 0.5f;            // seconds until the next blow is reported
 };
 
-// On a thing that can hit the patient: tells how hard, where and in which direction it did.
+// Reports the force, point and direction when its object hits the patient.
 class HitCollisionReaction : public engine::Component {
 public:
     using Collider = engine::Collider;
     using Vector3 = engine::Vector3;
 
-    int ragdollLayer = 0; // a mask of the layers that are the patient
+    int ragdollLayer = 0; // mask of the patient's layers
     float forceScale = 1;
     engine::Keep<HitCollisionReactionConfig> config;
-    engine::Ref<Hestan::VelocityTracker> velocityTracker; // for things that no hand holds
+    engine::Ref<Hestan::VelocityTracker> velocityTracker; // for objects that no hand holds
     float forceMagnitude = 0;                             // of the last blow
     Vector3 relativeVelocity{0};
-    engine::Event<float, Collider*, Vector3, Vector3, bool>
-        onHitReactionCallback; // force, who, where, direction, a real hit
+    // Raised with the force, the collider that was hit, the point, the direction, and whether it was a real hit.
+    engine::Event<float, Collider*, Vector3, Vector3, bool> onHitReactionCallback;
 
     bool BeingHeld() const { return grab && grab->BeingHeld; }
 
@@ -43,7 +43,7 @@ private:
 
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
-    Vector3 before{0};      // the body's velocity ahead of this step: a blow has slowed it when it is told
-    bool isPressed = false; // on the patient already: then it is he who pushes it, and no blow
+    Vector3 velocityBeforeStep{0}; // the body's velocity before the current step, because a blow slows it
+    bool isPressed = false;        // touches the patient already; then the patient moves it, and that is no blow
     float cooling = 0;
 };

@@ -4,10 +4,10 @@
 
 using namespace engine;
 
-static Vector3 level(const Vector3& way) { // its horizontal direction, if it has one
-    Vector3 flat(way.x, 0, way.z);
-    float far = length(flat);
-    return far > 1e-5f ? flat / far : Vector3(0);
+static Vector3 horizontal(const Vector3& offset) { // returns the horizontal direction, or zero
+    Vector3 flat(offset.x, 0, offset.z);
+    float size = length(flat);
+    return size > 1e-5f ? flat / size : Vector3(0);
 }
 
 void IceShellFall::fail(const std::string& why) {
@@ -18,7 +18,7 @@ void IceShellFall::onTaskStart() {
     if (!splineContainer) return fail("SplineContainer is null");
     const Spline& spline = splineContainer->spline;
     if (spline.count() < 2) return fail("Spline must have at least 2 control points");
-    if (!(moveSpeed > 0)) return fail("nobody hops anywhere without a speed");
+    if (!(moveSpeed > 0)) return fail("moveSpeed must be greater than 0");
     resolution = jumpStepSize > 0 ? std::max(2, int(std::ceil(splineContainer->length() / jumpStepSize))) : 2;
     std::vector<Vector3> points;
     for (int i = 0; i < resolution; ++i) points.push_back(splineContainer->position(float(i) / float(resolution - 1)));
@@ -26,9 +26,9 @@ void IceShellFall::onTaskStart() {
 
     hopAlong(points);
     taskProgressOutput = 0;
-    startDirection = level(points[1] - points[0]);
-    constexpr float noticed = 0.1f; // degrees
-    isSequencePaused = angle(agent().forward(), startDirection) > noticed;
+    startDirection = horizontal(points[1] - points[0]);
+    constexpr float tolerance = 0.1f; // degrees
+    isSequencePaused = angle(agent().forward(), startDirection) > tolerance;
     if (isSequencePaused) moveSequence->pause();
     moveState = MoveState::Start;
 }
@@ -36,8 +36,8 @@ void IceShellFall::hopAlong(const std::vector<Vector3>& points) {
     constexpr float height = 0.2f; // metres
     moveSequence = tweens::sequence();
     for (size_t i = 1; i < points.size(); ++i) {
-        Vector3 way = points[i] - points[i - 1], ahead = level(way);
-        float time = length(way) / moveSpeed;
+        Vector3 offset = points[i] - points[i - 1], ahead = horizontal(offset);
+        float time = length(offset) / moveSpeed;
         auto hop = tweens::jump(agent(), points[i], height, 1, time);
         hop->ease = easeType;
         moveSequence->append(hop);
@@ -48,7 +48,7 @@ void IceShellFall::hopAlong(const std::vector<Vector3>& points) {
     }
     moveSequence->loops = isLoop ? -1 : 1;
     hasArrived = false;
-    moveSequence->onComplete.add([this] { hasArrived = true; }); // it is killed before this node ends
+    moveSequence->onComplete.add([this] { hasArrived = true; }); // the sequence ends before this task does
 }
 
 float IceShellFall::TaskProgress() const {
@@ -56,8 +56,8 @@ float IceShellFall::TaskProgress() const {
     return whole > 0 && isFinite(whole) ? moveSequence->elapsed() / whole : 0;
 }
 bool IceShellFall::turnTowards(const Vector3& direction) {
-    constexpr float noticed = 0.1f; // degrees
-    if (angle(agent().forward(), direction) <= noticed) return true;
+    constexpr float tolerance = 0.1f; // degrees
+    if (angle(agent().forward(), direction) <= tolerance) return true;
     agent().setRotation(
         rotateTowards(agent().rotation(), lookRotation(direction), rotationSpeed * agent().world().clock.frameTime));
     return false;

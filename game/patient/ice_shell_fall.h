@@ -4,16 +4,17 @@
 #include "engine/animation/tween.h"
 #include "engine/graph/graph.h"
 
-// A step of the patient's behaviour: it hops along a path, in an ice shell that lets it do nothing else.
+// A task of the patient's behaviour graph: hops along a path, enclosed in an ice shell.
 class IceShellFall : public engine::GraphTask {
 public:
-    enum class MoveState { Start, Move, End }; // turns to the first hop; hops; turns to where it shall face
+    // Start turns towards the first hop, Move hops along the path, End turns to the final direction.
+    enum class MoveState { Start, Move, End };
 
     engine::Ref<engine::SplineContainer> splineContainer;
-    float jumpStepSize = 0.5f; // metres, about
-    int resolution = 10;       // points on the way, both ends counted
-    float moveSpeed = 5;       // metres a second
-    float rotationSpeed = 180; // degrees a second
+    float jumpStepSize = 0.5f; // metres, approximately
+    int resolution = 10;       // number of points on the path, including both ends
+    float moveSpeed = 5;       // metres per second
+    float rotationSpeed = 180; // degrees per second
     engine::Ease easeType = engine::Ease::Linear;
     bool isLoop = false;
     engine::Vector3 targetForward{0, 0, 1}, destinationDirection{0, 0, 1};
@@ -31,7 +32,7 @@ protected:
 private:
     void fail(const std::string& why);
     void hopAlong(const std::vector<engine::Vector3>& points);
-    bool turnTowards(const engine::Vector3& direction); // true once it faces there
+    bool turnTowards(const engine::Vector3& direction); // true once the patient faces it
 
     engine::Keep<engine::Sequence> moveSequence;
     engine::Vector3 startDirection{0, 0, 1};

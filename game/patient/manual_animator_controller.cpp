@@ -4,25 +4,25 @@
 
 using namespace engine;
 
-void ManualAnimatorController::takeAnimator() {
+void ManualAnimatorController::findAnimator() {
     if (animator || !(animator = object().get<Animator>())) return;
     originalUpdateMode = animator->updateMode;
     originalCullingMode = animator->cullingMode;
     originalSpeed = animator->speed;
 }
 void ManualAnimatorController::onStart() {
-    takeAnimator();
+    findAnimator();
     if (!animator) {
         logError("ManualAnimatorController: 未找到Animator组件在 {0}", object().name());
         return setEnabled(false);
     }
     if (useManualControl) enterManualMode();
     if (showDebugInfo) diagnose();
-    weighLayersFrom(1, 0);
+    setLayerWeightsFrom(1, 0);
     if (enablePerformanceTimer) StartPerformanceTimer();
 }
-void ManualAnimatorController::onEnable() { // the timer ended with the object, perhaps amid a pause that nobody else
-                                            // would end
+// Deactivation has ended the timer, perhaps during a pause.
+void ManualAnimatorController::onEnable() {
     if (IsPerformanceTimerRunning() && !performanceTimerRoutine->isRunning()) StartPerformanceTimer();
 }
 void ManualAnimatorController::onDestroy() {
@@ -48,7 +48,7 @@ void ManualAnimatorController::SetManualControl(bool manual) {
     useManualControl = manual;
     if (manual) return enterManualMode();
     restoreAutomaticMode();
-    weighLayersFrom(2, 1);
+    setLayerWeightsFrom(2, 1);
 }
 
 void ManualAnimatorController::onFrame() {
@@ -59,7 +59,7 @@ void ManualAnimatorController::onFrame() {
 }
 void ManualAnimatorController::step() {
     if (!animator || !animator->isEnabled()) return;
-    struct Moving { // also ends when the animator fails
+    struct Moving { // stops the animator even if its update throws
         Ref<Animator> animator;
         ~Moving() {
             if (animator) animator->speed = 0;
@@ -78,7 +78,7 @@ void ManualAnimatorController::ForceUpdateAnimator() {
     });
 }
 
-// --- what changes through here is seen at once
+// --- changes that are shown at once
 
 void ManualAnimatorController::SetAnimationParameter(const std::string& name, float value) {
     if (!animator) return;
@@ -95,7 +95,7 @@ void ManualAnimatorController::SetLayerWeight(int layerIndex, float weight) {
     animator->setLayerWeight(layerIndex, weight);
     if (useManualControl) step();
 }
-void ManualAnimatorController::weighLayersFrom(int first, float weight) {
+void ManualAnimatorController::setLayerWeightsFrom(int first, float weight) {
     for (int i = first; animator && i < animator->layerCount(); ++i) SetLayerWeight(i, weight);
 }
 
@@ -136,7 +136,7 @@ Routine ManualAnimatorController::alternate() {
         debug("动画暂停 - {0}", object().name());
         co_await seconds(pauseDuration);
     }
-    resume(); // nobody else would end the last pause
+    resume(); // ends the last pause
 }
 
 void ManualAnimatorController::diagnose() {

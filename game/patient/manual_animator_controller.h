@@ -2,11 +2,11 @@
 
 #include "engine/animation/animator.h"
 
-// Saves work: its animator moves on every few frames only, and may rest for a while now and then.
+// Saves CPU time by updating its animator only in every few frames. A timer can also pause it regularly.
 class ManualAnimatorController : public engine::Component {
 public:
     bool useManualControl = true;
-    int updateFrameInterval = 3; // moves on in every n-th frame; 0: never
+    int updateFrameInterval = 3; // updates in every n-th frame; 0 for never
     bool showDebugInfo = false, enablePerformanceTimer = false;
     float pauseDuration = 3, playDuration = 3; // seconds
 
@@ -14,8 +14,8 @@ public:
     void SetAnimationParameter(const std::string& name, float value);
     void SetAnimationParameter(const std::string& name, bool value);
     void SetLayerWeight(int layerIndex, float weight);
-    void SetIdleLayerWeight(float weight) { weighLayersFrom(1, weight); }
-    void SetActiveLayerWeight(float weight) { weighLayersFrom(2, weight); }
+    void SetIdleLayerWeight(float weight) { setLayerWeightsFrom(1, weight); }
+    void SetActiveLayerWeight(float weight) { setLayerWeightsFrom(2, weight); }
     void StartPerformanceTimer();
     void StopPerformanceTimer();
     void SetPerformanceTimer(bool enable);
@@ -25,17 +25,17 @@ public:
     void ForceUpdateAnimator();
     bool ShouldUpdateDuringTimer() const { return !(enablePerformanceTimer && useManualControl); }
 
-    void onCreate() override { takeAnimator(); } // scripts may set parameters at once
+    void onCreate() override { findAnimator(); } // scripts may set parameters before `onStart`
     void onEnable() override;
     void onStart() override;
     void onFrame() override;
     void onDestroy() override;
 
 private:
-    void takeAnimator();
+    void findAnimator();
     void enterManualMode();
     void restoreAutomaticMode();
-    void weighLayersFrom(int first, float weight);
+    void setLayerWeightsFrom(int first, float weight);
     void step();
     void resume();
     void pause();

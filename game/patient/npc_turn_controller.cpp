@@ -28,10 +28,10 @@ void NPCTurnController::SetTurnParameters(float threshold, float speed, float co
 
 Vector3 NPCTurnController::shoulderDirection() const {
     if (!activeShoulderJoint || !npcRoot) return forward;
-    Vector3 there = activeShoulderJoint->position() - npcRoot->position();
-    there.y = 0;
-    float far = length(there);
-    return far > 1e-5f ? there / far : Vector3(0);
+    Vector3 offset = activeShoulderJoint->position() - npcRoot->position();
+    offset.y = 0;
+    float size = length(offset);
+    return size > 1e-5f ? offset / size : Vector3(0);
 }
 float NPCTurnController::GetCurrentAngle() const {
     return isGrabbed && activeShoulderJoint ? signedAngle(initialShoulderDirection, shoulderDirection(), up) : 0;
@@ -62,9 +62,9 @@ void NPCTurnController::startTurn(bool turnLeft) {
     lastTurnTime = world().clock.time;
     if (!grabbedLeft && !grabbedRight) return;
     targetYRotation = eulerAngles(npcRoot->rotation()).y + (turnLeft == grabbedLeft ? 90.0f : -90.0f);
-    letGo(grabbedLeft ? leftGrabHandle : rightGrabHandle);
+    release(grabbedLeft ? leftGrabHandle : rightGrabHandle);
 }
-void NPCTurnController::letGo(Hestan::Grabbable* handle) {
+void NPCTurnController::release(Hestan::Grabbable* handle) {
     Grabber* hand = handle ? handle->GetPrimaryGrabber() : nullptr;
     if (!hand) return;
     auto side = handside == 2 ? ControllerHand::Left : ControllerHand::Right;
@@ -79,9 +79,9 @@ bool NPCTurnController::hasFallen() const {
     return body && body->balance() != engine::RagdollController::Balance::Standing;
 }
 void NPCTurnController::turn() {
-    if (!npcRoot || hasFallen()) return CompleteTurn(); // who lies there is not spun about
-    float now = eulerAngles(npcRoot->rotation()).y, most = turnSpeed * world().clock.frameTime;
-    now += std::clamp(deltaAngle(now, targetYRotation), -most, most);
+    if (!npcRoot || hasFallen()) return CompleteTurn(); // a fallen patient isn't turned
+    float now = eulerAngles(npcRoot->rotation()).y, maxStep = turnSpeed * world().clock.frameTime;
+    now += std::clamp(deltaAngle(now, targetYRotation), -maxStep, maxStep);
     npcRoot->setRotation(euler(0, now, 0));
     if (std::abs(deltaAngle(now, targetYRotation)) < 1) CompleteTurn();
 }

@@ -2,7 +2,7 @@
 
 #include "game/grab/grabbable.h"
 
-// Lets the player turn the patient by the shoulders, a quarter at a time.
+// Lets the player turn the patient by the shoulders, a quarter turn at a time.
 class NPCTurnController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -11,11 +11,11 @@ public:
 
     engine::Ref<Transform> npcRoot, leftShoulderJoint, rightShoulderJoint;
     engine::Ref<Hestan::Grabbable> leftGrabHandle, rightGrabHandle;
-    float turnThresholdAngle = 60; // degrees that a shoulder is dragged
-    float turnSpeed = 90;          // degrees a second
+    float turnThresholdAngle = 60; // degrees that a shoulder must be dragged
+    float turnSpeed = 90;          // degrees per second
     float turnCooldown = 2;        // seconds from the start of one turn to the next
     bool showDebugLines = true;
-    float initAngle = -90;        // where it faces at rest
+    float initAngle = -90;        // degrees; the direction that the patient faces at rest
     float restoreDuration = 0.5f; // seconds
 
     void SetTurnParameters(float threshold, float speed, float cooldown);
@@ -38,17 +38,17 @@ private:
     Vector3 shoulderDirection() const;
     void checkForTurn();
     void startTurn(bool turnLeft);
-    void letGo(Hestan::Grabbable* handle);
+    void release(Hestan::Grabbable* handle);
     void turn();
     bool hasFallen() const;
     engine::Routine restore();
 
-    Vector3 initialShoulderDirection{0, 0, 1},
-        currentShoulderDirection{0, 0, 1}; // level, from the root to the shoulder
+    // Horizontal directions from the root to the shoulder.
+    Vector3 initialShoulderDirection{0, 0, 1}, currentShoulderDirection{0, 0, 1};
     bool isGrabbed = false, isTurning = false, isLeftTurn = false, grabbedLeft = false, grabbedRight = false;
     double lastTurnTime = 0;
     float targetYRotation = 0;
     engine::Ref<Transform> activeShoulderJoint;
-    int handside = 0; // 1: the right hand holds it, 2: the left one
+    int handside = 0; // the hand that holds the shoulder: 1 right, 2 left, 0 none
     engine::RoutineHandle restoreRoutine;
 };

@@ -14,7 +14,7 @@ void NpcUpdateHelper::RegisterNearRingHelper(NearRing* ring) {
 void NpcUpdateHelper::onFrame() {
     if (!isEnabled) return;
     const Clock& clock = world().clock;
-    auto update = [&](auto list) { // a copy: a zone may leave meanwhile
+    auto update = [&](auto list) { // takes a copy, because a zone may unregister during its update
         for (auto& one : list)
             if (one)
                 guarded("an update of " + one->object().name(),

@@ -3,7 +3,7 @@
 #include "game/grab/near_ring.h"
 #include "game/grab/snap_zone.h"
 
-// Runs the frame's work of all snap zones and marks on the patient.
+// Updates all snap zones and rings on the patient in each frame.
 class NpcUpdateHelper : public Hestan::SnapZoneUpdater, public NearRingUpdater {
 public:
     bool isEnabled = true;

@@ -8,37 +8,37 @@
 using namespace engine;
 using Hestan::ControllerHand;
 
-// --- whom it looks at
+// --- gaze
 
-using Asked = EyeGazeEyelidController::BoolValueBeforeInitHasSet;
-static Asked asked(bool enable) { return enable ? Asked::True : Asked::False; }
+using EarlySetting = EyeGazeEyelidController::BoolValueBeforeInitHasSet;
+static EarlySetting earlySetting(bool enable) { return enable ? EarlySetting::True : EarlySetting::False; }
 
 void EyeGazeEyelidController::onStart() {
     eyes = object().get<EyeModule>();
     if (!eyes) return;
-    if (m_EYEStatue == EYEStatue::Normal) SetStatue(EYEStatue::Normal);
-    if (headEnableSetBeforeInit != Asked::None) EnableHead(headEnableSetBeforeInit == Asked::True);
-    if (blinkEnableSetBeforeInit != Asked::None) EnableBlink(blinkEnableSetBeforeInit == Asked::True);
-    if (allEnableSetBeforeInit != Asked::None) EnableAll(allEnableSetBeforeInit == Asked::True);
-    if (eyeEnableSetBeforeInit != Asked::None) EnableEye(eyeEnableSetBeforeInit == Asked::True);
-    if (m_EYEStatue == EYEStatue::ForceTarget) eyes->lookTarget = ForceTarget;
+    if (eyeStatue == EYEStatue::Normal) SetStatue(EYEStatue::Normal);
+    if (headEnableSetBeforeInit != EarlySetting::None) EnableHead(headEnableSetBeforeInit == EarlySetting::True);
+    if (blinkEnableSetBeforeInit != EarlySetting::None) EnableBlink(blinkEnableSetBeforeInit == EarlySetting::True);
+    if (allEnableSetBeforeInit != EarlySetting::None) EnableAll(allEnableSetBeforeInit == EarlySetting::True);
+    if (eyeEnableSetBeforeInit != EarlySetting::None) EnableEye(eyeEnableSetBeforeInit == EarlySetting::True);
+    if (eyeStatue == EYEStatue::ForceTarget) eyes->lookTarget = ForceTarget;
 }
 
 void EyeGazeEyelidController::EnableHead(bool enable) {
     if (eyes) eyes->headFollows = enable;
-    else headEnableSetBeforeInit = asked(enable);
+    else headEnableSetBeforeInit = earlySetting(enable);
 }
 void EyeGazeEyelidController::EnableEye(bool enable) {
     if (eyes) eyes->eyesFollow = enable;
-    else eyeEnableSetBeforeInit = asked(enable);
+    else eyeEnableSetBeforeInit = earlySetting(enable);
 }
 void EyeGazeEyelidController::EnableBlink(bool enable) {
     if (eyes) eyes->blinks = enable;
-    else blinkEnableSetBeforeInit = asked(enable);
+    else blinkEnableSetBeforeInit = earlySetting(enable);
 }
 void EyeGazeEyelidController::EnableAll(bool enable) {
     if (eyes) eyes->enableAll(enable);
-    else allEnableSetBeforeInit = asked(enable);
+    else allEnableSetBeforeInit = earlySetting(enable);
 }
 
 void EyeGazeEyelidController::SetTargetPlayer(Transform* player, Transform* leftHand, Transform* rightHand) {
@@ -47,13 +47,13 @@ void EyeGazeEyelidController::SetTargetPlayer(Transform* player, Transform* left
     playerRightHand = rightHand;
 }
 void EyeGazeEyelidController::ForceSetTarget(Transform* target) {
-    m_EYEStatue = EYEStatue::ForceTarget;
+    eyeStatue = EYEStatue::ForceTarget;
     ForceTarget = target;
-    stopLooking(); // it would look elsewhere after a moment
+    stopLooking(); // otherwise it would soon look elsewhere
     if (eyes) eyes->lookTarget = target;
 }
 void EyeGazeEyelidController::SetStatue(EYEStatue state) {
-    m_EYEStatue = state;
+    eyeStatue = state;
     if (!eyes || state == EYEStatue::None || state == EYEStatue::ForceTarget) return;
     stopLooking();
     if (state == EYEStatue::Normal) eyes->lookTarget = playerTr;
@@ -62,8 +62,8 @@ void EyeGazeEyelidController::SetStatue(EYEStatue state) {
     else if (state == EYEStatue::GazeBoth) currentRoutine = start(lookAtBothHands());
     else eyes->enableAll(false);
 }
-void EyeGazeEyelidController::onEnable() { // its looks to and fro ended with the object
-    if (currentRoutine && !currentRoutine->isRunning()) SetStatue(m_EYEStatue);
+void EyeGazeEyelidController::onEnable() { // deactivation has ended the routine
+    if (currentRoutine && !currentRoutine->isRunning()) SetStatue(eyeStatue);
 }
 void EyeGazeEyelidController::stopLooking() {
     if (currentRoutine) currentRoutine->stop();
@@ -95,15 +95,15 @@ void EyeGazeEyelidController::grabItem(ControllerHand hand) {
     using enum EYEStatue;
     if (hand == ControllerHand::None) return;
     bool left = hand == ControllerHand::Left;
-    if (m_EYEStatue == Normal) SetStatue(left ? GazeLeft : GazeRight);
-    else if (m_EYEStatue == (left ? GazeRight : GazeLeft)) SetStatue(GazeBoth);
+    if (eyeStatue == Normal) SetStatue(left ? GazeLeft : GazeRight);
+    else if (eyeStatue == (left ? GazeRight : GazeLeft)) SetStatue(GazeBoth);
 }
 void EyeGazeEyelidController::releaseItem(ControllerHand hand) {
     using enum EYEStatue;
     if (hand == ControllerHand::None) return;
     bool left = hand == ControllerHand::Left;
-    if (m_EYEStatue == GazeBoth) SetStatue(left ? GazeRight : GazeLeft);
-    else if (m_EYEStatue == (left ? GazeLeft : GazeRight)) SetStatue(Normal);
+    if (eyeStatue == GazeBoth) SetStatue(left ? GazeRight : GazeLeft);
+    else if (eyeStatue == (left ? GazeLeft : GazeRight)) SetStatue(Normal);
 }
 
 // --- lids
@@ -139,11 +139,11 @@ void EyelidController::SetTargetNull(Transform* target) {
     if (found != targets.end()) targets.erase(found);
 }
 EyelidController::Place EyelidController::placeOf(const Vector3& target) const {
-    constexpr float band = 0.01f; // metres; at the edge the lids would tremble
+    constexpr float band = 0.01f; // metres; keeps the eyelids from trembling at the edge
     bool away = true;
     for (auto& eye : {left_eye, right_eye}) {
-        Vector3 there = target - eye->position();
-        float distance = length(there), aside = angle(eye->forward(), distance < 1e-5f ? Vector3(0) : there);
+        Vector3 offset = target - eye->position();
+        float distance = length(offset), aside = angle(eye->forward(), distance < 1e-5f ? Vector3(0) : offset);
         bool inCone = aside <= coneAngle / 2;
         if (inCone && distance <= distanceThreshold) return Place::Close;
         away &= !inCone || distance > distanceThreshold + band;
@@ -188,8 +188,8 @@ void EyeGazeController::colorStep(Eye& eye, const Color& goal) {
     if (!material) return;
     Color now = material->getColor("_BaseColor");
     if (GameUtility::IsColorApproximatelyEqual(now, goal)) return;
-    float way = clamp01(color_speed * world().clock.frameTime);
-    material->setColor("_BaseColor", lerp(now, goal, way));
+    float amount = clamp01(color_speed * world().clock.frameTime);
+    material->setColor("_BaseColor", lerp(now, goal, amount));
 }
 void EyeGazeController::RedEye(bool isLeft) {
     if (!hasBoth()) return;

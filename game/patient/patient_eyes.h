@@ -4,7 +4,7 @@
 #include "engine/graphics/renderer.h"
 #include "game/grab/grabbable.h"
 
-// Whom the patient looks at: the player, and now and then a hand that holds something. Shuts lids, too.
+// Makes the patient look at the player, and now and then at a hand that holds something. It also closes the eyelids.
 class EyeGazeEyelidController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -15,12 +15,12 @@ public:
         float minValue = 3, maxValue = 4; // seconds
     };
 
-    std::vector<engine::Ref<Transform>> yanpis; // lids: two of the left eye, two of the right one
-    std::vector<engine::Vector3> yanpipos;      // where each is when it is shut, below its parent
-    RandRange GazePlayerSingle, GazeHandSingle, GazePlayerBoth, GazeHandBoth; // how long one look lasts
+    std::vector<engine::Ref<Transform>> yanpis; // eyelids: two of the left eye, then two of the right one
+    std::vector<engine::Vector3> yanpipos;      // local position of each eyelid while it is closed
+    RandRange GazePlayerSingle, GazeHandSingle, GazePlayerBoth, GazeHandBoth; // duration of one look
 
     void SetStatue(EYEStatue state);
-    EYEStatue CurrentEyeStatue() const { return m_EYEStatue; }
+    EYEStatue CurrentEyeStatue() const { return eyeStatue; }
     void SetTargetPlayer(Transform* player, Transform* leftHand, Transform* rightHand);
     void ForceSetTarget(Transform* target);
     void EnableHead(bool enable);
@@ -44,24 +44,24 @@ private:
     void closeEye(size_t first, bool close);
     void pinLid(size_t index);
 
-    EYEStatue m_EYEStatue = EYEStatue::None;
+    EYEStatue eyeStatue = EYEStatue::None;
     engine::Ref<engine::EyeModule> eyes;
     engine::Ref<Transform> playerTr, playerLeftHand, playerRightHand, ForceTarget;
     engine::RoutineHandle currentRoutine;
-    // What was asked before the eyes were there.
+    // Settings from before the eyes were found; `onStart` applies them.
     BoolValueBeforeInitHasSet headEnableSetBeforeInit{}, blinkEnableSetBeforeInit{}, allEnableSetBeforeInit{},
         eyeEnableSetBeforeInit{};
 };
 
-// Shuts the eyes while something is right in front of one of them.
+// Closes the eyes while an object is close in front of one of them.
 class EyelidController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     enum class OpenStatue { None, Open, Close };
 
-    std::vector<engine::Ref<Transform>> targets; // the latest two
+    std::vector<engine::Ref<Transform>> targets; // the latest two objects near the eyes
     float distanceThreshold = 0.2f;              // metres
-    float closeSpeed = 5;                        // for scripts
+    float closeSpeed = 5;                        // unused, kept for scripts
     float coneAngle = 30;                        // degrees, from edge to edge
     bool drawGizmos = true;
 
@@ -81,12 +81,12 @@ private:
     OpenStatue preOpen = OpenStatue::None, open = OpenStatue::None;
 };
 
-// Colours of the eyes: red after something was sprayed into them, and white again after a while.
+// Colours the eyes: red after something was sprayed into them, and white again after a while.
 class EyeGazeController : public engine::Component {
 public:
     static constexpr float RESET_TIME = 4; // seconds
 
-    float color_speed = 4; // of its way a second
+    float color_speed = 4; // rate of approach, per second
     bool drawGizmos = true;
 
     void RedEye(bool left);
@@ -96,7 +96,7 @@ public:
     engine::Texture* GetLeftEyeTexture() { return texture(this->left); }
     engine::Texture* GetRightEyeTexture() { return texture(this->right); }
 
-    void onCreate() override { findEyes(); } // scripts give a new patient its eyes at once
+    void onCreate() override { findEyes(); } // scripts may set textures before `onStart`
     void onStart() override;
     void onFrame() override;
 

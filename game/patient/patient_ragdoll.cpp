@@ -17,8 +17,8 @@ PatientRagdoll* PatientRagdoll::of(const SceneObject& figure) {
     return below || !figure.parent() ? below : figure.parent()->inChildren<PatientRagdoll>(true);
 }
 
-// How many joints lie between two muscles.
-static int apart(const RagdollController& body, int a, int b) {
+// Returns the number of joints between two muscles.
+static int jointsBetween(const RagdollController& body, int a, int b) {
     int steps = 0;
     for (; a != b; ++steps) (a > b ? a : b) = body.muscles[size_t(std::max(a, b))]->parent; // parents come first
     return steps;
@@ -40,19 +40,19 @@ void PatientRagdoll::onStart() {
             part->controller = this;
             part->muscleIndex = muscle->index;
         }
-    // Neighbours overlap at their joints.
+    // Neighbouring parts overlap at their joints, so they must not collide.
     for (auto& one : muscles)
         for (auto& other : muscles)
-            if (one->index < other->index && apart(*this, one->index, other->index) <= 2)
+            if (one->index < other->index && jointsBetween(*this, one->index, other->index) <= 2)
                 for (Collider* a : one->transform->all<Collider>())
                     for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
 }
 
-// Who lay with crossed legs would stand on his own foot: until he is up, one leg passes through the other.
+// While the patient gets up, the legs pass through each other, so that crossed legs don't block each other.
 void PatientRagdoll::onStep() {
     RagdollController::onStep();
     bool rises = balance() == Balance::Rising;
-    if (std::exchange(areLegsLoose, rises) == rises) return;
+    if (std::exchange(canLegsOverlap, rises) == rises) return;
     for (const char* left : {"Bip001 L Calf", "Bip001 L Foot"})
         for (const char* right : {"Bip001 R Calf", "Bip001 R Foot"}) {
             Muscle *one = find(left), *other = find(right);
@@ -77,7 +77,7 @@ void MuscleCollisionBroadcaster::onContactBegin(const Contact& contact) {
     if (body && !isOwn) body->onTouched.raise(contact);
 }
 
-void MuscleCollisionBroadcaster::tell(const Vector3& force, const Vector3& position, bool isDead, bool isHit) {
+void MuscleCollisionBroadcaster::reportHit(const Vector3& force, const Vector3& position, bool isDead, bool isHit) {
     if (auto* body = ragdoll()) body->OnHit(force, position, isDead, isHit);
     OnHitCallback.raise(force, position, isDead, isHit);
 }
@@ -89,22 +89,22 @@ void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 positio
     if (!isEnabled() || !body || !struck || body->mode() != RagdollController::Mode::Active) return;
     if (body->isSwitchingToAlive() || body->isSwitchingMode() || body->bHitCD()) return;
 
-    // Whatever strikes, the push is the same.
+    // Every blow gives the same push.
     Vector3 push = force * forceScale;
     if (length(push) != 30) push = (object().up() + object().right()) * -48.0f;
     if (forcedHit) push = force;
-    if (!isHit) return tell(push, position, false, false);
+    if (!isHit) return reportHit(push, position, false, false);
 
     bool canDie = body->state == RagdollController::State::Alive;
-    if (deathThreshold > 0 && decides(push, forcedHit) && canDie) {
+    if (deathThreshold > 0 && isFatal(push, forcedHit) && canDie) {
         _cumulativeForce = 0;
         _cumulativeTimes = 0;
         body->OnHit(push, position, true, true);
         body->state = RagdollController::State::Dead;
         if (struck->body) {
             struck->body->setKinematic(false);
-            constexpr float fastest = 6; // m/s: the whole push would throw the patient over the roof
-            struck->body->addForceAt(clampLength(push, fastest), position, ForceMode::VelocityChange);
+            constexpr float maxSpeed = 6; // metres per second; the full push would throw the patient over the roof
+            struck->body->addForceAt(clampLength(push, maxSpeed), position, ForceMode::VelocityChange);
         }
         OnHitCallback.raise(push, position, true, true);
         return;
@@ -112,11 +112,11 @@ void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 positio
     if (struck->pinWeightMultiplier > 0.5f)
         for (auto& behaviour : std::vector(body->behaviours))
             if (behaviour) behaviour->MuscleHit({muscleIndex, unPin * unPinScale, push, position}, noUnPin);
-    tell(push, position, false, true);
+    reportHit(push, position, false, true);
 }
 
-// Counts the blow, unless it is the last one that the patient takes.
-bool MuscleCollisionBroadcaster::decides(const Vector3& force, bool forcedHit) {
+// Returns true if the blow kills the patient; otherwise counts it.
+bool MuscleCollisionBroadcaster::isFatal(const Vector3& force, bool forcedHit) {
     _cumulativeMulti = RandomForce();
     if (debugCumulative)
         logError(

@@ -5,29 +5,29 @@
 // The patient's body. Its muscles are the parts below it that carry a `MuscleCollisionBroadcaster`.
 class PatientRagdoll : public engine::RagdollController {
 public:
-    double hit_time = 0; // real seconds since the start; for 30 s from then on no blow counts
-    engine::Event<engine::Vector3, engine::Vector3, bool, bool>
-        OnHitEvent; // force, point, whether it killed, whether it counts
+    double hit_time = 0; // real seconds since the start; blows are ignored for 30 s from then on
+    // Raised with force and point, whether the blow killed, and whether it counts as a hit.
+    engine::Event<engine::Vector3, engine::Vector3, bool, bool> OnHitEvent;
 
-    engine::Event<engine::Contact> onTouched; // whatever comes against one of its parts, but itself
+    engine::Event<engine::Contact> onTouched; // raised when anything but the patient touches a body part
 
     bool bHitCD();
     void OnHit(const engine::Vector3& hitForce, const engine::Vector3& hitPoint, bool isDead, bool isHit);
-    static PatientRagdoll* of(const engine::SceneObject& figure); // below it or beside it
+    static PatientRagdoll* of(const engine::SceneObject& figure); // finds the ragdoll below or beside the figure
 
     void onStart() override;
     void onStep() override;
 
 private:
-    bool areLegsLoose = false;
+    bool canLegsOverlap = false;
 };
 
-// On each part of the body: takes blows for its muscle, and counts them towards a death.
+// Receives the blows against one part of the body, and counts them towards the patient's death.
 class MuscleCollisionBroadcaster : public engine::MuscleRelay {
 public:
     static constexpr int CumulativeRandomMin = 10, CumulativeRandomMax = 100, maxCumulativeTimes = 4;
 
-    float deathThreshold = 10; // 0 or less: blows never kill
+    float deathThreshold = 10; // at 0 or less, blows never kill
     float forceScale = 1, unPinScale = 1;
     bool lockPinWeight = false;
     engine::Ref<MuscleCollisionBroadcaster> otherBroadcaster;
@@ -47,6 +47,6 @@ public:
     PatientRagdoll* ragdoll() const { return dynamic_cast<PatientRagdoll*>(controller.get()); }
 
 private:
-    bool decides(const engine::Vector3& force, bool forcedHit);
-    void tell(const engine::Vector3& force, const engine::Vector3& position, bool isDead, bool isHit);
+    bool isFatal(const engine::Vector3& force, bool forcedHit);
+    void reportHit(const engine::Vector3& force, const engine::Vector3& position, bool isDead, bool isHit);
 };

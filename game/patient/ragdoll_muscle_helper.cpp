@@ -10,7 +10,7 @@ void RagdollMuscleHelper::onStart() {
     body->muscleSpring = muscleSpring;
     body->muscleDamper = muscleDamper;
     body->recoverTime = recoverDelta;
-    // It stays when a script puts its own function there.
+    // A stored listener stays when a script assigns its own function to the event.
     auto relay = [this](Vector3 force, Vector3 point, bool isDead, bool isHit) {
         OnHitEvent.raise(force, point, isDead, isHit);
     };
@@ -32,7 +32,7 @@ void RagdollMuscleHelper::prepare() {
 static MuscleCollisionBroadcaster* broadcaster(const Muscle& muscle) {
     return muscle.transform ? muscle.transform->get<MuscleCollisionBroadcaster>() : nullptr;
 }
-static void give(const MuscleCollisionSetting& setting, Muscle& muscle) {
+static void applySetting(const MuscleCollisionSetting& setting, Muscle& muscle) {
     if (auto* relay = broadcaster(muscle)) {
         relay->deathThreshold = setting.deathThreshold;
         relay->forceScale = setting.forceScale;
@@ -55,7 +55,7 @@ void RagdollMuscleHelper::InitOriginMuscleProps() {
             now.unPinScale = relay->unPinScale;
         }
         now.collisonUnpinScale = 0;
-        now.muscleWeight = muscle->maxPinWeight; // which is what it is given back as
+        now.muscleWeight = muscle->maxPinWeight; // restored to this value
         now.muscleDamper = muscle->muscleDamper;
         now.maxForce = muscle->maxForce;
         now.angularPinning = muscle->angularPinning;
@@ -92,7 +92,7 @@ void RagdollMuscleHelper::ApplyMuscleProps(std::vector<MuscleCollisionSetting>& 
             muscle->body->setMass(masses[size_t(muscle->index)] * massScale);
         auto setting = std::find_if(settings.begin(), settings.end(), [&](auto& s) { return s.name == muscle->name; });
         if (setting == settings.end()) continue;
-        give(*setting, *muscle);
+        applySetting(*setting, *muscle);
         if (muscle->customTarget) muscle->maxPinWeight = 1;
         else if (hasCustomTarget < 1) muscle->maxPinWeight = setting->muscleWeight;
         else muscle->maxPinWeight = std::min(muscle->maxPinWeight, setting->muscleWeight);
@@ -102,7 +102,7 @@ void RagdollMuscleHelper::ApplyMuscleProps(std::vector<MuscleCollisionSetting>& 
 
 Muscle* RagdollMuscleHelper::ApplyMuscleProp(MuscleCollisionSetting& setting) {
     if (setting.muscle) {
-        give(setting, *setting.muscle);
+        applySetting(setting, *setting.muscle);
         setting.muscle->maxPinWeight = setting.muscleWeight;
     }
     for (auto& other : setting.onGrabMuscleProps)
@@ -110,12 +110,12 @@ Muscle* RagdollMuscleHelper::ApplyMuscleProp(MuscleCollisionSetting& setting) {
     return setting.muscle;
 }
 
-// --- a hand takes a limb, and lets it go
+// --- grabbing and releasing a limb
 
 void RagdollMuscleHelper::SetCustomTarget(Muscle* muscle, SceneObject* target) {
     if (!muscle) return;
     if (!target) {
-        muscle->customTarget = nullptr; // first, so that it too gets back the hold that it had
+        muscle->customTarget = nullptr; // cleared first, so that this muscle also gets its original pin weight back
         return ApplyMuscleProps(originMuscleProps);
     }
     ApplyMuscleProps(muscleProps);
@@ -181,7 +181,7 @@ void RagdollMuscleHelper::OnDisPulledOff(RigidGrab* limb, SceneObject* equipment
     OnPulledOff.raise(limb ? &limb->object() : nullptr, equipment, grabber);
 }
 
-// --- what the limbs ask
+// --- queries and reports from the limbs
 
 Muscle* RagdollMuscleHelper::at(int index) const {
     return body && index >= 0 && size_t(index) < body->muscles.size() ? body->muscles[size_t(index)].get() : nullptr;
@@ -212,8 +212,8 @@ bool RagdollMuscleHelper::isLimp() const {
     return body->state != RagdollController::State::Alive || body->balance() == RagdollController::Balance::Fallen;
 }
 
-// The bones are shown where the body is, so where the animation wants a limb stands in an object of its own. A limp
-// body wants it where it lies, or lay when a hand took it.
+// The bones show the ragdoll's pose, so a separate object holds the pose that the animation wants for a limb. For a
+// limp body this is the limb's own pose, which stays the same while a hand holds the limb.
 void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
     if (!isLimp()) target.setPose(muscle.animatedPose());
     else if (!muscle.customTarget && muscle.isThere()) target.setPose(muscle.transform->pose());
@@ -229,10 +229,10 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     }
     return target;
 }
-// Without a headset a limb goes further than the hand, which swings little. As he walks or turns it goes along: only
-// what the player's hand has moved beyond that pulls. A limp one goes where the hand goes, and who gets up comes up to
-// it.
-void RagdollMuscleHelper::lead(const Pose& way) {
+// Updates the springs that pull the held limbs. Without a headset a limb moves further than the hand, because that hand
+// moves little. While the patient walks or turns, the spring moves along, so that only the hand's own movement pulls. A
+// limp limb follows the hand exactly, and a patient who gets up rises towards it.
+void RagdollMuscleHelper::updateSprings(const Pose& movement) {
     bool getsUp = !isLimp() && (comesUpToHand || body->balance() == RagdollController::Balance::Rising);
     for (auto& held : muscleStack) {
         auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
@@ -240,18 +240,18 @@ void RagdollMuscleHelper::lead(const Pose& way) {
         if (isLimp() || getsUp || staysAtHand)
             spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
         if (getsUp) spring->pullFrom(held->animatedPosition());
-        else if (!isLimp()) spring->carry(way);
+        else if (!isLimp()) spring->carry(movement);
     }
 }
 void RagdollMuscleHelper::showTargets() {
     Pose now = object().pose();
-    lead(now * std::exchange(stood, now).inverse());
+    updateSprings(now * std::exchange(lastPose, now).inverse());
     for (size_t i = 0; i < targets.size(); ++i)
         if (Muscle* muscle = at(int(i)); muscle && targets[i]) placeTarget(*targets[i], *muscle);
     BeforeUpdate.raise();
 }
 
-// Scripts hand over settings that are bound to their muscles where they stand.
+// Returns the script's own settings, not a copy, so that they keep the muscles that are assigned to them.
 template <class T> static T& inPlace(const Value& value, T& copy) {
     if (Place* place = value.place(); place && *place->type.info == typeid(T)) return *static_cast<T*>(place->at());
     return copy = TypeOf<T>::from(value);

@@ -4,7 +4,7 @@
 #include "game/grab/rigid_grab.h"
 #include "game/patient/patient_ragdoll.h"
 
-// Another muscle's hold while a limb is grabbed.
+// Another muscle's pin weight while a limb is grabbed.
 struct OnGrabMuscleProp {
     std::string name;
     float muscleWeight = 0;
@@ -15,10 +15,10 @@ struct MuscleCollisionSetting {
     MuscleCollisionSetting() = default;
     explicit MuscleCollisionSetting(float deathThreshold) : deathThreshold(deathThreshold) {}
 
-    std::string name; // the muscle's
+    std::string name; // name of the muscle
     float deathThreshold = 10;
     float forceScale = 1, unPinScale = 1, collisonUnpinScale = 1;
-    float muscleWeight = 1; // becomes the most that the muscle is pinned
+    float muscleWeight = 1; // becomes the muscle's maximum pin weight
     float muscleDamper = 1, maxForce = 7.3f;
     bool angularPinning = true;
     engine::Ref<engine::SceneObject> customTarget;
@@ -26,7 +26,7 @@ struct MuscleCollisionSetting {
     engine::Ref<engine::Muscle> muscle;
 };
 
-// On the animated patient: tunes the muscles of its ragdoll, and changes them while a hand holds a limb.
+// Configures the muscles of the animated patient's ragdoll, and changes them while a hand holds a limb.
 class RagdollMuscleHelper : public LimbBody {
 public:
     using Muscle = engine::Muscle;
@@ -36,15 +36,17 @@ public:
     float recoverDelta = 1;                    // seconds
     float massScale = 1;
     float grabTime = 0.5f;
-    engine::Ref<engine::SceneObject> Lhand, Rhand; // their capsules let a hand through that holds them
-    std::vector<MuscleCollisionSetting> muscleProps, originMuscleProps; // while grabbed; as they were before
+    engine::Ref<engine::SceneObject> Lhand, Rhand;         // their capsules don't block a hand that holds them
+    std::vector<MuscleCollisionSetting> muscleProps;       // settings while a limb is grabbed
+    std::vector<MuscleCollisionSetting> originMuscleProps; // the original settings
     std::vector<engine::Ref<RigidGrab>> rigidGrabs;
-    bool comesUpToHand = false;                   // that holds him, as he leaves his seat
-    bool staysAtHand = false;                     // each limb that one holds
-    int hasCustomTarget = 0;                      // limbs that are held
-    std::vector<engine::Ref<Muscle>> muscleStack; // in the order in which they were taken
+    bool comesUpToHand = false; // the patient rises towards the hand that holds them, when leaving the seat
+    bool staysAtHand = false;   // held limbs stay at the hand
+    int hasCustomTarget = 0;    // number of limbs that are held
+    std::vector<engine::Ref<Muscle>> muscleStack; // held muscles, in the order in which they were grabbed
     engine::Event<std::string> OnDragGrabEvent, OnDragReleaseEvent;
-    engine::Event<engine::SceneObject*, engine::SceneObject*, Hestan::Grabber*> OnPulledOff; // limb, item, hand
+    // Raised with the limb, the item that was pulled off it, and the hand.
+    engine::Event<engine::SceneObject*, engine::SceneObject*, Hestan::Grabber*> OnPulledOff;
 
     void InitMuscleProps();
     void InitOriginMuscleProps();
@@ -61,7 +63,7 @@ public:
 
     PatientRagdoll* ragdoll() const { return body; }
 
-    // What the limbs ask, by muscle index.
+    // Queries and reports from the limbs, by muscle index.
     int muscleOf(const engine::SceneObject& limb) override;
     engine::SceneObject* animatedTarget(int muscle) override;
     engine::SceneObject* joint(int muscle) override;
@@ -85,10 +87,10 @@ private:
     void placeTarget(engine::SceneObject& target, const Muscle& muscle);
     void showTargets();
     bool isLimp() const;
-    void lead(const engine::Pose& way);
+    void updateSprings(const engine::Pose& way);
 
     engine::Ref<PatientRagdoll> body;
-    std::vector<float> masses;                             // before any scale
-    engine::Pose stood;                                    // in the last frame
-    std::vector<engine::Ref<engine::SceneObject>> targets; // one for each limb that was asked for
+    std::vector<float> masses;                             // of the muscles, without `massScale`
+    engine::Pose lastPose;                                 // the patient's pose in the last frame
+    std::vector<engine::Ref<engine::SceneObject>> targets; // by muscle index; created on demand
 };

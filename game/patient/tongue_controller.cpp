@@ -21,15 +21,15 @@ void TongueController::onStart() {
     for (auto* grabber : world().all<Grabber>())
         if (grabber->object().name() == "Grabber") cachedGrabbers.push_back(grabber);
 }
-// The hand is free again however the tongue ends.
+// Frees the hand, also when the tongue is destroyed.
 void TongueController::onDisable() {
     if (isGrabbed) letGo();
-    forgetAutoAttach();
+    endAutoAttach();
 }
 
 void TongueController::OnGrab(Grabber* grabber) {
     if (!grabber) return;
-    if (wayBack) wayBack->kill(); // it would go on moving the tongue under the hand
+    if (returnSequence) returnSequence->kill(); // otherwise it would go on moving the tongue
     holdGrabber = grabber;
     isGrabbed = true;
     SceneObject* above = grabber->object().parent();
@@ -59,7 +59,7 @@ void TongueController::letGo() {
     isGrabbed = isCanGrab = false;
     if (shetouGrabbable) shetouGrabbable->DetachFromGrabbable(true);
     if (hasScripts()) extensionsBehaviourTree->CallLuaFunction("set_tongue_out", false);
-    if (shetouGrabbable && restingParent) glideBack();
+    if (shetouGrabbable && restingParent) returnToMouth();
 }
 void TongueController::freeHand() {
     isConstraintActive = false;
@@ -68,22 +68,22 @@ void TongueController::freeHand() {
         handTarget()->setLocalPose(originalAttachTo.position, originalAttachTo.rotation);
     holdHandPhysics->UnlockTransform();
 }
-void TongueController::glideBack() {
+void TongueController::returnToMouth() {
     constexpr float time = 0.25f; // seconds
     SceneObject& tongue = shetouGrabbable->object();
     tongue.setParent(restingParent);
-    wayBack = tweens::sequence();
-    wayBack->append(tweens::localPosition(tongue, restingPosition, time));
-    wayBack->join(tweens::localRotation(tongue, euler(restingAngles), time));
-    wayBack->join(tweens::localScale(tongue, restingScale, time));
-    wayBack->onComplete.add(*this, [this] {
+    returnSequence = tweens::sequence();
+    returnSequence->append(tweens::localPosition(tongue, restingPosition, time));
+    returnSequence->join(tweens::localRotation(tongue, euler(restingAngles), time));
+    returnSequence->join(tweens::localScale(tongue, restingScale, time));
+    returnSequence->onComplete.add(*this, [this] {
         isCanGrab = true;
         auto* body = shetouGrabbable ? shetouGrabbable->object().get<Body>() : nullptr;
-        if (body) body->setKinematic(true); // else it would fall out of the mouth
+        if (body) body->setKinematic(true); // otherwise the tongue would fall out of the mouth
     });
 }
 
-// The tongue is only so long: the hand that holds it stays in a box.
+// Keeps the hand that holds the tongue inside a box, because the tongue has a limited length.
 void TongueController::onStep() {
     bool isHeld = shetouGrabbable && shetouGrabbable->BeingHeld && holdGrabber && restingParent && handTarget();
     if (!isHeld) {
@@ -132,9 +132,9 @@ void TongueController::CheckForNearbyGrabbers() {
         lastFrameAutoAttach = true;
         return;
     }
-    if (closestGrabberDistance > detachDistance) forgetAutoAttach();
+    if (closestGrabberDistance > detachDistance) endAutoAttach();
 }
-void TongueController::forgetAutoAttach() {
+void TongueController::endAutoAttach() {
     lastFrameAutoAttach = false;
     if (!autoAttachGrabber) return;
     IgnoreCollision(&autoAttachGrabber->object(), false);
@@ -146,7 +146,7 @@ void TongueController::forgetAutoAttach() {
 void TongueController::TryAutoAttach(Grabber* grabber) {
     if (!isCanGrab || isGrabbed || !grabber || !shetouGrabbable) return;
     logError("检测到手靠近舌头，距离小于阈值，触发自动附着");
-    if (autoAttachGrabber != grabber) forgetAutoAttach(); // one hand at a time
+    if (autoAttachGrabber != grabber) endAutoAttach(); // one hand at a time
     autoAttachGrabber = grabber;
     IgnoreCollision(&grabber->object(), true);
     shetouGrabbable->AutoAttach = grabber->isAutoAttach = true;

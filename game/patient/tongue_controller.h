@@ -6,7 +6,7 @@
 #include "game/hands/hand_physics.h"
 #include "game/patient/extensions_behaviour_tree.h"
 
-// Lets a hand pull the patient's tongue out, as far as it goes.
+// Lets a hand pull out the patient's tongue, as far as it reaches.
 class TongueController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -14,12 +14,13 @@ public:
     using Grabber = Hestan::Grabber;
 
     engine::Ref<ExtensionsBehaviourTree> extensionsBehaviourTree;
-    engine::Ref<Hestan::Grabbable> shetouGrabbable, headGrabbable; // the tongue, the jaw
-    float attachDistance = 0.1f, detachDistance = 0.15f;           // metres
+    engine::Ref<Hestan::Grabbable> shetouGrabbable;      // the tongue
+    engine::Ref<Hestan::Grabbable> headGrabbable;        // the jaw
+    float attachDistance = 0.1f, detachDistance = 0.15f; // metres
     bool isGrabbed = false, isCanGrab = true, isCanRelease = true;
     engine::Ref<Grabber> holdGrabber;
     engine::Ref<Hestan::HandPhysics> holdHandPhysics;
-    float minX = 0, maxX = 0, minY = 0, maxY = 0; // metres from where the tongue rests: there the hand may go
+    float minX = 0, maxX = 0, minY = 0, maxY = 0; // metres from the tongue's parent; limits for the hand that holds it
     Vector3 physicsHandPosition{0}, constrainedAttachPosition{0};
     bool isConstraintActive = false;
 
@@ -27,7 +28,7 @@ public:
     void OnRelease();
     void IgnoreCollision(Transform* grabberTransform, bool flag);
 
-    // A hand that comes near takes the tongue by itself.
+    // Attaches the tongue to an empty hand that comes near.
     void CheckForNearbyGrabbers();
     void TryAutoAttach(Grabber* grabber);
 
@@ -38,15 +39,15 @@ public:
 private:
     void letGo();
     void freeHand();
-    void glideBack();
-    void forgetAutoAttach();
+    void returnToMouth();
+    void endAutoAttach();
     Transform* handTarget() const { return holdHandPhysics ? holdHandPhysics->AttachTo.get() : nullptr; }
     bool hasScripts() const { return extensionsBehaviourTree && extensionsBehaviourTree->luaObject; }
 
     engine::Ref<Transform> restingParent;
     Vector3 restingPosition{0}, restingAngles{0}, restingScale{1};
-    engine::Keep<engine::Sequence> wayBack;
-    engine::Pose originalAttachTo; // the hand's target, below its controller
+    engine::Keep<engine::Sequence> returnSequence;
+    engine::Pose originalAttachTo; // local pose of the hand's target
     bool hasRecordedOriginalState = false;
     std::vector<engine::Ref<Grabber>> cachedGrabbers;
     engine::Ref<Grabber> autoAttachGrabber;

@@ -2,7 +2,8 @@
 
 #include "game/patient/extensions_behaviour_tree.h"
 
-// The patient that this is part of, wherever it stands: what holds both figure and body. Else the top object.
+// Returns the patient that the object belongs to: the parent of both figure and ragdoll. Returns the topmost object if
+// there is none.
 engine::SceneObject& wholePatient(engine::SceneObject& part);
-// What joins that patient to its scripts, if this is part of one.
+// Returns the component that connects this patient to its scripts, or null if the object belongs to no patient.
 ExtensionsBehaviourTree* bridgeOfPatient(engine::SceneObject& part);

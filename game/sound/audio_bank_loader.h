@@ -2,11 +2,11 @@
 
 #include "engine/audio/source.h"
 
-// Brings the sound banks that its object needs, as long as the object lives.
+// Loads the sound banks that its object needs, and releases them with the object.
 class AudioBankLoader : public engine::Component {
 public:
     std::vector<std::string> Banks;
-    bool playOnAwake = false; // its emitter, once the banks are there
+    bool playOnAwake = false; // plays `eventEmitter` once the banks are loaded
     engine::Ref<engine::SoundEmitter> eventEmitter;
 
     void Load();

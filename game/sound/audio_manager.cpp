@@ -17,11 +17,11 @@ void EventInstanceCache::Stop(StopMode mode) {
 }
 
 EventInstanceCache* AudioManager::find(const std::string& eventName) {
-    auto found = _eventInstances.find(eventName);
-    if (found == _eventInstances.end()) return nullptr;
+    auto found = eventInstances.find(eventName);
+    if (found == eventInstances.end()) return nullptr;
     auto& [isProgrammerSound, instance, sound, mode, speed] = found->second;
     if (!isProgrammerSound || (sound.channel && sound.channel->clip)) return &found->second;
-    Stop(eventName); // a script has destroyed what it plays: the name is free
+    Stop(eventName); // a script has destroyed the clip, so the name is free
     return nullptr;
 }
 
@@ -45,24 +45,24 @@ void AudioManager::Dispose() {
     if (startup) startup->stop();
     startup = nullptr;
     StopAllEvents();
-    _musicChannelGroup = nullptr;
-    _loadedBankNames.clear();
+    musicChannelGroup = nullptr;
+    loadedBankNames.clear();
     initState = Framework::InitState::None;
 }
 
 void AudioManager::onFrame() {
     std::vector<std::string> ended;
-    for (auto& [name, entry] : _eventInstances) {
+    for (auto& [name, entry] : eventInstances) {
         bool again = entry.mode == PlayMode::Loop;
         if (entry.isProgrammerSound) {
             SoundChannel* channel = entry.soundInfo.channel;
-            again &= channel && channel->clip; // a script may have destroyed either
+            again &= channel && channel->clip; // a script may have destroyed the channel or the clip
             if (channel) channel->volume = musicVolume;
             if (channel && channel->isPlaying()) continue;
             if (again) audio().play(*channel);
         } else {
             if (entry.instance && entry.instance->state() != PlaybackState::Stopped) continue;
-            again &= bool(entry.instance); // none: its bank was unloaded
+            again &= bool(entry.instance); // null after its bank was unloaded
             if (again) entry.instance->start();
         }
         if (!again) ended.push_back(name);
@@ -73,7 +73,7 @@ void AudioManager::onFrame() {
 // --- banks
 
 bool AudioManager::isBankLoaded(const std::string& bankName) const {
-    return std::find(_loadedBankNames.begin(), _loadedBankNames.end(), bankName) != _loadedBankNames.end();
+    return std::find(loadedBankNames.begin(), loadedBankNames.end(), bankName) != loadedBankNames.end();
 }
 
 bool AudioManager::createBank(const std::string& address) {
@@ -85,7 +85,7 @@ bool AudioManager::createBank(const std::string& address) {
         Logger::Warning(std::string(failure.what()));
         return false;
     }
-    _loadedBankNames.push_back(address);
+    loadedBankNames.push_back(address);
     return true;
 }
 
@@ -121,7 +121,7 @@ void AudioManager::loadAll(const std::vector<std::string>& addresses, Done callb
     for (auto& address : addresses)
         later([=](AudioManager& self) {
             const Bank& bank = self.banks[address];
-            if (bank.stays || bank.holders) self.createBank(address); // else who wanted it has gone meanwhile
+            if (bank.stays || bank.holders) self.createBank(address); // otherwise its holder is already gone
             if (--*left == 0) callback();
         });
 }
@@ -134,7 +134,7 @@ void AudioManager::releaseBanks(const std::vector<std::string>& addresses) {
         Bank& bank = banks[address];
         if (bank.holders == 0 || --bank.holders > 0 || bank.stays) continue;
         events().unloadBank(address);
-        std::erase(_loadedBankNames, address);
+        std::erase(loadedBankNames, address);
     }
 }
 
@@ -176,7 +176,7 @@ void AudioManager::SetTimelinePositionAndPlay(const std::string& eventName, int 
     if (known && known->instance) {
         known->mode = playMode;
         known->instance->setTimelinePosition(position);
-        known->instance->paused = false; // who plays it wants to hear it, as with a clip
+        known->instance->paused = false; // playing it also resumes it, as with a clip
         known->instance->start();
         return;
     }
@@ -190,7 +190,7 @@ void AudioManager::SetTimelinePositionAndPlay(const std::string& eventName, int 
     info->key = eventName;
     instance->userData = info;
     instance->start();
-    _eventInstances[eventName] = {false, instance, {}, playMode};
+    eventInstances[eventName] = {false, instance, {}, playMode};
 }
 
 void AudioManager::PlayAtPosition(const std::string& eventName, const Vector3& position, PlayMode playMode) {
@@ -204,14 +204,14 @@ void AudioManager::PlayAudioClip(AudioClip* audioClip, const std::string& eventN
     Logger::Log("eventName name:{0}, mode:{1}", eventName, nameOf(playMode));
     if (EventInstanceCache* known = find(eventName)) {
         if (known->isProgrammerSound) return SetTimelinePositionAndPlay(eventName, 0, nullptr, playMode);
-        Stop(eventName); // an event of this name gives way
+        Stop(eventName); // the clip replaces an event with this name
     }
-    if (!_musicChannelGroup) {
-        _musicChannelGroup = make<SoundGroup>();
-        _musicChannelGroup->name = "Music";
-        _musicChannelGroup->mute = musicMute;
+    if (!musicChannelGroup) {
+        musicChannelGroup = make<SoundGroup>();
+        musicChannelGroup->name = "Music";
+        musicChannelGroup->mute = musicMute;
     }
-    auto channel = make<SoundChannel>(*audioClip, _musicChannelGroup.get());
+    auto channel = make<SoundChannel>(*audioClip, musicChannelGroup.get());
     channel->volume = musicVolume;
     channel->loop = playMode == PlayMode::Loop;
     if (source) {
@@ -219,21 +219,21 @@ void AudioManager::PlayAudioClip(AudioClip* audioClip, const std::string& eventN
         channel->position = source->position();
     }
     audio().play(*channel);
-    _eventInstances[eventName] = {true, nullptr, {audioClip, channel, _musicChannelGroup}, playMode};
+    eventInstances[eventName] = {true, nullptr, {audioClip, channel, musicChannelGroup}, playMode};
 }
 
 float AudioManager::GetMusicLength(const std::string& eventName) {
     return float(events().event(eventName).length()) / 1000;
 }
 
-// --- what plays
+// --- sounds that are playing
 
 void AudioManager::Stop(const std::string& eventName, int stopMode) {
-    auto entry = _eventInstances.extract(eventName);
+    auto entry = eventInstances.extract(eventName);
     if (entry) entry.mapped().Stop(stopMode == 0 ? StopMode::AllowFadeOut : StopMode::Immediate);
 }
 void AudioManager::StopAllEvents() {
-    auto all = std::exchange(_eventInstances, {});
+    auto all = std::exchange(eventInstances, {});
     for (auto& [name, entry] : all) entry.Release();
 }
 
@@ -332,7 +332,7 @@ void AudioManager::SetPitch(const std::string& eventName, float speed) {
     }
 }
 
-// One pitch shift a group: it takes back what the speed does to the pitch.
+// Changes the speed of a group. A pitch shift compensates the effect on the pitch.
 void AudioManager::setSpeed(SoundGroup& group, float speed) {
     Keep<PitchShift> shift;
     for (auto& effect : group.effects)
@@ -372,7 +372,7 @@ void AudioManager::SetMuteByBus(const std::string& path, int on) {
     Logger::Log("path:" + path + ", on:" + std::to_string(on));
     if (path == "bus:/Music") {
         musicMute = on != 0;
-        if (_musicChannelGroup) _musicChannelGroup->mute = musicMute;
+        if (musicChannelGroup) musicChannelGroup->mute = musicMute;
     }
     events().bus(path).mute = on != 0;
 }
@@ -394,7 +394,7 @@ void AudioManager::showMarker(Ref<SceneObject> source, const Vector3& position) 
     }
     Ref<SceneObject> marker = visualizerPool[size_t(visualizerIndex)];
     visualizerIndex = (visualizerIndex + 1) % visualizerCount;
-    if (!marker) return; // went with its scene
+    if (!marker) return; // destroyed with its scene
     marker->setActive(true);
     marker->setPosition(position);
     marker->setLocalScale(Vector3(0));
@@ -413,7 +413,7 @@ Routine AudioManager::growMarker(Ref<SceneObject> marker, Ref<SceneObject> sourc
     marker->setActive(false);
 }
 
-// --- what scripts reach
+// --- description
 
 static Ref<engine::AudioListener> listener() { return *AudioManager::AudioListener; }
 static void setListener(Ref<engine::AudioListener> to) { *AudioManager::AudioListener = to; }

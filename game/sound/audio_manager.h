@@ -5,20 +5,20 @@
 #include "game/base/mono_singleton.h"
 
 enum class AudioPlayMode {
-    Single, // forgotten when it ends
-    Loop,   // begun again whenever it ends
+    Single, // released when it ends
+    Loop,   // restarted whenever it ends
 };
 
-// A clip that plays by itself, with no event behind it.
+// A clip that plays without a sound event.
 struct SoundInfo {
     engine::Keep<engine::AudioClip> sound;
     engine::Keep<engine::SoundChannel> channel;
     engine::Keep<engine::SoundGroup> group;
 };
 
-// What plays under one name.
+// The sound that plays under a name.
 struct EventInstanceCache {
-    bool isProgrammerSound = false; // a clip, no event
+    bool isProgrammerSound = false; // a clip instead of a sound event
     engine::Keep<engine::SoundInstance> instance;
     SoundInfo soundInfo;
     AudioPlayMode mode = AudioPlayMode::Single;
@@ -27,27 +27,27 @@ struct EventInstanceCache {
     void Stop(engine::StopMode mode);
 };
 
-// Travels with each event that the manager starts.
+// User data of each sound event that the manager starts.
 struct DialogInfo : engine::Counted {
     std::vector<int> types;
     std::string key;
 };
 
-// The game's sounds by event path: one voice a path, from the banks that content brings.
+// Plays the game's sounds by event path, one voice per path, from sound banks in content.
 class AudioManager : public Varnholt::Framework::MonoSingleton<AudioManager>,
                      public Varnholt::Framework::IInitializable {
 public:
     using PlayMode = AudioPlayMode;
     using Done = engine::Callback<void()>;
 
-    // Where a sound without a source is.
+    // The position of sounds without a source.
     static inline engine::PerWorld<engine::Ref<engine::AudioListener>> AudioListener;
     std::string EventName;
     std::vector<std::string> bankAddressablePaths; // loaded at the start, in this order
-    float musicVolume = 1;                         // of all clips
+    float musicVolume = 1;                         // volume of all clips
     bool musicMute = false;
 
-    void Init() override { _eventInstances.clear(); }
+    void Init() override { eventInstances.clear(); }
     void Startup() override { StartupTask(); }
     void StartupTask();
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
@@ -60,10 +60,11 @@ public:
     void LoadBank(const std::string& bankName, Done callback = nullptr);
     void LoadBanksync(const std::string& bankName, Done callback = nullptr);
     void LoadAllBank(const std::vector<std::string>& bankAddressablePaths, Done callback = nullptr);
-    // The callback gets the map, or none without a name for it.
+    // The callback receives the map, or null if `timingMap` is empty.
     void LoadTimingMapAndBack(const std::string& bankName, const std::string& timingMap,
                               engine::Callback<void(engine::Keep<engine::Asset>)> callback = nullptr);
-    // For those who need banks as long as they live: a bank goes with the last of them, unless somebody else loaded it.
+    // For callers that need banks only for a time: a bank is unloaded with its last holder, unless it was loaded
+    // otherwise too.
     void holdBanks(const std::vector<std::string>& addresses, Done callback);
     void releaseBanks(const std::vector<std::string>& addresses);
 
@@ -77,31 +78,32 @@ public:
                        engine::SceneObject* source = nullptr, PlayMode playMode = PlayMode::Loop);
     float GetMusicLength(const std::string& eventName); // seconds
 
-    // --- what plays; without effect for a name that does not
-    void Stop(const std::string& eventName, int stopMode = 1); // 0 lets it fade
+    // --- sounds that are playing; other names have no effect
+    void Stop(const std::string& eventName, int stopMode = 1); // a `stopMode` of 0 lets it fade out
     void StopAllEvents();
     void Pause(const std::string& eventName);
     void Resume(const std::string& eventName);
-    void SetPitch(const std::string& eventName, float speed); // the speed; the pitch stays. For clips, that of them all
+    // Changes the speed but not the pitch. For a clip, this affects all clips.
+    void SetPitch(const std::string& eventName, float speed);
     void SetVolume(const std::string& eventName, float volume);
     void SetParameter(const std::string& eventName, const std::string& parameterName, float parameterValue);
     void SetPlayerMode(const std::string& eventName, PlayMode mode);
     void SetSoundRange(const std::string& eventName, float min, float max);
-    void SetTimelinePosition(const std::string& eventName, int position); // ms
-    int GetPlayingTime(const std::string& eventName);                     // ms, or -1
+    void SetTimelinePosition(const std::string& eventName, int position); // milliseconds
+    int GetPlayingTime(const std::string& eventName);                     // milliseconds, or -1 if it isn't playing
     EventInstanceCache GetEventInstanceCache(const std::string& eventName);
     void Set3DAttributes(const std::string& eventName, engine::SceneObject& source);
     void Set3DAttributes(const std::string& eventName, const engine::Vector3& position);
     void Set3DAttributes(const std::string& eventName, engine::SceneObject& source, const engine::Vector3& velocity);
     void Set3DAttributes(const std::string& eventName, engine::SceneObject& source, engine::Component& rigidbody);
 
-    // --- buses and volume groups; "Music" is that of the clips too
+    // --- buses and volume groups; "Music" also affects clips
     void SetVolumeByBus(const std::string& path, float volume);
     void SetVolumeByVCA(const std::string& path, float volume);
     void SetMuteByBus(const std::string& path, int on);
     void SetBusVolume(const std::string& busName, float volume);
 
-    // --- shows where sounds are
+    // --- markers at the positions of sounds
     bool showVisualizer = false;
     engine::Keep<engine::Template> audioVisualizer;
     int visualizerCount = 10;
@@ -112,13 +114,13 @@ private:
     DESCRIBED;
     struct Bank {
         int holders = 0;
-        bool stays = false; // somebody loaded it who never unloads
+        bool stays = false; // loaded without a holder, and therefore never unloaded
     };
     engine::Audio& audio() { return world().part<engine::Audio>(); }
     engine::SoundEvents& events() { return world().part<engine::SoundEvents>(); }
     EventInstanceCache* find(const std::string& eventName);
     engine::Routine loadStartupBanks();
-    bool createBank(const std::string& address); // false, and a line in the log, when it cannot be had
+    bool createBank(const std::string& address); // false if it can't be loaded; logs the reason
     void later(std::function<void(AudioManager&)> work);
     void loadAll(const std::vector<std::string>& addresses, Done callback);
     void place(const std::string& eventName, const engine::SoundPlace& place);
@@ -127,10 +129,10 @@ private:
     void showMarker(engine::Ref<engine::SceneObject> source, const engine::Vector3& position);
     engine::Routine growMarker(engine::Ref<engine::SceneObject> marker, engine::Ref<engine::SceneObject> source);
 
-    std::map<std::string, EventInstanceCache> _eventInstances;
-    std::vector<std::string> _loadedBankNames;
+    std::map<std::string, EventInstanceCache> eventInstances;
+    std::vector<std::string> loadedBankNames;
     std::map<std::string, Bank> banks;
-    engine::Keep<engine::SoundGroup> _musicChannelGroup;
+    engine::Keep<engine::SoundGroup> musicChannelGroup;
     engine::RoutineHandle startup;
     std::vector<engine::Ref<engine::SceneObject>> visualizerPool;
     int visualizerIndex = 0;

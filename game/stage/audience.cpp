@@ -30,7 +30,7 @@ void AudienceBehaviorController::StartBehavior(int id) {
         return;
     }
     const AudienceBehavior* behavior = find(id);
-    if (!behavior) return; // the present one goes on
+    if (!behavior) return; // the current behaviour continues
     if (playing) {
         stopSound();
         if (stopping) std::exchange(stopping, nullptr)->stop();
@@ -51,7 +51,7 @@ void AudienceBehaviorController::StartBehavior(int id) {
     if (!behavior->soundEvent.empty()) startSound(*behavior);
     if (debug) logInfo("{0}start show", behavior->name);
 }
-// Its routines ended with its object; the present behaviour still has to.
+// Deactivation has ended the routine; it must run again to end the current behaviour.
 void AudienceBehaviorController::onEnable() {
     if (!stopping || stopping->isRunning()) return;
     stopping = start(endAfter(std::max(0.0f, float(endsAt - world().clock.time)), GetPlayingBehaviorName()));
@@ -61,7 +61,7 @@ Routine AudienceBehaviorController::endAfter(float howLong, std::string name) {
     if (debug) logInfo("{0}stop show", name);
     stopping = nullptr;
     playing = 0;
-    if (eventInstance && eventInstance->description().event.loop) stopSound(); // others fade away by themselves
+    if (eventInstance && eventInstance->description().event.loop) stopSound(); // other sounds end by themselves
     StartBehavior(idle);
 }
 

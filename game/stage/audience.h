@@ -3,11 +3,11 @@
 #include "engine/animation/animator.h"
 #include "engine/audio/events.h"
 
-// What the audience can do: with weights for the states that each of its people picks from.
+// A behaviour of the audience, with the weights by which each spectator picks an animation state.
 struct AudienceBehavior {
-    int id = 0; // lower ones interrupt higher ones
+    int id = 0; // a lower one interrupts a higher one
     std::string name;
-    float time = 0; // seconds; 0: until another one comes
+    float time = 0; // seconds; 0 until another behaviour starts
     std::vector<int> animationRate;
     std::string soundEvent;
     void StartBehavior();
@@ -15,21 +15,21 @@ struct AudienceBehavior {
 
 class AudienceBehaviorController : public engine::Component {
 public:
-    static inline engine::PerWorld<engine::Ref<AudienceBehaviorController>> Instance; // the last one made
-    static constexpr int idle = 6;                                                    // what it falls back to
-    static constexpr int cheer = 5;                                                   // grows louder each time
+    static inline engine::PerWorld<engine::Ref<AudienceBehaviorController>> Instance; // the last one created
+    static constexpr int idle = 6;  // the behaviour that follows all others
+    static constexpr int cheer = 5; // grows louder each time
 
     bool debug = false;
-    std::vector<int> animationRate; // of the present behaviour
+    std::vector<int> animationRate; // weights of the current behaviour
     int totalRate = 0;
     std::vector<AudienceBehavior> audienceBehaviors;
-    int playing = 0; // the present one's id; 0: none
+    int playing = 0; // id of the current behaviour, or 0
     std::vector<engine::Ref<engine::Animator>> animators;
     std::vector<std::string> stateMachine; // names of states
     int level = 1;
 
     void StartBehavior(int id);
-    int GetBehaviour(); // a state's index, by chance
+    int GetBehaviour(); // returns the index of a random state
     std::string GetPlayingBehaviorName() const;
 
     void onCreate() override;
@@ -45,10 +45,10 @@ private:
 
     engine::Keep<engine::SoundInstance> eventInstance;
     engine::RoutineHandle stopping;
-    double endsAt = 0; // game time, while `stopping` waits for it
+    double endsAt = 0; // game time at which `stopping` ends the behaviour
 };
 
-// On a state of the audience's people: each time that it is entered, the next state is picked.
+// For a state of the spectators' animators: picks the next state each time it is entered.
 class AudienceController : public engine::StateBehaviour {
 public:
     std::string m_parametersName = "RandomState";

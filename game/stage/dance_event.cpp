@@ -36,7 +36,7 @@ void MapChange::onStart() {
     materials = {screen_sec};
     newmaterials = {pingmu};
 }
-void MapChange::OnShowScore(Object*, Value) { // it may be hidden
+void MapChange::OnShowScore(Object*, Value) { // the panel may be inactive, so search below the roots
     for (SceneObject* root : world().roots())
         if (SceneObject* panel = root->descendant("UIMainStage(Clone)")) silderpanel = panel;
 }

@@ -3,25 +3,25 @@
 #include "engine/animation/animator.h"
 #include "engine/graphics/renderer.h"
 
-// On the dancer: notices the end of the dance and tells the scripts, once.
+// Notifies the scripts once when the dancer's dance has ended.
 class DanceEvent : public engine::Component {
 public:
-    static inline engine::PerWorld<bool> isover; // some dance has ended; for the scripts
+    static inline engine::PerWorld<bool> isover; // true after a dance has ended; for scripts
     engine::Ref<engine::Animator> anim;
     float timer = 0;
-    bool isreturnscene = false;                              // set by the rules: 15 s later the scene is left
-    bool isruntime = false;                                  // the end was told
-    engine::Event<engine::Object*, engine::Value> showscore; // sender, nothing
+    bool isreturnscene = false;                              // set by scripts; the scene is left 15 s later
+    bool isruntime = false;                                  // the end has been reported
+    engine::Event<engine::Object*, engine::Value> showscore; // raised with the sender and an empty value
 
-    void ShowActionEvent(); // from the dance's clips
+    void ShowActionEvent(); // called by the dance's clips
     void onCreate() override;
     void onFrame() override;
 };
 
-// The stage's screen: takes turns with the score panel while `ischange` is set, every 10 s.
+// Alternates the picture on the stage's screen with the score panel, every 10 s while `ischange` is set.
 class MapChange : public engine::Component {
 public:
-    static inline engine::PerWorld<bool> ischange; // set by the rules, until the dance is over
+    static inline engine::PerWorld<bool> ischange; // set by scripts, cleared at the end of the dance
     engine::Keep<engine::Material> screen_sec, pingmu;
     std::vector<engine::Keep<engine::Material>> materials, newmaterials;
     engine::Ref<engine::SceneObject> silderpanel;

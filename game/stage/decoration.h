@@ -3,10 +3,11 @@
 #include "engine/animation/clip_player.h"
 #include "engine/graphics/particles.h"
 
-// Fades from opaque to clear over the last 5 s of its time.
+// Fades its object out over the last 5 s of `timer`.
 class ChangeAplan : public engine::Component {
 public:
-    float timer = 5, aplan = 1; // seconds, alpha
+    float timer = 5; // seconds
+    float aplan = 1; // alpha
     engine::Keep<engine::Material> material;
     void onStart() override;
     void onFrame() override;
@@ -15,7 +16,7 @@ public:
 // A bottle that pours while it is tilted, until it is empty.
 class WaterRegime : public engine::Component {
 public:
-    engine::Vector3 worldYAxis{0, 1, 0}; // its up axis at the start
+    engine::Vector3 worldYAxis{0, 1, 0}; // the up axis at the start
     engine::Ref<engine::ParticleEffect> particle;
     engine::Ref<engine::Renderer> meshRenderer;
     engine::Keep<engine::Material> material;
@@ -25,27 +26,28 @@ public:
     void onFrame() override;
 };
 
-// Sways between two rotations.
+// Makes its object sway between two rotations.
 class WaveObject : public engine::Component {
 public:
-    engine::Vector3 fromV3{0}, toV3{0}; // Euler angles
+    engine::Vector3 fromV3{0}, toV3{0}; // Euler angles in degrees
     float useTime = 2;                  // seconds there and back
-    float waveRate = 1;                 // how long it lingers at the ends
-    float random = 0;                   // seconds ahead of others
+    float waveRate = 1;                 // 1 is linear; below 1 it lingers at the ends, above 1 in the middle
+    float random = 0;                   // seconds by which it is ahead of other objects
     void onFrame() override;
 };
 
-// Plays clips one after the other, by chance or in their order.
+// Plays clips one after the other, in random or in fixed order.
 class AnimationPlayController : public engine::Component {
 public:
     struct AnimationSet {
         engine::Keep<engine::Clip> clip;
-        int weight = 0, limit = 0; // limit: the weights up to this one
+        int weight = 0;
+        int limit = 0; // sum of the weights up to this clip
     };
     engine::Ref<engine::ClipPlayer> anim;
     bool isRandom = true;
     std::vector<AnimationSet> animationSets;
-    engine::Keep<engine::Clip> clip; // the present one
+    engine::Keep<engine::Clip> clip; // the current one
     int totalweight = 0;
     void onStart() override;
     void onStep() override;

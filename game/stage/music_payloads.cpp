@@ -120,7 +120,7 @@ DESCRIBE(CameraSwitchData, Record) {
     field<&Self::lookat>("lookat");
     field<&Self::camera>("camera");
 }
-static void describeCurve(Field& field) { // what a script changes in it shows in the copies
+static void describeCurve(Field& field) { // by reference, so that changes by scripts also appear in the copies
     field.type = &typeOf<Curve>();
     field.isStored = true;
 }

@@ -2,7 +2,8 @@
 
 #include "engine/audio/cues.h"
 
-// What rides on the music of a show. Payloads that were copied share their records: a change to one shows in the other.
+// Payloads of the events in a show's music. A copied payload shares its records, so a change to one also appears in the
+// other.
 
 enum class CameraMoveType { reset, inout, rotateAround };
 enum class FlashMode { OnOff, Pulse, SinglePulse, Stop, LightTime, Gap, SetRange };
@@ -16,7 +17,7 @@ struct CameraSwitchData {
     int lookat = 0, camera = 0;
 };
 struct CameraCurve : engine::Counted {
-    std::shared_ptr<engine::Curve> curve = std::make_shared<engine::Curve>(); // copies have it in common
+    std::shared_ptr<engine::Curve> curve = std::make_shared<engine::Curve>(); // shared by copies
     engine::Value getCurve() const;
     void setCurve(const engine::Curve& other) { curve = std::make_shared<engine::Curve>(other); }
 };
@@ -116,7 +117,7 @@ public:
     std::string displayName() const override { return "Light"; }
 };
 
-// --- what an event carries; without such a payload there is nothing, and records are new ones
+// --- the payload of an event; without one, flags are false and records have their default values
 
 struct CameraPayloadEventExtensions {
     using Event = engine::MusicEvent;
@@ -150,7 +151,7 @@ struct LightPayloadEventExtensions {
     static engine::Keep<Beam> GetLightBeamValue(Event* event);
 };
 
-// --- presets: payloads under names, to use again. "custom" is the first name, and no entry's
+// --- presets: payloads with a name, to be used again. The first name is "custom", which stands for no preset
 
 struct CameraPayloadPresetStruct {
     std::string presetName;
@@ -164,7 +165,7 @@ class PayloadPreset : public engine::Asset {
 public:
     virtual std::vector<std::string> GetPresetNames() const = 0;
     std::optional<std::string> GetPresetName(int index) const;
-    int GetPresetIndex(const std::string& presetName) const; // -1
+    int GetPresetIndex(const std::string& presetName) const; // -1 if there is none
 };
 class CameraPayloadPreset : public PayloadPreset {
 public:

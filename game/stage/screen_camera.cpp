@@ -10,12 +10,13 @@ void ScreenCameraController::onEnable() {
     randomPool.clear();
     for (const ScreenCameraSet& set : screenCameraSets)
         if (set.randomPool && set.timelineAsset) randomPool.push_back(set.id);
-    if (hasBegun) NextCamera(); // the last shot may have ended meanwhile
+    if (hasStarted) NextCamera(); // the last shot may have ended meanwhile
 }
 void ScreenCameraController::onStart() {
-    if (!playableDirector || !playableDirector->isPlaying()) playing = lastPlay = 0; // else a script was faster
+    // A script may already have started a shot.
+    if (!playableDirector || !playableDirector->isPlaying()) playing = lastPlay = 0;
     if (playableDirector) playableDirector->onStopped.add(*this, &ScreenCameraController::OnTimelineStopped);
-    hasBegun = true;
+    hasStarted = true;
     NextCamera();
 }
 
@@ -25,11 +26,11 @@ const ScreenCameraSet* ScreenCameraController::find(int id) const {
     return nullptr;
 }
 std::string ScreenCameraController::GetPlayingCameraName() const {
-    const ScreenCameraSet* present = find(playing);
-    return present ? present->name : "None";
+    const ScreenCameraSet* current = find(playing);
+    return current ? current->name : "None";
 }
 
-// Never the shot that was just seen, where there is another one.
+// Starts a random shot, and not the last one if there is another.
 void ScreenCameraController::NextCamera() {
     if (playing) return;
     std::vector<int> others;
@@ -50,12 +51,12 @@ void ScreenCameraController::StartCamera(int id, int position) {
         if (debug) logError("没有找到对应的镜头");
         return;
     }
-    const ScreenCameraSet set = *known; // who hears of the stop may change the list
+    const ScreenCameraSet set = *known; // a copy, because a listener of the stop may change the list
     if (playing) {
         replaces = true; // no random shot in between
         playableDirector->stop();
         replaces = false;
-        if (playing && playing <= id) return; // somebody has asked for another one since
+        if (playing && playing <= id) return; // a listener has started another shot
     }
     if (set.playerCamera && position > 0) {
         if (size_t(position) > playerPositions.size()) logError("Error: index out of range");

@@ -5,24 +5,24 @@
 
 // A shot of the stage's cameras.
 struct ScreenCameraSet {
-    int id = 0; // lower ones interrupt higher ones
+    int id = 0; // a lower one interrupts a higher one
     std::string name;
     engine::Keep<engine::Timeline> timelineAsset;
-    bool playerCamera = false; // the player's camera moves for it
-    bool randomPool = false;   // comes by itself, between those that were asked for
+    bool playerCamera = false; // the shot can move the player's camera
+    bool randomPool = false;   // chosen at random when no other shot is playing
     void StartCamera();
 };
 
 class ScreenCameraController : public engine::Component {
 public:
-    static inline engine::PerWorld<engine::Ref<ScreenCameraController>> Instance; // the last one made
+    static inline engine::PerWorld<engine::Ref<ScreenCameraController>> Instance; // the last one created
 
     bool debug = false;
     engine::Ref<engine::TimelinePlayer> playableDirector;
     std::vector<ScreenCameraSet> screenCameraSets;
     std::vector<engine::Vector3> playerPositions;
     engine::Ref<engine::SceneObject> playerCamera;
-    int playing = 0, lastPlay = 0; // ids; 0: none
+    int playing = 0, lastPlay = 0; // ids of the current and the last shot, or 0
     std::vector<int> randomPool;
 
     void StartCamera(int id, int position); // positions count from 1; 0 leaves the player's camera where it is
@@ -37,6 +37,6 @@ public:
 
 private:
     const ScreenCameraSet* find(int id) const;
-    bool hasBegun = false;
-    bool replaces = false; // a shot that was asked for takes the place of the present one
+    bool hasStarted = false;
+    bool replaces = false; // a requested shot is replacing the current one
 };

@@ -39,7 +39,7 @@ void CameraState::ApplyProjectionType(const MainProperty& p) {
 void CameraState::ApplyRenderingType(const MainProperty& p) {
     CameraData& data = camera->data;
     switch (RenderingType(p.subType)) {
-    case RenderingType::Renderer: data.rendererIndex = p.intValue - 1; break; // 0 is the pipeline's default one
+    case RenderingType::Renderer: data.rendererIndex = p.intValue - 1; break; // 0 is the pipeline's default renderer
     case RenderingType::PostProcessing: data.postProcessing = p.boolValue; break;
     case RenderingType::AntiAliasing: data.antiAliasing = AntiAliasing(p.intValue); break;
     case RenderingType::StopNaNs: data.stopNaN = p.boolValue; break;
@@ -63,8 +63,8 @@ void CameraState::ApplyEnvironmentType(const MainProperty& p) {
     }
 }
 
-// Off, on, or as the pipeline has it; anything else changes nothing.
-static void choose(bool& target, int choice, bool asPipeline) {
+// 0 is off, 1 is on, and 2 is the pipeline's setting; other choices change nothing.
+static void applyChoice(bool& target, int choice, bool asPipeline) {
     if (choice >= 0 && choice <= 2) target = choice == 2 ? asPipeline : choice == 1;
 }
 void CameraState::ApplyOutputType(const MainProperty& p) {
@@ -74,8 +74,8 @@ void CameraState::ApplyOutputType(const MainProperty& p) {
     case OutputType::TargetDisplay: camera->display = p.intValue; break;
     case OutputType::TargetEye: camera->eye = Eye(p.intValue); break;
     case OutputType::ViewportRect: camera->viewport = p.rectValue; break;
-    case OutputType::HDRRendering: choose(camera->hdr, p.intValue, pipeline.hdr); break;
-    case OutputType::MASS: choose(camera->msaa, p.intValue, pipeline.msaaSamples > 1); break;
+    case OutputType::HDRRendering: applyChoice(camera->hdr, p.intValue, pipeline.hdr); break;
+    case OutputType::MASS: applyChoice(camera->msaa, p.intValue, pipeline.msaaSamples > 1); break;
     case OutputType::AllowDynamicResolution: camera->dynamicResolution = p.boolValue; break;
     }
 }

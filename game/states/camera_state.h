@@ -6,7 +6,7 @@
 namespace Varnholt::ObjectStateManager {
 
 enum class MainPropertyType { RenderType, ProjectionType, Rendering, Stack, Environment, Output };
-// The sub-types of four of them:
+// Sub-types for `MainPropertyType`, in which `RenderType` and `Stack` have none.
 enum class ProjectionType { FieldOfViewAxis, FieldOfView, OrthographicSize, NearClipPlane, FarClipPlane };
 enum class RenderingType {
     Renderer,
@@ -49,8 +49,8 @@ class CameraState : public BaseObjectState {
 public:
     engine::Ref<engine::Camera> camera;
     bool enable = true;
-    MainPropertyType mainPropertyType =
-        MainPropertyType::RenderType; // what `CreateCameraProperty` takes from the camera
+    // The property that `CreateCameraProperty` reads from the camera.
+    MainPropertyType mainPropertyType = MainPropertyType::RenderType;
     std::vector<MainProperty> mainProperties;
     bool isOrthographic = false;
     engine::CameraData* cameraData() const { return camera ? &camera->data : nullptr; }
@@ -63,7 +63,7 @@ public:
     void ApplyEnvironmentType(const MainProperty& property);
     void ApplyOutputType(const MainProperty& property);
 
-    // For those who edit the scene: one more property, as the camera has it now.
+    // For scene editors: adds a property with the camera's current value.
     void CreateCameraProperty();
     void CreateRenderTypeProperty();
     void CreateProjectionTypeProperty();

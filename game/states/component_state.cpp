@@ -32,7 +32,7 @@ FieldKind kindOf(const Type& type) {
     return FieldKind::Other;
 }
 
-// Hands over the value of the property's kind; none has a value where the kind has none.
+// Calls the function with the value that matches the property's type, and not at all if the type has no value.
 template <class Property, class Call> static void withValue(Property& p, const Call& call) {
     switch (p.propertyType) {
     case FieldKind::Int: return call(p.intValue);

@@ -14,7 +14,7 @@ struct Color32 {
     bool operator==(const Color32&) const = default;
 };
 
-// What a field is declared as. `Other` ones are listed, but no state writes them.
+// The declared type of a field. Fields of type `Other` are listed, but no state writes them.
 enum class FieldKind {
     None,
     Int,
@@ -41,7 +41,7 @@ enum class FieldKind {
 };
 FieldKind kindOf(const engine::Type& type);
 
-// One field of a component by its name, and what it becomes. Only the value of the property's kind counts.
+// The new value of a component's field. Only the value that matches `propertyType` is used.
 struct MonoBehaviourProperty {
     MonoBehaviourProperty() = default;
     MonoBehaviourProperty(std::string name, FieldKind type, const engine::Value& value);
@@ -68,10 +68,10 @@ struct MonoBehaviourProperty {
     engine::Keep<engine::Clip> animationClipValue;
 
     bool IsValid() const { return !propertyName.empty() && propertyType != FieldKind::None; }
-    void SetValue(engine::Component& component) const; // nothing when it has no such field
+    void SetValue(engine::Component& component) const; // does nothing if the component has no such field
 };
 
-// Switches a component of any class on or off and writes its fields.
+// Enables or disables a component of any class, and writes its fields.
 class MonoBehaviorState : public BaseObjectState {
 public:
     engine::Ref<engine::Component> monoBehaviour, oldMonoBehaviour;
@@ -79,7 +79,7 @@ public:
     std::vector<MonoBehaviourProperty> properties;
     void EnterState() override;
 
-    // For those who edit the scene: lists the component's fields, and keeps the values of those that were listed.
+    // For scene editors: lists the component's fields, and keeps the values of those already listed.
     void FreshProperties();
     void GetMonoBehaviourProperties();
 };

@@ -2,10 +2,11 @@
 
 #include "engine/scene/world.h"
 
-// Named looks of an object that scenes author and code switches between: a key that is pressed, a panel in full screen.
+// Named states of an object, such as a pressed key or a panel in full screen. Scenes define them, and code switches
+// between them.
 namespace Varnholt::ObjectStateManager {
 
-// One thing that a state sets. There is a class for each kind of target.
+// One change that a state makes. Each kind of target has its own class.
 class BaseObjectState : public engine::Counted {
 public:
     virtual void EnterState() {}
@@ -19,13 +20,11 @@ public:
     explicit StateGroup(std::string name) : name(std::move(name)) {}
 
     std::string name;
-    std::vector<engine::Keep<BaseObjectState>> states; // entered in this order
-    // Managers of other objects, and the state that each of them gets with this one.
-    std::vector<engine::Ref<ObjectStateManager>> objectStateManagers;
-    std::vector<std::string> objectStateDefaultNames;
-    // For those who edit the scene:
-    bool isExpanded = true;
-    int selectedStateIndex = 0;
+    std::vector<engine::Keep<BaseObjectState>> states;                // entered in this order
+    std::vector<engine::Ref<ObjectStateManager>> objectStateManagers; // managers of objects that change with this one
+    std::vector<std::string> objectStateDefaultNames;                 // the state that each of these managers enters
+    bool isExpanded = true;                                           // only for scene editors
+    int selectedStateIndex = 0;                                       // only for scene editors
 
     void EnterState();
     void AddState(BaseObjectState& state) { states.push_back(&state); }
@@ -35,11 +34,11 @@ class ObjectStateManager : public engine::Component {
 public:
     bool hasInit = false;
     std::string defaultStateGroup; // entered at creation
-    std::string currentState;      // the last one that somebody asked for
+    std::string currentState;      // the last one requested
     std::vector<engine::Keep<StateGroup>> stateGroups;
-    std::string name = "Default"; // an object may have several
+    std::string name = "Default"; // distinguishes the managers of an object
 
-    // All living ones, by their object and name.
+    // All existing managers, by object and name.
     using Registry =
         std::unordered_map<engine::Ref<engine::SceneObject>, std::map<std::string, engine::Ref<ObjectStateManager>>,
                            engine::SameObject<engine::SceneObject>, engine::SameObject<engine::SceneObject>>;
@@ -52,7 +51,7 @@ public:
     void InitGroups();
     void EnterState(const std::string& stateGroupName);
     std::vector<std::string> GetAllStateGroupNames() const;
-    int GetStateIndex(const std::string& stateGroupName) const; // 0 when there is none
+    int GetStateIndex(const std::string& stateGroupName) const; // 0 if there is none
 
     void onCreate() override;
     void onDestroy() override;
@@ -60,8 +59,8 @@ public:
 private:
     friend class StateGroup;
     void fillDict();
-    std::map<std::string, engine::Keep<StateGroup>> stateGroupDict; // of equal names the last one
-    std::string key;                                                // in the registry
+    std::map<std::string, engine::Keep<StateGroup>> stateGroupDict; // if names are equal, the last group
+    std::string key;                                                // its name in the registry
     int entering = 0;
 };
 

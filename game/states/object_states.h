@@ -4,7 +4,7 @@
 #include "engine/ui/image.h"
 #include "game/states/object_state_manager.h"
 
-// What a state may set. Without its target an entry does nothing.
+// The changes that a state can make. Without its target, a change does nothing.
 namespace Varnholt::ObjectStateManager {
 
 class GameObjectState : public BaseObjectState {
@@ -19,7 +19,9 @@ public:
     enum class ValueType { Position, Rotation, Scale };
     engine::Ref<engine::SceneObject> transform;
     ValueType valueType = ValueType::Position;
-    engine::Vector3 localPosition{0}, localRotation{0}, localScale{1}; // degrees
+    engine::Vector3 localPosition{0};
+    engine::Vector3 localRotation{0}; // degrees
+    engine::Vector3 localScale{1};
     void EnterState() override;
 };
 
@@ -29,7 +31,7 @@ public:
     engine::Ref<engine::Rectangle> rectTransform;
     ValueType valueType = ValueType::AnchoredPosition;
     engine::Vector2 anchoredPosition{0};
-    float width = 100, height = 100; // with the anchors as they are
+    float width = 100, height = 100; // the anchors don't change
     engine::Vector2 pivot{0.5f}, size{100};
     void EnterState() override;
 };
@@ -53,7 +55,7 @@ struct MateiralPropertyValue {
     PropType propertyType = PropType::Color;
     engine::Color colorValue{0, 0, 0, 0};
     engine::Vector4 vectorValue{0};
-    float floatValue = 0; // of ranges too
+    float floatValue = 0; // also for `PropType::Range`
     engine::Keep<engine::Texture> textureValue;
     int intValue = 0;
 
@@ -71,11 +73,11 @@ struct MateiralPropertyValue {
     void SetInt(engine::Material& material, int value) const { material.setInt(propertyName, value); }
 };
 
-// Changes the material itself: everything that shares it looks different.
+// Changes the material itself, and thereby all objects that share it.
 class MaterialState : public BaseObjectState {
 public:
     engine::Keep<engine::Material> material;
-    int selectedPropertyIndex = 0; // for those who edit the scene
+    int selectedPropertyIndex = 0; // only for scene editors
     std::vector<MateiralPropertyValue> properties;
     void EnterState() override;
 };
@@ -84,7 +86,8 @@ enum class AnimatorStateType { Bool, Trigger, Int, Float };
 struct AnimatorStateValue {
     std::string name;
     AnimatorStateType type = AnimatorStateType::Bool;
-    bool boolValue = false, triggerValue = false; // a trigger is fired whatever its value
+    bool boolValue = false;
+    bool triggerValue = false; // unused, because a trigger is always fired
     int intValue = 0;
     float floatValue = 0;
 };

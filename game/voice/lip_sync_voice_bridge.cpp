@@ -27,7 +27,7 @@ void LipSyncVoiceBridge::OnSpeaking(VoiceParticipant* participant, bool flag) {
 }
 float LipSyncVoiceBridge::ExternalAnalysis() {
     HOTFIX(float, ExternalAnalysis);
-    // Who leaves in the middle of a word says no more.
+    // A participant who leaves while speaking is silent.
     if (!voiceParticipant || !isSpeaking || !VoiceChatManager::Instance().hears(*voiceParticipant)) return 0;
     return SpectrumNum = float(voiceParticipant->audioEnergy) * multiple;
 }

@@ -3,10 +3,12 @@
 
 using namespace engine;
 
-// What the voice service tells, and what scripts hear of it.
+// Handles the events of the voice service, and reports them to scripts.
 namespace Varnholt::VoiceChat {
 
-static void tell(int64_t event, const std::vector<Value>& values = {}) { Observer::Instance().Dispatch(event, values); }
+static void report(int64_t event, const std::vector<Value>& values = {}) {
+    Observer::Instance().Dispatch(event, values);
+}
 
 void VoiceChatManager::SubscribeToVoiceEvents() {
     if (serviceEvents) return;
@@ -26,8 +28,8 @@ void VoiceChatManager::UnsubscribeToVoiceEvents() { serviceEvents = nullptr; }
 
 void VoiceChatManager::Dispose() {
     UnsubscribeToVoiceEvents();
-    _channelUri.clear();
-    _channelParticipants.clear();
+    channels.clear();
+    channelParticipants.clear();
     localParticipants.clear();
     ServiceBase::Dispose();
 }
@@ -35,7 +37,7 @@ void VoiceChatManager::Dispose() {
 void VoiceChatManager::listenToDevices() {
     auto log = [this](Event<>& event, bool VoiceSettings::*wanted, const char* text) {
         event.add(*serviceEvents, [this, wanted, text] {
-            if (_settings->*wanted) logInfo("{0}", text);
+            if (settings->*wanted) logInfo("{0}", text);
         });
     };
     VoiceService& voice = service();
@@ -50,8 +52,8 @@ void VoiceChatManager::listenToDevices() {
 void VoiceChatManager::listenToMessages() {
     auto pass = [this](Event<VoiceMessage&>& event, bool VoiceSettings::*wanted, const char* text, int64_t id) {
         event.add(*serviceEvents, [this, wanted, text, id](VoiceMessage& message) {
-            if (_settings->*wanted) logInfo("{0}: {1} - {2}", text, message.senderDisplayName, message.messageText);
-            tell(id, {message});
+            if (settings->*wanted) logInfo("{0}: {1} - {2}", text, message.senderDisplayName, message.messageText);
+            report(id, {message});
         });
     };
     VoiceService& voice = service();
@@ -64,83 +66,83 @@ void VoiceChatManager::listenToMessages() {
 }
 
 void VoiceChatManager::onLoggedIn() {
-    if (_settings->LogLoginMessages) logInfo("User Logged In");
-    tell(8001);
+    if (settings->LogLoginMessages) logInfo("User Logged In");
+    report(8001);
     service().setInputVolume(inputDevicesVolume);
 }
 void VoiceChatManager::onLoggedOut() {
-    if (_settings->LogLoginMessages) logInfo("User Logged Out");
+    if (settings->LogLoginMessages) logInfo("User Logged Out");
     waitForLogin = false;
     lastChannel.clear();
-    _onLoginSuccess = {};
-    _channelUri.clear();
-    _channelParticipants.clear();
+    pendingJoin = {};
+    channels.clear();
+    channelParticipants.clear();
     localParticipants.clear();
-    tell(8002);
+    report(8002);
 }
 
 void VoiceChatManager::onJoined(const Text& name) {
-    if (_settings->LogChannelMessages) logInfo("Channel Joined: {0}", name);
-    Channel& channel = _channelUri[name];
-    bool comesAnother = channel.onTheWay > 1; // this one answers an earlier wish
-    if (!comesAnother) channel.state = JoinChannelState::Joined;
-    if (!comesAnother && name != lastChannel) start(LeaveChannelAsync(name));
-    tell(8101, {name});
+    if (settings->LogChannelMessages) logInfo("Channel Joined: {0}", name);
+    Channel& channel = channels[name];
+    bool hasNewerJoin = channel.pendingJoins > 1; // this one answers an earlier request
+    if (!hasNewerJoin) channel.state = JoinChannelState::Joined;
+    if (!hasNewerJoin && name != lastChannel) start(LeaveChannelAsync(name));
+    report(8101, {name});
     service().setInputVolume(inputDevicesVolume);
     service().setOutputVolume(outputDevicesVolume);
-    service().setChannelVolume(name, _settings->ChannelVolume);
+    service().setChannelVolume(name, settings->ChannelVolume);
 }
 void VoiceChatManager::onLeft(const Text& name) {
-    if (_settings->LogChannelMessages) logInfo("Channel Left: {0}", name);
-    // Who is about to join it again has only left the former time.
-    auto found = _channelUri.find(name);
-    bool comesAgain = found != _channelUri.end() && found->second.state == JoinChannelState::Joining;
-    if (!comesAgain) {
-        _channelUri.erase(name);
+    if (settings->LogChannelMessages) logInfo("Channel Left: {0}", name);
+    // If the player is already joining the channel again, only the previous stay has ended.
+    auto found = channels.find(name);
+    bool isRejoining = found != channels.end() && found->second.state == JoinChannelState::Joining;
+    if (!isRejoining) {
+        channels.erase(name);
         if (name == lastChannel) lastChannel.clear();
     }
     release(name);
-    tell(8102, {name});
+    report(8102, {name});
 }
 void VoiceChatManager::release(const Text& channel) {
-    _channelParticipants.erase(channel);
+    channelParticipants.erase(channel);
     std::erase_if(localParticipants, [&](auto& local) { return local->participant->channelName == channel; });
 }
 
 void VoiceChatManager::onParticipantAdded(VoiceParticipant& participant) {
-    if (_settings->LogParticipantProperties) logInfo("Participant Added: {0}", participant.displayName);
+    if (settings->LogParticipantProperties) logInfo("Participant Added: {0}", participant.displayName);
     if (participant.isSelf) RegisterParticipantEvents(participant);
-    _channelParticipants[participant.channelName].push_back(make<VoiceChatParticipant>(participant));
-    tell(8309, {participant});
+    channelParticipants[participant.channelName].push_back(make<VoiceChatParticipant>(participant));
+    report(8309, {participant});
 }
 void VoiceChatManager::onParticipantRemoved(VoiceParticipant& participant) {
-    if (_settings->LogParticipantProperties) logInfo("Participant Removed: {0}", participant.displayName);
+    if (settings->LogParticipantProperties) logInfo("Participant Removed: {0}", participant.displayName);
     UnregisterParticipantEvents(participant);
-    // The player may have left the channel before: then nobody is in it, not even an empty list.
-    if (auto found = _channelParticipants.find(participant.channelName); found != _channelParticipants.end())
+    // If the player has left the channel before, its list no longer exists.
+    if (auto found = channelParticipants.find(participant.channelName); found != channelParticipants.end())
         std::erase_if(found->second, [&](auto& wrapper) { return wrapper->participant == &participant; });
-    tell(8310, {participant});
+    report(8310, {participant});
 }
 
-// The player itself: what its microphone does.
+// Reports what the player's own microphone does.
 void VoiceChatManager::RegisterParticipantEvents(VoiceParticipant& participant) {
     UnregisterParticipantEvents(participant);
     auto by = make<Subscription>();
     by->participant = &participant;
     localParticipants.push_back(by);
-    VoiceParticipant* self = &participant; // it raises these itself
+    VoiceParticipant* self = &participant; // valid, because the participant raises these events itself
     participant.onMuteChanged.add(*by, [this, self] {
-        if (_settings->LogParticipantProperties) logInfo("Participant Mute State Changed");
-        tell(self->isMuted ? 8301 : 8302, {self});
+        if (settings->LogParticipantProperties) logInfo("Participant Mute State Changed");
+        report(self->isMuted ? 8301 : 8302, {self});
     });
     participant.onSpeakingChanged.add(*by, [this, self] {
-        if (_settings->LogParticipantProperties) logInfo("Participant Speech Detected {0}", self->isSpeaking);
-        tell(self->isSpeaking ? 8304 : 8303, {self});
+        if (settings->LogParticipantProperties) logInfo("Participant Speech Detected {0}", self->isSpeaking);
+        report(self->isSpeaking ? 8304 : 8303, {self});
     });
-    participant.onSpeakingWhileMuted.add(*by, [self] { tell(8304, {self, true}); });
+    participant.onSpeakingWhileMuted.add(*by, [self] { report(8304, {self, true}); });
     participant.onAudioEnergyChanged.add(*by, [this, self] {
-        if (_settings->LogParticipantProperties) logInfo("Participant Audio Energy Changed {0}", self->audioEnergy);
-        tell(8311, {self, self->audioEnergy});
+        if (settings->LogParticipantProperties) logInfo("Participant Audio Energy Changed {0}", self->audioEnergy);
+        report(8311, {self, self->audioEnergy});
     });
 }
 void VoiceChatManager::UnregisterParticipantEvents(VoiceParticipant& participant) {

@@ -19,16 +19,16 @@ bool VoiceChatManager::isReady() const {
 void VoiceChatManager::Startup() {
     if (initState != Framework::InitState::None) return;
     initState = Framework::InitState::Initializing;
-    start(getReady());
+    start(initialize());
 }
-Routine VoiceChatManager::getReady() {
+Routine VoiceChatManager::initialize() {
     Keep<Loading> loading = content().begin<VoiceSettings>(VoiceSettings::address);
     Task<void> loaded = loading->task();
     co_await loaded;
-    if (loading->result()) _settings = static_cast<VoiceSettings*>(loading->result());
+    if (loading->result()) settings = static_cast<VoiceSettings*>(loading->result());
     else logError("Voice Initialization Error: {0}", loading->failure);
-    inputDevicesVolume = _settings->InputVolume;
-    outputDevicesVolume = _settings->ChannelVolume;
+    inputDevicesVolume = settings->InputVolume;
+    outputDevicesVolume = settings->ChannelVolume;
     try {
         Task<void> initialized = InitializeClient();
         co_await initialized;
@@ -43,7 +43,7 @@ static Task<void> afterStart(Task<void> started, std::function<void()> then) {
     then();
 }
 Task<void> VoiceChatManager::InitializeClient() {
-    return afterStart(service().start(_settings->account(), false), [self = Ref<VoiceChatManager>(this)] {
+    return afterStart(service().start(settings->account(), false), [self = Ref<VoiceChatManager>(this)] {
         if (!self) return;
         self->SubscribeToVoiceEvents();
         self->hasInitialized = true;
@@ -56,7 +56,7 @@ void VoiceChatManager::Login(const Text& playerId, const Text& displayName) {
     start(LoginInternal(playerId, displayName));
 }
 Routine VoiceChatManager::LoginInternal(Text playerId, Text displayName) {
-    struct Attempt { // one that fails or is broken off may be repeated
+    struct Attempt { // a login that fails or is cancelled can be repeated
         bool& isOnItsWay;
         bool hasSucceeded = false;
         ~Attempt() {
@@ -68,17 +68,17 @@ Routine VoiceChatManager::LoginInternal(Text playerId, Text displayName) {
         co_await initialized;
     }
     if (!service().isLoggedIn()) {
-        Task<void> loggedIn = service().logIn(playerId, displayName, _settings->ParticipantUpdateFrequency);
+        Task<void> loggedIn = service().logIn(playerId, displayName, settings->ParticipantUpdateFrequency);
         co_await loggedIn;
     }
     Utilities::VoiceChatUtilities::RequestAndroidMicPermission();
     Task<void> detects =
-        service().detectActivity({_settings->hangoverTime, _settings->noiseFloor, _settings->sensitivity});
+        service().detectActivity({settings->hangoverTime, settings->noiseFloor, settings->sensitivity});
     co_await detects;
-    service().setInputVolume(_settings->InputVolume);
-    service().setTextVoice(_settings->TTSVoiceDropdown);
+    service().setInputVolume(settings->InputVolume);
+    service().setTextVoice(settings->TTSVoiceDropdown);
     attempt.hasSucceeded = true;
-    PendingJoin pending = std::exchange(_onLoginSuccess, {});
+    PendingJoin pending = std::exchange(pendingJoin, {});
     if (pending.run) pending.run();
 }
 void VoiceChatManager::Logout() {
@@ -88,27 +88,27 @@ void VoiceChatManager::Logout() {
 // --- channels
 
 VoiceChatManager::Channel* VoiceChatManager::find(const Text& channel, unsigned request) {
-    auto found = _channelUri.find(channel);
-    return found != _channelUri.end() && found->second.request == request ? &found->second : nullptr;
+    auto found = channels.find(channel);
+    return found != channels.end() && found->second.request == request ? &found->second : nullptr;
 }
 
 void VoiceChatManager::JoinChannel(const Text& channelName, VoiceCapability chatCapability, bool positional,
                                    const VoiceChannelOptions& channelOptions) {
     if (!isReady() || channelName.empty() || channelName == lastChannel) return;
     lastChannel = channelName;
-    if (_onLoginSuccess.run) _channelUri.erase(_onLoginSuccess.channel);
-    Channel& channel = _channelUri[channelName];
+    if (pendingJoin.run) channels.erase(pendingJoin.channel);
+    Channel& channel = channels[channelName];
     channel.state = JoinChannelState::Joining;
     channel.request = ++requests;
     channel.isLeaving = false;
     std::optional<VoiceDistance> distance;
-    if (positional) distance = _settings->distance();
+    if (positional) distance = settings->distance();
     auto join = [this, channelName, chatCapability, distance, channelOptions, request = requests] {
         start(JoinChannelInternal(channelName, chatCapability, distance, channelOptions, request));
     };
-    _onLoginSuccess = {};
+    pendingJoin = {};
     if (service().isLoggedIn()) join();
-    else _onLoginSuccess = {channelName, join};
+    else pendingJoin = {channelName, join};
 }
 
 Routine VoiceChatManager::JoinChannelInternal(Text channel, VoiceCapability capability,
@@ -116,52 +116,52 @@ Routine VoiceChatManager::JoinChannelInternal(Text channel, VoiceCapability capa
                                               unsigned request) {
     if (!isReady()) co_return;
     service().leaveAll();
-    ++_channelUri[channel].onTheWay;
-    std::string why;
+    ++channels[channel].pendingJoins;
+    std::string error;
     try {
         Task<void> joined = service().join(channel, capability, distance, options);
         co_await joined;
     } catch (const std::exception& failure) {
-        why = failure.what();
+        error = failure.what();
     }
-    if (auto found = _channelUri.find(channel); found != _channelUri.end())
-        found->second.onTheWay = std::max(0, found->second.onTheWay - 1);
-    Channel* asked = find(channel, request);
-    if (!why.empty()) {
-        logError("the voice channel {0} cannot be joined: {1}", channel, why);
-        if (asked) asked->state = JoinChannelState::Failed;
-        if (asked && lastChannel == channel) lastChannel.clear(); // it may be asked for again
+    if (auto found = channels.find(channel); found != channels.end())
+        found->second.pendingJoins = std::max(0, found->second.pendingJoins - 1);
+    Channel* requested = find(channel, request);
+    if (!error.empty()) {
+        logError("the voice channel {0} cannot be joined: {1}", channel, error);
+        if (requested) requested->state = JoinChannelState::Failed;
+        if (requested && lastChannel == channel) lastChannel.clear(); // so that it can be requested again
     }
 }
 
 void VoiceChatManager::LeaveChannel(const Text& channelName) {
     if (lastChannel == channelName) lastChannel.clear();
-    if (_onLoginSuccess.run && _onLoginSuccess.channel == channelName) { // the service has not heard of it yet
-        _onLoginSuccess = {};
-        _channelUri.erase(channelName);
+    if (pendingJoin.run && pendingJoin.channel == channelName) { // the service doesn't know of it yet
+        pendingJoin = {};
+        channels.erase(channelName);
     }
     start(LeaveChannelAsync(channelName));
 }
-// A join that came after it is another matter, and stays.
+// Leaves the channel, unless a newer join has requested it again.
 Routine VoiceChatManager::LeaveChannelAsync(Text channel) {
-    auto found = _channelUri.find(channel);
-    if (found == _channelUri.end() || found->second.isLeaving) co_return;
+    auto found = channels.find(channel);
+    if (found == channels.end() || found->second.isLeaving) co_return;
     unsigned request = found->second.request;
-    Channel* asked = &found->second;
-    for (; asked && asked->state == JoinChannelState::Joining; asked = find(channel, request))
+    Channel* requested = &found->second;
+    for (; requested && requested->state == JoinChannelState::Joining; requested = find(channel, request))
         co_await realSeconds(0.1);
-    if (!asked || asked->isLeaving) co_return;
-    if (asked->state == JoinChannelState::Joined) {
-        asked->isLeaving = true;
+    if (!requested || requested->isLeaving) co_return;
+    if (requested->state == JoinChannelState::Joined) {
+        requested->isLeaving = true;
         try {
             Task<void> left = service().leave(channel);
             co_await left;
         } catch (...) {
-            if (Channel* still = find(channel, request)) still->isLeaving = false; // it may be asked for again
+            if (Channel* still = find(channel, request)) still->isLeaving = false; // so that it can be requested again
             throw;
         }
     }
-    if (find(channel, request)) _channelUri.erase(channel);
+    if (find(channel, request)) channels.erase(channel);
 }
 Task<void> VoiceChatManager::LeaveAllChannels() {
     if (isReady()) {
@@ -180,7 +180,7 @@ void VoiceChatManager::SubmitTTSMessage(const Text& message) {
     if (isReady() && !message.empty()) service().speakText(message);
 }
 void VoiceChatManager::Set3DPosition(SceneObject& speaker, const Text& channelName) {
-    if (_channelParticipants.contains(channelName)) service().place(channelName, speaker.position());
+    if (channelParticipants.contains(channelName)) service().place(channelName, speaker.position());
 }
 
 void VoiceChatManager::AdjustLocalUserVolume(int volume) {
@@ -205,7 +205,7 @@ void VoiceChatManager::SetParticipantVolume(const Text& channelName, const Text&
 
 std::vector<VoiceChatManager::Participant> VoiceChatManager::GetParticipantsInChannel(const Text& channelName) const {
     std::vector<Participant> all;
-    if (auto found = _channelParticipants.find(channelName); found != _channelParticipants.end())
+    if (auto found = channelParticipants.find(channelName); found != channelParticipants.end())
         for (auto& wrapper : found->second) all.push_back(wrapper->participant);
     return all;
 }

@@ -8,7 +8,7 @@ namespace Varnholt::VoiceChat {
 
 enum class JoinChannelState { Joining, Joined, Failed };
 
-// The player's voice: in one channel at a time, whatever the service answers late or not at all. What fails is logged.
+// The player's voice chat, in one channel at a time, even if the service answers late or never. Failures are logged.
 class VoiceChatManager : public Framework::MonoSingleton<VoiceChatManager>, public Framework::IInitializable {
 public:
     using Text = std::string;
@@ -23,10 +23,10 @@ public:
     engine::Task<void> InitializeClient();
     void Dispose() override;
 
-    void Login(const Text& playerId, const Text& displayName); // nothing while one is on its way or has come through
+    void Login(const Text& playerId, const Text& displayName); // does nothing while a login is running or has succeeded
     void Logout();
 
-    // Before the login it waits for that. The channel before it is left.
+    // Leaves the previous channel. Without a login, joining waits for it.
     void JoinChannel(const Text& channelName, engine::VoiceCapability chatCapability, bool positional,
                      const engine::VoiceChannelOptions& channelOptions);
     void LeaveChannel(const Text& channelName);
@@ -39,14 +39,15 @@ public:
     void AdjustLocalUserVolume(int volume);
     void AdjustRemoteUserVolume(int volume);
     void UpdateParticipantMuteState(const Text& channelName, const Text& displayName, bool mute);
-    void UpdateAllParticipantsMuteState(const Text& channelName, const Text& displayName,
-                                        bool mute); // all but this one
+    // Changes all participants except this one.
+    void UpdateAllParticipantsMuteState(const Text& channelName, const Text& displayName, bool mute);
     void SetParticipantVolume(const Text& channelName, const Text& displayName, float volume);
 
     std::vector<Participant> GetParticipantsInChannel(const Text& channelName) const;
     Participant GetParticipantInChannel(const Text& channelName, const Text& displayName) const;
     Participant GetLocalParticipantInChannel(const Text& channelName) const;
-    bool hears(const engine::VoiceParticipant& participant) const; // it is still in a channel with the player
+    // True while the participant is in a channel with the player.
+    bool hears(const engine::VoiceParticipant& participant) const;
 
     std::optional<std::vector<Text>> GetAllInputDevices();
     std::optional<std::vector<Text>> GetAllOutputDevices();
@@ -63,8 +64,8 @@ public:
 private:
     struct Channel {
         JoinChannelState state = JoinChannelState::Joining;
-        unsigned request = 0; // the newest that asked for it
-        int onTheWay = 0;     // joins that the service has not answered
+        unsigned request = 0; // number of the newest request to join
+        int pendingJoins = 0; // joins that the service hasn't answered
         bool isLeaving = false;
     };
     struct PendingJoin {
@@ -72,9 +73,9 @@ private:
         std::function<void()> run;
     };
     engine::VoiceService& service() const;
-    bool isReady() const; // else it says so in the log
+    bool isReady() const; // logs an error if not
 
-    engine::Routine getReady();
+    engine::Routine initialize();
     engine::Routine LoginInternal(Text playerId, Text displayName);
     engine::Routine JoinChannelInternal(Text channel, engine::VoiceCapability capability,
                                         std::optional<engine::VoiceDistance> distance,
@@ -92,20 +93,20 @@ private:
     void onParticipantRemoved(engine::VoiceParticipant& participant);
     void release(const Text& channel);
 
-    // Holds what it has subscribed to, for as long as it lives.
+    // Keeps event subscriptions alive until it is destroyed.
     class Subscription : public engine::Counted {
     public:
-        Participant participant; // none: the service's own events
+        Participant participant; // null for the events of the service
     };
 
-    engine::Keep<VoiceSettings> _settings = engine::make<VoiceSettings>();
-    std::map<Text, Channel> _channelUri;
-    std::map<Text, std::vector<engine::Keep<VoiceChatParticipant>>> _channelParticipants;
+    engine::Keep<VoiceSettings> settings = engine::make<VoiceSettings>();
+    std::map<Text, Channel> channels;
+    std::map<Text, std::vector<engine::Keep<VoiceChatParticipant>>> channelParticipants;
     std::vector<engine::Keep<Subscription>> localParticipants;
     engine::Keep<Subscription> serviceEvents;
-    PendingJoin _onLoginSuccess;
+    PendingJoin pendingJoin;
     bool waitForLogin = false, hasInitialized = false;
-    Text lastChannel; // where the player wants to be
+    Text lastChannel; // the channel that the player wants to be in
     unsigned requests = 0;
     int inputDevicesVolume = 50, outputDevicesVolume = 50;
 };

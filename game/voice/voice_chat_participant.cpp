@@ -20,7 +20,7 @@ void VoiceChatParticipant::Dispose() {
 }
 
 void VoiceChatParticipant::OnParticipantSpeechDetected() {
-    auto speaker = participant; // the callback may leave the channel, and end this
+    auto speaker = participant; // the callback may leave the channel, which destroys this object
     bool speaks = speaker->isSpeaking;
     guarded("SpeakingCallback", [&] { VoiceChatManager::Instance().SpeakingCallback(speaker, speaks); });
     Observer::Instance().Dispatch(speaks ? 8304 : 8303, {speaker});

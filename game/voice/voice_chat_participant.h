@@ -4,7 +4,7 @@
 
 namespace Varnholt::VoiceChat {
 
-// Tells the game when somebody in the channel begins and stops to speak.
+// Notifies the game when a participant of the channel starts or stops speaking.
 class VoiceChatParticipant : public engine::Counted {
 public:
     explicit VoiceChatParticipant(engine::VoiceParticipant& participant);

@@ -4,15 +4,15 @@
 
 namespace Varnholt::VoiceChat::Utilities {
 
-// What the voice chat needs of the device, and of names.
+// Checks permissions, and the names of channels and users.
 class VoiceChatUtilities {
 public:
-    static bool IsMicPermissionGranted(); // where there is no Android, the system asks for itself
+    static bool IsMicPermissionGranted(); // true outside Android, where the system asks by itself
     static void RequestAndroidMicPermission();
     static void RequestIOSMicrophoneAccess() {}
     static bool IsAndroid12AndUp();
-    static std::string GetBluetoothConnectPermissionCode();                // empty where none is needed
-    static bool IsValidChannelOrUserName(const std::string& nameToFilter); // says in the log what is wrong
+    static std::string GetBluetoothConnectPermissionCode();                // empty if none is needed
+    static bool IsValidChannelOrUserName(const std::string& nameToFilter); // logs the first invalid character
 };
 
 }

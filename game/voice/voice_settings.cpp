@@ -9,7 +9,7 @@ namespace Varnholt::VoiceChat {
 
 void VoiceSettings::setVoiceSecretKey(const std::string& key) {
     if (!key.empty())
-        logWarning("the voice chat's key in {0} is not used: it belongs into the deployment's settings", address);
+        logWarning("the voice chat's key in {0} is ignored; it belongs in the deployment's settings", address);
 }
 VoiceAccount VoiceSettings::account() const {
     return {VoiceAPIEndpoint, VoiceDomain, VoiceIssuer,

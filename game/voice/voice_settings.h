@@ -5,18 +5,19 @@
 
 namespace Varnholt::VoiceChat {
 
-// What the voice chat starts with.
+// Initial settings of the voice chat.
 class VoiceSettings : public engine::Asset {
 public:
     static constexpr const char* address = "Assets/Res/default/voicesettings.asset";
 
-    std::string TTSVoiceDropdown; // the voice that speaks texts, one of `AxisMappingChoices`
+    std::string TTSVoiceDropdown; // the voice that reads texts aloud, one of `AxisMappingChoices`
     bool LogDirectMessages = false, LogChannelMessages = false, LogParticipantProperties = false,
          LogLoginMessages = false;
     bool LogConnectionMessages = false, LogEffectiveDeviceMessages = false, LogAvailableDeviceMessages = false;
     engine::VoiceUpdates ParticipantUpdateFrequency = engine::VoiceUpdates::FivePerSecond;
-    std::string VoiceAPIEndpoint, VoiceDomain, VoiceIssuer; // where the service is, and whose account it serves
-    int hangoverTime = 2000;                                // ms that a voice counts as heard after its end
+    std::string VoiceAPIEndpoint, VoiceDomain; // address of the service
+    std::string VoiceIssuer;                   // the account that uses it
+    int hangoverTime = 2000;                   // milliseconds for which a voice still counts as heard after its end
     int noiseFloor = 1000, sensitivity = 43;
     int InputVolume = 50, ChannelVolume = 50;
     int AudibleDistance = 32, ConversationalDistance = 1; // metres
@@ -24,8 +25,7 @@ public:
     engine::VoiceFade AudioFadeModel = engine::VoiceFade::InverseByDistance;
     std::map<std::string, std::string> AxisMappingChoices{{"male", "en_US male"}, {"female", "en_US female"}};
 
-    // All players have these settings, so the key that signs does not stand here but in the deployment's, as
-    // "voiceSecretKey".
+    // Always empty. All players have this file, so the key is in the deployment's settings, as "voiceSecretKey".
     std::string VoiceSecretKey() const { return {}; }
     void setVoiceSecretKey(const std::string& key);
 

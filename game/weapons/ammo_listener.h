@@ -2,7 +2,8 @@
 
 namespace Hestan {
 
-// What a magazine socket tells the tool that it sits in: a weapon, or a syringe, whose magazine is the potion's bottle.
+// Notified when a magazine is attached or detached. Weapons implement it, and the syringe, whose magazine is the
+// potion's bottle.
 class AmmoListener {
 public:
     virtual ~AmmoListener() = default;

@@ -20,14 +20,14 @@ void BulletInsert::onTriggerEnter(Collider& collider) {
         round->object().destroy();
     }
     if (!self || !Weapon) return;
-    if (Weapon->ReloadMethod == ReloadType::InternalAmmo) ++Weapon->InternalAmmo; // it counts no `Bullet`s
+    if (Weapon->ReloadMethod == ReloadType::InternalAmmo) ++Weapon->InternalAmmo; // this kind doesn't count `Bullet`s
     else world().create("Bullet", &Weapon->object()).add<Bullet>();
     VRUtils::Instance().PlaySpatialClipAt(InsertSound, object().position(), 1, 0.5f);
 }
 
-Grabbable* handOut(Template& what, Grabber& hand) {
-    Pose place = hand.object().pose();
-    SceneObject& made = what.instantiate(hand.world(), nullptr, &place);
+Grabbable* giveNewItem(Template& itemTemplate, Grabber& hand) {
+    Pose pose = hand.object().pose();
+    SceneObject& made = itemTemplate.instantiate(hand.world(), nullptr, &pose);
     if (auto* maker = made.inChildren<GrabbableRingHelper>(true)) SceneObject::destroyNow(*maker);
     if (auto* ring = made.inChildren<RingHelper>(true)) ring->object().destroyNow();
     auto* item = made.get<Grabbable>();
@@ -73,7 +73,7 @@ Template* AmmoDispenser::GetAmmo() {
 }
 void AmmoDispenser::GrabAmmo(Grabber* grabber) {
     if (!grabber) return;
-    if (Template* ammo = GetAmmo()) handOut(*ammo, *grabber);
+    if (Template* ammo = GetAmmo()) giveNewItem(*ammo, *grabber);
 }
 void AmmoDispenser::AddAmmo(const std::string& AmmoName) {
     if (contains(AmmoName, "Shotgun")) ++CurrentShotgunShells;

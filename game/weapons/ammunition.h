@@ -6,25 +6,25 @@
 
 namespace Hestan {
 
-// One round. As many as are active on a weapon and below it, in its magazine too, so many it has.
+// One round. A weapon has as many rounds as active bullets at or below it, including those in its magazine.
 class Bullet : public engine::Component {};
 
 // The loading port of a weapon that takes single rounds.
 class BulletInsert : public engine::Component {
 public:
     engine::Ref<RaycastWeapon> Weapon;
-    std::string AcceptBulletName = "Bullet"; // a part of the round's name
+    std::string AcceptBulletName = "Bullet"; // accepts rounds whose name contains it
     engine::Keep<engine::AudioClip> InsertSound;
     void onTriggerEnter(engine::Collider& collider) override;
 };
 
-// Puts a fresh thing into a hand, without the ring that others have.
-Grabbable* handOut(engine::Template& what, Grabber& hand);
+// Creates an item from a template and puts it into a hand, without the ring that other items have.
+Grabbable* giveNewItem(engine::Template& itemTemplate, Grabber& hand);
 
-// Hands out what the weapon in the player's hands shoots, as long as there is some.
-class AmmoDispenser : public engine::Component, private SeesHands {
+// Hands out ammunition for the weapon in the player's hands while supplies last.
+class AmmoDispenser : public engine::Component, private HandLookup {
 public:
-    engine::Ref<Grabber> LeftGrabber, RightGrabber;       // none: the player's
+    engine::Ref<Grabber> LeftGrabber, RightGrabber;       // when null, the player's hands
     engine::Ref<engine::SceneObject> AmmoDispenserObject; // shown while a weapon is in a hand
     engine::Keep<engine::Template> PistolClip, ShotgunShell, RifleClip;
     int CurrentPistolClips = 5, CurrentRifleClips = 5, CurrentShotgunShells = 30;
@@ -37,7 +37,7 @@ public:
     void onFrame() override;
 };
 
-// "1 / 12": one in the chamber, twelve more.
+// Shows a weapon's ammunition, for example "1 / 12" for one round in the chamber and 12 more.
 class AmmoDisplay : public engine::Component {
 public:
     engine::Ref<RaycastWeapon> Weapon;

@@ -21,7 +21,7 @@ void DemoScript::onStart() {
     log.Log("Click the Menu button to toggle this menu.");
     if (ItemsHolder)
         for (auto* item : ItemsHolder->allInChildren<Grabbable>())
-            _initalGrabbables.emplace_back(item, item->object().pose());
+            initialGrabbables.emplace_back(item, item->object().pose());
     auto cube = [&](const char* name) {
         SceneObject* found = world().find(name);
         return found ? found->get<Body>() : nullptr;
@@ -47,9 +47,9 @@ void DemoScript::UpdateJoystickText(float leverX, float leverY) {
 }
 
 void DemoScript::ResetGrabbables() {
-    for (auto& [item, place] : _initalGrabbables) {
+    for (auto& [item, pose] : initialGrabbables) {
         if (!item || item->BeingHeld || item->object().parent() != ItemsHolder) continue;
-        item->object().setPose(place);
+        item->object().setPose(pose);
         if (auto* body = item->object().get<Body>(); body && !body->isKinematic()) {
             body->setVelocity(Vector3(0));
             body->setAngularVelocity(Vector3(0));
@@ -62,7 +62,7 @@ void DemoScript::GrabAmmo(Grabber* grabber) {
     bool isLoose = !demoClips.empty() && demoClips.front() && !demoClips.front()->BeingHeld &&
                    !demoClips.front()->object().parent();
     if (demoClips.size() >= 5 && isLoose) demoClips.front()->object().destroy();
-    if (Grabbable* clip = handOut(*AmmoObject, *grabber)) demoClips.push_back(clip);
+    if (Grabbable* clip = giveNewItem(*AmmoObject, *grabber)) demoClips.push_back(clip);
 }
 void DemoScript::ShootLauncher() {
     if (!launchedObjects.empty() && int(launchedObjects.size()) > MaxLaunchedObjects) {

@@ -6,10 +6,11 @@
 #include "game/grab/grabbable.h"
 #include "game/mechanisms/projectile.h"
 
-// The toys of a room in which one tries what hands can do: content wires them to buttons, sliders and pointers.
+// Components of a demo room in which the player tries out the hands. Content connects them to buttons, sliders and
+// pointers.
 namespace Hestan {
 
-// Takes another colour while it is pointed at or pressed.
+// Changes its material while it is pointed at or pressed.
 class DemoCube : public engine::Component {
 public:
     engine::Keep<engine::Material> HighlightMaterial, ActiveMaterial;
@@ -32,11 +33,11 @@ class DemoScript : public engine::Component {
 public:
     engine::Ref<engine::Label> LabelToUpdate, JoystickText;
     engine::Ref<ProjectileLauncher> DemoLauncher;
-    int MaxLaunchedObjects = 5; // and one more: the oldest goes when the next one comes
+    int MaxLaunchedObjects = 5; // one more can exist, because the next launch destroys the oldest
     engine::Keep<engine::Template> AmmoObject;
-    engine::Ref<engine::SceneObject> ItemsHolder; // of the things that `ResetGrabbables` puts back
-    engine::Vector3 rotateX{0.2f, 0, 0}, rotateY{0, 0.2f, 0}, rotateZ{0, 0, 0.2f},
-        rotateXYX{0.2f}; // radians a second, of the cubes that float
+    engine::Ref<engine::SceneObject> ItemsHolder; // parent of the items that `ResetGrabbables` puts back
+    // Radians per second, of a floating cube.
+    engine::Vector3 rotateX{0.2f, 0, 0}, rotateY{0, 0.2f, 0}, rotateZ{0, 0, 0.2f}, rotateXYX{0.2f};
 
     void UpdateSliderText(float sliderValue); // 0 to 100
     void UpdateJoystickText(float leverX, float leverY);
@@ -48,10 +49,10 @@ public:
     void onFrame() override;
 
 private:
-    std::vector<std::pair<engine::Ref<Grabbable>, engine::Pose>> _initalGrabbables;
+    std::vector<std::pair<engine::Ref<Grabbable>, engine::Pose>> initialGrabbables;
     engine::Ref<engine::Body> cubeRigid, cubeRigid1, cubeRigid2, cubeRigid3;
-    std::vector<engine::Ref<engine::SceneObject>> launchedObjects; // the oldest first, as the next ones
-    std::vector<engine::Ref<Grabbable>> demoClips;
+    std::vector<engine::Ref<engine::SceneObject>> launchedObjects; // oldest first
+    std::vector<engine::Ref<Grabbable>> demoClips;                 // oldest first
 };
 
 }

@@ -12,7 +12,7 @@ Grabber* GrabberArea::GetOpenGrabber() const {
     return nullptr;
 }
 void GrabberArea::onFrame() {
-    remove([](auto& hand) { return !hand || !hand->isActive(); }); // a hand that vanishes says no good-bye
+    remove([](auto& hand) { return !hand || !hand->isActive(); }); // an inactive hand sends no exit event
     InArea = GetOpenGrabber();
 }
 void GrabberArea::onTriggerEnter(Collider& collider) {

@@ -6,7 +6,7 @@ namespace Hestan {
 
 class MagazineSlide;
 
-// The region at a tool's magazine: a hand in it takes the magazine, not the tool.
+// The trigger at a tool's magazine. A hand inside it grabs the magazine instead of the tool.
 class GrabberArea : public engine::Component {
 public:
     engine::Ref<MagazineSlide> magazineSlide;

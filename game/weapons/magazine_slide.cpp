@@ -16,8 +16,8 @@ void MagazineSlide::onStart() {
 }
 void MagazineSlide::onDisable() { makeToolGrabbable(); }
 
-// Whoever holds the tool's ammunition, on the tool and on the object above the socket; mostly these are one.
-void MagazineSlide::tellTool(void (AmmoListener::*what)()) {
+// Notifies the listeners on the tool and on the socket's parent, which are usually the same object.
+void MagazineSlide::notifyTool(void (AmmoListener::*what)()) {
     std::vector<Ref<Component>> listeners;
     auto add = [&](SceneObject* on) {
         for (Component* c : on ? on->components() : std::vector<Component*>())
@@ -29,20 +29,20 @@ void MagazineSlide::tellTool(void (AmmoListener::*what)()) {
         if (listener) (dynamic_cast<AmmoListener&>(*listener).*what)();
 }
 
-// --- in
+// --- inserting
 
 void MagazineSlide::onTriggerEnter(Collider& collider) {
     Grabbable* magazine = grabbableOf(collider);
     bool isBrought =
         magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
     if (!isBrought || HeldMagazine || !isActive()) return;
-    if (magazine == lastOut && !isRested(lastEjectTime, 0.1f)) return; // the hand has just taken it out
+    if (magazine == lastOut && !hasPassed(lastEjectTime, 0.1f)) return; // the hand has just taken it out
     AttachGrabbableMagazine(magazine, &collider);
 }
 void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollider) {
     Ref<Grabbable> next(mag);
     Ref<Collider> touched(magCollider);
-    if (HeldMagazine && next && HeldMagazine != next) EjectMagazine(); // there is room for one
+    if (HeldMagazine && next && HeldMagazine != next) EjectMagazine(); // only one fits
     if (!next || HeldMagazine) return;
     HeldMagazine = next;
     mag->object().setParent(&object());
@@ -52,12 +52,12 @@ void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollide
     if (touched) touched->setEnabled(false);
 }
 
-// Times of 0 are none.
-bool MagazineSlide::isRested(double since, float seconds) const {
+// True if `since` was at least `seconds` ago, or is 0 because it never happened.
+bool MagazineSlide::hasPassed(double since, float seconds) const {
     return since <= 0 || world().clock.time - since >= seconds;
 }
 
-Pose MagazineSlide::home() const {
+Pose MagazineSlide::targetPose() const {
     float y = lockedInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
     return {{0, y, 0}, noRotation};
 }
@@ -65,10 +65,10 @@ void MagazineSlide::onStep() {
     if (!HeldMagazine) return;
     Body* magazine = HeldMagazine->object().get<Body>();
     if (magazine && !lockedInPlace && HeldMagazine->object().parent() == &object())
-        putOnTool(*magazine, object().inParents<Body>(), home(), up);
+        putOnTool(*magazine, object().inParents<Body>(), targetPose(), up);
 }
 void MagazineSlide::onAfterFrame() {
-    if (!HeldMagazine && (HeldMagazine.lifeOrNone() || magazineInPlace)) forget(); // it was destroyed in here
+    if (!HeldMagazine && (HeldMagazine.lifeOrNone() || magazineInPlace)) clearMagazine(); // destroyed while attached
     giveToHand();
     if (!HeldMagazine) return;
     SceneObject& magazine = HeldMagazine->object();
@@ -78,11 +78,11 @@ void MagazineSlide::onAfterFrame() {
             magazine.setLocalPose(Vector3(0), noRotation);
         return;
     }
-    showOnTool(magazine, home());
+    showOnTool(magazine, targetPose());
     MagazineDistance = distance(object().position(), magazine.position());
-    if (MagazineDistance >= ClipUnsnapDistance && isRested(lastEjectTime, 0.1f)) detachMagazine();
-    else if (MagazineDistance < ClipSnapDistance && !magazineInPlace && isRested(HeldMagazine->LastGrabTime, 1) &&
-             isRested(lastEjectTime, 0.1f))
+    if (MagazineDistance >= ClipUnsnapDistance && hasPassed(lastEjectTime, 0.1f)) detachMagazine();
+    else if (MagazineDistance < ClipSnapDistance && !magazineInPlace && hasPassed(HeldMagazine->LastGrabTime, 1) &&
+             hasPassed(lastEjectTime, 0.1f))
         attachMagazine();
 }
 void MagazineSlide::attachMagazine() {
@@ -95,11 +95,12 @@ void MagazineSlide::attachMagazine() {
     if (auto* body = magazine->object().get<Body>()) body->setEnabled(false);
     magazine->object().setLocalPose(Vector3(0), noRotation);
     magazine->setEnabled(false);
-    if (grabClipArea && !grabClipArea->grabbersInArea.empty()) OnGrabberEnter(); // the hand that brought it
-    if (object().parent()) tellTool(&AmmoListener::OnAttachedAmmo);
+    // The hand that brought it is still there.
+    if (grabClipArea && !grabClipArea->grabbersInArea.empty()) OnGrabberEnter();
+    if (object().parent()) notifyTool(&AmmoListener::OnAttachedAmmo);
 }
 
-// --- out
+// --- removing
 
 void MagazineSlide::giveToHand() {
     if (!HeldMagazine || !grabClipArea || (AttachedWeapon && !AttachedWeapon->BeingHeld)) return;
@@ -111,14 +112,14 @@ void MagazineSlide::giveToHand() {
     Ref<Grabbable> magazine = detachMagazine();
     if (magazine && hand) hand->GrabGrabbable(magazine, false, nullptr);
 }
-void MagazineSlide::forget() {
+void MagazineSlide::clearMagazine() {
     HeldMagazine = nullptr;
     magazineInPlace = lockedInPlace = false;
     HeldCollider = nullptr;
     makeToolGrabbable();
     if (auto outline = std::exchange(HeldMagazineOutLine, nullptr)) outline->setEnabled(false);
     lastEjectTime = world().clock.time;
-    tellTool(&AmmoListener::OnDetachedAmmo);
+    notifyTool(&AmmoListener::OnDetachedAmmo);
 }
 Grabbable* MagazineSlide::detachMagazine() {
     Ref<Grabbable> magazine = lastOut = HeldMagazine;
@@ -131,7 +132,7 @@ Grabbable* MagazineSlide::detachMagazine() {
     for (Collider* collider : magazine->object().allInChildren<Collider>()) collider->setEnabled(true);
     if (HeldCollider) HeldCollider->setEnabled(true);
     magazine->setEnabled(true);
-    forget();
+    clearMagazine();
     return magazine;
 }
 void MagazineSlide::EjectMagazine() {
@@ -144,7 +145,7 @@ Routine MagazineSlide::eject(Ref<Grabbable> magazine) {
     if (!body) co_return;
     SceneObject& out = magazine->object();
     if (object().toLocal(out.position()).y > -ClipSnapDistance)
-        out.setPosition(object().toWorld({0, -0.1f, 0})); // past the lock
+        out.setPosition(object().toWorld({0, -0.1f, 0})); // out of reach of the lock
     body->addForce(-out.up() * EjectForce, ForceMode::VelocityChange);
     co_await physicsStep();
     if (magazine) magazine->object().setParent(nullptr);

@@ -8,22 +8,21 @@
 
 namespace Hestan {
 
-// The socket of a tool: a magazine slides up along its y axis and locks when it is home. A hand at it pulls the
-// magazine out, and the tool's button throws it out. While it is locked its body is switched off: it is a part of the
-// tool.
+// The magazine socket of a tool. A magazine slides in along the socket's y axis and locks at the end. A hand can pull
+// it out, and a button of the tool ejects it. While it is locked its body is disabled, so that it is part of the tool.
 class MagazineSlide : public engine::Component {
 public:
     engine::Ref<Grabbable> AttachedWeapon; // the tool
-    float ClipSnapDistance = 0.075f;       // metres from home at which it locks
-    float ClipUnsnapDistance = 0.15f;      // at which it is out
-    float EjectForce = 1;                  // metres a second
+    float ClipSnapDistance = 0.075f;       // metres from the end at which the magazine locks
+    float ClipUnsnapDistance = 0.15f;      // metres from the end at which it is out
+    float EjectForce = 1;                  // metres per second
     engine::Ref<Grabbable> HeldMagazine;
-    float MagazineDistance = 0; // from home, metres
+    float MagazineDistance = 0; // metres from the end
 
     virtual void AttachGrabbableMagazine(Grabbable* mag, engine::Collider* magCollider);
     void EjectMagazine();
-    void OnGrabberEnter(); // a hand comes to the magazine
-    void OnGrabberEmpty(); // the last one is gone
+    void OnGrabberEnter(); // a hand has reached the magazine
+    void OnGrabberEmpty(); // the last hand has left it
 
     void onStart() override;
     void onStep() override;
@@ -36,11 +35,11 @@ private:
     void giveToHand();
     void attachMagazine();
     Grabbable* detachMagazine();
-    void forget();
+    void clearMagazine();
     void makeToolGrabbable();
-    bool isRested(double since, float seconds) const;
-    engine::Pose home() const;
-    void tellTool(void (AmmoListener::*what)());
+    bool hasPassed(double since, float seconds) const;
+    engine::Pose targetPose() const;
+    void notifyTool(void (AmmoListener::*what)());
     engine::Routine eject(engine::Ref<Grabbable> magazine);
 
     engine::Ref<Outline> HeldMagazineOutLine;

@@ -5,13 +5,14 @@
 
 namespace Hestan {
 
-// A body that slides in a tool, below it, while a hand moves it. At rest it is switched off, and a part of the tool.
+// Helpers for a part with its own body that slides in a tool while a hand moves it, such as a pistol's slide.
 //
-// Between two steps a tool is shown where it no longer is, and what is written there would put the part a step behind
-// its tool: the hand would feel it tremble. So a frame only shows the part in its place, and the next step puts it
-// there.
+// Between two physics steps a tool is displayed at an interpolated pose. A part that was moved relative to that pose
+// would lag a step behind the tool, and the hand would feel it tremble. So frames only display the part at its local
+// pose, and the next physics step moves it there.
 void showOnTool(engine::SceneObject& part, const engine::Pose& local);
-// Within a step's callback. `axis`, of the tool, is the way that it keeps free; zero: none.
+// Moves the part; only call it within a physics step. The part can still move along `axis`, in the tool's space; zero
+// fixes it.
 void putOnTool(engine::Body& part, engine::Body* tool, const engine::Pose& local,
                const engine::Vector3& axis = engine::Vector3(0));
 

@@ -21,10 +21,10 @@ void RaycastWeapon::onStart() {
 }
 void RaycastWeapon::onDisable() { stopShot(); }
 
-// --- the trigger, and the buttons beside it
+// --- trigger and buttons
 
 void RaycastWeapon::OnTrigger(float triggerValue) {
-    if (!isMeant()) return; // the other hand only steadies it
+    if (!isMeant()) return; // the other hand only steadies the weapon
     Ref<RaycastWeapon> self(this);
     float pull = clamp01(triggerValue);
     if (TriggerTransform) TriggerTransform->setLocalEulerAngles({pull * 15, 0, 0});
@@ -60,8 +60,8 @@ void RaycastWeapon::EjectMagazine() {
     if (auto* socket = object().inChildren<MagazineSlide>()) socket->EjectMagazine();
 }
 
-// Who does not look knows by it what the weapon did.
-void RaycastWeapon::feel(float amplitude, float duration) {
+// Vibrates the controller, so that the player feels what the weapon did.
+void RaycastWeapon::vibrate(float amplitude, float duration) {
     Grabber* hand = meantHand() ? meantHand() : thisGrabber.get();
     if (hand && input) input->VibrateController(0.1f, amplitude, duration, hand->HandSide);
 }
@@ -69,12 +69,12 @@ void RaycastWeapon::feel(float amplitude, float duration) {
 // --- a shot
 
 void RaycastWeapon::Shoot() {
-    if (!mayShoot()) return;
+    if (!canShoot()) return;
     Ref<RaycastWeapon> self(this);
     VRUtils::Instance().PlaySpatialClipAt(GunShotSound, object().position(), GunShotVolume);
-    feel(0.2f, 0.1f);
-    bool flies = AlwaysFireProjectile || (FireProjectileInSlowMo && world().clock.scale < 1);
-    flies ? fireProjectile() : fireRay();
+    vibrate(0.2f, 0.1f);
+    bool usesProjectile = AlwaysFireProjectile || (FireProjectileInSlowMo && world().clock.scale < 1);
+    usesProjectile ? fireProjectile() : fireRay();
     if (!self) return;
     ApplyRecoil();
     loadNext();
@@ -84,23 +84,22 @@ void RaycastWeapon::Shoot() {
     stopShot();
     shotRoutine = start(AutoChamberRounds ? animateSlideAndEject() : doMuzzleFlash());
 }
-bool RaycastWeapon::mayShoot() {
+bool RaycastWeapon::canShoot() {
     float interval = world().clock.scale < 1 ? SlowMoRateOfFire : FiringRate;
     double now = world().clock.time;
-    if (now - std::max(lastShotTime, lastClickTime) < interval)
-        return false; // an empty one clicks as fast as a full one shoots
+    if (now - std::max(lastShotTime, lastClickTime) < interval) return false; // an empty weapon clicks at the same rate
     if (!BulletInChamber && MustChamberRounds) {
-        if (!std::exchange(playedEmptySound, true)) clickDry();
+        if (!std::exchange(playedEmptySound, true)) clickEmpty();
         return false;
     }
     if (!ws || !ws->LockedBack) return true;
-    clickDry();
+    clickEmpty();
     return false;
 }
-void RaycastWeapon::clickDry() {
+void RaycastWeapon::clickEmpty() {
     if (FiringMethod == FiringType::Automatic) lastClickTime = world().clock.time;
     VRUtils::Instance().PlaySpatialClipAt(EmptySound, object().position(), EmptySoundVolume, 0.5f);
-    feel(0.05f, 0.03f);
+    vibrate(0.05f, 0.03f);
 }
 
 void RaycastWeapon::fireProjectile() {
@@ -182,13 +181,13 @@ void RaycastWeapon::OnWeaponCharged(bool allowCasingEject) {
     }
     chamberRound();
     slideForcedBack = false;
-    feel(0.1f, 0.05f);
+    vibrate(0.1f, 0.05f);
     onWeaponChargedEvent.raise();
     if (self) updateChamberedBullet();
 }
 void RaycastWeapon::OnAttachedAmmo() {
     updateChamberedBullet();
-    feel(0.15f, 0.08f);
+    vibrate(0.15f, 0.08f);
     onAttachedAmmoEvent.raise();
 }
 void RaycastWeapon::OnDetachedAmmo() {
@@ -196,8 +195,8 @@ void RaycastWeapon::OnDetachedAmmo() {
     onDetachedAmmoEvent.raise();
 }
 void RaycastWeapon::updateChamberedBullet() {
-    bool isThere = BulletInChamber || EmptyBulletInChamber;
-    if (ChamberedBullet && ChamberedBullet->isActiveSelf() != isThere) ChamberedBullet->setActive(isThere);
+    bool isVisible = BulletInChamber || EmptyBulletInChamber;
+    if (ChamberedBullet && ChamberedBullet->isActiveSelf() != isVisible) ChamberedBullet->setActive(isVisible);
 }
 void RaycastWeapon::ejectCasing() {
     if (!BulletCasingPrefab || !EjectPointTransform) return;
@@ -209,7 +208,7 @@ void RaycastWeapon::ejectCasing() {
     casing.destroyAfter(5);
 }
 
-// --- what a shot looks like
+// --- muzzle flash and slide
 
 void RaycastWeapon::showFlash(bool shown) {
     if (MuzzleFlashObject) MuzzleFlashObject->setActive(shown);
@@ -221,7 +220,7 @@ void RaycastWeapon::randomizeMuzzleFlashScaleRotation() {
 }
 void RaycastWeapon::stopShot() {
     if (!shotRoutine) return;
-    if (slideZ != 0 && !isActive() && !slideForcedBack) placeSlide(0); // put away in the middle of a shot
+    if (slideZ != 0 && !isActive() && !slideForcedBack) placeSlide(0); // deactivated in the middle of a shot
     std::exchange(shotRoutine, nullptr)->stop();
     showFlash(false);
 }
@@ -249,7 +248,7 @@ Routine RaycastWeapon::animateSlideAndEject() {
     bool isBack = !SlideTransform || moveSlide(SlideDistance);
     randomizeMuzzleFlashScaleRotation();
     co_await frameEnd();
-    showFlash(false); // two frames at most, or one would see it stand still
+    showFlash(false); // after two frames at most; longer, it would look frozen
     if (!isBack) {
         moveSlide(SlideDistance);
         co_await frameEnd();

@@ -10,13 +10,15 @@ namespace Hestan {
 
 class WeaponSlide;
 
-enum class FiringType { Semi, Automatic };                        // one shot a pull; or one after the other
-enum class ReloadType { InfiniteAmmo, ManualClip, InternalAmmo }; // rounds without end; `Bullet`s below it; a counter
+// Semi fires once per pull of the trigger, Automatic keeps firing.
+enum class FiringType { Semi, Automatic };
+// InfiniteAmmo never runs out, ManualClip counts the `Bullet`s at or below the weapon, InternalAmmo is a counter.
+enum class ReloadType { InfiniteAmmo, ManualClip, InternalAmmo };
 
 using RaycastHitEvent = engine::Event<const engine::Hit&>;
 
-// A pistol, a rifle, a toy: turns the pull of the hand that holds it into shots. What it hits, it hits at once; while
-// time runs slowly, and where it is told so, it fires things that fly.
+// A weapon that fires when its trigger is pulled. Shots hit at once; in slow motion, or when set so, it fires
+// projectiles.
 class RaycastWeapon : public GrabbableEvents, public AmmoListener {
 public:
     using Transform = engine::SceneObject;
@@ -30,26 +32,27 @@ public:
     float BulletImpactForce = 1000; // newtons
     float InternalAmmo = 0, MaxInternalAmmo = 10;
     bool AutoChamberRounds = true;  // a shot loads the next round and moves the slide
-    bool MustChamberRounds = false; // else it fires with an empty chamber, too
+    bool MustChamberRounds = false; // otherwise it also fires with an empty chamber
     bool AlwaysFireProjectile = false, FireProjectileInSlowMo = true;
     float SlowMoRateOfFire = 0.3f;  // seconds between two shots while time runs slowly
-    float ShotForce = 10;           // metres a second of what flies
-    float BulletCasingForce = 3;    // metres a second to its right
-    engine::Vector3 RecoilForce{0}; // metres a second, as the muzzle sees it
-    float RecoilDuration = 0.3f;    // seconds for which the hand gives way
+    float ShotForce = 10;           // metres per second, of a projectile
+    float BulletCasingForce = 3;    // metres per second, to the casing's right
+    engine::Vector3 RecoilForce{0}; // metres per second, in the muzzle's space
+    float RecoilDuration = 0.3f;    // seconds for which the hand yields
     uint32_t ValidLayers = engine::defaultLayers;
     engine::Ref<Transform> TriggerTransform, SlideTransform, MuzzlePointTransform, EjectPointTransform, ChamberedBullet,
         MuzzleFlashObject;
     engine::Keep<engine::Template> BulletCasingPrefab, ProjectilePrefab, HitFXPrefab;
     engine::Keep<engine::AudioClip> GunShotSound, EmptySound;
     float GunShotVolume = 0.75f, EmptySoundVolume = 1;
-    float SlideDistance = -0.028f; // metres to which a shot throws the slide
+    float SlideDistance = -0.028f; // local z in metres to which a shot moves the slide
     bool ForceSlideBackOnLastShot = true;
-    float slideSpeed = 1;            // metres a second
-    float minSlideDistance = 0.001f; // metres at which it has arrived
+    float slideSpeed = 1;            // metres per second
+    float minSlideDistance = 0.001f; // metres from its target at which the slide has arrived
     std::vector<GrabbedControllerBinding> EjectInput{GrabbedControllerBinding::Button2Down},
         ReleaseSlideInput{GrabbedControllerBinding::Button1Down}, ReloadInput{GrabbedControllerBinding::Button2Down};
-    bool BulletInChamber = false, EmptyBulletInChamber = false; // a round; or what is left of one
+    bool BulletInChamber = false;      // a live round
+    bool EmptyBulletInChamber = false; // an empty casing
     engine::Event<> onShootEvent, onAttachedAmmoEvent, onDetachedAmmoEvent, onWeaponChargedEvent;
     FloatEvent onDealtDamageEvent;
     RaycastHitEvent onRaycastHitEvent;
@@ -68,7 +71,7 @@ public:
     virtual int GetBulletCount();
     virtual void RemoveBullet();
     virtual void Reload() { InternalAmmo = MaxInternalAmmo; }
-    virtual void OnWeaponCharged(bool allowCasingEject); // by its slide
+    virtual void OnWeaponCharged(bool allowCasingEject); // called by the slide
     virtual void ejectCasing();
     virtual engine::Routine doMuzzleFlash();
     virtual engine::Routine animateSlideAndEject();
@@ -81,9 +84,9 @@ public:
 protected:
     DESCRIBED;
     bool isPressed(const std::vector<GrabbedControllerBinding>& controls) const;
-    bool mayShoot();
-    void clickDry();
-    void feel(float amplitude, float duration);
+    bool canShoot();
+    void clickEmpty();
+    void vibrate(float amplitude, float duration);
     void fireRay();
     void fireProjectile();
     void loadNext();

@@ -34,43 +34,44 @@ void WeaponSlide::onEnable() {
 void WeaponSlide::onDisable() {
     PlayerMovement::beforeTeleport->remove(*this, &WeaponSlide::LockSlidePosition);
     PlayerMovement::afterTeleport->remove(*this, &WeaponSlide::UnlockSlidePosition);
-    _lockPosition.reset(); // nobody would thaw it
-    wanted.reset();
+    lockedPosition.reset(); // `unfreeze` can't do it any more
+    pendingPosition.reset();
     if (!isEnding()) setLoose(true);
 }
 bool WeaponSlide::isInHands() const {
     return (thisGrabbable && thisGrabbable->BeingHeld) || (parentGrabbable && parentGrabbable->BeingHeld);
 }
 
-// --- its way
+// --- movement
 
 void WeaponSlide::setLoose(bool loose) {
     if (!rigid || rigid->isEnabled() == loose) return;
     rigid->setEnabled(loose);
     if (loose) place(object().localPosition());
-    else if (joint) joint->setEnabled(false); // its drive would keep the tool awake
+    else if (joint) joint->setEnabled(false); // the joint's drive would keep the tool awake
 }
 void WeaponSlide::place(const Vector3& local) {
     if (!rigid || !rigid->isEnabled()) {
         if (object().localPosition() != local) object().setLocalPosition(local);
         return;
     }
-    wanted = local;
+    pendingPosition = local;
     showOnTool(object(), {local, initial.rotation});
 }
 void WeaponSlide::onStep() {
     if (!rigid) return;
     bool isHeavy = !ZeroMassWhenNotHeld || (parentGrabbable && parentGrabbable->BeingHeld);
     if (float mass = isHeavy ? initialMass : 0.0001f; rigid->mass() != mass) rigid->setMass(mass);
-    // A hand twists and lifts it, too; it only slides.
-    Vector3 place = wanted.value_or(onRail(clamp(object().localPosition().z, MinLocalZ, MaxLocalZ)));
-    if (rigid->isEnabled()) putOnTool(*rigid, tool, {place, initial.rotation}, _lockPosition ? Vector3(0) : forward);
-    wanted.reset();
-    if (joint && rigid->isEnabled() && !joint->isEnabled())
-        joint->setEnabled(true); // it begins with both where they are
+    // A hand also twists and lifts the slide, which may only move along its axis.
+    Vector3 position = pendingPosition.value_or(onRail(clamp(object().localPosition().z, MinLocalZ, MaxLocalZ)));
+    if (rigid->isEnabled())
+        putOnTool(*rigid, tool, {position, initial.rotation}, lockedPosition ? Vector3(0) : forward);
+    pendingPosition.reset();
+    // The joint must start from the current poses.
+    if (joint && rigid->isEnabled() && !joint->isEnabled()) joint->setEnabled(true);
 }
 void WeaponSlide::onFrame() {
-    if (_lockPosition) return place(*_lockPosition);
+    if (lockedPosition) return place(*lockedPosition);
     bool isHeld = thisGrabbable && thisGrabbable->BeingHeld;
     if (isHeld) setLoose(true);
     Vector3 rear = onRail(MinLocalZ), front = onRail(MaxLocalZ);
@@ -81,7 +82,7 @@ void WeaponSlide::onFrame() {
             return place(rear);
         }
     }
-    float z = wanted ? wanted->z : object().localPosition().z;
+    float z = pendingPosition ? pendingPosition->z : object().localPosition().z;
     if (z <= MinLocalZ) {
         place(rear);
         if (std::exchange(slidingBack, false)) reachRear();
@@ -89,8 +90,8 @@ void WeaponSlide::onFrame() {
         if (!isHeld) setLoose(false);
         place(front);
         if (!std::exchange(slidingBack, true)) reachFront();
-    } else if (wanted) {
-        place(*wanted);
+    } else if (pendingPosition) {
+        place(*pendingPosition);
     } else if (rigid && rigid->isEnabled()) {
         showOnTool(object(), {onRail(z), initial.rotation});
     }
@@ -109,24 +110,24 @@ void WeaponSlide::LockBack() {
 }
 void WeaponSlide::UnlockBack() {
     if (!std::exchange(LockedBack, false)) return;
-    slidingBack = false; // it goes ahead from here, and has loaded already
+    slidingBack = false; // it moves forwards now, and the tool is already loaded
     setLoose(true);
     if (isInHands()) VRUtils::Instance().PlaySpatialClipAt(SlideReleaseSound, object().position(), 1, 0.9f);
     if (parentWeapon) parentWeapon->OnWeaponCharged(false);
 }
 
-// --- while the player is put elsewhere
+// --- teleports
 
 void WeaponSlide::LockSlidePosition() {
     bool isAtRisk = parentGrabbable && parentGrabbable->BeingHeld && !(thisGrabbable && thisGrabbable->BeingHeld);
-    if (isAtRisk && !_lockPosition) _lockPosition = object().localPosition();
+    if (isAtRisk && !lockedPosition) lockedPosition = object().localPosition();
 }
 void WeaponSlide::UnlockSlidePosition() {
-    if (_lockPosition) start(unfreeze());
+    if (lockedPosition) start(unfreeze());
 }
 Routine WeaponSlide::unfreeze() {
     co_await seconds(0.2);
-    _lockPosition.reset();
+    lockedPosition.reset();
 }
 
 void WeaponSlide::playSoundInterval(float from, float to, float volume) {

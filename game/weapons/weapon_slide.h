@@ -8,21 +8,22 @@ namespace Hestan {
 
 class RaycastWeapon;
 
-// The slide of a pistol, or the plunger of a syringe: a hand draws it along the tool's z axis. At its rear stop it
-// loads. Whatever brings it back, such as a joint's drive, is content's. Where it rests its body is switched off: so it
-// is a part of the tool, and nothing trembles.
+// The slide of a pistol, or the plunger of a syringe, which a hand moves along the tool's z axis. Its rear stop loads
+// the tool. Content provides what moves it forwards again, such as a joint's drive. At rest its body is disabled, so
+// that it is part of the tool and doesn't tremble.
 class WeaponSlide : public engine::Component {
 public:
-    float MinLocalZ = -0.03f, MaxLocalZ = 0; // metres: the rear stop, and the front one, where it rests
+    float MinLocalZ = -0.03f; // metres; the rear stop
+    float MaxLocalZ = 0;      // metres; the front stop, where it rests
     bool LockedBack = false;
     engine::Keep<engine::AudioClip> SlideReleaseSound, LockedBackSound;
-    bool ZeroMassWhenNotHeld = true; // of the tool: a slide would pull it over
+    bool ZeroMassWhenNotHeld = true; // keeps the slide from tipping over a tool that no hand holds
 
     virtual void LockBack();
     virtual void UnlockBack();
-    virtual void LockSlidePosition(); // while the player is put elsewhere
+    virtual void LockSlidePosition(); // while the player teleports
     virtual void UnlockSlidePosition();
-    void place(const engine::Vector3& local); // by a shot; it stays there for a step at least
+    void place(const engine::Vector3& local); // called by a shot; the slide stays there for at least one physics step
 
     void onStart() override;
     void onEnable() override;
@@ -39,16 +40,16 @@ private:
     void playSoundInterval(float from, float to, float volume);
     engine::Routine unfreeze();
 
-    bool slidingBack = true; // it will load at the rear stop
+    bool slidingBack = true; // the tool loads at the rear stop
     engine::Ref<RaycastWeapon> parentWeapon;
     engine::Ref<Grabbable> parentGrabbable, thisGrabbable;
-    engine::Ref<engine::AudioSource> audioSource; // the sound of a whole stroke: 0.2 s back, 0.15 s ahead
+    engine::Ref<engine::AudioSource> audioSource; // 0.2 s for the way back, then 0.15 s for the way forwards
     engine::Ref<engine::Body> rigid, tool;
-    engine::Ref<engine::Joint> joint;             // to the tool, if there is one
-    float initialMass = 1;                        // kilograms
-    engine::Pose initial;                         // local
-    std::optional<engine::Vector3> wanted;        // local; until a step has put it there
-    std::optional<engine::Vector3> _lockPosition; // while it is frozen
+    engine::Ref<engine::Joint> joint;               // connects it to the tool; may be null
+    float initialMass = 1;                          // kilograms
+    engine::Pose initial;                           // local
+    std::optional<engine::Vector3> pendingPosition; // local; applied by the next physics step
+    std::optional<engine::Vector3> lockedPosition;  // local; set while the player teleports
 };
 
 }
