@@ -1,4 +1,4 @@
--- Calls that come later, in seconds of game time.
+-- Delayed and repeated function calls, in seconds of game time.
 local timers = {}
 timers.__index = timers
 
@@ -10,7 +10,7 @@ local function check(seconds, call)
     if type(seconds) ~= "number" or type(call) ~= "function" then error("a timer wants seconds and a function", 3) end
 end
 
--- Both return a handle for `cancel`.
+-- `after` and `every` return a handle for `cancel`.
 function timers:after(seconds, call)
     check(seconds, call)
     local timer = { due = self.time + seconds, call = call }

@@ -1,26 +1,27 @@
--- A patient comes along by whatever he is taken by, but a leg. One who is pulled down, or by a leg, loses his balance. One with a seat
--- gets up to come along, and sits down again once he is left alone, also after a fall.
+-- A patient follows when they are led by a hand, an arm or the body. They lose their balance when they are pulled down or by a
+-- leg. A patient with a seat gets up to follow, and sits down again when left alone, also after a fall.
 local aim = require "gameplay.aim"
 local ways = require "gameplay.ways"
 local company = {}
 company.__index = company
 
-local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there it walks, and stops
-local UP = 0.8                   -- the same for one who sits: a hand that is only held leaves him there
-local BODY = 0.3                 -- metres less for who is taken by the body itself, and not by an arm that reaches out
-local ROPE = 0.8                 -- metres that it is from a player's eyes who has no headset
-local PACE, START, TURN = 0.95, 4, 150 -- metres a second, how fast it gets there, and degrees a second
-local HASTE = 0.4                -- more than that, if the hand is far ahead: players walk at 1.25 m/s
-local ROOM = 0.55                -- metres that he keeps from the player's eyes
-local STUCK = 0.2                -- metres that its body is behind: something is in the way
-local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
-local STRIDE = 0.6               -- metres that a leg can be pulled from its place
-local FEET, RISE = 0.39, 0.8     -- metres that who sits has his feet before the seat; seconds to stand up or to sit down
-local DRIFT, SLIDE = 0.5, 2.4    -- metres a second: so fast he goes somewhere already, and so fast he leaves a seat when he falls
-local ALONE = 3                  -- seconds until he goes back
-local GIVES_UP, RESTS = 2, 4     -- seconds that something is in his way, and that he waits longer then
+local ARM, NEAR = 0.6, 0.45      -- metres to the leading hand at which the patient starts to walk, and stops
+local UP = 0.8                   -- metres at which a seated patient gets up; with a nearer hand they stay seated
+local BODY = 0.3                 -- subtracted from these distances when the body is held, and not an arm that reaches out
+local ROPE = 0.8                 -- metres: minimum length of the rope by which a player without a headset leads
+local PACE, START, TURN = 0.95, 4, 150 -- metres per second, metres per second squared, and degrees per second
+local HASTE = 0.4                -- maximum increase of the pace, as a fraction, when the hand is far ahead: players walk at 1.25 m/s
+local ROOM = 0.55                -- metres that the patient keeps from the player's eyes
+local STUCK = 0.2                -- metres that the body is behind its animation when something is in the way
+local BENT, STUMBLES = 0.75, 0.4 -- metres above the floor below which the head is too low; seconds until the patient then falls
+local STRIDE = 0.6               -- metres that a leg can be pulled until the patient falls
+local FEET, RISE = 0.39, 0.8     -- metres between the seat and the feet in front of it; seconds to stand up or to sit down
+local DRIFT, SLIDE = 0.5, 2.4    -- metres per second: speed at which a falling patient already has a direction; push that moves them off the seat
+local ALONE = 3                  -- seconds until a patient who is left alone returns to the seat
+local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
 
--- With a seat he is on it, and looks where he looks now. Who came before him in this room may know its ways.
+-- With a `seat`, the patient sits on it and returns to their present rotation. `known_ways` are those of a previous patient in
+-- this room.
 function company.of(patient, seat, known_ways)
     local figure = patient:Find("b_00001_1")
     local self = setmetatable({
@@ -40,10 +41,10 @@ end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
--- A needle in him holds nobody, and what he wears comes off.
+-- Whether a hand with this item leads the patient. Needles and items that the patient wears don't: they come off.
 local function leads(item) return not item or not (item.attachToGrabbable or item.object:GetComponent(PunctureController)) end
 
--- Where the player's hand is that holds one of these parts, and the part.
+-- Returns the position of the player's hand that holds one of these parts, and the part.
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
         local hand = limb.onGrab and limb.heldGrabber
@@ -55,9 +56,9 @@ function company:held(...)
     end
 end
 
--- Where the hand that he is taken by should come, and how many metres nearer than one that holds his. Without a headset the player's
--- hand hangs in his view, far from the patient's, and swings as he looks around: there he leads as if by a rope, which gets shorter as
--- he goes.
+-- Returns the point to which the patient is led, and how many metres nearer they come than when led by the hand. Without a
+-- headset the player's hand hangs in the view, far from the patient's, and swings as the player looks around. There the player
+-- leads as if by a rope, which gets shorter as they walk.
 function company:lead()
     local hand, own = self:held("Hand", "Forearm", "UpperArm")
     local nearer = hand and 0 or BODY
@@ -76,10 +77,10 @@ function company:lead()
     return rope.place, nearer
 end
 
--- Says whether it has gone on.
+-- Returns whether the patient has walked.
 function company:update(passed)
-    if not self.body.isInitialised then return false end -- he has come in this very frame
-    self.limbs.staysAtHand = not aim.mark -- without a headset the player's hand hangs far from him
+    if not self.body.isInitialised then return false end -- the patient was created in this frame
+    self.limbs.staysAtHand = not aim.mark -- without a headset the player's hand is far from the patient
     self.ways:look_around(self.figure.position)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
@@ -90,13 +91,13 @@ function company:update(passed)
     return self:go(way, way, passed, 1 + math.max(0, math.min(HASTE, far - ARM)))
 end
 
--- Whose hand may hang at his side, or behind him.
+-- Whether the player is in the way; the leading hand may be beside or behind them.
 function company:is_at_player(way)
     local there = level(engine.Camera.main.object.position - self.figure.position)
     return there.length < ROOM and there.x * way.x + there.z * way.z > 0
 end
 
--- Around the furniture.
+-- Returns the offset to the next point on the path around the furniture, or nil.
 function company:way_to(goal, close)
     local here = level(self.figure.position)
     local next = self.ways:next(here, level(goal), close)
@@ -150,7 +151,7 @@ function company:is_held()
     return false
 end
 
--- The seat is in the way of who does not sit on it.
+-- Lets the patient collide with the seat again while they don't sit on it.
 function company:leave_seat()
     if self.pose == "stands" then return end
     self.pose, self.alone = "stands", 0
@@ -158,14 +159,14 @@ function company:leave_seat()
     GameUtility.IgnoreCollision(self.patient, self.seat, false)
 end
 
--- Or he would lie on the seat: to the side where he is going already, else to the front.
+-- Pushes a falling patient off the seat, on which they would lie otherwise: in the direction of their movement, or to the front.
 function company:slide_off()
     local way = level(self.body:Find("Bip001 Spine1").body.velocity)
     if way.length < DRIFT then way = self.home * engine.Vector3(0, 0, 1) end
     for _, muscle in ipairs(self.body.muscles) do muscle.body:AddForce(way.normalized * SLIDE, engine.ForceMode.VelocityChange) end
 end
 
--- Feet stay where they are while he stands up or sits down.
+-- Keeps the feet in place while the patient stands up or sits down.
 function company:change_place(passed)
     self.moved = math.min(1, self.moved + passed / RISE)
     local share = self.pose == "rises" and self.moved or 1 - self.moved
@@ -184,7 +185,7 @@ function company:go_home(passed)
         if self.stuck > GIVES_UP then
             self.stuck, self.alone = 0, -RESTS
             self:go(way, false, passed)
-            if self.was_stuck then self.body:Fall() end -- he crawls out from between the furniture
+            if self.was_stuck then self.body:Fall() end -- to get out from between the furniture
             self.was_stuck = not self.was_stuck
         end
         return true
@@ -203,12 +204,12 @@ function company:keep_balance(passed)
     self.body.risesByItself = not leg
     local balance, Balance = self.body.balance, engine.RagdollController.Balance
     local lies = balance == Balance.Fallen
-    if lies and not self.lies then self.moves:Play("Fall") end -- it braces itself
+    if lies and not self.lies then self.moves:Play("Fall") end -- the patient braces for the fall
     self.lies = lies
     if lies then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
     self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
-    -- Without a headset the hand is far from the leg from the first: there it counts how far it has gone since.
+    -- Without a headset the hand is far from the leg from the start, so only its movement since then counts.
     local way = leg and hand - self.body:Find(leg.name).animatedPosition
     self.reach = way and (self.reach or aim.mark and way or engine.Vector3(0, 0, 0))
     local is_tripped = way and (way - self.reach).length > STRIDE

@@ -1,4 +1,4 @@
--- A patient's face: its shapes by their names, and a mouth that takes its time.
+-- A patient's face: blend shapes by name, and a mouth that opens gradually.
 local face = {}
 face.__index = face
 
@@ -21,7 +21,8 @@ function face:weight(name)
     return self.mesh:GetBlendShapeWeight(place_of(name, self.mesh))
 end
 
--- Both come nearer to `goal` by `most`: a shape of 0 to 100, and the mouth, which is wide open at 1.
+-- `glide` and `open_mouth` change a value towards `goal` by at most `most`. Shapes range from 0 to 100, the mouth from 0 to 1
+-- (wide open).
 function face:glide(name, goal, most)
     self:shape(name, towards(self:weight(name), goal, most))
 end

@@ -1,6 +1,6 @@
--- The debugger's side of the scripts: breakpoints, steps, and what a stopped function knows. The game loads it while
--- debug mode is on, and calls the functions of ldbhost.ldb for the developer's program.
--- Functions that the game itself runs as coroutines are not stopped; those of coroutine.create and wrap are.
+-- The script debugger: breakpoints, steps, and the values of a stopped function. The game loads it in debug mode and calls the
+-- functions of ldbhost.ldb for the developer's program. Coroutines that the game itself creates aren't stopped, only those of
+-- coroutine.create and coroutine.wrap.
 
 local host = Varnholt.Framework.LuaDebugger
 
@@ -9,10 +9,10 @@ ldbhost = { ldb = ldb }
 
 local points = {}                               -- by number: {file = "gameplay/app", line = 10}
 local lastNumber = 0
-local fileAt = {}                               -- by line: the files that have points there, so that other lines cost little
-local step                                      -- "in", or the thread and depth to come back to
+local fileAt = {}                               -- by line: the files with breakpoints there, so that other lines cost little
+local step                                      -- "in", or the thread and the depth at which to stop next
 local threads = setmetatable({}, { __mode = "k" })
-local stopped                                   -- values, names and trace of the function that stands still
+local stopped                                   -- values, names and trace of the stopped function
 
 local function module(source) return (source:gsub("^[@=]", ""):gsub("%.lua$", ""):gsub("%.", "/")) end
 local own = module(debug.getinfo(1, "S").source)
@@ -48,7 +48,7 @@ local function isHeard()
     return debugger and engine.IsAlive(debugger) and debugger:IsConnected()
 end
 
--- The frame stands still here, so the developer is served from here, until the next "go on" or until nobody is there.
+-- The game doesn't continue meanwhile, so the developer's commands are processed here, until they continue or disconnect.
 local function stop(source, line)
     step = nil
     if not isHeard() then return end
@@ -72,7 +72,7 @@ local function onLine(_, line)
     local files = fileAt[line]
     if not files and not step then return end
     local source = module(debug.getinfo(2, "S").source)
-    if source == own then return end -- a step begins in here
+    if source == own then return end -- the step began in this file
     local isPoint = false
     for _, file in ipairs(files or {}) do isPoint = isPoint or isIn(source, file) end
     if isPoint or (step and isSteppedTo()) then stop(source, line) end
@@ -106,7 +106,7 @@ function coroutine.wrap(f)
 end
 threads[coroutine.running()] = true
 
--- --- what the developer asks for
+-- --- commands of the developer
 
 local function text(value, isInside)
     if type(value) == "string" then return string.format("%q", value) end

@@ -1,24 +1,24 @@
--- Binds tables of scripts to the controls of panels; the README beside this file shows how. `Orvane.Context` calls `new`.
+-- Binds script tables to the controls of panels; see the README in this folder. `Orvane.Context` calls `new`.
 local orvane = {}
 
 local function complain(control, named, why)
     Varnholt.Logger.LogError(control.object.path .. ', bound to "' .. named .. '": ' .. why)
 end
 
--- --- tables that tell what changes in them
+-- --- observable tables
 
--- Of each such table: its fields, and for each field the functions that show it. What a module returned before it was
--- reloaded and what it returns now share one record.
+-- For each observable table, a record of its fields, and of the functions that show each field. The tables that a module returned
+-- before and after it was reloaded share one record.
 local records = setmetatable({}, { __mode = "k" })
 
 local function write(record, field, value)
     if record.fields[field] == value and type(value) ~= "table" then return end
     record.fields[field] = value
-    local shown = {} -- a control may open or close a panel
+    local shown = {} -- copied, because a control may open or close a panel
     for show in pairs(record.shown[field] or {}) do shown[#shown + 1] = show end
-    for _, show in ipairs(shown) do show(record.fields[field]) end -- or give the field another value
+    for _, show in ipairs(shown) do show(record.fields[field]) end -- reads the field again, because a control may have changed it
     local changed = record.fields.changed
-    if type(changed) == "function" then changed(record.model, field, value) end -- it may be a field like any other
+    if type(changed) == "function" then changed(record.model, field, value) end -- `changed` may also be an ordinary field
 end
 
 local function watch(model, record)
@@ -43,12 +43,13 @@ end
 
 -- --- one panel
 
-local TRIGGERS = { "Click", "DoubleClick", "Down", "Up", "Enter", "Exit", "Drag", "BeginDrag", "EndDrag" } -- by EventType
+local TRIGGERS = { "Click", "DoubleClick", "Down", "Up", "Enter", "Exit", "Drag", "BeginDrag", "EndDrag" } -- indexed by EventType
 
 local function attach(options, view)
     local undo = {}
 
-    -- The record and the field that a control names. A field may still be missing: the script is mended, and reloaded.
+    -- Returns the record and the field to which a control is bound. The field may be missing until the script is corrected and
+    -- reloaded.
     local function find(control, named)
         local name, field = named:match("^(.+)%.([^.]+)$")
         local model = options.data[name]
@@ -85,7 +86,7 @@ local function attach(options, view)
         end
     end
 
-    -- Calls the function that a control names; a field takes the value instead.
+    -- Calls the function to which a control is bound. If it is bound to a field, the field gets the value instead.
     local function act(named, record, field, ...)
         local command = options.commands[named]
         if command then return command(...) end
@@ -95,7 +96,7 @@ local function attach(options, view)
     end
 
     local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil
-    local bound = {} -- adapter -> its control, what that names, and the record and field
+    local bound = {} -- adapter -> its control, the name to which it is bound, and the record and field
     local function each(adapters, bind)
         for _, adapter in ipairs(adapters or {}) do
             local named = is_listed and adapter.bindTo or not is_listed and adapter.BindTo or ""
@@ -158,7 +159,7 @@ local function reload(options, name, with_data)
         package.loaded[module] = former
         error(done and module .. " returns no table" or fresh, 0)
     end
-    if records[fresh] then return end -- the same table: it has changed already
+    if records[fresh] then return end -- the module returned the same table, which is already up to date
     local record, values = record_of(options.data[name]), {}
     for field, value in next, fresh do values[field] = value end
     watch(fresh, record)
