@@ -1,9 +1,9 @@
--- What is to be seen on the skin, at `spot`: who looks at it for a moment has found it.
+-- The base of illnesses that are visible on the skin, at `spot`. Looking at the spot for a moment diagnoses them.
 local aim = require "gameplay.aim"
 local sight = {}
 
-local NEAR, BESIDE = 2.3, 9 -- metres, degrees
-local MOMENT = 0.7          -- seconds
+local NEAR, BESIDE = 2.3, 9 -- maximum distance in metres, and angle to the line of sight in degrees
+local MOMENT = 0.7          -- seconds that the player has to look at the spot
 
 function sight:update(passed)
     if self.is_found then return end

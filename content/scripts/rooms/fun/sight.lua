@@ -1,9 +1,9 @@
--- A board of letters, and a stick to point at them: the patient reads what it can.
+-- An eye chart and a pointer: the patient reads the letters that they can see.
 local sight = {}
 
 local READS = {["E"] = true, ["F P"] = true, ["T O Z"] = true}
-local LASTS = 1.5                           -- seconds that an answer stands there
-local ABOVE = engine.Vector3(0, 0.36, 0)    -- the mouth
+local LASTS = 1.5                           -- seconds that an answer is shown
+local ABOVE = engine.Vector3(0, 0.36, 0)    -- offset from the mouth
 
 function sight:enter()
     local stick = engine.Find("pointer"):GetComponent("VisionStickController")
