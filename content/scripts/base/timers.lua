@@ -28,8 +28,8 @@ function timers:cancel(timer)
     if timer then timer.gone = true end
 end
 
-function timers:update(passed)
-    self.time = self.time + passed
+function timers:update(seconds)
+    self.time = self.time + seconds
     local due, later = {}, {}
     for _, timer in ipairs(self.waiting) do
         local list = timer.due <= self.time and due or later

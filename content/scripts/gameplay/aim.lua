@@ -4,7 +4,7 @@
 local lying = require "gameplay.lying"
 local aim = {
     owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true,
-    away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
+    last_away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
 }
 
 local REACH = 2 -- metres from the eyes
@@ -40,20 +40,20 @@ function aim:begin()
         local side = not hand.IsProp and SIDES[hand.HandSide]
         if side then self.hands[side] = hand end
     end
-    self.closes = self.closes or function() self:wait_for_dot() end
-    Hestan.InputBridge.OnInputsUpdated:add(self.closes)
+    self.on_inputs = self.on_inputs or function() self:delay_grips() end
+    Hestan.InputBridge.OnInputsUpdated:add(self.on_inputs)
 end
 
 -- Hands are updated before the dot, so a closing hand would take what was under the dot in the previous frame: in slow frames, an
 -- item next to the clicked one. The hand therefore waits until the dot has been updated.
-function aim:wait_for_dot()
+function aim:delay_grips()
     if self.is_paused then return end
     local input = Hestan.InputBridge.Instance
     for side, hand in pairs(self.hands) do
         if input[side .. "GripDown"] and hand.FreshGrip then hand.FreshGrip, self.waiting[hand] = false, true end
     end
 end
-function aim:let_take()
+function aim:resume_grips()
     local item = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable)
     for hand in pairs(self.waiting) do
         local reach = hand.GrabsInTrigger
@@ -87,10 +87,10 @@ function aim:follow_pointer(camera)
     local screen = camera.pixelRect
     local x, y = screen.width / 2, screen.height / 2
     if self.place then x, y = self.place.x, self.place.y end
-    local way = camera:ScreenPointToRay(engine.Vector3(x, y, 0))
+    local ray = camera:ScreenPointToRay(engine.Vector3(x, y, 0))
     local anchor = engine.Vector2(x / screen.width, y / screen.height)
     for _, part in ipairs(self.parts) do part.anchorMin, part.anchorMax = anchor, anchor end
-    return way.direction
+    return ray.direction
 end
 
 -- Whether an item can come to the hand, also from a snap zone. Items that hang on a joint or float in the air stay.
@@ -147,9 +147,9 @@ function aim:owners_of(collider)
     local owners = self.owners[collider]
     if owners and are_where_they_were(owners) then return owners end
     owners = { parents = {} }
-    for _, way in ipairs(PUSHES) do
-        local button = collider.object:GetComponentInParent(way[1])
-        if button then owners.push = function() return way[2](button) end end
+    for _, entry in ipairs(PUSHES) do
+        local button = collider.object:GetComponentInParent(entry[1])
+        if button then owners.push = function() return entry[2](button) end end
     end
     local one = collider.object:GetComponentInParent(Hestan.Grabbable)
     if one and collider.isTrigger and one.object ~= collider.object then one = nil end -- the trigger only detects objects nearby
@@ -194,8 +194,8 @@ function aim:is_own(collider)
 end
 -- Whether furniture or a pane of glass hides a place. Buttons, grabbables and the player's hands don't count.
 function aim:hides(place)
-    local way = place - self.eye
-    for _, hit in ipairs(engine.Space.RayAll(self.eye, way.normalized, way.length - SUNK, SOLID, engine.Triggers.Ignore)) do
+    local offset = place - self.eye
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, offset.normalized, offset.length - SUNK, SOLID, engine.Triggers.Ignore)) do
         local owners = self:owners_of(hit.collider)
         if #owners == 0 and not owners.push and not self:is_own(hit.collider) then return true end
     end
@@ -207,29 +207,29 @@ end
 -- the position. An object exactly under the dot wins, then the one nearest to it. `aim.spot` is the point where the line of sight
 -- hits anything, and `aim.face` the surface normal there.
 function aim:look(is_over_place)
-    local on, least, palm, beside, button, nearest = {}, NEAR, nil, SLIM, nil, NEAR
+    local on, on_angle, palm, palm_angle, button, button_angle = {}, NEAR, nil, SLIM, nil, NEAR
     local owners, hit = self:under_dot()
     self.spot, self.face = hit and hit.point or self.eye + self.ahead * FAR, hit and hit.normal
     if owners then
         local use, owner = first_use(owners)
         if use == "thing" then return { thing = owner, at = hit.point } end
         if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
-            on, least = { [use] = owner, at = hit.point }, -1
+            on, on_angle = { [use] = owner, at = hit.point }, -1
         end
     end
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * FAR, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
-            local off, far, place, exactly = self:miss(collider)
-            local is_near = far < (use == "thing" and FAR or REACH)
-            if use == "button" and is_near and off == 0 and exactly < nearest then
-                button, nearest = { button = owner, at = place }, exactly -- the exact angle: the card machine's buttons are less than a degree apart
+            local angle, distance, place, exact_angle = self:miss(collider)
+            local is_near = distance < (use == "thing" and FAR or REACH)
+            if use == "button" and is_near and angle == 0 and exact_angle < button_angle then
+                button, button_angle = { button = owner, at = place }, exact_angle -- the exact angle: the card machine's buttons are less than a degree apart
             end
-            if use == "limb" and is_near and off < beside and owner.name:find("Hand") then
-                palm, beside = { limb = owner, at = place }, off
+            if use == "limb" and is_near and angle < palm_angle and owner.name:find("Hand") then
+                palm, palm_angle = { limb = owner, at = place }, angle
             end
-            if use ~= "button" and is_near and exactly < least and not (self:hides(place) and self:hides(owner.position)) then
-                on, least = { [use] = owner, at = place }, exactly
+            if use ~= "button" and is_near and exact_angle < on_angle and not (self:hides(place) and self:hides(owner.position)) then
+                on, on_angle = { [use] = owner, at = place }, exact_angle
             end
         end
     end
@@ -239,32 +239,32 @@ end
 -- Returns the angle between the dot and a point in degrees (0 below one degree, because thumbs wobble), the distance to the
 -- point, the point, and the exact angle.
 function aim:miss_point(point)
-    local way = point - self.eye
-    local off = engine.Vector3.Angle(way, self.ahead)
-    return off < 1 and 0 or off, way.length, point, off
+    local offset = point - self.eye
+    local angle = engine.Vector3.Angle(offset, self.ahead)
+    return angle < 1 and 0 or angle, offset.length, point, angle
 end
 function aim:miss(collider)
     return self:miss_point(collider.isTrigger and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
 end
 -- Returns the angle, distance and position of the part of an item that is nearest to the dot.
 function aim:measure(thing)
-    local least, far, place = self:miss_point(thing.position)
+    local least_angle, distance, place = self:miss_point(thing.position)
     for _, collider in ipairs(thing:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger then
-            local off, way, point = self:miss(collider)
-            if off < least or (off == least and way < far) then least, far, place = off, way, point end
+            local angle, part_distance, point = self:miss(collider)
+            if angle < least_angle or (angle == least_angle and part_distance < distance) then least_angle, distance, place = angle, part_distance, point end
         end
     end
-    return least, far, place
+    return least_angle, distance, place
 end
 -- Returns the object under or near the dot that has a component of the class `kind` for which `suits` returns true, or nil. Tools
 -- use this to find their targets.
 function aim:nearest(kind, suits)
-    local found, least, nearest = nil, NEAR, FAR
+    local found, least_angle, least_distance = nil, NEAR, FAR
     for _, one in ipairs(engine.FindComponents(kind)) do
         if suits(one) then -- checked first, because measuring takes longer
-            local off, far = self:measure(one.object)
-            if far < FAR and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
+            local angle, distance = self:measure(one.object)
+            if distance < FAR and (angle < least_angle or (angle == least_angle and distance < least_distance)) then found, least_angle, least_distance = one.object, angle, distance end
         end
     end
     return found
@@ -347,11 +347,11 @@ function aim:place_for(item)
         end
         return false
     end
-    local found, least = self:nearest(Hestan.SnapZone, takes), ARM
+    local found, least_distance = self:nearest(Hestan.SnapZone, takes), ARM
     if found or not self.on.limb then return found end
     for _, zone in ipairs(engine.FindComponents(Hestan.SnapZone)) do
-        local far = (zone.object.position - self.on.at).length
-        if far < least and takes(zone) then found, least = zone.object, far end
+        local distance = (zone.object.position - self.on.at).length
+        if distance < least_distance and takes(zone) then found, least_distance = zone.object, distance end
     end
     return found
 end
@@ -366,8 +366,8 @@ end
 local OFF = 0.3 -- metres between the dot and an attached item at which the item comes off
 function aim:leaves(thing)
     if not self.place then return false end
-    local off, far = self:measure(thing)
-    return far * math.sin(math.rad(off)) > OFF
+    local angle, distance = self:measure(thing)
+    return distance * math.sin(math.rad(angle)) > OFF
 end
 function aim:take_off()
     for _, side in ipairs(self.place and self.sides or {}) do
@@ -382,7 +382,7 @@ end
 local BACK = 0.6 -- seconds until hand and item are back and their velocity is forgotten
 function aim:stop_if_back(item)
     local still = engine.Vector3(0, 0, 0)
-    if engine.Time.time - (self.away[item] or -BACK) < BACK then item:Release(still, still) end
+    if engine.Time.time - (self.last_away[item] or -BACK) < BACK then item:Release(still, still) end
 end
 -- Puts released items where the dot is, and returns whether a hand holds an item over a place for it. After a short tap on the
 -- key, the item is released while it is still flying to the hand.
@@ -391,7 +391,7 @@ function aim:put_on()
     for _, side in ipairs(self.sides) do
         local hand = self.hands[side]
         local item, flying = hand and hand.HeldGrabbable, hand and hand.RemoteGrabbingGrabbable
-        if item and item.attachToGrabbable then self.away[item] = engine.Time.time end
+        if item and item.attachToGrabbable then self.last_away[item] = engine.Time.time end
         if item and not item.attachToGrabbable then held[item], is_over = "held", is_over or self:place_for(item) ~= nil end
         if flying and not item then held[flying] = "flying" end
     end
@@ -424,7 +424,7 @@ function aim:update()
     self:take_off()
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
-    self:let_take()
+    self:resume_grips()
     local on = self.on
     self.centre.enabled = on.thing ~= nil -- saves a raycast per frame
     if on.thing then
@@ -452,7 +452,7 @@ function aim:resume()
 end
 
 function aim:dispose()
-    if self.mark then Hestan.InputBridge.OnInputsUpdated:remove(self.closes) end
+    if self.mark then Hestan.InputBridge.OnInputsUpdated:remove(self.on_inputs) end
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
     if engine.IsAlive(self.target) then GameUtility.Destroy(self.target) end
     self.mark, self.held, self.waiting, self.on = nil, {}, {}, {}

@@ -97,23 +97,23 @@ end
 
 -- Like `tell`, but only while the scene's objects exist: they start in the frame after `enter`, and are destroyed when the
 -- scripts end. Both can happen during an update.
-function app:play(what, passed)
+function app:play(what, seconds)
     for _, part in ipairs(self.parts) do
-        if self.stands then self:call(part, what, passed) end
+        if self.stands then self:call(part, what, seconds) end
     end
-    if self.stands and self.room then self:call(self.room, what, passed) end
+    if self.stands and self.room then self:call(self.room, what, seconds) end
 end
-function app:update(passed)
-    self.timers:update(passed)
-    self:play("update", passed)
+function app:update(seconds)
+    self.timers:update(seconds)
+    self:play("update", seconds)
 end
-function app:late_update(passed)
-    self:play("late_update", passed)
+function app:late_update(seconds)
+    self:play("late_update", seconds)
     self.stands = true
 end
-function app:on_timer_tick(passed)
+function app:on_timer_tick(seconds)
     if engine.Camera.main.object.position.y < ABYSS then self:place_player() end -- a player who has walked off the floor would fall forever
-    self:play("on_timer_tick", passed)
+    self:play("on_timer_tick", seconds)
 end
 -- Called when the game ends or the scripts restart. The scene is destroyed, because restarted scripts create it again.
 function app:dispose()

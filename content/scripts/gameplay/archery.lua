@@ -37,7 +37,7 @@ function archery:rest()
     self.usual, self.drawn = nil, nil
 end
 
-function archery:update(passed)
+function archery:update(seconds)
     if not aim.mark then return end
     local bow, side = held_bow()
     local input = Hestan.InputBridge.Instance
@@ -52,7 +52,7 @@ function archery:update(passed)
         self.drawn = (bow.ArrowRest.position - bow.ArrowKnock.position).length
     end
     -- Stop at the string's maximum: with the hand farther back, the arrow would point in another direction.
-    if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * passed, bow.MaxStringDistance) end
+    if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * seconds, bow.MaxStringDistance) end
     local eye = engine.Camera.main.object
     local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformPoint(goal_of(bow))
     self:place(side, AT_EYES[side])

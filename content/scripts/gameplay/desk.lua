@@ -24,8 +24,8 @@ function desk.place_player()
     local turn = start and start.rotation
     if not start and patient then
         start = engine.Find("PlayerStart")
-        local way = start and patient.position - start.position
-        turn = way and engine.Quaternion.LookRotation(engine.Vector3(way.x, 0, way.z))
+        local offset = start and patient.position - start.position
+        turn = offset and engine.Quaternion.LookRotation(engine.Vector3(offset.x, 0, offset.z))
     end
     local view = engine.FindComponent(Hestan.VREmulator)
     if start or view.mouseRotationY ~= 0 then view.mouseRotationY = DOWN end -- the view may still be turned from the previous room
@@ -35,8 +35,8 @@ function desk.place_player()
 end
 -- A player who puts on a headset and hasn't walked yet starts between the trolleys instead, because a headset shows more.
 local function leave_first_place()
-    local way = desk.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desk.first_place
-    if way and engine.Vector3(way.x, 0, way.z).length < STEP then app:place_player() end
+    local offset = desk.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desk.first_place
+    if offset and engine.Vector3(offset.x, 0, offset.z).length < STEP then app:place_player() end
 end
 
 -- Lets only the mouse operate panels; a hand in the view would press any panel that it happens to be over.
@@ -100,7 +100,8 @@ local function has_use(item)
     local syringe = item.object:GetComponent(SyringeControll)
     return handles.can_use(item) and not (syringe and syringe.bEmptyAmmo)
 end
-function desk:learns()
+-- Returns the side of the hand with an item that the player hasn't used yet. Its key is shown until then.
+function desk:side_to_learn()
     local input, new = Hestan.InputBridge.Instance, nil
     for _, side in ipairs(aim.sides) do
         local item = aim.hands[side] and aim.hands[side].HeldGrabbable
@@ -112,7 +113,7 @@ function desk:learns()
 end
 function desk:watch_use()
     local before = self.use
-    self.use = self:learns()
+    self.use = self:side_to_learn()
     if self.use and (not self.shown or (self.use ~= before and self.shown == "Task")) then self:show_task("Task") end
     if before and not self.use and self.shown == "Task" then self:remind() end -- the player may not have read the task yet
 end

@@ -42,18 +42,18 @@ end
 function food:is_offered(thing)
     if not engine.IsAlive(self.room.mouth) then return false end -- the player left the scene with the food in their hand
     local eye, mouth = engine.Camera.main.object, self.room.mouth.position
-    local ahead, far = eye.forward, SNAPS
-    if aim.mark then ahead, far = aim.ahead, POINTED end
-    return (thing.position - mouth).length < far and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
+    local ahead, max_distance = eye.forward, SNAPS
+    if aim.mark then ahead, max_distance = aim.ahead, POINTED end
+    return (thing.position - mouth).length < max_distance and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
 end
 
-function food:update(passed)
-    self.chewing = math.max(0, self.chewing - passed)
+function food:update(seconds)
+    self.chewing = math.max(0, self.chewing - seconds)
     if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- a new patient needs new ones
     if self.chewing == 0 then self.crumbs:SetActive(false) end
     if self.room.is_frozen and self.room:is_frozen() then return end
     local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
-    self.room.face:open_mouth(next(self.wanted) and 1 or chews, passed / 0.15)
+    self.room.face:open_mouth(next(self.wanted) and 1 or chews, seconds / 0.15)
 end
 
 return food

@@ -9,17 +9,17 @@ local PATIENCE = 0.7 -- seconds that the player has to stand still
 local AWAY = 2       -- seconds without the headset, after which another player may put it on
 local LYING = 0.9    -- metres above the real floor: the eyes of seated players are higher, a headset on a table is lower
 
-function height:update(passed)
+function height:update(seconds)
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     local rise = player.CenterEyeAnchor.position.y - player.object.position.y - player.playerHeight
     local is_worn = engine.PlayerScreen.isWorn
-    if not is_worn then self.away = self.away + passed elseif self.away < AWAY then self.away = 0 end
+    if not is_worn then self.away = self.away + seconds elseif self.away < AWAY then self.away = 0 end
     local is_usual = rise < TIPTOE and self.away < AWAY
     if is_usual or math.abs(rise - self.rise) > STILL or not is_worn then
         self.rise, self.still = rise, 0
         return
     end
-    self.still = self.still + passed
+    self.still = self.still + seconds
     if self.still < PATIENCE then return end
     local before = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y - rise
     player:OnSetCameraRigPosRecenter()

@@ -20,9 +20,9 @@ return function(panel)
     end
     for i = 0, LINES do
         for j = 0, LINES do
-            local way = panel:TransformPoint(engine.Vector3(size.x * (i / LINES - 0.5), size.y * (j / LINES - 0.5), 0)) - eye
-            for _, hit in ipairs(engine.Space.RayAll(eye, way, way.length, SOLID, engine.Triggers.Ignore)) do
-                if hides(hit.object) then part = math.min(part, hit.distance / way.length * (1 - GAP)) end
+            local offset = panel:TransformPoint(engine.Vector3(size.x * (i / LINES - 0.5), size.y * (j / LINES - 0.5), 0)) - eye
+            for _, hit in ipairs(engine.Space.RayAll(eye, offset, offset.length, SOLID, engine.Triggers.Ignore)) do
+                if hides(hit.object) then part = math.min(part, hit.distance / offset.length * (1 - GAP)) end
             end
         end
     end

@@ -61,8 +61,8 @@ local function point(thermometer, rest)
     if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
     local tip = thermometer.laserStart
     tip.localPosition = rest
-    local way = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
-    tip.position, tip.rotation = tip.position + way * BEFORE, engine.Quaternion.LookRotation(way)
+    local direction = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
+    tip.position, tip.rotation = tip.position + direction * BEFORE, engine.Quaternion.LookRotation(direction)
 end
 -- Moving the mouse away pulls out what the tweezers hold, because the hand in the view doesn't follow the pointer.
 local function pull(tweezers)
@@ -127,8 +127,8 @@ function instruments:watch_tube()
     if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the chest piece may still be flying to the hand
 end
 
-local function skin_ahead(way)
-    local hit = engine.Space.Ray(aim.eye, way.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
+local function skin_ahead(direction)
+    local hit = engine.Space.Ray(aim.eye, direction.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
 -- Without a headset: whether the item is in the other hand or under the dot. `lay` is where the released item lay before: if the

@@ -35,8 +35,8 @@ end
 -- Whether no wall or furniture, which are colliders without a body, is between two points. With a `tag`, only colliders with this
 -- tag count.
 local function is_open(from, to, tag)
-    local way = to - from
-    for _, hit in ipairs(engine.Space.RayAll(from, way, way.length, SOLID, engine.Triggers.Ignore)) do
+    local offset = to - from
+    for _, hit in ipairs(engine.Space.RayAll(from, offset, offset.length, SOLID, engine.Triggers.Ignore)) do
         if not hit.collider.body and (not tag or hit.collider.object.tag == tag) then return false end
     end
     return true
@@ -55,13 +55,13 @@ local function is_free(foot)
     return true
 end
 
--- Whether the player sees a place, or could see it from a free place on the floor at most `most` metres away.
-local function is_in_sight(place, floor, most)
+-- Whether the player sees a place, or could see it from a free place on the floor at most `max_distance` metres away.
+local function is_in_sight(place, floor, max_distance)
     local eye = engine.Camera.main.object.position
     if (place - eye).length < ARM and is_open(eye, place) then return true end
-    for far = CLOSE, most, 0.3 do
+    for distance = CLOSE, max_distance, 0.3 do
         for turn = 0, 315, 45 do
-            local foot = engine.Vector3(place.x, floor, place.z) + engine.Quaternion.Euler(0, turn, 0) * engine.Vector3(0, 0, far)
+            local foot = engine.Vector3(place.x, floor, place.z) + engine.Quaternion.Euler(0, turn, 0) * engine.Vector3(0, 0, distance)
             if is_free(foot) and is_open(foot + engine.Vector3(0, EYES, 0), place) then return true end
         end
     end
@@ -94,10 +94,10 @@ function lost:watch_hands()
     end
 end
 
-function lost:on_timer_tick(passed)
+function lost:on_timer_tick(seconds)
     self:watch_hands()
     self.bring_back(function(thing, home)
-        self.since[thing] = self:is_out_of_reach(thing, home) and (self.since[thing] or 0) + passed or nil
+        self.since[thing] = self:is_out_of_reach(thing, home) and (self.since[thing] or 0) + seconds or nil
         return thing.position.y < ABYSS or (self.since[thing] or 0) > PATIENCE
     end)
 end

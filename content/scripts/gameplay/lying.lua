@@ -12,9 +12,9 @@ local BEFORE = 0.8 -- metres in front of the player's feet: nearer, the item wou
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
 -- Returns the first hit in this direction other than the item and the player's hands, and whether the item itself is there.
-local function ground(aim, body, way, length)
+local function ground(aim, body, direction, length)
     local found, is_there
-    for _, hit in ipairs(engine.Space.RayAll(aim.eye, way, length, SOLID, engine.Triggers.Ignore)) do -- nearest first
+    for _, hit in ipairs(engine.Space.RayAll(aim.eye, direction, length, SOLID, engine.Triggers.Ignore)) do -- nearest first
         if hit.collider.body == body then is_there = true elseif not aim:is_own(hit.collider) then found = found or hit end
     end
     return found, is_there
@@ -24,21 +24,21 @@ end
 local function nearer(aim, body)
     local height = aim.eye.y - engine.FindComponent(Hestan.HestanPlayerController).object.position.y
     local ahead = engine.Vector3(aim.ahead.x, 0, aim.ahead.z).normalized
-    for far = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), BEFORE, -0.2 do
-        local near = ground(aim, body, (ahead * far - engine.Vector3(0, height, 0)).normalized, aim.FAR)
+    for distance = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), BEFORE, -0.2 do
+        local near = ground(aim, body, (ahead * distance - engine.Vector3(0, height, 0)).normalized, aim.FAR)
         if near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 then return near end
     end
 end
 -- Returns the distance from an item's centre to its surface in this direction.
-local function extent(item, body, way)
-    local most = 0
+local function extent(item, body, direction)
+    local largest = 0
     for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger and collider.body == body then
-            local farthest = collider:ClosestPoint(item.object.position + way * 10)
-            most = math.max(most, engine.Vector3.Dot(farthest - item.object.position, way))
+            local farthest = collider:ClosestPoint(item.object.position + direction * 10)
+            largest = math.max(largest, engine.Vector3.Dot(farthest - item.object.position, direction))
         end
     end
-    return most
+    return largest
 end
 local function rest(item, position, rotation)
     local body = item.object:GetComponent(engine.Body)
@@ -46,7 +46,7 @@ local function rest(item, position, rotation)
     body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
 end
 local X, Z = engine.Vector3(1, 0, 0), engine.Vector3(0, 0, 1)
-local function breadth(item, body, way) return math.max(extent(item, body, way), extent(item, body, way * -1)) end
+local function breadth(item, body, direction) return math.max(extent(item, body, direction), extent(item, body, direction * -1)) end
 -- Whether the item can lie there: on a table, a lap or a larger item. It would fall off a smaller item, and slide down an arm.
 local function carries(aim, hit, item, body)
     if hit.normal.y < 0.5 then return false end
@@ -81,9 +81,9 @@ local function free_place(item, body, base)
         return true
     end
     for _, gap in ipairs({ THIN, GAP }) do
-        for far = 0, LEDGE, 0.05 do
-            for turn = 0, far > 0 and 315 or 0, 45 do
-                local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * far)
+        for distance = 0, LEDGE, 0.05 do
+            for turn = 0, distance > 0 and 315 or 0, 45 do
+                local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
                 if is_free(place - DOWN * (thick + gap)) then return place end
             end
         end
@@ -92,8 +92,8 @@ local function free_place(item, body, base)
 end
 
 local function is_at(aim, place)
-    local off, far = aim:miss_point(place)
-    return off < SAME and far < aim.FAR
+    local angle, distance = aim:miss_point(place)
+    return angle < SAME and distance < aim.FAR
 end
 local function hangs(aim, item)
     return not aim.is_loose(item) or item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
@@ -115,8 +115,8 @@ function lying.lay(aim, item, is_flying)
     local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
     if not place then
         local is_limb = hit.collider.object:GetComponentInParent(LimbGrabbableCondition)
-        local way = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
-        place = hit.point + way * (extent(item, body, way * -1) + (is_limb and APART or GAP))
+        local direction = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
+        place = hit.point + direction * (extent(item, body, direction * -1) + (is_limb and APART or GAP))
     end
     rest(item, place, item.object.rotation)
 end

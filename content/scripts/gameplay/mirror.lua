@@ -64,7 +64,7 @@ function mirror:show_mark(mark, bone)
     self.marks[#self.marks + 1] = { mark, seen, mark.parent }
     for i = 0, mark.childCount - 1 do self:show_mark(mark:GetChild(i), seen) end
 end
-local function behind(way) return engine.Vector3(way.x, way.y, -way.z) end
+local function mirrored(direction) return engine.Vector3(direction.x, direction.y, -direction.z) end
 -- Updates a mirrored mark; hides it when the original has healed or was pulled out.
 local function follow(mark, seen, place)
     local is_there = engine.IsAlive(mark) and mark.active and mark.parent == place
@@ -75,7 +75,7 @@ local function follow(mark, seen, place)
     if not decal then return end
     seen:GetComponent("engine.DecalProjector").fadeFactor = decal.fadeFactor
     -- The decal's projection direction, independent of the bone's scale.
-    seen.rotation = engine.Quaternion.LookRotation(behind(mark.forward), behind(mark.up))
+    seen.rotation = engine.Quaternion.LookRotation(mirrored(mark.forward), mirrored(mark.up))
 end
 
 -- Removes all mirrored persons, so that others can follow.
@@ -89,11 +89,11 @@ end
 local BESIDE = 1.2 -- metres from the mirror's centre within which the player's hands can be visible
 function mirror:late_update()
     local eye = engine.Camera.main.object
-    local way = self.place - eye.position
-    local is_seen = way.length < 8 and engine.Vector3.Dot(way, eye.forward) > 0.1 * way.length
+    local offset = self.place - eye.position
+    local is_seen = offset.length < 8 and engine.Vector3.Dot(offset, eye.forward) > 0.1 * offset.length
     if is_seen ~= self.root.active then self.root:SetActive(is_seen) end
     if not is_seen then return end
-    self.beyond:SetActive(math.abs(way.x) < BESIDE)
+    self.beyond:SetActive(math.abs(offset.x) < BESIDE)
     self.beyond.localPosition = self.player.position - self.root.position
     self.beyond.localRotation = self.player.rotation
     for _, copy in ipairs(self.copies) do

@@ -84,7 +84,7 @@ local USUAL = { 1, 1, 1 } -- default scale
 local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- a skirt that swings would be too expensive in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
-local FINE = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- the coarser levels of detail replace these
+local DETAILED = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- the coarser levels of detail replace these
 
 local colour = GameUtility.HexToColor
 
@@ -108,7 +108,7 @@ local function wears(person, ...)
     end
 end
 
-local function part(figure, name) return figure:FindDeep(name):GetComponent("engine.Renderer") end
+local function renderer_of(figure, name) return figure:FindDeep(name):GetComponent("engine.Renderer") end
 local function tinted(renderer, slot, tint)
     local material = renderer:GetSharedMaterial(slot):Copy()
     material.color = colour(tint)
@@ -130,19 +130,19 @@ end
 -- Hides the parts of the body that clothes cover. The coarser levels of detail have everything in one mesh, including hair.
 local function cover(figure, person, in_gown)
     local hidden = engine.Load("patient/hidden.material", engine.Material)
-    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    local body, clothes = renderer_of(figure, "body"), renderer_of(figure, "clothes")
     local skin, gown, shorts = body:GetSharedMaterial(), clothes:GetSharedMaterial(), clothes:GetSharedMaterial(1)
     if not in_gown then skin = covered(person, skin) end
     body:SetSharedMaterials({ skin, hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
     for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
-        local coarse = part(figure, name)
-        coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, part(figure, "l_eye"):GetSharedMaterial() })
+        local coarse = renderer_of(figure, name)
+        coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, renderer_of(figure, "l_eye"):GetSharedMaterial() })
     end
     clothes.object:SetActive(in_gown)
 end
 
 local function paint(figure, person)
-    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    local body, clothes = renderer_of(figure, "body"), renderer_of(figure, "clothes")
     local skin = tinted(body, 0, person.skin)
     skin:SetFloat("_Skin", 1)
     skin:SetColor("_HairColor", colour(person.hair:match("#.*")))
@@ -167,7 +167,7 @@ local function build(figure, person)
 end
 
 -- Returns a copy of a garment in its own colour, because everybody who wears the original shares its colours.
-local function own(thing, tint, renderer)
+local function recoloured(thing, tint, renderer)
     local made, from = Vestiary.DressSlotDataAsset(), engine.Load(thing, Vestiary.DressSlotDataAsset)
     made:UpdateSlotData(from.asset, engine.Load(renderer, Vestiary.DressRendererAsset), { Vestiary.OverlayData(from.overlayList[1].asset) }, {})
     made.overlayList[1]:SetColor(0, colour(tint))
@@ -197,15 +197,15 @@ local function put_on_head(figure, person)
     figure:FindDeep("hair"):SetActive(false)
     if person.glasses then put_on_glasses(figure:FindDeep("glasses_virtual"), figure.layer) end
     if not person.eyes then return end
-    local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
+    local eye = renderer_of(figure, "l_eye"):GetSharedMaterial():Copy()
     eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
-    for _, name in ipairs({ "l_eye", "r_eye" }) do part(figure, name):SetSharedMaterial(eye) end
+    for _, name in ipairs({ "l_eye", "r_eye" }) do renderer_of(figure, name):SetSharedMaterial(eye) end
 end
 
-local function things_of(person, in_gown)
+local function garments_of(person, in_gown)
     local things = {}
-    for _, one in ipairs(in_gown and {} or person.wears) do things[#things + 1] = own(one[1], one[2], "wardrobe/renderer_outfit") end
-    if person.beard then things[#things + 1] = own("wardrobe/hair/beard", person.hair:match("#.*"), "wardrobe/renderer_beard") end
+    for _, one in ipairs(in_gown and {} or person.wears) do things[#things + 1] = recoloured(one[1], one[2], "wardrobe/renderer_outfit") end
+    if person.beard then things[#things + 1] = recoloured("wardrobe/hair/beard", person.hair:match("#.*"), "wardrobe/renderer_beard") end
     return things
 end
 
@@ -218,41 +218,41 @@ local function put_on(figure, things)
     outfit:GetComponent("Vestiary.SkinnedMeshCombiner"):CombineSkinMesh(data, true, 0)
     outfit:SetLayerOfTree(figure.layer)
     local beard = data:GetRendererByName("beard", 0)
-    if beard then beard.object:AddComponent("engine.FacePart").face = part(figure, "body") end
+    if beard then beard.object:AddComponent("engine.FacePart").face = renderer_of(figure, "body") end
 end
 
 -- Configures the levels of detail. The coarser figures wear the same clothes and hair.
 local function choose_levels(figure)
     local group, fine = figure:FindDeep("body"):GetComponent("engine.LodGroup"), {}
-    for _, name in ipairs(FINE) do fine[#fine + 1] = part(figure, name) end
+    for _, name in ipairs(DETAILED) do fine[#fine + 1] = renderer_of(figure, name) end
     group.levels[1].renderers = fine
     for level, height in ipairs({ 0.3, 0.12, 0 }) do group.levels[level].screenRelativeTransitionHeight = height end
     group.size, group.localReferencePoint = 1.7, engine.Vector3(0, 0.9, 0)
 end
 
 -- Hair, garments and outfit take a moment each, so they are done in separate frames, one person after another.
-local free = 0 -- the first frame in which nobody is being dressed
-local function change(figure, person, in_gown, is_ready)
-    local begin = math.max(free, engine.Time.frame + 2) -- the figure's first frames have enough other work
-    free = begin + 3
+local free_frame = 0 -- the first frame in which nobody is being dressed
+local function change(figure, person, in_gown, on_ready)
+    local begin = math.max(free_frame, engine.Time.frame + 2) -- the figure's first frames have enough other work
+    free_frame = begin + 3
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function()
         while engine.Time.frame < begin do coroutine.yield() end
         if not engine.IsAlive(figure) then return end
         put_on_head(figure, person)
         coroutine.yield()
-        local things = things_of(person, in_gown)
+        local things = garments_of(person, in_gown)
         coroutine.yield()
         if not engine.IsAlive(figure) then return end
         put_on(figure, things)
         cover(figure, person, in_gown)
-        if is_ready then is_ready() end
+        if on_ready then on_ready() end
     end))
 end
 
 -- Turns a figure into a person. Call this before anything is painted onto the figure, because bruises and stickers lie over these
 -- materials. `in_gown` leaves arms and legs free for treatment; by default it depends on the person. In the first frames, while
 -- the view is still dark, everybody wears a gown; then `on_ready` is called.
-function people.dress(figure, who, in_gown, is_ready)
+function people.dress(figure, who, in_gown, on_ready)
     figure = figure:FindDeep("Bip001").parent
     local person = PERSONS[who]
     paint(figure, person)
@@ -260,7 +260,7 @@ function people.dress(figure, who, in_gown, is_ready)
     cover(figure, person, true)
     choose_levels(figure)
     if in_gown == nil then in_gown = person.bedded or false end
-    change(figure, person, in_gown, is_ready)
+    change(figure, person, in_gown, on_ready)
 end
 
 -- Dresses a crowd of everybody except one person. Each figure is activated once it is dressed.

@@ -138,11 +138,11 @@ end
 
 -- Adapts the emulator, which smooths per frame, so that a finger turns the view as far and as softly at 15 frames per second as
 -- at 120.
-function phone:keep_pace(passed)
-    local emulator, frames = engine.FindComponent(Hestan.VREmulator), passed * 72
+function phone:keep_pace(seconds)
+    local emulator, frames = engine.FindComponent(Hestan.VREmulator), seconds * 72
     local turn = self.hidden and 0 or self.turn -- otherwise a finger beside the menu would turn the view away from it
     emulator.MobileCameraSensitivityX, emulator.MobileCameraSensitivityY = turn, turn
-    emulator.MaxRotationSpeedPerFrame = FASTEST * passed / self.turn
+    emulator.MaxRotationSpeedPerFrame = FASTEST * seconds / self.turn
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
@@ -151,23 +151,23 @@ function phone:sweep()
     local finger = self.user
     if not finger or self.hidden then return end
     self.sweeps = self.sweeps or (finger.position - finger.pressPosition).length > WOBBLE * thumb.shorter_side()
-    local way = finger.delta * self.turn
-    if not self.sweeps or way.length == 0 then return end
+    local angles = finger.delta * self.turn
+    if not self.sweeps or angles.length == 0 then return end
     local emulator, turning = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.PlayerRotation)
-    emulator.mouseRotationY = emulator.mouseRotationY - way.y
+    emulator.mouseRotationY = emulator.mouseRotationY - angles.y
     turning.OnBeforeRotate:raise() -- hands and held items turn along
-    turning.object:Rotate(engine.Vector3(0, way.x, 0))
+    turning.object:Rotate(engine.Vector3(0, angles.x, 0))
     turning.OnAfterRotate:raise()
 end
 
 -- Opens closed hands that hold nothing, so that the next tap takes an item. While the room is busy, such as with sculpting, they
 -- stay closed.
-function phone:open_empty_hands(passed)
+function phone:open_empty_hands(seconds)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
         local is_on_its_way = hand.RemoteGrabbingItem or handles.reaching[side]
         local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
-        self.empty[side] = is_empty and self.empty[side] + passed or 0
+        self.empty[side] = is_empty and self.empty[side] + seconds or 0
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
         if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
     end
@@ -210,13 +210,13 @@ function phone:enlarge_dot()
     if scaler then scaler.referenceResolution, scaler.matchWidthOrHeight = DOT, 0.5 end
 end
 
-function phone:update(passed)
+function phone:update(seconds)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
     self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
-    self:open_empty_hands(passed)
+    self:open_empty_hands(seconds)
     self:offer_use()
     if not self.hidden then
         self:watch_task()

@@ -12,7 +12,7 @@ local WIPED = 0.16 -- fraction of the patch's width that is wiped off at once
 local LEFT = 0.15 -- fraction of the spots that may be left when the rash counts as cured
 
 -- Distributes the work over several frames if it runs in a routine, because a body has thousands of vertices.
-local function breathe(i)
+local function yield_regularly(i)
     if i % 400 == 0 and coroutine.isyieldable() then coroutine.yield() end
 end
 
@@ -20,11 +20,11 @@ end
 -- and its texture coordinates.
 local function cut(skin, place, radius)
     local vertices, normals, triangles = skin:GetVertices(), skin:GetNormals(), skin:GetTriangles(0)
-    local middle, least = 1, math.huge
+    local middle, least_distance = 1, math.huge
     for i, vertex in ipairs(vertices) do
-        local away = (vertex - place).length
-        if away < least then middle, least = i, away end
-        breathe(i)
+        local distance = (vertex - place).length
+        if distance < least_distance then middle, least_distance = i, distance end
+        yield_regularly(i)
     end
     local center, out = vertices[middle], normals[middle].normalized
     local right = engine.Vector3.Cross(out, engine.Vector3(0, 0, 1)).normalized
@@ -50,7 +50,7 @@ local function cut(skin, place, radius)
         if is_near(a) and is_near(b) and is_near(c) then
             kept[#kept + 1], kept[#kept + 2], kept[#kept + 3] = number(a), number(b), number(c)
         end
-        breathe(t // 3)
+        yield_regularly(t // 3)
     end
     local mesh = engine.Mesh()
     mesh:SetVertices(own)
@@ -97,8 +97,8 @@ function rash:break_out()
         self.picture:Paint(MIDDLE, ring[1], self.blush)
     end
     for i = 1, SPOTS do -- arranged like the seeds of a sunflower
-        local away, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
-        self.picture:Paint(engine.Vector2(0.5 + away * math.cos(turn), 0.5 + away * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
+        local distance, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
+        self.picture:Paint(engine.Vector2(0.5 + distance * math.cos(turn), 0.5 + distance * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
     end
     self.whole = self.picture:Count(3)
     self.is_cured = false
@@ -112,10 +112,10 @@ end
 -- Returns the present position of the rash's centre, or nil until it has been rendered.
 function rash:middle()
     local list = self.patch.mesh and self.patch.mesh:GetVertices() or {}
-    local least, middle = 1, nil
+    local least_distance, middle = 1, nil
     for i, uv in ipairs(self.uvs) do
-        local away = (uv - MIDDLE).length
-        if list[i] and away < least then least, middle = away, list[i] end
+        local distance = (uv - MIDDLE).length
+        if list[i] and distance < least_distance then least_distance, middle = distance, list[i] end
     end
     return middle and self.patch.object:TransformPoint(middle)
 end
@@ -126,8 +126,8 @@ function rash:wipe(point, reach, width)
     if self.is_cured or not self.patch.mesh then return self.is_cured end
     local here, nearest = self.patch.object, nil
     for i, vertex in ipairs(self.patch.mesh:GetVertices()) do
-        local away = (here:TransformPoint(vertex) - point).length
-        if away < reach then reach, nearest = away, self.uvs[i] end
+        local distance = (here:TransformPoint(vertex) - point).length
+        if distance < reach then reach, nearest = distance, self.uvs[i] end
     end
     if nearest then self.picture:Paint(nearest, width or WIPED, GONE) end
     if self.baker:GetDirty() < LEFT * self.whole then self:cure() end

@@ -14,8 +14,8 @@ local APPLY = {
     comfort = function(set, level) set:SetMaskDizziness(level) end,
     picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(fine + 1) end,
     teleport = function(_, on) -- instead of walking
-        local way = on and Hestan.LocomotionType.Teleport or Hestan.LocomotionType.SmoothLocomotion
-        engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(way, false)
+        local locomotion = on and Hestan.LocomotionType.Teleport or Hestan.LocomotionType.SmoothLocomotion
+        engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(locomotion, false)
     end,
 }
 local function percent(part) return string.format("%.0f %%", part * 100) end

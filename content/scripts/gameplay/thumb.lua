@@ -36,8 +36,8 @@ function thumb.press_beside(place)
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         for turn = 0, 359, TURN do
-            local way = engine.Vector2(math.cos(math.rad(turn)), math.sin(math.rad(turn)))
-            if press_at(place + way * (reach * ring / RINGS)) then return end
+            local direction = engine.Vector2(math.cos(math.rad(turn)), math.sin(math.rad(turn)))
+            if press_at(place + direction * (reach * ring / RINGS)) then return end
         end
     end
 end

@@ -18,19 +18,19 @@ function wake:meet(figure)
     return patient
 end
 
-function wake:watch(figure, passed)
+function wake:watch(figure, seconds)
     local patient = self.patients[figure] or self:meet(figure)
     if not patient.body then return end
     if figure.position.y < ABYSS then patient.body:Teleport(patient.position, patient.rotation) end
-    patient.out = patient.body.state == engine.RagdollController.State.Dead and patient.out + passed or 0
+    patient.out = patient.body.state == engine.RagdollController.State.Dead and patient.out + seconds or 0
     if patient.out > OUT then patient.body:Resurrect() end
 end
 
-function wake:on_timer_tick(passed)
+function wake:on_timer_tick(seconds)
     local treated = GameDataController.Instance:GetNpc()
-    if treated then self:watch(treated, passed) end
+    if treated then self:watch(treated, seconds) end
     for _, bridge in ipairs(engine.FindComponents(ExtensionsBehaviourTree)) do -- a room may have several patients
-        if bridge.IsPatient and bridge.object ~= treated then self:watch(bridge.object, passed) end
+        if bridge.IsPatient and bridge.object ~= treated then self:watch(bridge.object, seconds) end
     end
     for figure in pairs(self.patients) do
         if not engine.IsAlive(figure) then self.patients[figure] = nil end

@@ -7,7 +7,7 @@ local LOW, HIGH = 0.4, 1.1        -- metres above the floor: furniture between t
 local SQUEEZE = 0.3               -- metres at either end of a path that may lead through furniture, such as the patient's seat
 -- Additional cost of a square with furniture, equal to 10 free squares: it isn't blocked, so that a patient in it can get out.
 local THROUGH = 20
-local MOST = 1500                 -- maximum number of squares to search for a path
+local MAX_SQUARES = 1500                 -- maximum number of squares to search for a path
 local AROUND, A_FRAME = 28, 8     -- width of the area that is checked in advance, and squares that are checked per frame
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
@@ -39,11 +39,11 @@ end
 
 -- Whether the straight path between two points is free. Either point may be close to furniture.
 function ways:is_open(from, to)
-    local way, was_free, is_near = to - from, false, false
-    for far = 0, way.length, SQUARE / 2 do
-        local is_free = self:is_free(square(from + way.normalized * far))
+    local offset, was_free, is_near = to - from, false, false
+    for distance = 0, offset.length, SQUARE / 2 do
+        local is_free = self:is_free(square(from + offset.normalized * distance))
         if is_free and is_near then return false end
-        if not is_free and (was_free and way.length - far or far) > SQUEEZE then return false end
+        if not is_free and (was_free and offset.length - distance or distance) > SQUEEZE then return false end
         was_free, is_near = was_free or is_free, was_free and not is_free
     end
     return true
@@ -66,7 +66,7 @@ function ways:search(from, to)
     local costs, before, done, open = { [x * 4096 + z] = 0 }, {}, {}, {}
     local cost, last, count = rest(x, z), rest(x, z), 0
     open[cost] = { { x, z } }
-    while cost <= last and count < MOST do
+    while cost <= last and count < MAX_SQUARES do
         local here = open[cost] and table.remove(open[cost])
         local key = here and here[1] * 4096 + here[2]
         if not here then

@@ -11,7 +11,7 @@ local CELLS = { -- the items behind the glass, and their prices
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
 }
 local BOUGHT = "bought." -- prefix of the settings that contain how many items of each kind the player has bought
-local MOST = 5 -- maximum number of bought items of each kind that are there when the player returns: the desk has no space for more
+local MAX_KEPT = 5 -- maximum number of bought items of each kind that are there when the player returns: the desk has no space for more
 local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the desk in front of it, in metres
 local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
 local LEVELS = { 0, 500, 2000 } -- reputation that each level requires
@@ -72,7 +72,7 @@ function boards:prepare_cabinet()
     for i, cell in ipairs(CELLS) do
         self.cabinet:SetGridTips(i - 1, tostring(cell.price), 20)
         self:fill(i)
-        for _ = 1, math.min(engine.Settings.Get(BOUGHT .. cell.thing, 0), MOST) do
+        for _ = 1, math.min(engine.Settings.Get(BOUGHT .. cell.thing, 0), MAX_KEPT) do
             if not self.cabinet:IsGridShow(i - 1) then self:fill(i) end
             self:hand_over(i, false)
         end

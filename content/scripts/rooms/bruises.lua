@@ -22,11 +22,11 @@ function bruises:enter()
         end)
     end
 end
-function bruises:update(passed)
+function bruises:update(seconds)
     if not engine.IsAlive(self.patient) then return end
-    self.company:update(passed)
-    self.pain = math.max(0, self.pain - passed)
-    self.face:glide("pain", self.pain > 0 and 100 or 0, passed * (self.pain > 0 and 1500 or 250))
+    self.company:update(seconds)
+    self.pain = math.max(0, self.pain - seconds)
+    self.face:glide("pain", self.pain > 0 and 100 or 0, seconds * (self.pain > 0 and 1500 or 250))
 end
 function bruises:leave()
     self.look_away()

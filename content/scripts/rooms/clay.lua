@@ -80,10 +80,10 @@ end
 
 -- Returns the largest displacement of a ball's clay, in metres.
 function clay:change(number)
-    local model, most = self.balls[number], 0
+    local model, largest = self.balls[number], 0
     local now, rest = model.workingModelData.m_vertices, model.initialModelData.m_vertices
-    for i = 1, #now, 7 do most = math.max(most, (now[i] - rest[i]).length) end
-    return most
+    for i = 1, #now, 7 do largest = math.max(largest, (now[i] - rest[i]).length) end
+    return largest
 end
 
 return clay

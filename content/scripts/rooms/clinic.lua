@@ -44,11 +44,11 @@ function clinic:enter()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
-function clinic:update(passed)
+function clinic:update(seconds)
     instruments:update()
     if not engine.IsAlive(self.patient) then return end
-    self.company:update(passed)
-    self.food:update(passed)
+    self.company:update(seconds)
+    self.food:update(seconds)
 end
 
 function clinic:leave()
@@ -304,35 +304,35 @@ function clinic:is_touched()
     return false
 end
 
-local said = {} -- kept for the next patient
+local loaded_sounds = {} -- kept for the next patient
 function clinic:say(sound)
-    said[sound] = said[sound] or engine.Load(sound, engine.AudioClip)
-    self.voice.clip = said[sound]
+    loaded_sounds[sound] = loaded_sounds[sound] or engine.Load(sound, engine.AudioClip)
+    self.voice.clip = loaded_sounds[sound]
     self.voice:Play()
 end
 
-function clinic:on_timer_tick(passed)
+function clinic:on_timer_tick(seconds)
     if not engine.IsAlive(self.patient) then return end
     if not self.touched and self:is_touched() then
         self.touched = true
         self:say("sounds/patient_touched")
     end
-    self.chart:tell("update", passed)
+    self.chart:tell("update", seconds)
     -- After a short press, the thermometer shows the reading only when it no longer asks the patient for it.
     if self.is_measured and self.thermometer.currentTemperature > WARM + 1 then self.chart:tell("fever_read") end
     local goal = (self.breathes or self:is_held()) and CALM or self.chart:worst("oxygen", CALM)
-    local step = (goal > self.oxygen and 2.5 or 0.5) * passed
+    local step = (goal > self.oxygen and 2.5 or 0.5) * seconds
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
-    self:show_mood(passed)
+    self:show_mood(seconds)
 end
 
 -- Updates the facial expression: worried and with parted lips when short of breath, smiling when well, and otherwise as the
 -- illness demands.
-function clinic:show_mood(passed)
+function clinic:show_mood(seconds)
     local breathless = math.max(0, math.min(1, (CALM - self.oxygen) / (CALM - LOW)))
     local shapes = { brows_up = 60 * breathless, pain = 45 * breathless }
-    local ill = math.max(breathless, self.chart:look(shapes, passed))
-    self.wonders = self.wonders - passed
+    local ill = math.max(breathless, self.chart:look(shapes, seconds))
+    self.wonders = self.wonders - seconds
     if self.wonders > 0 then shapes.brows_up, ill = 100, 1 end
     shapes.smile, shapes.mouth_e = 100 * (1 - ill) * (1 - self.face.open), 30 * (1 - ill)
     for shape, weight in pairs(shapes) do self.face:shape(shape, weight) end

@@ -61,8 +61,8 @@ function effects:show(part)
 end
 
 -- Shows each step for two seconds: off, half, on, and off again.
-function effects:update(passed)
-    self.time = self.time + passed
+function effects:update(seconds)
+    self.time = self.time + seconds
     local parts = { 0, 0.5, 1, 0 }
     local part = parts[math.min(#parts, 1 + self.time // 2)]
     if part ~= self.part then self:show(part) end

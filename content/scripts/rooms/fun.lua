@@ -70,20 +70,20 @@ function room:play(sound, where)
     AudioManager.Instance:Play("event:/gameplay/" .. sound, where or self.mouth, AudioManager.PlayMode.Single)
 end
 
-function room:update(passed)
+function room:update(seconds)
     if not engine.IsAlive(self.figure) then return end
-    for _, toy in ipairs(self.toys) do app:call(toy, "update", passed) end
-    if not self:is_frozen() then self.company:update(passed) end
+    for _, toy in ipairs(self.toys) do app:call(toy, "update", seconds) end
+    if not self:is_frozen() then self.company:update(seconds) end
     local shown
     for _, mood in ipairs(MOODS) do
         local left = self.left[mood.name] or 0
         if left > 0 and not shown then shown = mood end
-        self.left[mood.name] = math.max(0, left - passed)
+        self.left[mood.name] = math.max(0, left - seconds)
     end
     for _, mood in ipairs(MOODS) do
         for shape, weight in pairs(mood.shapes) do
             if OF_MOUTH[shape] then weight = weight * (1 - self.face.open) end
-            self.face:glide(shape, mood == shown and weight or 0, 100 * passed / QUICK)
+            self.face:glide(shape, mood == shown and weight or 0, 100 * seconds / QUICK)
         end
     end
 end

@@ -20,11 +20,11 @@ function letter:enter()
     self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
 end
 
--- Prepares a text field that accepts at most `most` characters of this kind.
-function letter:ask(name, kind, most)
+-- Prepares a text field that accepts at most `max_length` characters of this kind.
+function letter:ask(name, kind, max_length)
     local field = self.card:Find(name):GetComponent("engine.InputField")
     field.onSelect:add(function()
-        self.keyboard.inputFieldType, self.keyboard.num = kind, most
+        self.keyboard.inputFieldType, self.keyboard.num = kind, max_length
         self.keyboard:AttachToInputField(field)
         self:tip("")
         local is_phone = Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"

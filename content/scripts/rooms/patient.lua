@@ -104,26 +104,26 @@ function room:set_tongue_out(is_out)
     if not is_out then self.gliding = GLIDE end
 end
 
-function room:update(passed)
+function room:update(seconds)
     if not engine.IsAlive(self.figure) then return end
     if self.flinch > 0 then
-        self.flinch = self.flinch - passed
+        self.flinch = self.flinch - seconds
         if self.flinch <= 0 then self.gaze:onOpenCloseEye(true) end
     end
     self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
     self.blows.velocityThread = self.blows.KnockdownThread
     self:wet_eyes()
     if self.is_ice_due then self:freeze() end
-    if not self.ice and self.company:update(passed) then
+    if not self.ice and self.company:update(seconds) then
         self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- the place to which the patient was led is their new one
     end
-    self:wait(passed)
-    self.gliding = self.gliding - passed
+    self:wait(seconds)
+    self.gliding = self.gliding - seconds
     local wants_open = self.pulled.BeingHeld or self.gliding > 0
     for _, hand in ipairs(self.hands) do
         wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
     end
-    self.face:open_mouth(wants_open and 1 or 0, passed / 0.4)
+    self.face:open_mouth(wants_open and 1 or 0, seconds / 0.4)
     self.face:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
     self.face:shape("smile", 60 * (1 - self.face.open))
     if not self.pulled.BeingHeld and self.gliding <= 0 then
@@ -132,9 +132,9 @@ function room:update(passed)
 end
 
 -- A patient who is left alone shifts their weight now and then, and looks at the items in the room.
-function room:wait(passed)
+function room:wait(seconds)
     local stands = not self.ice and self.body.balance == engine.RagdollController.Balance.Standing
-    self.waited = stands and self.waited + passed or 0
+    self.waited = stands and self.waited + seconds or 0
     for _, hand in ipairs(self.hands) do
         if (hand.position - self.body:Find("Bip001 Spine1").transform.position).length < NEAR then self.waited = 0 end
     end

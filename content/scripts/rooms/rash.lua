@@ -26,8 +26,8 @@ function room:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
-function room:update(passed)
-    if engine.IsAlive(self.patient) then self.company:update(passed) end
+function room:update(seconds)
+    if engine.IsAlive(self.patient) then self.company:update(seconds) end
     if not self.itch and self.rash:middle() then
         self.itch = engine.Create("Itch", self.forearm) -- visits move the swab there
         self.itch.position = self.rash:middle()

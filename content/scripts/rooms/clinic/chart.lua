@@ -49,10 +49,10 @@ function chart:worst(what, usual)
 end
 
 -- Adds the illnesses' facial expressions to `shapes`. Returns how ill the patient looks, from 0 to 1.
-function chart:look(shapes, passed)
+function chart:look(shapes, seconds)
     local worst = 0
     for _, illness in ipairs(self.illnesses) do
-        if illness.is_cured then illness.ill = math.max(0, illness.ill - passed / RELIEF) end
+        if illness.is_cured then illness.ill = math.max(0, illness.ill - seconds / RELIEF) end
         for shape, weight in pairs(illness.looks or {}) do
             shapes[shape], worst = math.max(shapes[shape] or 0, weight * illness.ill), math.max(worst, illness.ill)
         end

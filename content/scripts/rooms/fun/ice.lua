@@ -40,14 +40,14 @@ function ice:freeze()
     self.moves.speed, self.room.body.mode = 0, engine.RagdollController.Mode.Kinematic
 end
 
-function ice:update(passed)
+function ice:update(seconds)
     if not self.is_shut then return end
     self.room:feel("startled", 0.1)
-    self.since = self.since + passed
+    self.since = self.since + seconds
     self.breaks.damageEnabled = self.since > HOLDS
 end
-function ice:melt(passed, from)
-    self.heat = self.heat + passed
+function ice:melt(seconds, from)
+    self.heat = self.heat + seconds
     if self.heat > MELTS then self.breaks:Demolish(from) end
 end
 

@@ -58,13 +58,13 @@ end
 
 -- Returns the distance in the texture per metre of the surface, which is smaller on an arm than on a face.
 local function density(mesh, limb, place)
-    local uv, way, there = 0, 0.001, limb:InverseTransformPoint(place.point + place.normal * THICK)
+    local uv, length, there = 0, 0.001, limb:InverseTransformPoint(place.point + place.normal * THICK)
     for _, side in ipairs(SIDES) do
         local beside = mesh:NearestPlace(limb, there + side)
         local jump = (beside.uv - place.uv).length
-        if jump < JUMP then uv, way = uv + jump, way + (beside.point - place.point).length end
+        if jump < JUMP then uv, length = uv + jump, length + (beside.point - place.point).length end
     end
-    return uv / way
+    return uv / length
 end
 
 -- Returns the maximum distance in the texture between the line's points of two frames. In slow frames they are farther apart.
@@ -84,9 +84,9 @@ function pen:scribble(limb)
     local part = TRUNK[limb.name] and self.cloth.mesh.object or limb -- at the waist the shirt moves with the chest, and the skin with the hips
     local cloth = nearest(self.cloth, part, at)
     if engine.Vector3.Dot(cloth.normal, ahead) > 0 then cloth = nearest(self.cloth, part, cloth.point - ahead * THICK) end -- the inside of the cloth
-    local way = cloth.point - place.point
-    local out = engine.Vector3.Dot(way, place.normal)
-    if cloth.triangle >= 0 and (way - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
+    local offset = cloth.point - place.point
+    local out = engine.Vector3.Dot(offset, place.normal)
+    if cloth.triangle >= 0 and (offset - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
     local goes_on = self.last and self.written == surface and (place.uv - self.last).length < self:stride(place)
     self.at = place.point
     if not goes_on then self.line = LINE * density(surface.mesh, limb, place) end
@@ -103,18 +103,18 @@ function pen:lay_form()
     self.form:GetComponent("PaperHelper"):ShowCoin(COINS)
 end
 
-function pen:lift(passed)
+function pen:lift(seconds)
     if self.falls then self.falls.isKinematic, self.falls = false, nil end -- otherwise the pen would stay in the air
-    self.off = self.off + passed
+    self.off = self.off + seconds
     if not self.last or self.off < BREAKS then return end
     self.last = nil
     AudioManager.Instance:Stop(SCRIBBLE)
 end
 
-function pen:update(passed)
-    self:lift(passed)
+function pen:update(seconds)
+    self:lift(seconds)
     if not self.since then return end
-    self.since = self.since + passed
+    self.since = self.since + seconds
     if self.since < LIFTED then return end
     self.since, self.signed = nil, self.signed + 1
     self.form:GetComponent("PaperHelper"):Disappear()

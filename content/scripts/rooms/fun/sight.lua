@@ -28,9 +28,9 @@ function sight:ask(row)
     if READS[row] then self.room:feel("smile", LASTS, "tip") else self.room:feel("squint", LASTS, "shut_down") end
 end
 
-function sight:update(passed)
+function sight:update(seconds)
     if self.left <= 0 then return end
-    self.left = self.left - passed
+    self.left = self.left - seconds
     if self.left <= 0 then
         self.panel:SetActive(false)
         self.eyes:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)

@@ -35,9 +35,9 @@ function sleep:leave()
     end
 end
 
-function sleep:update(passed)
+function sleep:update(seconds)
     if self.snivel.active then self:stretch() end
-    self.awake = self.awake + passed
+    self.awake = self.awake + seconds
     if self.hands[1].HeldGrabbable or self.hands[2].HeldGrabbable or self.room:is_frozen() then self:wake() end
     if self.awake > WATCHES and not self.watches then
         self.watches = true
@@ -45,16 +45,16 @@ function sleep:update(passed)
     end
     if not self.since and self.awake > BORED then self:doze_off() end
     if not self.since then return end
-    self.since = self.since + passed
+    self.since = self.since + seconds
     self.lids:onOpenCloseEye(false) -- the eyes stay closed, whatever comes near them
     local size = BUBBLE * math.min(1, 2 * self.since / BREATH) * (0.75 - 0.25 * math.cos(self.since / BREATH * 2 * math.pi))
     self.bubble.localScale = engine.Vector3(size, size, size)
 end
 function sleep:stretch()
     if not self.pulled.BeingHeld then self.drop.localPosition = self.hangs end
-    local way = self.drop.position - self.strand.position
-    self.strand.rotation = engine.Quaternion.LookRotation(way)
-    self.strand.localScale = engine.Vector3(1, 1, way.length)
+    local offset = self.drop.position - self.strand.position
+    self.strand.rotation = engine.Quaternion.LookRotation(offset)
+    self.strand.localScale = engine.Vector3(1, 1, offset.length)
 end
 
 function sleep:doze_off()

@@ -30,14 +30,14 @@ function sprays:prepare_flame(thrower)
     end, nothing, nothing)
 end
 
-function sprays:update(passed)
-    if self.wet > 0 then self:soak(passed) end
+function sprays:update(seconds)
+    if self.wet > 0 then self:soak(seconds) end
     if not self.cloud.activeInTree then return end
     if (self.cloud.position - self.room.mouth.position).length < SPRAYED then self.room:feel("pain", SQUINT) end
 end
 
-function sprays:soak(passed)
-    self.wet, self.soaked = self.wet - passed, self.soaked + passed
+function sprays:soak(seconds)
+    self.wet, self.soaked = self.wet - seconds, self.soaked + seconds
     if self.soaked < SOAKED then return end
     self.soaked = 0
     if self.room.pen.scribbled > 0 then self.room.pen:wash() end
