@@ -8,7 +8,7 @@ end
 
 -- Returns a handle for `remove_listener`.
 function events:add_listener(id, listener)
-    if type(id) ~= "number" or not listener then error("a listener wants an event's number and a function", 2) end
+    if type(id) ~= "number" or not listener then error("a listener needs an event's number and a function", 2) end
     self.last = self.last + 1
     local list = self.listeners[id] or {}
     list[#list + 1] = { handle = self.last, call = listener }

@@ -7,7 +7,7 @@ function timers.new()
 end
 
 local function check(seconds, call)
-    if type(seconds) ~= "number" or type(call) ~= "function" then error("a timer wants seconds and a function", 3) end
+    if type(seconds) ~= "number" or type(call) ~= "function" then error("a timer needs seconds and a function", 3) end
 end
 
 -- `after` and `every` return a handle for `cancel`.

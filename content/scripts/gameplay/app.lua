@@ -69,7 +69,7 @@ end
 
 -- Loads a scene's own rules: the module in rooms/ with the scene's name.
 function app:load_room(name)
-    if not engine.HasContent("rooms/" .. name) then return print("it has no rules of its own: there is no rooms/" .. name .. ".lua") end
+    if not engine.HasContent("rooms/" .. name) then return print("the scene has no rules of its own: there is no rooms/" .. name .. ".lua") end
     self.room_module = "rooms." .. name
     local done, room = xpcall(rules_of, debug.traceback, self.room_module)
     if done then self.room = room else Varnholt.Logger.LogError(tostring(room)) end

@@ -32,7 +32,7 @@ end
 -- Loads the saved player, to which new earnings are added, before anything is written. This is repeated in each room, because
 -- other scripts may have saved the player.
 function purse:find()
-    local coins, reputation = 0, 0 -- that were there before
+    local coins, reputation = 0, 0 -- the previous totals, which the loaded ones replace
     if self.player then coins, reputation = self.Coin, self.Reputation end
     self.is_searching = true
     look_up(function(player)

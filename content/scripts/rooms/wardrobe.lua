@@ -18,7 +18,7 @@ local LOOSE = { -- items that are attached to a point of the skeleton
     Glasses = { point = "glasses_virtual", "wardrobe/loose/glasses" },
     Hat = { point = "hat_virtual", "wardrobe/loose/party_hat" },
 }
-local COLOURS = { -- of top, trousers, shoes, hair, lips and lids
+local COLOURS = { -- colours of top, trousers, shoes, hair, lips and eyelids
     { "#3f8f9c", "#3d4f7a", "#f0efe9", "#4a2e1f", "#c2304a", "#5b7fb5" },
     { "#e0a33a", "#7a4a55", "#7b4b32", "#c08a4a", "#8e2f6b", "#7a5bb5" },
     { "#b9475a", "#5f6f5a", "#2e3138", "#1d1b1e", "#e0664f", "#4f9a76" },

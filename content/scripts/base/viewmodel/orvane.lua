@@ -54,7 +54,7 @@ local function attach(options, view)
         local name, field = binding:match("^(.+)%.([^.]+)$")
         local model = options.data[name]
         if not model then
-            return log_problem(control, binding, name and "there is no view-model " .. name or "it wants a view-model and its field, such as settings.volume")
+            return log_problem(control, binding, name and "there is no view-model " .. name or "it has to name a view-model and a field, such as settings.volume")
         end
         local record = record_of(model)
         if record.fields[field] == nil and not options.commands[binding] then
@@ -110,7 +110,7 @@ local function attach(options, view)
 
     local groups = Orvane.UiAdapter.Collector.Collect(view)
     each(groups[1], function(adapter, control, binding, record, field)
-        if type(record.fields[field]) == "function" then log_problem(control, binding, "it shows a field, and this is a function") end
+        if type(record.fields[field]) == "function" then log_problem(control, binding, "it can only show a field, and this is a function") end
         follow(control, binding, record, field, function(value) adapter.Value = value end)
     end)
     each(groups[2], function(adapter, _, _, record, field)

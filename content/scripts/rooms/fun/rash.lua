@@ -2,7 +2,7 @@
 local patch = require "gameplay.rash"
 local rash = {}
 
--- On the skin at rest: right cheek, left cheek, brow.
+-- Points on the skin in the rest pose: right cheek, left cheek, forehead.
 local PLACES = {engine.Vector3(0.049, 1.571, 0.081), engine.Vector3(-0.049, 1.571, 0.081), engine.Vector3(0, 1.656, 0.081)}
 local RADIUS, REACH = 0.036, 0.04 -- metres
 local RUB = 0.45                   -- fraction of the rash's width that is rubbed off at once
