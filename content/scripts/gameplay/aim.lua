@@ -223,7 +223,7 @@ function aim:look(is_over_place)
             local angle, distance, place, exact_angle = self:miss(collider)
             local is_near = distance < (use == "thing" and FAR or REACH)
             if use == "button" and is_near and angle == 0 and exact_angle < button_angle then
-                button, button_angle = { button = owner, at = place }, exact_angle -- the exact angle: the card machine's buttons are less than a degree apart
+                button, button_angle = { button = owner, at = place }, exact_angle -- the card machine's buttons are less than a degree apart
             end
             if use == "limb" and is_near and angle < palm_angle and owner.name:find("Hand") then
                 palm, palm_angle = { limb = owner, at = place }, angle
@@ -252,7 +252,9 @@ function aim:measure(thing)
     for _, collider in ipairs(thing:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger then
             local angle, part_distance, point = self:miss(collider)
-            if angle < least_angle or (angle == least_angle and part_distance < distance) then least_angle, distance, place = angle, part_distance, point end
+            if angle < least_angle or (angle == least_angle and part_distance < distance) then
+                least_angle, distance, place = angle, part_distance, point
+            end
         end
     end
     return least_angle, distance, place
@@ -264,7 +266,9 @@ function aim:nearest(kind, suits)
     for _, one in ipairs(engine.FindComponents(kind)) do
         if suits(one) then -- checked first, because measuring takes longer
             local angle, distance = self:measure(one.object)
-            if distance < FAR and (angle < least_angle or (angle == least_angle and distance < least_distance)) then found, least_angle, least_distance = one.object, angle, distance end
+            if distance < FAR and (angle < least_angle or (angle == least_angle and distance < least_distance)) then
+                found, least_angle, least_distance = one.object, angle, distance
+            end
         end
     end
     return found
