@@ -1,4 +1,4 @@
-// A picture thrown onto what lies in a projector's box: bruises, stickers, marks of a pen.
+// Decals: projects a texture onto everything in the projector's box, such as bruises, stickers and pen marks.
 @property _BaseColor color 1 1 1 1
 @property _BaseMap texture white
 @property _Smoothness float 0.3
@@ -17,15 +17,15 @@
 @state _OffsetUnits -2
 @fragment
 @include Lighting.glsl
-uniform mat4 _DecalMatrix; // world to a cube of one metre
+uniform mat4 _DecalMatrix; // from the world to a cube of one metre
 void main() {
     vec3 at = (_DecalMatrix * vec4(worldPosition, 1.0)).xyz;
     vec3 normal = normalize(worldNormal);
     vec3 along = normalize(vec3(_DecalMatrix[0].z, _DecalMatrix[1].z, _DecalMatrix[2].z));
     float facing = dot(-along, normal);
-    if (_DecalOnSkin > 0.5) at = vec3(uv, uv1.x), facing = uv1.y; // its place on the skin at rest
+    if (_DecalOnSkin > 0.5) at = vec3(uv, uv1.x), facing = uv1.y; // position on the skin in the rest pose
     if (any(greaterThan(abs(at), vec3(0.5))) || facing <= _DecalAngles.y) discard;
-    vec2 rim = 0.5 * min(max(_BaseMap_TexelSize.xy, fwidth(at.xy)), vec2(1.0)); // beyond it the opposite edge would shine through
+    vec2 rim = 0.5 * min(max(_BaseMap_TexelSize.xy, fwidth(at.xy)), vec2(1.0)); // keeps off the border, where the opposite edge would be mixed in
     vec4 color = _BaseColor * texture(_BaseMap, clamp(at.xy + 0.5, rim, 1.0 - rim) * _DecalTiling.xy + _DecalTiling.zw);
     color.a *= _DecalFade * clamp((facing - _DecalAngles.y) / max(_DecalAngles.x - _DecalAngles.y, 0.001), 0.0, 1.0);
     if (color.a < 0.004) discard;

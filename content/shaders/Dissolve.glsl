@@ -1,4 +1,4 @@
-// Leaves out what has dissolved, and says how near the edge of the rest is, 0 to 1.
+// Discards the dissolved parts. For the others it returns how near they are to the edge, from 0 to 1.
 float dissolve() {
 #ifdef _USEDISSOLVE_ON
     float noise = texture(_DissolveTexture, uv * _DissolveTexture_ST.xy + _DissolveTexture_ST.zw).r;

@@ -1,8 +1,8 @@
-// From light to what a screen can show.
+// Converts the rendered light to colours that a screen can show.
 @property _MainTex texture white
-@property _Grade vector 1 1 1 1      // saturation, contrast, exposure; 0: nothing but the colours as they are
+@property _Grade vector 1 1 1 1      // saturation, contrast, exposure, and 0 to leave all colours unchanged
 @property _Filter color 1 1 1 1
-@property _Vignette vector 0 0.2 0 0 // intensity, smoothness, how far its middle lies off
+@property _Vignette vector 0 0.2 0 0 // intensity, smoothness, and offset of the centre
 @property _VignetteColor color 0 0 0 1
 @property _SrcBlend float 1
 @property _DstBlend float 0
@@ -11,7 +11,7 @@
 @state _ZWrite 0
 @state _Cull 0
 @fragment
-// Leaves colours alone up to four fifths, and rolls off what is brighter without turning its hue.
+// Keeps colours up to 0.8, and compresses brighter ones without changing their hue.
 vec3 withinRange(vec3 color) {
     float least = min(color.r, min(color.g, color.b));
     color -= least < 0.08 ? least - 6.25 * least * least : 0.04;

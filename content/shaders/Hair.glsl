@@ -1,4 +1,4 @@
-// Strands catch the light in two bands across their direction, which the mesh's normals lean away from.
+// Hair reflects light in two bands across its strands, whose direction comes from the mesh's normals.
 float band(vec3 along, vec3 middle, float power) {
     float across = dot(along, middle);
     return smoothstep(-1.0, 0.0, across) * pow(sqrt(max(1.0 - across * across, 0.0)), max(power, 1.0));

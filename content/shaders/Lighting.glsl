@@ -1,17 +1,18 @@
-// How surfaces answer light. Fill a Surface, and `shine` gives what the eye sees.
+// Lighting. Fill a Surface and pass it to `shine`, which sets `result`.
 struct Surface {
     vec3 color;
     float alpha;
     vec3 normal;
     float metallic, smoothness, occlusion;
     vec3 emission;
-    float skin; // light that comes out of it again beside where it went in
+    float skin; // strength of the subsurface scattering, 0 to 1
 };
 uniform samplerCube _Reflections;
 
-float shadowAt(vec3 position, vec3 normal) { // 1: the main light reaches it
+float shadowAt(vec3 position, vec3 normal) { // 1: fully lit by the main light
     if (_ShadowRange.x <= 0.0 || (objectInfo.z & 1u) == 0u) return 1.0;
-    // The wider the soft edge, the further it reaches into a surface that leans away from the light.
+    // Moves the position away from the surface, farther where that is at an angle to the light, because the soft edges of shadows
+    // reach deeper into such surfaces.
     float facing = clamp(dot(normal, _MainLightDirection.xyz), 0.0, 1.0);
     float lifted = _ShadowRange.z * (0.4 + 2.8 * sqrt(1.0 - facing * facing));
     vec3 at = (_ShadowMatrix * vec4(position + normal * lifted, 1.0)).xyz;
@@ -30,12 +31,12 @@ float shadowAt(vec3 position, vec3 normal) { // 1: the main light reaches it
     return mix(1.0, lit, _ShadowRange.x * (1.0 - fade));
 }
 
-// What comes from all sides, as a rough surface gathers it.
+// Ambient light from all directions, for rough surfaces.
 vec3 ambientLight(vec3 normal) {
     vec3 sides = mix(_HorizonColor.rgb, normal.y > 0.0 ? _SkyColor.rgb : _GroundColor.rgb, abs(normal.y));
     return mix(sides, (_SkyColor.rgb + _HorizonColor.rgb + _GroundColor.rgb) / 3.0, 0.25);
 }
-// What a smooth one mirrors: a picture of the surroundings, or a room with lamps in its ceiling.
+// Reflections on smooth surfaces: of a cube map of the surroundings, or of a room with lamps in its ceiling.
 vec3 mirrored(vec3 direction, float roughness) {
     if (_HorizonColor.w > 0.5) return textureLod(_Reflections, direction, roughness * 7.0).rgb;
     float blur = mix(0.12, 1.0, roughness);
@@ -49,7 +50,7 @@ vec3 mirrored(vec3 direction, float roughness) {
 
 vec3 shine(Surface s) {
     vec3 view = _CameraPosition.w > 0.5 ? -_CameraForward.xyz : normalize(_CameraPosition.xyz - worldPosition);
-    // Bends that are finer than a pixel count as roughness, so that highlights do not flicker.
+    // Normals that change within a pixel count as roughness, so that highlights don't flicker.
     vec3 dx = dFdx(s.normal), dy = dFdy(s.normal);
     float bend = min(dot(dx, dx) + dot(dy, dy), 0.18);
     float roughness = clamp(1.0 - s.smoothness, 0.05, 1.0);
@@ -105,7 +106,8 @@ vec3 shine(Surface s) {
         float peak = a2 / (d * d * max(0.1, lh * lh) * (a * 4.0 + 2.0));
         glossy += facing * (min(peak, 60.0) * toward) * strength;
     }
-    // Glass is clear, but what it mirrors is not. Skin shines by itself already below a rash.
+    // Transparent surfaces such as glass reflect as much as opaque ones. Layers on skin, such as a rash, are an exception,
+    // because the skin below them already reflects.
     glossy *= mix(1.0, s.alpha, s.skin);
     float covered = clamp(s.alpha + dot(glossy, vec3(0.3333)) * (1.0 - s.alpha), 0.0, 1.0);
     vec3 seen = light * s.alpha + glossy;
@@ -114,12 +116,12 @@ vec3 shine(Surface s) {
     return result.rgb;
 }
 
-vec3 bentNormal(vec3 normal, vec3 bump, vec2 at) { // a picture of normals needs no tangents
+vec3 bentNormal(vec3 normal, vec3 bump, vec2 at) { // applies a normal map without tangents
     vec3 px = dFdx(worldPosition), py = dFdy(worldPosition);
     vec2 ux = dFdx(at), uy = dFdy(at);
     vec3 x = cross(py, normal), y = cross(normal, px);
     vec3 t = x * ux.x + y * uy.x, b = x * ux.y + y * uy.y;
-    // Which way the screen's axes turn about the normal depends on the hand of the world and on what is drawn into.
+    // The rotation of the screen's axes around the normal depends on the handedness of the world, and on the render target.
     float size = sign(dot(cross(px, py), normal)) * inversesqrt(max(max(dot(t, t), dot(b, b)), 1e-20));
     return normalize(mat3(t * size, b * size, normal) * bump);
 }

@@ -1,9 +1,10 @@
-// What is in bottles: it ends at a level, and leans while it sloshes. Seen from above, the inside of its back is its surface.
+// A liquid in a bottle. It ends at its level, and tilts when it sloshes. Its back faces, which are visible from above, are drawn
+// as its surface.
 @property _BaseColor color 0.35 0.6 0.85 1
-@property _TopColor color 1 1 1 0.35       // laid over the liquid's own where one sees its surface
+@property _TopColor color 1 1 1 0.35       // blended with _BaseColor on the surface
 @property _Smoothness float 0.8
-@property transformPosition vector 0 0 0 0 // where its container stands
-@property _HeightFactor float 1000         // how far above that it ends, metres
+@property transformPosition vector 0 0 0 0 // position of the container
+@property _HeightFactor float 1000         // height of the level above the container's position, metres
 @property _WobbleX float 0
 @property _WobbleZ float 0
 @property _AlphaClip float 1

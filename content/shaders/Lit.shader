@@ -1,9 +1,9 @@
-// What most things are made of.
+// The material of most objects.
 @property _BaseColor color 1 1 1 1
 @property _BaseMap texture white optional
 @property _Metallic float 0
 @property _Smoothness float 0.5
-@property _MetallicRoughnessMap texture data optional   // green: rough, blue: metal
+@property _MetallicRoughnessMap texture data optional   // green: roughness, blue: metallic
 @property _BumpMap texture normal optional
 @property _BumpScale float 1
 @property _OcclusionMap texture data optional
@@ -11,16 +11,16 @@
 @property _EmissionColor color 0 0 0 1
 @property _EmissionMap texture white optional
 @property _EmissionIntensity float 1
-@property _BaseMapUv float 0        // 1: this picture lies on the second uv
+@property _BaseMapUv float 0        // 1: this texture uses the second UV coordinates
 @property _MetallicRoughnessMapUv float 0
 @property _BumpMapUv float 0
 @property _OcclusionMapUv float 0
 @property _EmissionMapUv float 0
-@property _Skin float 0             // 1: living skin, or what lies thinly on it
-@property _HairColor color 0.29 0.18 0.12 1 // of its brows: where its picture's alpha is below 1
+@property _Skin float 0             // 1: skin, or a thin layer on it
+@property _HairColor color 0.29 0.18 0.12 1 // colour of the eyebrows, which are where the texture's alpha is below 1
 @property _Cutoff float 0.5
 @property _AlphaClip float 0        // 1: holes where alpha is below the cutoff
-@property _Surface float 0          // 1: see-through
+@property _Surface float 0          // 1: transparent
 @property _Cull float 2
 @property _ReceiveShadows float 1
 @include DissolveValues.glsl

@@ -1,4 +1,4 @@
-// A lens: what is solid behind it, larger. `MagnifierController` says where its middle is.
+// A magnifying lens, which enlarges the opaque objects behind it. `MagnifierController` sets its centre.
 @property _CenterL vector 0.5 0.5 0 0
 @property _CenterR vector 0.5 0.5 0 0
 @property _Magnification float 2

@@ -1,4 +1,4 @@
-// How much of the surroundings each place sees: corners and the ground under things are darker. Drawn at half the size.
+// Ambient occlusion: makes corners and the ground below objects darker. Drawn at half the resolution.
 @property _Radius float 0.35 // metres
 @property _Amount float 1
 @pass Forward
@@ -7,7 +7,7 @@
 @state _Cull 0
 @fragment
 uniform mat4 _SceneProjection;
-vec3 seenAt(vec2 at) { // in the camera's space; places between pixels belong to one of them
+vec3 seenAt(vec2 at) { // position in camera space; `at` is rounded to a pixel
     ivec2 size = textureSize(_CameraDepthTexture, 0), pixel = clamp(ivec2(at * vec2(size)), ivec2(0), size - 1);
     at = (vec2(pixel) + 0.5) / vec2(size);
     float depth = texelFetch(_CameraDepthTexture, pixel, 0).r * 2.0 - 1.0;
@@ -17,14 +17,14 @@ vec3 seenAt(vec2 at) { // in the camera's space; places between pixels belong to
 }
 void main() {
     vec2 texel = 1.0 / vec2(textureSize(_CameraDepthTexture, 0));
-    vec2 own = uv + 0.5 * texel; // the middle of one of the four pixels that meet here
+    vec2 own = uv + 0.5 * texel; // the centre of one of the four pixels that meet here
     vec3 here = seenAt(own);
-    // The neighbour that lies on the same surface tells how it leans.
+    // The normal comes from the neighbours on the same surface, which are those with the smaller difference.
     vec3 left = here - seenAt(own - vec2(texel.x, 0.0)), right = seenAt(own + vec2(texel.x, 0.0)) - here;
     vec3 below = here - seenAt(own - vec2(0.0, texel.y)), above = seenAt(own + vec2(0.0, texel.y)) - here;
     vec3 normal = normalize(cross(abs(below.z) < abs(above.z) ? below : above, abs(left.z) < abs(right.z) ? left : right));
     float wide = min(_Radius * _SceneProjection[1][1] / here.z * 0.5, 0.15);
-    // Sixteen neighbours look in sixteen different ways; the next pass takes them together.
+    // Sixteen adjacent pixels sample in different directions. The next pass averages them.
     ivec2 cell = ivec2(gl_FragCoord.xy) & 3;
     int mixed = cell.x ^ cell.y;
     float turn = float((mixed & 1) * 8 + (cell.y & 1) * 4 + (mixed >> 1) * 2 + (cell.y >> 1)) / 16.0;
@@ -73,7 +73,7 @@ uniform mat4 _SceneProjection;
 void main() {
     float depth = texture(_CameraDepthTexture, uv).r * 2.0 - 1.0;
     float away = _CameraPosition.w > 0.5 ? (depth - _SceneProjection[3][2]) / _SceneProjection[2][2] : _SceneProjection[3][2] / (depth - _SceneProjection[2][2]);
-    // Of the four around it only those on the same surface count: an edge would have a bright rim.
+    // Only those of the four nearest pixels that are on the same surface count, otherwise edges would have a bright rim.
     ivec2 last = textureSize(_Occlusion, 0) - 1;
     vec2 at = uv * vec2(last + 1) - 0.5, part = fract(at);
     float open = 0.0, weight = 0.0;
@@ -85,6 +85,6 @@ void main() {
         open += near.r * same, weight += same;
     }
     open /= weight;
-    open += 0.35 * (1.0 - open) * (1.0 - open); // what surfaces throw at each other reaches every gap
+    open += 0.35 * (1.0 - open) * (1.0 - open); // indirect light between surfaces reaches every gap
     result = vec4(mix(vec3(open), vec3(1.0), vec3(0.12, 0.05, 0.03) * (1.0 - open)), 1.0);
 }

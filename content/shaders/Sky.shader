@@ -1,4 +1,4 @@
-// What lies behind all things.
+// The background of the scene.
 @property _Cull float 0
 @queue 2500
 @pass Forward

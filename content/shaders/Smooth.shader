@@ -1,4 +1,4 @@
-// Smooths stairs along edges of the finished picture, where brightness jumps.
+// Antialiasing: smooths edges of the finished image, where the brightness changes abruptly.
 @property _MainTex texture white
 @property _Strength float 0.75
 @pass Forward

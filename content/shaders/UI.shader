@@ -1,16 +1,16 @@
-// Panels: pictures, letters whose texture holds distances to their edge, and plain areas, in one mesh.
+// Panels: images, letters from a distance field texture, and plain areas, in one mesh.
 @property _MainTex texture white
 @property _FontTex texture white
 @property _Color color 1 1 1 1
-@property _ClipRect vector -1000000 -1000000 1000000 1000000   // least x, y, most x, y on the canvas
+@property _ClipRect vector -1000000 -1000000 1000000 1000000   // minimum x and y, maximum x and y on the canvas
 @property _ClipSoftness vector 0 0 0 0
 @property _MaskTex texture white
-@property _MaskX vector 0 0 0 0 // with 1 as its last part: how far across the mask a point of the canvas lies, 0 to 1
+@property _MaskX vector 0 0 0 0 // x, y, z: factors that convert a point on the canvas to the mask's x, 0 to 1; w: 1 if there is a mask
 @property _MaskY vector 0 0 0 0
 @property _MaskUv vector 0 0 1 1
-@property _MaskBorder vector 0 0 0 0   // left, bottom, right, top, as parts of the mask
-@property _MaskUvBorder vector 0 0 0 0 // and of its picture
-@property _HoleRect vector 0 0 0 0 // with UI_CLIP_HOLE: least x, y, most x, y in the graphic's own space
+@property _MaskBorder vector 0 0 0 0   // left, bottom, right, top, as fractions of the mask
+@property _MaskUvBorder vector 0 0 0 0 // the same as fractions of the mask's texture
+@property _HoleRect vector 0 0 0 0 // with UI_CLIP_HOLE: minimum x and y, maximum x and y in the graphic's own space
 @property _HoleRadius float 0
 @property _HoleSoftness float 0
 @keyword UI_CLIP_HOLE
@@ -28,7 +28,7 @@ void main() {
 }
 @fragment
 in vec2 onCanvas;
-// Where in a picture, whose borders keep their size, a part of the way lies.
+// Converts a position in the mask to one in its texture, whose borders keep their size.
 float inPicture(float at, float low, float high, float lowUv, float highUv) {
     if (at < low) return at / low * lowUv;
     if (at > 1.0 - high) return 1.0 - (1.0 - at) / high * highUv;
@@ -41,13 +41,13 @@ float insideMask() {
     vec2 uvAt = vec2(inPicture(at.x, _MaskBorder.x, _MaskBorder.z, _MaskUvBorder.x, _MaskUvBorder.z),
                      inPicture(at.y, _MaskBorder.y, _MaskBorder.w, _MaskUvBorder.y, _MaskUvBorder.w));
     float picture = textureLod(_MaskTex, _MaskUv.xy + uvAt * _MaskUv.zw, 0.0).a;
-    return within.x * within.y * min(picture * 4.0, 1.0); // a faint picture cuts like a strong one
+    return within.x * within.y * min(picture * 4.0, 1.0); // faint parts of the texture mask like opaque ones
 }
 void main() {
     vec4 color = vertexColor * _Color;
-    float kind = uv1.x; // 0 picture, 1 letter, 2 plain
+    float kind = uv1.x; // 0: image, 1: letter, 2: plain area
     vec4 picture = texture(_MainTex, uv, _MainTex_Bias);
-    // Small letters have strokes thinner than a pixel: four places in each pixel are asked.
+    // Takes four samples per pixel, because the strokes of small letters are thinner than a pixel.
     vec2 x = dFdx(uv), y = dFdy(uv);
     float texels = max(length(x), length(y)) * float(textureSize(_FontTex, 0).x), edge = clamp(texels * 0.03, 0.01, 0.3);
     float inside = 0.0;

@@ -1,4 +1,4 @@
-// Shows its colour, whatever the light.
+// Shows its colour without lighting.
 @property _BaseColor color 1 1 1 1
 @property _BaseMap texture white
 @property _Cutoff float 0.5

@@ -1,4 +1,4 @@
-// Copies the finished picture into a window, which stores values as they are.
+// Copies the finished image to a window, and converts it to sRGB, because the window doesn't.
 @property _MainTex texture white
 @pass Forward
 @state _ZTest 8

@@ -3,7 +3,7 @@ vec3 placeAt(vec2 screen, float depth) {
     vec4 at = _ScreenToWorld * vec4(vec3(screen, depth) * 2.0 - 1.0, 1.0);
     return at.xyz / at.w;
 }
-// How much of what is seen here lies beyond the end of the world, 0 to 1.
+// Returns how far this pixel's object is beyond the end of the world, from 0 to 1.
 float gone() {
     ivec2 size = textureSize(_CameraDepthTexture, 0);
     float depth = texelFetch(_CameraDepthTexture, clamp(ivec2(uv * vec2(size)), ivec2(0), size - 1), 0).r;

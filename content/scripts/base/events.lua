@@ -1,4 +1,4 @@
--- Numbered events, between scripts and with the game's components (as "app.observer").
+-- Numbered events for scripts. `app.observer` also receives the events of the game's components.
 local events = {}
 events.__index = events
 
@@ -6,9 +6,9 @@ function events.new()
     return setmetatable({ listeners = {}, last = 0 }, events)
 end
 
--- The handle takes the listener off again.
+-- Returns a handle for `remove_listener`.
 function events:add_listener(id, listener)
-    if type(id) ~= "number" or not listener then error("a listener wants an event's number and a function", 2) end
+    if type(id) ~= "number" or not listener then error("a listener needs an event's number and a function", 2) end
     self.last = self.last + 1
     local list = self.listeners[id] or {}
     list[#list + 1] = { handle = self.last, call = listener }
@@ -28,7 +28,7 @@ function events:remove_listener(handle)
     end
 end
 
--- One that fails does not keep the others from hearing it.
+-- Logs the errors of a listener, so that the others are still called.
 function events:dispatch(id, ...)
     local list = self.listeners[id]
     if not list then return end
@@ -40,7 +40,7 @@ function events:dispatch(id, ...)
     end
 end
 
--- What components raise.
+-- Called for events that components raise.
 function events:cs_dispatch(id, values)
     self:dispatch(id, table.unpack(values))
 end

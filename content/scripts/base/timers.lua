@@ -1,4 +1,4 @@
--- Calls that come later, in seconds of game time.
+-- Delayed and repeated function calls, in seconds of game time.
 local timers = {}
 timers.__index = timers
 
@@ -7,10 +7,10 @@ function timers.new()
 end
 
 local function check(seconds, call)
-    if type(seconds) ~= "number" or type(call) ~= "function" then error("a timer wants seconds and a function", 3) end
+    if type(seconds) ~= "number" or type(call) ~= "function" then error("a timer needs seconds and a function", 3) end
 end
 
--- Both return a handle for `cancel`.
+-- `after` and `every` return a handle for `cancel`.
 function timers:after(seconds, call)
     check(seconds, call)
     local timer = { due = self.time + seconds, call = call }
@@ -28,8 +28,8 @@ function timers:cancel(timer)
     if timer then timer.gone = true end
 end
 
-function timers:update(passed)
-    self.time = self.time + passed
+function timers:update(seconds)
+    self.time = self.time + seconds
     local due, later = {}, {}
     for _, timer in ipairs(self.waiting) do
         local list = timer.due <= self.time and due or later

@@ -1,4 +1,4 @@
--- An ad comes only when the player asks for it, and the button says before what it pays. A room offers one:
+-- Offers coins for ads. An ad is shown only when the player presses a button that says what it pays. In a room:
 --     ads:offer(button, function() earn(10) end)
 local ads = { ready = false }
 
@@ -8,7 +8,7 @@ local RETRY = 30     -- seconds, while the service can't be reached
 function ads:enter()
     if self.manager then return end
     self.manager = Varnholt.Framework.AdsManager2.Instance
-    local function on(event, call) -- other scripts may have units of their own
+    local function on(event, call) -- ignores the ad units of other scripts
         event:add(function(unit) if unit == UNIT then call() end end)
     end
     on(self.manager.OnRewardedAdLoaded, function() self:set_ready(true) end)
@@ -32,16 +32,16 @@ end
 
 function ads:offer(button, pay)
     self.button = button
-    if self.owed then self.owed = pay end -- an ad is still shown that was asked for in another room
+    if self.owed then self.owed = pay end -- an ad that was requested in another room is still running
     button.interactable = self.ready
     button.onClick:add(function()
         self:set_ready(false)
-        self.owed = pay -- also when the room has been left meanwhile
+        self.owed = pay -- paid even if the player leaves the room meanwhile
         self.manager:ShowRewarded(UNIT)
     end)
 end
 
-function ads:dispose() -- scripts that start anew hear of their ads anew
+function ads:dispose() -- restarted scripts subscribe again
     if engine.IsAlive(self.manager) then self.manager:Dispose() end
 end
 

@@ -1,20 +1,21 @@
--- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
--- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
+-- Without a headset the player points with a dot, which is at the mouse pointer or in the middle of the screen. A hand that grips
+-- takes the item or the patient's limb under the dot. An item that is released over a place for it goes there, such as an
+-- oximeter onto a finger.
 local lying = require "gameplay.lying"
 local aim = {
     owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true,
-    away = setmetatable({}, { __mode = "k" }), -- when things were last at a patient, or where the hand went by itself
+    last_away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
 }
 
 local REACH = 2 -- metres from the eyes
--- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to
--- a patient's feet 2.3. What is put farther away could not be taken again.
+-- The same for items and places for them: from the first place at a desk, the arm for the cuff is 2.02 m away, and an item that
+-- fell to a patient's feet 2.3 m. Items are never put farther away, because the player couldn't take them again.
 local FAR = 2.5
 aim.REACH, aim.FAR = REACH, FAR
-local NEAR = 5  -- degrees beside a thing that still mean it
-local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
-local SUNK = 0.03 -- metres that a thing may lie in what carries it
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local NEAR = 5  -- degrees between the dot and an item within which the dot selects it
+local SLIM = 3  -- the same for a patient's hand, which then wins over the knee that it rests on
+local SUNK = 0.03 -- metres that an item may sink into the surface below it
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local SPREAD = FAR * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 
@@ -23,10 +24,10 @@ function aim:begin()
     self.ring = self.mark:Find("Ring")
     self.parts = { self.ring:GetComponent("engine.Rectangle"), self.mark:Find("Dot"):GetComponent("engine.Rectangle") }
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
-    self.target = engine.Create("Target") -- its ray goes there
+    self.target = engine.Create("Target") -- the raycast of `centre` goes through it
     self.target.survivesScenes = true
     self.centre.referenceRectTransform = self.target:AddComponent("engine.Rectangle")
-    self.centre.OnCheckRaycast:add(function(hits) -- what it hits comes to the hand
+    self.centre.OnCheckRaycast:add(function(hits) -- reports the selected item as hit, so that it comes to the hand
         local thing = self.on.thing
         self.centre.lastHasHit = engine.IsAlive(thing)
         if not self.centre.lastHasHit then return end
@@ -34,39 +35,40 @@ function aim:begin()
         hit.collider = thing:GetComponentInChildren("engine.Collider")
         self.centre.LastHit = hit
     end)
-    self.hands = {} -- the player's, by their sides
+    self.hands = {} -- the player's hands by side
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local side = not hand.IsProp and SIDES[hand.HandSide]
         if side then self.hands[side] = hand end
     end
-    self.closes = self.closes or function() self:wait_for_dot() end
-    Hestan.InputBridge.OnInputsUpdated:add(self.closes)
+    self.on_inputs = self.on_inputs or function() self:delay_grips() end
+    Hestan.InputBridge.OnInputsUpdated:add(self.on_inputs)
 end
 
--- The hands have their turn before the dot: one that closes would take what it was on a frame ago, in slow frames what lies
--- beside the thing that is clicked. So it takes nothing until the dot is there.
-function aim:wait_for_dot()
+-- Hands are updated before the dot, so a closing hand would take what was under the dot in the previous frame: in slow frames, an
+-- item next to the clicked one. The hand therefore waits until the dot has been updated.
+function aim:delay_grips()
     if self.is_paused then return end
     local input = Hestan.InputBridge.Instance
     for side, hand in pairs(self.hands) do
         if input[side .. "GripDown"] and hand.FreshGrip then hand.FreshGrip, self.waiting[hand] = false, true end
     end
 end
-function aim:let_take()
+function aim:resume_grips()
     local item = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable)
     for hand in pairs(self.waiting) do
         local reach = hand.GrabsInTrigger
-        reach.ClosestRemoteGrabbable = item -- by itself it looks in every other frame only
+        reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
         hand.FreshGrip, self.waiting[hand] = self.on.button == nil, nil
-        -- Where it hangs in the view it may be at something else: at a patient who stands before the player.
+        -- The hand hangs in the view and may touch something else there, such as a patient in front of the player.
         if item and reach.ClosestGrabbable ~= item then hand:RemoteGrabGrabbable(item) end
     end
 end
 
--- The dot is where the mouse points. It is in the middle while that turns the view, until it is moved again, and for who turns
--- by other means or has no mouse. A mouse that stands for a finger on a phone is on its way to a button: there `points` is false.
-local TURNED = 0.2 -- degrees in a frame
-local RESTING = 0.15 -- seconds: the pointer, hidden meanwhile, comes back to where it was, which is no movement
+-- The dot follows the mouse pointer. It is in the middle of the screen while the mouse turns the view and until the pointer moves
+-- again, when the view is turned by other means, and without a mouse. On a phone `points` is false, because the pointer is a
+-- finger on its way to a button.
+local TURNED = 0.2 -- degrees per frame, above which the view counts as turning
+local RESTING = 0.15 -- seconds after turning: the hidden pointer returns to its previous position, which doesn't count as a movement
 function aim:follow_pointer(camera)
     self.pointer = self.pointer or engine.Load("input/pointer", engine.InputAction)
     self.looking = self.looking or engine.Load("input/look", engine.InputAction)
@@ -85,25 +87,26 @@ function aim:follow_pointer(camera)
     local screen = camera.pixelRect
     local x, y = screen.width / 2, screen.height / 2
     if self.place then x, y = self.place.x, self.place.y end
-    local way = camera:ScreenPointToRay(engine.Vector3(x, y, 0))
+    local ray = camera:ScreenPointToRay(engine.Vector3(x, y, 0))
     local anchor = engine.Vector2(x / screen.width, y / screen.height)
     for _, part in ipairs(self.parts) do part.anchorMin, part.anchorMax = anchor, anchor end
-    return way.direction
+    return ray.direction
 end
 
--- Things come to the hand, also from a place for them. What hangs on a joint, or stands in the air, stays.
+-- Whether an item can come to the hand, also from a snap zone. Items that hang on a joint or float in the air stay.
 function aim.is_loose(one)
     if one.object:GetComponent(PropItem) then return true end
     local body = one.object:GetComponent(engine.Body)
     if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent(engine.Joint) then return false end
     return not body.isKinematic or one.attachToGrabbable ~= nil or one.object:GetComponentInParent(Hestan.SnapZone) ~= nil
 end
--- Only tweezers get it out of a patient.
+-- Whether the item is stuck in a patient, so that only tweezers can take it out.
 function aim.is_stuck(item)
     local pullable, shape = item.object:GetComponent("TweezerPullableController"), item.object:GetComponent("ShapeChangeController")
     return pullable and not pullable.IsPulledOut or shape and not shape.alreadyDestroyed
 end
--- What a hand can do with it now, if anything.
+-- Returns how a hand can use a grabbable now: "limb", "thing" (it comes to the hand) or "handle" (the hand goes there). Otherwise
+-- the result is false or nil.
 local function use_of(one)
     if not one.enabled or one.BeingHeld or aim.is_stuck(one) then return end
     local limb = one.object:GetComponent(LimbGrabbableCondition)
@@ -113,7 +116,8 @@ local function use_of(one)
     return one.bGrabbable and (not tool or tool.BeingHeld) and (not zone or zone.HeldItem) and "handle"
 end
 
--- A hand that hangs on the view hardly meets what wants a push: the one under the dot is pushed for it.
+-- Classes of buttons, and how to press them. A hand that hangs in the view hardly reaches a button, so the one under the dot is
+-- pressed directly.
 local PUSHES = {
     { Hestan.Button, function(button)
         local finger = engine.Create("Finger")
@@ -130,29 +134,30 @@ local PUSHES = {
     end },
 }
 
--- Things are put onto others, and taken off again.
+-- False after an item was attached to another one or taken off, which makes the cached owners invalid.
 local function are_where_they_were(owners)
     for i, one in ipairs(owners) do
         if not engine.IsAlive(one) or one.object.parent ~= owners.parents[i] then return false end
     end
     return true
 end
--- What a collider is a part of: a button, or a thing that may itself be on another one. Most are of neither.
+-- Returns the button or grabbables that a collider belongs to, the innermost first, because an item can be attached to another
+-- one. Most colliders belong to none.
 function aim:owners_of(collider)
     local owners = self.owners[collider]
     if owners and are_where_they_were(owners) then return owners end
     owners = { parents = {} }
-    for _, way in ipairs(PUSHES) do
-        local button = collider.object:GetComponentInParent(way[1])
-        if button then owners.push = function() return way[2](button) end end
+    for _, entry in ipairs(PUSHES) do
+        local button = collider.object:GetComponentInParent(entry[1])
+        if button then owners.push = function() return entry[2](button) end end
     end
     local one = collider.object:GetComponentInParent(Hestan.Grabbable)
-    if one and collider.isTrigger and one.object ~= collider.object then one = nil end -- it only watches what comes near
+    if one and collider.isTrigger and one.object ~= collider.object then one = nil end -- the trigger only detects objects nearby
     while one do
         local is_limb, parent = one.object:GetComponent(LimbGrabbableCondition), one.object.parent
         owners[#owners + 1] = one
         owners.parents[#owners] = parent
-        one = not is_limb and parent and parent:GetComponentInParent(Hestan.Grabbable) or nil -- a hand is no part of the arm
+        one = not is_limb and parent and parent:GetComponentInParent(Hestan.Grabbable) or nil -- a patient's hand doesn't count as part of the arm
     end
     self.owners[collider] = owners
     return owners
@@ -172,97 +177,105 @@ local function is_in_hand(owners)
     end
     return false
 end
--- What the dot is exactly on, if anything, or what lies in another direction; not what a hand holds before it.
+-- Returns the owners of the first collider exactly under the dot, or in the direction `ahead`, and the hit. Items in the player's
+-- hands are ignored.
 function aim:under_dot(ahead)
-    for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- nearest first
         local owners = self:owners_of(hit.collider)
         if not is_in_hand(owners) then return owners, hit end
     end
 end
--- Whether it is one of the player's own hands, which may be before what he points at.
+-- Whether a collider belongs to one of the player's hands, which may be in front of the target.
 function aim:is_own(collider)
     for _, hand in pairs(self.hands) do
         if collider.body and collider.body.object == hand.handPhysics.object then return true end
     end
     return false
 end
--- Whether furniture or a pane hides a place: what belongs to nothing that one can take or push.
+-- Whether furniture or a pane of glass hides a place. Buttons, grabbables and the player's hands don't count.
 function aim:hides(place)
-    local way = place - self.eye
-    for _, hit in ipairs(engine.Space.RayAll(self.eye, way.normalized, way.length - SUNK, SOLID, engine.Triggers.Ignore)) do
+    local offset = place - self.eye
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, offset.normalized, offset.length - SUNK, SOLID, engine.Triggers.Ignore)) do
         local owners = self:owners_of(hit.collider)
         if #owners == 0 and not owners.push and not self:is_own(hit.collider) then return true end
     end
     return false
 end
 
--- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
--- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is. `at`
--- is the place. What is exactly under the dot comes first, then what is least beside it. `aim.spot` is where the line of sight
--- meets anything, and `aim.face` the way out of that.
+-- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
+-- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
+-- the position. An object exactly under the dot wins, then the one nearest to it. `aim.spot` is the point where the line of sight
+-- hits anything, and `aim.face` the surface normal there.
 function aim:look(is_over_place)
-    local on, least, palm, beside, button, nearest = {}, NEAR, nil, SLIM, nil, NEAR
+    local on, on_angle, palm, palm_angle, button, button_angle = {}, NEAR, nil, SLIM, nil, NEAR
     local owners, hit = self:under_dot()
     self.spot, self.face = hit and hit.point or self.eye + self.ahead * FAR, hit and hit.normal
     if owners then
         local use, owner = first_use(owners)
         if use == "thing" then return { thing = owner, at = hit.point } end
         if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
-            on, least = { [use] = owner, at = hit.point }, -1
+            on, on_angle = { [use] = owner, at = hit.point }, -1
         end
     end
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * FAR, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
-            local off, far, place, exactly = self:miss(collider)
-            local is_near = far < (use == "thing" and FAR or REACH)
-            if use == "button" and is_near and off == 0 and exactly < nearest then
-                button, nearest = { button = owner, at = place }, exactly -- a bill's rates are smaller than a thumb's wobble
+            local angle, distance, place, exact_angle = self:miss(collider)
+            local is_near = distance < (use == "thing" and FAR or REACH)
+            if use == "button" and is_near and angle == 0 and exact_angle < button_angle then
+                button, button_angle = { button = owner, at = place }, exact_angle -- the card machine's buttons are less than a degree apart
             end
-            if use == "limb" and is_near and off < beside and owner.name:find("Hand") then
-                palm, beside = { limb = owner, at = place }, off
+            if use == "limb" and is_near and angle < palm_angle and owner.name:find("Hand") then
+                palm, palm_angle = { limb = owner, at = place }, angle
             end
-            if use ~= "button" and is_near and exactly < least and not (self:hides(place) and self:hides(owner.position)) then
-                on, least = { [use] = owner, at = place }, exactly
+            if use ~= "button" and is_near and exact_angle < on_angle and not (self:hides(place) and self:hides(owner.position)) then
+                on, on_angle = { [use] = owner, at = place }, exact_angle
             end
         end
     end
-    return button or on.limb and palm or on -- what lies beside a button stays there
+    return button or on.limb and palm or on -- an item next to a button isn't taken
 end
 
--- By how many degrees the dot misses a point, none for a thumb's wobble; how far away that is, where, and the degrees exactly.
+-- Returns the angle between the dot and a point in degrees (0 below one degree, because thumbs wobble), the distance to the
+-- point, the point, and the exact angle.
 function aim:miss_point(point)
-    local way = point - self.eye
-    local off = engine.Vector3.Angle(way, self.ahead)
-    return off < 1 and 0 or off, way.length, point, off
+    local offset = point - self.eye
+    local angle = engine.Vector3.Angle(offset, self.ahead)
+    return angle < 1 and 0 or angle, offset.length, point, angle
 end
 function aim:miss(collider)
     return self:miss_point(collider.isTrigger and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
 end
--- The same for a thing, whichever part of it.
+-- Returns the angle, distance and position of the part of an item that is nearest to the dot.
 function aim:measure(thing)
-    local least, far, place = self:miss_point(thing.position)
+    local least_angle, distance, place = self:miss_point(thing.position)
     for _, collider in ipairs(thing:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger then
-            local off, way, point = self:miss(collider)
-            if off < least or (off == least and way < far) then least, far, place = off, way, point end
+            local angle, part_distance, point = self:miss(collider)
+            if angle < least_angle or (angle == least_angle and part_distance < distance) then
+                least_angle, distance, place = angle, part_distance, point
+            end
         end
     end
-    return least, far, place
+    return least_angle, distance, place
 end
--- The object with such a component that the player looks at, if any: for tools, which know what they are for.
+-- Returns the object under or near the dot that has a component of the class `kind` for which `suits` returns true, or nil. Tools
+-- use this to find their targets.
 function aim:nearest(kind, suits)
-    local found, least, nearest = nil, NEAR, FAR
+    local found, least_angle, least_distance = nil, NEAR, FAR
     for _, one in ipairs(engine.FindComponents(kind)) do
-        if suits(one) then -- first, as measuring takes longer
-            local off, far = self:measure(one.object)
-            if far < FAR and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
+        if suits(one) then -- checked first, because measuring takes longer
+            local angle, distance = self:measure(one.object)
+            if distance < FAR and (angle < least_angle or (angle == least_angle and distance < least_distance)) then
+                found, least_angle, least_distance = one.object, angle, distance
+            end
         end
     end
     return found
 end
 
--- Where the line of sight meets something on these layers, or ends. It begins so many metres ahead, if the hand is in its way.
+-- Returns the point where the line of sight hits something on these layers, or its end at `range`. It starts `ahead` metres from
+-- the eyes, so that the hand isn't in the way.
 function aim:point(range, layers, ahead)
     local from = self.eye + self.ahead * (ahead or 0)
     local hit = engine.Space.Ray(from, self.ahead, range, layers, engine.Triggers.Ignore)
@@ -274,7 +287,7 @@ function aim:push()
     if engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
     self.finger = self.on.button()
 end
--- The same where a finger taps on the screen. False if there is nothing to push.
+-- Presses the button where a finger taps on the screen. Returns false if there is none.
 function aim:push_at(place)
     if not self.mark then return false end
     local owners, hit = self:under_dot(engine.Camera.main:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction)
@@ -282,7 +295,7 @@ function aim:push_at(place)
     if not engine.IsAlive(self.finger) then self.finger = owners.push() end
     return true
 end
--- The side of a free hand that has just closed, if any.
+-- Returns the side of an empty hand that has just closed, or nil.
 function aim:closing()
     local input = Hestan.InputBridge.Instance
     for _, side in ipairs(self.sides) do
@@ -290,10 +303,10 @@ function aim:closing()
         if hand and not hand.HoldingItem and not hand.RemoteGrabbingItem then return side end
     end
 end
-local LOW, STEEP = 0.95, -0.75 -- metres below the eyes, as a lap is; the line of sight's slope to one who lies
-local THICK = 0.05 -- metres: a hand
--- A patient comes along by the hand, and falls when a leg is pulled. By any other part the player, who walks off with a hand that
--- he hardly sees, would drag him through the air: there the hand slips off.
+local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
+local THICK = 0.05 -- metres: thickness of a hand
+-- Patients follow when they are pulled by a hand, and fall when a leg is pulled. Held by any other part, they would be dragged
+-- through the air when the player walks off, so there the hand slips off.
 local FIRM = { "Hand", "Forearm", "Thigh", "Calf", "Foot" }
 function aim:hold_loosely(limb)
     local grip, name = limb.object:GetComponent(RigidGrab), limb.object.name
@@ -303,14 +316,15 @@ function aim:hold_loosely(limb)
         if name:find(part) then grip.canBePulledOff = false end
     end
 end
--- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
+-- Takes the patient's limb under the dot, without having to touch it first.
 function aim:hold()
     local side = self:closing()
     if not side then return end
     local hand, limb, skin = self.hands[side], self.on.limb:GetComponent(LimbGrabbableCondition), self.on.at
     limb[side .. "HitPointPosition"] = skin
     limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
-    -- From close by the patient keeps it from its place in the view. Held, he does no more, and would be turned along with it.
+    -- A patient who stands close pushes the hand away from its place in the view. Once the hand holds them they no longer do, and
+    -- would turn along with it as it returns. So move the hand back first.
     local palm, place = hand.handPhysics, hand.handPhysics.AttachTo
     palm.object.position, palm.object.rotation = place.position, place.rotation
     palm:IgnoreGrabbableCollisions(limb.grabbable, true)
@@ -319,15 +333,15 @@ function aim:hold()
     self:hold_loosely(limb)
     local view, roll, glove = engine.Camera.main.object.eulerAngles, side == "Right" and 60 or -60, hand.HandsGraphics
     if self.eye.y - skin.y > LOW or self.ahead.y < STEEP then
-        glove.eulerAngles = engine.Vector3(10, view.y, roll) -- laid on it from above
+        glove.eulerAngles = engine.Vector3(10, view.y, roll) -- the hand lies on the limb from above
     else
-        glove.eulerAngles = engine.Vector3(-60, view.y, roll) -- the fingers up: else one sees a sleeve alone
+        glove.eulerAngles = engine.Vector3(-60, view.y, roll) -- fingers up, otherwise only the sleeve is visible
         glove.position = glove.position - self.ahead * THICK
     end
 end
 
--- The free place under the dot that takes such a thing: on a patient, on a shelf. Over a patient it may be farther from the dot:
--- a cuff goes around the forearm, and most people hold it to the upper arm.
+-- Returns the free snap zone under the dot that accepts the item, on a patient or a shelf. On a patient it may be up to ARM away
+-- from the dot: the cuff belongs on the forearm, but most people hold it to the upper arm.
 local ARM = 0.4 -- metres
 function aim:place_for(item)
     local function takes(zone)
@@ -337,27 +351,27 @@ function aim:place_for(item)
         end
         return false
     end
-    local found, least = self:nearest(Hestan.SnapZone, takes), ARM
+    local found, least_distance = self:nearest(Hestan.SnapZone, takes), ARM
     if found or not self.on.limb then return found end
     for _, zone in ipairs(engine.FindComponents(Hestan.SnapZone)) do
-        local far = (zone.object.position - self.on.at).length
-        if far < least and takes(zone) then found, least = zone.object, far end
+        local distance = (zone.object.position - self.on.at).length
+        if distance < least_distance and takes(zone) then found, least_distance = zone.object, distance end
     end
     return found
 end
 
--- From now on it follows the hand, as any thing. The hand may have been shown where the thing was.
+-- Detaches an item, so that it follows the hand. The hand's model, which may be shown at the item, returns to the hand.
 function aim.pull_off(item, hand)
     item:DetachFromGrabbable(true)
     hand:OnRestPositon()
     hand:PullDownGrabbable()
 end
--- The mouse takes off what is on a patient, too, as it puts it on: the hand that hangs in the view does not follow it there.
-local OFF = 0.3 -- metres that the dot has left it behind
+-- Moving the mouse away also takes items off a patient, because the hand in the view doesn't follow the pointer.
+local OFF = 0.3 -- metres between the dot and an attached item at which the item comes off
 function aim:leaves(thing)
     if not self.place then return false end
-    local off, far = self:measure(thing)
-    return far * math.sin(math.rad(off)) > OFF
+    local angle, distance = self:measure(thing)
+    return distance * math.sin(math.rad(angle)) > OFF
 end
 function aim:take_off()
     for _, side in ipairs(self.place and self.sides or {}) do
@@ -367,19 +381,21 @@ function aim:take_off()
         if wearer and wearer.object:GetComponent(LimbGrabbableCondition) and self:leaves(item.object) then aim.pull_off(item, hand) end
     end
 end
--- From a patient, or from what a thing has touched, the hand flies back with it: what is let go then has not been thrown.
-local BACK = 0.6 -- seconds until both are there, and the hand has forgotten how fast it was
+-- An item that was at a patient or touched something flies back to the hand's place in the view. When it is released during this
+-- flight, it isn't thrown.
+local BACK = 0.6 -- seconds until hand and item are back and their velocity is forgotten
 function aim:stop_if_back(item)
     local still = engine.Vector3(0, 0, 0)
-    if engine.Time.time - (self.away[item] or -BACK) < BACK then item:Release(still, still) end
+    if engine.Time.time - (self.last_away[item] or -BACK) < BACK then item:Release(still, still) end
 end
--- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way.
+-- Puts released items where the dot is, and returns whether a hand holds an item over a place for it. After a short tap on the
+-- key, the item is released while it is still flying to the hand.
 function aim:put_on()
     local held, is_over = {}, false
     for _, side in ipairs(self.sides) do
         local hand = self.hands[side]
         local item, flying = hand and hand.HeldGrabbable, hand and hand.RemoteGrabbingGrabbable
-        if item and item.attachToGrabbable then self.away[item] = engine.Time.time end
+        if item and item.attachToGrabbable then self.last_away[item] = engine.Time.time end
         if item and not item.attachToGrabbable then held[item], is_over = "held", is_over or self:place_for(item) ~= nil end
         if flying and not item then held[flying] = "flying" end
     end
@@ -390,7 +406,7 @@ function aim:put_on()
             oximeter:OnPutOnPhone(place:GetComponent("Hestan.SnapZone"))
         elseif place then
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
-        elseif place == nil then -- it is free, and nothing takes it
+        elseif place == nil then -- released, but no place accepts it
             self:stop_if_back(item)
             lying.lay(self, item, how == "flying")
         end
@@ -399,11 +415,11 @@ function aim:put_on()
     return is_over
 end
 
-function aim:enter() lying.forget() end -- another room has other tables
+function aim:enter() lying.forget() end -- the remembered positions belong to the previous room
 function aim:update()
     if self.is_paused then return end
     local player = engine.FindComponent(Hestan.HestanPlayerController)
-    local is_wanted = not player or player.ElevateCameraIfNoHMDPresent -- a headset comes and goes
+    local is_wanted = not player or player.ElevateCameraIfNoHMDPresent -- the headset can be put on or taken off at any time
     if is_wanted ~= (self.mark ~= nil) then
         if is_wanted then self:begin() else self:dispose() end
     end
@@ -412,9 +428,9 @@ function aim:update()
     self:take_off()
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
-    self:let_take()
+    self:resume_grips()
     local on = self.on
-    self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
+    self.centre.enabled = on.thing ~= nil -- saves a raycast per frame
     if on.thing then
         self.target.position = on.at
         local item = on.thing:GetComponent(Hestan.Grabbable)
@@ -424,12 +440,12 @@ function aim:update()
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end
 
--- Behind the menu nobody grips.
+-- Hands take nothing while the pause menu is open.
 function aim:pause()
     self.is_paused, self.on = true, {}
     if self.mark then self.mark:SetActive(false) end
 end
--- Who clicks there has let go for it, and meant no place behind it.
+-- An item that was released in order to click in the menu returns to where it lay.
 function aim:resume()
     self.is_paused = false
     for item in pairs(self.held) do
@@ -440,7 +456,7 @@ function aim:resume()
 end
 
 function aim:dispose()
-    if self.mark then Hestan.InputBridge.OnInputsUpdated:remove(self.closes) end
+    if self.mark then Hestan.InputBridge.OnInputsUpdated:remove(self.on_inputs) end
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
     if engine.IsAlive(self.target) then GameUtility.Destroy(self.target) end
     self.mark, self.held, self.waiting, self.on = nil, {}, {}, {}

@@ -1,4 +1,4 @@
--- The game starts here: the host loads this module and then calls the functions of the table "app".
+-- The entry point of the scripts: the game loads this module and then calls the functions of the table `app`.
 local events = require "base.events"
 local timers = require "base.timers"
 local prepare = require "gameplay.prepare"
@@ -15,38 +15,38 @@ local function rules_of(name)
 end
 
 function app:init_app()
-    engine.Camera.main.cullingMask = 0xFFFFFFFF -- the launcher shows nothing but logo and notice
-    AudioManager.Instance:SetAudioListener(engine.FindComponent(engine.AudioListener)) -- a sound that is played without a place is there
+    engine.Camera.main.cullingMask = 0xFFFFFFFF -- the launcher's camera shows only logo and notice
+    AudioManager.Instance:SetAudioListener(engine.FindComponent(engine.AudioListener)) -- sounds without a position are played there
     for _, name in ipairs(rules.parts) do
         self.parts[#self.parts + 1] = rules_of(name)
     end
     self:enter(engine.WantedScene() or rules.scene)
 end
 
--- Whoever covers the view before the player goes to another scene says so here first.
+-- Loads a scene in advance. Call this before the view is covered for a scene change.
 function app:prepare(scene) prepare:start(scene) end
 
--- Leaves the present scene for another one; its own rules and the parts hear of it once that stands. What belongs to no scene
--- sets its `survivesScenes`, and comes along in the hand that holds it.
+-- Replaces the current scene, then calls `enter` of its rules and of the modules that all scenes share. Objects with
+-- `survivesScenes` are kept, and come along if a hand holds them.
 function app:enter(scene)
-    if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the present one goes on
+    if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the current scene continues
     print("entering " .. scene)
     prepare:finish(scene)
     self:leave_room()
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local item = hand.HeldGrabbable
-        if not (item and item.object.survivesScenes) then hand:TryRelease() -- or it would stay below the hand
+        if not (item and item.object.survivesScenes) then hand:TryRelease() -- otherwise the item would remain a child of the hand
         elseif engine.IsAlive(self.scene) and item.object:IsBelow(self.scene) then item.object:SetParent(nil) end
     end
     local former, address = self.scene or engine.Find("Boot/Ground"), self.address
     self.address = nil
     local done, made = pcall(engine.EnterScene, scene)
-    if not done then -- the present one still stands, but without what its rules had put there
+    if not done then -- the current scene still exists, but without the objects that its rules had added
         if address then self:enter(address) end
         error(made, 0)
     end
     self.scene, self.address, self.stands = made, scene, false
-    if engine.IsAlive(former) then GameUtility.Destroy(former) end -- at once, or the parts would find its things
+    if engine.IsAlive(former) then GameUtility.Destroy(former) end -- immediately, otherwise the modules would find its objects
     self:place_player()
     self:load_room(scene:match("[^/]+$"))
     self:tell("enter", scene)
@@ -56,26 +56,26 @@ function app:place_player()
     local start = engine.Find("PlayerStart")
     if start then self:put_player(start.position, start.rotation) end
 end
--- At once, or he would see the new room from where he stood in the former one.
+-- Moves the player immediately; otherwise they would see the new room from their position in the previous one.
 function app:put_player(place, rotation)
     local player = engine.FindComponent(Hestan.PlayerTeleport)
     if not player then return end
-    player:StopRoutines() -- a jump that he began before would still end where he aimed then
+    player:StopRoutines() -- a teleport that has already begun would still move the player to its own goal
     local usual = player.TeleportDelay
     player.TeleportDelay = 0
     player:TeleportPlayerNoAuto(place, rotation)
     player.TeleportDelay = usual
 end
 
--- A scene's own rules are the module in rooms/ that is named like it. They come and go with the scene.
+-- Loads a scene's own rules: the module in rooms/ with the scene's name.
 function app:load_room(name)
-    if not engine.HasContent("rooms/" .. name) then return print("it has no rules of its own: there is no rooms/" .. name .. ".lua") end
+    if not engine.HasContent("rooms/" .. name) then return print("the scene has no rules of its own: there is no rooms/" .. name .. ".lua") end
     self.room_module = "rooms." .. name
     local done, room = xpcall(rules_of, debug.traceback, self.room_module)
     if done then self.room = room else Varnholt.Logger.LogError(tostring(room)) end
 end
 function app:leave_room()
-    while self.room_module do -- a `leave` may go elsewhere; one that never comes to its end is not called again
+    while self.room_module do -- `leave` may enter another scene; a `leave` that never returns isn't called again
         package.loaded[self.room_module] = nil
         self.room_module = nil
         if self.room then self:call(self.room, "leave") end
@@ -83,39 +83,39 @@ function app:leave_room()
     self.room = nil
 end
 
--- Calls this function of each part, and of the room, that has one.
+-- Calls the function `what` of the shared modules and of the room, if they have it.
 function app:tell(what, ...)
     for _, part in ipairs(self.parts) do self:call(part, what, ...) end
     if self.room then self:call(self.room, what, ...) end
 end
--- One that fails is logged, and the others have their turn.
+-- Logs errors, so that the other modules are still called.
 function app:call(part, what, ...)
     if not part[what] then return end
     local done, why = xpcall(part[what], debug.traceback, part, ...)
-    if not done then Varnholt.Logger.LogError(what .. ": " .. tostring(why)) end -- an error may be anything
+    if not done then Varnholt.Logger.LogError(what .. ": " .. tostring(why)) end -- an error can be any value
 end
 
--- A scene's things start in the frame after it was entered, and are gone once the scripts have ended. Either may happen amid
--- an update, and nobody plays with them then.
-function app:play(what, passed)
+-- Like `tell`, but only while the scene's objects exist: they start in the frame after `enter`, and are destroyed when the
+-- scripts end. Both can happen during an update.
+function app:play(what, seconds)
     for _, part in ipairs(self.parts) do
-        if self.stands then self:call(part, what, passed) end
+        if self.stands then self:call(part, what, seconds) end
     end
-    if self.stands and self.room then self:call(self.room, what, passed) end
+    if self.stands and self.room then self:call(self.room, what, seconds) end
 end
-function app:update(passed)
-    self.timers:update(passed)
-    self:play("update", passed)
+function app:update(seconds)
+    self.timers:update(seconds)
+    self:play("update", seconds)
 end
-function app:late_update(passed)
-    self:play("late_update", passed)
+function app:late_update(seconds)
+    self:play("late_update", seconds)
     self.stands = true
 end
-function app:on_timer_tick(passed)
-    if engine.Camera.main.object.position.y < ABYSS then self:place_player() end -- who has walked off the floor falls for ever
-    self:play("on_timer_tick", passed)
+function app:on_timer_tick(seconds)
+    if engine.Camera.main.object.position.y < ABYSS then self:place_player() end -- a player who has walked off the floor would fall forever
+    self:play("on_timer_tick", seconds)
 end
--- The game ends, or the scripts begin anew: then nothing of theirs may stand there twice.
+-- Called when the game ends or the scripts restart. The scene is destroyed, because restarted scripts create it again.
 function app:dispose()
     self:tell("dispose")
     self:leave_room()

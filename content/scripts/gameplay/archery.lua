@@ -1,13 +1,13 @@
--- Hands that hang on the view cannot draw a bow. While one holds it, either trigger does: the other hand goes to the string, takes
--- an arrow and pulls, and letting go shoots.
+-- Without a headset, hands can't draw a bow by themselves. While a hand holds one, either trigger moves the other hand to the
+-- string, takes an arrow and draws. Releasing the trigger shoots.
 local aim = require "gameplay.aim"
 local archery = {}
 
-local PACE = 1.2 -- metres a second
--- In the view, in metres: where the bow is held meanwhile.
+local PACE = 1.2 -- metres per second at which the string is drawn
+-- Position of the hand that holds the bow meanwhile, in the view's coordinates, in metres.
 local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
-local FAR, NEAREST = 20, 1 -- metres from the eyes to what is shot at; the bow is nearer
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local FAR, NEAREST = 20, 1 -- metres from the eyes to possible targets; the bow itself is nearer
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local OTHER = { Left = "Right", Right = "Left" }
 
 local function held_bow()
@@ -22,7 +22,7 @@ local function is_free(side)
     end
 end
 
--- Where the arrow is pointed: above what the dot is on, as it falls on its way.
+-- Returns the point at which the arrow is aimed: above the place under the dot, because the arrow drops on its way.
 local function goal_of(bow)
     local spot, speed = aim:point(FAR, SOLID, NEAREST), bow.BowForce * math.max(bow.StringDistance, 0.9 * bow.MaxStringDistance)
     return spot - engine.Space.gravity * (((spot - aim.eye).length / speed) ^ 2 / 2)
@@ -37,11 +37,11 @@ function archery:rest()
     self.usual, self.drawn = nil, nil
 end
 
-function archery:update(passed)
+function archery:update(seconds)
     if not aim.mark then return end
     local bow, side = held_bow()
     local input = Hestan.InputBridge.Instance
-    if bow and (self.drawn or is_free(OTHER[side])) then -- who uses what the hand holds draws it, too
+    if bow and (self.drawn or is_free(OTHER[side])) then -- the trigger of the hand with the bow also draws it
         input[OTHER[side] .. "Trigger"] = math.max(input[OTHER[side] .. "Trigger"], input[side .. "Trigger"])
     end
     local pull = bow and input[OTHER[side] .. "Trigger"] or 0
@@ -51,8 +51,8 @@ function archery:update(passed)
         self.emulator, self.usual = engine.FindComponent(Hestan.VREmulator), {}
         self.drawn = (bow.ArrowRest.position - bow.ArrowKnock.position).length
     end
-    -- The string follows the hand no further: the arrow would point elsewhere.
-    if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * passed, bow.MaxStringDistance) end
+    -- Stop at the string's maximum: with the hand farther back, the arrow would point in another direction.
+    if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * seconds, bow.MaxStringDistance) end
     local eye = engine.Camera.main.object
     local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformPoint(goal_of(bow))
     self:place(side, AT_EYES[side])

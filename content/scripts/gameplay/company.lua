@@ -1,26 +1,27 @@
--- A patient comes along by whatever he is taken by, but a leg. One who is pulled down, or by a leg, loses his balance. One with a seat
--- gets up to come along, and sits down again once he is left alone, also after a fall.
+-- A patient follows when they are led by a hand, an arm or the body. They lose their balance when they are pulled down or by a
+-- leg. A patient with a seat gets up to follow, and sits down again when left alone, also after a fall.
 local aim = require "gameplay.aim"
 local ways = require "gameplay.ways"
 local company = {}
 company.__index = company
 
-local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there it walks, and stops
-local UP = 0.8                   -- the same for one who sits: a hand that is only held leaves him there
-local BODY = 0.3                 -- metres less for who is taken by the body itself, and not by an arm that reaches out
-local ROPE = 0.8                 -- metres that it is from a player's eyes who has no headset
-local PACE, START, TURN = 0.95, 4, 150 -- metres a second, how fast it gets there, and degrees a second
-local HASTE = 0.4                -- more than that, if the hand is far ahead: players walk at 1.25 m/s
-local ROOM = 0.55                -- metres that he keeps from the player's eyes
-local STUCK = 0.2                -- metres that its body is behind: something is in the way
-local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
-local STRIDE = 0.6               -- metres that a leg can be pulled from its place
-local FEET, RISE = 0.39, 0.8     -- metres that who sits has his feet before the seat; seconds to stand up or to sit down
-local DRIFT, SLIDE = 0.5, 2.4    -- metres a second: so fast he goes somewhere already, and so fast he leaves a seat when he falls
-local ALONE = 3                  -- seconds until he goes back
-local GIVES_UP, RESTS = 2, 4     -- seconds that something is in his way, and that he waits longer then
+local ARM, NEAR = 0.6, 0.45      -- metres to the leading hand at which the patient starts to walk, and stops
+local UP = 0.8                   -- metres at which a seated patient gets up; with a nearer hand they stay seated
+local BODY = 0.3                 -- subtracted from these distances when the body is held, and not an arm that reaches out
+local ROPE = 0.8                 -- metres: minimum length of the rope by which a player without a headset leads
+local PACE, START, TURN = 0.95, 4, 150 -- metres per second, metres per second squared, and degrees per second
+local HASTE = 0.4                -- maximum increase of the pace, as a fraction, when the hand is far ahead: players walk at 1.25 m/s
+local ROOM = 0.55                -- metres that the patient keeps from the player's eyes
+local STUCK = 0.2                -- metres that the body is behind its animation when something is in the way
+local BENT, STUMBLES = 0.75, 0.4 -- metres above the floor below which the head is too low; seconds until the patient then falls
+local STRIDE = 0.6               -- metres that a leg can be pulled until the patient falls
+local FEET, RISE = 0.39, 0.8     -- metres between the seat and the feet in front of it; seconds to stand up or to sit down
+local DRIFT, SLIDE = 0.5, 2.4    -- metres per second: speed at which a falling patient already has a direction; push that moves them off the seat
+local ALONE = 3                  -- seconds until a patient who is left alone returns to the seat
+local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
 
--- With a seat he is on it, and looks where he looks now. Who came before him in this room may know its ways.
+-- With a `seat`, the patient sits on it and returns to their present rotation. `known_ways` are those of a previous patient in
+-- this room.
 function company.of(patient, seat, known_ways)
     local figure = patient:Find("b_00001_1")
     local self = setmetatable({
@@ -38,12 +39,12 @@ function company.of(patient, seat, known_ways)
     return self
 end
 
-local function level(way) return engine.Vector3(way.x, 0, way.z) end
+local function horizontal(vector) return engine.Vector3(vector.x, 0, vector.z) end
 
--- A needle in him holds nobody, and what he wears comes off.
+-- Whether a hand with this item leads the patient. Needles and items that the patient wears don't: they come off.
 local function leads(item) return not item or not (item.attachToGrabbable or item.object:GetComponent(PunctureController)) end
 
--- Where the player's hand is that holds one of these parts, and the part.
+-- Returns the position of the player's hand that holds one of these parts, and the part.
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
         local hand = limb.onGrab and limb.heldGrabber
@@ -55,73 +56,73 @@ function company:held(...)
     end
 end
 
--- Where the hand that he is taken by should come, and how many metres nearer than one that holds his. Without a headset the player's
--- hand hangs in his view, far from the patient's, and swings as he looks around: there he leads as if by a rope, which gets shorter as
--- he goes.
+-- Returns the point to which the patient is led, and how many metres nearer they come than when led by the hand. Without a
+-- headset the player's hand hangs in the view, far from the patient's, and swings as the player looks around. There the player
+-- leads as if by a rope, which gets shorter as they walk.
 function company:lead()
-    local hand, own = self:held("Hand", "Forearm", "UpperArm")
+    local hand, part = self:held("Hand", "Forearm", "UpperArm")
     local nearer = hand and 0 or BODY
-    if not hand then hand, own = self:held("Spine", "Pelvis", "Head") end
+    if not hand then hand, part = self:held("Spine", "Pelvis", "Head") end
     if not hand or not aim.mark then
         self.rope = nil
         return hand, nearer
     end
-    local eyes = level(engine.Camera.main.object.position)
-    local rope = self.rope or { place = level(own.position), eyes = eyes }
-    local way = rope.place - eyes
-    rope.length = rope.length or way.length
+    local eyes = horizontal(engine.Camera.main.object.position)
+    local rope = self.rope or { place = horizontal(part.position), eyes = eyes }
+    local offset = rope.place - eyes
+    rope.length = rope.length or offset.length
     if self.pose ~= "sits" then rope.length = math.max(ROPE, rope.length - (eyes - rope.eyes).length) end
-    if way.length > rope.length then rope.place = eyes + way.normalized * rope.length end
+    if offset.length > rope.length then rope.place = eyes + offset.normalized * rope.length end
     self.rope, rope.eyes = rope, eyes
     return rope.place, nearer
 end
 
--- Says whether it has gone on.
-function company:update(passed)
-    if not self.body.isInitialised then return false end -- he has come in this very frame
-    self.limbs.staysAtHand = not aim.mark -- without a headset the player's hand hangs far from him
+-- Returns whether the patient has walked.
+function company:update(seconds)
+    if not self.body.isInitialised then return false end -- the patient was created in this frame
+    self.limbs.staysAtHand = not aim.mark -- without a headset the player's hand is far from the patient
     self.ways:look_around(self.figure.position)
-    self:keep_balance(passed)
-    if self.seat and self:is_busy_with_seat(passed) then return false end
+    self:keep_balance(seconds)
+    if self.seat and self:is_busy_with_seat(seconds) then return false end
     local hand, nearer = self:lead()
-    local far = hand and level(hand - self.figure.position).length + nearer or 0
-    local way = far > (self.walks and NEAR or ARM) and self:way_to(hand)
-    if way and self:is_at_player(way) then way = nil end
-    return self:go(way, way, passed, 1 + math.max(0, math.min(HASTE, far - ARM)))
+    local distance = hand and horizontal(hand - self.figure.position).length + nearer or 0
+    local offset = distance > (self.walks and NEAR or ARM) and self:offset_to(hand)
+    if offset and self:is_at_player(offset) then offset = nil end
+    return self:go(offset, offset, seconds, 1 + math.max(0, math.min(HASTE, distance - ARM)))
 end
 
--- Whose hand may hang at his side, or behind him.
-function company:is_at_player(way)
-    local there = level(engine.Camera.main.object.position - self.figure.position)
-    return there.length < ROOM and there.x * way.x + there.z * way.z > 0
+-- Whether the player is in the way; the leading hand may be beside or behind them.
+function company:is_at_player(offset)
+    local there = horizontal(engine.Camera.main.object.position - self.figure.position)
+    return there.length < ROOM and there.x * offset.x + there.z * offset.z > 0
 end
 
--- Around the furniture.
-function company:way_to(goal, close)
-    local here = level(self.figure.position)
-    local next = self.ways:next(here, level(goal), close)
+-- Returns the offset to the next point on the path around the furniture, or nil.
+function company:offset_to(goal, close)
+    local here = horizontal(self.figure.position)
+    local next = self.ways:next(here, horizontal(goal), close)
     return next and next - here
 end
 
 function company:stands() return self.body.balance == engine.RagdollController.Balance.Standing end
 
-function company:go(way, wants, passed, haste)
-    local walks = wants and self:stands() or false
+function company:go(offset, wants_to_walk, seconds, haste)
+    local walks = wants_to_walk and self:stands() or false
     if walks ~= self.walks then self.moves:SetBool("walks", walks) end
-    self.walks, self.speed = walks, walks and math.min(PACE * (haste or 1), self.speed + START * passed) or 0
+    self.walks, self.speed = walks, walks and math.min(PACE * (haste or 1), self.speed + START * seconds) or 0
     if not walks then return false end
     self.moves:SetFloat("pace", haste or 1)
-    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, engine.Quaternion.LookRotation(way), TURN * passed)
+    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, engine.Quaternion.LookRotation(offset), TURN * seconds)
     local hips = self.body:Find("Bip001 Pelvis")
-    local ahead = level(hips.animatedPosition - hips.transform.position)
-    if ahead.length > STUCK and ahead.x * way.x + ahead.z * way.z > 0 then return false end
-    self.figure.position = self.figure.position + way.normalized * math.min(way.length, self.speed * passed)
+    local ahead = horizontal(hips.animatedPosition - hips.transform.position)
+    if ahead.length > STUCK and ahead.x * offset.x + ahead.z * offset.z > 0 then return false end
+    self.figure.position = self.figure.position + offset.normalized * math.min(offset.length, self.speed * seconds)
     return true
 end
 
 -- --- the seat
 
-function company:is_busy_with_seat(passed)
+function company:is_busy_with_seat(seconds)
     self.body:Find("Bip001 Pelvis").isCarried = self.pose == "sits"
     self.limbs.comesUpToHand = self.pose == "rises" and self.limbs.staysAtHand
     if not self:stands() then
@@ -131,16 +132,16 @@ function company:is_busy_with_seat(passed)
     end
     if self.pose == "sits" then
         local hand, nearer = self:lead()
-        if hand and level(hand - self.figure.position).length + nearer > UP then
+        if hand and horizontal(hand - self.figure.position).length + nearer > UP then
             self.pose, self.moved = "rises", 0
             self.moves:SetBool("sits", false)
         end
         return true
     end
-    if self.pose ~= "stands" then return self:change_place(passed) end
+    if self.pose ~= "stands" then return self:change_place(seconds) end
     if self:is_held() then self.alone = 0 end
-    self.alone = self.alone + passed
-    return self.alone > ALONE and self:go_home(passed)
+    self.alone = self.alone + seconds
+    return self.alone > ALONE and self:go_home(seconds)
 end
 
 function company:is_held()
@@ -150,7 +151,7 @@ function company:is_held()
     return false
 end
 
--- The seat is in the way of who does not sit on it.
+-- Lets the patient collide with the seat again while they don't sit on it.
 function company:leave_seat()
     if self.pose == "stands" then return end
     self.pose, self.alone = "stands", 0
@@ -158,39 +159,39 @@ function company:leave_seat()
     GameUtility.IgnoreCollision(self.patient, self.seat, false)
 end
 
--- Or he would lie on the seat: to the side where he is going already, else to the front.
+-- Pushes a falling patient off the seat, on which they would lie otherwise: in the direction of their movement, or to the front.
 function company:slide_off()
-    local way = level(self.body:Find("Bip001 Spine1").body.velocity)
-    if way.length < DRIFT then way = self.home * engine.Vector3(0, 0, 1) end
-    for _, muscle in ipairs(self.body.muscles) do muscle.body:AddForce(way.normalized * SLIDE, engine.ForceMode.VelocityChange) end
+    local direction = horizontal(self.body:Find("Bip001 Spine1").body.velocity)
+    if direction.length < DRIFT then direction = self.home * engine.Vector3(0, 0, 1) end
+    for _, muscle in ipairs(self.body.muscles) do muscle.body:AddForce(direction.normalized * SLIDE, engine.ForceMode.VelocityChange) end
 end
 
--- Feet stay where they are while he stands up or sits down.
-function company:change_place(passed)
-    self.moved = math.min(1, self.moved + passed / RISE)
+-- Keeps the feet in place while the patient stands up or sits down.
+function company:change_place(seconds)
+    self.moved = math.min(1, self.moved + seconds / RISE)
     local share = self.pose == "rises" and self.moved or 1 - self.moved
-    self.figure.position = level(self.seat.position) + self.home * engine.Vector3(0, 0, FEET * share * share * (3 - 2 * share))
+    self.figure.position = horizontal(self.seat.position) + self.home * engine.Vector3(0, 0, FEET * share * share * (3 - 2 * share))
     if self.moved == 1 then
         if self.pose == "rises" then self:leave_seat() else self.pose = "sits" end
     end
     return true
 end
 
-function company:go_home(passed)
-    local goal = level(self.seat.position) + self.home * engine.Vector3(0, 0, FEET)
-    local way = self:way_to(goal, true) or goal - level(self.figure.position)
-    if way.length > 0.02 then
-        self.stuck = self:go(way, true, passed) and 0 or self.stuck + passed
+function company:go_home(seconds)
+    local goal = horizontal(self.seat.position) + self.home * engine.Vector3(0, 0, FEET)
+    local offset = self:offset_to(goal, true) or goal - horizontal(self.figure.position)
+    if offset.length > 0.02 then
+        self.stuck = self:go(offset, true, seconds) and 0 or self.stuck + seconds
         if self.stuck > GIVES_UP then
             self.stuck, self.alone = 0, -RESTS
-            self:go(way, false, passed)
-            if self.was_stuck then self.body:Fall() end -- he crawls out from between the furniture
+            self:go(offset, false, seconds)
+            if self.was_stuck then self.body:Fall() end -- to get out from between the furniture
             self.was_stuck = not self.was_stuck
         end
         return true
     end
-    self:go(way, false, passed)
-    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, self.home, TURN * passed)
+    self:go(offset, false, seconds)
+    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, self.home, TURN * seconds)
     if engine.Quaternion.Angle(self.figure.rotation, self.home) > 1 then return true end
     self.pose, self.moved, self.was_stuck = "sits down", 0, false
     self.moves:SetBool("sits", true)
@@ -198,20 +199,20 @@ function company:go_home(passed)
     return true
 end
 
-function company:keep_balance(passed)
+function company:keep_balance(seconds)
     local hand, leg = self:held("Foot", "Calf", "Thigh")
     self.body.risesByItself = not leg
     local balance, Balance = self.body.balance, engine.RagdollController.Balance
     local lies = balance == Balance.Fallen
-    if lies and not self.lies then self.moves:Play("Fall") end -- it braces itself
+    if lies and not self.lies then self.moves:Play("Fall") end -- the patient braces for the fall
     self.lies = lies
     if lies then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
-    self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
-    -- Without a headset the hand is far from the leg from the first: there it counts how far it has gone since.
-    local way = leg and hand - self.body:Find(leg.name).animatedPosition
-    self.reach = way and (self.reach or aim.mark and way or engine.Vector3(0, 0, 0))
-    local is_tripped = way and (way - self.reach).length > STRIDE
+    self.bent = balance == Balance.Standing and height < BENT and self.bent + seconds or 0
+    -- Without a headset the hand is far from the leg from the start, so only its movement since then counts.
+    local offset = leg and hand - self.body:Find(leg.name).animatedPosition
+    self.reach = offset and (self.reach or aim.mark and offset or engine.Vector3(0, 0, 0))
+    local is_tripped = offset and (offset - self.reach).length > STRIDE
     if is_tripped or self.bent > STUMBLES then self.body:Fall() end
 end
 

@@ -1,4 +1,4 @@
--- In debug mode a corner of the view says how many frames a second there are, and opens the developers' console.
+-- In debug mode, a corner of the view shows the frames per second and a button that opens the developer console.
 local pause = require "gameplay.pause"
 
 local developer = {}
@@ -9,7 +9,7 @@ function developer:enter()
     self.board:Find("Console"):GetComponent("engine.Button").onClick:add(function() self:open() end)
 end
 function developer:open()
-    if engine.IsAlive(pause.menu) then pause:go_on() end -- it would stand before the console
+    if engine.IsAlive(pause.menu) then pause:go_on() end -- the menu would cover the console
     engine.Find("Boot/UIRoot"):GetComponent("UIController"):ForceFrontCenter()
     self.board:GetComponent("ShowFPS"):showDebugConsole()
 end

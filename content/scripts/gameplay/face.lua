@@ -1,9 +1,9 @@
--- A patient's face: its shapes by their names, and a mouth that takes its time.
+-- A patient's face: blend shapes by name, and a mouth that opens gradually.
 local face = {}
 face.__index = face
 
-local function towards(value, goal, most)
-    return value + math.max(-most, math.min(most, goal - value))
+local function towards(value, goal, max_change)
+    return value + math.max(-max_change, math.min(max_change, goal - value))
 end
 
 function face.of(patient)
@@ -21,12 +21,13 @@ function face:weight(name)
     return self.mesh:GetBlendShapeWeight(place_of(name, self.mesh))
 end
 
--- Both come nearer to `goal` by `most`: a shape of 0 to 100, and the mouth, which is wide open at 1.
-function face:glide(name, goal, most)
-    self:shape(name, towards(self:weight(name), goal, most))
+-- `glide` and `open_mouth` change a value towards `goal` by at most `max_change`. Shapes range from 0 to 100, the mouth from 0 to 1
+-- (wide open).
+function face:glide(name, goal, max_change)
+    self:shape(name, towards(self:weight(name), goal, max_change))
 end
-function face:open_mouth(goal, most)
-    self.open = towards(self.open, goal, most)
+function face:open_mouth(goal, max_change)
+    self.open = towards(self.open, goal, max_change)
     self:shape("jaw_open", 100 * self.open)
 end
 

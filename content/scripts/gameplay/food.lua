@@ -1,13 +1,13 @@
--- A patient's mouth opens for what it gets, and snaps at what is let go before it. Soon there is a new one in its place. The room
--- has the patient's `mouth` and `face`, and may say that it `is_frozen()`.
+-- A patient opens their mouth for food, and snaps at food that is released in front of it. Eaten food is soon replaced. The room
+-- provides the patient's `mouth` and `face`, and optionally a function `is_frozen()`.
 local aim = require "gameplay.aim"
 local food = {}
 
-local CHEWING = 1.5 -- seconds
-local BITES = 3     -- a second
-local SNAPS = 0.8   -- metres to what it snaps at
-local POINTED = 2   -- and without a headset, where a dot points at the mouth
-local AIMED = 12    -- degrees that the player may look past the mouth then
+local CHEWING = 1.5 -- seconds of chewing, after which the food is replaced
+local BITES = 3     -- bites per second
+local SNAPS = 0.8   -- metres between the mouth and released food at which the patient snaps at it
+local POINTED = 2   -- the same without a headset, when the dot is on the mouth
+local AIMED = 12    -- degrees that the player may look past the mouth
 
 function food:enter()
     self.bites, self.chewing, self.refills, self.wanted = 0, 0, {}, {}
@@ -16,7 +16,7 @@ function food:leave()
     for _, refill in pairs(self.refills) do app.timers:cancel(refill) end
 end
 
--- The thing of this name, the colour of its crumbs, and what happens once it is eaten.
+-- Makes the object `name` edible. `colour` is that of its crumbs; `eaten` is called once it is eaten.
 function food:serve(name, colour, eaten)
     local thing = engine.Find(name)
     local meal, place, hand = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")
@@ -40,20 +40,20 @@ function food:serve(name, colour, eaten)
     end)
 end
 function food:is_offered(thing)
-    if not engine.IsAlive(self.room.mouth) then return false end -- its scene is left with it in the hand
+    if not engine.IsAlive(self.room.mouth) then return false end -- the player left the scene with the food in their hand
     local eye, mouth = engine.Camera.main.object, self.room.mouth.position
-    local ahead, far = eye.forward, SNAPS
-    if aim.mark then ahead, far = aim.ahead, POINTED end
-    return (thing.position - mouth).length < far and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
+    local ahead, max_distance = eye.forward, SNAPS
+    if aim.mark then ahead, max_distance = aim.ahead, POINTED end
+    return (thing.position - mouth).length < max_distance and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
 end
 
-function food:update(passed)
-    self.chewing = math.max(0, self.chewing - passed)
-    if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- another patient's
+function food:update(seconds)
+    self.chewing = math.max(0, self.chewing - seconds)
+    if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- a new patient needs new ones
     if self.chewing == 0 then self.crumbs:SetActive(false) end
     if self.room.is_frozen and self.room:is_frozen() then return end
     local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
-    self.room.face:open_mouth(next(self.wanted) and 1 or chews, passed / 0.15)
+    self.room.face:open_mouth(next(self.wanted) and 1 or chews, seconds / 0.15)
 end
 
 return food

@@ -1,8 +1,8 @@
--- What a patient does with its eyes while the player is there.
+-- Controls a patient's eyes.
 local gaze = {}
 
--- It looks at the player, and now and then at a hand that holds something. It shuts its eyes before a hand that comes near
--- them. Returns what ends it.
+-- The patient looks at the player, and sometimes at a hand that holds something. They close their eyes when a hand comes near
+-- them. Returns a function that ends this.
 function gaze:follow_player(patient)
     local left, right = engine.Find("leftphysichand"), engine.Find("rightphysichand")
     local eyes = patient:GetComponentInChildren("EyeGazeEyelidController")
@@ -18,7 +18,7 @@ function gaze:follow_player(patient)
         grabber.onGrabEvent:add(taken)
         grabber.onReleaseEvent:add(put_down)
         watched[#watched + 1] = function()
-            if not engine.IsAlive(grabber) then return end -- the game ends
+            if not engine.IsAlive(grabber) then return end -- destroyed when the game ends
             grabber.onGrabEvent:remove(taken)
             grabber.onReleaseEvent:remove(put_down)
         end

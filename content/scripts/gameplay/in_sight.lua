@@ -1,12 +1,12 @@
--- Brings a panel before walls, furniture and patients that would hide it: nearer, and smaller by as much.
-local GAP = 0.1  -- part of the way that is left before them
-local SOLID = 0xfffffffb -- layers: all but "Ignore Raycast"
-local LINES = 8  -- of sight, across the panel and up; one more each way: a trolley has thin corners
-local HANDS = 0.35 -- metres to before the hands, which hang in the view of who has no headset
+-- Moves a panel in front of walls, furniture and patients that would hide it, and scales it down by the same factor.
+local GAP = 0.1  -- fraction of the distance that is kept between the panel and an obstacle
+local SOLID = 0xfffffffb -- all layers except "Ignore Raycast"
+local LINES = 8  -- squares of a grid across the panel and up, whose corners have to be visible: trolleys have thin corners
+local HANDS = 0.35 -- metres to a panel in front of the hands, which hang in the view without a headset
 
-local usual = setmetatable({}, { __mode = "k" }) -- each panel's own place, for the next time
+local usual = setmetatable({}, { __mode = "k" }) -- each panel's original position and scale
 
-local function hides(thing) -- the player's own hands don't, nor what they hold
+local function hides(thing) -- everything except the player's hands and what they hold
     local held = thing:GetComponentInParent("Hestan.Grabbable")
     return not (held and held.BeingHeld) and not thing:GetComponentInParent("Hestan.HestanPlayerController")
 end
@@ -20,9 +20,9 @@ return function(panel)
     end
     for i = 0, LINES do
         for j = 0, LINES do
-            local way = panel:TransformPoint(engine.Vector3(size.x * (i / LINES - 0.5), size.y * (j / LINES - 0.5), 0)) - eye
-            for _, hit in ipairs(engine.Space.RayAll(eye, way, way.length, SOLID, engine.Triggers.Ignore)) do
-                if hides(hit.object) then part = math.min(part, hit.distance / way.length * (1 - GAP)) end
+            local offset = panel:TransformPoint(engine.Vector3(size.x * (i / LINES - 0.5), size.y * (j / LINES - 0.5), 0)) - eye
+            for _, hit in ipairs(engine.Space.RayAll(eye, offset, offset.length, SOLID, engine.Triggers.Ignore)) do
+                if hides(hit.object) then part = math.min(part, hit.distance / offset.length * (1 - GAP)) end
             end
         end
     end

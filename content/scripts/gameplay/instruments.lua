@@ -1,23 +1,23 @@
--- What the instruments ask a room's rules. A room that has a patient calls `enter`, `update` and `leave`, and is asked back:
+-- Connects instruments with the rules of a room that has a patient. The room calls `enter`, `update` and `leave`, and provides:
 --     room:pressure()       degrees of the blood-pressure monitor's needle
---     room:breathe(begins)  the mask is on, or off again
---     room:inject(bottle, hit) what is in the bottle goes into what the needle has hit
---     room:swab()           a swab is in a nostril
--- At a desk a hand hangs on the view and meets nothing small: there the tools go to what is under the dot.
--- The thermometer asks the patient's own table, as it asks everything that has one: get_npc_base_value(10001).
+--     room:breathe(begins)  called when the oxygen mask is put on or taken off
+--     room:inject(bottle, hit) called when the bottle's content is injected; `hit` is where the needle is
+--     room:swab()           called when a swab is in a nostril
+-- Without a headset the hands hang in the view and hardly touch small things, so the tools act on what is under the dot.
+-- The thermometer calls get_npc_base_value(10001) of the patient's own table, as of everything that has a table.
 local aim = require "gameplay.aim"
 local lying = require "gameplay.lying"
 local instruments = {}
 
-local FEVER, HIGH_FEVER = 37.5, 39 -- degrees; the thermometer knows them as 10003 and 10004
-local AWAY = 0.18                  -- metres between a hand and the arm's cuff that pull it off
-local REACH = 0.4                  -- metres between a hand and the cuff's bulb that it holds no longer
-local SIGHT = 3                    -- metres that the dot reaches
-local BEFORE = 0.03                -- metres
-local NEEDLE, LIMBS = 2, 1 << 27   -- metres that the dot sends it; the layer of a patient's limbs
-local AT_BOTTLE = 0.05             -- metres between a syringe and the bottle that it is let go at
-local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
-local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
+local FEVER, HIGH_FEVER = 37.5, 39 -- degrees Celsius; the thermometer's states 10003 and 10004
+local AWAY = 0.18                  -- metres between a hand and the cuff on an arm at which the cuff comes off
+local REACH = 0.4                  -- metres between a hand and the cuff's bulb at which the hand lets go
+local SIGHT = 3                    -- metres: range of the dot
+local BEFORE = 0.03                -- metres between the thermometer's tip and the start of its laser
+local NEEDLE, LIMBS = 2, 1 << 27   -- metres: range of an injection at the dot; layer mask of the patients' limbs
+local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
+local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
+local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
 
 function instruments:enter(room)
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = room, {}, {}, {}, {}
@@ -27,7 +27,7 @@ function instruments:enter(room)
     self:each(SyringeControll, self.ready_syringe)
     self:each(TweezersController, self.ready_tweezers)
     self:each(NasalSwabController, self.ready_swab)
-    self:ready_stethoscope(engine.FindComponent(StethoscopeController)) -- nobody wears two
+    self:ready_stethoscope(engine.FindComponent(StethoscopeController)) -- a player can wear only one
 end
 function instruments:each(class, ready)
     for _, tool in ipairs(engine.FindComponents(class)) do ready(self, tool) end
@@ -44,7 +44,7 @@ function instruments:ready_monitor(monitor)
     monitor.LuaObject = {}
     monitor.LuaGetBpData = function() return { death_rate = 0, bp_value = self.room and self.room:pressure() or 0 } end
 end
--- Around an arm it gives way to a hand that holds the gauge, and goes on. A hand that holds the bulb loses it.
+-- A hand that moves away from the arm takes the cuff off. While pumping with a headset, it only lets go of the bulb.
 local function watch_monitor(monitor)
     if not engine.IsAlive(monitor) or monitor.State == BpMonitorController.BpMonitorState.Idle then return end
     local item = monitor.object:GetComponent("Hestan.Grabbable")
@@ -52,18 +52,19 @@ local function watch_monitor(monitor)
     if not hand then return end
     local is_pumped = monitor.State == BpMonitorController.BpMonitorState.Measuring
     if (hand.object.position - item.object.position).length <= (is_pumped and REACH or AWAY) then return end
-    if is_pumped and not aim.mark then return item:DropItem(hand) end -- at a desk it has no other grip
+    if is_pumped and not aim.mark then return item:DropItem(hand) end -- without a headset the bulb is the only grip
     aim.pull_off(item, hand)
 end
--- At a desk the laser ends where the dot is. It begins a little before the tip, or it would end at the thermometer itself.
+-- Without a headset the laser points to the dot. It starts slightly in front of the tip, otherwise it would hit the thermometer
+-- itself.
 local function point(thermometer, rest)
     if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
     local tip = thermometer.laserStart
     tip.localPosition = rest
-    local way = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
-    tip.position, tip.rotation = tip.position + way * BEFORE, engine.Quaternion.LookRotation(way)
+    local direction = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
+    tip.position, tip.rotation = tip.position + direction * BEFORE, engine.Quaternion.LookRotation(direction)
 end
--- The mouse pulls out what they have closed on: the hand that hangs in the view does not follow it.
+-- Moving the mouse away pulls out what the tweezers hold, because the hand in the view doesn't follow the pointer.
 local function pull(tweezers)
     if not aim.mark or not engine.IsAlive(tweezers) or tweezers.IsMouthOpen then return end
     for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
@@ -92,8 +93,8 @@ function instruments:ready_thermometer(thermometer)
     end
 end
 
--- Whoever takes its head wears the rest around the neck, until a hand takes that off. It is heard while the head is held;
--- left on the floor it comes back to its place.
+-- A player who takes the stethoscope's chest piece wears the rest around the neck, until a hand takes that off. It is audible
+-- while the chest piece is held. A stethoscope on the floor returns to its place.
 function instruments:ready_stethoscope(stethoscope)
     if not stethoscope then return end
     self.tube = stethoscope
@@ -101,7 +102,7 @@ function instruments:ready_stethoscope(stethoscope)
     ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
     chest_piece.OnGrabEvent:add(function() self:wear(true) end)
     local parts = { stethoscope.rope, ears.object, chest_piece.object }
-    for _, item in ipairs(engine.FindComponents(PropItem)) do -- or it would sweep the tray clean on its way to the hand
+    for _, item in ipairs(engine.FindComponents(PropItem)) do -- otherwise it would sweep the items off the tray on its way to the hand
         for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end
     end
     local tube = {}
@@ -118,25 +119,25 @@ function instruments:ready_stethoscope(stethoscope)
     stethoscope.enc:SetLuaObject(tube)
 end
 
--- Who reaches farther than the tube does pulls it off the neck.
+-- Takes the stethoscope off the neck when a hand pulls its tube taut.
 function instruments:watch_tube()
     if not self.worn or not engine.IsAlive(self.tube) then return end
     local is_taut = (self.tube.ropeStart.position - self.tube.ropeEnd.position).length > TUBE
     self.taut = is_taut and self.taut + engine.Time.frameTime or 1
-    if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the head may still be on its way to the hand
+    if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the chest piece may still be flying to the hand
 end
 
-local function skin_ahead(way)
-    local hit = engine.Space.Ray(aim.eye, way.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
+local function skin_ahead(direction)
+    local hit = engine.Space.Ray(aim.eye, direction.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
--- Without a headset: what is in the other hand, or under the dot. `lay` tells where the thing had lain that is let go now: who is
--- nearer to that place only puts it back.
+-- Without a headset: whether the item is in the other hand or under the dot. `lay` is where the released item lay before: if the
+-- dot is nearer to that place, the player only puts the item back.
 local function is_meant(item, lay)
     local thing = not item.BeingHeld and aim:nearest(Hestan.Grabbable, function(one) return one == item end)
     return item.BeingHeld or thing and not (lay and aim:miss_point(lay.at) < aim:measure(thing))
 end
--- With one: the bottle is at the syringe, from the needle to the seat.
+-- With a headset: whether the bottle is at the syringe, anywhere between needle and bottle seat.
 local function is_at(syringe, seat, bottle)
     local needle = syringe:GetComponent(PunctureController):GetPointer()
     for _, collider in ipairs(engine.Space.OverlapCapsule(needle.position, seat.position, AT_BOTTLE)) do
@@ -144,7 +145,8 @@ local function is_at(syringe, seat, bottle)
     end
     return false
 end
--- The trigger injects. Without a bottle, or into the air, the plunger only clicks. Without a headset it reaches whom the dot is on.
+-- The trigger injects. Without a bottle or in the air, the plunger only clicks. Without a headset, the patient under the dot gets
+-- the injection.
 function instruments:ready_syringe(syringe)
     syringe.luaObject = {}
     syringe.luaFunctionPlayerAudio = function()
@@ -156,10 +158,11 @@ function instruments:ready_syringe(syringe)
     syringe.luaOnShootNoPlug = function()
         if not aim.mark or syringe.bEmptyAmmo then return end
         local hit, limb = skin_ahead(aim.ahead), aim.on.limb
-        if not hit and limb then hit = skin_ahead(limb.position - aim.eye) end -- the dot is on its edge
+        if not hit and limb then hit = skin_ahead(limb.position - aim.eye) end -- the dot is slightly beside the limb
         if hit then syringe.luaFunctionOnRaycastHit(nil, hit) end
     end
-    -- A bottle that is let go joins the syringe that is meant. With a headset the seat takes what is let go there.
+    -- Without a headset, a released bottle goes onto the syringe that is in the other hand or under the dot. With a headset, the
+    -- syringe's snap zone takes it.
     local tool = syringe.object:GetComponent("Hestan.Grabbable")
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
@@ -170,17 +173,17 @@ function instruments:ready_syringe(syringe)
     end
     self.syringes[#self.syringes + 1] = { tool = tool, seat = syringe.PotionSnapZone }
 end
--- A hand that held the bottle has both then.
+-- Puts the bottle onto the syringe. A hand that held the bottle then holds both.
 local function join(tool, seat, bottle)
     local hand = bottle:GetPrimaryGrabber()
     seat:GrabGrabbable(bottle, true)
     if not hand then return end
     tool.object.position = hand.object.position
     hand:GrabGrabbable(tool)
-    if aim.mark then aim.held[tool] = "held" end -- that hand may open in the next frame
+    if aim.mark then aim.held[tool] = "held" end -- the hand may open
 end
--- A syringe that is let go joins the bottle likewise, unless that was taken off it just before. A needle that goes in or out
--- changes how the hand holds the syringe, but that is over within a frame.
+-- Puts a released syringe onto a bottle in the same way, unless the bottle was taken off it just before. A needle that goes in or
+-- out changes how the hand holds the syringe, but within one frame, so it doesn't count as a release.
 function instruments:watch_syringe(syringe)
     local tool, seat = syringe.tool, syringe.seat
     if not engine.IsAlive(tool) then return end
@@ -199,8 +202,9 @@ function instruments:watch_syringe(syringe)
     end
 end
 
--- The trigger closes them. What is stuck between their tips has to be pulled, a swelling is squeezed until it bursts.
-local CLOSED, OPEN = 0.4, 0.25 -- of the trigger
+-- The trigger closes the tweezers. An item that is stuck between their tips has to be pulled out, and a swelling is squeezed
+-- until it bursts.
+local CLOSED, OPEN = 0.4, 0.25 -- trigger values, 0 to 1
 local AT_TIPS = 0.025            -- metres from the tips
 
 local function swelling_at(place)
@@ -224,13 +228,13 @@ local function close(tweezers)
     local swelling = swelling_at(tweezers.clampPoint.position)
     if not swelling then
         tweezers.clampRaycaster:TryPullOut()
-        -- At a desk the glove goes there with them, until they open.
+        -- Without a headset the glove goes there with the tweezers, until they open.
         if aim.mark and tweezers.clampRaycaster.IsGrabbing then tweezers.selfGrabbable.ParentHandModel = true end
         return
     end
     tweezers.clampGrabber:GrabGrabbable(swelling)
     tweezers.selfGrabbable:AttachToGrabbable(swelling, Hestan.ControllerHand.None, 0, true, nil, PunctureType.Npc)
-    tweezers:SwitchGrabMode(true) -- they stay on it
+    tweezers:SwitchGrabMode(true) -- the tweezers stay on the swelling
 end
 function instruments:ready_tweezers(tweezers)
     self.tweezers[#self.tweezers + 1] = tweezers
@@ -257,13 +261,13 @@ function instruments:ready_swab(swab)
     end)
 end
 
--- The tube around the player's neck pushes no patient: also for a room to call when the next one comes.
+-- Keeps the tube around the player's neck from pushing the patient. Rooms call this for each new patient.
 function instruments:meet_patient()
     if not engine.IsAlive(self.tube) or not self.room or not engine.IsAlive(self.room.patient) then return end
     GameUtility.IgnoreCollision(self.tube.rope, self.room.patient, self.worn or false)
 end
 
--- Whether this hangs around the player's neck.
+-- Whether the object is part of the stethoscope around the player's neck.
 function instruments:is_worn(thing)
     return self.worn and engine.IsAlive(self.tube) and (thing == self.tube.ropeStart or thing == self.tube.ropeEnd)
 end

@@ -1,22 +1,23 @@
--- Whatever a hand can take comes back to where it lay once it is lost: out of the room, under or behind furniture, or where the
--- player's hands cannot go. Who is small, or sits, sees the room from as high as others do, and has his own floor above the
--- room's. What somebody has laid down under furniture stays there, if one sees it from farther away.
+-- Returns lost items to where they lay: those that are out of the room, under or behind furniture, or out of the player's reach.
+-- For small or seated players the view is raised, so that their real floor is above the room's. An item that the player has put
+-- under furniture stays there if it is visible from farther away.
 local tidy = require "gameplay.tidy"
 local lost = {}
 
 local ABYSS = -1   -- metres, below all floors
-local REACH = 0.15 -- metres below the player's floor
-local PATIENCE = 3 -- seconds
-local MOVED = 0.3  -- metres: what lies nearer to its place is not lost
+local REACH = 0.15 -- metres below the player's real floor that hands can reach
+local PATIENCE = 3 -- seconds until a lost item returns
+local MOVED = 0.3  -- metres from its place within which an item isn't lost
 local EYES = 1.5   -- metres above the floor
-local ARM = 2      -- metres from the eyes that a hand reaches, or the dot
-local HIGHEST = 2.25 -- metres above the floor, or above a trolley that he has teleported onto
-local THICK = 0.05 -- metres: its middle may be as low as what it lies on
-local CLOSE, NEAR, FAR = 0.4, 1, 2.5    -- metres from a thing to who looks for it
-local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: he does not stand in furniture
-local SOLID = ~(1 << 2) & 0xFFFFFFFF    -- layers: all but the player's own
+local ARM = 2      -- metres from the eyes that a hand or the dot can reach
+local HIGHEST = 2.25 -- metres above the player's feet, who may have teleported onto a trolley: higher items are on another floor
+local THICK = 0.05 -- metres: the centre of a thin item may be as low as the surface below it
+-- Metres from which a player has to see an item: at least, at most, and at most if the player has put it there.
+local CLOSE, NEAR, FAR = 0.4, 1, 2.5
+local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must not be in furniture
+local SOLID = ~(1 << 2) & 0xFFFFFFFF    -- all layers except "Ignore Raycast"
 
--- All props, and what else a scene has below "Things".
+-- Watches all props, and all items below the scene's object "Things".
 function lost:enter()
     local things, items = engine.Find("Things"), {}
     for _, item in ipairs(app.scene:GetComponentsInChildren("Hestan.Grabbable")) do
@@ -26,20 +27,21 @@ function lost:enter()
     self.since, self.held, self.laid = {}, {}, {}
 end
 
--- For what a room gives the player later.
+-- Also watches an item that the room adds later. `position` is where it returns to.
 function lost:keep(thing, position)
     self.places[thing:GetComponent("Hestan.Grabbable")] = { position = position, rotation = thing.rotation }
 end
 
--- Walls and furniture have no body.
+-- Whether no wall or furniture, which are colliders without a body, is between two points. With a `tag`, only colliders with this
+-- tag count.
 local function is_open(from, to, tag)
-    local way = to - from
-    for _, hit in ipairs(engine.Space.RayAll(from, way, way.length, SOLID, engine.Triggers.Ignore)) do
+    local offset = to - from
+    for _, hit in ipairs(engine.Space.RayAll(from, offset, offset.length, SOLID, engine.Triggers.Ignore)) do
         if not hit.collider.body and (not tag or hit.collider.object.tag == tag) then return false end
     end
     return true
 end
--- Who climbs to the next floor has none for a while.
+-- False while the player climbs to another floor.
 local function is_standing(player)
     local foot = player.object.position + engine.Vector3(0, REACH, 0)
     local hit = engine.Space.Ray(foot, engine.Vector3(0, -1, 0), 2 * REACH, SOLID, engine.Triggers.Ignore)
@@ -53,13 +55,13 @@ local function is_free(foot)
     return true
 end
 
--- By the player from where he is, or by somebody who stands so far from it at most.
-local function is_in_sight(place, floor, most)
+-- Whether the player sees a place, or could see it from a free place on the floor at most `max_distance` metres away.
+local function is_in_sight(place, floor, max_distance)
     local eye = engine.Camera.main.object.position
     if (place - eye).length < ARM and is_open(eye, place) then return true end
-    for far = CLOSE, most, 0.3 do
+    for distance = CLOSE, max_distance, 0.3 do
         for turn = 0, 315, 45 do
-            local foot = engine.Vector3(place.x, floor, place.z) + engine.Quaternion.Euler(0, turn, 0) * engine.Vector3(0, 0, far)
+            local foot = engine.Vector3(place.x, floor, place.z) + engine.Quaternion.Euler(0, turn, 0) * engine.Vector3(0, 0, distance)
             if is_free(foot) and is_open(foot + engine.Vector3(0, EYES, 0), place) then return true end
         end
     end
@@ -69,17 +71,18 @@ end
 function lost:is_out_of_reach(thing, home)
     local place, player = thing.position, engine.FindComponent(Hestan.HestanPlayerController)
     local floor, lowest = player.object.position.y, player.TrackingSpace.position.y - REACH
-    if place.y < floor - REACH or place.y > floor + HIGHEST or not is_standing(player) then return false end -- it lies a floor away
-    if thing.parent and not thing:IsBelow(app.scene) then return false end -- it hangs on somebody
+    if place.y < floor - REACH or place.y > floor + HIGHEST or not is_standing(player) then return false end -- the item is on another floor
+    if thing.parent and not thing:IsBelow(app.scene) then return false end -- the item is attached to a person
     if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and home.y > lowest + THICK then return true end
-    if (place - home).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end -- or in a place for it
+    -- The item is near its place, or in a snap zone.
+    if (place - home).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end
     local function at_eyes(point) return engine.Vector3(point.x, floor + EYES, point.z) end
     local is_walled_off = not is_open(at_eyes(home), at_eyes(place), "World")
     local is_laid = self.laid[thing] and (place - self.laid[thing]).length < MOVED
     return is_walled_off or not is_in_sight(place + engine.Vector3(0, THICK, 0), floor, is_laid and FAR or NEAR)
 end
 
--- Where hands have let go of things.
+-- Remembers where the player has put items down.
 function lost:watch_hands()
     for item in pairs(self.places) do
         local thing = engine.IsAlive(item) and item.object
@@ -91,10 +94,10 @@ function lost:watch_hands()
     end
 end
 
-function lost:on_timer_tick(passed)
+function lost:on_timer_tick(seconds)
     self:watch_hands()
     self.bring_back(function(thing, home)
-        self.since[thing] = self:is_out_of_reach(thing, home) and (self.since[thing] or 0) + passed or nil
+        self.since[thing] = self:is_out_of_reach(thing, home) and (self.since[thing] or 0) + seconds or nil
         return thing.position.y < ABYSS or (self.since[thing] or 0) > PATIENCE
     end)
 end

@@ -1,44 +1,44 @@
--- Without a headset, what is let go where no place takes it is laid down where the dot is: from the hand it would fall at the
--- player's feet, out of his sight. What is let go with a swing is thrown.
-local lying = { places = setmetatable({}, { __mode = "k" }) } -- where things lay, each with the place that the dot was on
+-- Without a headset, a released item that no snap zone takes is put down where the dot is. From the hand it would fall at the
+-- player's feet, out of sight. An item that is released with a swing is thrown.
+local lying = { places = setmetatable({}, { __mode = "k" }) } -- item -> its pose when it was taken, and the point that the dot was on
 
-local SWING = 1.5 -- metres a second
-local SAME = 3    -- degrees beside the place where it was taken that still mean it
-local GAP = 0.01  -- metres
-local THIN = 0.002 -- the same over a table on which flat things lie, such as tweezers
-local APART = 0.05 -- and before a patient, or it would be caught between his arm and his side
-local SIGHT, EDGE = 4, 0.1 -- metres
-local BEFORE = 0.8 -- metres before the player's feet: nearer he would not see it
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
-local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from the dot to a free place on the same table, at most
--- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
-local function ground(aim, body, way, length)
+local SWING = 1.5 -- metres per second, above which an item is thrown
+local SAME = 3    -- degrees between the dot and the place where an item was taken, within which the item returns there
+local GAP = 0.01  -- metres between an item and the surface below it
+local THIN = 0.002 -- the same on a free place of a table; with this gap, flat items such as tweezers are in the way
+local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
+local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
+local BEFORE = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
+local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
+-- Returns the first hit in this direction other than the item and the player's hands, and whether the item itself is there.
+local function ground(aim, body, direction, length)
     local found, is_there
-    for _, hit in ipairs(engine.Space.RayAll(aim.eye, way, length, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+    for _, hit in ipairs(engine.Space.RayAll(aim.eye, direction, length, SOLID, engine.Triggers.Ignore)) do -- nearest first
         if hit.collider.body == body then is_there = true elseif not aim:is_own(hit.collider) then found = found or hit end
     end
     return found, is_there
 end
--- What is let go farther off lies in that direction, on what the hand still reaches, or he could not take it again. Where a
--- patient or other things are in the way, it lies before them.
+-- Returns the farthest place in this direction that the player can still reach, for items that are released farther away. It is
+-- in front of patients and items that are in the way.
 local function nearer(aim, body)
     local height = aim.eye.y - engine.FindComponent(Hestan.HestanPlayerController).object.position.y
     local ahead = engine.Vector3(aim.ahead.x, 0, aim.ahead.z).normalized
-    for far = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), BEFORE, -0.2 do
-        local near = ground(aim, body, (ahead * far - engine.Vector3(0, height, 0)).normalized, aim.FAR)
+    for distance = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), BEFORE, -0.2 do
+        local near = ground(aim, body, (ahead * distance - engine.Vector3(0, height, 0)).normalized, aim.FAR)
         if near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 then return near end
     end
 end
--- How far a thing reaches from its middle in a direction.
-local function extent(item, body, way)
-    local most = 0
+-- Returns the distance from an item's centre to its surface in this direction.
+local function extent(item, body, direction)
+    local largest = 0
     for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger and collider.body == body then
-            local farthest = collider:ClosestPoint(item.object.position + way * 10)
-            most = math.max(most, engine.Vector3.Dot(farthest - item.object.position, way))
+            local farthest = collider:ClosestPoint(item.object.position + direction * 10)
+            largest = math.max(largest, engine.Vector3.Dot(farthest - item.object.position, direction))
         end
     end
-    return most
+    return largest
 end
 local function rest(item, position, rotation)
     local body = item.object:GetComponent(engine.Body)
@@ -46,8 +46,8 @@ local function rest(item, position, rotation)
     body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
 end
 local X, Z = engine.Vector3(1, 0, 0), engine.Vector3(0, 0, 1)
-local function breadth(item, body, way) return math.max(extent(item, body, way), extent(item, body, way * -1)) end
--- On a table, a lap or a larger thing it lies, from a smaller one it would fall, and from a shoulder into the bend of the arm.
+local function breadth(item, body, direction) return math.max(extent(item, body, direction), extent(item, body, direction * -1)) end
+-- Whether the item can lie there: on a table, a lap or a larger item. It would fall off a smaller item, and slide down an arm.
 local function carries(aim, hit, item, body)
     if hit.normal.y < 0.5 then return false end
     local other = aim:owners_of(hit.collider)[1]
@@ -56,14 +56,15 @@ local function carries(aim, hit, item, body)
     local own = other.object:GetComponent(engine.Body)
     return breadth(other, own, X) > breadth(item, body, X) and breadth(other, own, Z) > breadth(item, body, Z)
 end
--- What carries the thing that the dot is on.
+-- Returns the surface that carries the object under the dot.
 local function table_below(aim, hit, item, body)
-    local inside = hit.point - engine.Vector3(hit.normal.x, 0, hit.normal.z) * GAP -- not below it, as what is thin lies on the table
+    -- Moved only sideways, because the inside of a thin item's table is just below it.
+    local inside = hit.point - engine.Vector3(hit.normal.x, 0, hit.normal.z) * GAP
     for _, below in ipairs(engine.Space.RayAll(inside, DOWN, LEDGE, SOLID, engine.Triggers.Ignore)) do
         if below.collider.body ~= body and carries(aim, below, item, body) then return below end
     end
 end
--- The place nearest to the dot where nothing else lies. Where all is full it may be over flat things.
+-- Returns the place nearest to the dot where nothing else lies. On a full table this may be above flat items.
 local function free_place(item, body, base)
     local x, z = breadth(item, body, X), breadth(item, body, Z)
     local thick = math.max(math.min(x, z), extent(item, body, DOWN))
@@ -80,9 +81,9 @@ local function free_place(item, body, base)
         return true
     end
     for _, gap in ipairs({ THIN, GAP }) do
-        for far = 0, LEDGE, 0.05 do
-            for turn = 0, far > 0 and 315 or 0, 45 do
-                local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * far)
+        for distance = 0, LEDGE, 0.05 do
+            for turn = 0, distance > 0 and 315 or 0, 45 do
+                local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
                 if is_free(place - DOWN * (thick + gap)) then return place end
             end
         end
@@ -91,13 +92,13 @@ local function free_place(item, body, base)
 end
 
 local function is_at(aim, place)
-    local off, far = aim:miss_point(place)
-    return off < SAME and far < aim.FAR
+    local angle, distance = aim:miss_point(place)
+    return angle < SAME and distance < aim.FAR
 end
 local function hangs(aim, item)
     return not aim.is_loose(item) or item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
 end
--- `is_flying`: it was let go before the hand had it.
+-- Puts a released item down where the dot is. `is_flying`: it was released before it reached the hand.
 function lying.lay(aim, item, is_flying)
     local body = item.object:GetComponent(engine.Body)
     if hangs(aim, item) or (not is_flying and body.velocity.length > SWING) then return end
@@ -106,20 +107,20 @@ function lying.lay(aim, item, is_flying)
     local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
     if is_there and is_flying then return end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
-    if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- down a wall it might fall behind something
+    if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- shorter at walls, where the item might fall behind something
         base = nearer(aim, body)
         if not base then return end
     end
-    if before then item.object.rotation = before.rotation end -- upright, a long thing would fall over, and off the table
+    if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
     local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
     if not place then
         local is_limb = hit.collider.object:GetComponentInParent(LimbGrabbableCondition)
-        local way = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
-        place = hit.point + way * (extent(item, body, way * -1) + (is_limb and APART or GAP))
+        local direction = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
+        place = hit.point + direction * (extent(item, body, direction * -1) + (is_limb and APART or GAP))
     end
     rest(item, place, item.object.rotation)
 end
--- Where a thing lies that the dot is on: who takes it and lets it go there, or has only tapped, finds it as it was.
+-- Remembers the pose of the item under the dot, so that it can be restored when the player releases it there, or only taps.
 function lying.remember(item, at)
     if item.attachToGrabbable or item.object:GetComponentInParent(Hestan.SnapZone) then return end
     lying.places[item] = { at = at, position = item.object.position, rotation = item.object.rotation }

@@ -1,16 +1,16 @@
--- A mirror is an open window: behind it stands a second body, which does what the player's own does.
+-- A mirror is a window: behind it is a mirrored copy of the room, with a second body that moves like the player's.
 local people = require "gameplay.people"
 local mirror = {}
 mirror.__index = mirror
 
--- In front of the glass is the room, behind it nothing. It hangs across the z axis, its middle at `place`.
+-- Creates a mirror that is perpendicular to the z axis, with its centre at `place`. The space behind it has to be empty.
 function mirror.hang(place)
     local V = engine.Vector3
     local self = setmetatable({ place = place, copies = {}, marks = {} }, mirror)
     self.player = engine.FindComponent(Hestan.HestanPlayerController).object
     self.body = engine.Instantiate("player/body", self.player)
     for _, renderer in ipairs(self.body:GetComponentsInChildren("engine.Renderer")) do
-        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly -- it hides under the player's eyes
+        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly -- it is below the player's eyes, who only see its shadow
     end
     self.root = engine.Create("Mirror")
     self.root.position, self.root.localScale = V(0, 0, place.z), V(1, 1, -1)
@@ -22,7 +22,7 @@ function mirror.hang(place)
     return self
 end
 
--- Things that stand still; `without` are those that hang on the mirror's own wall.
+-- Mirrors a model that doesn't move. `without` lists its parts on the mirror's own wall.
 function mirror:show_room(address, without)
     local room = engine.Instantiate(address, self.root)
     room.localPosition = engine.Vector3(0, 0, -self.place.z)
@@ -31,7 +31,7 @@ function mirror:show_room(address, without)
     return room
 end
 
--- Somebody else, whose bones move.
+-- Mirrors another person, whose bones are copied in every frame.
 function mirror:show_figure(address, figure)
     local copy = engine.Instantiate(address, self.root)
     local pairs_of = {}
@@ -48,12 +48,13 @@ function mirror:show_figure(address, figure)
     return copy
 end
 
--- What somebody has on his skin, or sticking in it: `bone` is where it is on his copy. It looks the same, and does nothing.
+-- Mirrors an object on or in a person's skin. `bone` is its parent in the person's copy. Only the appearance is copied, not the
+-- behaviour.
 local LOOKS = {
     ["engine.DecalProjector"] = { "material", "size", "pivot", "fadeFactor" }, ["engine.MeshRenderer"] = { "sharedMesh", "sharedMaterials" },
 }
 function mirror:show_mark(mark, bone)
-    local seen = engine.Create("Mirrored " .. mark.name, bone) -- who looks for the mark by its name means the real one
+    local seen = engine.Create("Mirrored " .. mark.name, bone) -- renamed, so that a search by name finds the original
     seen.layer, seen.localScale = mark.layer, mark.localScale
     for kind, fields in pairs(LOOKS) do
         local look = mark:GetComponent(kind)
@@ -63,8 +64,8 @@ function mirror:show_mark(mark, bone)
     self.marks[#self.marks + 1] = { mark, seen, mark.parent }
     for i = 0, mark.childCount - 1 do self:show_mark(mark:GetChild(i), seen) end
 end
-local function behind(way) return engine.Vector3(way.x, way.y, -way.z) end
--- Until it heals, or is pulled out.
+local function mirrored(direction) return engine.Vector3(direction.x, direction.y, -direction.z) end
+-- Updates a mirrored mark; hides it when the original has healed or was pulled out.
 local function follow(mark, seen, place)
     local is_there = engine.IsAlive(mark) and mark.active and mark.parent == place
     seen:SetActive(is_there)
@@ -73,25 +74,26 @@ local function follow(mark, seen, place)
     local decal = mark:GetComponent("engine.DecalProjector")
     if not decal then return end
     seen:GetComponent("engine.DecalProjector").fadeFactor = decal.fadeFactor
-    seen.rotation = engine.Quaternion.LookRotation(behind(mark.forward), behind(mark.up)) -- it is thrown that way, whatever its bone's scale
+    -- The decal's projection direction, independent of the bone's scale.
+    seen.rotation = engine.Quaternion.LookRotation(mirrored(mark.forward), mirrored(mark.up))
 end
 
--- They have gone, and others may come.
+-- Removes all mirrored persons, so that others can follow.
 function mirror:hide_figures()
     for _, copy in ipairs(self.copies) do GameUtility.Destroy(copy[1][2]) end
     self.copies, self.marks = {}, {}
 end
 
--- After the frame: all bones have their places. Who stands beside the glass does not see himself in it, but close to the wall
--- the other's belly would come out of that.
-local BESIDE = 1.2 -- metres from the middle, as far as a hand can be seen
+-- Call this after the frame's update, when all bones are in place. Players who stand beside the glass can't see themselves in it;
+-- their reflection is hidden, because close to the wall its belly would stick out of that.
+local BESIDE = 1.2 -- metres from the mirror's centre within which the player's hands can be visible
 function mirror:late_update()
     local eye = engine.Camera.main.object
-    local way = self.place - eye.position
-    local is_seen = way.length < 8 and engine.Vector3.Dot(way, eye.forward) > 0.1 * way.length
+    local offset = self.place - eye.position
+    local is_seen = offset.length < 8 and engine.Vector3.Dot(offset, eye.forward) > 0.1 * offset.length
     if is_seen ~= self.root.active then self.root:SetActive(is_seen) end
     if not is_seen then return end
-    self.beyond:SetActive(math.abs(way.x) < BESIDE)
+    self.beyond:SetActive(math.abs(offset.x) < BESIDE)
     self.beyond.localPosition = self.player.position - self.root.position
     self.beyond.localRotation = self.player.rotation
     for _, copy in ipairs(self.copies) do
@@ -108,7 +110,7 @@ function mirror:late_update()
 end
 
 function mirror:take_down()
-    for _, object in ipairs({ self.body, self.root }) do -- at the game's end they may be gone
+    for _, object in ipairs({ self.body, self.root }) do -- they may already be destroyed when the game ends
         if engine.IsAlive(object) then GameUtility.Destroy(object) end
     end
 end

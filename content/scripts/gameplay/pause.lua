@@ -1,12 +1,12 @@
--- The pause menu: a controller's menu button, Escape at a desk, or a button on a phone's screen. The game stands still behind it.
+-- The pause menu. A controller's menu button, Escape, or a button on a phone's screen opens it and pauses the game.
 local pause = {}
 
 local in_sight = require("gameplay.in_sight")
 local rooms = require("gameplay.rooms")
 local settings = require("gameplay.settings")
 
--- On the way to another room the menu would stand behind the dark: it comes once the player sees again.
-local PATIENCE = 3 -- seconds: a view may also stay dark on purpose
+-- On the way to another room, the menu would be hidden in the dark, so it waits until the player can see it.
+local PATIENCE = 3 -- maximum seconds to wait, because a view may also stay dark on purpose
 local function is_covered()
     local cover = engine.Camera.main.object:Find("ScreenFader")
     return cover and cover.active
@@ -14,7 +14,7 @@ end
 
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
-    if engine.IsAlive(self.menu) and engine.Camera.main.aspect ~= self.shape then self:place() end -- a phone is turned
+    if engine.IsAlive(self.menu) and engine.Camera.main.aspect ~= self.shape then self:place() end -- the phone was rotated
     local input = Hestan.InputBridge.Instance
     if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.waits = self.waits or PATIENCE end
     if not self.waits then return end
@@ -25,21 +25,23 @@ function pause:update()
         self:toggle()
     end
 end
--- It came in a long dark, and would keep the view from opening on the next room.
+-- A menu that was opened in the dark would keep the view from opening on the next room. It is closed, and opened again later.
 function pause:enter()
     if not engine.IsAlive(self.menu) then return end
     self:go_on()
     self.waits = PATIENCE
 end
 function pause:toggle()
-    if engine.IsAlive(self.question) then GameUtility.Destroy(self.question) -- the player stays
+    if engine.IsAlive(self.question) then GameUtility.Destroy(self.question) -- the player doesn't quit
     elseif engine.IsAlive(self.menu) then self:go_on() else self:stop() end
 end
 
--- Where the player looks. In a headset it stands upright, and who bends over a patient looks up a little to read it.
-local LOWEST = 20 -- degrees
-local WIDTH, HEIGHT = 0.77, 0.72 -- metres: what the largest of these panels want
-local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 } -- how much of a screen that is at most: fingers are broad
+-- Places a menu in front of the player's eyes. With a headset it is nearly upright, so players who bend over a patient look up a
+-- little to read it.
+local LOWEST = 20 -- degrees: maximum tilt with a headset
+local WIDTH, HEIGHT = 0.77, 0.72 -- metres: size of the largest of these panels
+-- Maximum fractions of the screen's width and height that it covers; more on phones, because fingers are broad.
+local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 }
 local function place_before(front)
     front:ForceFrontCenter()
     local head, menu, distance = front.followTarget, front.object, front.defautDistance
@@ -82,7 +84,7 @@ end
 function pause:go_on()
     GameUtility.Destroy(self.menu)
     GameUtility.ResumeGame()
-    if self.pace > 0 then engine.Time.scale = self.pace end -- it may have been slow
+    if self.pace > 0 then engine.Time.scale = self.pace end -- the game may have been in slow motion
     app:tell("resume")
 end
 

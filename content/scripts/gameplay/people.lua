@@ -1,5 +1,5 @@
--- Who people are: a dozen that one tells apart by face, hair and clothes, and the doctor. Patients come in turn, and a player
--- who is here for the first time meets the first one, so recordings stay the same.
+-- A dozen recognisable characters and the doctor. Patients come in a fixed order, which starts with the first one for a new
+-- player, so that recorded visits stay the same.
 local people = {}
 
 local HAIR = {
@@ -8,9 +8,9 @@ local HAIR = {
 }
 local EYES = { brown = "wardrobe/eye_brown", grey = "wardrobe/eye_grey", hazel = "wardrobe/eye_hazel", green = "pictures/eye_green" }
 
--- `skin` and `gown` are tints over the model's own pictures. `face` says how long, deep and broad a head is, `jaw` how broad its
--- lower part, `chest`, `belly` and `hips` how deep and broad these are. `wears` is what somebody came in from the street; who is
--- `bedded` is here for longer, and in a gown.
+-- `skin`, `gown` and `shorts` tint the model's own textures. `face` scales the length, depth and width of the head, `jaw` the
+-- width of its lower part; `chest`, `belly` and `hips` scale depth and width. `wears` are the clothes from the street. Patients
+-- who are `bedded` stay longer and wear a gown.
 local PERSONS = {
     {
         skin = "#fdfaf7", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4", bedded = true,
@@ -80,24 +80,24 @@ local PERSONS = {
     },
 }
 
-local USUAL = { 1, 1, 1 } -- size
-local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- one that swings costs too much in a crowd
+local USUAL = { 1, 1, 1 } -- default scale
+local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- a skirt that swings would be too expensive in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
-local FINE = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- what the coarser figures stand in for
+local DETAILED = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- the coarser levels of detail replace these
 
 local colour = GameUtility.HexToColor
 
 local function turn() return math.floor(engine.Settings.Get("people.turn", 0)) end
 
--- The next person's number.
+-- Returns the number of the next person.
 function people.next()
     local now = turn()
     engine.Settings.Set("people.turn", (now + 1) % #PERSONS)
     return now % #PERSONS + 1
 end
 
--- Who was the last one.
+-- Returns the number of the last person.
 function people.latest() return (turn() - 1) % #PERSONS + 1 end
 
 local function wears(person, ...)
@@ -108,14 +108,15 @@ local function wears(person, ...)
     end
 end
 
-local function part(figure, name) return figure:FindDeep(name):GetComponent("engine.Renderer") end
+local function renderer_of(figure, name) return figure:FindDeep(name):GetComponent("engine.Renderer") end
 local function tinted(renderer, slot, tint)
     local material = renderer:GetSharedMaterial(slot):Copy()
     material.color = colour(tint)
     return material
 end
 
--- In a deep bend skin would come through sleeves and trouser legs, and that of a coarse body anywhere.
+-- Returns the skin without the arms and legs that clothes cover. In a deep bend they would poke through sleeves and trouser legs,
+-- and those of coarse levels of detail in any pose.
 local function covered(person, skin)
     local arms, legs = wears(person, table.unpack(HIDES_ARMS)), wears(person, table.unpack(HIDES_LEGS))
     if not arms and not legs then return skin end
@@ -126,22 +127,22 @@ local function covered(person, skin)
     return material
 end
 
--- What clothes hide of the body is not shown. The coarser figures have all in one, and hair of their own on top.
+-- Hides the parts of the body that clothes cover. The coarser levels of detail have everything in one mesh, including hair.
 local function cover(figure, person, in_gown)
     local hidden = engine.Load("patient/hidden.material", engine.Material)
-    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    local body, clothes = renderer_of(figure, "body"), renderer_of(figure, "clothes")
     local skin, gown, shorts = body:GetSharedMaterial(), clothes:GetSharedMaterial(), clothes:GetSharedMaterial(1)
     if not in_gown then skin = covered(person, skin) end
     body:SetSharedMaterials({ skin, hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
     for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
-        local coarse = part(figure, name)
-        coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, part(figure, "l_eye"):GetSharedMaterial() })
+        local coarse = renderer_of(figure, name)
+        coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, renderer_of(figure, "l_eye"):GetSharedMaterial() })
     end
     clothes.object:SetActive(in_gown)
 end
 
 local function paint(figure, person)
-    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    local body, clothes = renderer_of(figure, "body"), renderer_of(figure, "clothes")
     local skin = tinted(body, 0, person.skin)
     skin:SetFloat("_Skin", 1)
     skin:SetColor("_HairColor", colour(person.hair:match("#.*")))
@@ -154,7 +155,7 @@ local function build(figure, person)
     local function scale(bone, x, y, z) figure:FindDeep(bone).localScale = engine.Vector3(x, y, z) end
     scale("Bip001 Head", table.unpack(person.face or USUAL))
     scale("xiaba02", 1, 1, person.jaw or 1) -- a longer one would part the lips
-    -- What hangs on a part does not grow with it
+    -- Child bones cancel out the scale of their parent
     scale("Bip001 Pelvis", 1, hips[1], hips[2])
     scale("Bip001 Spine", 1, belly[1] / hips[1], belly[2] / hips[2])
     scale("Bip001 Spine1", 1, chest[1] / belly[1], chest[2] / belly[2])
@@ -165,20 +166,20 @@ local function build(figure, person)
     end
 end
 
--- All who wear a thing share its colours, so each gets one of their own.
-local function own(thing, tint, renderer)
+-- Returns a copy of a garment in its own colour, because everybody who wears the original shares its colours.
+local function recoloured(thing, tint, renderer)
     local made, from = Vestiary.DressSlotDataAsset(), engine.Load(thing, Vestiary.DressSlotDataAsset)
     made:UpdateSlotData(from.asset, engine.Load(renderer, Vestiary.DressRendererAsset), { Vestiary.OverlayData(from.overlayList[1].asset) }, {})
     made.overlayList[1]:SetColor(0, colour(tint))
     return made
 end
 
--- An eye mask has their place for a while.
+-- An eye mask replaces the glasses while it is worn.
 local function put_on_glasses(place, layer)
     local glasses, zone = engine.Instantiate("wardrobe/loose/glasses", place), place:GetComponent(Hestan.SnapZone)
     glasses.layer = layer
     if not zone then return end
-    zone.OnSnapEvent:add(function(mask) -- the place hands it on to the head, and it stays there until it is pulled off
+    zone.OnSnapEvent:add(function(mask) -- the zone passes the mask on to the head, where it stays until it is pulled off
         glasses:SetActive(false)
         local function show()
             mask.OnPullOffEvent:remove(show)
@@ -196,15 +197,15 @@ local function put_on_head(figure, person)
     figure:FindDeep("hair"):SetActive(false)
     if person.glasses then put_on_glasses(figure:FindDeep("glasses_virtual"), figure.layer) end
     if not person.eyes then return end
-    local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
+    local eye = renderer_of(figure, "l_eye"):GetSharedMaterial():Copy()
     eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
-    for _, name in ipairs({ "l_eye", "r_eye" }) do part(figure, name):SetSharedMaterial(eye) end
+    for _, name in ipairs({ "l_eye", "r_eye" }) do renderer_of(figure, name):SetSharedMaterial(eye) end
 end
 
-local function things_of(person, in_gown)
+local function garments_of(person, in_gown)
     local things = {}
-    for _, one in ipairs(in_gown and {} or person.wears) do things[#things + 1] = own(one[1], one[2], "wardrobe/renderer_outfit") end
-    if person.beard then things[#things + 1] = own("wardrobe/hair/beard", person.hair:match("#.*"), "wardrobe/renderer_beard") end
+    for _, one in ipairs(in_gown and {} or person.wears) do things[#things + 1] = recoloured(one[1], one[2], "wardrobe/renderer_outfit") end
+    if person.beard then things[#things + 1] = recoloured("wardrobe/hair/beard", person.hair:match("#.*"), "wardrobe/renderer_beard") end
     return things
 end
 
@@ -217,41 +218,41 @@ local function put_on(figure, things)
     outfit:GetComponent("Vestiary.SkinnedMeshCombiner"):CombineSkinMesh(data, true, 0)
     outfit:SetLayerOfTree(figure.layer)
     local beard = data:GetRendererByName("beard", 0)
-    if beard then beard.object:AddComponent("engine.FacePart").face = part(figure, "body") end
+    if beard then beard.object:AddComponent("engine.FacePart").face = renderer_of(figure, "body") end
 end
 
--- From afar a plainer figure is enough, in the same clothes and with the same hair.
+-- Configures the levels of detail. The coarser figures wear the same clothes and hair.
 local function choose_levels(figure)
     local group, fine = figure:FindDeep("body"):GetComponent("engine.LodGroup"), {}
-    for _, name in ipairs(FINE) do fine[#fine + 1] = part(figure, name) end
+    for _, name in ipairs(DETAILED) do fine[#fine + 1] = renderer_of(figure, name) end
     group.levels[1].renderers = fine
     for level, height in ipairs({ 0.3, 0.12, 0 }) do group.levels[level].screenRelativeTransitionHeight = height end
     group.size, group.localReferencePoint = 1.7, engine.Vector3(0, 0.9, 0)
 end
 
--- Hair, things and clothes take a moment each: one of them a frame, and one person after another.
-local free = 0 -- the first frame in which nobody changes
-local function change(figure, person, in_gown, is_ready)
-    local begin = math.max(free, engine.Time.frame + 2) -- in its first frame much else begins
-    free = begin + 3
+-- Hair, garments and outfit take a moment each, so they are done in separate frames, one person after another.
+local free_frame = 0 -- the first frame in which nobody is being dressed
+local function change(figure, person, in_gown, on_ready)
+    local begin = math.max(free_frame, engine.Time.frame + 2) -- the figure's first frames have enough other work
+    free_frame = begin + 3
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function()
         while engine.Time.frame < begin do coroutine.yield() end
         if not engine.IsAlive(figure) then return end
         put_on_head(figure, person)
         coroutine.yield()
-        local things = things_of(person, in_gown)
+        local things = garments_of(person, in_gown)
         coroutine.yield()
         if not engine.IsAlive(figure) then return end
         put_on(figure, things)
         cover(figure, person, in_gown)
-        if is_ready then is_ready() end
+        if on_ready then on_ready() end
     end))
 end
 
--- Before anything is painted onto the figure: bruises and stickers lie over these materials. `in_gown` is for who is to be
--- treated on arms and legs; without it they come as they are. In the first frames, while the view is still dark, everybody
--- wears a gown, until `is_ready` is called.
-function people.dress(figure, who, in_gown, is_ready)
+-- Turns a figure into a person. Call this before anything is painted onto the figure, because bruises and stickers lie over these
+-- materials. `in_gown` leaves arms and legs free for treatment; by default it depends on the person. In the first frames, while
+-- the view is still dark, everybody wears a gown; then `on_ready` is called.
+function people.dress(figure, who, in_gown, on_ready)
     figure = figure:FindDeep("Bip001").parent
     local person = PERSONS[who]
     paint(figure, person)
@@ -259,10 +260,10 @@ function people.dress(figure, who, in_gown, is_ready)
     cover(figure, person, true)
     choose_levels(figure)
     if in_gown == nil then in_gown = person.bedded or false end
-    change(figure, person, in_gown, is_ready)
+    change(figure, person, in_gown, on_ready)
 end
 
--- A crowd of all but one person: figures that are switched off until each is dressed.
+-- Dresses a crowd of everybody except one person. Each figure is activated once it is dressed.
 function people.arrive(figures, except)
     for i, figure in ipairs(figures) do
         people.dress(figure, (except + i - 1) % #PERSONS + 1, false, function() figure:SetActive(true) end)

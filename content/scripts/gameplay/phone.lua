@@ -1,5 +1,5 @@
--- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, what a closed
--- hand holds is used by a third one above it, and a finger anywhere else looks about.
+-- Touch controls for phones: a joystick walks, a button for each hand takes and releases items, a third one above it uses the
+-- held item, and a finger anywhere else turns the view.
 local aim = require "gameplay.aim"
 local desk = require "gameplay.desk"
 local handles = require "gameplay.handles"
@@ -8,15 +8,15 @@ local prepare = require "gameplay.prepare"
 local thumb = require "gameplay.thumb"
 local phone = { empty = { Left = 0, Right = 0 }, had = {}, held = {}, done = {} }
 
-local TURN = 110    -- degrees for a finger's way across the screen's shorter side
-local FASTEST = 500 -- degrees a second
-local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
-local WOBBLE = 0.04 -- of the screen's shorter side, that a thumb on a button moves
-local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger than at a desk
-local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
-local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
-local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
-local LOST = 0.1   -- the same once it has held something
+local TURN = 110    -- degrees that the view turns when a finger crosses the screen's shorter side
+local FASTEST = 500 -- degrees per second: fastest turn of the view
+local DOWN = 25     -- degrees that the player looks down at first, because everything important is below eye level
+local WOBBLE = 0.04 -- movement of a thumb on a button, as a fraction of the screen's shorter side
+local DOT = engine.Vector2(900, 450) -- size of the screen in units of the dot's canvas: smaller than at a desk, so the dot is larger
+local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
+local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and tasks that the player has done before
+local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
+local LOST = 0.1   -- the same after the hand has held something
 local TAKE, LET_GO = "take", "let go"
 local HOW_TO_PUT = "Let go, and it goes where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
@@ -27,7 +27,7 @@ end
 
 function phone:enter()
     if not is_phone() then return end
-    if not Palmvane.MobileInputManager.Instance then self.own = engine.Instantiate("player/fingers") end -- a scene may bring its own
+    if not Palmvane.MobileInputManager.Instance then self.own = engine.Instantiate("player/fingers") end -- scenes can have their own
     if not self.controls then
         self:show_controls()
         self:take_rig()
@@ -36,7 +36,7 @@ function phone:enter()
     self.is_placed = false
 end
 
--- A scene with touch controls of its own has the screen to itself. The way to the menu goes where none of them is.
+-- In a scene with its own touch controls, hides these and moves the menu button to a free corner.
 function phone:make_room()
     local has_own = app.scene and (app.scene:GetComponentInChildren("Palmvane.MobileInputManager") or app.scene:GetComponentInChildren("Palmvane.QuickSetup"))
     for _, name in ipairs({ "Joystick", "LeftHand", "RightHand" }) do self.fingers:Find(name):SetActive(not has_own) end
@@ -54,7 +54,7 @@ function phone:show_controls()
     self.hint = self.fingers:Find("Hint")
     self:show_hint(self.hint:Find("Text"):GetComponent("engine.Label").text)
     self.toggles = {}
-    engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
+    engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen doesn't cause motion sickness
     Palmvane.MobileInputManager.OnSingleTap:add(function(place)
         if not self.hidden then thumb.press_beside(place) end
     end)
@@ -82,13 +82,13 @@ function phone:show_controls()
             input[control .. "Up"] = before[control] and not is_held
             before[control] = is_held
         end
-        input.BackButtonDown = calls_menu and app.stands -- in a room's first frame nobody would hear of it
+        input.BackButtonDown = calls_menu and app.stands -- in a room's first frame nothing would react to it
         calls_menu = calls_menu and not app.stands
     end)
 end
 
--- What there is to do now, as the board that tells it, too, is mostly out of sight; and how, for who is new to it. What he
--- has never done stays there until he has.
+-- Shows the current task, because the room's board is mostly out of sight, and instructions for new players. A task that the
+-- player has never done stays visible until it is done.
 function phone:show_hint(how)
     self.task, self.how = app.room and app.room.task, how
     local lines = { self.task and "<b>" .. self.task .. "</b>" }
@@ -108,7 +108,7 @@ function phone:watch_task()
     if self.task then self.done[self.task] = true end
     self:show_hint(not self.has_taken and self.how or nil)
 end
--- Who has taken a thing for the first time wants to know what then.
+-- Explains how to put an item down once the player has taken the first one.
 function phone:watch_hands()
     for side, hand in pairs(self.has_taken and {} or aim.hands) do
         local item = hand.HoldingItem and not handles.reaching[side] and hand.HeldGrabbable
@@ -121,11 +121,11 @@ end
 
 function phone:take_rig()
     aim.points = false
-    Hestan.VRUISystem.Instance.allowInput = false -- fingers press panels, no hand's ray
+    Hestan.VRUISystem.Instance.allowInput = false -- fingers press the panels, not the rays of the hands
     local emulator = engine.FindComponent(Hestan.VREmulator)
     emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
     emulator.RightControllerPosition = engine.Vector3(HAND.x, HAND.y, HAND.z)
-    -- By pixels alone, a fine screen turns too fast to aim at anything.
+    -- Relative to the screen's size, because on a high-resolution screen the same movement has more pixels.
     self.turn = TURN / thumb.shorter_side()
 end
 
@@ -136,41 +136,44 @@ function phone:place_player()
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 
--- The emulator smooths by frames: a finger shall turn the view as far and as softly with 15 of them a second as with 120.
-function phone:keep_pace(passed)
-    local emulator, frames = engine.FindComponent(Hestan.VREmulator), passed * 72
-    local turn = self.hidden and 0 or self.turn -- or a finger beside the menu would turn it out of sight
+-- Adapts the emulator, which smooths per frame, so that a finger turns the view as far and as softly at 15 frames per second as
+-- at 120.
+function phone:keep_pace(seconds)
+    local emulator, frames = engine.FindComponent(Hestan.VREmulator), seconds * 72
+    local turn = self.hidden and 0 or self.turn -- otherwise a finger beside the menu would turn the view away from it
     emulator.MobileCameraSensitivityX, emulator.MobileCameraSensitivityY = turn, turn
-    emulator.MaxRotationSpeedPerFrame = FASTEST * passed / self.turn
+    emulator.MaxRotationSpeedPerFrame = FASTEST * seconds / self.turn
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
--- The finger that uses a thing looks about, too, once it has left its place: it pulls with tweezers, and sweeps with a jet.
+-- A finger that has left its use button also turns the view, to pull with tweezers or to sweep with a jet.
 function phone:sweep()
     local finger = self.user
     if not finger or self.hidden then return end
     self.sweeps = self.sweeps or (finger.position - finger.pressPosition).length > WOBBLE * thumb.shorter_side()
-    local way = finger.delta * self.turn
-    if not self.sweeps or way.length == 0 then return end
+    local angles = finger.delta * self.turn
+    if not self.sweeps or angles.length == 0 then return end
     local emulator, turning = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.PlayerRotation)
-    emulator.mouseRotationY = emulator.mouseRotationY - way.y
-    turning.OnBeforeRotate:raise() -- hands and what they hold turn along
-    turning.object:Rotate(engine.Vector3(0, way.x, 0))
+    emulator.mouseRotationY = emulator.mouseRotationY - angles.y
+    turning.OnBeforeRotate:raise() -- hands and held items turn along
+    turning.object:Rotate(engine.Vector3(0, angles.x, 0))
     turning.OnAfterRotate:raise()
 end
 
--- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take. One that sculpts is busy.
-function phone:open_empty_hands(passed)
+-- Opens closed hands that hold nothing, so that the next tap takes an item. While the room is busy, such as with sculpting, they
+-- stay closed.
+function phone:open_empty_hands(seconds)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
         local is_on_its_way = hand.RemoteGrabbingItem or handles.reaching[side]
         local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
-        self.empty[side] = is_empty and self.empty[side] + passed or 0
+        self.empty[side] = is_empty and self.empty[side] + seconds or 0
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
         if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
     end
 end
--- The third button is there for what can be used. Once it is hidden it does not hear of the finger's end.
+-- Shows the use button of each hand while the held item has a use. A hidden button isn't notified when the finger is lifted, so
+-- the trigger is released here.
 function phone:offer_use()
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
@@ -183,7 +186,7 @@ function phone:offer_use()
     end
 end
 
--- The menu wants the whole screen, but for the button that closes it. Who comes back from it reads again what there is to do.
+-- Hides the controls behind the menu, except for the button that closes it. Afterwards the hint is shown again.
 function phone:make_way(is_wanted)
     if is_wanted == (self.hidden ~= nil) then return end
     if is_wanted then
@@ -207,13 +210,13 @@ function phone:enlarge_dot()
     if scaler then scaler.referenceResolution, scaler.matchWidthOrHeight = DOT, 0.5 end
 end
 
-function phone:update(passed)
+function phone:update(seconds)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
     self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
-    self:open_empty_hands(passed)
+    self:open_empty_hands(seconds)
     self:offer_use()
     if not self.hidden then
         self:watch_task()
@@ -221,14 +224,14 @@ function phone:update(passed)
         if self.task and prepare:is_leaving() then self.hint:SetActive(false) end
     end
     self:enlarge_dot()
-    local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
+    local chosen = engine.EventSystem.current.currentSelectedGameObject -- the screen's keyboard is there while the player writes
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
 end
 
 function phone:dispose()
     if engine.IsAlive(self.controls) then GameUtility.Destroy(self.controls) end
-    self.controls = nil -- an open menu closes after this
+    self.controls = nil -- an open menu is closed after this
 end
 
 return phone

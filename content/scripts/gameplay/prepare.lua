@@ -1,21 +1,21 @@
--- What a scene needs is read, decoded and built ahead, while the player still looks at something else: entering it takes no time
--- then.
+-- Loads a scene's assets and creates its objects in advance, while the player still looks at something else, so that entering the
+-- scene takes no time.
 local rules = require "gameplay.rules"
-local prepare = {} -- `scene` is the latest one
+local prepare = {} -- `scene` is the one that was prepared last
 
--- No file says that an oximeter shows these.
+-- Textures of the oximeter, which no scene or script names.
 local FACES = {
     "Assets/Res/element/pro/oximeter/textures/oximeter_mask.jpg",
     "Assets/Res/element/pro/oximeter/textures/oximeter.jpg"
 }
 
-local FOLDERS = { base = true, gameplay = true, rooms = true } -- of modules
+local FOLDERS = { base = true, gameplay = true, rooms = true } -- folders of modules
 
--- One module a frame, and then those that it names. Whoever requires it runs it, as ever.
+-- Compiles one module per frame, and then the modules that it names. They run when they are required, as usual.
 local function compile(modules)
     local queue, known = table.move(modules, 1, #modules, 1, {}), {}
     local function is_wanted(name) return not known[name] and not package.loaded[name] end
-    for _, name in ipairs(queue) do -- it grows meanwhile
+    for _, name in ipairs(queue) do -- the queue grows meanwhile
         if is_wanted(name) then coroutine.yield() end
         if is_wanted(name) and engine.HasContent((name:gsub("%.", "/"))) then
             local text = Varnholt.LuaManager.CustomLoader(name)
@@ -24,7 +24,7 @@ local function compile(modules)
             end
             local run = load(text, "@" .. name:gsub("%.", "/"))
             package.preload[name] = run and function(...)
-                package.preload[name] = nil -- the next time its text may be another one
+                package.preload[name] = nil -- the file may have changed when it is loaded the next time
                 return run(...)
             end
         end
@@ -32,7 +32,7 @@ local function compile(modules)
     end
 end
 
--- The scene itself, and the patients whom its rules seat in it.
+-- Returns the scene and the patients that its rules create.
 local function things_of(scene, module)
     local things = { scene }
     local text = module and Varnholt.LuaManager.CustomLoader(module) or ""
@@ -41,13 +41,13 @@ local function things_of(scene, module)
 end
 
 function prepare:start(scene)
-    if not engine.HasContent(scene) then return end -- nobody will get there
+    if not engine.HasContent(scene) then return end -- entering it fails anyway
     self.scene = scene
     local room = scene:match("[^/]+$")
     local modules = engine.HasContent("rooms/" .. room) and { "rooms." .. room } or {}
     local things = things_of(scene, modules[1])
     table.move(rules.parts, 1, #rules.parts, #modules + 1, modules)
-    modules[#modules + 1] = "base.viewmodel.orvane" -- which the host itself wants, for the first panel
+    modules[#modules + 1] = "base.viewmodel.orvane" -- the game itself loads it for the first panel
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
 
     local needed = table.move(modules, 1, #modules, 2, { scene })
@@ -56,7 +56,7 @@ function prepare:start(scene)
     engine.Prepare(needed)
     engine.BuildAhead(things)
 end
--- The player goes there now. What was prepared for another scene is given back.
+-- Called when the player enters a scene. Releases what was prepared for another one.
 function prepare:finish(scene)
     if self.scene ~= scene then
         engine.Prepare({})
@@ -64,7 +64,7 @@ function prepare:finish(scene)
     end
     self.scene = scene
 end
--- The view gets dark, and the present scene's task is no longer the player's.
+-- Whether the player is leaving the current scene: the view gets dark, and the scene's task no longer counts.
 function prepare:is_leaving() return self.scene ~= app.address end
 
 return prepare

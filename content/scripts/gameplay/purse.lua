@@ -1,13 +1,13 @@
--- What the player has, wherever he earns or spends it:
---     purse:open(function() label.text = purse.Coin end) -- as a room begins, and whenever it changes
+-- The player's coins and reputation in all rooms:
+--     purse:open(function() label.text = purse.Coin end) -- calls the function now and after each change
 --     purse:earn(10, 0)
--- What the disk does not take counts all the same, and is saved as soon as it does.
-local purse = { Coin = 0, Reputation = 0, is_saved = true, show = function() end } -- until he is found, what he has earned since
+-- Earnings that can't be saved, for example because the disk is full, count all the same, and are saved as soon as possible.
+local purse = { Coin = 0, Reputation = 0, is_saved = true, show = function() end } -- until the saved player has been loaded, only the new earnings
 
-local RETRY = 5    -- seconds
-local READING = 12 -- seconds
+local RETRY = 5    -- seconds until the next attempt to save
+local READING = 12 -- seconds that the warning is shown
 
-local function look_up(call) -- with the saved player, or with none
+local function look_up(call) -- passes the saved player to `call`, or nil
     local found
     DataManager.GetMainPlayerInfoAsync(function(player) found = player end):OnDone(function() call(found) end)
 end
@@ -29,9 +29,10 @@ function purse:settle()
     if self.player and not self.is_saved then self:save() elseif not self.is_searching then self:find() end
 end
 
--- Nothing is written before what is there was read: the new is added to it. In each room anew, as others may have written there.
+-- Loads the saved player, to which new earnings are added, before anything is written. This is repeated in each room, because
+-- other scripts may have saved the player.
 function purse:find()
-    local coins, reputation = 0, 0 -- that were there before
+    local coins, reputation = 0, 0 -- the previous totals, which the loaded ones replace
     if self.player then coins, reputation = self.Coin, self.Reputation end
     self.is_searching = true
     look_up(function(player)
@@ -48,7 +49,7 @@ function purse:save()
     self.player.Coin, self.player.Reputation = coins, reputation
     DataManager.SaveMainPlayerInfoAsync(self.player)
     look_up(function(kept)
-        if self.Coin ~= coins or self.Reputation ~= reputation then return end -- and saved again meanwhile
+        if self.Coin ~= coins or self.Reputation ~= reputation then return end -- changed, and saved again meanwhile
         self.is_saved = kept ~= nil and kept.Coin == coins and kept.Reputation == reputation
         if not self.is_saved then return self:warn() end
         self.is_read = false
@@ -59,7 +60,7 @@ end
 function purse:warn()
     app.timers:cancel(self.again)
     self.again = app.timers:after(RETRY, function() self:settle() end)
-    if self.is_read or engine.IsAlive(self.card) or engine.Time.scale == 0 then return end -- it would lie over the menu
+    if self.is_read or engine.IsAlive(self.card) or engine.Time.scale == 0 then return end -- the warning would cover the menu
     self.card = engine.Instantiate("ui/unsaved")
     self.reading = app.timers:after(READING, function()
         self.is_read = true
@@ -70,8 +71,8 @@ function purse:close()
     app.timers:cancel(self.reading)
     if engine.IsAlive(self.card) then GameUtility.Destroy(self.card) end
 end
-purse.enter, purse.pause = purse.close, purse.close -- who has not read it yet sees it again
-function purse:dispose() -- there may be room since the last try
+purse.enter, purse.pause = purse.close, purse.close -- a warning that wasn't read is shown again later
+function purse:dispose() -- last attempt: the disk may have free space again
     self:close()
     if self.player and not self.is_saved then self:save() end
 end

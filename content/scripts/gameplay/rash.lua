@@ -1,28 +1,30 @@
--- A rash: a patch cut out of a body's own skin, which bends with it, and which can be wiped away.
+-- A rash that can be wiped off: a patch that is cut out of the mesh of the body's skin, and deforms with it.
 local rash = {}
 
 local RED = engine.Color(0.72, 0.1, 0.08, 1)
 local BLUSH = engine.Color(0.8, 0.2, 0.15, 1) -- on the lightest skin
-local RIM = {{0.42, 0.06}, {0.4, 0.13}, {0.37, 0.2}, {0.34, 0.26}, {0.3, 0.3}} -- of its width, and how much the skin blushes there
+-- Radii as fractions of the patch's width, and how strongly the skin blushes there.
+local RIM = {{0.42, 0.06}, {0.4, 0.13}, {0.37, 0.2}, {0.34, 0.26}, {0.3, 0.3}}
 local GONE = engine.Color(0.72, 0.1, 0.08, 0)
 local MIDDLE = engine.Vector2(0.5, 0.5)
 local SPOTS = 36
-local WIPED = 0.16 -- of its width, at once
-local LEFT = 0.15 -- of its spots, where it counts as cured
+local WIPED = 0.16 -- fraction of the patch's width that is wiped off at once
+local LEFT = 0.15 -- fraction of the spots that may be left when the rash counts as cured
 
--- A body has thousands of vertices: in a routine, each frame looks at some of them.
-local function breathe(i)
+-- Distributes the work over several frames if it runs in a routine, because a body has thousands of vertices.
+local function yield_regularly(i)
     if i % 400 == 0 and coroutine.isyieldable() then coroutine.yield() end
 end
 
--- The skin around a place of the resting body, with the body's vertex for each of its own.
+-- Cuts out the skin around a point of the body in its rest pose. Returns the mesh, the body's vertex for each of its vertices,
+-- and its texture coordinates.
 local function cut(skin, place, radius)
     local vertices, normals, triangles = skin:GetVertices(), skin:GetNormals(), skin:GetTriangles(0)
-    local middle, least = 1, math.huge
+    local middle, least_distance = 1, math.huge
     for i, vertex in ipairs(vertices) do
-        local away = (vertex - place).length
-        if away < least then middle, least = i, away end
-        breathe(i)
+        local distance = (vertex - place).length
+        if distance < least_distance then middle, least_distance = i, distance end
+        yield_regularly(i)
     end
     local center, out = vertices[middle], normals[middle].normalized
     local right = engine.Vector3.Cross(out, engine.Vector3(0, 0, 1)).normalized
@@ -48,7 +50,7 @@ local function cut(skin, place, radius)
         if is_near(a) and is_near(b) and is_near(c) then
             kept[#kept + 1], kept[#kept + 2], kept[#kept + 3] = number(a), number(b), number(c)
         end
-        breathe(t // 3)
+        yield_regularly(t // 3)
     end
     local mesh = engine.Mesh()
     mesh:SetVertices(own)
@@ -58,7 +60,8 @@ local function cut(skin, place, radius)
     return mesh, map, uvs
 end
 
--- `place` is on the body's skin at rest, in metres. Takes its time where a routine calls it.
+-- Creates a rash. `place` is a point on the skin of the body in its rest pose, in metres. In a routine, this takes several
+-- frames.
 function rash.on(figure, place, radius)
     local self = setmetatable({}, {__index = rash})
     local body = figure:FindDeep("body")
@@ -88,14 +91,14 @@ function rash.on(figure, place, radius)
 end
 
 function rash:break_out()
-    self.picture:Paint(MIDDLE, 1, GONE) -- what was left of the last time
+    self.picture:Paint(MIDDLE, 1, GONE) -- removes the rest of the previous rash
     for _, ring in ipairs(RIM) do
         self.blush.a = ring[2]
         self.picture:Paint(MIDDLE, ring[1], self.blush)
     end
-    for i = 1, SPOTS do -- as seeds lie in a sunflower
-        local away, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
-        self.picture:Paint(engine.Vector2(0.5 + away * math.cos(turn), 0.5 + away * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
+    for i = 1, SPOTS do -- arranged like the seeds of a sunflower
+        local distance, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
+        self.picture:Paint(engine.Vector2(0.5 + distance * math.cos(turn), 0.5 + distance * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
     end
     self.whole = self.picture:Count(3)
     self.is_cured = false
@@ -106,24 +109,25 @@ function rash:cure()
     self.is_cured = true
 end
 
--- Where its middle is now; nil before it was first seen.
+-- Returns the present position of the rash's centre, or nil until it has been rendered.
 function rash:middle()
     local list = self.patch.mesh and self.patch.mesh:GetVertices() or {}
-    local least, middle = 1, nil
+    local least_distance, middle = 1, nil
     for i, uv in ipairs(self.uvs) do
-        local away = (uv - MIDDLE).length
-        if list[i] and away < least then least, middle = away, list[i] end
+        local distance = (uv - MIDDLE).length
+        if list[i] and distance < least_distance then least_distance, middle = distance, list[i] end
     end
     return middle and self.patch.object:TransformPoint(middle)
 end
 
--- Something that wipes is there; `width` is a part of the rash's. True once nothing is left of it.
+-- Wipes the rash off around its vertex nearest to `point`, if that is within `reach`. `width` is a fraction of the rash's width.
+-- Returns true once the rash is cured.
 function rash:wipe(point, reach, width)
     if self.is_cured or not self.patch.mesh then return self.is_cured end
     local here, nearest = self.patch.object, nil
     for i, vertex in ipairs(self.patch.mesh:GetVertices()) do
-        local away = (here:TransformPoint(vertex) - point).length
-        if away < reach then reach, nearest = away, self.uvs[i] end
+        local distance = (here:TransformPoint(vertex) - point).length
+        if distance < reach then reach, nearest = distance, self.uvs[i] end
     end
     if nearest then self.picture:Paint(nearest, width or WIPED, GONE) end
     if self.baker:GetDirty() < LEFT * self.whole then self:cure() end

@@ -1,4 +1,4 @@
--- The way to the other rooms: a panel that the pause menu opens.
+-- The menu of rooms, which the pause menu opens.
 local rooms = {}
 
 local in_sight = require("gameplay.in_sight")
@@ -8,7 +8,7 @@ local PLACES = {
     { "wardrobe", "Fitting room" }, { "clay", "Clay" }, { "workshop", "Workshop" }, { "range", "Shooting range" },
     { "boards", "Reception" }, { "stage", "Stage" },
 }
-local ROWS, DOWN, TOP = 5, 80, 165 -- as many fit, from one to the next, and where the first one is
+local ROWS, DOWN, TOP = 5, 80, 165 -- buttons per column, distance between them, and position of the first one
 local WIDTH, GAP = 600, 20
 
 function rooms:open(go_on)
@@ -25,10 +25,10 @@ function rooms:open(go_on)
         shape.sizeDelta = engine.Vector2(across - GAP, shape.sizeDelta.y)
         button:Find("Text"):GetComponent("engine.Label").text = name
         local press = button:GetComponent("engine.Button")
-        press.interactable = "scenes/" .. scene ~= app.address -- the pale one is where he is
+        press.interactable = "scenes/" .. scene ~= app.address -- the current room's button is disabled
         press.onClick:add(function()
             go_on()
-            AssetLoadExtension.UseSceenFader = true -- the room is read while it gets dark
+            AssetLoadExtension.UseSceenFader = true -- the room is loaded while the view fades out
             AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true)
         end)
     end
@@ -38,7 +38,7 @@ end
 function rooms:close()
     if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end
 end
-rooms.resume = rooms.close -- with the pause menu
+rooms.resume = rooms.close -- closes together with the pause menu
 rooms.dispose = rooms.close
 
 return rooms

@@ -1,5 +1,5 @@
--- What is played: the usual first scene, and the modules that every scene has. What belongs to one scene alone stands in
--- rooms/, under the scene's name.
+-- The first scene, and the modules that all scenes share. The rules of a single scene are in rooms/, in the module with the
+-- scene's name.
 return {
     scene = "scenes/clinic",
     parts = {

@@ -1,6 +1,6 @@
--- The settings panel: `ui/settings` names the fields and functions of this table on its controls. A button whose click
--- raises event 18002 opens it, such as the pause menu's. One more setting is a field here, what it does in APPLY, and in the
--- panel a line with its binding, for which the panel grows.
+-- The settings panel. The controls of `ui/settings` are bound to the fields and functions of this table. A button that raises
+-- event 18002 opens the panel, such as the one in the pause menu. To add a setting, add a field here, its effect to APPLY, and a
+-- line with its binding to the panel, which has to become higher.
 local settings = { sound = 1, music = 1, silence = false, comfort = 1, picture = 1, teleport = false }
 
 local in_sight = require("gameplay.in_sight")
@@ -14,8 +14,8 @@ local APPLY = {
     comfort = function(set, level) set:SetMaskDizziness(level) end,
     picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(fine + 1) end,
     teleport = function(_, on) -- instead of walking
-        local way = on and Hestan.LocomotionType.Teleport or Hestan.LocomotionType.SmoothLocomotion
-        engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(way, false)
+        local locomotion = on and Hestan.LocomotionType.Teleport or Hestan.LocomotionType.SmoothLocomotion
+        engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(locomotion, false)
     end,
 }
 local function percent(part) return string.format("%.0f %%", part * 100) end
@@ -26,7 +26,7 @@ local TEXTS = {
     sound = percent, music = percent, comfort = one_of { "off", "some", "much" }, picture = one_of { "fast", "fine" },
 }
 
--- One button goes through all languages. It has the next one's own name, which who speaks that can read.
+-- A button cycles through all languages. It shows the next language's own name, so that its speakers can read it.
 local function next_language()
     local words = MultiLangManager.Instance
     local all, next_one = words.languages, 1
@@ -41,7 +41,7 @@ function settings:speak_next()
 end
 function settings:offer_language() self.next_language = select(2, next_language()) end
 
--- Called for each field that changes, whoever changes it.
+-- Called whenever a field changes.
 function settings:changed(field, value)
     if not APPLY[field] then return end
     APPLY[field](SetManager.Instance, value)
@@ -52,14 +52,14 @@ function settings:describe(field)
     if TEXTS[field] then self[field .. "_text"] = TEXTS[field](self[field]) end
 end
 
--- What the player chose the last time counts from the start.
+-- Restores the player's settings when the game starts.
 function settings:enter()
     if self.opener then return end
     self.opener = app.observer:add_listener(OPEN, function() self:open() end)
     for field, apply in pairs(APPLY) do
         local name, usual = "settings." .. field, self[field]
         if engine.Settings.Has(name) then
-            local chosen = engine.Settings.Get(name, usual == true and 1 or usual or 0) -- somebody may have written anything there
+            local chosen = engine.Settings.Get(name, usual == true and 1 or usual or 0) -- the stored value may be of another type
             if type(usual) == "boolean" then chosen = chosen == 1
             elseif TEXTS[field] ~= percent then chosen = math.floor(chosen) end
             self[field] = chosen
@@ -76,16 +76,16 @@ function settings:open()
     in_sight(self.panel)
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then -- keys and fingers walk, and the view never narrows
+    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then -- these two have no effect without a headset
         for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(false) end
     end
 end
 function settings:close()
     if not engine.IsAlive(self.panel) then return end
     GameUtility.Destroy(self.panel)
-    engine.Settings.Save() -- a game that is killed would forget them
+    engine.Settings.Save() -- otherwise they would be lost if the game is killed
 end
-settings.resume = settings.close -- with the pause menu
+settings.resume = settings.close -- closes together with the pause menu
 settings.dispose = settings.close
 
 return settings

@@ -1,11 +1,11 @@
--- With a headset: what there is to do in a room hangs before the player for a moment, each time it is something else, unless
--- a board tells it. Screens have cards for it.
+-- With a headset, shows the room's task in front of the player for a moment whenever it changes, unless the room has a board. On
+-- screens, gameplay.desk and gameplay.phone show the task.
 local prepare = require "gameplay.prepare"
 local task = {}
 
-local READING = 8  -- seconds
-local AHEAD = 2    -- metres, where the card keeps itself: beyond what hands reach
-local ABOVE = 0.45 -- metres over the eyes: a patient who stands is lower
+local READING = 8  -- seconds that the card is shown
+local AHEAD = 2    -- metres to the card, which is out of the hands' reach
+local ABOVE = 0.45 -- metres above the eyes, and above a standing patient
 
 function task:enter()
     self:close()

@@ -1,12 +1,12 @@
--- Thumbs are broad, and buttons on a wall are small from afar: a tap presses the nearest one that the thumb covers.
+-- A tap next to a button in the room presses it, because thumbs are broad and distant buttons small.
 local aim = require "gameplay.aim"
 local thumb = {}
 
-local HALF = 0.07    -- of the screen's shorter side: from a thumb's middle to its edge
-local WOBBLE = 0.02  -- the same for what it moves while it taps
-local LONGEST = 0.45 -- seconds: a tap
-local EYES = engine.Vector3(0, 1.6, 0) -- of who stands where a room begins
-local RINGS, TURN = 3, 30 -- where it feels about: so many rings, and a point every so many degrees
+local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side
+local WOBBLE = 0.02  -- movement of a thumb during a tap, as the same fraction
+local LONGEST = 0.45 -- seconds: maximum duration of a tap
+local EYES = engine.Vector3(0, 1.6, 0) -- eyes of a player at the start of a room
+local RINGS, TURN = 3, 30 -- rings of points around a tap where buttons are searched, and degrees between these points
 
 function thumb.shorter_side()
     local screen = engine.Camera.main.pixelRect
@@ -15,7 +15,7 @@ end
 
 function thumb.tune(fingers)
     local manager = fingers:GetComponent("Palmvane.MobileInputManager")
-    manager:SetDragThreshold(WOBBLE * thumb.shorter_side()) -- which is more pixels on a finer screen
+    manager:SetDragThreshold(WOBBLE * thumb.shorter_side()) -- in pixels, so it depends on the screen's resolution
     manager:SetTapTimeout(LONGEST)
 end
 
@@ -29,25 +29,26 @@ local function press_at(place)
     return true
 end
 
--- What is on a panel has had the tap itself, and what a hand would push is pushed.
+-- Presses the nearest button in the room around a tap. A panel under the finger has already received the tap itself, and a button
+-- for hands is pushed.
 function thumb.press_beside(place)
     if panel_at(place) or aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         for turn = 0, 359, TURN do
-            local way = engine.Vector2(math.cos(math.rad(turn)), math.sin(math.rad(turn)))
-            if press_at(place + way * (reach * ring / RINGS)) then return end
+            local direction = engine.Vector2(math.cos(math.rad(turn)), math.sin(math.rad(turn)))
+            if press_at(place + direction * (reach * ring / RINGS)) then return end
         end
     end
 end
 
--- In the middle of the view, where the dot is.
+-- Presses the button in the middle of the view, where the dot is.
 function thumb.press_ahead()
     local screen = engine.Camera.main.pixelRect
     press_at(engine.Vector2(screen.width / 2, screen.height / 2))
 end
 
--- A list that a hand's ray picks from is too narrow for a thumb: on a phone it is larger, and faces who comes in.
+-- Enlarges a panel on phones, whose lines would be too narrow for thumbs, and turns it towards the room's entrance.
 function thumb.enlarge(panel, times, place)
     if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
     panel.localScale, panel.position = panel.localScale * times, place

@@ -1,11 +1,11 @@
--- Remembers where things lie: those below the object of this name, or a list of their Grabbables. What it returns puts back those
--- that nobody holds, or only those of which `is_lost(thing, place)` is true. What sits in a place for it stays there: a bottle comes
--- along with its syringe. The second result is what it remembers of each.
+-- Remembers where items lie: those below the object with this name, or a list of grabbables. Returns a function that puts back
+-- all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in a snap zone stay there,
+-- because a bottle returns with its syringe. The second result contains the remembered pose of each item.
 return function(things)
     local places = {}
     if type(things) == "string" then things = engine.Find(things):GetComponentsInChildren("Hestan.Grabbable") end
     for _, item in ipairs(things) do
-        if item.object:GetComponent("engine.Body") then -- a handle goes where its thing goes
+        if item.object:GetComponent("engine.Body") then -- handles without a body move with their object
             places[item] = {position = item.object.position, rotation = item.object.rotation}
         end
     end

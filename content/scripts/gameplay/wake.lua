@@ -1,8 +1,8 @@
--- A patient whom blows have knocked out comes to after some seconds. One who was thrown out of the world is put back, and so
--- is one who sat, or it would sit on air.
+-- Wakes up patients who were knocked out, after some seconds. Patients who were thrown out of the world return to their place; so
+-- do seated ones when they get up, because otherwise they would sit in mid-air.
 local wake = { patients = {} }
 
-local OUT = 4    -- seconds
+local OUT = 4    -- seconds that a patient stays unconscious
 local ABYSS = -3 -- metres, below all floors
 
 function wake:meet(figure)
@@ -18,19 +18,19 @@ function wake:meet(figure)
     return patient
 end
 
-function wake:watch(figure, passed)
+function wake:watch(figure, seconds)
     local patient = self.patients[figure] or self:meet(figure)
     if not patient.body then return end
     if figure.position.y < ABYSS then patient.body:Teleport(patient.position, patient.rotation) end
-    patient.out = patient.body.state == engine.RagdollController.State.Dead and patient.out + passed or 0
+    patient.out = patient.body.state == engine.RagdollController.State.Dead and patient.out + seconds or 0
     if patient.out > OUT then patient.body:Resurrect() end
 end
 
-function wake:on_timer_tick(passed)
+function wake:on_timer_tick(seconds)
     local treated = GameDataController.Instance:GetNpc()
-    if treated then self:watch(treated, passed) end
-    for _, bridge in ipairs(engine.FindComponents(ExtensionsBehaviourTree)) do -- a room may have several
-        if bridge.IsPatient and bridge.object ~= treated then self:watch(bridge.object, passed) end
+    if treated then self:watch(treated, seconds) end
+    for _, bridge in ipairs(engine.FindComponents(ExtensionsBehaviourTree)) do -- a room may have several patients
+        if bridge.IsPatient and bridge.object ~= treated then self:watch(bridge.object, seconds) end
     end
     for figure in pairs(self.patients) do
         if not engine.IsAlive(figure) then self.patients[figure] = nil end

@@ -1,14 +1,15 @@
--- The way around the furniture, for who walks. The floor is looked at in squares, each once: what has no body stays where it is.
+-- Finds paths around furniture on a grid of squares. Each square is checked only once, because furniture doesn't move.
 local ways = {}
 ways.__index = ways
 
-local SQUARE, BROAD = 0.2, 0.24   -- metres, and the half of somebody's breadth
-local LOW, HIGH = 0.4, 1.1        -- metres above the floor, between which he does not fit through
-local SQUEEZE = 0.3               -- metres that he gets near to a thing at either end of his way, as he sits down there
-local THROUGH = 20                -- a square with furniture is as bad as 10 without: who stands in it gets out
-local MOST = 1500                 -- squares to look at for one way
-local AROUND, A_FRAME = 28, 8     -- so many squares are looked at ahead, to each side and in a frame
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all but the player's own
+local SQUARE, BROAD = 0.2, 0.24   -- metres: size of a square, and half the width of a person
+local LOW, HIGH = 0.4, 1.1        -- metres above the floor: furniture between these heights is in the way
+local SQUEEZE = 0.3               -- metres at either end of a path that may lead through furniture, such as the patient's seat
+-- Additional cost of a square with furniture, equal to 10 free squares: it isn't blocked, so that a patient in it can get out.
+local THROUGH = 20
+local MAX_SQUARES = 1500                 -- maximum number of squares to search for a path
+local AROUND, A_FRAME = 28, 8     -- width of the area that is checked in advance, and squares that are checked per frame
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
 
 function ways.new() return setmetatable({ squares = {} }, ways) end
@@ -27,7 +28,7 @@ function ways:is_free(x, z)
     return self.squares[key]
 end
 
--- Called in each frame: who wants to go somewhere later has not to look at the whole room at once.
+-- Checks some squares in advance. Called in each frame, so that the first search doesn't have to check the whole room.
 function ways:look_around(place)
     if not self.middle then self.middle, self.looked = { square(place) }, 0 end
     for i = self.looked, math.min(self.looked + A_FRAME, AROUND * AROUND) - 1 do
@@ -36,19 +37,19 @@ function ways:look_around(place)
     end
 end
 
--- Whether nothing stands between two places. Either may itself be close to something.
+-- Whether the straight path between two points is free. Either point may be close to furniture.
 function ways:is_open(from, to)
-    local way, was_free, is_near = to - from, false, false
-    for far = 0, way.length, SQUARE / 2 do
-        local is_free = self:is_free(square(from + way.normalized * far))
+    local offset, was_free, is_near = to - from, false, false
+    for distance = 0, offset.length, SQUARE / 2 do
+        local is_free = self:is_free(square(from + offset.normalized * distance))
         if is_free and is_near then return false end
-        if not is_free and (was_free and way.length - far or far) > SQUEEZE then return false end
+        if not is_free and (was_free and offset.length - distance or distance) > SQUEEZE then return false end
         was_free, is_near = was_free or is_free, was_free and not is_free
     end
     return true
 end
 
--- From which square one comes to which, and the last one: squares that cost the same are in one list, and the cheapest first.
+-- A* search. Returns the predecessor of each square, and the last square. `open` contains the squares to visit by their cost.
 function ways:search(from, to)
     local x, z = square(from)
     local goal_x, goal_z = square(to)
@@ -56,7 +57,7 @@ function ways:search(from, to)
         local a, b = math.abs(goal_x - x), math.abs(goal_z - z)
         return 2 * math.max(a, b) + math.min(a, b)
     end
-    local squares = self.squares -- most are known by now, and looked up sooner here
+    local squares = self.squares -- faster for squares that are already known, which most are
     local function is_free(x, z)
         local known = squares[x * 4096 + z]
         if known == nil then return self:is_free(x, z) end
@@ -65,7 +66,7 @@ function ways:search(from, to)
     local costs, before, done, open = { [x * 4096 + z] = 0 }, {}, {}, {}
     local cost, last, count = rest(x, z), rest(x, z), 0
     open[cost] = { { x, z } }
-    while cost <= last and count < MOST do
+    while cost <= last and count < MAX_SQUARES do
         local here = open[cost] and table.remove(open[cost])
         local key = here and here[1] * 4096 + here[2]
         if not here then
@@ -76,7 +77,7 @@ function ways:search(from, to)
             done[key], count = true, count + 1
             for _, step in ipairs(STEPS) do
                 local x, z = here[1] + step[1], here[2] + step[2]
-                local fits = is_free(x, z) and is_free(x, here[2]) and is_free(here[1], z) -- round no corner too closely
+                local fits = is_free(x, z) and is_free(x, here[2]) and is_free(here[1], z) -- doesn't cut corners
                 local next, spent = x * 4096 + z, costs[key] + step[3] + (fits and 0 or THROUGH)
                 if spent < (costs[next] or math.huge) then
                     costs[next], before[next] = spent, here
@@ -89,7 +90,7 @@ function ways:search(from, to)
     end
 end
 
--- The places to go to, one after another. He stops before furniture, unless he shall come as `close` as a seat wants it.
+-- Returns the points of the path. It ends in front of furniture, unless `close` is true, which a seat needs.
 function ways:find(from, to, close)
     local before, here = self:search(from, to)
     local path = {}
@@ -103,13 +104,13 @@ function ways:find(from, to, close)
     return path
 end
 
--- Where to go next, or nothing if he is as near as he gets. All places are on the floor.
+-- Returns the next point on the path, or nil at its end. All points are on the floor.
 function ways:next(from, to, close)
     if self:is_open(from, to) then
         self.path = nil
         return to
     end
-    local was_moved = self.path and (from - self.here).length > SQUARE -- he has fallen, or somebody had him by the hand
+    local was_moved = self.path and (from - self.here).length > SQUARE -- by a fall, or by somebody who led the patient
     if not self.path or was_moved or (to - self.goal).length > SQUARE then self.path, self.goal = self:find(from, to, close), to end
     self.here = from
     local path = self.path

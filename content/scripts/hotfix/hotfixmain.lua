@@ -1,20 +1,20 @@
--- Repairs that reach players as content. In `start`, a script function takes the place of an operation:
+-- Patches for players who already have the game. `start` can replace compiled operations with script functions:
 --     hotfix(Varnholt.GameLaunch, "RecordStartupLog", function(launcher, step) print("step", step) end)
 HotfixMain = {}
 
--- Once the game is played it would hang in the room, before the patient.
+-- Hides the update panel, which would otherwise be in the room, in front of the patient.
 local function hide_panel()
     if UpdateTip.Instance then UpdateTip.Instance.object:SetActive(false) end
 end
 
--- Newer content arrives while the game is played, and counts from the next start. The deployment's "versionUrl" says
--- where to ask.
+-- Downloads newer content while the game is played. It is used from the next start on. The address is the `versionUrl` in
+-- deployment.json.
 local function update()
     local updater, package = Updater.Instance, UncomporessResource.Instance
-    coroutine.yield() -- the panel listens from its first frame on
+    coroutine.yield() -- the panel subscribes in its first frame
     package:Startup()
     while not package.IsInitialized do
-        if app then return hide_panel() end -- no network: what is here is played
+        if app then return hide_panel() end -- no network: the installed content is used
         coroutine.yield()
     end
     updater:Startup()
@@ -25,7 +25,7 @@ local function update()
     end
 end
 
--- Newer scripts may arrive after the former ones have begun to load each other. The app is made of the newer ones alone.
+-- Unloads scripts that were loaded before newer ones arrived, so that the app consists only of newer ones.
 local function forget_former()
     for _, modules in ipairs({ package.loaded, package.preload }) do
         for name in pairs(modules) do

@@ -1,4 +1,4 @@
--- Furniture that talks: patients pay by card, the cabinet sells, and boards tell what the player has reached.
+-- The reception: patients pay by card, a cabinet sells toys, and boards show what the player has achieved.
 local boards = { task = "A card for the machine, coins for the cabinet" }
 
 local aim = require("gameplay.aim")
@@ -7,15 +7,15 @@ local purse = require("gameplay.purse")
 
 local BILL = 60 -- coins
 local NEXT_PATIENT = 6 -- seconds from one bill to the next
-local CELLS = { -- what is behind the glass, and its price
+local CELLS = { -- the items behind the glass, and their prices
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
 }
-local BOUGHT = "bought." -- and a thing's name: how many of these the player has paid for
-local MOST = 5 -- of each that wait for him: the desk carries no more
-local FRONT = engine.Vector3(0, 0.07, -0.2) -- metres from the cabinet to before it, on the desk
-local ASIDE = 0.05 -- metres at most: else several would stand there as a tower
-local LEVELS = { 0, 500, 2000 } -- the reputation for each
-local THANKS = 20 -- coins for a word about the game
+local BOUGHT = "bought." -- prefix of the settings that contain how many items of each kind the player has bought
+local MAX_KEPT = 5 -- maximum number of bought items of each kind that are there when the player returns: the desk has no space for more
+local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the desk in front of it, in metres
+local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
+local LEVELS = { 0, 500, 2000 } -- reputation that each level requires
+local THANKS = 20 -- coins for rating the game
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First tool <size=14>{1}", "cabinet" } }
 
 function boards:enter(scene)
@@ -27,9 +27,9 @@ function boards:enter(scene)
     self:prepare_cabinet()
     self:prepare_machine()
     self:prepare_feedback()
-    purse:open(function() self:show_earnings() end) -- what he has earned anywhere counts here, too
+    purse:open(function() self:show_earnings() end) -- earnings from other rooms count, too
     local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
-    board.OnColorChanged:add(function(color) -- pale, as there is something to read on it
+    board.OnColorChanged:add(function(color) -- pale, so that the text on it stays readable
         self.name.object:GetComponent("engine.Image").color = engine.Color(0.6 + color.r * 0.4, 0.6 + color.g * 0.4, 0.6 + color.b * 0.4)
     end)
 end
@@ -41,7 +41,7 @@ function boards:leave()
     end
 end
 
--- A component's own table: what it tells is called there by name.
+-- Sets the script table whose functions a component calls.
 local function listen(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
 
 function boards:show_earnings()
@@ -50,7 +50,7 @@ function boards:show_earnings()
     self.cabinet.Reputation = purse.Reputation
 end
 
--- Each is achieved once. What is kept is its place among the others, the first one's being 1.
+-- Returns the position of an achievement in the order in which the player reached them, starting with 1, or 0.
 local function place_of(id) return math.floor(engine.Settings.Get("achieved." .. id, 0)) end
 function boards:tell(id, day)
     local title, text = table.unpack(ACHIEVEMENTS[id])
@@ -65,14 +65,14 @@ function boards:achieve(id)
     self.achievements:SetNewtag()
 end
 
--- --- the cabinet: a button under each cell, and levels that want a reputation
+-- --- the cabinet: a button under each cell, and buttons for levels that require a reputation
 
 function boards:prepare_cabinet()
     self.cabinet = self.room:Find("Cabinet"):GetComponent("Cabinet")
     for i, cell in ipairs(CELLS) do
         self.cabinet:SetGridTips(i - 1, tostring(cell.price), 20)
         self:fill(i)
-        for _ = 1, math.min(engine.Settings.Get(BOUGHT .. cell.thing, 0), MOST) do
+        for _ = 1, math.min(engine.Settings.Get(BOUGHT .. cell.thing, 0), MAX_KEPT) do
             if not self.cabinet:IsGridShow(i - 1) then self:fill(i) end
             self:hand_over(i, false)
         end
@@ -85,7 +85,7 @@ function boards:place_before(number)
     return engine.Vector3(cell.x + ASIDE * (2 * math.random() - 1), front.y, front.z)
 end
 function boards:fill(number)
-    local former = self.things[number] -- paid: who has not taken it out yet finds it on the desk
+    local former = self.things[number] -- a bought item that is still in the cell moves to the desk
     local is_inside = engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25
     if is_inside and not former:GetComponent("Hestan.Grabbable").BeingHeld then former.position = self:place_before(number) end
     local thing = engine.Instantiate(CELLS[number].thing)
@@ -107,9 +107,10 @@ function boards:buy(number)
     AudioManager.Instance:Play("event:/items/water_bottel/break", self.cabinet.object, AudioManager.PlayMode.Single)
     self:hand_over(number, true)
     self:achieve(2)
-    engine.Settings.Save() -- as the coins are: a game that is killed would forget it
+    engine.Settings.Save() -- the coins are saved at once, so the purchase has to be, too, in case the game is killed
 end
--- What is paid for lies in its open cell, also when the player comes back; earlier ones of its kind lie on the desk.
+-- Opens the cell of a bought item. When the player returns, the last item of each kind is in its cell, and earlier ones are on
+-- the desk.
 function boards:hand_over(number, breaks)
     self.cabinet:HideGrid(number - 1, breaks)
     local thing = self.things[number]
@@ -118,7 +119,7 @@ function boards:hand_over(number, breaks)
     lost:keep(thing, self:place_before(number)) -- another one may be in the cell by then
 end
 
--- The glass must not shut a hand in.
+-- Whether a hand is in the cell, which must not be closed then.
 function boards:has_hand(number)
     local place = self.cabinet.cabinetGrids[number].snapZone.position
     for _, hand in ipairs(engine.FindComponents("Hestan.HandPhysics")) do
@@ -126,7 +127,7 @@ function boards:has_hand(number)
     end
 end
 
--- Who has the reputation for a level gets the first empty cell filled anew. The button stays down for a moment.
+-- Fills the first empty cell if the player has the reputation for this level. The level's button stays down for a moment.
 function boards:refill(level)
     app.timers:cancel(self.release)
     self.release = app.timers:after(1, function() self.cabinet.propLevelButtons[level + 1]:SetButtonState(PressableButtonState.Normal) end)
@@ -160,7 +161,7 @@ function boards:charge()
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
 
--- Without a headset the hand hardly reaches the machine: there a card pays that is let go with the dot on it.
+-- Without a headset, the hand hardly reaches the machine, so releasing the card with the dot on the machine pays.
 function boards:update()
     local had, has = self.has_card, self.card.BeingHeld
     self.has_card = has
@@ -168,7 +169,7 @@ function boards:update()
     if aim:measure(self.machine.object) == 0 then self:charge() end
 end
 
--- --- how the player likes it
+-- --- the player's rating
 
 function boards:prepare_feedback()
     self.feedback = self.room:Find("Feedback"):GetComponent("FeedbackManager")

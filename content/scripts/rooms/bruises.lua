@@ -1,4 +1,4 @@
--- A patient who takes it: a hammer, a ball, and a lamp that heals as long as its trigger is held.
+-- A patient whose skin bruises: with a hammer, a ball, and a lamp that heals while its trigger is held.
 local company = require "gameplay.company"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
@@ -22,19 +22,19 @@ function bruises:enter()
         end)
     end
 end
-function bruises:update(passed)
+function bruises:update(seconds)
     if not engine.IsAlive(self.patient) then return end
-    self.company:update(passed)
-    self.pain = math.max(0, self.pain - passed)
-    self.face:glide("pain", self.pain > 0 and 100 or 0, passed * (self.pain > 0 and 1500 or 250))
+    self.company:update(seconds)
+    self.pain = math.max(0, self.pain - seconds)
+    self.face:glide("pain", self.pain > 0 and 100 or 0, seconds * (self.pain > 0 and 1500 or 250))
 end
 function bruises:leave()
     self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
--- How bad the worst bruise is, from 0 to 1, and how many points of the skin have one: "left" or "right" for the patient's
--- arms, or "legs".
+-- Returns the strength of the worst bruise, from 0 to 1, and the number of bruised vertices. `where` is "left" or "right" for the
+-- patient's arms, or "legs".
 function bruises:look(where)
     local worst, count = 0, 0
     local skin = self.skin.initialModelData

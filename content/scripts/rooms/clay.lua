@@ -1,13 +1,13 @@
--- Nine balls of clay and a panel of brushes. The hand whose trigger was drawn last points, and sculpts. Without a headset the dot
--- points instead, and a hand that closes on the clay sculpts, too.
+-- Nine balls of clay and a panel of brushes. The hand whose trigger was pressed last points and sculpts. Without a headset the
+-- dot points instead, and a hand that grips also sculpts.
 local aim = require "gameplay.aim"
 local thumb = require "gameplay.thumb"
 local clay = { ready = 0, task = "Choose a brush, and use it on a ball" }
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
 local STRENGTH = { Noise = 0.35, Smooth = 1, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
-local RADIUS = 0.12 -- of a ball, metres
-local LAYER = 9     -- of the balls: the ray passes the hand's own fingers
+local RADIUS = 0.12 -- radius of a ball, metres
+local LAYER = 9     -- the balls' layer, so that the ray ignores the hand's own fingers
 
 function clay:enter()
     self.ready, self.balls = 0, {}
@@ -63,7 +63,7 @@ function clay:ball(room, number, position)
     shape:ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives.PrimitiveType.Sphere)
     local model = ball:AddComponent("Plastrel_Model")
     model.OnModelInitialized:add(function()
-        model.createCollider = true -- the start takes it away, and the ray wants one
+        model.createCollider = true -- was reset when the model started, but the ray needs a collider
         model:RegisterModel(true)
         self.ready = self.ready + 1
     end)
@@ -78,12 +78,12 @@ function clay:choose(number)
     self.tool:Kdt_ChangeSetHeightYValue(RADIUS)
 end
 
--- How far the clay of a ball was moved at most, metres.
+-- Returns the largest displacement of a ball's clay, in metres.
 function clay:change(number)
-    local model, most = self.balls[number], 0
+    local model, largest = self.balls[number], 0
     local now, rest = model.workingModelData.m_vertices, model.initialModelData.m_vertices
-    for i = 1, #now, 7 do most = math.max(most, (now[i] - rest[i]).length) end
-    return most
+    for i = 1, #now, 7 do largest = math.max(largest, (now[i] - rest[i]).length) end
+    return largest
 end
 
 return clay

@@ -1,5 +1,5 @@
--- The clinic: one patient after another, each with something else, which clinic/chart.lua knows. A hand to hold calms; a blow
--- frightens. The oximeter shows it.
+-- The clinic: patients come one after another, with illnesses from clinic/chart.lua. A player who holds their hand calms them,
+-- and a blow frightens them; the oximeter shows both.
 local ads = require "gameplay.ads"
 local aim = require "gameplay.aim"
 local chart = require "rooms.clinic.chart"
@@ -14,14 +14,14 @@ local purse = require "gameplay.purse"
 local tidy = require "gameplay.tidy"
 local clinic = {}
 
-local LOW, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: short of breath, well, and at the worst after blows
-local WARM = 36.7         -- degrees of who is well
-local PEOPLE = 8          -- their layer: what shines in the room does not mirror them
-local AD = 10             -- coins for an ad that was seen to its end
-local DRESSING = 5        -- frames that a patient takes to put his things on
-local SETTLES = 0.4       -- seconds until he sits still
-local WONDERS = 1.2       -- seconds that he wonders what something is for
-local LIGHT = engine.Color(0.81, 0.91, 0.89) -- the notice's
+local LOW, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: short of breath, well, and the minimum after blows
+local WARM = 36.7         -- degrees Celsius: temperature of a healthy patient
+local PEOPLE = 8          -- the patients' layer, which reflections in the room leave out
+local AD = 10             -- coins for an ad that was watched to its end
+local DRESSING = 5        -- frames until a new patient is dressed
+local SETTLES = 0.4       -- seconds until a new patient sits still
+local WONDERS = 1.2       -- seconds that a patient looks puzzled after a treatment that they don't need
+local LIGHT = engine.Color(0.81, 0.91, 0.89) -- colour of the notice that is shown when the game starts
 local ICE = engine.Color(0.3, 0.7, 0.95, 1)
 
 local function risk_of(oxygen)
@@ -44,11 +44,11 @@ function clinic:enter()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
-function clinic:update(passed)
+function clinic:update(seconds)
     instruments:update()
     if not engine.IsAlive(self.patient) then return end
-    self.company:update(passed)
-    self.food:update(passed)
+    self.company:update(seconds)
+    self.food:update(seconds)
 end
 
 function clinic:leave()
@@ -61,10 +61,10 @@ function clinic:leave()
     AudioManager.Instance:Stop("event:/gameplay/room")
 end
 
--- --- what nobody should see
+-- --- changes behind a covered view
 
--- It is done a step a frame, and meanwhile the view has the notice's light. A teleport would uncover it too early: so it is
--- covered anew in each frame.
+-- Runs `work` as a coroutine, one step per frame, while the view is covered with the notice's colour. The view is covered again
+-- in each frame, because a teleport would uncover it too early.
 function clinic:hide(work)
     local begin = engine.Time.time
     self.is_hidden = true
@@ -76,7 +76,7 @@ function clinic:hide(work)
 end
 function clinic:late_update()
     local steps = self.steps
-    self.steps = nil -- one that fails ends them, and the view opens
+    self.steps = nil -- if a step fails, the others are skipped and the view opens
     if steps and steps() then self.steps = steps end
     if self.steps then return self:cover_view() end
     if self.is_hidden then self:open_view() end
@@ -116,7 +116,7 @@ function clinic:hang_mirror()
     coroutine.yield(true)
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
-    room:Find("ceiling").localScale = engine.Vector3(1, 1, 0.95) -- or it would reach into the loft's floor
+    room:Find("ceiling").localScale = engine.Vector3(1, 1, 0.95) -- otherwise it would reach into the loft's floor
     coroutine.yield(true)
     self:mirror_patient()
 end
@@ -127,7 +127,7 @@ function clinic:mirror_patient()
     for _ = 1, DRESSING do coroutine.yield(true) end
 end
 
--- The patient sits down on the stool, before the player.
+-- Creates the next patient, on the stool in front of the player.
 function clinic:call_patient()
     self.touched, self.breathes, self.is_measured, self.wonders = false, false, false, 0
     local stool = engine.Find("stool")
@@ -160,13 +160,13 @@ function clinic:call_patient()
     self.hands, self.parts, self.marks = {}, {}, {}
     for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
         self.parts[limb] = true
-        local name = limb.object.name -- who takes it by the wrist holds its hand, too
+        local name = limb.object.name -- taking the patient's wrist counts as holding the hand
         if name:find("Hand") or name:find("Forearm") then self.hands[#self.hands + 1] = limb end
     end
     self.chart:tell("begin")
 end
 
--- Puts onto his skin what an illness shows there, and into the mirror.
+-- Adds a symptom to the patient's skin, which is also visible in the mirror.
 function clinic:mark(address, bone, place)
     local mark = engine.Instantiate(address, bone)
     mark.localPosition = place
@@ -174,12 +174,12 @@ function clinic:mark(address, bone, place)
     return mark
 end
 
--- What helps against nothing that he has does no harm.
+-- Applies a treatment. Patients who don't need it only look puzzled.
 function clinic:treat(how)
     if not self.chart:tell(how) then self.wonders = WONDERS end
 end
 
--- --- the next one, whenever the player wants
+-- --- the next patient, when the player asks for one
 
 function clinic:offer_next()
     self.next = app.scene:FindDeep("NextPatient")
@@ -201,7 +201,7 @@ function clinic:change_patient()
     self.mirror:hide_figures()
     GameUtility.Destroy(self.patient)
     self:hide(function()
-        coroutine.yield(true) -- he goes at this frame's end
+        coroutine.yield(true) -- the previous patient is destroyed at the end of this frame
         self:call_patient()
         for _ = 1, DRESSING do coroutine.yield(true) end
         self:mirror_patient()
@@ -213,7 +213,7 @@ function clinic:change_patient()
     end)
 end
 
--- Hands let go of the patient, and what sits on it comes off, so that neither goes with it.
+-- Makes hands release the patient and takes off what the patient wears, so that neither is destroyed with them.
 function clinic:free_things()
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local held = hand.HeldGrabbable
@@ -221,7 +221,7 @@ function clinic:free_things()
     end
     for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
         if self.parts[item.attachToGrabbable] then
-            local hand = item:GetPrimaryGrabber() -- one that pumps the cuff, say
+            local hand = item:GetPrimaryGrabber() -- for example a hand that pumps the cuff
             if hand then aim.pull_off(item, hand) else item:DetachFromGrabbable(true) end
         end
     end
@@ -230,12 +230,12 @@ function clinic:free_things()
     end
 end
 
--- What is used up lies where it lay, for the next one.
+-- Returns a used item to its place, for the next patient.
 function clinic:put_back(item)
     self.bring_back(function(thing) return thing == item.object end)
 end
 
--- --- the oximeter asks these, always with its own table first
+-- --- the oximeter's callbacks, which get its own table as their first argument
 
 function clinic:prepare_oximeter()
     local tool = { clinic = self }
@@ -262,23 +262,23 @@ function clinic:danger()
     return math.max(0, math.min(0.9, (CALM - self.oxygen) / 20))
 end
 
--- --- and the other instruments
+-- --- the other instruments
 
-local TEMPERATURE = 10001 -- the key that instruments ask a patient by
+local TEMPERATURE = 10001 -- the key with which instruments ask for a patient's temperature
 
 function clinic:get_npc_base_value(key)
     if key ~= TEMPERATURE then return end
     self.is_measured = true
     return self.chart:worst("warmth", WARM)
 end
--- 120 at rest, more the worse it feels.
+-- Degrees of the monitor's needle: 120 for a healthy patient, and more with less oxygen.
 function clinic:pressure() return 120 + 4 * math.max(0, CALM - self.oxygen) end
 function clinic:breathe(begins)
     self.breathes = begins
     if begins and self.chart:worst("oxygen", CALM) == CALM then self.wonders = WONDERS end
 end
 
--- --- what the patient's behaviour tells
+-- --- callbacks of the patient's behaviour tree
 
 function clinic:on_movement_complete_callback()
     self.patient:GetComponentInChildren("ExtensionsBehaviourTree"):SetBlackboardVariable("is_treatment", true)
@@ -288,7 +288,7 @@ function clinic:notify_treatment_complete() end
 
 -- --- how the patient feels
 
--- Who takes it by the oximeter holds the finger in it.
+-- Whether the player holds the patient's hand, or the oximeter on their finger.
 function clinic:is_held()
     for _, hand in ipairs(self.hands) do
         if hand.BeingHeld then return true end
@@ -296,7 +296,7 @@ function clinic:is_held()
     return self.oximeter.BeingHeld and self.parts[self.oximeter.attachToGrabbable] ~= nil
 end
 
--- A hand lies on it somewhere.
+-- Whether a hand touches the patient.
 function clinic:is_touched()
     for _, limb in ipairs(self.limbs) do
         if limb.canLeftGrabbed or limb.canRightGrabbed then return true end
@@ -304,34 +304,35 @@ function clinic:is_touched()
     return false
 end
 
-local said = {} -- kept, as the next patient says it too
+local loaded_sounds = {} -- kept for the next patient
 function clinic:say(sound)
-    said[sound] = said[sound] or engine.Load(sound, engine.AudioClip)
-    self.voice.clip = said[sound]
+    loaded_sounds[sound] = loaded_sounds[sound] or engine.Load(sound, engine.AudioClip)
+    self.voice.clip = loaded_sounds[sound]
     self.voice:Play()
 end
 
-function clinic:on_timer_tick(passed)
+function clinic:on_timer_tick(seconds)
     if not engine.IsAlive(self.patient) then return end
     if not self.touched and self:is_touched() then
         self.touched = true
         self:say("sounds/patient_touched")
     end
-    self.chart:tell("update", passed)
-    -- A short press shows it only at its end, when the patient is no longer asked.
+    self.chart:tell("update", seconds)
+    -- After a short press, the thermometer shows the reading only when it no longer asks the patient for it.
     if self.is_measured and self.thermometer.currentTemperature > WARM + 1 then self.chart:tell("fever_read") end
     local goal = (self.breathes or self:is_held()) and CALM or self.chart:worst("oxygen", CALM)
-    local step = (goal > self.oxygen and 2.5 or 0.5) * passed
+    local step = (goal > self.oxygen and 2.5 or 0.5) * seconds
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
-    self:show_mood(passed)
+    self:show_mood(seconds)
 end
 
--- Short of breath: worried, lips parted. Well: smiles. In between it is as his illness looks.
-function clinic:show_mood(passed)
+-- Updates the facial expression: worried and with parted lips when short of breath, smiling when well, and otherwise as the
+-- illness demands.
+function clinic:show_mood(seconds)
     local breathless = math.max(0, math.min(1, (CALM - self.oxygen) / (CALM - LOW)))
     local shapes = { brows_up = 60 * breathless, pain = 45 * breathless }
-    local ill = math.max(breathless, self.chart:look(shapes, passed))
-    self.wonders = self.wonders - passed
+    local ill = math.max(breathless, self.chart:look(shapes, seconds))
+    self.wonders = self.wonders - seconds
     if self.wonders > 0 then shapes.brows_up, ill = 100, 1 end
     shapes.smile, shapes.mouth_e = 100 * (1 - ill) * (1 - self.face.open), 30 * (1 - ill)
     for shape, weight in pairs(shapes) do self.face:shape(shape, weight) end
@@ -340,7 +341,7 @@ end
 -- --- the board on the wall, and what the player earns
 
 function clinic:fill_board()
-    local board = app.scene:FindDeep("Board") -- the developers' console has one, too
+    local board = app.scene:FindDeep("Board") -- the developer console has an object of this name, too
     self.board = board:GetComponent("ClincInfoManager")
     self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
@@ -354,7 +355,7 @@ function clinic:fill_board()
     ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function() self:earn(AD, 0) end)
 end
 
--- What to do stands in the middle of what the list leaves free.
+-- Centres the hint in the space that the list of illnesses leaves free.
 function clinic:make_room_for_hint()
     local board, list = self.board.object:GetComponent("engine.Rectangle"), self.board.infoRect
     local hint, bottom = self.hint_label.object:GetComponent("engine.Rectangle"), list.anchoredPosition.y - list.size.y
@@ -362,7 +363,7 @@ function clinic:make_room_for_hint()
     hint.sizeDelta = engine.Vector2(hint.sizeDelta.x, board.size.y + bottom)
 end
 
--- What he has, and what to do now, which a screen says, too.
+-- Shows the patient's illnesses and the next hint on the board. The hint is also the room's `task`.
 function clinic:show_chart()
     self.chart:show(self.board)
     self.task = self.chart:task()
@@ -376,7 +377,7 @@ function clinic:show_oxygen(value)
     self.board:UpdateDeath(self:danger())
 end
 
--- What the player has, in place of what this patient's illness brings.
+-- Shows the player's coins and reputation, where the board has put the reward for the patient's illness.
 function clinic:show_earnings()
     if not engine.IsAlive(self.coin_label) then return end
     self.coin_label.text, self.reputation_label.text = tostring(purse.Coin), tostring(purse.Reputation)

@@ -1,5 +1,5 @@
--- A room of effects, side by side: an outlined ball, a chair that dissolves, ten stickers over each other, hair, a liquid
--- behind glass, and a world that ends after three metres. All of them go from off to on and back, by way of half.
+-- A room with effects side by side: an outlined ball, a dissolving chair, ten overlapping stickers, hair, a liquid behind glass,
+-- and a world that ends after three metres. All of them are off, half on, on, and off again.
 local effects = {}
 
 local STICKERS = 10
@@ -47,7 +47,7 @@ function effects:enter(scene)
     self:show(0)
 end
 
--- How much of everything is on, 0 to 1.
+-- Sets the strength of all effects, from 0 to 1.
 function effects:show(part)
     self.part = part
     self.outline.enabled = part > 0
@@ -60,9 +60,9 @@ function effects:show(part)
     self.edge.dissolveDistance = 3 + (1 - part) * 4
 end
 
--- Two seconds each: off, half, on, and off again.
-function effects:update(passed)
-    self.time = self.time + passed
+-- Shows each step for two seconds: off, half, on, and off again.
+function effects:update(seconds)
+    self.time = self.time + seconds
     local parts = { 0, 0.5, 1, 0 }
     local part = parts[math.min(#parts, 1 + self.time // 2)]
     if part ~= self.part then self:show(part) end

@@ -1,5 +1,4 @@
--- What one does to a patient when nobody watches. Each toy is a file of fun/; whatever it does, the face answers at once. The
--- red button puts the things back.
+-- Toys for pranks on a patient, whose face reacts at once. Each toy is a module in fun/. The red button puts all items back.
 local company = require "gameplay.company"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
@@ -8,19 +7,19 @@ local tidy = require "gameplay.tidy"
 local room = { task = "Feed, paint, wash or freeze the patient" }
 
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
-local PEOPLE = 8   -- their layer
-local QUICK = 0.06 -- seconds until a face shows what it feels
-local TOYS = { -- by their whole names, so that they are read ahead
+local PEOPLE = 8   -- the patients' layer
+local QUICK = 0.06 -- seconds until the face shows a mood
+local TOYS = { -- complete names, because gameplay.prepare searches for them
     "rooms.fun.stickers", "rooms.fun.sprays", "rooms.fun.food", "rooms.fun.ice", "rooms.fun.sleep", "rooms.fun.pen", "rooms.fun.rash",
     "rooms.fun.sight", "rooms.fun.lens", "rooms.fun.glass"
 }
-local MOODS = { -- the first one that lasts is shown
+local MOODS = { -- the first active one is shown
     {name = "pain", shapes = {pain = 100}},
     {name = "startled", shapes = {brows_up = 100, mouth_o = 80}},
     {name = "squint", shapes = {brows_down = 100, blink_left = 45, blink_right = 45}},
     {name = "smile", shapes = {smile = 100}},
 }
-local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- not while that is open
+local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- shapes that get weaker as the mouth opens
 
 function room:enter()
     self:call_patient()
@@ -48,7 +47,7 @@ function room:call_patient()
     self.face = face.of(self.figure)
     self.company = company.of(self.patient)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
-    self.body.onRisen:add(function() self.body:Teleport(HOME, AHEAD) end) -- where the toys are
+    self.body.onRisen:add(function() self.body:Teleport(HOME, AHEAD) end) -- back to the toys
     self.mouth = self.figure:FindDeep("kouqiang_virtual")
 end
 
@@ -58,9 +57,9 @@ function room:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
--- --- its answers
+-- --- the patient's reactions
 
--- What it feels for some seconds, and what is heard of it.
+-- Shows a mood in the patient's face for some seconds, and plays a sound.
 function room:feel(mood, seconds, sound)
     if self:is_frozen() and mood ~= "startled" then return end
     self.left[mood] = math.max(self.left[mood] or 0, seconds)
@@ -71,25 +70,25 @@ function room:play(sound, where)
     AudioManager.Instance:Play("event:/gameplay/" .. sound, where or self.mouth, AudioManager.PlayMode.Single)
 end
 
-function room:update(passed)
+function room:update(seconds)
     if not engine.IsAlive(self.figure) then return end
-    for _, toy in ipairs(self.toys) do app:call(toy, "update", passed) end
-    if not self:is_frozen() then self.company:update(passed) end
+    for _, toy in ipairs(self.toys) do app:call(toy, "update", seconds) end
+    if not self:is_frozen() then self.company:update(seconds) end
     local shown
     for _, mood in ipairs(MOODS) do
         local left = self.left[mood.name] or 0
         if left > 0 and not shown then shown = mood end
-        self.left[mood.name] = math.max(0, left - passed)
+        self.left[mood.name] = math.max(0, left - seconds)
     end
     for _, mood in ipairs(MOODS) do
         for shape, weight in pairs(mood.shapes) do
             if OF_MOUTH[shape] then weight = weight * (1 - self.face.open) end
-            self.face:glide(shape, mood == shown and weight or 0, 100 * passed / QUICK)
+            self.face:glide(shape, mood == shown and weight or 0, 100 * seconds / QUICK)
         end
     end
 end
 
--- --- what props ask about it
+-- --- callbacks of props
 
 function room:is_frozen() return self.ice.is_shut end
 function room:on_pull_down() self.sleep:tear_off() end

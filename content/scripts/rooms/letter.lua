@@ -1,10 +1,12 @@
--- Two fields and a keyboard. It comes when a field is chosen, knows what that field takes, and goes with its OK key.
+-- Two text fields and a keyboard. The keyboard appears when a field is selected, accepts only what fits into the field, and
+-- disappears with its OK key.
 local letter = {}
 
-local NEAR, WIDTH = 0.6, 0.6 -- metres to the keyboard, and that it wants of the view
-local CLOSE = 0.35 -- the same on a phone: before the hands
-local KEYS, ABOVE_HANDLE = { width = 0.53, height = 0.34 }, 0.165 -- metres: with the handle below them
-local GAP = 0.08 -- of a phone's height, from the middle of the field that is written in
+local NEAR, WIDTH = 0.6, 0.6 -- metres: distance to the keyboard, and width of the view that it needs
+local CLOSE = 0.35 -- distance on a phone, where the keyboard is in front of the hands
+-- Metres: size of the keyboard including the handle below it; height of its centre above the handle.
+local KEYS, ABOVE_HANDLE = { width = 0.53, height = 0.34 }, 0.165
+local GAP = 0.08 -- fraction of a phone's height between the middle of the selected field and the keyboard
 
 function letter:enter()
     self.card = engine.Find("Letter(Clone)/Card")
@@ -18,21 +20,21 @@ function letter:enter()
     self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
 end
 
--- A field of this kind, for so many characters.
-function letter:ask(name, kind, most)
+-- Prepares a text field that accepts at most `max_length` characters of this kind.
+function letter:ask(name, kind, max_length)
     local field = self.card:Find(name):GetComponent("engine.InputField")
     field.onSelect:add(function()
-        self.keyboard.inputFieldType, self.keyboard.num = kind, most
+        self.keyboard.inputFieldType, self.keyboard.num = kind, max_length
         self.keyboard:AttachToInputField(field)
         self:tip("")
         local is_phone = Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
-        if self.board.active and not is_phone then return end -- there it is out of sight once the player has looked elsewhere
-        local handle = self.board:Find("Handle") -- it may have been dragged away
+        if self.board.active and not is_phone then return end -- on a phone it is placed again, because it may be out of sight
+        local handle = self.board:Find("Handle") -- the player may have dragged it away
         handle.localPosition, handle.localRotation = self.place, self.tilt
         local front = self.board:GetComponent("UIController")
         local eyes = engine.Camera.main
         front.followTarget = eyes.object
-        -- As near as a hand likes it, but a narrow screen wants all the keys in view.
+        -- At a comfortable distance for hands, or farther away if a narrow screen wouldn't show all keys.
         front.defautDistance = math.max(NEAR, WIDTH / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * eyes.aspect))
         front:ForceFrontCenter()
         if is_phone then self:fill_screen(eyes, field.object) end
@@ -40,16 +42,16 @@ function letter:ask(name, kind, most)
     end)
 end
 
--- Thumbs want the keys as large as they can be beside the field, below it or above.
+-- On a phone, makes the keyboard as large as possible for thumbs, below or above the field.
 function letter:fill_screen(eyes, field)
     local at = eyes:WorldToViewportPoint(field.position).y
     local is_below = at > 0.5
     local room = (is_below and at or 1 - at) - GAP
-    local view = 2 * CLOSE * math.tan(math.rad(eyes.fieldOfView / 2)) -- metres that are seen there, upwards
+    local view = 2 * CLOSE * math.tan(math.rad(eyes.fieldOfView / 2)) -- metres: height of the view at this distance
     local size = view * math.min(0.95 * eyes.aspect / KEYS.width, room / KEYS.height)
     local height = (size * KEYS.height - view) / 2
     local eye, handle = eyes.object, self.board:Find("Handle")
-    self.board:GetComponent("UIController"):SetFrontCenterFlag(false) -- it stays there when the player looks about
+    self.board:GetComponent("UIController"):SetFrontCenterFlag(false) -- the keyboard stays there when the player looks around
     self.board.localScale = engine.Vector3(size, size, size)
     self.board.position = eye.position + eye.forward * CLOSE + eye.up * (is_below and height or -height)
     self.board.rotation = eye.rotation
@@ -62,7 +64,7 @@ function letter:update()
     local pressed = self.keyboard.pressedKey
     if pressed and pressed.Keycode == "enter" then
         self.keyboard:OnExitKeyBorder()
-        engine.EventSystem.current:SetSelectedGameObject(nil) -- who chooses the same field again gets it again
+        engine.EventSystem.current:SetSelectedGameObject(nil) -- so that selecting the same field opens the keyboard again
         self.board:SetActive(false)
     end
 end

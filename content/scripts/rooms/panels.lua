@@ -1,4 +1,4 @@
--- Lists of ten thousand rows, groups that unfold, a ring to turn, and what a player sets.
+-- Examples of panels: lists with ten thousand rows, groups that unfold, a ring that can be turned, and settings.
 local panels = {}
 
 local WORDS = { "cat", "dog", "owl", "bee", "fox", "ant" }
@@ -23,7 +23,7 @@ function panels:prepare_settings()
     self.timer = settings:Find("Timer"):GetComponent("CountdownTimer")
     settings:Find("Flags"):GetComponent("CountryFlagsPanel"):Init(function(key)
         settings:Find("Chosen"):GetComponent("engine.Label").text = key
-        self.timer:SetTotalSecond(4, true) -- time to think better of it
+        self.timer:SetTotalSecond(4, true) -- time to choose again
     end)
     self.timer.LuaFunctionOnCmp = function() self.country = settings:Find("Chosen"):GetComponent("engine.Label").text end
     local switch = settings:Find("Switch")

@@ -1,4 +1,4 @@
--- A patient to get to know: it looks, flinches, lets itself be turned and pushed over, and sticks out its tongue.
+-- A patient who looks around, flinches, can be turned and pushed over, and sticks out their tongue.
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local company = require "gameplay.company"
@@ -6,16 +6,16 @@ local people = require "gameplay.people"
 local room = { task = "Get to know the patient: hand, hammer or ice" }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
-local FIST, HAMMER = 3, 0.8 -- kg m/s that knock it over: a held hammer hits as part of the hand, though it weighs more
-local YIELDS = 0.2        -- of its hold that trunk and arms have
-local PEOPLE = 8          -- their layer
-local FLINCH = 0.5        -- seconds
-local NEAR_MOUTH = 0.25   -- metres: a hand there wants to see the tongue
-local TONGUE = 0.022      -- metres that it comes out by itself
-local JET, WET = 1, 0.03  -- metres: how far the water flies, and how near to an eye's middle it hits
-local GLIDE = 0.3         -- seconds that a tongue needs to go back
-local NEAR = 0.7          -- metres: a hand there wants something of it
-local PATIENCE, GLANCE = 8, 2 -- seconds until it looks about, and how long
+local FIST, HAMMER = 3, 0.8 -- kg m/s that knock the patient over; less with a hammer, which hits with the mass of the hand that holds it
+local YIELDS = 0.2        -- fraction of their usual strength with which trunk and arms keep their pose
+local PEOPLE = 8          -- the patients' layer
+local FLINCH = 0.5        -- seconds that a blow shows in the face
+local NEAR_MOUTH = 0.25   -- metres between a hand and the mouth at which the patient opens it
+local TONGUE = 0.022      -- metres that the tongue comes out by itself
+local JET, WET = 1, 0.03  -- metres: range of the water jet, and distance from an eye's centre at which it hits the eye
+local GLIDE = 0.3         -- seconds until a pulled tongue is back in the mouth
+local NEAR = 0.7          -- metres to a hand, within which the patient isn't alone
+local PATIENCE, GLANCE = 8, 2 -- seconds until a patient who is alone looks around, and how long they do
 
 function room:enter()
     self.patient = engine.Instantiate("patient/playful")
@@ -54,19 +54,19 @@ function room:prepare_body()
     self.hammer = engine.Find("reflex_hammer"):GetComponent("Hestan.Grabbable")
     self.figure:GetComponent("FallDetector"):StartTreat(HOME)
     self.body.onRisen:add(function() self.bridge:SetBlackboardVariable("fall", false) end)
-    self.softening = app.timers:after(0.2, function() self:soften() end) -- once it has its muscles
+    self.softening = app.timers:after(0.2, function() self:soften() end) -- once the ragdoll has its muscles
     self.flinch, self.blow_count, self.listening = 0, 0, {}
     local told = function(force, who, _, _, is_hit) if is_hit then self:feel_blow() end end
     for _, name in ipairs({"leftphysichand", "rightphysichand"}) do
         local reaction = engine.Find(name):GetComponent("HitCollisionReaction")
         reaction.onHitReactionCallback:add(told)
         self.listening[#self.listening + 1] = function()
-            if engine.IsAlive(reaction) then reaction.onHitReactionCallback:remove(told) end -- else the game ends
+            if engine.IsAlive(reaction) then reaction.onHitReactionCallback:remove(told) end -- destroyed when the game ends
         end
     end
 end
 
--- Its trunk and arms yield to a push; its legs stand.
+-- Makes trunk and arms yield to a push. The legs stay firm.
 function room:soften()
     local kept = self.figure:GetComponent("RagdollMuscleHelper").originMuscleProps
     for i, muscle in ipairs(self.body.muscles) do
@@ -81,7 +81,7 @@ function room:feel_blow()
     self.gaze:onOpenCloseEye(false)
 end
 
--- Its behaviour calls this once it is on its feet again.
+-- Called by the behaviour tree when the patient is back on their feet.
 function room:on_stands()
     self.blows.enabled = false
     self.blows.enabled = true
@@ -104,26 +104,26 @@ function room:set_tongue_out(is_out)
     if not is_out then self.gliding = GLIDE end
 end
 
-function room:update(passed)
+function room:update(seconds)
     if not engine.IsAlive(self.figure) then return end
     if self.flinch > 0 then
-        self.flinch = self.flinch - passed
+        self.flinch = self.flinch - seconds
         if self.flinch <= 0 then self.gaze:onOpenCloseEye(true) end
     end
     self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
     self.blows.velocityThread = self.blows.KnockdownThread
     self:wet_eyes()
     if self.is_ice_due then self:freeze() end
-    if not self.ice and self.company:update(passed) then
-        self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- it belongs wherever it is led
+    if not self.ice and self.company:update(seconds) then
+        self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- the place to which the patient was led is their new one
     end
-    self:wait(passed)
-    self.gliding = self.gliding - passed
+    self:wait(seconds)
+    self.gliding = self.gliding - seconds
     local wants_open = self.pulled.BeingHeld or self.gliding > 0
     for _, hand in ipairs(self.hands) do
         wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
     end
-    self.face:open_mouth(wants_open and 1 or 0, passed / 0.4)
+    self.face:open_mouth(wants_open and 1 or 0, seconds / 0.4)
     self.face:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
     self.face:shape("smile", 60 * (1 - self.face.open))
     if not self.pulled.BeingHeld and self.gliding <= 0 then
@@ -131,10 +131,10 @@ function room:update(passed)
     end
 end
 
--- Left alone it stands on its other leg now and then, and looks at what lies about.
-function room:wait(passed)
+-- A patient who is left alone shifts their weight now and then, and looks at the items in the room.
+function room:wait(seconds)
     local stands = not self.ice and self.body.balance == engine.RagdollController.Balance.Standing
-    self.waited = stands and self.waited + passed or 0
+    self.waited = stands and self.waited + seconds or 0
     for _, hand in ipairs(self.hands) do
         if (hand.position - self.body:Find("Bip001 Spine1").transform.position).length < NEAR then self.waited = 0 end
     end
@@ -154,7 +154,7 @@ function room:look_back()
     end
 end
 
--- --- what one does to its eyes
+-- --- the eyes
 
 function room:prepare_eyes()
     self.colours = self.figure:GetComponent("EyeGazeController")
@@ -165,7 +165,7 @@ function room:prepare_eyes()
     lens:GetComponent("Hestan.GrabbableRelayEvents").onRelease:add(function() self:put_on(lens) end)
 end
 
--- Water in an eye reddens it for a while.
+-- Reddens an eye for a while when water hits it.
 function room:wet_eyes()
     if not engine.IsAlive(self.jet) or not self.jet.activeInTree then return end
     for side, eye in pairs(self.eyes) do
@@ -174,7 +174,7 @@ function room:wet_eyes()
     end
 end
 
--- An eye takes the lens out of the hand that brings it.
+-- Puts a coloured lens onto the eye at which it is released.
 function room:put_on(lens)
     for side, eye in pairs(self.eyes) do
         if engine.IsAlive(eye) and (eye.position - lens.position).length < 0.05 then
@@ -187,9 +187,9 @@ function room:put_on(lens)
     end
 end
 
--- --- in its ice
+-- --- the ice
 
--- The button freezes it, once it is on its feet, and it hops to its other place.
+-- Called by the button. Freezes the patient as soon as they stand, and lets them hop to their other place.
 function room:freeze()
     if self.ice then return end
     self.is_ice_due = self.body.balance ~= engine.RagdollController.Balance.Standing
@@ -203,7 +203,7 @@ function room:freeze()
 end
 
 function room:on_frozen()
-    self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- in slow frames the body is shown behind the figure that hops
+    self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- in slow frames, the body is drawn behind the hopping figure
     self.moves.speed = 0
     self.body.mode = engine.RagdollController.Mode.Kinematic
 end

@@ -1,21 +1,23 @@
 -- A toy pistol, tins to push off a table, and a board that keeps the marks of the last shots. The red button puts the tins back.
 local tidy = require "gameplay.tidy"
 
--- Without a headset nobody can push a magazine home: an empty pistol in the hand loads itself.
+-- Without a headset, players can't insert a magazine, so an empty pistol in the hand loads itself.
 local function loads_itself() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
 local range = { task = loads_itself() and "Hit the tins with the pistol" or "Load the pistol, and hit the tins" }
 
-local RELOADING = 1 -- seconds that it takes a player whose hands are keys
+local RELOADING = 1 -- seconds to reload without a headset
 
 function range:enter()
     self.pistol = engine.Find("ToyPistol"):GetComponent("Hestan.RaycastWeapon")
     self.shots = 0
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
-    self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end) -- it never runs dry
+    -- The box never gets empty.
+    self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end)
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Tins"))
 end
 
--- The other hand steadies the pistol or draws its slide. When the one that holds it lets go, the pistol stays with the other.
+-- The other hand steadies the pistol or draws its slide. When the hand that holds the pistol lets go, the other one takes it
+-- over.
 function range:pass_over()
     local pistol, was_held = self.pistol.object:GetComponent("Hestan.Grabbable"), self.was_held
     self.was_held = pistol.BeingHeld
@@ -23,7 +25,7 @@ function range:pass_over()
     local input = engine.FindComponent(Hestan.InputBridge)
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local grip = hand.HandSide == Hestan.ControllerHand.Left and input.LeftGrip or input.RightGrip
-        local is_free = not hand.HeldGrabbable or hand.HeldGrabbable.OtherGrabbableMustBeGrabbed == pistol -- or it has the slide
+        local is_free = not hand.HeldGrabbable or hand.HeldGrabbable.OtherGrabbableMustBeGrabbed == pistol -- the other hand may hold the slide
         if is_free and grip > 0.9 and (hand.object.position - pistol.object.position).length < 0.15 then return hand:GrabGrabbable(pistol) end
     end
 end

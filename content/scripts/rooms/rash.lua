@@ -1,12 +1,12 @@
--- Somebody with a rash on its arm: a swab wipes it away, and a sticker makes up for it.
+-- A patient with a rash on the arm, which a swab wipes off, and stickers to put there instead.
 local company = require "gameplay.company"
 local people = require "gameplay.people"
 local rash = require "gameplay.rash"
 local room = {}
 
-local FOREARM = engine.Vector3(-0.424, 1.104, 0.03) -- its outer side, on the skin at rest
-local PEOPLE = 8 -- their layer
-local RADIUS, TIP = 0.05, 0.025 -- metres
+local FOREARM = engine.Vector3(-0.424, 1.104, 0.03) -- the forearm's outer side, on the skin in the rest pose
+local PEOPLE = 8 -- the patients' layer
+local RADIUS, TIP = 0.05, 0.025 -- metres: size of the rash, and reach of the swab's tip
 
 function room:enter()
     local stool = engine.Find("stool")
@@ -26,10 +26,10 @@ function room:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
-function room:update(passed)
-    if engine.IsAlive(self.patient) then self.company:update(passed) end
+function room:update(seconds)
+    if engine.IsAlive(self.patient) then self.company:update(seconds) end
     if not self.itch and self.rash:middle() then
-        self.itch = engine.Create("Itch", self.forearm) -- where hands find it
+        self.itch = engine.Create("Itch", self.forearm) -- visits move the swab there
         self.itch.position = self.rash:middle()
     end
     if self.hand.BeingHeld then self.rash:wipe(self.tip.position, TIP) end

@@ -2,7 +2,7 @@
 local people = require "gameplay.people"
 local stage = {}
 
-local DANCE = 60 -- seconds
+local DANCE = 60 -- seconds that the dance takes
 
 function stage:enter()
     local room = engine.Find("Stage(Clone)")
@@ -15,7 +15,7 @@ function stage:enter()
     self.listener = app.observer:add_listener(1006, function()
         self.ended = self.ended + 1
         engine.Find("b0001_1"):GetComponent("DanceEvent").isreturnscene = true
-        app:prepare("scenes/clinic") -- there it goes on in a moment
+        app:prepare("scenes/clinic") -- the game continues there in a moment
     end)
     self.leaver = app.observer:add_listener(3002, function() app:enter("scenes/clinic") end)
     self.dancer = engine.Find("b0001_1"):GetComponent("engine.Animator")
@@ -30,14 +30,14 @@ function stage:enter()
     end)
 end
 
--- A long frame costs the dance more time than the music: the dancer catches up.
+-- In long frames the dance falls behind the music, so the dancer's speed is adjusted.
 function stage:update()
     if not self.music:IsPlaying() then return end
     local late = self.music.time - self.dancer:GetCurrentState().normalizedTime * DANCE
     self.dancer.speed = 1 + math.max(-0.5, math.min(1, late))
 end
 
--- Above the stage hangs what the cameras see; the score takes turns with it.
+-- Creates the screen above the stage, which shows the cameras' view and the score in turn.
 function stage:hang_screen(room)
     local screen, picture = engine.Create("Screen", room), engine.Material.Of("Unlit")
     screen.position = engine.Vector3(0, 3.1, 5)
@@ -65,7 +65,7 @@ function stage:cue(event)
     elseif LightPayloadEventExtensions.HasLightColorPayload(event) then
         local color = LightPayloadEventExtensions.GetLightColorValue(event).color
         for _, light in ipairs(self.lights) do light.color = color end
-        MapChange.ischange = event.at >= 38 -- the dance's end clears it
+        MapChange.ischange = event.at >= 38 -- reset at the end of the dance
     end
 end
 

@@ -6,19 +6,19 @@ local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
 local surgery = { task = "Put the bottle onto the syringe" }
 
--- What is stuck where: the place on the body, and metres in its axes.
+-- The node of the patient's body at which each trouble is, and the offset from it in metres.
 local TROUBLES = {
     splinter = { "bpmonitor_node_l", 0, 0.050, -0.02 },
     swelling = { "bpmonitor_node_l", 0, 0.034, 0.06 },
     tick = { "bpmonitor_node_r", 0, 0.041, 0 },
     tooth = { "tooth_node", 0, 0, 0 },
 }
--- What comes next, as long as it is there.
+-- The tasks in their order. Those that are done are skipped.
 local TASKS = {
     { "splinter", "Pull out the splinter with the tweezers" }, { "tick", "Pull out the tick on the other arm" },
     { "tooth", "Pull out the bad tooth" }, { "swelling", "Squeeze the swelling with the tweezers" },
 }
-local AFRAID = 0.3 -- metres between a needle and a limb's middle
+local AFRAID = 0.3 -- metres between a needle and a limb's centre at which the patient is afraid
 
 function surgery:enter()
     self.out, self.injected, self.swabbed, self.pain = {}, 0, 0, 0
@@ -78,7 +78,7 @@ function surgery:plant(name, node, x, y, z)
     end
 end
 
--- Who sees a needle come makes a face before it touches.
+-- Makes the patient pull a face before a needle touches them.
 function surgery:wince(seconds)
     if not engine.IsAlive(self.needle) or not engine.IsAlive(self.face) then return end
     local fear = 0
@@ -96,7 +96,7 @@ function surgery:wince(seconds)
     end
 end
 
--- --- what the instruments tell, and the swelling once it has burst
+-- --- callbacks of the instruments, and of the swelling when it bursts
 
 function surgery:inject(bottle, hit) self.injected = self.injected + 1 end
 function surgery:swab() self.swabbed = self.swabbed + 1 end

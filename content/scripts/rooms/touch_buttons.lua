@@ -1,5 +1,5 @@
--- Buttons take a finger for a drag once it is 30 pixels away when the drag begins. Panels begin one after a few pixels, so
--- here they wait a little longer.
+-- Touch buttons recognise a drag only if the finger is 30 pixels away when the drag begins. Panels normally begin drags after a
+-- few pixels, so the threshold is higher here.
 local buttons = {}
 
 function buttons:enter()
@@ -7,7 +7,7 @@ function buttons:enter()
     engine.EventSystem.current.pixelDragThreshold = 35
 end
 function buttons:leave()
-    local events = engine.EventSystem.current -- none once the game ends
+    local events = engine.EventSystem.current -- nil when the game ends
     if events then events.pixelDragThreshold = self.usual end
 end
 

@@ -1,4 +1,4 @@
--- What fingers do, as scripts hear it: taps, drags and pinches. The ball grows with the pinch.
+-- Shows how scripts receive taps, drags and pinches. A pinch scales the ball.
 local gestures = {}
 local Fingers = Palmvane.MobileInputManager
 

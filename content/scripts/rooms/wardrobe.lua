@@ -1,8 +1,8 @@
--- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go from one thing to the next.
+-- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go through all clothes.
 local thumb = require "gameplay.thumb"
 local wardrobe = { task = "Dress up before the mirror" }
 
--- Where the avatar's tables have each kind, and what there is of it.
+-- The kinds of clothes: their index in the avatar's tables, and the clothes of this kind.
 local KINDS = {
     Top = { place = 8, "wardrobe/tops/tshirt", "wardrobe/tops/sweater", "wardrobe/tops/tank", "wardrobe/tops/checked" },
     Trousers = { place = 9, "wardrobe/trousers/trousers", "wardrobe/trousers/skirt", "wardrobe/trousers/shorts" },
@@ -10,7 +10,7 @@ local KINDS = {
 }
 local MAKEUP = { Lipstick = "wardrobe/makeup/lipstick", Blush = "wardrobe/makeup/blush", Shadow = "wardrobe/makeup/eyeshadow" }
 local MAKEUP_PLACES = { Lipstick = 0, Blush = 1, Shadow = 2 }
-local LOOSE = { -- worn at a place of the skeleton
+local LOOSE = { -- items that are attached to a point of the skeleton
     Hair = {
         point = "tofa_virtual", "wardrobe/hair/short", "wardrobe/hair/bun", "wardrobe/hair/long", "wardrobe/hair/curls",
         "wardrobe/hair/cropped", "wardrobe/hair/ring"
@@ -18,7 +18,7 @@ local LOOSE = { -- worn at a place of the skeleton
     Glasses = { point = "glasses_virtual", "wardrobe/loose/glasses" },
     Hat = { point = "hat_virtual", "wardrobe/loose/party_hat" },
 }
-local COLOURS = { -- of top, trousers, shoes, hair, lips and lids
+local COLOURS = { -- colours of top, trousers, shoes, hair, lips and eyelids
     { "#3f8f9c", "#3d4f7a", "#f0efe9", "#4a2e1f", "#c2304a", "#5b7fb5" },
     { "#e0a33a", "#7a4a55", "#7b4b32", "#c08a4a", "#8e2f6b", "#7a5bb5" },
     { "#b9475a", "#5f6f5a", "#2e3138", "#1d1b1e", "#e0664f", "#4f9a76" },
@@ -59,7 +59,7 @@ function wardrobe:enter()
     self:recall()
 end
 
--- What somebody has chosen is worn the next time, too.
+-- Saves what the avatar wears. `recall` restores it the next time.
 function wardrobe:keep()
     for _, list in ipairs { KINDS, MAKEUP, LOOSE } do
         for name in pairs(list) do engine.Settings.Set("wardrobe." .. name, self.worn[name] or 0) end
@@ -91,7 +91,7 @@ end
 
 function wardrobe:on(panel, name, press) panel:Find(name):GetComponent("engine.Button").onClick:add(press) end
 
--- The next thing of a kind; after the last one, nothing.
+-- Puts on the next garment of a kind, or none after the last one.
 function wardrobe:next(kind)
     local list = KINDS[kind]
     local number = (self.worn[kind] or 0) + 1
@@ -100,7 +100,7 @@ function wardrobe:next(kind)
     self:show()
 end
 
--- What was worn once stays at hand.
+-- Loads an asset, and keeps it loaded.
 function wardrobe:load(address, class)
     self.loaded[address] = self.loaded[address] or engine.Load(address, class)
     return self.loaded[address]
@@ -164,7 +164,7 @@ function wardrobe:undress()
     self:show()
 end
 
--- All that changed becomes visible at once.
+-- Applies all changes to the avatar at once.
 function wardrobe:show()
     self.combiner:CombineSkinMesh(self.data, true, 0)
     self.data:ComebineMeshComplete(0)
@@ -172,14 +172,14 @@ function wardrobe:show()
 end
 
 function wardrobe:update()
-    if self.looks or not engine.IsAlive(self.mirror.mirrorCamera) then return end -- it is there from its start on
+    if self.looks or not engine.IsAlive(self.mirror.mirrorCamera) then return end -- the mirror creates its camera when it starts
     self.looks = true
     self.mirror:SwitchZoomType(true)
     self.mirror:SetFOV(86)
     self.mirror:LookatTarget(self.avatar:FindDeep("Bip001 Pelvis"))
 end
 
--- Of the avatar's renderer of this name.
+-- Returns the avatar's renderer with this name.
 function wardrobe:part(name) return self.data:GetRendererByName(name, 0) end
 
 return wardrobe

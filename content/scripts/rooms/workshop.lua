@@ -1,8 +1,8 @@
--- Every mechanism that a hand can work. What some of them do is said here: the lever lights a lamp, the slider dims it, the
+-- All mechanisms that hands can operate. Some of them are connected here: the lever lights a lamp, the slider dims it, the
 -- steering wheel drives the car, and a button slows time.
 local workshop = { task = "Whatever has a handle can be moved" }
 
-local SLOW = 3 -- seconds of the player's time
+local SLOW = 3 -- seconds in real time
 
 function workshop:enter()
     local light = engine.Find("Lamp"):GetComponent("engine.Light")
@@ -20,7 +20,7 @@ function workshop:enter()
     local time = engine.Find("Time"):GetComponent("Hestan.TimeController")
     engine.Find("SlowButton/push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function()
         time.ForceTimeScale = true
-        app.timers:cancel(self.slow) -- who presses again has all of it again
+        app.timers:cancel(self.slow) -- pressing the button again restarts the time
         self.slow = app.timers:after(SLOW * time.SlowTimeScale, function() time.ForceTimeScale = false end)
     end)
 end

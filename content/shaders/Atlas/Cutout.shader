@@ -1,4 +1,4 @@
-// Cuts a hole into what lies in an atlas already: its colours stay, so that the hole's edge does not darken.
+// Cuts a hole into an atlas. The colours are kept, so that the hole's edge doesn't get darker.
 @property _MainTex texture white
 @property _ExtraTex texture white
 @property _Surface float 1
@@ -10,4 +10,4 @@
 @state _DstBlend 1
 @state _BlendOp 2
 @fragment
-void main() { result = vec4(0.0, 0.0, 0.0, texture(_ExtraTex, uv).a * 0.5); } // it counts twice
+void main() { result = vec4(0.0, 0.0, 0.0, texture(_ExtraTex, uv).a * 0.5); } // half, because the blending subtracts it twice

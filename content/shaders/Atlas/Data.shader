@@ -1,4 +1,4 @@
-// Numbers on their way into an atlas: how rough, how much metal.
+// Draws a layer's roughness and metallic values into an atlas.
 @property _MainTex texture white
 @property _ExtraTex texture white
 @property _Color vector 1 1 1 1

@@ -1,4 +1,4 @@
-// Fine bumps, which are added to others later: where there are none, alpha is 0.
+// Draws a layer's detail normals into an atlas. They are combined with the other normals later; alpha is 0 where there are none.
 @property _MainTex texture white
 @property _ExtraTex texture white
 @property _Color vector 1 1 1 1

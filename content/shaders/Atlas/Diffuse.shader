@@ -1,4 +1,4 @@
-// Colours of cloth, skin or make-up on their way into an atlas.
+// Draws the colours of clothes, skin or make-up into an atlas.
 @property _MainTex texture white
 @property _ExtraTex texture white
 @property _Color color 1 1 1 1

@@ -1,4 +1,4 @@
-// Bumps on their way into an atlas: they are not tinted.
+// Draws a layer's normals into an atlas, without a tint.
 @property _MainTex texture white
 @property _ExtraTex texture white
 @property _Color vector 1 1 1 1

@@ -1,9 +1,9 @@
-// What avatars wear, and their skin. A detail lies on the second uv, which an atlas leaves alone.
+// Clothes and skin of avatars. Details use the second UV coordinates, which an atlas doesn't change.
 @property _BaseColor color 1 1 1 1
 @property _BaseMap texture white optional
-@property _EffectMaskMap texture white      // with _EFFECTMASKMAP: how much the colour above counts, red
+@property _EffectMaskMap texture white      // with _EFFECTMASKMAP: strength of _BaseColor, in the red channel
 @property _DetailBaseMap texture clear      // with _DETAIL: a tattoo
-@property _ClipPlane vector 0 0 0 0         // with _CLIP_PLANE_ON: what lies behind it is not shown; x, y, z out of it, w its distance
+@property _ClipPlane vector 0 0 0 0         // with _CLIP_PLANE_ON: hides everything behind this plane. x, y, z: its normal, w: its distance
 @property _Metallic float 0
 @property _Smoothness float 0.3
 @property _BumpMap texture normal optional

@@ -1,11 +1,11 @@
-// An eyeball whose picture is laid on from the front: the iris in the middle, the white around it.
+// An eyeball. Its texture is projected from the front: the iris in the middle, the white around it.
 @property _BaseMap texture white
-@property _Color color 1 1 1 1          // of a lens on the iris
-@property _EyeColor color 1 1 1 1       // of the iris itself
+@property _Color color 1 1 1 1          // colour of a contact lens on the iris
+@property _EyeColor color 1 1 1 1       // colour of the iris
 @property _IrisSize float 1
 @property _PupilSize float 1
-@property _ScleraPower float 1          // below 1 the white gets darker
-@property _IrisRadius float 0.43        // on the picture, whose half width is 1
+@property _ScleraPower float 1          // below 1, the white is darker
+@property _IrisRadius float 0.43        // in the texture, whose half width is 1
 @property _Smoothness float 0.92
 @property _ClipPlane vector 0 0 0 0
 @property _Surface float 0
@@ -24,7 +24,7 @@ void main() {
 #endif
     vec2 out1 = uv * 2.0 - 1.0;
     float away = length(out1), iris = _IrisRadius * max(_IrisSize, 0.05);
-    // The picture's rings move outwards or inwards with the sizes of iris and pupil.
+    // Stretches or compresses the texture's rings to fit the sizes of iris and pupil.
     float inner = 0.53, ring = away / iris, pupil = clamp(inner * _PupilSize, 0.05, 0.95);
     float at = ring < pupil ? ring / pupil * inner : ring < 1.0 ? inner + (ring - pupil) / (1.0 - pupil) * (1.0 - inner) : 0.0;
     float source = ring < 1.0 ? at * _IrisRadius : _IrisRadius + (away - iris) * (1.0 - _IrisRadius) / max(1.0 - iris, 0.01);

@@ -1,4 +1,4 @@
-// Pictures, lines and particles: tinted by their vertices, seen from both sides.
+// Sprites, lines and particles: two-sided, and tinted by their vertex colours.
 @property _MainTex texture white
 @property _Color color 1 1 1 1
 @property _Surface float 1
@@ -8,6 +8,6 @@
 @state _ZWrite 0
 @fragment
 void main() {
-    vec4 tint = vec4(asLight(vertexColor.rgb), vertexColor.a); // written as one sees it
+    vec4 tint = vec4(asLight(vertexColor.rgb), vertexColor.a); // vertex colours are given in sRGB
     result = tint * _Color * texture(_MainTex, uv * _MainTex_ST.xy + _MainTex_ST.zw, _MainTex_Bias);
 }

@@ -1,21 +1,21 @@
--- The debugger's side of the scripts: breakpoints, steps, and what a stopped function knows. The game loads it while
--- debug mode is on, and calls the functions of ldbhost.ldb for the developer's program.
--- Functions that the game itself runs as coroutines are not stopped; those of coroutine.create and wrap are.
+-- The script debugger: breakpoints, steps, and the values of a stopped function. The game loads it in debug mode and calls the
+-- functions of ldbhost.ldb for the developer's program. Coroutines that the game itself creates aren't stopped, only those of
+-- coroutine.create and coroutine.wrap.
 
 local host = Varnholt.Framework.LuaDebugger
 
 local ldb = {}
 ldbhost = { ldb = ldb }
 
-local points = {}                               -- by number: {file = "gameplay/app", line = 10}
+local breakpoints = {}                               -- by number: {file = "gameplay/app", line = 10}
 local lastNumber = 0
-local fileAt = {}                               -- by line: the files that have points there, so that other lines cost little
-local step                                      -- "in", or the thread and depth to come back to
+local filesByLine = {}                               -- by line: the files with breakpoints there, so that other lines cost little
+local step                                      -- "in", or the thread and the depth at which to stop next
 local threads = setmetatable({}, { __mode = "k" })
-local stopped                                   -- values, names and trace of the function that stands still
+local stopped                                   -- values, names and trace of the stopped function
 
 local function module(source) return (source:gsub("^[@=]", ""):gsub("%.lua$", ""):gsub("%.", "/")) end
-local own = module(debug.getinfo(1, "S").source)
+local ownFile = module(debug.getinfo(1, "S").source)
 local function isIn(source, file) return source == file or source:sub(-#file - 1) == "/" .. file end
 
 local function depth()
@@ -24,7 +24,7 @@ local function depth()
     return level
 end
 
-local function whatIsKnownAt(level)
+local function variablesAt(level)
     local values, names = {}, {}
     local function note(name, value)
         if name:sub(1, 1) ~= "(" then names[name], values[name] = true, value end
@@ -43,22 +43,22 @@ local function whatIsKnownAt(level)
     return { values = values, names = names }
 end
 
-local function isHeard()
+local function isConnected()
     local debugger = host.Instance
     return debugger and engine.IsAlive(debugger) and debugger:IsConnected()
 end
 
--- The frame stands still here, so the developer is served from here, until the next "go on" or until nobody is there.
+-- The game doesn't continue meanwhile, so the developer's commands are processed here, until they continue or disconnect.
 local function stop(source, line)
     step = nil
-    if not isHeard() then return end
-    stopped = whatIsKnownAt(4)
+    if not isConnected() then return end
+    stopped = variablesAt(4)
     stopped.trace = debug.traceback("", 3)
     stopped.place = { thread = coroutine.running(), depth = depth() }
     host.OnBreak(source, line, host.MD5(source) or "")
-    while stopped and isHeard() do
+    while stopped and isConnected() do
         host.Instance:Tick()
-        if stopped and isHeard() then host.Instance:Wait(0.05) end
+        if stopped and isConnected() then host.Instance:Wait(0.05) end
     end
     stopped = nil
 end
@@ -69,23 +69,23 @@ local function isSteppedTo()
     return step.thread == coroutine.running() and depth() <= step.depth
 end
 local function onLine(_, line)
-    local files = fileAt[line]
+    local files = filesByLine[line]
     if not files and not step then return end
     local source = module(debug.getinfo(2, "S").source)
-    if source == own then return end -- a step begins in here
+    if source == ownFile then return end -- the step began in this file
     local isPoint = false
     for _, file in ipairs(files or {}) do isPoint = isPoint or isIn(source, file) end
     if isPoint or (step and isSteppedTo()) then stop(source, line) end
 end
 
 local function watchLines()
-    fileAt = {}
-    for _, point in pairs(points) do
-        fileAt[point.line] = fileAt[point.line] or {}
-        table.insert(fileAt[point.line], point.file)
+    filesByLine = {}
+    for _, point in pairs(breakpoints) do
+        filesByLine[point.line] = filesByLine[point.line] or {}
+        table.insert(filesByLine[point.line], point.file)
     end
     for thread in pairs(threads) do
-        if step or next(points) then debug.sethook(thread, onLine, "l") else debug.sethook(thread) end
+        if step or next(breakpoints) then debug.sethook(thread, onLine, "l") else debug.sethook(thread) end
     end
 end
 
@@ -93,7 +93,7 @@ local create = coroutine.create
 function coroutine.create(f)
     local thread = create(f)
     threads[thread] = true
-    if step or next(points) then debug.sethook(thread, onLine, "l") end
+    if step or next(breakpoints) then debug.sethook(thread, onLine, "l") end
     return thread
 end
 function coroutine.wrap(f)
@@ -106,7 +106,7 @@ function coroutine.wrap(f)
 end
 threads[coroutine.running()] = true
 
--- --- what the developer asks for
+-- --- commands of the developer
 
 local function text(value, isInside)
     if type(value) == "string" then return string.format("%q", value) end
@@ -152,22 +152,22 @@ function ldb.addBreakPoint(file, line)
     local name = module(file)
     if not (engine.HasContent(name) or package.loaded[name:gsub("/", ".")]) then host.Output("there is no " .. name .. ".lua yet") end
     lastNumber = lastNumber + 1
-    points[lastNumber] = { file = module(file), line = line }
+    breakpoints[lastNumber] = { file = module(file), line = line }
     watchLines()
     return lastNumber
 end
 function ldb.delBreakPoint(number)
-    points[number] = nil
+    breakpoints[number] = nil
     watchLines()
 end
 function ldb.clearBreakPoint()
-    points = {}
+    breakpoints = {}
     watchLines()
 end
 function ldb.showBreakPointList()
     local list = {}
     for number = 1, lastNumber do
-        local point = points[number]
+        local point = breakpoints[number]
         if point then table.insert(list, string.format("#%d %s.lua:%d", number, point.file, point.line)) end
     end
     host.Output(table.concat(list, "\n"))
@@ -181,13 +181,13 @@ function ldb.watch()
 end
 function ldb.bt() host.Output(stopped and stopped.trace or "nothing is stopped") end
 
-local function goOn(how)
+local function resume(how)
     step = how
     stopped = nil
     watchLines()
 end
-ldb["continue"] = function() goOn(nil) end
-function ldb.stepIn() goOn("in") end
-function ldb.stepOver() goOn(stopped and stopped.place or "in") end
+ldb["continue"] = function() resume(nil) end
+function ldb.stepIn() resume("in") end
+function ldb.stepOver() resume(stopped and stopped.place or "in") end
 
 return ldb

@@ -1,24 +1,24 @@
--- Binds tables of scripts to the controls of panels; the README beside this file shows how. `Orvane.Context` calls `new`.
+-- Binds script tables to the controls of panels; see the README in this folder. `Orvane.Context` calls `new`.
 local orvane = {}
 
-local function complain(control, named, why)
-    Varnholt.Logger.LogError(control.object.path .. ', bound to "' .. named .. '": ' .. why)
+local function log_problem(control, binding, why)
+    Varnholt.Logger.LogError(control.object.path .. ', bound to "' .. binding .. '": ' .. why)
 end
 
--- --- tables that tell what changes in them
+-- --- observable tables
 
--- Of each such table: its fields, and for each field the functions that show it. What a module returned before it was
--- reloaded and what it returns now share one record.
+-- For each observable table, a record of its fields, and of the functions that show each field. The tables that a module returned
+-- before and after it was reloaded share one record.
 local records = setmetatable({}, { __mode = "k" })
 
 local function write(record, field, value)
     if record.fields[field] == value and type(value) ~= "table" then return end
     record.fields[field] = value
-    local shown = {} -- a control may open or close a panel
+    local shown = {} -- copied, because a control may open or close a panel
     for show in pairs(record.shown[field] or {}) do shown[#shown + 1] = show end
-    for _, show in ipairs(shown) do show(record.fields[field]) end -- or give the field another value
+    for _, show in ipairs(shown) do show(record.fields[field]) end -- reads the field again, because a control may have changed it
     local changed = record.fields.changed
-    if type(changed) == "function" then changed(record.model, field, value) end -- it may be a field like any other
+    if type(changed) == "function" then changed(record.model, field, value) end -- `changed` may also be an ordinary field
 end
 
 local function watch(model, record)
@@ -43,33 +43,34 @@ end
 
 -- --- one panel
 
-local TRIGGERS = { "Click", "DoubleClick", "Down", "Up", "Enter", "Exit", "Drag", "BeginDrag", "EndDrag" } -- by EventType
+local TRIGGERS = { "Click", "DoubleClick", "Down", "Up", "Enter", "Exit", "Drag", "BeginDrag", "EndDrag" } -- indexed by EventType
 
 local function attach(options, view)
     local undo = {}
 
-    -- The record and the field that a control names. A field may still be missing: the script is mended, and reloaded.
-    local function find(control, named)
-        local name, field = named:match("^(.+)%.([^.]+)$")
+    -- Returns the record and the field to which a control is bound. The field may be missing until the script is corrected and
+    -- reloaded.
+    local function find(control, binding)
+        local name, field = binding:match("^(.+)%.([^.]+)$")
         local model = options.data[name]
         if not model then
-            return complain(control, named, name and "there is no view-model " .. name or "it wants a view-model and its field, such as settings.volume")
+            return log_problem(control, binding, name and "there is no view-model " .. name or "it has to name a view-model and a field, such as settings.volume")
         end
         local record = record_of(model)
-        if record.fields[field] == nil and not options.commands[named] then
+        if record.fields[field] == nil and not options.commands[binding] then
             local known = {}
             for key in pairs(record.fields) do known[#known + 1] = tostring(key) end
             table.sort(known)
-            complain(control, named, name .. " has no " .. field .. ", but " .. table.concat(known, ", "))
+            log_problem(control, binding, name .. " has no " .. field .. ", but " .. table.concat(known, ", "))
         end
         return record, field
     end
 
-    local function follow(control, named, record, field, set)
+    local function follow(control, binding, record, field, set)
         local function show(value)
             if value == nil or type(value) == "function" or not engine.IsAlive(control) then return end
             local done, why = pcall(set, value)
-            if not done then complain(control, named, why) end
+            if not done then log_problem(control, binding, why) end
         end
         local shown = record.shown[field] or {}
         record.shown[field] = shown
@@ -85,9 +86,9 @@ local function attach(options, view)
         end
     end
 
-    -- Calls the function that a control names; a field takes the value instead.
-    local function act(named, record, field, ...)
-        local command = options.commands[named]
+    -- Calls the function to which a control is bound. If it is bound to a field, the field gets the value instead.
+    local function act(binding, record, field, ...)
+        local command = options.commands[binding]
         if command then return command(...) end
         local own = record.fields[field]
         if type(own) == "function" then own(record.model, ...)
@@ -95,32 +96,32 @@ local function attach(options, view)
     end
 
     local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil
-    local bound = {} -- adapter -> its control, what that names, and the record and field
+    local bound = {} -- adapter -> its control, the name to which it is bound, and the record and field
     local function each(adapters, bind)
         for _, adapter in ipairs(adapters or {}) do
-            local named = is_listed and adapter.bindTo or not is_listed and adapter.BindTo or ""
-            if named ~= "" and not bound[adapter] then
+            local binding = is_listed and adapter.bindTo or not is_listed and adapter.BindTo or ""
+            if binding ~= "" and not bound[adapter] then
                 local control = is_listed and adapter.target or adapter.Target
-                bound[adapter] = { control, named, find(control, named) }
+                bound[adapter] = { control, binding, find(control, binding) }
             end
             if bound[adapter] and bound[adapter][3] then bind(adapter, table.unpack(bound[adapter])) end
         end
     end
 
     local groups = Orvane.UiAdapter.Collector.Collect(view)
-    each(groups[1], function(adapter, control, named, record, field)
-        if type(record.fields[field]) == "function" then complain(control, named, "it shows a field, and this is a function") end
-        follow(control, named, record, field, function(value) adapter.Value = value end)
+    each(groups[1], function(adapter, control, binding, record, field)
+        if type(record.fields[field]) == "function" then log_problem(control, binding, "it can only show a field, and this is a function") end
+        follow(control, binding, record, field, function(value) adapter.Value = value end)
     end)
     each(groups[2], function(adapter, _, _, record, field)
         listen(adapter, "OnValueChange", function(value) write(record, field, value) end)
     end)
-    each(groups[3], function(adapter, control, named, record, field)
-        follow(control, named, record, field, function(value) -- toggles and sliders
+    each(groups[3], function(adapter, control, binding, record, field)
+        follow(control, binding, record, field, function(value) -- toggles and sliders
             if engine.ClassName(control) == "engine.Button" then error("a button wants a function, and this is a field", 0) end
             if type(value) == "boolean" then control.isOn = value else control.value = value end
         end)
-        listen(adapter, "OnAction", function(...) act(named, record, field, ...) end)
+        listen(adapter, "OnAction", function(...) act(binding, record, field, ...) end)
     end)
 
     for _, info in ipairs(Orvane.UiAdapter.Collector.CollectObjectBinding(view)) do
@@ -131,7 +132,7 @@ local function attach(options, view)
         if info.vibration then trigger("ButtonVibrateEvent") end
         local place = { object = info.obj }
         if info.bindTo ~= "" and not TRIGGERS[info.type] then
-            complain(place, info.bindTo, "nothing tells of this event")
+            log_problem(place, info.bindTo, "nothing tells of this event")
         elseif info.bindTo ~= "" then
             local record, field = find(place, info.bindTo)
             local pointer = trigger("Pointer" .. TRIGGERS[info.type] .. "Event")
@@ -158,7 +159,7 @@ local function reload(options, name, with_data)
         package.loaded[module] = former
         error(done and module .. " returns no table" or fresh, 0)
     end
-    if records[fresh] then return end -- the same table: it has changed already
+    if records[fresh] then return end -- the module returned the same table, which is already up to date
     local record, values = record_of(options.data[name]), {}
     for field, value in next, fresh do values[field] = value end
     watch(fresh, record)

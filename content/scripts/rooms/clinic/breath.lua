@@ -1,4 +1,5 @@
--- Short of breath: the lips part, the brows rise. The oximeter finds it; a hand to hold helps, or oxygen.
+-- Low oxygen: the patient's lips are parted and their brows raised. The oximeter diagnoses it. Holding their hand cures it, and
+-- so does oxygen.
 local breath = {
     name = "Low oxygen", icon = "ui/illness_breath.sprite",
     find = "Put the oximeter from the tray onto a finger",

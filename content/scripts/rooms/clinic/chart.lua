@@ -1,18 +1,18 @@
--- What a patient has. Each illness is a file beside this one: how it looks, what finds it and what cures it.
+-- The illnesses of a patient. Each illness is a module in this folder, with its symptoms, diagnosis and cure.
 local chart = {}
 chart.__index = chart
 
--- Each patient has the next one; once all have been there, they come in twos, and then it begins anew. By whole names, so that
--- they are read ahead.
+-- Each patient has the next illness of this list. After the last one, each patient has two; then it starts again. The names are
+-- complete, because gameplay.prepare searches for them.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
 local TURN = "clinic.turn"         -- how many patients have paid the player
-local FEE, CURE, FAME = 20, 100, 5 -- coins for an illness that is found, coins and reputation for one that is cured
+local FEE, CURE, FAME = 20, 100, 5 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
 local WELL = "Well again! Call the next one below the board"
 
--- For the one who comes now.
+-- Creates the chart of a new patient.
 function chart.new(room)
-    engine.Settings.Save() -- unseen, as a disk may take its time: who has been here does not come again after a crash
+    engine.Settings.Save() -- while the view is covered, because a disk may be slow; otherwise a cured patient would return after a crash
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
     local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES
     self:add(turn % count + 1)
@@ -26,7 +26,7 @@ function chart:add(number)
     self.illnesses[#self.illnesses + 1], self.in_gown = illness, self.in_gown or illness.in_gown
 end
 
--- Calls this function of each illness that is left and has one. Says whether there was any.
+-- Calls the function `what` of all uncured illnesses that have it. Returns whether there was one.
 function chart:tell(what, ...)
     local is_heard = false
     for _, illness in ipairs(self.illnesses) do
@@ -38,7 +38,7 @@ function chart:tell(what, ...)
     return is_heard
 end
 
--- A number that is usual for who is well, or what an illness that is left makes of it.
+-- Returns the reading `what`: `usual` for a healthy patient, or the worst value among the uncured illnesses.
 function chart:worst(what, usual)
     local worst = usual
     for _, illness in ipairs(self.illnesses) do
@@ -48,11 +48,11 @@ function chart:worst(what, usual)
     return worst
 end
 
--- Adds to the shapes of a face how he looks with it, and says how bad it is, from 0 to 1.
-function chart:look(shapes, passed)
+-- Adds the illnesses' facial expressions to `shapes`. Returns how ill the patient looks, from 0 to 1.
+function chart:look(shapes, seconds)
     local worst = 0
     for _, illness in ipairs(self.illnesses) do
-        if illness.is_cured then illness.ill = math.max(0, illness.ill - passed / RELIEF) end
+        if illness.is_cured then illness.ill = math.max(0, illness.ill - seconds / RELIEF) end
         for shape, weight in pairs(illness.looks or {}) do
             shapes[shape], worst = math.max(shapes[shape] or 0, weight * illness.ill), math.max(worst, illness.ill)
         end
@@ -60,7 +60,8 @@ function chart:look(shapes, passed)
     return worst
 end
 
--- Who leaves a patient that has begun to pay finds the next one when he comes back: nobody pays twice.
+-- Pays for a diagnosis, and moves on to the next illness: players who leave now meet another patient when they return, so nobody
+-- pays twice.
 function chart:find(illness)
     if illness.is_found then return end
     illness.is_found = true
@@ -79,7 +80,7 @@ function chart:cure(illness)
     self.room:show_chart()
 end
 
--- What to do now: first all is found, then it is cured.
+-- Returns the next hint. All illnesses are diagnosed first, then cured.
 function chart:task()
     local next_one
     for _, illness in ipairs(self.illnesses) do
@@ -88,7 +89,7 @@ function chart:task()
     return not next_one and WELL or next_one.is_found and next_one.cure or next_one.find
 end
 
--- The board names an illness once it is found.
+-- Tells the board the names of the illnesses. It shows them once they are diagnosed.
 function chart.prepare(board)
     for number, module in ipairs(ILLNESSES) do
         board:AddIllness(number, require(module).name, require(module).icon)

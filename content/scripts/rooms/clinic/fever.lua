@@ -1,4 +1,4 @@
--- A fever: cheeks glow, eyes droop. The thermometer finds it, an ice lolly cools it.
+-- Fever: the patient's cheeks glow and their eyes droop. The thermometer diagnoses it, and an ice lolly cures it.
 local fever = {
     name = "Fever", icon = "ui/illness_fever.sprite",
     find = "So hot! Point the thermometer, and use it",
@@ -6,7 +6,7 @@ local fever = {
     looks = { blink_left = 45, blink_right = 45, brows_up = 70, pain = 25 }, warmth = 39.4,
 }
 
-local CHEEKS = { engine.Vector3(-0.045, 0.035, 0), engine.Vector3(0.045, 0.035, 0) } -- from the mouth, metres
+local CHEEKS = { engine.Vector3(-0.045, 0.035, 0), engine.Vector3(0.045, 0.035, 0) } -- metres from the mouth
 
 function fever:begin()
     self.glow = {}

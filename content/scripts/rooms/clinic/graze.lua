@@ -1,4 +1,4 @@
--- A graze on the arm. Who looks at it finds it, a bandage covers it.
+-- A graze on the arm. Looking at it diagnoses it, and a bandage cures it.
 local sight = require "rooms.clinic.sight"
 local graze = setmetatable({
     name = "Graze", icon = "ui/illness_wound.sprite",
@@ -8,7 +8,7 @@ local graze = setmetatable({
 }, { __index = sight })
 
 local PLACE = engine.Vector3(0, 0.05, 0) -- on the back of the forearm
-local WRAPS = 0.4 -- seconds
+local WRAPS = 0.4 -- seconds until the bandage is wrapped around the arm
 
 function graze:begin()
     self.spot = self.room:mark("props/graze", self.room.patient:FindDeep("bpmonitor_node_l"), PLACE)

@@ -1,16 +1,16 @@
--- What is to be seen on the skin, at `spot`: who looks at it for a moment has found it.
+-- The base of illnesses that are visible on the skin, at `spot`. Looking at the spot for a moment diagnoses them.
 local aim = require "gameplay.aim"
 local sight = {}
 
-local NEAR, BESIDE = 2.3, 9 -- metres, degrees
-local MOMENT = 0.7          -- seconds
+local NEAR, BESIDE = 2.3, 9 -- maximum distance in metres, and angle to the line of sight in degrees
+local MOMENT = 0.7          -- seconds that the player has to look at the spot
 
-function sight:update(passed)
+function sight:update(seconds)
     if self.is_found then return end
     local eye = engine.Camera.main.object
-    local way = self.spot.position - eye.position
-    local is_seen = way.length < NEAR and engine.Vector3.Angle(way, aim.mark and aim.ahead or eye.forward) < BESIDE
-    self.seen = is_seen and (self.seen or 0) + passed or 0
+    local offset = self.spot.position - eye.position
+    local is_seen = offset.length < NEAR and engine.Vector3.Angle(offset, aim.mark and aim.ahead or eye.forward) < BESIDE
+    self.seen = is_seen and (self.seen or 0) + seconds or 0
     if self.seen > MOMENT then self:found() end
 end
 

@@ -1,4 +1,4 @@
--- A splinter in the arm. Who looks at it finds it, tweezers pull it out.
+-- A splinter in the arm. Looking at it diagnoses it, and tweezers pull it out.
 local sight = require "rooms.clinic.sight"
 local splinter = setmetatable({
     name = "Splinter", icon = "ui/illness_wound.sprite",
@@ -7,8 +7,8 @@ local splinter = setmetatable({
     looks = { pain = 80, brows_up = 40 }, in_gown = true,
 }, { __index = sight })
 
-local PLACE = engine.Vector3(0, 0.032, 0.1) -- on the back of the forearm, by the wrist: a graze may be above
-local LIES = 8 -- seconds until it is swept up
+local PLACE = engine.Vector3(0, 0.032, 0.1) -- on the back of the forearm, by the wrist, because a graze may be above
+local LIES = 8 -- seconds until the splinter disappears from the floor
 
 function splinter:begin()
     local arm = self.room.patient:FindDeep("bpmonitor_node_l")

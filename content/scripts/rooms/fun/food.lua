@@ -1,4 +1,4 @@
--- A sweet that it likes, a strawberry that it does not bear, and ice that is too cold.
+-- A sweet that the patient likes, a strawberry that gives them a rash, and ice that freezes them.
 local meals = require "gameplay.food"
 local food = setmetatable({}, {__index = meals})
 

@@ -1,4 +1,4 @@
--- A bottle that breaks. Soon there is another one in its place.
+-- A bottle that breaks, and is soon replaced.
 local glass = {}
 
 local LATER = 6 -- seconds

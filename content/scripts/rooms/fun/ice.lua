@@ -1,12 +1,12 @@
--- Who eats ice too fast freezes, from head to foot. A hammer helps, or a flame.
+-- A patient who eats ice freezes from head to foot. A hammer or a flame frees them.
 local ice = {}
 
-local BELOW = engine.Vector3(0, -5, 0) -- where a shell waits: it is cut before anybody needs it
+local BELOW = engine.Vector3(0, -5, 0) -- where a shell waits, which is fractured before it is needed
 local RELIEF = 2.5                     -- seconds
-local MELTS = 1.5                      -- seconds in a flame
-local HOLDS = 0.3                      -- seconds in which nothing breaks it: a hammer may be there already
-local ACHES = 1                        -- second after a blow without ice
-local LATER = 1                        -- second after which the next one is cut: a blow has enough to do
+local MELTS = 1.5                      -- seconds in a flame until the ice melts
+local HOLDS = 0.3                      -- seconds in which nothing breaks the ice, because a hammer may already be there
+local ACHES = 1                        -- seconds of pain after a blow without ice
+local LATER = 1                        -- seconds until the next shell is fractured, because the frame of a blow has enough to do
 
 function ice:enter()
     self.shattered = 0
@@ -40,14 +40,14 @@ function ice:freeze()
     self.moves.speed, self.room.body.mode = 0, engine.RagdollController.Mode.Kinematic
 end
 
-function ice:update(passed)
+function ice:update(seconds)
     if not self.is_shut then return end
     self.room:feel("startled", 0.1)
-    self.since = self.since + passed
+    self.since = self.since + seconds
     self.breaks.damageEnabled = self.since > HOLDS
 end
-function ice:melt(passed, from)
-    self.heat = self.heat + passed
+function ice:melt(seconds, from)
+    self.heat = self.heat + seconds
     if self.heat > MELTS then self.breaks:Demolish(from) end
 end
 
@@ -56,7 +56,7 @@ function ice:thaw()
     self.moves.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
     self.room:play("shatter", self.room.figure)
     self.room:feel("smile", RELIEF)
-    engine.Destroy(self.shell) -- once it has broken, at the frame's end
+    engine.Destroy(self.shell) -- at the end of the frame, when the shell has broken
     self.shell = nil
     self.next = app.timers:after(LATER, function() self:prepare() end)
 end

@@ -1,4 +1,4 @@
--- Who looks at it through a lens sees how it wonders.
+-- The patient looks surprised when the player looks at them through a magnifying glass.
 local lens = {}
 
 local NEAR = 0.35 -- metres between lens and mouth

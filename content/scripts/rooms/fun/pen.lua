@@ -1,22 +1,23 @@
--- A pen writes on what it touches: on the patient, and on the form, which one signs. Then it is paid, and there is another.
+-- A pen that writes on the patient, and signs a form. A signed form pays coins and is replaced with a new one.
 local pen = {}
 
-local LIMB = 27                                  -- the layer of the patient's parts
+local LIMB = 27                                  -- layer of the patient's limbs
 local TRUNK = {["Bip001 Pelvis"] = true, ["Bip001 Spine1"] = true}
 local INK = engine.Color(0.05, 0.08, 0.3, 1)
-local LINE = 0.0025                              -- metres: half its width
-local SIDES = {engine.Vector3(0.01, 0, 0), engine.Vector3(0, 0.01, 0), engine.Vector3(0, 0, 0.01)} -- metres
-local JUMP = 0.03                                -- between two points of one line, in parts of the skin's picture
-local STRETCH = 1.5                              -- by which the skin's picture is finer in one place than in another
-local BREAKS = 0.15                              -- seconds off the skin that end a line
-local COVERS = 0.01                              -- metres beside a place where cloth still lies over it
-local THICK = 0.01                               -- metres that are more than cloth is
-local TICKLES = 0.3                              -- seconds
-local LIFTED = 1                                 -- second after which a name is written
+local LINE = 0.0025                              -- metres: half the width of a line
+-- Metres: offsets at which the texture's density is measured.
+local SIDES = {engine.Vector3(0.01, 0, 0), engine.Vector3(0, 0.01, 0), engine.Vector3(0, 0, 0.01)}
+local JUMP = 0.03                                -- maximum distance between two points of a line, as a fraction of the skin's texture
+local STRETCH = 1.5                              -- factor by which the texture's density differs between places on the skin
+local BREAKS = 0.15                              -- seconds off the skin after which a line ends
+local COVERS = 0.01                              -- metres to the side within which cloth still covers a place on the skin
+local THICK = 0.01                               -- metres: more than the thickness of the cloth
+local TICKLES = 0.3                              -- seconds that a touch of the pen makes the patient smile
+local LIFTED = 1                                 -- seconds without a stroke after which the signature is complete
 local SCRIBBLE = "event:/gameplay/scribble"
-local SETTLED = 0.3                              -- seconds until the skin's picture can be copied at once
+local SETTLED = 0.3                              -- seconds until the skin's texture can be copied quickly
 local COINS = 25
-local SHEET = engine.Vector3(0, 0.0052, -0.006)  -- on its board
+local SHEET = engine.Vector3(0, 0.0052, -0.006)  -- position of the form on the clipboard
 
 function pen:enter()
     self.signed, self.scribbled, self.off = 0, 0, 0
@@ -27,14 +28,14 @@ function pen:enter()
     hold.OnGrabEvent:add(function() painter.enabled = true end)
     hold.OnReleaseEvent:add(function() self.falls = marker:GetComponent("engine.Body") end)
     self.skin, self.cloth = self:surface("body"), self:surface("clothes")
-    self.coins = engine.Load("ui/icons.png", engine.Texture) -- kept while no form is there
+    self.coins = engine.Load("ui/icons.png", engine.Texture) -- keeps the texture loaded while there is no form
     self:lay_form()
 end
 function pen:surface(name)
     local mesh = self.room.figure:FindDeep(name):GetComponent("engine.SkinnedMeshRenderer")
     local surface = {mesh = mesh, ink = mesh.object:AddComponent("engine.Paintable"), is_inked = false}
-    mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- looked through now, not at the first stroke
-    app.timers:after(SETTLED, function() -- copied now, too
+    mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- prepares the search now, and not at the first stroke
+    app.timers:after(SETTLED, function() -- the texture is copied early, too
         if engine.IsAlive(mesh) then surface.picture = surface.ink.picture end
     end)
     return surface
@@ -55,37 +56,37 @@ function pen:write(touched)
     end
 end
 
--- How much of its picture a metre of the surface has there: less on an arm than on a face.
+-- Returns the distance in the texture per metre of the surface, which is smaller on an arm than on a face.
 local function density(mesh, limb, place)
-    local uv, way, there = 0, 0.001, limb:InverseTransformPoint(place.point + place.normal * THICK)
+    local uv, length, there = 0, 0.001, limb:InverseTransformPoint(place.point + place.normal * THICK)
     for _, side in ipairs(SIDES) do
         local beside = mesh:NearestPlace(limb, there + side)
         local jump = (beside.uv - place.uv).length
-        if jump < JUMP then uv, way = uv + jump, way + (beside.point - place.point).length end
+        if jump < JUMP then uv, length = uv + jump, length + (beside.point - place.point).length end
     end
-    return uv / way
+    return uv / length
 end
 
--- How far a line may have come in the picture since the frame before: slow frames have longer ways between them.
+-- Returns the maximum distance in the texture between the line's points of two frames. In slow frames they are farther apart.
 function pen:stride(place) return math.max(JUMP, STRETCH * self.line / LINE * (place.point - self.at).length) end
 
 local function nearest(surface, part, point) return surface.mesh:NearestPlace(part, part:InverseTransformPoint(point)) end
 
--- On the skin, or on the cloth where that covers it.
+-- Draws on the skin, or on the cloth that covers it.
 function pen:scribble(limb)
     local at, ahead, surface = self.tip.position, self.tip.forward, self.skin
     local place = nearest(surface, limb, at)
     local height = engine.Vector3.Dot(at - place.point, place.normal)
-    if height < 0 then -- it sinks in between hips and chest
+    if height < 0 then -- the tip sinks in between hips and chest
         at = at + ahead * height
         place = nearest(surface, limb, at)
     end
-    local part = TRUNK[limb.name] and self.cloth.mesh.object or limb -- at the waist a shirt follows the chest, the skin the hips
+    local part = TRUNK[limb.name] and self.cloth.mesh.object or limb -- at the waist the shirt moves with the chest, and the skin with the hips
     local cloth = nearest(self.cloth, part, at)
-    if engine.Vector3.Dot(cloth.normal, ahead) > 0 then cloth = nearest(self.cloth, part, cloth.point - ahead * THICK) end -- its inside
-    local way = cloth.point - place.point
-    local out = engine.Vector3.Dot(way, place.normal)
-    if cloth.triangle >= 0 and (way - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
+    if engine.Vector3.Dot(cloth.normal, ahead) > 0 then cloth = nearest(self.cloth, part, cloth.point - ahead * THICK) end -- the inside of the cloth
+    local offset = cloth.point - place.point
+    local out = engine.Vector3.Dot(offset, place.normal)
+    if cloth.triangle >= 0 and (offset - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
     local goes_on = self.last and self.written == surface and (place.uv - self.last).length < self:stride(place)
     self.at = place.point
     if not goes_on then self.line = LINE * density(surface.mesh, limb, place) end
@@ -102,18 +103,18 @@ function pen:lay_form()
     self.form:GetComponent("PaperHelper"):ShowCoin(COINS)
 end
 
-function pen:lift(passed)
-    if self.falls then self.falls.isKinematic, self.falls = false, nil end -- it would stay in the air
-    self.off = self.off + passed
+function pen:lift(seconds)
+    if self.falls then self.falls.isKinematic, self.falls = false, nil end -- otherwise the pen would stay in the air
+    self.off = self.off + seconds
     if not self.last or self.off < BREAKS then return end
     self.last = nil
     AudioManager.Instance:Stop(SCRIBBLE)
 end
 
-function pen:update(passed)
-    self:lift(passed)
+function pen:update(seconds)
+    self:lift(seconds)
     if not self.since then return end
-    self.since = self.since + passed
+    self.since = self.since + seconds
     if self.since < LIFTED then return end
     self.since, self.signed = nil, self.signed + 1
     self.form:GetComponent("PaperHelper"):Disappear()

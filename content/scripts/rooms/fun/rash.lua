@@ -1,12 +1,12 @@
--- Strawberries give it a rash. Cream takes that away, where one rubs it.
+-- Strawberries give the patient a rash, which can be rubbed off with cream.
 local patch = require "gameplay.rash"
 local rash = {}
 
--- On the skin at rest: right cheek, left cheek, brow.
+-- Points on the skin in the rest pose: right cheek, left cheek, forehead.
 local PLACES = {engine.Vector3(0.049, 1.571, 0.081), engine.Vector3(-0.049, 1.571, 0.081), engine.Vector3(0, 1.656, 0.081)}
 local RADIUS, REACH = 0.036, 0.04 -- metres
-local RUB = 0.45                   -- of its width
-local FACE = 0.13                  -- metres around the mouth, where cream feels good without a rash, too
+local RUB = 0.45                   -- fraction of the rash's width that is rubbed off at once
+local FACE = 0.13                  -- metres around the mouth within which the patient likes cream even without a rash
 local ITCHES, RELIEF = 1.2, 2.5    -- seconds
 
 function rash:enter()
@@ -22,7 +22,7 @@ function rash:enter()
 end
 
 function rash:break_out()
-    if #self.patches == 0 then return end -- who eats one at once has to wait for it
+    if #self.patches == 0 then return end -- not ready yet, because the patches are created over several frames
     if self.patch then self.patch:cure() end
     self.patch, self.count = self.patches[math.random(#self.patches)], self.count + 1
     self.patch:break_out()

@@ -1,9 +1,9 @@
--- A board of letters, and a stick to point at them: the patient reads what it can.
+-- An eye chart and a pointer: the patient reads the letters that they can see.
 local sight = {}
 
 local READS = {["E"] = true, ["F P"] = true, ["T O Z"] = true}
-local LASTS = 1.5                           -- seconds that an answer stands there
-local ABOVE = engine.Vector3(0, 0.36, 0)    -- the mouth
+local LASTS = 1.5                           -- seconds that an answer is shown
+local ABOVE = engine.Vector3(0, 0.36, 0)    -- offset from the mouth
 
 function sight:enter()
     local stick = engine.Find("pointer"):GetComponent("VisionStickController")
@@ -28,9 +28,9 @@ function sight:ask(row)
     if READS[row] then self.room:feel("smile", LASTS, "tip") else self.room:feel("squint", LASTS, "shut_down") end
 end
 
-function sight:update(passed)
+function sight:update(seconds)
     if self.left <= 0 then return end
-    self.left = self.left - passed
+    self.left = self.left - seconds
     if self.left <= 0 then
         self.panel:SetActive(false)
         self.eyes:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)

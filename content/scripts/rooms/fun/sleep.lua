@@ -1,11 +1,11 @@
--- Nobody there? Then it looks after its toy car, and dozes off, with a bubble at its nose. Whoever bursts that wakes it, and
--- snivel is left, to be pulled off.
+-- A patient who is left alone watches the toy car, then falls asleep with a bubble at their nose. Bursting the bubble wakes them,
+-- and leaves snivel that can be pulled off.
 local sleep = {}
 
-local BORED = 6      -- seconds without anything in anybody's hand until it sleeps
-local WATCHES = 2    -- seconds until it looks after the car
-local BREATH = 3     -- seconds from one to the next
-local BUBBLE = 0.1   -- metres across, at its largest
+local BORED = 6      -- seconds without an item in the player's hands until the patient sleeps
+local WATCHES = 2    -- seconds until the patient watches the car
+local BREATH = 3     -- seconds per breath
+local BUBBLE = 0.1   -- maximum diameter in metres
 local STARTLED = 1.5 -- seconds
 local RELIEF = 2
 
@@ -35,9 +35,9 @@ function sleep:leave()
     end
 end
 
-function sleep:update(passed)
+function sleep:update(seconds)
     if self.snivel.active then self:stretch() end
-    self.awake = self.awake + passed
+    self.awake = self.awake + seconds
     if self.hands[1].HeldGrabbable or self.hands[2].HeldGrabbable or self.room:is_frozen() then self:wake() end
     if self.awake > WATCHES and not self.watches then
         self.watches = true
@@ -45,16 +45,16 @@ function sleep:update(passed)
     end
     if not self.since and self.awake > BORED then self:doze_off() end
     if not self.since then return end
-    self.since = self.since + passed
-    self.lids:onOpenCloseEye(false) -- whatever comes near them
+    self.since = self.since + seconds
+    self.lids:onOpenCloseEye(false) -- the eyes stay closed, whatever comes near them
     local size = BUBBLE * math.min(1, 2 * self.since / BREATH) * (0.75 - 0.25 * math.cos(self.since / BREATH * 2 * math.pi))
     self.bubble.localScale = engine.Vector3(size, size, size)
 end
 function sleep:stretch()
     if not self.pulled.BeingHeld then self.drop.localPosition = self.hangs end
-    local way = self.drop.position - self.strand.position
-    self.strand.rotation = engine.Quaternion.LookRotation(way)
-    self.strand.localScale = engine.Vector3(1, 1, way.length)
+    local offset = self.drop.position - self.strand.position
+    self.strand.rotation = engine.Quaternion.LookRotation(offset)
+    self.strand.localScale = engine.Vector3(1, 1, offset.length)
 end
 
 function sleep:doze_off()
@@ -86,7 +86,7 @@ function sleep:pop()
     self.room:feel("startled", STARTLED)
 end
 
--- Drops, and a push that the head feels.
+-- Creates the bubble's drops, and a push against the head.
 function sleep:burst()
     local burst, body = engine.Instantiate("props/bubble_burst"), self.room.body
     burst.position = self.bubble:TransformPoint(engine.Vector3(0, 0, 0.5))

@@ -1,10 +1,10 @@
--- A jet of water, a cloud that burns in the eyes, and a flame. The flame leaves black marks; water washes them off, and
--- all else that somebody put on the patient. Ice melts in the flame.
+-- A water gun, a spray that burns in the eyes, and a flamethrower. The flame leaves black marks and melts ice. Water washes off
+-- these marks, and everything else that the player has put on the patient.
 local sprays = {}
 
-local SQUINT = 0.3  -- seconds after the last drop
-local SOAKED = 0.8  -- seconds of water that take the ink off
-local SPRAYED = 0.7 -- metres from the mouth to a cloud that it minds
+local SQUINT = 0.3  -- seconds that the patient squints after the last drop
+local SOAKED = 0.8  -- seconds of water that wash off the ink
+local SPRAYED = 0.7 -- metres between the mouth and the cloud at which it burns
 
 function sprays:enter()
     self.drops, self.burns, self.wet, self.soaked = 0, 0, 0, 0
@@ -19,7 +19,7 @@ end
 
 function sprays:prepare_flame(thrower)
     local marks, nothing, nozzle = thrower:Find("Scorch"):GetComponent("PropDecal"), function() end, thrower:FindDeep("flamethrower_nozzle")
-    marks:InitCallBack(function(mark) -- it looks for skin behind the flame, too
+    marks:InitCallBack(function(mark) -- the search for skin also finds some behind the flame
         if engine.Vector3.Dot(mark.position - nozzle.position, nozzle.forward) < 0 then GameUtility.Destroy(mark) end
     end, nothing)
     thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
@@ -30,14 +30,14 @@ function sprays:prepare_flame(thrower)
     end, nothing, nothing)
 end
 
-function sprays:update(passed)
-    if self.wet > 0 then self:soak(passed) end
+function sprays:update(seconds)
+    if self.wet > 0 then self:soak(seconds) end
     if not self.cloud.activeInTree then return end
     if (self.cloud.position - self.room.mouth.position).length < SPRAYED then self.room:feel("pain", SQUINT) end
 end
 
-function sprays:soak(passed)
-    self.wet, self.soaked = self.wet - passed, self.soaked + passed
+function sprays:soak(seconds)
+    self.wet, self.soaked = self.wet - seconds, self.soaked + seconds
     if self.soaked < SOAKED then return end
     self.soaked = 0
     if self.room.pen.scribbled > 0 then self.room.pen:wash() end

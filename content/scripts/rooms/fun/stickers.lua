@@ -1,4 +1,4 @@
--- Hearts and plasters: they stay where they touch the patient.
+-- Hearts and plasters that stick to the patient where they touch them.
 local stickers = {}
 
 local SMILE = 2 -- seconds

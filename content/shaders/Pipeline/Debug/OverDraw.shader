@@ -1,4 +1,4 @@
-// Each layer adds its share: where the picture is bright, the same pixel is drawn again and again.
+// Shows overdraw: each layer adds some brightness, so bright pixels are drawn many times.
 @property _BaseColor color 0.35 0.12 0.05 1
 @property _ZWrite float 0
 @queue 3000

@@ -1,5 +1,5 @@
-// How far each vertex was moved, at its place in the texture: half grey is nowhere, `_MaxDef` metres reach black and white.
-// The mesh that is drawn has these offsets for its vertices.
+// Bakes the offset of each vertex into a texture, at the vertex's UV coordinates: 0.5 is no offset, 0 and 1 are `_MaxDef` metres.
+// The drawn mesh has these offsets as its vertices.
 @property _MaxDef float 0.1
 @property _Cull float 0
 @property _ZTest float 8

@@ -1,10 +1,11 @@
-// A thing grown by a few pixels, drawn where its mask is not. The tangents of its mesh say where each corner grows to.
+// Draws an outline: the object enlarged by a few pixels, except where its mask is. The mesh's tangents contain the direction in
+// which each vertex moves.
 @property _OutlineColor color 1 1 1 1
-@property _OutlineWidth float 2 // pixels of the picture that is shown, whatever the distance and the render scale
+@property _OutlineWidth float 2 // pixels on the screen, independent of the distance and the render scale
 @property _ZTest float 8
 @property _Stencil float 1
 @property _StencilComp float 6
-@property _StencilOp float 2    // each pixel once
+@property _StencilOp float 2    // draws each pixel once
 @property _Cull float 0
 @queue 3001
 @pass Forward
@@ -21,7 +22,7 @@ void main() {
     vec2 onScreen = across.xy - away.xy / max(away.z, 0.001) * across.z;
     float size = length(onScreen);
     if (size > 0.0001) gl_Position.xy += onScreen / size * length(across) * _OutlineWidth * 1.03 * 2.0 / _EyeSide.yz * gl_Position.w;
-    // A little nearer than it is, or the table on which it stands would cover its lower edge.
+    // Slightly nearer than the object, otherwise the table on which it stands would cover the outline's lower edge.
     vec4 near = _Projection * vec4(seen * 0.99, 1.0);
     gl_Position.z = near.z / near.w * gl_Position.w;
 }

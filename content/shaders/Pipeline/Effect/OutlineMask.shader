@@ -1,4 +1,4 @@
-// Marks where an outlined thing stands: only what sticks out of that gets the outline's colour.
+// Marks the pixels of an outlined object, so that only the pixels around it get the outline's colour.
 @property _ZTest float 8
 @property _Stencil float 1
 @property _StencilComp float 8

@@ -1,4 +1,4 @@
-// The world ends at a distance from a place, in a glowing, ragged edge; beyond it is only one colour.
+// Lets the world end at a distance from a point, with a glowing, ragged edge. Beyond it there is only one colour.
 @property _MainTex texture white
 @property _DissolveCenter vector 0 0 0 0
 @property _DissolveDistance float 100
@@ -21,7 +21,7 @@ void main() {
     vec3 seen = mix(color.rgb, _BackgroundColor.rgb, part);
     result = vec4(mix(seen, _DissolveColor.rgb, edge * _DissolveColor.a), color.a);
 }
-// Where nothing is left, that colour is a wall: glass that is drawn later does not show from behind it.
+// Writes the depth of the world's end, so that transparent objects beyond it, which are drawn later, stay hidden.
 @pass Wall
 @state _ColorMask 0
 @state _ZTest 4

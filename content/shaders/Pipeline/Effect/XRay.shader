@@ -1,4 +1,4 @@
-// Only seen while the player looks through x-ray glasses, and then through everything.
+// Visible only while the player looks through X-ray glasses, and then through all other objects.
 @property _BaseColor color 0.75 0.95 1 1
 @keyword USE_XRAY
 @queue 3500

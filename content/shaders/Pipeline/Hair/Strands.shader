@@ -1,9 +1,9 @@
-// Hair: first its dense parts, which hide what lies behind, then its fine ends over them.
+// Hair in two passes: first the opaque parts, which hide what is behind them, then the fine ends.
 @property _BaseColor color 0.35 0.22 0.14 1
 @property _BaseMap texture white
 @property _BumpMap texture normal
 @property _BumpScale float 1
-@property _MaskMap texture white // red: how much the highlights count, green: where they lie
+@property _MaskMap texture white // red: strength of the highlights, green: their position
 @property _Cutoff float 0.5
 @property _ReceiveLights float 1
 @property _LightIntensity float 1
@@ -15,8 +15,8 @@
 @property _SecondaryShift float -0.1
 @property _SecondaryAmount float 0.5
 @property _SpecularAmount float 0.5
-@property _SpecularMode float 0    // 0 added, 1 times the colour, 2 none, 3 only the highlights
-@property _VertexColorMode float 0 // 0 times the colour, 1 none, 2 only these
+@property _SpecularMode float 0    // highlights: 0 added, 1 multiplied by the colour, 2 none, 3 only the highlights
+@property _VertexColorMode float 0 // vertex colours: 0 multiplied, 1 ignored, 2 only the vertex colours
 @property _AlphaClip float 1
 @property _Cull float 0
 @keyword _RECEIVE_LIGHT_OFF

@@ -1,4 +1,4 @@
-// Shows nothing, and hides nothing behind it.
+// Draws nothing, and doesn't hide what is behind it.
 @queue 3000
 @pass Forward
 @state _ColorMask 0
