@@ -28,10 +28,12 @@ Rect Camera::pixelRect() const {
     Vector2 size = targetSize();
     return {viewport.x * size.x, viewport.y * size.y, viewport.width * size.x, viewport.height * size.y};
 }
+
 void Camera::setPixelRect(const Rect& pixels) {
     Vector2 size = targetSize();
     viewport = {pixels.x / size.x, pixels.y / size.y, pixels.width / size.x, pixels.height / size.y};
 }
+
 float Camera::aspect() const {
     if (ownAspect > 0) return ownAspect;
     Rect pixels = pixelRect();
@@ -42,6 +44,7 @@ static Matrix viewFrom(const Pose& from) {
     Quaternion back = inverse(from.rotation);
     return placement(back * -from.position, back, Vector3(1));
 }
+
 static Matrix perspectiveWithin(const Vector4& edges, float near, float far) {
     float width = edges.y - edges.x, height = edges.w - edges.z;
     Matrix m{0};
@@ -50,6 +53,7 @@ static Matrix perspectiveWithin(const Vector4& edges, float near, float far) {
     m[3][2] = -2 * far * near / (far - near);
     return m;
 }
+
 // The edges of what either eye sees, as seen from the midpoint between the eyes. The two views may diverge.
 static Vector4 edgesOfBothEyes() {
     Vector4 all(0);
@@ -77,6 +81,7 @@ Matrix Camera::eyeProjectionMatrix(Eye which) const {
     float near = std::max(nearClip, 0.001f);
     return perspectiveWithin(reach, near, std::max(farClip, near + 0.001f));
 }
+
 Matrix Camera::projectionMatrix() const {
     float near = orthographic ? nearClip : std::max(nearClip, 0.001f), far = std::max(farClip, near + 0.001f);
     return orthographic ? engine::orthographic(std::max(orthographicSize, 1e-4f), aspect(), near, far)
@@ -90,6 +95,7 @@ Vector3 Camera::worldToViewportPoint(const Vector3& point) const {
     float w = std::abs(shown.w) < 1e-9f ? 1e-9f : shown.w;
     return {shown.x / w * 0.5f + 0.5f, shown.y / w * 0.5f + 0.5f, seen.z};
 }
+
 Vector3 Camera::viewportToWorldPoint(const Vector3& viewport) const {
     Matrix projection = projectionMatrix();
     float x = viewport.x * 2 - 1, y = viewport.y * 2 - 1, w = projection[2][3] * viewport.z + projection[3][3];
@@ -97,19 +103,23 @@ Vector3 Camera::viewportToWorldPoint(const Vector3& viewport) const {
                  (y * w - projection[2][1] * viewport.z - projection[3][1]) / projection[1][1], viewport.z);
     return object().position() + object().rotation() * seen;
 }
+
 Vector3 Camera::screenToViewportPoint(const Vector3& point) const {
     Rect pixels = pixelRect();
     return {(point.x - pixels.x) / std::max(pixels.width, 1e-6f), (point.y - pixels.y) / std::max(pixels.height, 1e-6f),
             point.z};
 }
+
 Vector3 Camera::worldToScreenPoint(const Vector3& point) const {
     Vector3 at = worldToViewportPoint(point);
     Rect pixels = pixelRect();
     return {pixels.x + at.x * pixels.width, pixels.y + at.y * pixels.height, at.z};
 }
+
 Vector3 Camera::screenToWorldPoint(const Vector3& point) const {
     return viewportToWorldPoint(screenToViewportPoint(point));
 }
+
 Ray Camera::viewportPointToRay(const Vector3& viewport) const {
     Vector3 from = viewportToWorldPoint({viewport.x, viewport.y, nearClip});
     Vector3 to = viewportToWorldPoint({viewport.x, viewport.y, nearClip + 1});

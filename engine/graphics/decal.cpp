@@ -5,6 +5,7 @@ Matrix DecalProjector::boxMatrix() const {
     Matrix place = placement(object().position(), object().rotation(), Vector3(1));
     return place * placement(pivot, noRotation, size);
 }
+
 const PropertyBlock& DecalProjector::values() {
     static const Property box("_DecalMatrix"), tiling("_DecalTiling"), fade("_DecalFade"), angles("_DecalAngles");
     block.setMatrix(box, glm::inverse(boxMatrix()));
@@ -13,6 +14,7 @@ const PropertyBlock& DecalProjector::values() {
     block.setVector(angles, {std::cos(startAngleFade * toRadians / 2), std::cos(endAngleFade * toRadians / 2), 0, 0});
     return block;
 }
+
 SkinPatch& DecalProjector::patchOn(SkinnedMeshRenderer& skin) {
     SceneObject* holder = object().parent();
     for (SkinPatch& patch : patches)
@@ -20,6 +22,7 @@ SkinPatch& DecalProjector::patchOn(SkinnedMeshRenderer& skin) {
     std::erase_if(patches, [&](const SkinPatch& patch) { return patch.isOld(holder); });
     return patches.emplace_back(skin, holder);
 }
+
 const std::vector<SkinPatch::Cutting>& DecalProjector::coverOn(std::span<SkinnedMeshRenderer* const> skins) {
     static const std::vector<SkinPatch::Cutting> none;
     static thread_local std::vector<SkinPatch::Cutting> found;

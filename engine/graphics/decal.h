@@ -23,9 +23,9 @@ public:
 
 private:
     SkinPatch& patchOn(SkinnedMeshRenderer& skin);
-    std::vector<SkinPatch> patches; // one for each skin seen so far
-    std::vector<SkinPatch::Cutting> pieces,
-        visiblePieces; // for each skin: the covered part, and what no other skin hides of it
+    std::vector<SkinPatch> patches;                // one for each skin seen so far
+    std::vector<SkinPatch::Cutting> pieces;        // for each skin, the part that the decal covers
+    std::vector<SkinPatch::Cutting> visiblePieces; // `pieces` without the triangles that other skins hide
     PropertyBlock block;
 };
 

@@ -103,6 +103,7 @@ Mesh* LineRenderer::shownMesh(const Camera* seenBy) {
     mesh.remember(*this);
     return shown;
 }
+
 Bounds LineRenderer::bounds() {
     if (shown && static_cast<LineMesh&>(*shown).isValidFor(*this)) return static_cast<LineMesh&>(*shown).lineBounds;
     if (positions.empty()) return {object().position(), Vector3(0)};
@@ -119,6 +120,7 @@ void debugLine(const Vector3& from, const Vector3& to, const Color& color, float
     World& world = World::current();
     world.part<DebugLines>().lines.push_back({from, to, color, world.clock.time + seconds});
 }
+
 void debugRay(const Vector3& from, const Vector3& along, const Color& color, float seconds) {
     debugLine(from, from + along, color, seconds);
 }

@@ -32,6 +32,7 @@ bool Liquid::measure() {
     }
     return true;
 }
+
 void Liquid::onBeforeRender() {
     static const Property place("transformPosition"), height("_HeightFactor"), x("_WobbleX"), z("_WobbleZ");
     if (!renderer || !renderer->sharedMesh()) return;

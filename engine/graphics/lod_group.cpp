@@ -27,6 +27,7 @@ int LodGroup::levelAt(float screenHeight) const {
         if (screenHeight >= levels[i].screenHeight) return int(i);
     return -1;
 }
+
 int LodGroup::levelFor(const Camera& camera) const {
     if (forced >= 0) return std::min(forced, int(levels.size()) - 1);
     Vector3 scale = object().worldScale();

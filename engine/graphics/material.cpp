@@ -17,6 +17,7 @@ uint32_t PropertyBlock::nextVersion() {
     static std::atomic<uint32_t> last{1};
     return ++last;
 }
+
 PropertyBlock::Entry& PropertyBlock::set(Property property, Kind kind) {
     version = nextVersion();
     auto at = std::lower_bound(entries.begin(), entries.end(), property, before);
@@ -24,6 +25,7 @@ PropertyBlock::Entry& PropertyBlock::set(Property property, Kind kind) {
     at->kind = kind;
     return *at;
 }
+
 const PropertyBlock::Entry* PropertyBlock::find(Property property) const {
     auto at = std::lower_bound(entries.begin(), entries.end(), property, before);
     return at == entries.end() || at->property != property ? nullptr : &*at;
@@ -33,14 +35,17 @@ Color PropertyBlock::getColor(Property property) const {
     Vector4 v = getVector(property);
     return {v.x, v.y, v.z, v.w};
 }
+
 Texture* PropertyBlock::getTexture(Property property) const {
     const Entry* entry = find(property);
     return entry && entry->kind == Kind::Texture ? static_cast<Texture*>(entry->asset.get()) : nullptr;
 }
+
 template <class T> static void flatten(std::vector<float>& into, const T* values, size_t count) {
     auto* numbers = reinterpret_cast<const float*>(values);
     into.assign(numbers, numbers + count * sizeof(T) / sizeof(float));
 }
+
 void PropertyBlock::setMatrix(Property property, const Matrix& value) {
     flatten(set(property, Kind::Matrix).values, &value, 1);
 }
@@ -63,6 +68,7 @@ Keep<Material> Material::of(const std::string& name) {
     material->name = name;
     return material;
 }
+
 Keep<Material> Material::plain(const Color& color, float metallic, float smoothness) {
     auto material = make<Material>();
     material->setColor("_BaseColor", color);
@@ -70,6 +76,7 @@ Keep<Material> Material::plain(const Color& color, float metallic, float smoothn
     material->setFloat("_Smoothness", smoothness);
     return material;
 }
+
 Material& Material::standard() {
     static auto& grey = *new Keep<Material>;
     if (!grey || grey->shader() != &Shader::lit()) {
@@ -95,6 +102,7 @@ Keep<Material> Material::copy() const {
     made->name = name;
     return made;
 }
+
 void Material::copyFrom(const Material& other) {
     theShader = other.theShader;
     values = other.values;
@@ -102,6 +110,7 @@ void Material::copyFrom(const Material& other) {
     queue = other.queue, instancing = other.instancing;
     ++version;
 }
+
 void Material::setShader(Shader* shader) {
     theShader = shader ? shader : &Shader::placeholder();
     ++version;
@@ -117,11 +126,13 @@ int Material::defaultQueue() const {
 bool Material::has(Property property) const {
     return values.has(property) || (theShader && theShader->defaults.has(property));
 }
+
 float Material::getFloat(Property property) const { // called for each object in each frame
     auto found = values.find(property);
     if (!found && theShader) found = theShader->defaults.find(property);
     return found ? found->value.x : 0;
 }
+
 Color Material::getColor(Property property) const {
     return values.has(property) || !theShader ? values.getColor(property) : theShader->defaults.getColor(property);
 }
@@ -141,6 +152,7 @@ Vector2 Material::textureOffset(Property texture) const {
     Vector4 st = tiling(*this, texture);
     return {st.z, st.w};
 }
+
 void Material::setTextureScale(Property texture, const Vector2& scale) {
     setVector(tilingOf(texture), {scale, textureOffset(texture)});
 }
@@ -157,10 +169,12 @@ Property Material::textureProperty() const { return oneOf(*this, "_BaseMap", "_M
 void Material::setKeyword(const std::string& keyword, bool on) {
     if (on ? switches.insert(keyword).second : switches.erase(keyword) > 0) ++version;
 }
+
 void Material::setKeywords(std::set<std::string> keywords) {
     switches = std::move(keywords);
     ++version;
 }
+
 void Material::setPassEnabled(const std::string& pass, bool on) {
     if (on) passesOff.erase(pass);
     else passesOff.insert(pass);

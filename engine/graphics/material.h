@@ -105,7 +105,7 @@ public:
     PropertyBlock defaults;
     struct Slot {
         Property property;
-        // For a texture: the code sees HAS_BumpMap, for example, only if the material has one.
+        // For a texture that materials may lack: HAS_BumpMap, for example, is defined only if the material has one.
         bool isOptional = false;
         bool isCube = false;
     };

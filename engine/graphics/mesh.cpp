@@ -155,6 +155,7 @@ void Mesh::setFourBones(const std::vector<FourBones>& four) {
         counts.push_back(count);
     }
 }
+
 std::vector<FourBones> Mesh::fourBones() const {
     std::vector<FourBones> four(bonesPerVertex.size());
     std::vector<BoneWeight> own;
@@ -188,6 +189,7 @@ void Mesh::addBlendShapeFrame(const std::string& shape, float weight, std::vecto
         throw Error("the frames of the shape {0} need rising weights", shape);
     frames.push_back({weight, std::move(positions), std::move(shapeNormals), std::move(shapeTangents)});
 }
+
 int Mesh::blendShape(std::string_view shape) const {
     for (size_t i = 0; i < blendShapes.size(); ++i)
         if (blendShapes[i].name == shape) return int(i);

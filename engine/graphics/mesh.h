@@ -96,7 +96,7 @@ public:
     void setSubmeshCount(int count);
     const Submesh& submesh(int index) const { return submeshes.at(size_t(index)); }
     std::vector<uint32_t> triangles(int submesh) const;
-    // For colliders, like `triangles`.
+    // The vertices and all triangles, as colliders read them.
     std::span<const Vector3> points() const override { return vertices.list(); }
     std::span<const uint32_t> triangles() const override;
     void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) {

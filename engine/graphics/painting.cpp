@@ -10,6 +10,7 @@ static Texture* pictureToCopy(const Material* material, Property property) {
         given && given->kind() == Texture::Kind::Flat && given->format() == PixelFormat::RGBA8 && given->width() > 8;
     return fits ? given : nullptr;
 }
+
 void Paintable::onStart() {
     auto* renderer = object().get<Renderer>();
     const Texture* given = renderer && !own ? pictureToCopy(renderer->sharedMaterial(), Property(property)) : nullptr;
@@ -18,6 +19,7 @@ void Paintable::onStart() {
         [width = given->width(), height = given->height(), hasMips = given->mipCount() > 1,
          isLinear = given->isLinear()] { return make<Texture>(width, height, PixelFormat::RGBA8, hasMips, isLinear); });
 }
+
 Keep<Texture> Paintable::copyOf(const Texture& given) {
     Keep<Texture> made = sheet.isDone() ? sheet.result() : nullptr;
     sheet = {};
@@ -26,8 +28,11 @@ Keep<Texture> Paintable::copyOf(const Texture& given) {
     if (!fits) return given.copy();
     made->writeData() = given.data();
     made->name = given.name;
-    made->filter = given.filter, made->wrapU = given.wrapU, made->wrapV = given.wrapV,
-    made->anisotropy = given.anisotropy, made->mipBias = given.mipBias;
+    made->filter = given.filter;
+    made->wrapU = given.wrapU;
+    made->wrapV = given.wrapV;
+    made->anisotropy = given.anisotropy;
+    made->mipBias = given.mipBias;
     return made;
 }
 
@@ -76,6 +81,7 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
         for (int column = left / tile; column * tile < right; ++column)
             paintedTiles[size_t(row) * columns + size_t(column)] = true;
 }
+
 // Restores only the painted tiles, because a skin's texture is large and the drawing on it small.
 void Paintable::clean() {
     if (!own) return;
@@ -95,6 +101,7 @@ void Paintable::clean() {
     }
     paintedTiles.clear();
 }
+
 void Paintable::paintLine(const Vector2& from, const Vector2& to, float radius, const Color& color) {
     int steps = std::clamp(int(length(to - from) / std::max(radius / 2, 1e-4f)), 1, 1000);
     for (int i = 1; i <= steps; ++i) paint(from + (to - from) * (float(i) / float(steps)), radius, color);

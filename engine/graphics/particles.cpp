@@ -26,24 +26,29 @@ void ParticleEffect::play(bool withChildren) {
         e.playing = e.emitting = true, e.paused = false;
     });
 }
+
 void ParticleEffect::pause(bool withChildren) {
     forEachEffect(withChildren, [](ParticleEffect& e) {
         if (e.playing) e.paused = true;
     });
 }
+
 void ParticleEffect::stop(bool withChildren, bool clear) {
     forEachEffect(withChildren, [&](ParticleEffect& e) {
         e.emitting = e.paused = false;
         if (clear) e.particles.clear();
     });
 }
+
 void ParticleEffect::clear(bool withChildren) {
     forEachEffect(withChildren, [](ParticleEffect& e) { e.particles.clear(); });
 }
+
 void ParticleEffect::emit(int count) {
     for (count = std::min(count, limit()); count > 0; --count) spawn(0);
     if (!particles.empty()) playing = true;
 }
+
 void ParticleEffect::sendEvent(const std::string& name) {
     if (name == "OnPlay") play();
     else if (name == "OnStop") stop();
@@ -120,6 +125,7 @@ void ParticleEffect::followNozzle(float seconds) {
         motion = {seconds, 0, now.position - lastPose->position, lastPose->rotation * inverse(now.rotation)};
     lastPose = now;
 }
+
 void ParticleEffect::startAlongPath(Particle& p, float age) const {
     float part = std::min((age + motion.remaining) / motion.length, 1.0f);
     Quaternion rotation = slerp(noRotation, motion.rotation, part);
@@ -139,6 +145,7 @@ bool ParticleEffect::moveIsFree(Particle& particle, const Vector3& from) {
     addOnce(hitObjects, obstacle.object);
     return false;
 }
+
 void ParticleEffect::reportHits() {
     for (const Ref<SceneObject>& object : std::exchange(hitObjects, {}))
         if (object) onHit.raise(object);
@@ -147,9 +154,9 @@ void ParticleEffect::reportHits() {
 // Limits what content and scripts can set, so that a frame always ends.
 int ParticleEffect::limit() const { return std::min(mostParticles, 100000); }
 
-void ParticleEffect::advance(float seconds, bool quietly) {
+void ParticleEffect::advance(float seconds, bool withoutCollisions) {
     seconds = std::min(seconds, 600.0f);
-    ignoresCollisions = quietly;
+    ignoresCollisions = withoutCollisions;
     acceleration = Vector3(0, -9.81f * gravity, 0);
     if (!useWorldSpace && gravity) acceleration = object().directionToLocal(acceleration);
     for (; seconds > 1e-6f; seconds -= particleStep) {
@@ -166,6 +173,7 @@ void ParticleEffect::advance(float seconds, bool quietly) {
         if (!hitObjects.empty()) reportHits();
     }
 }
+
 void ParticleEffect::emitNext(float before, float step) {
     float end = std::max(duration, 0.001f);
     if (!looping && before >= end) {
@@ -185,6 +193,7 @@ void ParticleEffect::onEnable() {
     lastPose.reset();
     if (playOnAwake) play(false);
 }
+
 void ParticleEffect::onFrame() {
     if (!playing || paused) return lastPose.reset();
     float passed = world().clock.frameTime * simulationSpeed;
@@ -241,6 +250,7 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
     }
     into.recalculateBounds();
 }
+
 Mesh* ParticleEffect::shownMesh(const Camera* seenBy) {
     if (particles.empty()) return nullptr;
     if (!shown) {
@@ -252,6 +262,7 @@ Mesh* ParticleEffect::shownMesh(const Camera* seenBy) {
     else build(*shown, right, up);
     return shown;
 }
+
 Bounds ParticleEffect::bounds() {
     if (particles.empty()) return {object().position(), Vector3(0)};
     Bounds whole{particles[0].position, Vector3(0)};

@@ -88,7 +88,7 @@ public:
 
 private:
     int limit() const;
-    void advance(float seconds, bool quietly);
+    void advance(float seconds, bool withoutCollisions);
     void emitNext(float before, float step);
     void spawn(float age);
     bool moveIsFree(Particle& particle, const Vector3& from); // false if it hits something on the way
@@ -99,7 +99,7 @@ private:
     template <class Call> void forEachEffect(bool withChildren, const Call& call);
     std::vector<Particle> particles;
     std::vector<Ref<SceneObject>> hitObjects; // hit in this step
-    bool ignoresCollisions = false;           // simulates another time, without collisions
+    bool ignoresCollisions = false;           // while simulating up to a requested time
     Random random;
     bool playing = false, paused = false, emitting = false;
     float clock = 0, emissionDue = 0;

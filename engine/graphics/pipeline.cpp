@@ -26,22 +26,25 @@ static Keep<Quality> usualLevels() {
         pipeline->ambientOcclusion = samples > 2;
         made->levels.push_back({name, pipeline});
     };
-    // The levels differ so much that a lower one is still faster in a game that draws the highest one at 0.7 of its
-    // size.
+    // The levels differ so much that a lower one is still faster when a game draws the highest one at only 0.7 of its
+    // resolution.
     add("Low", 0.5f, 1, 1024);
     add("Medium", 0.6f, 2, 1024);
     add("High", 1, 4, 1536);
     made->defaultPipeline = made->levels.back().pipeline;
     return made;
 }
+
 Quality& Quality::current() {
     if (!*quality) *quality = usualLevels();
     return **quality;
 }
+
 void Quality::setLevel(int index, bool) {
     if (index < 0 || size_t(index) >= levels.size()) throw Error("there is no quality level {0}", index);
     chosen = index;
 }
+
 PipelineAsset& Quality::pipeline() {
     if (size_t(chosen) < levels.size() && levels[size_t(chosen)].pipeline) return *levels[size_t(chosen)].pipeline;
     if (!defaultPipeline) defaultPipeline = make<PipelineAsset>();

@@ -24,6 +24,7 @@ void Renderer::setSharedMaterials(std::vector<Keep<Material>> materials) {
         return std::none_of(slots.begin(), slots.end(), [&](auto& s) { return s == m.get(); });
     });
 }
+
 void Renderer::setSharedMaterial(Material* material, int slot) {
     if (slot < 0) throw Error("a renderer has no material {0}", slot);
     auto changed = slots;
@@ -31,6 +32,7 @@ void Renderer::setSharedMaterial(Material* material, int slot) {
     changed[size_t(slot)] = material;
     setSharedMaterials(std::move(changed));
 }
+
 Material* Renderer::material(int slot) {
     Material* present = sharedMaterial(slot);
     if (!present || std::find(owned.begin(), owned.end(), present) != owned.end()) return present;
@@ -40,6 +42,7 @@ Material* Renderer::material(int slot) {
     owned.push_back(own.get());
     return own;
 }
+
 std::vector<Keep<Material>> Renderer::materials() {
     for (size_t i = 0; i < slots.size(); ++i) material(int(i));
     return slots;
@@ -51,16 +54,19 @@ const PropertyBlock* Renderer::blockOrNone(int slot) const {
     size_t index = size_t(slot) + 1;
     return index < blocks.size() && !blocks[index].empty() ? &blocks[index] : nullptr;
 }
+
 const PropertyBlock& Renderer::block(int slot) const {
     static const PropertyBlock none;
     const PropertyBlock* found = blockOrNone(slot);
     return found ? *found : none;
 }
+
 PropertyBlock& Renderer::writeBlock(int slot) {
     if (slot < -1 || slot > 255) throw Error("a renderer has no material {0}", slot);
     if (blocks.size() <= size_t(slot + 1)) blocks.resize(size_t(slot + 2));
     return blocks[size_t(slot + 1)];
 }
+
 void Renderer::clearBlock(int slot) {
     if (blockOrNone(slot)) writeBlock(slot).clear();
 }

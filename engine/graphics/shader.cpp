@@ -22,6 +22,7 @@ static PropertyNames& propertyNames() {
     static auto& names = *new PropertyNames; // never destroyed, because static shaders may outlive it
     return names;
 }
+
 Property::Property(std::string_view name) {
     auto& all = propertyNames();
     std::lock_guard lock(all.mutex);
@@ -33,6 +34,7 @@ Property::Property(std::string_view name) {
     id = int(all.names.size());
     all.numbers.emplace(all.names.emplace_back(name), id);
 }
+
 Property Property::byId(int id) {
     auto& all = propertyNames();
     std::lock_guard lock(all.mutex);
@@ -41,16 +43,19 @@ Property Property::byId(int id) {
     property.id = id;
     return property;
 }
+
 const std::string& Property::name() const {
     auto& all = propertyNames();
     std::lock_guard lock(all.mutex);
     return all.names[size_t(id)];
 }
+
 Property TypeOf<Property>::from(const Value& v) {
     if (v.kind() == Value::Kind::Text) return Property(v.text());
     if (v.isNumber()) return Property::byId(int(wholeWithin(v, 0, INT32_MAX)));
     wants("the name of a shader's property", v);
 }
+
 const Type& TypeOf<Property>::type() {
     static const Type type{Type::Kind::Any,
                            sizeof(Property),

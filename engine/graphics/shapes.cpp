@@ -23,6 +23,7 @@ static void addGrid(Mesh& mesh, std::vector<uint32_t>& triangles, int columns, i
             triangles.insert(triangles.end(), {a, c, b, b, c, d});
         }
 }
+
 static Keep<Mesh> finished(Keep<Mesh> mesh, const std::vector<uint32_t>& triangles, const char* name) {
     mesh->name = name;
     mesh->setTriangles(triangles);
@@ -62,6 +63,7 @@ Keep<Mesh> Mesh::capsule(float radius, float height, int segments) {
     });
     return finished(mesh, triangles, "Capsule");
 }
+
 Keep<Mesh> Mesh::sphere(float radius, int segments) {
     auto mesh = make<Mesh>();
     std::vector<uint32_t> triangles;
@@ -99,6 +101,7 @@ Keep<Mesh> Mesh::plane(float size) {
     });
     return finished(mesh, triangles, "Plane");
 }
+
 Keep<Mesh> Mesh::quad() {
     auto mesh = make<Mesh>();
     std::vector<uint32_t> triangles;
@@ -108,6 +111,7 @@ Keep<Mesh> Mesh::quad() {
     });
     return finished(mesh, triangles, "Quad");
 }
+
 Mesh& Mesh::placeholder() {
     static Keep<Mesh> box = [] {
         auto made = Mesh::box(Vector3(0.2f));

@@ -24,6 +24,7 @@ static bool isSquashed(const Matrix& m) {
     float x = glm::length(Vector3(m[0])), y = glm::length(Vector3(m[1])), z = glm::length(Vector3(m[2]));
     return std::abs(x - y) > 0.02f * x || std::abs(x - z) > 0.02f * x;
 }
+
 // Returns the matrix for normals on a bone with uneven scale: the inverse transpose, up to a factor.
 static BoneColumns normalColumnsOf(const Matrix& m) {
     Vector3 a(m[0]), b(m[1]), c(m[2]), bc = cross(b, c);
@@ -96,12 +97,12 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     bool hasNormals = normals.size() == count, hasTangents = from.tangents.size() == count;
     bool hasBones = from.bonesPerVertex.size() == count && !from.bindPoses.empty();
 
-    static thread_local std::vector<BoneColumns> columns,
-        normalColumns; // the last one is zero, for bones that don't exist
+    // The last element of both lists is zero, for bones that don't exist.
+    static thread_local std::vector<BoneColumns> columns, normalColumns;
     columns.resize(places.size() + 1), normalColumns.resize(places.size() + 1);
     for (size_t i = 0; i < places.size(); ++i) {
         columns[i] = columnsOf(places[i]);
-        columns[i].column[0][3] = isSquashed(places[i]); // an unused number, because column 0 is a direction
+        columns[i].column[0][3] = isSquashed(places[i]); // stores the flag in the unused fourth value of a direction
         normalColumns[i] = columns[i].column[0][3] ? normalColumnsOf(places[i]) : columns[i];
     }
     columns.back() = normalColumns.back() = {};
@@ -213,7 +214,9 @@ void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     } else {
         auto baked = make<Mesh>();
         deform(*baked, places);
-        into.vertices = baked->vertices, into.normals = baked->normals, into.tangents = baked->tangents,
+        into.vertices = baked->vertices;
+        into.normals = baked->normals;
+        into.tangents = baked->tangents;
         into.bounds = baked->bounds;
     }
 }
@@ -229,6 +232,7 @@ SkinPose poseNow(SkinnedMeshRenderer& skin) {
         if (float weight = skin.blendShapeWeight(i); weight != 0) now.shapes.emplace_back(i, weight);
     return now;
 }
+
 std::vector<Vector3> SkinPose::bend(std::vector<Vector3> vertices) const {
     std::vector<Vector3> none;
     for (auto& [shape, weight] : shapes) addShape(mesh->blendShapes[size_t(shape)], weight, vertices, none);

@@ -47,7 +47,7 @@ private:
     Ref<SkinnedMeshRenderer> skin;
     Ref<SceneObject> holder, limb;
     size_t bone = 0;
-    Matrix cutBox{0}; // the cube of `cutting`, in the limb's space
+    Matrix cutBox{0}; // the box for which `cutting` was made, in the limb's space
     uint32_t meshVersion = 0;
     Cutting cutting;
 };

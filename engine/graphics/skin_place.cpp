@@ -143,6 +143,7 @@ void SkinMap::measure(const Mesh& mesh, Patch& patch) {
     for (uint32_t v : mine) patch.radius = std::max(patch.radius, distance(box.center, mesh.vertices[v]));
     patch.radius += patch.shapes;
 }
+
 void SkinMap::measure(const Mesh& mesh) {
     const auto& now = mesh.vertices.list();
     if (measured.size() != now.size()) {
@@ -184,11 +185,13 @@ static std::shared_ptr<SkinMap>& storedMap(Mesh& mesh) {
     std::erase_if(list, [](auto& known) { return !known.mesh; });
     return list.emplace_back(Known{mesh, std::make_shared<SkinMap>()}).map;
 }
+
 static const SkinMap& mapOf(Mesh& mesh) {
     SkinMap& map = *storedMap(mesh);
     map.update(mesh);
     return map;
 }
+
 std::shared_ptr<SkinMap> mapSkin(const Mesh& mesh) {
     auto map = std::make_shared<SkinMap>();
     if (mesh.fault().empty()) map->update(mesh); // otherwise the first touch reports the fault
@@ -318,6 +321,7 @@ static SkinPlace placeOn(const DeformedSkin& skin, int triangle, const Vector3& 
     now.normal = normalized(hasNormals ? now.normal : cross(corners[1] - corners[0], corners[2] - corners[0]));
     return now;
 }
+
 SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place) {
     if (!skin.sharedMesh || place.triangle < 0) return {};
     return placeOn(DeformedSkin(skin), place.triangle, place.shares);

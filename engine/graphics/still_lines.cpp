@@ -12,6 +12,7 @@ bool LineMesh::isValidFor(const LineRenderer& line) const {
            form.endColor == line.endColor && form.widthCurve == line.widthCurve && form.gradient == line.gradient &&
            form.positions == line.positions;
 }
+
 void LineMesh::remember(const LineRenderer& line) {
     unchangedDraws = 0;
     isJoined = isKnown = false;
@@ -31,6 +32,7 @@ StillLines::~StillLines() {
 StillLines::Look StillLines::Look::of(const LineRenderer& line) {
     return {line.sharedMaterial(), line.renderingLayers, line.object().layer(), line.sortingOrder, line.receiveShadows};
 }
+
 bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
     constexpr int longEnough = 30;  // draws
     constexpr size_t maxLines = 64; // per group, because a group is rebuilt when one of its lines changes
@@ -50,6 +52,7 @@ bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
 bool StillLines::belongs(const Member& member, const Group& group) {
     return member.line && member.mesh->isJoined && member.line->isActive() && Look::of(*member.line) == group.look;
 }
+
 void StillLines::draw(Camera&, DrawList& list) {
     for (Group& group : groups) {
         size_t gone = std::erase_if(group.members, [&](Member& member) {

@@ -28,10 +28,12 @@ Keep<Texture> Texture::plain(const Color& color, const std::string& name) {
     texture->name = name;
     return texture;
 }
+
 Texture& Texture::white() {
     static Keep<Texture> white = plain({1, 1, 1, 1}, "white");
     return *white;
 }
+
 Texture& Texture::placeholder() {
     static Keep<Texture> squares = [] {
         auto made = make<Texture>(64, 64);
@@ -46,11 +48,17 @@ Texture& Texture::placeholder() {
 
 Keep<Texture> Texture::copy() const {
     auto made = make<Texture>();
-    made->theWidth = theWidth, made->theHeight = theHeight, made->theFormat = theFormat, made->mipMaps = mipMaps,
+    made->theWidth = theWidth;
+    made->theHeight = theHeight;
+    made->theFormat = theFormat;
+    made->mipMaps = mipMaps;
     made->linear = linear;
     made->name = name;
     made->bytes = bytes;
-    made->filter = filter, made->wrapU = wrapU, made->wrapV = wrapV, made->anisotropy = anisotropy,
+    made->filter = filter;
+    made->wrapU = wrapU;
+    made->wrapV = wrapV;
+    made->anisotropy = anisotropy;
     made->mipBias = mipBias;
     return made;
 }
@@ -156,6 +164,7 @@ static int wrapped(int at, int size, WrapMode wrap) {
     at = (at % turn + turn) % turn;
     return at < size ? at : turn - 1 - at;
 }
+
 Color Texture::sample(Vector2 uv) const {
     if (bytes.empty() || !std::isfinite(uv.x) || !std::isfinite(uv.y)) return {};
     // Keeps distant coordinates within the first repetitions, so that they fit into an integer.
@@ -186,6 +195,7 @@ CubeMap::CubeMap(int size, PixelFormat format, bool withMipMaps) {
     theWidth = theHeight = size, theFormat = format, mipMaps = withMipMaps;
     wrapU = wrapV = WrapMode::Clamp;
 }
+
 void CubeMap::setFace(int face, const Texture& from) {
     if (face < 0 || face > 5) throw Error("a cube has no face {0}", face);
     if (from.width() != theWidth || from.height() != theHeight)

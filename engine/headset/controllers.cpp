@@ -76,8 +76,8 @@ static const std::vector<Profile>& profiles() {
         {"khr/simple_controller",
          "Simple Controller",
          nullptr,
-         handle, // its only button grabs items and uses them
-         {{Grip, "select/click"},
+         handle,
+         {{Grip, "select/click"}, // the only button grabs items and uses them
           {Trigger, "select/click"},
           {Menu, "menu/click", nullptr},
           {PrimaryButton, nullptr, "menu/click"}}},
@@ -129,6 +129,7 @@ Controllers::Controllers(const Runtime& runtime) : runtime(runtime) {
             logWarning("{0} rejects the bindings of {1}: {2}", runtime.name, profile.path, int(result));
     }
 }
+
 Controllers::~Controllers() {
     if (actions) xrDestroyActionSet(actions);
 }
@@ -162,6 +163,7 @@ void Controllers::begin(XrSession with) {
         XR(xrCreateActionSpace, session, &wanted, &hand.grip);
     }
 }
+
 void Controllers::end() {
     for (Hand& hand : hands) {
         if (hand.grip) xrDestroySpace(hand.grip);
@@ -196,6 +198,7 @@ void Controllers::updateDevices(Input& input, XrTime time) {
         hand.device = &input.connect(hand.traits, isKnown ? found->name : "Controller");
     }
 }
+
 void Controllers::unplug(Input& input) {
     for (Hand& hand : hands)
         if (hand.device) input.disconnect(*hand.device);
@@ -215,6 +218,7 @@ std::optional<Vector2> Controllers::value(const Hand& hand, Control control, XrA
     }
     return {};
 }
+
 void Controllers::readButtons(Hand& hand, XrTime time) {
     std::map<Control, Vector2> values;
     for (auto& [control, action] : controls)

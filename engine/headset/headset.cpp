@@ -148,8 +148,8 @@ struct Headset::State {
         session.reset();
         takeOff();
     }
-    // Ends the session after a failure. Tries again later if that may help: a headset may be connected again, or only
-    // now, and its runtime may be updated or started.
+    // Ends the session after a failure. Tries again later if that may help: the player may still connect the headset,
+    // or start or update its runtime.
     void handleFailure(const Error& failure) {
         auto* answer = dynamic_cast<const xr::Failure*>(&failure);
         bool isAway =

@@ -62,6 +62,7 @@ Runtime::Runtime(Sharing sharing) : sharing(sharing) {
     XrInstanceProperties properties{XR_TYPE_INSTANCE_PROPERTIES};
     if (XR_SUCCEEDED(xrGetInstanceProperties(instance, &properties))) name = properties.runtimeName;
 }
+
 Runtime::~Runtime() {
     if (instance) xrDestroyInstance(instance);
 }

@@ -27,13 +27,15 @@ Session::Session(const Runtime& runtime, Controllers& controllers, Input& input)
         throw;
     }
 }
+
 Session::~Session() {
     disconnectDevices();
     controllers.end();
     xrDestroySession(session);
     restoreContext();
     if (framebuffer) glDeleteFramebuffers(1, &framebuffer);
-    eyeView(Eye::Left) = before[0], eyeView(Eye::Right) = before[1];
+    eyeView(Eye::Left) = originalViews[0];
+    eyeView(Eye::Right) = originalViews[1];
     gl::Painter::get().forgetState();
 }
 
@@ -138,9 +140,9 @@ void Session::updatePoses() {
     XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
     XR(xrLocateSpace, head, floor, displayTime, &place);
     // While the headset isn't tracked, it keeps its last pose.
-    if (place.locationFlags & XR_SPACE_LOCATION_POSITION_VALID_BIT) eyes.position = place.pose.position;
-    if (place.locationFlags & XR_SPACE_LOCATION_ORIENTATION_VALID_BIT) eyes.orientation = place.pose.orientation;
-    device->set(poseOf(eyes));
+    if (place.locationFlags & XR_SPACE_LOCATION_POSITION_VALID_BIT) headPose.position = place.pose.position;
+    if (place.locationFlags & XR_SPACE_LOCATION_ORIENTATION_VALID_BIT) headPose.orientation = place.pose.orientation;
+    device->set(poseOf(headPose));
 
     XrViewLocateInfo wanted{XR_TYPE_VIEW_LOCATE_INFO, nullptr, twoEyes, displayTime, head};
     XrViewState found{XR_TYPE_VIEW_STATE};
@@ -153,7 +155,7 @@ void Session::updatePoses() {
         eyeView(i ? Eye::Right : Eye::Left) = {eye,
                                                {std::tan(angles.angleLeft), std::tan(angles.angleRight),
                                                 std::tan(angles.angleDown), std::tan(angles.angleUp)}};
-        sides[i].pose = poseOf(poseOf(eyes) * eye);
+        sides[i].pose = poseOf(poseOf(headPose) * eye);
     }
     controllers.read(input, floor, displayTime);
 }

@@ -1,7 +1,7 @@
 #include "engine/core/error.h"
 #include "engine/core/maths.h"
 
-// Its macros redefine names such as None, so headers that use these names are included above.
+// The macros of glx.h redefine names such as None, so headers that use these names are included above.
 #include <GL/glx.h>
 #define XR_USE_PLATFORM_XLIB
 #include "engine/headset/runtime.h"
@@ -35,6 +35,7 @@ static XrSession start(const Runtime& runtime, XrSystemId system, const void* dr
     XR(xrCreateSession, runtime.instance, &wanted, &session);
     return session;
 }
+
 static XrSession startWithGlx(const Runtime& runtime, XrSystemId system) {
     XrGraphicsRequirementsOpenGLKHR versions{XR_TYPE_GRAPHICS_REQUIREMENTS_OPENGL_KHR};
     auto askForVersions =
@@ -42,7 +43,8 @@ static XrSession startWithGlx(const Runtime& runtime, XrSystemId system) {
     check(askForVersions(runtime.instance, system, &versions), "xrGetOpenGLGraphicsRequirementsKHR");
 
     XrGraphicsBindingOpenGLXlibKHR drawing{XR_TYPE_GRAPHICS_BINDING_OPENGL_XLIB_KHR};
-    drawing.xDisplay = glXGetCurrentDisplay(), drawing.glxContext = glXGetCurrentContext(),
+    drawing.xDisplay = glXGetCurrentDisplay();
+    drawing.glxContext = glXGetCurrentContext();
     drawing.glxDrawable = glXGetCurrentDrawable();
     int number = 0, screen = 0, count = 0;
     glXQueryContext(drawing.xDisplay, drawing.glxContext, GLX_FBCONFIG_ID, &number);
@@ -59,6 +61,7 @@ static XrSession startWithGlx(const Runtime& runtime, XrSystemId system) {
     }
     return start(runtime, system, &drawing);
 }
+
 static XrSession startWithEgl(const Runtime& runtime, XrSystemId system) {
     XrGraphicsRequirementsOpenGLESKHR versions{XR_TYPE_GRAPHICS_REQUIREMENTS_OPENGL_ES_KHR};
     auto askForVersions =
@@ -74,6 +77,7 @@ static XrSession startWithEgl(const Runtime& runtime, XrSystemId system) {
     eglChooseConfig(drawing.display, which, &drawing.config, 1, &count);
     return start(runtime, system, &drawing);
 }
+
 XrSession startSession(const Runtime& runtime, XrSystemId system) {
     return runtime.sharing == Sharing::Glx ? startWithGlx(runtime, system) : startWithEgl(runtime, system);
 }
@@ -87,6 +91,7 @@ template <class Image> static std::vector<GLuint> textures(XrSwapchain chain, Xr
     for (const Image& image : images) names.push_back(image.image);
     return names;
 }
+
 std::vector<GLuint> texturesOf(XrSwapchain chain, Sharing sharing) {
     return sharing == Sharing::Glx
                ? textures<XrSwapchainImageOpenGLKHR>(chain, XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_KHR)

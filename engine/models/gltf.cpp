@@ -54,11 +54,13 @@ const Json& Gltf::list(const char* kind) const {
     if (!found->is_array()) fail(format("{0} wants a list", kind));
     return *found;
 }
+
 const Json& Gltf::item(const char* kind, size_t index) const {
     const Json& all = list(kind);
     if (index >= all.size() || !all[index].is_object()) fail(format("there is no {0}/{1}", kind, index));
     return all[index];
 }
+
 std::optional<size_t> Gltf::index(const Json& from, const char* member) {
     auto found = from.find(member);
     if (found == from.end()) return std::nullopt;

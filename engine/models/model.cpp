@@ -119,7 +119,7 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
     } else if (!colors.empty()) {
         colors.resize(first + count, Color{1, 1, 1, 1});
     }
-    std::vector<FourBones> hang;
+    std::vector<FourBones> largest;
     if (accessor("JOINTS_0") && accessor("WEIGHTS_0")) {
         std::vector<std::vector<BoneWeight>> all(count);
         for (int set = 0; accessor("JOINTS_" + std::to_string(set)) && accessor("WEIGHTS_" + std::to_string(set));
@@ -132,18 +132,18 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
                 if (weights[i] > 0) all[i / 4].push_back({int(joints[i]), weights[i]});
             }
         }
-        hang.resize(count);
-        for (size_t i = 0; i < count; ++i) { // the four largest weights
+        largest.resize(count);
+        for (size_t i = 0; i < count; ++i) { // keeps the four largest weights
             auto& list = all[i];
             std::stable_sort(list.begin(), list.end(), [](auto& a, auto& b) { return a.weight > b.weight; });
             list.resize(std::min<size_t>(list.size(), 4));
             float sum = 0;
             for (auto& one : list) sum += one.weight;
             for (size_t k = 0; k < list.size(); ++k)
-                hang[i].bones[k] = list[k].bone, hang[i].weights[k] = list[k].weight / sum;
+                largest[i].bones[k] = list[k].bone, largest[i].weights[k] = list[k].weight / sum;
         }
     }
-    append(bones, std::move(hang), first, count);
+    append(bones, std::move(largest), first, count);
     readTargets(file, primitive, first, count);
 
     std::vector<uint32_t> indices;
@@ -643,6 +643,7 @@ static Keep<Model> openModel(const std::string& address) {
     if (recent.size() > 4) recent.pop_front();
     return model;
 }
+
 template <auto part> static Keep<Asset> loadPart(const AssetFile& file) {
     try {
         return ((*openModel(file.address)).*part)(file.part);

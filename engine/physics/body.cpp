@@ -54,16 +54,19 @@ void BodyState::place(const Pose& pose) {
     rigid.updateInertiaTensor();
     placeColliders(pose);
 }
+
 void BodyState::placeColliders(const Pose& pose, bool alsoFrom) {
     if (!physics) return;
     for (ColliderState* c : colliders) physics->place(*c, pose * c->local, alsoFrom);
 }
+
 bool BodyState::isCarriedBy(const BodyState* other) const {
     if (!body.isKinematic()) return false;
     for (const BodyState* above = parentBody; above; above = above->parentBody)
         if (above == other) return true;
     return false;
 }
+
 void BodyState::stopHere() {
     before = previousStart = start = target = now;
     movesTo = turnsTo = isMoving = false;
@@ -72,12 +75,14 @@ void BodyState::stopHere() {
     rigid.clearForces();
     wake();
 }
+
 void BodyState::followParent() {
     Pose pose = body.object().pose();
     if (pose.position == now.position && pose.rotation == now.rotation) return;
     target = before = start = pose;
     place(pose);
 }
+
 void BodyState::wake() {
     quietTime = 0;
     if (!std::exchange(isAsleep, false)) return;
@@ -85,17 +90,20 @@ void BodyState::wake() {
         for (BodyState* other : joint->attachedTo)
             if (other) other->wake();
 }
+
 void BodyState::fallAsleep() {
     isAsleep = true;
     before = now;
     rigid.setLinearVelocity({0, 0, 0});
     rigid.setAngularVelocity({0, 0, 0});
 }
+
 void BodyState::applyConstraints() {
     auto free = [&](int bit) { return int(body.constraints()) & bit ? 0.0f : 1.0f; };
     rigid.setAngularFactor(btVector3(free(16), free(32), free(64)));
-    rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // Bullet applies it to the inverse mass too
+    rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // Bullet multiplies the inverse mass by this too
 }
+
 // A short link under a strong pull would swing faster than the steps can follow, and tear the chain apart. This
 // increases its inertia just enough to stay stable. Links under little force are unaffected.
 void BodyState::stabilise(float length) {
@@ -108,6 +116,7 @@ void BodyState::stabilise(float length) {
     rigid.setInvInertiaDiagLocal(btVector3(1 / minInertia.x(), 1 / minInertia.y(), 1 / minInertia.z()));
     rigid.updateInertiaTensor();
 }
+
 bool BodyState::limitAngularVelocity() {
     btVector3 turning = rigid.getAngularVelocity();
     btScalar speed = turning.length();
@@ -189,6 +198,7 @@ void Body::setMass(float kilograms) {
     theMass = kilograms;
     state->massChanged = true;
 }
+
 void Body::setKinematic(bool value) {
     if (kinematic == value) return;
     kinematic = value;
@@ -207,6 +217,7 @@ void Body::setKinematic(bool value) {
         state->physics->wakeAround(*c);
     }
 }
+
 void setPassing(Body& body, bool passes) {
     BodyState& state = body.inside();
     if (std::exchange(state.isPassing, passes) == passes || !state.isEnabled) return;
@@ -220,18 +231,22 @@ void Body::setUsesGravity(bool uses) {
     gravity = uses;
     state->wake();
 }
+
 void Body::setDamping(float value) {
     check(isFinite(value) && value >= 0, "a damping must be finite and at least 0");
     linearDamping = value;
 }
+
 void Body::setAngularDamping(float value) {
     check(isFinite(value) && value >= 0, "a damping must be finite and at least 0");
     theAngularDamping = value;
 }
+
 void Body::setMaxAngularVelocity(float maximum) {
     check(maximum >= 0, "the maximum angular velocity must be at least 0");
     maxAngular = maximum;
 }
+
 void Body::setConstraints(Freeze constraints) {
     if (theConstraints == constraints) return;
     theConstraints = constraints;
@@ -262,6 +277,7 @@ void Body::setAngularVelocity(const Vector3& velocity) {
     if (velocity != Vector3(0)) state->wake();
     state->rigid.setAngularVelocity(bt(velocity) * state->rigid.getAngularFactor());
 }
+
 Vector3 Body::velocityAt(const Vector3& point) const {
     return velocity() + cross(angularVelocity(), point - worldCenterOfMass());
 }
@@ -271,12 +287,14 @@ static BodyState& measured(BodyState& state) {
     if (state.massChanged) state.updateMass();
     return state;
 }
+
 Vector3 Body::centerOfMass() const {
     Vector3 scale = object().worldScale(), at = measured(*state).core.position;
     for (int i = 0; i < 3; ++i)
         if (std::abs(scale[i]) > 1e-9f) at[i] /= scale[i];
     return at;
 }
+
 void Body::setCenterOfMass(const Vector3& point) {
     check(isFinite(point), "a centre of mass must be finite");
     center = point;
@@ -284,11 +302,13 @@ void Body::setCenterOfMass(const Vector3& point) {
     state->massChanged = true;
     state->wake();
 }
+
 void Body::resetCenterOfMass() {
     ownCenter = false;
     state->massChanged = true;
     state->wake();
 }
+
 Vector3 Body::worldCenterOfMass() const {
     BodyState& known = measured(*state);
     return (known.now * known.core).position;
@@ -326,6 +346,7 @@ void Body::addTorque(const Vector3& torque, ForceMode mode) { applyForce(Vector3
 void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) {
     applyForce(Vector3(0), state->now.rotation * torque, mode);
 }
+
 void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode) {
     check(isFinite(force) && isFinite(point), "a force and its point must be finite");
     // The equivalent force or impulse for this mass.
@@ -335,6 +356,7 @@ void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode
                                                             : mode;
     applyForce(scaled, cross(point - worldCenterOfMass(), scaled), plainMode);
 }
+
 void Body::addExplosionForce(float force, const Vector3& from, float radius, float upwards, ForceMode mode) {
     check(isFinite(force) && isFinite(from) && isFinite(radius) && isFinite(upwards),
           "the values of an explosion must be finite");
@@ -359,6 +381,7 @@ void Body::moveTo(const Vector3& position) {
     state->target.position = position;
     state->movesTo = true;
 }
+
 void Body::turnTo(const Quaternion& rotation) {
     check(isFinite(rotation), "a rotation must be finite");
     state->target.rotation = normalized(rotation);

@@ -11,6 +11,7 @@ btBroadphaseProxy* BroadPhase::createProxy(const btVector3& low, const btVector3
     balance(m_sets[DYNAMIC_SET], static_cast<btDbvtProxy*>(made)->leaf);
     return made;
 }
+
 void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high,
                          btDispatcher* dispatcher) {
     auto* moved = static_cast<btDbvtProxy*>(proxy);
@@ -31,6 +32,7 @@ void BroadPhase::calculateOverlappingPairs(btDispatcher* dispatcher) {
     }
     btDbvtBroadphase::calculateOverlappingPairs(dispatcher);
 }
+
 void BroadPhase::moveToFixedSet(btDbvtProxy& proxy) {
     btDbvtProxy*& resting = m_stageRoots[STAGECOUNT];
     proxy.links[0] = nullptr;
@@ -63,11 +65,13 @@ void BroadPhase::balance(btDbvt& tree, btDbvtNode* leaf) {
     btDbvtNode** fork = forks.data();
     rebuild(top, leaves.data(), leaves.size(), fork);
 }
+
 void BroadPhase::gather(btDbvtNode* node) {
     if (node->isleaf()) return leaves.push_back(node);
     forks.push_back(node);
     for (btDbvtNode* child : node->childs) gather(child);
 }
+
 // Builds a balanced subtree: each side gets half of the leaves.
 void BroadPhase::rebuild(btDbvtNode* top, btDbvtNode** leaf, size_t count, btDbvtNode**& fork) {
     top->volume = leaf[0]->volume;

@@ -25,18 +25,22 @@ namespace engine {
 static void checkFinite(bool fine) {
     if (!fine) throw Error("a character's dimensions and motions must be finite");
 }
+
 void CharacterCapsule::setCenter(const Vector3& center) {
     checkFinite(isFinite(center));
     resize({center, requested.radius, requested.height});
 }
+
 void CharacterCapsule::setRadius(float radius) {
     checkFinite(isFinite(radius));
     resize({requested.center, radius, requested.height});
 }
+
 void CharacterCapsule::setHeight(float height) {
     checkFinite(isFinite(height));
     resize({requested.center, requested.radius, height});
 }
+
 void CharacterCapsule::resize(const Form& form) {
     if (std::exchange(requested, form) == form) return;
     if (state->isEnabled && state->shape && !hasRoom(form)) return; // the next move makes room
@@ -160,7 +164,7 @@ struct Walk {
             bool walkable = isWalkable(block);
             if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
             way *= 1 - block.fraction;
-            if (walkable && way.y >= 0) { // keeps its pace on slopes, and rises no higher than an edge
+            if (walkable && way.y >= 0) { // keeps its pace on slopes, and rises no higher than the edge of a step
                 way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
                 if (normal.y < minNormalY) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
@@ -282,7 +286,7 @@ int CharacterCapsule::move(const Vector3& motion) {
                 walk.touched = touchedSliding;
             }
         }
-        // Between two round obstacles it would slip back and forth in each frame.
+        // Keeps the capsule from slipping back and forth between two round obstacles in each frame.
         bool isStuck = (walk.transform.getOrigin() - before.getOrigin()).dot(bt(level)) < 0.01f * dot(level, level);
         if (walk.touched & Sides && isStuck) walk.transform = before;
     }

@@ -64,7 +64,7 @@ ColliderState::~ColliderState() = default;
 Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
 Collider::~Collider() {
     if (state->hasIgnoredPairs)
-        // Also for colliders that were never enabled.
+        // This includes colliders that were never enabled.
         world().part<Physics>().inside().destroyedColliders.insert(state->id);
 }
 
@@ -96,6 +96,7 @@ void Collider::setTrigger(bool value) {
     physics.wakeAround(*state);
     if (state->body) state->body->massChanged = true;
 }
+
 void Collider::setMaterial(const Keep<PhysicsMaterial>& material) {
     theMaterial = material;
     PhysicsMaterial usual;
@@ -113,6 +114,7 @@ Body* Collider::body() const {
     // A character that stands on a moving object doesn't become part of its body.
     return state->isCharacter ? object().get<Body>() : object().inParents<Body>();
 }
+
 Bounds Collider::bounds() const {
     if (!state->isEnabled || !state->shape) return {object().position(), Vector3(0)};
     world().part<Physics>().takeTransforms();
@@ -120,6 +122,7 @@ Bounds Collider::bounds() const {
     state->shape->getAabb(state->object.getWorldTransform(), low, high);
     return Bounds::between(of(low), of(high));
 }
+
 Vector3 Collider::closestPoint(const Vector3& point) const {
     if (!isFinite(point)) throw Error("a point must be finite");
     if (!state->isEnabled || !state->shape) return object().position();
@@ -136,6 +139,7 @@ void Collider::ignore(Collider& other, bool ignore) {
     for (Collider* c : {this, &other})
         if (BodyState* body = c->state->body) body->wake();
 }
+
 bool Collider::ignores(const Collider& other) const {
     return world().part<Physics>().inside().ignored.contains(Physics::Inside::key(state->id, other.state->id));
 }
@@ -146,10 +150,12 @@ static void set(Vector3& value, const Vector3& wanted) {
     if (!isFinite(wanted)) throw Error("a collider's dimensions must be finite");
     value = wanted;
 }
+
 static void set(float& value, float wanted) {
     if (!isFinite(wanted)) throw Error("a collider's dimensions must be finite");
     value = wanted;
 }
+
 template <class T> static bool changes(T& value, const T& wanted) {
     if (value == wanted) return false;
     set(value, wanted);
@@ -177,15 +183,18 @@ void CapsuleCollider::setRadius(float radius) {
 void CapsuleCollider::setHeight(float height) {
     if (changes(theHeight, height)) changeShape();
 }
+
 void CapsuleCollider::setDirection(int direction) {
     if (direction < 0 || direction > 2) throw Error("the direction of a capsule is 0, 1 or 2, not {0}", direction);
     if (std::exchange(axis, direction) != direction) changeShape();
 }
+
 void MeshCollider::setMesh(const Keep<Surface>& mesh) {
     theMesh = mesh;
     state->hasCurrentHull = false;
     changeShape();
 }
+
 void MeshCollider::setConvex(bool value) {
     if (std::exchange(convex, value) != value) changeShape();
 }

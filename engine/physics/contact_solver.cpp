@@ -16,6 +16,7 @@ void gather(const int (&bodyIndex)[4], const MotionOf& motionOf, Wide& linear, W
     linear = Wide::of(four(a->linear), four(b->linear), four(c->linear), four(d->linear));
     turning = Wide::of(four(a->angular), four(b->angular), four(c->angular), four(d->angular));
 }
+
 void scatter(std::vector<Velocity>& motions, const int (&bodyIndex)[4], const Wide& linear, const Wide& turning) {
     Velocity *a = &motions[size_t(bodyIndex[0])], *b = &motions[size_t(bodyIndex[1])],
              *c = &motions[size_t(bodyIndex[2])], *d = &motions[size_t(bodyIndex[3])];
@@ -66,8 +67,8 @@ void IslandSolver::addContacts(const std::vector<ContactManifold*>& contacts) {
     for (ContactBatch& batch : batches) prepare(batch);
 }
 
-// Contacts with static bodies come last, so that they win in each iteration: objects rather sink into each other than
-// into the floor.
+// Contacts with static bodies come last, so that they win in each iteration: objects then sink into each other rather
+// than into the floor.
 void IslandSolver::buildBatches(const std::vector<ContactManifold*>& contacts) {
     constexpr size_t window = 64; // number of recent batches that may still take a pair
     contactLanes.clear();

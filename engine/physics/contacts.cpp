@@ -53,7 +53,7 @@ void Physics::Inside::recordImpulses() {
         std::vector<ContactPoint> points;
         for (int p = 0; p < one.manifold->getNumContacts(); ++p) {
             const btManifoldPoint& point = one.manifold->getContactPoint(p);
-            // A small gap is no touch, unless the body was stopped on its way in.
+            // Colliders with a small gap don't touch, unless the solver had to stop them.
             if (point.getDistance() > 0.001f && point.m_appliedImpulse <= 0) continue;
             Vector3 normal = of(point.m_normalWorldOnB) * (same ? 1.0f : -1.0f);
             touch.impulse += normal * point.m_appliedImpulse;
@@ -98,43 +98,46 @@ void Physics::Inside::testTriggers() {
     }
 }
 
-static bool lies(const ColliderState* c) { return !c || !c->body || !c->body->isAwake(); }
-static bool lies(const TouchingPair& touch) { return lies(touch.stateA) && lies(touch.stateB); }
+static bool isAtRest(const ColliderState* c) { return !c || !c->body || !c->body->isAwake(); }
+static bool isAtRest(const TouchingPair& touch) { return isAtRest(touch.stateA) && isAtRest(touch.stateB); }
 
 void Physics::Inside::scheduleReport(TouchingPair* touch) {
     if (!std::exchange(touch->isDue, true)) duePairs.push_back(touch);
 }
+
 void Physics::Inside::report() {
     for (TouchingPair* touch : std::exchange(pairs.separated, {})) scheduleReport(touch);
     for (BodyState* body : activeBodies) // moving bodies may touch something else now, or nothing
         if (body->isAwake())
             for (ColliderState* c : body->colliders)
                 for (TouchingPair* touch : c->touches) scheduleReport(touch);
-    bool isWithin = notifyDepth > 0; // a listener has started a step of its own
-    if (!isWithin)
+    bool isNested = notifyDepth > 0; // a listener has started another step
+    if (!isNested)
         std::sort(duePairs.begin(), duePairs.end(),
                   [](TouchingPair* a, TouchingPair* b) { return a->order < b->order; });
     for (size_t i = 0; i < duePairs.size(); ++i) report(*duePairs[i]);
-    if (!isWithin) dropFinishedTouches();
+    if (!isNested) dropFinishedTouches();
 }
+
 void Physics::Inside::report(TouchingPair& touch) {
     if (touch.hasSeparated) touch.isTouching = false;
     else if (touch.seenInStep != stepCount &&
-             !(touch.a && touch.b && lies(touch) && collide(*touch.stateA, *touch.stateB)))
+             !(touch.a && touch.b && isAtRest(touch) && collide(*touch.stateA, *touch.stateB)))
         touch.isTouching = false; // the shapes have separated; sleeping bodies keep their touches
     bool began = touch.isTouching && !touch.isReported, ended = !touch.isTouching && touch.isReported;
     touch.isReported = touch.isTouching;
     if (began) notify(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact);
     else if (ended) notify(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
     else if (touch.isTouching && touch.isTrigger) notify(touch, Callbacks::TriggerStay);
-    else if (touch.isTouching && !lies(touch)) notify(touch, Callbacks::ContactStay);
+    else if (touch.isTouching && !isAtRest(touch)) notify(touch, Callbacks::ContactStay);
 }
+
 // Removes finished and resting pairs from the list: a full room has thousands that have nothing to report.
 void Physics::Inside::dropFinishedTouches() {
     for (TouchingPair* touch : std::exchange(pairs.separated, {})) scheduleReport(touch);
     std::erase_if(duePairs, [this](TouchingPair* touch) {
         bool isOver = touch->hasSeparated && !touch->isReported;
-        if (!isOver && (touch->isTrigger || touch->hasSeparated || !lies(*touch))) return false;
+        if (!isOver && (touch->isTrigger || touch->hasSeparated || !isAtRest(*touch))) return false;
         touch->isDue = false;
         if (!isOver) return true;
         for (ColliderState* c : {touch->stateA, touch->stateB})
@@ -152,15 +155,15 @@ void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
     // A listener may end a touch while its beginning is being reported. The remaining listeners then get neither the
     // beginning nor the end.
     bool begins = !end && (what == Callbacks::Contact || what == Callbacks::Trigger);
-    std::vector<Ref<Component>> heard;
-    const auto* heardBefore = touch.notifiedSoFar;
+    std::vector<Ref<Component>> notified;
+    const auto* notifiedBefore = touch.notifiedSoFar;
     struct Round {
         TouchingPair& touch;
         const std::vector<Ref<Component>>* outer;
-        int& telling;
-        ~Round() { touch.notifiedSoFar = outer, --telling; }
-    } round{touch, heardBefore, ++notifyDepth};
-    if (begins) touch.notifiedSoFar = &heard;
+        int& depth;
+        ~Round() { touch.notifiedSoFar = outer, --depth; }
+    } round{touch, notifiedBefore, ++notifyDepth};
+    if (begins) touch.notifiedSoFar = &notified;
     for (bool first : {true, false}) {
         Collider *own = first ? touch.a.get() : touch.b.get(), *other = first ? touch.b.get() : touch.a.get();
         if (!own || !other) return;
@@ -190,10 +193,10 @@ void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
         Ref<Collider> present = other; // a listener may destroy it
         for (auto& listener : listeners) {
             if (!listener || !present || (begins && !touch.isReported)) continue;
-            if (end && heardBefore &&
-                std::find(heardBefore->begin(), heardBefore->end(), listener) == heardBefore->end())
+            if (end && notifiedBefore &&
+                std::find(notifiedBefore->begin(), notifiedBefore->end(), listener) == notifiedBefore->end())
                 continue;
-            if (begins) heard.push_back(listener);
+            if (begins) notified.push_back(listener);
             guarded("a contact or trigger callback", [&] {
                 switch (what) {
                 case Callbacks::Contact:

@@ -55,8 +55,8 @@ struct Core {
     }
     static btVector3 farthest(const btVector3* points, int count, const btVector3& direction) {
         btScalar best;
-        return points[std::max(direction.maxDot(points, count, best),
-                               0l)]; // maxDot returns -1 when `way` is not finite
+        // `maxDot` returns -1 when `direction` is not finite.
+        return points[std::max(direction.maxDot(points, count, best), 0l)];
     }
     Point support(const Point& direction) const {
         return of(transform * localSupport(bt(direction) * transform.getBasis()));
@@ -147,7 +147,7 @@ struct Simplex {
     }
 };
 
-// Calls back for each face of a polyhedron, with its outward normal and the farthest point along that, in the world's
+// Calls back for each face of a polyhedron, with its outward normal and the farthest point along it, in the world's
 // axes.
 template <class Call> void eachSide(const Core& core, const Call& call) {
     const btMatrix3x3& basis = core.transform.getBasis();

@@ -11,7 +11,7 @@
 // bounded rows are solved among themselves, and the joints follow directly.
 namespace engine {
 
-constexpr float convergenceTolerance = 3e-5f; // tolerance, metres or radians per second
+constexpr float convergenceTolerance = 3e-5f; // metres or radians per second
 
 // Returns true when the solution is exact.
 bool IslandSolver::solveBoundedRows() {
@@ -61,6 +61,7 @@ void IslandSolver::gatherContactRows() {
             }
     for (JointRow& row : contactRows) boundedRows.push_back(&row);
 }
+
 // Adds the joint rows that are at a limit or use their full force. Most rows never do.
 void IslandSolver::gatherActiveLimits() {
     std::erase_if(inactiveRows, [this](int i) {
@@ -87,7 +88,7 @@ void IslandSolver::buildSchurComplement() {
                 schur[i * stride + k] = coupling(*boundedRows[i], *boundedRows[k]);
         schur[i * stride + i] += boundedRows[i]->softness;
     }
-    // Subtracts the part of each impulse that the joints absorb: one on a foot is felt along the leg, but hardly in the
+    // Subtracts the part of each impulse that the joints absorb: an impulse on a foot moves the leg, but hardly the
     // hands.
     for (size_t i = 0; i < blockCount; ++i) {
         const JointBlock& block = blocks[i];
@@ -115,12 +116,12 @@ void IslandSolver::buildSchurComplement() {
             schur[i * stride + k] = k < count ? schur[k * stride + i] : 0; // symmetric
 }
 
-// A rigidly held item that touches a wall can't give way. No finite impulse solves that; plain iterations keep the
-// impulse moderate.
+// False when a body can't give way, such as a rigidly held item that touches a wall. No finite impulse solves that;
+// plain iterations keep the impulse moderate.
 bool IslandSolver::canAllMove() const {
     for (size_t i = 0; i < boundedRows.size(); ++i)
-        if (!(schur[i * stride + i] * boundedRows[i]->effectiveMass > 1e-4f))
-            return false; // relative to the row without joints
+        // The row's response to an impulse, relative to that without joints.
+        if (!(schur[i * stride + i] * boundedRows[i]->effectiveMass > 1e-4f)) return false;
     return true;
 }
 
@@ -167,6 +168,7 @@ void IslandSolver::solveSchurComplement() {
                 if (points[i].source[lane])
                     for (int k : {0, 1, 2}) points[i].velocity.impulse[k][lane] = contactRows[next++].impulse;
 }
+
 // The corners of a foot constrain nearly the same motion and converge slowly, so this extrapolates like `accelerate`.
 void IslandSolver::accelerateBoundedRows(bool isFirst, float& lastSize) {
     Four sizes{};

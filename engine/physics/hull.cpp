@@ -22,6 +22,7 @@ void Hull::findSides() {
             btVector3(plane[0], plane[1], plane[2]).maxDot(getUnscaledPoints(), getNumPoints(), best), 0l)]);
     }
 }
+
 std::unique_ptr<Hull> Hull::copy() const {
     auto copy = std::make_unique<Hull>(getUnscaledPoints(), getNumPoints());
     copy->setMargin(getMargin());
@@ -129,14 +130,14 @@ struct HullCache {
         return known == all.end() ? nullptr : known->second.lock();
     }
     void add(uint64_t key, const std::shared_ptr<const ReadyHull>& hull) {
-        if (all.size() >= room) {
+        if (all.size() >= maxSize) {
             std::erase_if(all, [](auto& one) { return one.second.expired(); });
-            room = std::max(all.size() * 2, size_t(64));
+            maxSize = std::max(all.size() * 2, size_t(64));
         }
         all[key] = hull;
     }
-    std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // those in use
-    size_t room = 64;
+    std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // expired ones are removed at `maxSize`
+    size_t maxSize = 64;
 };
 struct StateAccess : MeshCollider {
     using MeshCollider::state;
@@ -155,6 +156,7 @@ static uint64_t keyOf(std::span<const Vector3> points, const Vector3& scale) {
     for (const Vector3& point : points) add(point);
     return key;
 }
+
 static void take(ColliderState& c, const std::shared_ptr<const ReadyHull>& hull) {
     c.mesh.reset();
     c.shape = hull->shape->copy();
@@ -164,6 +166,7 @@ static void take(ColliderState& c, const std::shared_ptr<const ReadyHull>& hull)
     c.inertia = hull->inertia;
     c.kind = ColliderState::Kind::Hull;
 }
+
 void takeHullOf(ColliderState& c, std::span<const Vector3> points) {
     c.hasCurrentHull = true;
     uint64_t key = keyOf(points, c.scale);
@@ -176,6 +179,7 @@ void takeHullOf(ColliderState& c, std::span<const Vector3> points) {
         ReadyHull{shape.copy(), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
     hullCache->add(key, c.hull);
 }
+
 std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider) {
     ColliderState& c = *(collider.*&StateAccess::state);
     if (!c.isEnabled) buildShape(c);

@@ -51,7 +51,7 @@ struct ColliderState {
     std::optional<BuiltMesh> builtMesh;    // the shape for the next mesh, when it was built in advance
     Keep<Surface> pendingMesh;             // the mesh whose shape another thread builds
     bool isBuilding = false;               // another thread builds the shape of `pendingMesh`
-    bool isStale = false;                  // `pendingMesh` changed since
+    bool isStale = false;                  // `pendingMesh` has changed since that build began
     std::vector<btVector4> planes;         // for `Kind::Hull`: normal and distance
     std::shared_ptr<const ReadyHull> hull; // shared by all colliders with the same hull
     bool hasCurrentHull = false;           // the hull was built from the collider's current mesh
@@ -111,12 +111,13 @@ struct BodyState {
     // Velocities that correct joint errors in this step only.
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
     std::vector<ColliderState*> colliders;
-    BodyState* parentBody = nullptr;   // the next body above it in the scene
-    std::vector<Joint::State*> joints; // the members from here on are also read for sleeping bodies
-    int depth = 0;                     // number of bodies above it
-    int island = 0;                    // index of its island in this step
-    int solverIndex = 0;               // in `IslandSolver::bodies`
-    float quietTime = 0;               // seconds that it has hardly moved
+    BodyState* parentBody = nullptr; // the next body above it in the scene
+    // The members from here on are also read for sleeping bodies, so they are kept together.
+    std::vector<Joint::State*> joints;
+    int depth = 0;       // number of bodies above it
+    int island = 0;      // index of its island in this step
+    int solverIndex = 0; // in `IslandSolver::bodies`
+    float quietTime = 0; // seconds that it has hardly moved
     // Metres; in this step it resists rotation like a body of at least this radius of gyration.
     float minInertiaRadius = 0;
     float step = 0;               // seconds to move in this substep
@@ -148,7 +149,7 @@ struct TouchingPair {
     uint64_t seenInStep = 0;
     Vector3 impulse{0}, relativeVelocity{0}; // as seen from `a`
     std::vector<ContactPoint> points;        // as seen from `a`
-    // Listeners that already know of the beginning, while it is being reported.
+    // Listeners that were already notified of the beginning, while it is being reported.
     const std::vector<Ref<Component>>* notifiedSoFar = nullptr;
 };
 

@@ -131,11 +131,12 @@ void Joint::State::attachToBodies() {
         bodies[i]->wake();
     }
 }
+
 void Joint::State::detachFromBodies() {
     for (BodyState*& listed : attachedTo) {
         if (!listed) continue;
         std::erase(listed->joints, this);
-        if (listed->joints.empty()) listed->massChanged = true; // `stabilise` doesn't change its inertia any more
+        if (listed->joints.empty()) listed->massChanged = true; // restores the inertia that `stabilise` has changed
         listed->wake();
         listed = nullptr;
     }
@@ -156,6 +157,7 @@ void Joint::State::captureFrames() {
     usedSlots = 0;
     hasFrames = true;
 }
+
 void Joint::State::updateConnectedAnchor() {
     BodyState* from = own();
     if (!joint.automatic || !from || isDetached()) return;
@@ -176,6 +178,7 @@ static bool isValid(const JointLimit& l, float least = 0) { return isValid(l.lim
 static bool isValid(const Joint::State::CommonSettings& s) {
     return isValid(s.mass) && isValid(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
 }
+
 static bool isValid(const ConfigurableSettings& c) {
     for (const JointDrive& d : {c.xDrive, c.yDrive, c.zDrive, c.angularXDrive, c.angularYZDrive, c.slerpDrive})
         if (!isValid(d)) return false;
@@ -185,10 +188,12 @@ static bool isValid(const ConfigurableSettings& c) {
            isValid(c.lowAngularXLimit, -360) && isValid(c.highAngularXLimit, -360) && isFinite(c.targetPosition) &&
            isFinite(c.targetVelocity) && isFinite(c.targetRotation) && isFinite(c.targetAngularVelocity);
 }
+
 static bool isValid(const HingeSettings& h) {
     return isFinite(h.minLimit) && isFinite(h.maxLimit) && isValid(h.bounciness) && isValid(h.spring) &&
            isValid(h.damper) && isFinite(h.targetAngle) && isFinite(h.motorVelocity) && isValid(h.motorForce);
 }
+
 static bool isValid(const SpringSettings& s) {
     return isValid(s.spring) && isValid(s.damper) && isValid(s.minDistance) && isValid(s.maxDistance);
 }
@@ -208,7 +213,7 @@ template <class Settings> static bool take(Settings& present, Settings& good, co
 void Joint::State::applySettings() {
     if (!attachedTo[0] || (!attachedTo[1] && joint.connected)) { // a body was enabled again
         attachToBodies();
-        if (!hasFrames) captureFrames(), updateConnectedAnchor(); // it was disabled when the joint began
+        if (!hasFrames) captureFrames(), updateConnectedAnchor(); // a body was disabled when the joint began
     }
     CommonSettings scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
     bool changed = take(scales, validCommon, joint);
@@ -249,6 +254,7 @@ void Joint::onEnable() {
     state->captureFrames();
     state->updateConnectedAnchor();
 }
+
 void Joint::onDisable() {
     state->isEnabled = false;
     state->detachFromBodies();
@@ -263,25 +269,30 @@ Vector3 Joint::currentTorque() const { return of(state->torque); }
 Quaternion Joint::inFrame(const Quaternion& turn) const {
     return normalized(inverse(state->frameOther) * turn * state->frameOther);
 }
+
 void Joint::setConnectedBody(Body* body) {
     if (connected == body && (body || !connected.lifeOrNone())) return;
     connected = body;
     state->hasFrames = false;
     reset();
 }
+
 void Joint::reset() {
     if (!state->isEnabled) return;
     state->attachToBodies();
     state->captureFrames();
     state->updateConnectedAnchor();
 }
+
 static void checkFinite(const Vector3& vector) {
     if (!isFinite(vector)) throw Error("a joint's anchors and axes must be finite");
 }
+
 static void wake(const Joint::State& state) {
     for (BodyState* body : state.attachedTo)
         if (body) body->wake();
 }
+
 void Joint::setAnchor(const Vector3& anchor) {
     checkFinite(anchor);
     if (anchor == theAnchor) return;
@@ -289,30 +300,36 @@ void Joint::setAnchor(const Vector3& anchor) {
     if (state->isEnabled) state->updateConnectedAnchor();
     engine::wake(*state);
 }
+
 void Joint::setConnectedAnchor(const Vector3& anchor) {
     checkFinite(anchor);
     if (anchor == theConnectedAnchor) return;
     theConnectedAnchor = anchor;
     engine::wake(*state);
 }
+
 void Joint::setAutomaticAnchor(bool value) {
     automatic = value;
     if (automatic && state->isEnabled) state->updateConnectedAnchor();
 }
+
 void Joint::setAxis(const Vector3& axis) {
     checkFinite(axis);
     theAxis = axis;
     if (state->isEnabled) state->captureFrames();
 }
+
 void ConfigurableJoint::setSecondaryAxis(const Vector3& axis) {
     checkFinite(axis);
     theSecondaryAxis = axis;
     if (state->isEnabled) state->captureFrames();
 }
+
 void ConfigurableJoint::setMotions(JointMotion linear, JointMotion angular) {
     xMotion = yMotion = zMotion = linear;
     angularXMotion = angularYMotion = angularZMotion = angular;
 }
+
 void ConfigurableJoint::setLinearDrives(float spring, float damper) {
     for (JointDrive* drive : {&xDrive, &yDrive, &zDrive}) drive->spring = spring, drive->damper = damper;
 }
@@ -324,6 +341,7 @@ float HingeJoint::angle() const {
         inverse(poseOf(state->other()).rotation * state->frameOther) * own->now.rotation * state->frameOwn;
     return deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees);
 }
+
 float HingeJoint::velocity() const {
     BodyState *own = state->own(), *other = state->other();
     if (!own) return 0;

@@ -132,6 +132,7 @@ static bool isEdge(const btConvexShape& shape, const btTransform& transform, con
     static_cast<const btTriangleShape&>(shape).calcNormal(face);
     return std::abs((transform.getBasis() * face).dot(gap.normal)) < 0.999f;
 }
+
 static bool isInnerEdge(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
     auto edge = [&](const btCollisionObjectWrapper& w) {
         return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap);

@@ -16,6 +16,7 @@ static Hit nearest(const Vector3& from, const Vector3& way, float length, uint32
             first = hit;
     return first;
 }
+
 static Obstacle search(const Vector3& from, const Vector3& to, float force, uint32_t layers,
                        const SceneObject* source) {
     float length = distance(from, to);
@@ -26,6 +27,6 @@ static Obstacle search(const Vector3& from, const Vector3& to, float force, uint
     if (force != 0 && body && !body->isKinematic()) body->addForceAt((to - from) * (force / length), hit.point);
     return {hit.object(), hit.point, hit.normal};
 }
-[[maybe_unused]] static const bool answers = (Obstacle::search = search, true);
+[[maybe_unused]] static const bool isRegistered = (Obstacle::search = search, true);
 
 }

@@ -16,8 +16,8 @@ Physics::Physics(World& world) : world(world), state(std::make_unique<Inside>(*t
     world.at(Stage::StepStart, [this] { state->takeTransforms(); });
     world.at(Stage::Simulate, [this] { state->step(this->world.clock.step); });
     world.at(Stage::StepsDone, [this] { state->show(); });
+    // The hands have moved since `StepsDone`.
     world.at(
-        // The hands have moved since then.
         Stage::AfterFrame, [this] { state->takeTransforms(), state->showHeld(); }, -1000);
 }
 Physics::~Physics() = default;
@@ -71,6 +71,7 @@ void Physics::Inside::add(BodyState& body) {
     body.place(body.now);
     attachBelow(object);
 }
+
 void Physics::Inside::remove(BodyState& body) {
     body.isEnabled = body.isMoving = false;
     body.rigid.setLinearVelocity({0, 0, 0}); // at rest when it is enabled again
@@ -87,6 +88,7 @@ void Physics::Inside::remove(BodyState& body) {
     auto former = body.colliders;
     for (ColliderState* collider : former) wakeAround(*collider), attach(*collider);
 }
+
 void Physics::Inside::sortBodies() {
     if (areBodiesSorted) return;
     for (BodyState* body : bodies) {
@@ -112,6 +114,7 @@ void Physics::Inside::add(ColliderState& c) {
     reshape(c);
     wakeAround(c);
 }
+
 void Physics::Inside::remove(ColliderState& c, bool forGood) {
     if (c.isEnabled) endTouches(c); // listeners may disable it too
     if (c.isEnabled) {
@@ -162,6 +165,7 @@ void Physics::Inside::attach(ColliderState& c) {
     if (dynamic_cast<MeshCollider*>(&c.collider)) reshape(c);
     else if (c.shape && otherKind) recreateProxy(c);
 }
+
 void Physics::Inside::attachBelow(SceneObject& object) {
     object.visit([&](SceneObject& o) {
         if (auto found = objectParts.find(&o); found != objectParts.end())
@@ -178,6 +182,7 @@ void Physics::Inside::recreateProxy(ColliderState& c) {
     if (!c.isEnabled || !c.shape) return;
     place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
 }
+
 void Physics::Inside::reshape(ColliderState& c) {
     if (!c.isEnabled) return;
     // Destroys the contact algorithms first, because they refer to the old shape.
@@ -200,7 +205,7 @@ void Physics::Inside::reshape(ColliderState& c) {
     else place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
 }
 
-// Distance at which the solver begins to see a contact, metres.
+// Returns the distance in metres below which the solver gets a contact.
 static float contactDistance(const ColliderState& c) { return std::clamp(c.innerRadius * 0.2f, 0.002f, 0.02f); }
 
 void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
@@ -219,6 +224,7 @@ void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
     c.isProxyOutdated = true;
     if (!defersProxies) updateProxy(c);
 }
+
 void Physics::Inside::updateProxy(ColliderState& c) {
     c.isProxyOutdated = false;
     if (btBroadphaseProxy* proxy = c.object.getBroadphaseHandle())
@@ -314,6 +320,7 @@ void Physics::Inside::show(BodyState& body, const Pose& pose) {
     SceneObject& object = body.body.object();
     object.showAt(pose.position, pose.rotation);
 }
+
 void Physics::Inside::restoreSimulatedPoses() {
     takeTransforms();
     sortBodies();
@@ -323,11 +330,13 @@ void Physics::Inside::restoreSimulatedPoses() {
         show(*body, body->now);
     }
 }
+
 Pose Physics::Inside::poseBetweenSteps(const BodyState& body) const {
     float t = world.simulatesByItself ? float(world.clock.blend) : 1;
     if (body.body.interpolation() == Interpolation::None || equal(body.before, body.now)) return body.now;
     return blend(body.before, body.now, body.body.interpolation() == Interpolation::Interpolate ? t : 1 + t);
 }
+
 void Physics::Inside::show() {
     takeTransforms();
     sortBodies();
@@ -340,6 +349,7 @@ void Physics::Inside::show() {
     }
     showHeld();
 }
+
 void Physics::Inside::showAside(BodyState& body, const Pose& pose) {
     SceneObject& object = body.body.object();
     show(body, pose);
@@ -347,6 +357,7 @@ void Physics::Inside::showAside(BodyState& body, const Pose& pose) {
     body.shown = object.pose();
     body.shownLocal = {object.localPosition(), object.localRotation()};
 }
+
 // A tracked hand is displayed at its written pose in each frame, and a rigidly held item is displayed in it. The
 // simulation only supplies the item's pose relative to the hand.
 void Physics::Inside::showHeld() {
@@ -363,6 +374,7 @@ void Physics::Inside::showHeld() {
     }
     if (!heldItems.empty()) showHanging();
 }
+
 // The simulation is a little behind the hand, so a rope would look torn off. Its links are displayed with the offset of
 // the held item, decreasing from link to link.
 void Physics::Inside::showHanging() {
@@ -414,11 +426,13 @@ void* PairCache::removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* 
     separated.push_back(static_cast<TouchingPair*>(touch));
     return touch;
 }
+
 bool PairFilter::needBroadphaseCollision(btBroadphaseProxy* one, btBroadphaseProxy* other) const {
     const ColliderState &a = stateOf(one), &b = stateOf(other);
     if (a.body || b.body) return a.body != b.body;
     return (a.isTrigger || b.isTrigger) && &a.collider.object() != &b.collider.object();
 }
+
 btPersistentManifold* Dispatcher::getNewManifold(const btCollisionObject* a, const btCollisionObject* b) {
     btPersistentManifold* manifold = btCollisionDispatcher::getNewManifold(a, b);
     manifold->setContactBreakingThreshold(std::min(contactDistance(stateOf(a)), contactDistance(stateOf(b))));

@@ -81,6 +81,7 @@ template <class Call> void eachOnRay(btDbvtBroadphase& broadphase, const Vector3
     EachOnRay<Call> each(bt(direction), length, call);
     broadphase.rayTest(bt(origin), bt(origin + direction * length), each);
 }
+
 template <class Call>
 void eachIn(btDbvtBroadphase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
     EachIn<Call> each(call);
@@ -152,6 +153,7 @@ template <class Call> void overlaps(Physics::Inside& physics, const Filter& filt
     eachIn(physics.broadphase, low, high,
            [&](ColliderState& c) { return !filter(c) || !touches(shape, transform, c) || call(c); });
 }
+
 size_t gather(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform,
               std::span<Ref<Collider>> found) {
     size_t count = 0;
@@ -162,6 +164,7 @@ size_t gather(Physics::Inside& physics, const Filter& filter, const btConvexShap
     });
     return count;
 }
+
 bool any(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform) {
     bool found = false;
     overlaps(physics, filter, shape, transform, [&](ColliderState&) {
@@ -189,15 +192,18 @@ Hit Physics::ray(const Vector3& origin, const Vector3& direction, float length, 
     state->takeTransforms();
     return nearest(*state, Filter(*this, layers, triggers), origin, direction, length);
 }
+
 Hit Physics::line(const Vector3& from, const Vector3& to, uint32_t layers, Triggers triggers) {
     return ray(from, to - from, distance(from, to), layers, triggers);
 }
+
 void Physics::rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint32_t layers, Triggers triggers) {
     state->takeTransforms();
     Filter filter(*this, layers, triggers);
     for (size_t i = 0; i < queries.size() && i < hits.size(); ++i)
         hits[i] = nearest(*state, filter, queries[i].origin, queries[i].direction, queries[i].length);
 }
+
 size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length,
                        uint32_t layers, Triggers triggers) {
     state->takeTransforms();
@@ -214,12 +220,14 @@ size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::spa
     });
     return count;
 }
+
 Hit Physics::sphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers,
                         Triggers triggers) {
     state->takeTransforms();
     if (!isValid(origin, radius)) return {};
     return sweep(*state, Filter(*this, layers, triggers), btSphereShape(radius), at(origin), direction, length);
 }
+
 Hit Physics::capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction, float length,
                          uint32_t layers, Triggers triggers) {
     state->takeTransforms();
@@ -234,6 +242,7 @@ size_t Physics::overlapSphere(const Vector3& center, float radius, std::span<Ref
     if (!isValid(center, radius)) return 0;
     return gather(*state, Filter(*this, layers, triggers), btSphereShape(radius), at(center), found);
 }
+
 size_t Physics::overlapBox(const Vector3& center, const Vector3& halfSize, const Quaternion& rotation,
                            std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
     state->takeTransforms();
@@ -243,6 +252,7 @@ size_t Physics::overlapBox(const Vector3& center, const Vector3& halfSize, const
     return gather(*state, Filter(*this, layers, triggers), box, btTransform(bt(normalized(rotation)), bt(center)),
                   found);
 }
+
 size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius, std::span<Ref<Collider>> found,
                                uint32_t layers, Triggers triggers) {
     state->takeTransforms();
@@ -250,6 +260,7 @@ size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius,
     CapsuleBetween capsule(a, b, radius);
     return gather(*state, Filter(*this, layers, triggers), capsule.shape, capsule.transform, found);
 }
+
 bool Physics::checkSphere(const Vector3& center, float radius, uint32_t layers, Triggers triggers) {
     state->takeTransforms();
     return isValid(center, radius) && any(*state, Filter(*this, layers, triggers), btSphereShape(radius), at(center));
@@ -260,6 +271,7 @@ static Filter staticFilter(const Physics& physics) {
     filter.ignoresBodies = true;
     return filter;
 }
+
 Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
     auto& all = physics();
     all.takeTransforms();
@@ -267,6 +279,7 @@ Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
                ? sweep(all.inside(), staticFilter(all), btSphereShape(radius), at(origin), way, length(way))
                : Hit();
 }
+
 bool isFixedNear(const Vector3& place, float radius) {
     auto& all = physics();
     all.takeTransforms();

@@ -31,6 +31,7 @@ static void buildBox(ColliderState& c, const Vector3& size) {
     c.volume = 8 * half.x * half.y * half.z;
     c.inertia = boxInertia(half * 2.0f);
 }
+
 static void buildSphere(ColliderState& c, float radius) {
     float r = std::max(smallest, std::abs(radius) * std::max({c.scale.x, c.scale.y, c.scale.z}));
     c.shape = std::make_unique<btSphereShape>(r);
@@ -39,6 +40,7 @@ static void buildSphere(ColliderState& c, float radius) {
     c.volume = 4 * pi / 3 * r * r * r;
     c.inertia = glm::mat3(0.4f * r * r);
 }
+
 static void buildCapsule(ColliderState& c, float radius, float height, int axis) {
     int one = (axis + 1) % 3, two = (axis + 2) % 3;
     float r = std::max(smallest, std::abs(radius) * std::max(c.scale[one], c.scale[two]));
@@ -72,6 +74,7 @@ static void takePoints(MeshShape& mesh, std::span<const Vector3> points, const V
     }
     mesh.size = float((high - low).length());
 }
+
 static void checkTriangles(std::span<const Vector3> points, std::span<const uint32_t> triangles,
                            const std::string& objectName) {
     for (uint32_t index : triangles)
@@ -96,11 +99,12 @@ BuiltMesh buildMeshShape(std::span<const Vector3> points, std::span<const uint32
     part.m_vertexStride = sizeof(btVector3);
     mesh.triangles.addIndexedMesh(part, PHY_INTEGER);
     auto shape = std::make_unique<btBvhTriangleMeshShape>(&mesh.triangles, true);
-    shape->setMargin(0.02f); // metres; only how far ahead triangles are found
+    shape->setMargin(0.02f); // metres; only determines how early triangles are found
     mesh.shape = shape.get();
     made.shape = std::move(shape);
     return made;
 }
+
 static void takeMesh(ColliderState& c, BuiltMesh made) {
     c.scale = made.scale;
     c.massCenter = c.offset = Vector3{0};
@@ -130,6 +134,7 @@ static bool isZeroScale(const Vector3& scale) { return std::max({scale.x, scale.
 static bool usesTriangles(const ColliderState& c, const MeshCollider& collider) {
     return !collider.isConvex() && !c.isTrigger && (!c.body || c.body->body.isKinematic()) && !isZeroScale(c.scale);
 }
+
 static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     const Surface* surface = collider.mesh();
     std::optional<BuiltMesh> made = std::exchange(c.builtMesh, std::nullopt);
@@ -210,6 +215,7 @@ static void take(MeshCollider& collider, ColliderState& c, std::optional<BuiltMe
     collider.setMesh(wanted);
     c.builtMesh = std::nullopt;
 }
+
 static ColliderState* stateOf(MeshCollider& collider) {
     auto& placed = collider.world().part<Physics>().inside().objectParts;
     auto found = placed.find(&collider.object());
@@ -217,6 +223,7 @@ static ColliderState* stateOf(MeshCollider& collider) {
     auto own = std::ranges::find_if(found->second.colliders, [&](auto* c) { return &c->collider == &collider; });
     return own == found->second.colliders.end() ? nullptr : *own;
 }
+
 static void buildInPool(Ref<MeshCollider> collider, ColliderState& c) {
     auto points = std::make_shared<PointSurface>(
         std::vector(c.pendingMesh->points().begin(), c.pendingMesh->points().end()),
@@ -230,6 +237,7 @@ static void buildInPool(Ref<MeshCollider> collider, ColliderState& c) {
         });
     });
 }
+
 void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh) {
     ColliderState* c = stateOf(collider);
     if (!c || !c->isEnabled || !mesh || mesh->triangles().size() < 3 || !usesTriangles(*c, collider))
@@ -248,6 +256,7 @@ btVector3 capsuleHalf(const btConvexShape& shape) {
     half[capsule.getUpAxis()] = capsule.getHalfHeight();
     return half;
 }
+
 btVector3 nearestOnSegment(const btVector3& half, const btVector3& point) {
     btScalar size = half.length2();
     return size > 0 ? half * std::clamp(half.dot(point) / size, btScalar(-1), btScalar(1)) : half;
@@ -506,10 +515,12 @@ btTransform Sweep::at(float fraction) const {
     transform.getOrigin() += displacement * fraction;
     return transform;
 }
+
 // The largest distance that any point of the shape may move against the normal.
 btScalar Sweep::maxApproach(const btVector3& normal) const {
     return rotation.cross(normal).length() * radius - displacement.dot(normal);
 }
+
 Sweep Sweep::relativeTo(const btTransform& transform) const {
     Sweep local = *this;
     local.from = transform.inverse() * from;
@@ -518,6 +529,7 @@ Sweep Sweep::relativeTo(const btTransform& transform) const {
     local.pivot = transform.invXform(pivot);
     return local;
 }
+
 void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const {
     btVector3 lowEnd, highEnd;
     shape.getAabb(from, low, high);

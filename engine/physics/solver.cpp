@@ -16,7 +16,7 @@ struct RowBuilder {
     Joint::State& joint;
     float h;
     int a, b;                     // indices in `IslandSolver::bodies`
-    btRigidBody *rigidA, *rigidB; // null when the joint can't move it
+    btRigidBody *rigidA, *rigidB; // null when the joint can't move that body
     btVector3 armA, armB;         // from the mass centres to the anchors
     float scaleA, scaleB;
     int slot = 0;
@@ -334,6 +334,7 @@ float IslandSolver::residual(const JointRow& row) const {
            sum(four(row.axis) * (four(a.linear) - four(b.linear)) + four(row.angularA) * four(a.angular) +
                four(row.angularB) * four(b.angular));
 }
+
 void IslandSolver::applyImpulse(JointRow& row, float change) {
     Velocity &a = velocityChanges[size_t(row.a)], &b = velocityChanges[size_t(row.b)];
     row.impulse += change;
@@ -342,12 +343,14 @@ void IslandSolver::applyImpulse(JointRow& row, float change) {
     four(b.linear) += four(row.linearResponseB) * change;
     four(b.angular) += four(row.angularResponseB) * change;
 }
+
 float IslandSolver::solve(JointRow& row) {
     float change =
         std::clamp(row.impulse + residual(row) * row.effectiveMass, row.minImpulse, row.maxImpulse) - row.impulse;
     applyImpulse(row, change);
     return change;
 }
+
 // Returns the largest velocity error before this iteration.
 float IslandSolver::solveJoints() {
     float maxError = 0;
@@ -357,6 +360,7 @@ float IslandSolver::solveJoints() {
     }
     return std::max(maxError, solveBlocks());
 }
+
 float IslandSolver::solveBlocks() {
     float maxError = 0;
     for (size_t i = 0; i < blockCount; ++i) {
@@ -431,6 +435,7 @@ float coupling(const JointRow& row, const JointRow& other) {
     addBody(row.b, -1, row.angularB);
     return sum(sums);
 }
+
 bool IslandSolver::factorize(JointBlock& block) const {
     size_t count = block.rows.size();
     block.reset(count);
@@ -454,6 +459,7 @@ bool IslandSolver::factorize(JointBlock& block) const {
     }
     return block.factorize();
 }
+
 void JointBlock::reset(size_t count) { // `lower` isn't cleared: callers write each value that counts
     if (lower.size() < count * count) lower.resize(count * count);
     firstNonZero.resize(count);
@@ -471,17 +477,19 @@ using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
     for (; i < count; ++i) sum += a[i] * b[i];
     return sum;
 }
+
 [[gnu::always_inline]] static inline void subtract(double* from, const double* values, double factor, size_t count) {
     size_t i = 0;
     for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(values[i]) * factor;
     if (i < count) from[i] -= values[i] * factor;
 }
+
 // Replaces the matrix by its Cholesky factor, in place. The diagonal is stored inverted, because divisions are slow.
 bool JointBlock::factorize() {
     // Rows that are computed together: their values don't depend on each other, so the processor can overlap them.
     constexpr size_t batch = 6;
     size_t count = firstNonZero.size();
-    auto reduced = [&](size_t i, size_t k) { // a value without the part that the columns before it explain
+    auto reduced = [&](size_t i, size_t k) { // a value minus the contribution of the columns before it
         const double *line = &lower[i * count], *above = &lower[k * count];
         size_t from = size_t(std::max(firstNonZero[i], firstNonZero[k]));
         return line[k] - (from < k ? product(line + from, above + from, k - from) : 0);
@@ -503,6 +511,7 @@ bool JointBlock::factorize() {
     }
     return true;
 }
+
 // Replaces the right-hand side in `solution` by the solution.
 void JointBlock::solve() {
     size_t count = firstNonZero.size();
@@ -517,6 +526,7 @@ void JointBlock::solve() {
         subtract(x + firstNonZero[i], line + firstNonZero[i], x[i], i - size_t(firstNonZero[i]));
     }
 }
+
 template <class Missing> void IslandSolver::solve(JointBlock& block, const Missing& missing) {
     for (size_t i = 0; i < block.rows.size(); ++i) block.solution[i] = missing(rows[size_t(block.rows[i])]);
     block.solve();
@@ -529,8 +539,8 @@ void IslandSolver::correctPositions() {
         btVector3 turning = bodies[size_t(body)].velocity.angular + velocityChanges[size_t(body)].angular;
         btScalar speed = turning.length();
         if (speed * times.step < 0.1f) return turning.cross(turning.cross(arm)) * (times.step / 2);
-        constexpr float mostAngle = pi / 4; // radians; Bullet's limit for the rotation of a body in one step
-        btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * times.step, mostAngle));
+        constexpr float maxAngle = pi / 4; // radians; Bullet's limit for the rotation of a body in one step
+        btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * times.step, maxAngle));
         return (swung - arm) / times.step - turning.cross(arm);
     };
     for (JointRow& row : rows)

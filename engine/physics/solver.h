@@ -38,7 +38,7 @@ struct BatchPoint {
         Four target[3]{};  // change of the relative velocity, metres per second
         Four impulse[3]{}; // accumulated, newton seconds
     };
-    Rows velocity;              // what lasts: impacts, resting contact and friction
+    Rows velocity;              // lasting changes: impacts, resting contact and friction
     Rows position;              // resolves penetration and slip in this step, without lasting speed
     Four maxPositionFriction{}; // limit of the friction impulse in `position`
     btManifoldPoint* source[4]{};
@@ -61,7 +61,7 @@ struct JointRow {
     btVector3 linearResponseA, angularResponseA, linearResponseB, angularResponseB;
     float effectiveMass = 0; // includes the softness
     float target = 0;        // change of the relative velocity that this step needs
-    float softness = 0;      // compliance: velocity that a unit of impulse gives way; 0 is rigid
+    float softness = 0;      // compliance: velocity error that remains per unit of impulse; 0 is rigid
     float correction = 0;    // velocity that closes the error of a hard joint in this step, without lasting speed
     float minImpulse = 0, maxImpulse = 0, impulse = 0; // newton seconds
     int a = 0, b = 0;                                  // indices in `IslandSolver::bodies`
@@ -169,7 +169,7 @@ private:
     void buildBatches(const std::vector<ContactManifold*>& contacts);
     void addContact(const ContactManifold& contact, ContactBatch& batch, int lane);
     void prepare(ContactBatch& batch);
-    float warmStartFactor(int a, int b) const; // the part of the last impulses to start with
+    float warmStartFactor(int a, int b) const; // factor for the last impulses, with which the solver starts
     void applyRollingFriction(const ContactManifold& contact, int a, int b);
     template <bool isSpeed> bool solveContacts(float tolerance);
     void addJoint(Joint::State& joint);

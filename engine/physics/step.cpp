@@ -13,7 +13,7 @@
 
 namespace engine {
 
-// Runs small jobs directly: waking another thread only pays for batches of 50 microseconds or more.
+// Runs small jobs directly: waking another thread only pays off for batches of 50 microseconds or more.
 template <class Part> static void inParallel(size_t count, size_t batch, bool isWorthIt, const Part& part) {
     constexpr size_t helpers = 3; // more threads slow each other down, and rendering needs cores too
     if (isWorthIt) parallelFor(count, batch, part, helpers);
@@ -227,7 +227,7 @@ void Physics::Inside::findContacts(bool isFirst) {
     size_t count = size_t(list.size());
     pairActions.resize(count);
     inParallel(count, count * 200 / (updateCount + 1) + 1, updateCount > 3000,
-               // Most pairs in a room rest, so the work is divided by the number of recent updates.
+               // Most pairs in a room rest, so the size of the batches depends on the number of recent updates.
                [&](size_t first, size_t below) {
                    for (size_t i = first; i < below; ++i) {
                        pairActions[i] = actionFor(list[int(i)], isFirst);
@@ -337,8 +337,8 @@ void Physics::Inside::buildIslands() {
     auto islandOf = [&](BodyState* a, BodyState* b) -> Island& {
         return islands[size_t((isSimulated(a) ? a : b)->island)];
     };
-    // Contacts with static bodies come last, so that they win in each iteration: objects rather sink into each other
-    // than into the floor.
+    // Contacts with static bodies come last, so that they win in each iteration: objects then sink into each other
+    // rather than into the floor.
     for (bool onGround : {false, true})
         for (ContactManifold& one : manifolds) {
             if (onGround == (isSimulated(one.a->body) && isSimulated(one.b->body))) continue;
@@ -484,6 +484,7 @@ void Physics::Inside::moveAll(const Substep& substep) {
         for (ColliderState* c : body->colliders)
             if (c->isProxyOutdated) updateProxy(*c);
 }
+
 void Physics::Inside::move(BodyState& body, const Substep& substep) {
     btRigidBody& rigid = body.rigid;
     if (!body.isDynamic()) {
@@ -571,8 +572,8 @@ float Physics::Inside::freeFraction(BodyState& body) {
     for (int tries = 0;; ++tries) {
         Obstacle obstacle = firstObstacle(body);
         if (obstacle.fraction > 0.02f || tries == 3 || !body.joints.empty()) return obstacle.fraction;
-        // It touches already, but can't rotate away fast enough because of its maximum angular velocity. So it loses
-        // its velocity towards the obstacle.
+        // The body already touches the obstacle, but can't rotate away fast enough because of its maximum angular
+        // velocity. So it loses its velocity towards the obstacle.
         btVector3 speed =
             rigid.getVelocityInLocalPoint(obstacle.point - rigid.getWorldTransform().getOrigin()) - obstacle.speed;
         btScalar approach = -speed.dot(obstacle.normal);
@@ -596,7 +597,9 @@ static bool hardlyMoves(BodyState& body) {
     }
     return moved < maxDistance;
 }
-// True after one of two rigidly joined bodies was moved away: they return without velocity, and must not sleep before.
+
+// True after one of two rigidly joined bodies was moved away. The solver returns them without velocity, so they must
+// stay awake until then.
 static bool hasSeparatedAnchors(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
     if (!own || state.isDetached() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
@@ -653,6 +656,7 @@ static void updateSleep(Island& island, float length) {
             (body->quietTime >= longPatience && body->joints.empty() && body->hasContact && !body->touchesMoving))
             body->fallAsleep();
 }
+
 void Physics::Inside::updateSleep(float length) {
     inParallel(islandCount, islandCount * 512 / (activeBodies.size() + 1) + 1, activeBodies.size() > 1024,
                [&](size_t first, size_t below) {

@@ -15,7 +15,7 @@ struct Around final : btBroadphaseAabbCallback {
     }
     std::vector<ColliderState*> found;
 };
-bool isForm(const ColliderState& c) {
+bool isSolidConvex(const ColliderState& c) {
     return c.isEnabled && c.shape && !c.isTrigger && c.kind != ColliderState::Kind::Mesh &&
            c.kind != ColliderState::Kind::None;
 }
@@ -26,7 +26,7 @@ std::vector<Sunk> sunkIn(const Body& body, float depth) {
     physics.takeTransforms();
     std::vector<Sunk> sunk;
     for (ColliderState* own : body.inside().colliders) {
-        if (!isForm(*own)) continue;
+        if (!isSolidConvex(*own)) continue;
         btVector3 low, high;
         own->convex().getAabb(own->object.getWorldTransform(), low, high);
         btScalar beside = std::max(-depth, 0.0f);
@@ -35,7 +35,7 @@ std::vector<Sunk> sunkIn(const Body& body, float depth) {
         physics.broadphase.aabbTest(low, high, around);
         std::ranges::sort(around.found, {}, &ColliderState::id); // keeps the order the same in each run
         for (ColliderState* other : around.found)
-            if (isForm(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
+            if (isSolidConvex(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
                 areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(),
                           other->object.getWorldTransform()))
                 sunk.push_back({own->collider, other->collider});
@@ -54,7 +54,7 @@ bool areNear(const Collider& a, const Collider& b, float distance) {
         return nullptr;
     };
     const ColliderState *one = stateOf(a), *other = stateOf(b);
-    return one && other && isForm(*one) && isForm(*other) &&
+    return one && other && isSolidConvex(*one) && isSolidConvex(*other) &&
            areWithin(distance, one->convex(), one->object.getWorldTransform(), other->convex(),
                      other->object.getWorldTransform());
 }

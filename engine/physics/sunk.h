@@ -9,7 +9,7 @@ struct Sunk {
     Ref<Collider> own, other;
 };
 // Returns the body's colliders that are more than `depth` metres deep in static or kinematic ones. A negative depth
-// also finds those up to that far away. Triangle meshes have no inside, so they don't count.
+// also finds colliders that are up to that distance apart. Triangle meshes have no inside, so they don't count.
 std::vector<Sunk> sunkIn(const Body& body, float depth);
 bool areNear(const Collider& a, const Collider& b, float distance); // metres
 

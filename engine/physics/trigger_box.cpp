@@ -49,6 +49,7 @@ void TriggerBox::onTriggerEnter(Collider& collider) {
     if (!collider.body() && !dynamic_cast<CharacterCapsule*>(&collider)) return;
     visitors.push_back({collider, object});
 }
+
 void TriggerBox::onTriggerExit(Collider& collider) {
     std::erase_if(visitors, [&](const Visitor& v) { return v.collider == &collider; });
 }

@@ -17,10 +17,12 @@ static btVector3 farthest(const ColliderState& c, const btVector3& direction) {
     const btTransform& transform = c.object.getWorldTransform();
     return transform * c.convex().localGetSupportingVertex(direction * transform.getBasis());
 }
+
 // Returns how far a shape has to move along `out` to leave the other one.
 static btScalar exitDistance(const ColliderState& form, const ColliderState& other, const btVector3& out) {
     return (farthest(other, out) - farthest(form, -out)).dot(out);
 }
+
 static btScalar exitDistance(const BodyState& body, const ColliderState& other, const btVector3& out) {
     btScalar largest = 0;
     for (const ColliderState* form : body.colliders)

@@ -31,8 +31,8 @@ Pose WheelCollider::pose(float extension) const {
 }
 Pose WheelCollider::worldPose() const { return pose(placed ? extension : suspensionDistance / 2); }
 
-// Returns how far the tyre has crept from the point where it came to stand, because friction alone only stops motion.
-// It may roll along `rolls`.
+// Returns the offset by which the tyre has crept from the point where it came to rest. Friction alone doesn't bring it
+// back, because it only stops motion. Movement along `rolls`, the direction in which the wheel rolls, doesn't count.
 Vector3 WheelCollider::creepOffset(const Hit& ground, const Vector3& speed, const Vector3& rolls) {
     constexpr float standing = 0.5f; // metres per second
     SceneObject& on = *ground.object();

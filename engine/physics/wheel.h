@@ -33,7 +33,7 @@ private:
     float angle = 0;     // radians
     bool grounded = false, placed = false;
     Ref<SceneObject> groundObject; // the ground on which the wheel stands
-    Vector3 groundPoint{0};        // where the wheel came to stand, in the space of that object
+    Vector3 groundPoint{0};        // where the wheel came to rest, in the space of `groundObject`
 };
 
 }

@@ -51,7 +51,7 @@ const std::vector<ClothSkinningCoefficient>& Cloth::measured() {
 void Cloth::build(const Mesh& mesh) {
     sourceMesh = const_cast<Mesh*>(&mesh);
     vertexCount = mesh.vertices.size();
-    isFresh = true;
+    mustSettle = true;
     vertices.clear(), particles.clear(), edges.clear();
     if (!mesh.fault().empty()) return; // the renderer reports it
     size_t count = 0;
@@ -212,10 +212,10 @@ void Cloth::hang(Mesh& shown) {
     float moved = readSkin(shown), elapsed = float(clock.time - drapedTime);
     Quaternion turn = renderer->rootBone ? renderer->rootBone->rotation() : object().rotation();
     constexpr float longest = 0.15f; // seconds; after longer pauses the motion isn't simulated
-    if (isFresh) settle();
+    if (mustSettle) settle();
     else if (moved > 0.25f || elapsed > longest) carryAlong(turn * inverse(drapedRotation));
     else if (elapsed > 0) simulate(elapsed);
-    isFresh = false;
+    mustSettle = false;
     drapedFrame = clock.frame, drapedTime = clock.time, drapedRotation = turn;
 
     offsets.resize(vertices.size());
@@ -227,10 +227,12 @@ void Cloth::hang(Mesh& shown) {
     }
     drapedMesh = &shown, drapedVersion = shown.vertices.version;
 }
+
 void Cloth::settle() {
     for (Particle& particle : particles) particle.position = particle.previous = particle.skin;
     for (int i = 0; i < 10; ++i) simulate(0.1f);
 }
+
 // After a pause or a teleport the cloth keeps its shape relative to the body, instead of trailing behind.
 void Cloth::carryAlong(const Quaternion& turned) {
     if (dot(turned * up, up) < 0.9f) return settle(); // after lying down or getting up, it hangs differently
@@ -244,7 +246,7 @@ void Cloth::onEnable() { world().part<Drapes>().list[&object()] = this; }
 void Cloth::onDisable() {
     restoreSkin();
     world().part<Drapes>().list.erase(&object());
-    isFresh = true;
+    mustSettle = true;
 }
 
 }

@@ -17,7 +17,7 @@ struct ClothSkinningCoefficient {
 // Lets the mesh of a SkinnedMeshRenderer swing and hang, and keeps it outside of the listed colliders.
 class Cloth : public Component, public Drape {
 public:
-    // One for each particle, in the order of the first vertices at their positions.
+    // One for each particle. Particles are in the order of their first vertices.
     std::vector<ClothSkinningCoefficient> coefficients;
     // Used when there are no coefficients: each vertex may move by the x of its second uv, times this many metres.
     float reach = 0;
@@ -56,11 +56,11 @@ private:
 
     Ref<SkinnedMeshRenderer> renderer;
     Ref<Mesh> sourceMesh;   // the mesh of the particles
-    size_t vertexCount = 0; // of that mesh
+    size_t vertexCount = 0; // of `sourceMesh`
     // Vertices that belong to a particle, with the particle's index.
     std::vector<std::pair<uint32_t, uint32_t>> vertices;
     std::vector<Particle> particles;
-    size_t movingCount = 0; // the first particles move; the others hold them
+    size_t movingCount = 0; // number of particles that can move; they come before the fixed ones
     std::vector<Edge> edges;
     std::vector<Vector3> offsets; // metres from the skinned mesh, for each of `vertices`
     Ref<Mesh> drapedMesh;         // the displayed mesh that contains the offsets
@@ -68,7 +68,7 @@ private:
     uint64_t drapedFrame = 0;     // frame of the last simulation
     double drapedTime = 0;        // game time of the last simulation, seconds
     Quaternion drapedRotation{1, 0, 0, 0};
-    bool isFresh = true;
+    bool mustSettle = true; // the cloth must come to rest before it is drawn
 };
 
 // Returns for each vertex the index of its position among the distinct positions, in order of first appearance.

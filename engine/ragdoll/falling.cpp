@@ -25,11 +25,12 @@ void RagdollController::fall() {
     lastCrawlDistance = std::numeric_limits<float>::infinity();
 }
 
-// False for other characters: standing on one's back would leave it in the air when that one moves.
+// Returns whether a character can stand on the hit object. Other characters don't count, because they may move away.
 static bool isSupport(const Hit& hit) {
     Body* body = hit.body();
     return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
 }
+
 float RagdollController::groundBelow(const Vector3& point, float maxDistance) {
     Hit hits[24];
     size_t count = world().part<Physics>().rayAll(point, -up, hits, maxDistance, defaultLayers, Triggers::Ignore);
@@ -46,7 +47,7 @@ bool RagdollController::isLying() const {
            muscle->transform->position().y < character.latest().position.y + 0.5f * hipsHeight;
 }
 
-// True while nothing is below it to stand on, for example when it hangs in a hand.
+// True while there is no ground below the character, for example when it hangs in a hand.
 bool RagdollController::isInAir() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
@@ -77,6 +78,7 @@ void RagdollController::releasePins() {
     for (auto& muscle : muscles)
         if (!muscle->customTarget) muscle->pinWeightMultiplier = 0;
 }
+
 void RagdollController::rise() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive) return;
@@ -118,6 +120,7 @@ Vector3 RagdollController::offsetFromEdge() {
     return length(edge) > 0.5f ? normalized(edge) * (0.4f + std::max(dot(there, normalized(edge)), 0.0f))
                                : there * 1.5f;
 }
+
 void RagdollController::getUp() {
     rise();
     if (theBalance != Balance::Rising || riseState.empty() || minCrawlDistance > 1)
@@ -167,6 +170,7 @@ Vector3 RagdollController::offsetToRoom() {
         }
     return Vector3(0);
 }
+
 void RagdollController::crawl() {
     constexpr float pace = 0.6f; // metres per second
     float elapsed = world().clock.frameTime;
@@ -182,7 +186,8 @@ void RagdollController::crawl() {
 bool RagdollController::isHeld() const {
     return std::ranges::any_of(muscles, [](auto& muscle) { return bool(muscle->customTarget); });
 }
-// For a body that lies high up, for example on a lamp or on other characters.
+
+// Lets a body that lies high up, for example on a lamp or on other characters, crawl down.
 void RagdollController::crawlDown() {
     minCrawlDistance = std::max(minCrawlDistance, smallCrawl);
     crawlOffset = offsetToRoom();
@@ -199,7 +204,7 @@ void RagdollController::keepBalance() {
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
     if (theBalance == Balance::Fallen) {
         if (crawlOffset != Vector3(0)) return crawl();
-        // This includes a body that a hand holds up on its knees or feet.
+        // A body that a hand holds up on its knees or feet may be still, too.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
         waitTime = isStill ? waitTime + world().clock.frameTime : 0;
         if (!risesByItself || waitTime < restBeforeRise) return;

@@ -7,6 +7,7 @@ namespace engine {
 void RagdollBehaviour::onCreate() {
     if (!controller) controller = object().inParents<RagdollController>();
 }
+
 void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
     if (!controller || hit.muscleIndex < 0 || size_t(hit.muscleIndex) >= controller->muscles.size()) return;
     auto& muscles = controller->muscles;
@@ -21,6 +22,7 @@ void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
         }
     if (struck.body) struck.body->addForceAt(hit.force * struck.impulseMultiplier, hit.position, ForceMode::Impulse);
 }
+
 void RagdollBehaviour::onStep() {
     if (!controller) return;
     bool alive = controller->state == RagdollController::State::Alive;
@@ -35,6 +37,7 @@ Muscle* MuscleRelay::muscle() const {
                ? controller->muscles[size_t(muscleIndex)].get()
                : nullptr;
 }
+
 void MuscleRelay::onContactBegin(const Contact& contact) {
     float strength = length(contact.impulse);
     if (!controller || strength <= hitThreshold || controller->mode() != RagdollController::Mode::Active) return;

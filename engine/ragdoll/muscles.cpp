@@ -25,6 +25,7 @@ void PoseTrack::add(const Pose& pose, double now, float frame) {
     interval = elapsed < longest ? elapsed : frame;
     lastTime = now;
 }
+
 Pose PoseTrack::at(double time) const {
     if (interval <= 0) return last;
     float fraction = clamp(float(time - lastTime) / interval, -5, 1);

@@ -79,7 +79,7 @@ namespace engine {
 
 // --- setup
 
-// The animation may run before `onStart`, but the bodies fit the bones' rest poses.
+// Saves the rest poses of the bones, which the bodies fit, because the animation may run before `onStart`.
 void RagdollController::onCreate() {
     if (targetRoot)
         targetRoot->visit([&](SceneObject& bone) {
@@ -180,6 +180,7 @@ void RagdollController::followRoot() {
     lastFreePosition = (change * Pose{lastFreePosition}).position;
     for (auto& muscle : muscles) muscle->animated = change * muscle->animated;
 }
+
 // Moves the bodies along when the character is teleported; otherwise they would fly after it.
 void RagdollController::carryBodies(const Pose& change) {
     std::vector<Pose> poses;
@@ -187,15 +188,18 @@ void RagdollController::carryBodies(const Pose& change) {
     for (size_t i = 0; i < muscles.size(); ++i)
         if (muscles[i]->isThere()) muscles[i]->transform->setPose(poses[i]);
 }
+
 static bool isElsewhere(const Pose& from, const Pose& to) {
     return distance(from.position, to.position) > 1e-4f || angle(from.rotation, to.rotation) > 0.1f;
 }
+
 // True for motions that are too fast for running or turning.
 static bool isJump(const Pose& from, const Pose& to, float seconds) {
     constexpr float fastest = 12, fastestTurn = 1000; // metres and degrees per second
     return distance(from.position, to.position) > std::max(fastest * seconds, 0.05f) ||
            angle(from.rotation, to.rotation) > std::max(fastestTurn * seconds, 10.0f);
 }
+
 void RagdollController::readTargets() {
     const Clock& clock = world().clock;
     if (targetRoot) {
@@ -240,6 +244,7 @@ void RagdollController::onAfterFrame() {
         muscle->isShown = true;
     }
 }
+
 void RagdollController::restoreAnimatedPose() {
     for (auto& muscle : muscles) {
         if (!muscle || !std::exchange(muscle->isShown, false) || !muscle->target) continue;
@@ -250,6 +255,7 @@ void RagdollController::restoreAnimatedPose() {
             bone.setLocalPose(muscle->animatedLocalPose.position, muscle->animatedLocalPose.rotation);
     }
 }
+
 void RagdollController::onDisable() {
     if (!world().isQuitting()) restoreAnimatedPose();
 }
@@ -268,6 +274,7 @@ void RagdollController::setMode(Mode mode) {
     }
     if (former == Mode::Disabled) placeBodies();
 }
+
 void RagdollController::placeBodies() {
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
@@ -277,6 +284,7 @@ void RagdollController::placeBodies() {
         muscle->body->setAngularVelocity(Vector3(0));
     }
 }
+
 void RagdollController::resurrect() {
     state = lastState = State::Alive;
     switchingToAlive = true;
@@ -286,6 +294,7 @@ void RagdollController::resurrect() {
     else if (isLying()) getUp();
     else theBalance = Balance::Standing;
 }
+
 void RagdollController::teleport(const Vector3& position, const Quaternion& rotation) {
     restoreAnimatedPose();
     if (targetRoot) targetRoot->setPose(position, rotation);
@@ -299,6 +308,7 @@ void RagdollController::teleport(const Vector3& position, const Quaternion& rota
     }
     ignoreOverlaps(false);
 }
+
 Muscle* RagdollController::find(std::string_view name) const {
     for (auto& muscle : muscles)
         if (muscle && muscle->name == name) return muscle;

@@ -83,7 +83,7 @@ struct MuscleHit {
 // The reaction of a ragdoll to hits: the muscles around the hit lose their pin weight, and recover.
 class RagdollBehaviour : public Component {
 public:
-    Ref<RagdollController> controller; // null: the next one on this object or above
+    Ref<RagdollController> controller; // null: the nearest one on this object or above
     float spread = 0.5f;               // 0 to 1: the part of the lost pin weight that neighbouring muscles lose too
     virtual void MuscleHit(const engine::MuscleHit& hit, bool noUnPin);
     void onCreate() override;
@@ -149,7 +149,7 @@ private:
     void followRoot();
     void carryBodies(const Pose& change);
     void readTargets();
-    void restoreAnimatedPose(); // gives the displayed bones back to the animation
+    void restoreAnimatedPose(); // moves the bones from their displayed poses back to the animated ones
     void placeBodies();
     void updateAims(double time, float step);
     void drive(Muscle& muscle, float step);
@@ -188,11 +188,11 @@ private:
     double simulatedTime = 0;        // game time up to which the bodies are simulated, seconds
     Vector3 hipsUp{0}, hipsAhead{0}; // the figure's directions, in the space of the hips' body
     float hipsHeight = 0;            // metres above the ground, while standing
-    float waitTime = 0;              // seconds that it has lain still, or been getting up
+    float waitTime = 0;              // seconds that the character has lain still, or been getting up
     Vector3 crawlOffset{0};          // metres, the remaining way to a place where it can get up
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
-    float minCrawlDistance = 0;      // metres that it crawls at least
-    // Those that it overlapped when it was placed; they collide again once it is out.
+    float minCrawlDistance = 0;      // minimum length of a crawl, metres
+    // Colliders that the body overlapped when it was placed. They collide with it again once it is out of them.
     std::vector<Sunk> ignoredColliders;
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Balance theBalance = Balance::Standing;

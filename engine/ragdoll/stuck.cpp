@@ -22,6 +22,7 @@ void RagdollController::ignoreOverlaps(bool logs) {
         }
     }
 }
+
 void RagdollController::ignoreNearbyColliders() {
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
@@ -32,6 +33,7 @@ void RagdollController::ignoreNearbyColliders() {
         }
     }
 }
+
 bool RagdollController::isUnderfoot(const Collider& thing) const {
     return thing.bounds().max().y < character.latest().position.y + 0.05f;
 }
@@ -47,8 +49,8 @@ void RagdollController::updateIgnoredColliders() {
     else if (theMode == Mode::Active) leaveWall();
 }
 
-// Limbs behind a wall never come back by themselves. Returns the metres to where the whole body is on the side that it
-// came from. Returns nothing if only limbs are caught, from more than one side: getting up frees them.
+// Limbs behind a wall never come back by themselves. Returns the offset in metres that moves the whole body to the side
+// from which it came. Returns nothing if only limbs are caught, from more than one side: getting up frees them.
 std::optional<Vector3> RagdollController::offsetOutOfWall() {
     auto& physics = world().part<Physics>();
     constexpr float clearance = 0.1f; // metres

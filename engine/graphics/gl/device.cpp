@@ -41,6 +41,7 @@ void encode(bool on) {
     if (isES()) return; // OpenGL ES always converts
     on ? glEnable(framebufferSrgb) : glDisable(framebufferSrgb);
 }
+
 // Enables what is always on in OpenGL ES, and adds its extensions that are a standard part of desktop OpenGL.
 static void matchES() {
     constexpr GLenum seamlessCubes = 0x884F, pointSizes = 0x8642;
@@ -115,6 +116,7 @@ void openWindow(SDL_Window* window, bool verticalSync) {
     SDL_GL_SetSwapInterval(verticalSync ? 1 : 0);
     begin(++s.last);
 }
+
 void closeWindow() {
     State& s = state();
     if (!s.windowContext) return;
@@ -132,6 +134,7 @@ static void release(Kind kind, GLuint id) {
     case Kind::Program: glDeleteProgram(id); break;
     }
 }
+
 void sweep() {
     State& s = state();
     std::lock_guard lock(s.mutex);
@@ -149,6 +152,7 @@ Name::Name(Kind kind) : kind(kind), context(gl::context()) {
     case Kind::Program: id = glCreateProgram(); break;
     }
 }
+
 Name::~Name() {
     if (!id || context != state().current) return;
     std::lock_guard lock(state().mutex);

@@ -90,6 +90,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
         if (!alive.expired()) present();
     });
 }
+
 Display::~Display() {
     if (gl::Painter::get().screen == inside->screen.get()) gl::Painter::get().end();
     if (inside->options.window && !gl::isDesktopGone(inside->options.window))
@@ -170,6 +171,7 @@ Keep<Texture> Display::picture() {
     gl::Painter::get().read(nullptr, *picture);
     return picture;
 }
+
 void Display::save(const std::filesystem::path& file) {
     auto shot = picture();
     Bytes& pixels = shot->writeData();

@@ -17,9 +17,9 @@ int ObjectBuffer::add(const ObjectValues* objects, size_t count) {
     if (count > capacity) throw Error("{0} objects can't be drawn at once, the limit is {1}", count, capacity);
     bool isNew = !buffer;
     glBindBuffer(GL_TEXTURE_BUFFER, buffer.made());
-    if (isNew || !isFresh || next + count > capacity) { // new memory, because the GPU may still read the old one
+    if (isNew || !isCurrent || next + count > capacity) { // new memory, because the GPU may still read the old one
         glBufferData(GL_TEXTURE_BUFFER, GLsizeiptr(capacity * sizeof(ObjectValues)), nullptr, GL_STREAM_DRAW);
-        next = 0, isFresh = true;
+        next = 0, isCurrent = true;
     }
     if (isNew) {
         glActiveTexture(GL_TEXTURE0);
@@ -41,6 +41,7 @@ Painter& Painter::get() {
     static auto& painter = *new Painter;
     return painter;
 }
+
 void Painter::begin(RenderTexture* own) {
     screen = own;
     currentTarget = nullptr;
@@ -66,11 +67,13 @@ void main() { result = texture(_MainTex, uv); }
     }
     Drawing::use(this);
 }
+
 void Painter::end() {
     screen = nullptr;
     pool.clear();
     Drawing::use(nullptr);
 }
+
 void Painter::forgetState() {
     isStateKnown = false, isFrameOld = true, program = nullptr, material = nullptr, objectsBound = 0;
     useArrays(0);
@@ -88,6 +91,7 @@ void Painter::uploadFrame() {
     if (!lightBuffer) setLights({});
     glBindBufferBase(GL_UNIFORM_BUFFER, lightsBinding, lightBuffer);
 }
+
 void Painter::setLights(const std::vector<LightValues>& lights) {
     constexpr size_t capacity = 32;
     LightValues values[capacity];
@@ -95,10 +99,12 @@ void Painter::setLights(const std::vector<LightValues>& lights) {
     glBindBuffer(GL_UNIFORM_BUFFER, lightBuffer.made());
     glBufferData(GL_UNIFORM_BUFFER, sizeof values, values, GL_STREAM_DRAW);
 }
+
 void Painter::bindFixed(int unit, GLuint texture) {
     glActiveTexture(GL_TEXTURE0 + GLenum(unit));
     glBindTexture(GL_TEXTURE_2D, texture);
 }
+
 void Painter::setView(const Matrix& newView, const Matrix& newProjection) {
     Drawing::setView(newView, newProjection);
     frame.view = newView, frame.projection = newProjection, frame.viewProjection = newProjection * newView;
@@ -120,6 +126,7 @@ bool holdSame(const PropertyBlock::Entry& a, const PropertyBlock::Entry& b) {
     return a.property == b.property && a.kind == b.kind && a.value == b.value && a.asset == b.asset &&
            a.values == b.values;
 }
+
 bool looksSame(const DrawCall& a, const DrawCall& b) {
     if (a.material->shader() != b.material->shader() || a.pass != b.pass) return false;
     MaterialSide::Pass x = readyMaterial(*a.material, a.pass, a.block, a.slotBlock),
@@ -203,6 +210,7 @@ static GLenum comparison(int test) {
                                        GL_GREATER, GL_NOTEQUAL, GL_GEQUAL, GL_ALWAYS};
     return tests[std::clamp(test, 0, 8)];
 }
+
 static GLenum factor(int blend) {
     static constexpr GLenum factors[] = {GL_ZERO,
                                          GL_ONE,
@@ -217,6 +225,7 @@ static GLenum factor(int blend) {
                                          GL_ONE_MINUS_SRC_ALPHA};
     return factors[std::clamp(blend, 0, 10)];
 }
+
 static GLenum stencilChange(int operation) {
     static constexpr GLenum changes[] = {GL_KEEP, GL_ZERO,   GL_REPLACE,   GL_INCR,
                                          GL_DECR, GL_INVERT, GL_INCR_WRAP, GL_DECR_WRAP};
@@ -345,12 +354,14 @@ void Painter::setTarget(RenderTexture* to) {
     setViewport({0, 0, float(currentTarget->width()), float(currentTarget->height())});
     program = nullptr; // sets all textures again, because the former target may be among them
 }
+
 void Painter::setViewport(const Rect& pixels) {
     glViewport(GLint(pixels.x), GLint(pixels.y), GLsizei(pixels.width), GLsizei(pixels.height));
     frame.screenSize = {pixels.width, pixels.height, 1 / std::max(pixels.width, 1.0f),
                         1 / std::max(pixels.height, 1.0f)};
     isFrameOld = true;
 }
+
 void Painter::clear(bool color, bool depth, const Color& with) {
     apply({.depthTest = 4, .colorMask = 15, .depthWrite = true}, false);
     Color linear = currentTarget && !currentTarget->isLinear() ? toLinear(with) : with;
@@ -412,6 +423,7 @@ void Painter::discard(RenderTexture& target) {
     glInvalidateFramebuffer(GL_FRAMEBUFFER, target.depthBits ? 2 : 1, parts);
     glBindFramebuffer(GL_FRAMEBUFFER, former);
 }
+
 void Painter::makeMipMaps(RenderTexture& target) {
     if (target.mipCount() < 2) return;
     glActiveTexture(GL_TEXTURE0);

@@ -28,14 +28,14 @@ struct ObjectValues {
 class ObjectBuffer {
 public:
     int add(const ObjectValues* objects, size_t count); // returns the index of the first one
-    void restart() { next = 0, isFresh = false; }
+    void restart() { next = 0, isCurrent = false; }
     GLuint texture() const { return lookup; }
     static constexpr size_t capacity = 16384; // supported by every GPU
 
 private:
     Name buffer = Name::of(Kind::Buffer), lookup = Name::of(Kind::Texture);
     size_t next = 0;
-    bool isFresh = false;
+    bool isCurrent = false; // the buffer was allocated since `restart`
 };
 
 struct DrawCall {
@@ -56,7 +56,7 @@ public:
     static Painter& get();
     void begin(RenderTexture* screen); // call after making the display's context current
     void end();
-    RenderTexture* screen = nullptr; // the target for which null stands
+    RenderTexture* screen = nullptr; // the target that null stands for
     DrawCounts counts;
 
     FrameValues frame;

@@ -20,24 +20,24 @@ layout(std140, binding = 0) uniform Frame {
     mat4 _ViewProjection, _View, _Projection, _ShadowMatrix;
     vec4 _CameraPosition;     // w: 1 when it is orthographic
     vec4 _CameraForward;
-    vec4 _Time;               // game seconds, frame time, unscaled seconds
-    vec4 _ScreenSize;         // in pixels, and one over them
+    vec4 _Time;               // game time, frame time, unscaled game time; seconds
+    vec4 _ScreenSize;         // xy: pixels; zw: 1 / pixels
     vec4 _SkyColor;           // light from above; w: how strong reflections are
     vec4 _HorizonColor;       // w: 1 if there is a cube map for reflections
     vec4 _GroundColor;
     vec4 _FogColor;
-    vec4 _FogRange;           // start, one over the length, on
+    vec4 _FogRange;           // x: start; y: 1 / length; z: 1 if there is fog
     vec4 _MainLightDirection; // towards the light
     vec4 _MainLightColor;
-    vec4 _ShadowRange;        // strength, texel of the map, the same in metres, soft edges
-    vec4 _EyeSide;            // -1 left, 1 right; yz: size of the final picture, pixels
-    ivec4 _LightCount;        // number of lights, maximum on a pixel
+    vec4 _ShadowRange;        // x: strength; y, z: size of a texel, in the map and in metres; w: 1 for soft edges
+    vec4 _EyeSide;            // x: -1 left, 1 right; yz: size of the final picture, pixels
+    ivec4 _LightCount;        // x: number of lights; y: maximum per pixel
 };
 struct LightSource {
-    vec4 place;     // w: 1 / range², 0 for one that shines in a direction
+    vec4 place;     // w: 1 / range²; 0 for a directional light, with xyz towards it
     vec4 color;
-    vec4 direction; // where it shines; w: cosine of half its cone
-    vec4 cone;      // x: one over the soft part; y: the layers it lights
+    vec4 direction; // in which it shines; w: cosine of half the cone angle
+    vec4 cone;      // x: 1 / width of the soft edge, as a difference of cosines
 };
 layout(std140, binding = 1) uniform Lights { LightSource _Lights[32]; };
 // Converts a colour from sRGB to linear light.
@@ -80,6 +80,7 @@ mat4 objectMatrix() {
     vec4 z = uintBitsToFloat(texelFetch(_Objects, at + 2));
     return mat4(x.x, y.x, z.x, 0.0, x.y, y.y, z.y, 0.0, x.z, y.z, z.z, 0.0, x.w, y.w, z.w, 1.0);
 }
+
 // Sets all outputs. Position and directions are in mesh space.
 void place(vec3 position, vec3 normal, vec4 tangent) {
     mat4 matrix = objectMatrix();
@@ -295,6 +296,7 @@ ShaderSide& sideOf(const Shader& shader) {
     }
     return *side;
 }
+
 static const Shader& usable(const Shader* shader) {
     bool isTooFine = shader && Shader::mostLevelOfDetail > 0 && shader->levelOfDetail > Shader::mostLevelOfDetail;
     if (isTooFine) shader = &Shader::unlit();

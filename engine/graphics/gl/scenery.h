@@ -30,7 +30,7 @@ private:
     struct Item : DrawItem {
         Bounds bounds;
         uint64_t order = 0;
-        float away = 0;
+        float away = 0; // metres from the camera, for sorting
         uint32_t lights = 0;
         int object = 0; // index in the object buffer
         bool isSeen = true, isMirrored = false;

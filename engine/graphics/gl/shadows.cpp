@@ -82,9 +82,13 @@ bool ShadowMap::isStill(Renderer& renderer, const Bounds& bounds) {
     if (!isSame) {
         // Waits longer for objects that move now and then, such as a clock's hand.
         if (one.isDrawn) invalidate(one.place), one.patience = std::min(one.patience * 2, 480);
-        one.renderer = renderer, one.mesh = mesh, one.meshVersion = version, one.slots = slots,
+        one.renderer = renderer;
+        one.mesh = mesh;
+        one.meshVersion = version;
+        one.slots = slots;
         one.matrix = object.matrix();
-        one.unchangedViews = 0, one.isDrawn = false;
+        one.unchangedViews = 0;
+        one.isDrawn = false;
     }
     if (!one.isDrawn && slots && ++one.unchangedViews > one.patience) {
         one.place = bounds.transformed(placement(Vector3(0), turned, Vector3(1)));
@@ -93,10 +97,12 @@ bool ShadowMap::isStill(Renderer& renderer, const Bounds& bounds) {
     }
     return one.isDrawn;
 }
+
 void ShadowMap::invalidate(const Bounds& place) {
     if (std::exchange(isStale, true)) staleArea.include(place);
     else staleArea = place;
 }
+
 void ShadowMap::forgetUnseen() {
     if (!keepsStill) return;
     hasStill = false;

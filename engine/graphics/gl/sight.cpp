@@ -19,6 +19,7 @@ static void planesOf(const Matrix& m, Vector4 (&planes)[6]) {
         planes[i] = plane / std::max(glm::length(Vector3(plane)), 1e-9f);
     }
 }
+
 static bool isInside(const Vector4 (&planes)[6], const Bounds& box, float margin) {
     for (const Vector4& plane : planes)
         if (glm::dot(Vector3(plane), box.center) + glm::dot(glm::abs(Vector3(plane)), box.extents) + plane.w + margin <
@@ -264,16 +265,19 @@ static const PropertyBlock::Entry* findIn(std::initializer_list<const PropertyBl
         if (auto found = block ? block->find(property) : nullptr) return found;
     return nullptr;
 }
+
 // True for colours that are stored for each object, and for those that the shader doesn't have.
 static bool isPerObject(const PropertyBlock::Entry& entry, const Shader& shader) {
     if (entry.kind != PropertyBlock::Kind::Color) return false;
     auto& own = sideOf(shader).ownColors;
     return std::find(own.begin(), own.end(), entry.property) != own.end() || !shader.defaults.has(entry.property);
 }
+
 static bool areAllPerObject(const PropertyBlock* block, const Shader& shader) {
     return !block || std::all_of(block->all().begin(), block->all().end(),
                                  [&](auto& entry) { return isPerObject(entry, shader); });
 }
+
 static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Shader& shader) {
     if (a == b) return true;
     if (!a || !b) return areAllPerObject(a, shader) && areAllPerObject(b, shader);

@@ -31,7 +31,9 @@ static void applySampling(const Texture& texture, TextureSide& side, GLenum kind
     if (side.filter == texture.filter && side.wrapU == texture.wrapU && side.wrapV == texture.wrapV &&
         side.anisotropy == texture.anisotropy)
         return;
-    side.filter = texture.filter, side.wrapU = texture.wrapU, side.wrapV = texture.wrapV,
+    side.filter = texture.filter;
+    side.wrapU = texture.wrapU;
+    side.wrapV = texture.wrapV;
     side.anisotropy = texture.anisotropy;
     bool smooth = texture.filter != FilterMode::Point;
     if (texture.format() == PixelFormat::RGBAFloat && !has("GL_OES_texture_float_linear")) smooth = false;
@@ -119,7 +121,9 @@ TargetSide& readyTarget(const RenderTexture& target) {
     GLint formerTexture = 0; // of the active texture unit
     glGetIntegerv(GL_TEXTURE_BINDING_2D, &formerTexture);
     side = TargetSide();
-    side.width = target.width(), side.height = target.height(), side.samples = samples,
+    side.width = target.width();
+    side.height = target.height();
+    side.samples = samples;
     side.depthBits = target.depthBits;
     GLint formerRead = 0, formerDraw = 0;
     glGetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &formerRead), glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &formerDraw);
@@ -163,6 +167,7 @@ GLuint framebufferOf(const RenderTexture& target) {
     side.needsResolve = side.samples > 1;
     return side.framebuffer;
 }
+
 void resolve(TargetSide& side) {
     if (!side.needsResolve) return;
     side.needsResolve = false;
