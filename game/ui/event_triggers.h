@@ -88,7 +88,8 @@ private:
     void onButton() override;
 };
 
-// --- these also handle the events that precede theirs; otherwise theirs would not be sent
+// --- These triggers also implement the handlers of earlier events, such as a press before a release. Without them, the
+// event system would not send the later event.
 
 class PointerUpEvent : public RawEventTrigger,
                        public engine::PointerUpHandler,

@@ -15,6 +15,7 @@ void ScrollViewNevigation::Init() {
     find(viewport, "Viewport");
     find(content, "Viewport/Content");
 }
+
 void ScrollViewNevigation::Nevigate(Rectangle* item) {
     Init(); // a script may call this before `onStart`
     if (!item || !scrollRect || !viewport || !content) return;
@@ -44,22 +45,27 @@ void ScrollViewSlider::setSliderValue() {
 // --- moving text
 
 void ScrollTextEffect::onCreate() { textRectTransform = object().getOrAdd<Rectangle>(); }
+
 void ScrollTextEffect::onStart() {
     if (!parentRectTransform) return logError("Parent RectTransform not assigned!");
     hasStarted = true;
     RepeatScroll();
 }
+
 void ScrollTextEffect::onEnable() {
     if (hasStarted) RepeatScroll(); // the movement stopped when the panel was disabled
 }
+
 float ScrollTextEffect::GetDuration() {
     duration = parentRectTransform && speed != 0 ? parentRectTransform->size().x / 100 / speed : 0;
     return duration;
 }
+
 void ScrollTextEffect::RepeatScroll() {
     if (movement) movement->stop();
     if (parentRectTransform) movement = start(moveText());
 }
+
 Routine ScrollTextEffect::moveText() {
     for (float passed = 0;; co_await nextFrame()) {
         if (!parentRectTransform || !textRectTransform) co_return;
@@ -87,6 +93,7 @@ void TextScroll::onStart() {
     rectMask2D = object().get<RectMask>();
     fulltime = curve.endTime();
 }
+
 void TextScroll::onFrame() {
     if (!content) return;
     float passed = world().clock.frameTime;
@@ -102,10 +109,12 @@ void TextScroll::onFrame() {
         {clamp01(curve.evaluate(flowtime)) * way, contentTransform->anchoredPosition().y});
     if (flowtime >= fulltime) flowtime = 0;
 }
+
 void TextScroll::anchorAt(Vector2 at) {
     contentTransform->setPivot(at);
     contentTransform->setAnchors(at, at);
 }
+
 void TextScroll::TextReset() {
     if (!content) return;
     float width = content->preferredWidth(), room = rectTransform->size().x;
@@ -126,6 +135,7 @@ void TextScroll::TextReset() {
     flowtime = 0;
     if (rectMask2D) rectMask2D->softness = {float(softness), 0};
 }
+
 void TextScroll::SetTextDirection() {
     if (!content) return;
     bool fromRight = content->rightToLeft();
@@ -141,12 +151,14 @@ DESCRIBE(ScrollViewNevigation, Component) {
     field<&Self::pos>("pos");
     method<&Self::Nevigate>("Nevigate");
 }
+
 DESCRIBE(ScrollViewSlider, Component) {
     field<&Self::scrollbar>("scrollbar");
     field<&Self::slider>("slider");
     method<&Self::setScrollView>("setScrollView");
     method<&Self::setSliderValue>("setSliderValue");
 }
+
 DESCRIBE(ScrollTextEffect, Component) {
     field<&Self::parentRectTransform>("parentRectTransform");
     field<&Self::textRectTransform>("textRectTransform");
@@ -155,6 +167,7 @@ DESCRIBE(ScrollTextEffect, Component) {
     method<&Self::RepeatScroll>("RepeatScroll");
     method<&Self::GetDuration>("GetDuration");
 }
+
 DESCRIBE(TextScroll, Component) {
     field<&Self::softness>("softness");
     field<&Self::curve>("curve");
