@@ -38,7 +38,7 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     CanvasDrawing* drawing = canvas && canvas->isActive() ? world().part<Panels>().drawingOf(object()) : nullptr;
     if (!drawing || !drawing->root) return;
     Camera* camera = data.cameraFor(canvas->eventCamera());
-    if (!camera && canvas->mode() == CanvasMode::World) return; // no camera shows it
+    if (!camera && canvas->mode() == CanvasMode::World) return; // no camera shows the canvas
 
     // Most graphics are parallel to their canvas, so that one point on its plane rules out nearly all of them.
     auto& plane = drawing->root->object().getOrAdd<Rectangle>();

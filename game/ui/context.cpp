@@ -16,7 +16,7 @@ OperationAttribute::OperationAttribute(const std::type_info& owner, const char* 
 class Contexts {
 public:
     explicit Contexts(World& world) {
-        world.at(Stage::End, [this] { look(); });
+        world.at(Stage::End, [this] { update(); });
     }
 
     std::vector<Ref<Context>> all;
@@ -24,7 +24,7 @@ public:
     std::vector<std::unique_ptr<Vm>> ending; // machines disposed of by one of their own scripts, which is still running
 
 private:
-    void look() {
+    void update() {
         std::erase_if(all, [](auto& context) { return !context; });
         for (auto& context : std::vector(all)) {
             if (!context) continue;

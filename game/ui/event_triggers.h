@@ -88,8 +88,8 @@ private:
     void onButton() override;
 };
 
-// --- These triggers also implement the handlers of earlier events, such as a press before a release. Without them, the
-// event system would not send the later event.
+// --- The event system reports a release only to objects that handle presses or clicks, and the begin and end of a drag
+// only to objects that handle drags. Therefore some triggers have empty handlers.
 
 class PointerUpEvent : public RawEventTrigger,
                        public engine::PointerUpHandler,

@@ -86,10 +86,10 @@ void FingerScroll::onFrame() {
     place[axis] = clamped(now);
     ScrollContent->setAnchoredPosition(place);
     lastSetPosition = ScrollContent->anchoredPosition();
-    if (!touchingFinger) roll();
+    if (!touchingFinger) coast();
 }
 
-void FingerScroll::roll() {
+void FingerScroll::coast() {
     if (length(scrollVelocity) <= 0.1f) return;
     if (std::abs(scrollVelocity[axis]) < 10) {
         scrollVelocity = Vector2(0);

@@ -89,7 +89,7 @@ void TextScroll::onStart() {
     contentTransform = content->rectangle();
     content->object().getOrAdd<SizeFitter>().horizontalFit = SizeFitter::Fit::PreferredSize;
     content->setWraps(false);
-    isMidText = int(content->alignment()) % 3 == 1;
+    isCentered = int(content->alignment()) % 3 == 1;
     rectMask2D = object().get<RectMask>();
     fulltime = curve.endTime();
 }
@@ -102,7 +102,7 @@ void TextScroll::onFrame() {
         TextReset();
         updatetime = 0;
     }
-    if (!activate) return;
+    if (!scrolling) return;
     flowtime += passed;
     float way = content->rightToLeft() ? distance : -distance;
     contentTransform->setAnchoredPosition(
@@ -121,8 +121,8 @@ void TextScroll::TextReset() {
     if (contentTransform->size().x != width) contentTransform->setSize(0, width);
     auto put = [this](float x) { contentTransform->setAnchoredPosition({x, contentTransform->anchoredPosition().y}); };
     if (width < room) {
-        if (std::exchange(activate, false)) {
-            if (isMidText) {
+        if (std::exchange(scrolling, false)) {
+            if (isCentered) {
                 content->setAlignment(Alignment(int(content->alignment()) / 3 * 3 + 1));
                 anchorAt({0.5f, 0.5f});
             }
@@ -130,8 +130,8 @@ void TextScroll::TextReset() {
         }
         return put(0);
     }
-    if (std::exchange(distance, width - room) == width - room && activate) return;
-    if (!std::exchange(activate, true)) SetTextDirection(); // if it is already scrolling, only its text has changed
+    if (std::exchange(distance, width - room) == width - room && scrolling) return;
+    if (!std::exchange(scrolling, true)) SetTextDirection(); // if it is already scrolling, only its text has changed
     flowtime = 0;
     if (rectMask2D) rectMask2D->softness = {float(softness), 0};
 }
