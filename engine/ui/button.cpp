@@ -8,7 +8,8 @@ void Button::Press() {
 void Button::OnPointerClick(PointerEvent& data) {
     if (data.button == PointerButton::Left) Press();
 }
-// A key has pressed the button; it looks pressed for a moment.
+
+// Called when a key presses the button, which then looks pressed for a moment.
 void Button::OnSubmit(UiEvent&) {
     if (!isActive() || !IsInteractable()) return;
     show(State::Pressed, false);

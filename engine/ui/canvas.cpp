@@ -27,6 +27,7 @@ Camera* Canvas::eventCamera() const {
     if (top.worldCamera) return top.worldCamera.get();
     return top.renderMode == CanvasMode::World ? Camera::main() : nullptr;
 }
+
 Rectangle& Canvas::rectangle() { return object().getOrAdd<Rectangle>(); }
 
 Rect Canvas::pixelRect() const {
@@ -68,15 +69,18 @@ static void redrawBelow(SceneObject& object) {
     for (Graphic* graphic : object.allInChildren<Graphic>()) graphic->onSizeChange();
 }
 void Canvas::onCreate() { rectangle(); }
+
 void Canvas::onEnable() {
     world().part<Panels>().canvasesChanged = true;
     placeOnScreen();
     redrawBelow(object());
 }
+
 void Canvas::onDisable() {
     world().part<Panels>().canvasesChanged = true;
     Panels::changed(object());
 }
+
 void Canvas::onTreeChange() { redrawBelow(object()); }
 
 struct Density {
@@ -90,7 +94,7 @@ void CanvasScaler::apply(Canvas& canvas) {
     if (canvas.mode() == CanvasMode::World) {
         if (appliedPixelsPerUnit == dynamicPixelsPerUnit) return;
         appliedPixelsPerUnit = dynamicPixelsPerUnit;
-        // The font size of plain labels depends on it.
+        // The font size of plain labels depends on `dynamicPixelsPerUnit`.
         for (auto* label : object().allInChildren<PlainLabel>()) label->ForceMeshUpdate();
         return;
     }
@@ -109,10 +113,12 @@ void CanvasScaler::apply(Canvas& canvas) {
     else if (screenMatchMode == Match::Shrink) canvas.scaleFactor = std::max(across, upright);
     else canvas.scaleFactor = std::exp2(lerp(std::log2(across), std::log2(upright), matchWidthOrHeight));
 }
+
 void CanvasScaler::onEnable() {
     appliedPixelsPerUnit = 0;
     if (auto* canvas = object().get<Canvas>()) canvas->placeOnScreen();
 }
+
 void CanvasScaler::onDisable() {
     auto* canvas = object().get<Canvas>();
     if (canvas && canvas->mode() != CanvasMode::World) canvas->scaleFactor = 1;
@@ -130,10 +136,12 @@ CanvasGroup::Effect CanvasGroup::at(const SceneObject& object) {
     }
     return effect;
 }
+
 static void groupChanged(SceneObject& object) {
     Panels::changed(object);
     for (Canvas* canvas : object.allInChildren<Canvas>()) Panels::changed(canvas->object());
 }
+
 void CanvasGroup::onEnable() { groupChanged(object()); }
 void CanvasGroup::onDisable() { groupChanged(object()); }
 
@@ -142,6 +150,7 @@ void CanvasGroup::onDisable() { groupChanged(object()); }
 static Ray rayThrough(Vector2 screen, Camera* camera) {
     return camera ? camera->screenPointToRay({screen, 0}) : Ray{{screen, -1000}, forward};
 }
+
 std::optional<Vector3> worldPointOn(const Rectangle& rectangle, Vector2 screen, Camera* camera) {
     Ray ray = rayThrough(screen, camera);
     Vector3 normal = rectangle.object().forward();
@@ -151,15 +160,18 @@ std::optional<Vector3> worldPointOn(const Rectangle& rectangle, Vector2 screen, 
     if (distance < 0) return {};
     return ray.at(distance);
 }
+
 std::optional<Vector2> pointOn(const Rectangle& rectangle, Vector2 screen, Camera* camera) {
     auto point = worldPointOn(rectangle, screen, camera);
     if (!point) return {};
     return Vector2(rectangle.object().toLocal(*point));
 }
+
 bool isOver(const Rectangle& rectangle, Vector2 screen, Camera* camera) {
     auto point = pointOn(rectangle, screen, camera);
     return point && rectangle.rect().contains(*point);
 }
+
 Vector2 screenPoint(const Vector3& world, Camera* camera) {
     return camera ? Vector2(camera->worldToScreenPoint(world)) : Vector2(world);
 }
@@ -179,6 +191,7 @@ DESCRIBE(engine::Canvas, engine::Component) {
     field<&Self::referencePixelsPerUnit>("referencePixelsPerUnit");
     method<&Self::forceUpdate>("ForceUpdateCanvases");
 }
+
 DESCRIBE_ENUM(engine::CanvasScaler::Mode, ConstantPixelSize, ScaleWithScreenSize, ConstantPhysicalSize);
 DESCRIBE_ENUM(engine::CanvasScaler::Match, WidthOrHeight, Expand, Shrink);
 DESCRIBE(engine::CanvasScaler, engine::Component) {
@@ -190,6 +203,7 @@ DESCRIBE(engine::CanvasScaler, engine::Component) {
     field<&Self::referencePixelsPerUnit>("referencePixelsPerUnit");
     field<&Self::dynamicPixelsPerUnit>("dynamicPixelsPerUnit");
 }
+
 DESCRIBE(engine::CanvasGroup, engine::Component) {
     field<&Self::alpha>("alpha");
     field<&Self::interactable>("interactable");

@@ -49,8 +49,8 @@ public:
     Match screenMatchMode = Match::WidthOrHeight;
     float matchWidthOrHeight = 0; // 0 follows the width, 1 the height
     float referencePixelsPerUnit = 100;
-    // Pixels per unit of plain labels on a canvas in the world. Their font size is limited to 500 pixels, so a large
-    // value makes big letters smaller.
+    // Pixels per unit for plain labels on a canvas in the world. Their font size is limited to 500 pixels, so a larger
+    // value lowers the limit in units.
     float dynamicPixelsPerUnit = 1;
 
     void apply(Canvas& canvas);

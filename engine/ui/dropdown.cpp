@@ -18,6 +18,7 @@ void Dropdown::set(int now, bool tell) {
     RefreshShownValue();
     if (tell && reportsChanges()) onValueChanged.raise(chosen);
 }
+
 void Dropdown::RefreshShownValue() {
     const Option none, &option = chosen >= 0 && size_t(chosen) < options.size() ? options[size_t(chosen)] : none;
     if (captionText) captionText->setText(option.text);
@@ -25,10 +26,12 @@ void Dropdown::RefreshShownValue() {
     captionImage->setSprite(option.image);
     captionImage->setEnabled(bool(option.image));
 }
+
 void Dropdown::AddOptions(const std::vector<std::string>& texts) {
     for (auto& text : texts) options.push_back({text, {}});
     RefreshShownValue();
 }
+
 void Dropdown::ClearOptions() {
     options.clear();
     chosen = 0;
@@ -118,6 +121,7 @@ void Dropdown::addBlocker(Canvas& canvas) {
     button.transition = Transition::None;
     button.onClick.add(*this, &Dropdown::Hide);
 }
+
 void Dropdown::Hide() {
     if (list) list->destroy();
     if (blocker) blocker->destroy();
@@ -132,14 +136,17 @@ void Dropdown::OnPointerClick(PointerEvent& data) {
 void Dropdown::onFrame() { // Escape also works where keys don't move the selection
     if (list && world().part<Input>().keys.wentDown(Key::Escape)) Hide();
 }
+
 void Dropdown::onCreate() {
     Selectable::onCreate();
     if (listTemplate) listTemplate->object().setActive(false);
 }
+
 void Dropdown::onEnable() {
     Selectable::onEnable();
     RefreshShownValue();
 }
+
 void Dropdown::onDisable() {
     Hide();
     Selectable::onDisable();
@@ -151,6 +158,7 @@ DESCRIBE(engine::Dropdown::Option, engine::Record) {
     field<&engine::Dropdown::Option::text>("text");
     field<&engine::Dropdown::Option::image>("image");
 }
+
 DESCRIBE(engine::Dropdown, engine::Selectable) {
     event<&Self::onValueChanged>("onValueChanged");
     field<&Self::options>("options");

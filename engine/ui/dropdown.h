@@ -7,8 +7,8 @@ namespace engine {
 
 class Toggle;
 
-// A control that opens a list of options. Its `template` is a hidden child with a single line: a toggle, whose parent
-// will contain all lines.
+// A control that opens a list of options. Its `template` is a hidden child that contains a toggle as a sample line. The
+// lines of all options are copies of this toggle, below the same parent.
 class Dropdown : public Selectable, public PointerClickHandler, public SubmitHandler, public CancelHandler {
 public:
     struct Option {

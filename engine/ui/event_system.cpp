@@ -13,6 +13,7 @@ SceneObject* UiEvent::selectedObject() const {
     EventSystem* system = *EventSystem::current;
     return system ? system->currentSelectedGameObject() : nullptr;
 }
+
 static Camera* cameraOf(const PointerHit& hit) { return hit.module ? hit.module->eventCamera() : nullptr; }
 Camera* PointerEvent::cameraFor(Camera* own) const {
     return isOnScreen && own && !own->isEnabled() ? Camera::main() : own;
@@ -26,6 +27,7 @@ Camera* GraphicRaycaster::eventCamera() {
     auto* canvas = object().get<Canvas>();
     return canvas ? canvas->eventCamera() : nullptr;
 }
+
 int GraphicRaycaster::sortOrder() const {
     auto* canvas = object().get<Canvas>();
     return canvas && canvas->mode() == CanvasMode::Overlay ? 1 : 0;
@@ -36,7 +38,7 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     CanvasDrawing* drawing = canvas && canvas->isActive() ? world().part<Panels>().drawingOf(object()) : nullptr;
     if (!drawing || !drawing->root) return;
     Camera* camera = data.cameraFor(canvas->eventCamera());
-    if (!camera && canvas->mode() == CanvasMode::World) return; // no camera shows it
+    if (!camera && canvas->mode() == CanvasMode::World) return; // no camera shows the canvas
 
     // Most graphics are parallel to their canvas, so that one point on its plane rules out nearly all of them.
     auto& plane = drawing->root->object().getOrAdd<Rectangle>();
@@ -88,7 +90,9 @@ EventSystem& EventSystem::require() {
     object.add<ScreenInput>();
     return object.add<EventSystem>();
 }
+
 void EventSystem::onEnable() { current.take(*this); }
+
 void EventSystem::onDisable() {
     if (*current && *current != this) return;
     current = nullptr;
@@ -96,9 +100,11 @@ void EventSystem::onDisable() {
         if (&other != this && other.isActive() && !other.isEnding()) current.take(other);
     });
 }
+
 void EventSystem::onStart() {
     if (firstSelectedGameObject) SetSelectedGameObject(firstSelectedGameObject);
 }
+
 void EventSystem::onFrame() {
     if (*current != this) return;
     auto components = object().components(); // a copy, because modules may add or remove components
@@ -117,6 +123,7 @@ void EventSystem::SetSelectedGameObject(SceneObject* object) {
     send<SelectHandler>(selected, *event);
     isSelecting = false;
 }
+
 bool EventSystem::IsPointerOverGameObject(int pointerId) const {
     for (Component* c : object().components()) {
         auto* module = dynamic_cast<InputModule*>(c);
@@ -190,6 +197,7 @@ PointerEvent* ScreenInput::pointer(int id) const {
     auto found = events.find(id);
     return found == events.end() ? nullptr : found->second.get();
 }
+
 PointerEvent& ScreenInput::eventOf(int id) {
     auto& event = events[id];
     if (!event) {
@@ -212,7 +220,7 @@ void ScreenInput::Process() {
     processKeys();
 }
 
-static constexpr float unitsPerNotch = 20; // as far as a fully tilted thumbstick scrolls in a frame
+static constexpr float unitsPerNotch = 20; // a fully tilted thumbstick scrolls as far in one frame
 
 // The mouse has an event object for each button, a finger has one.
 void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
@@ -361,11 +369,13 @@ DESCRIBE(engine::PointerHit, engine::Record) {
     field<&Self::screenPosition>("screenPosition");
     property<&Self::isValid>("isValid");
 }
+
 DESCRIBE(engine::UiEvent, engine::Object) {
     field<&Self::used>("used");
     property<&Self::selectedObject>("selectedObject");
     method<&Self::Use>("Use");
 }
+
 DESCRIBE_ENUM(engine::PointerButton, Left, Right, Middle);
 DESCRIBE(engine::PointerEvent, engine::UiEvent) {
     field<&Self::pointerId>("pointerId");
@@ -392,17 +402,20 @@ DESCRIBE(engine::PointerEvent, engine::UiEvent) {
     property<&Self::pressEventCamera>("pressEventCamera");
     method<&Self::IsPointerMoving>("IsPointerMoving");
 }
+
 DESCRIBE_ENUM(engine::MoveDirection, Left, Up, Right, Down, None);
 DESCRIBE(engine::MoveEvent, engine::UiEvent) {
     field<&Self::moveVector>("moveVector");
     field<&Self::moveDir>("moveDir");
 }
+
 DESCRIBE(engine::Raycaster, engine::Component) { property<&Self::eventCamera>("eventCamera"); }
 DESCRIBE(engine::GraphicRaycaster, engine::Raycaster) {
     field<&Self::ignoreReversedGraphics>("ignoreReversedGraphics");
 }
 DESCRIBE(engine::InputModule, engine::Component) { method<&Self::Process>("Process"); }
 static engine::EventSystem* currentSystem() { return *engine::EventSystem::current; }
+
 DESCRIBE(engine::EventSystem, engine::Component) {
     property<&currentSystem>("current");
     field<&Self::pixelDragThreshold>("pixelDragThreshold");
@@ -413,6 +426,7 @@ DESCRIBE(engine::EventSystem, engine::Component) {
     method<&Self::SetSelectedGameObject>("SetSelectedGameObject");
     method<&Self::IsPointerOverGameObject>("IsPointerOverGameObject").defaults(-1);
 }
+
 DESCRIBE(engine::ScreenInput, engine::InputModule) {
     field<&Self::repeatDelay>("repeatDelay");
     field<&Self::movesPerSecond>("movesPerSecond");

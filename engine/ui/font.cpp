@@ -52,6 +52,7 @@ struct Font::Face {
         units = 1.0f / float(face->units_per_EM);
         makeNextPage();
     }
+
     ~Face() { FT_Done_Face(face); }
 
     // Allocating a page takes as long as a whole frame, so a background thread prepares the next one.
@@ -62,9 +63,11 @@ struct Font::Face {
         page->setWrap(WrapMode::Clamp);
         return page;
     }
+
     void makeNextPage() {
         if (!nextPage) nextPage = inPool(newPage);
     }
+
     // Finds free space of this size, row by row, and starts a new page when the last one is full.
     void makeRoom(int width, int height) {
         if (x + width > pageSize) x = 0, y += row, row = 0;
@@ -76,6 +79,7 @@ struct Font::Face {
         if (y > pageSize * 3 / 4) makeNextPage();
         row = std::max(row, height);
     }
+
     Glyph draw(char32_t letter) {
         Glyph glyph;
         FT_UInt index = FT_Get_Char_Index(face, letter);
@@ -137,10 +141,12 @@ static std::filesystem::path findFont(std::initializer_list<std::string_view> na
     }
     return {};
 }
+
 static Keep<Font>& chosenFont() {
     static Keep<Font> font;
     return font;
 }
+
 Keep<Font> Font::standard() {
     if (chosenFont()) return chosenFont();
     static Keep<Font> own = [] {
@@ -162,6 +168,7 @@ Keep<Font> Font::standard() {
     }();
     return own;
 }
+
 void Font::setStandard(Keep<Font> font) { chosenFont() = std::move(font); }
 
 static AssetReader readsFonts(classOf<Font>, {".ttf", ".otf", ".ttc"}, [](const AssetFile& file) -> Keep<Asset> {
@@ -193,6 +200,7 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
         if (letter == picture) return glyph(sign, from);
     return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box when no font has the letter
 }
+
 float Font::kerning(char32_t left, char32_t right) {
     if (!face || !FT_HAS_KERNING(face->face)) return 0;
     FT_Vector by{};
@@ -200,6 +208,7 @@ float Font::kerning(char32_t left, char32_t right) {
                    FT_KERNING_UNSCALED, &by);
     return float(by.x) * face->units;
 }
+
 float Font::ascent() const { return face ? float(face->face->ascender) * face->units : 0.8f; }
 float Font::lineHeight() const { return face ? float(face->face->height) * face->units : 1.2f; }
 

@@ -22,6 +22,7 @@ void Graphic::setColor(const Color& color) {
     theColor = color;
     redraw();
 }
+
 void Graphic::setMaterial(Material* material) {
     theMaterial = material;
     Panels::changed(object());
@@ -30,6 +31,7 @@ void Graphic::setMaterial(Material* material) {
 void Graphic::build(std::vector<UiMesh>& meshes) {
     meshes.emplace_back().addQuad(rectangle().rect(), {0, 0, 1, 1}, theColor);
 }
+
 const std::vector<UiMesh>& Graphic::meshes() {
     if (isBuilt) return built;
     built.clear();
@@ -37,10 +39,12 @@ const std::vector<UiMesh>& Graphic::meshes() {
     guarded("the picture of a " + classOf(*this).name, [&] { build(built); });
     return built;
 }
+
 void Graphic::redraw() {
     isBuilt = false;
     if (isActive()) Panels::redrawn(*this);
 }
+
 void Graphic::relayout() {
     if (isActive()) engine::relayout(object());
 }
@@ -61,6 +65,7 @@ void Graphic::fadeTo(const Color& target, float seconds) {
     if (fadeLength <= 0) world().part<Panels>().fading.push_back(this);
     fadeLength = seconds;
 }
+
 bool Graphic::stepFade(float passed) {
     if (fadeLength <= 0) return false;
     fadeTime += passed;
@@ -106,14 +111,17 @@ void Graphic::onEnable() {
     Panels::changed(object());
     relayout();
 }
+
 void Graphic::onDisable() {
     Panels::changed(object());
     engine::relayout(object());
 }
+
 void Graphic::onSizeChange() {
     isBuilt = false;
     if (isActive()) Panels::changed(object());
 }
+
 void Graphic::onTreeChange() {
     onSizeChange();
     relayout();
@@ -123,11 +131,14 @@ void RectMask::onEnable() {
     object().getOrAdd<Rectangle>();
     Panels::changed(object());
 }
+
 void RectMask::onDisable() { Panels::changed(object()); }
+
 void Mask::onEnable() {
     object().getOrAdd<Rectangle>();
     Panels::changed(object());
 }
+
 void Mask::onDisable() { Panels::changed(object()); }
 
 }
@@ -144,8 +155,10 @@ DESCRIBE(engine::Graphic, engine::Component) {
     method<&Self::fadeTo>("CrossFadeColor");
     method<&Self::fadeAlphaTo>("CrossFadeAlpha");
 }
+
 DESCRIBE(engine::RectMask, engine::Component) {
     field<&Self::padding>("padding");
     field<&Self::softness>("softness");
 }
+
 DESCRIBE(engine::Mask, engine::Component) { field<&Self::showMaskGraphic>("showMaskGraphic"); }

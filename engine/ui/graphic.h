@@ -9,7 +9,7 @@ struct UiVertex {
     Vector3 position{0}; // in the space of the graphic's object
     Color color{1, 1, 1, 1};
     Vector2 uv{0};
-    float weight = 0; // of letters: distance that the edge is moved outwards
+    float weight = 0; // for bold letters: distance by which their edge moves outwards
 };
 
 // The part of a graphic's mesh that uses one texture.

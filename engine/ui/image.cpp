@@ -17,17 +17,20 @@ Vector2 Sprite::size() const {
     if (rect.width > 0 && rect.height > 0) return {rect.width, rect.height};
     return texture ? Vector2(texture->width(), texture->height()) : Vector2(0);
 }
+
 Rect Sprite::uv() const {
     if (!texture || rect.width <= 0 || rect.height <= 0) return {0, 0, 1, 1};
     auto w = float(texture->width()), h = float(texture->height());
     return {rect.x / w, rect.y / h, rect.width / w, rect.height / h};
 }
+
 Keep<Sprite> Sprite::of(Texture& texture) {
     auto sprite = make<Sprite>();
     sprite->name = texture.name;
     sprite->texture = &texture;
     return sprite;
 }
+
 Sprite* SpriteAtlas::sprite(const std::string& name) const {
     for (auto& sprite : sprites)
         if (sprite && sprite->name == name) return sprite;
@@ -63,6 +66,7 @@ static Keep<Sprite> readSprite(const Json& json, const std::string& name, const 
         logError("{0}: its rect exceeds the texture", name);
     return sprite;
 }
+
 static AssetReader readsSprites(classOf<Sprite>, {".png", ".jpg", ".sprite"}, [](const AssetFile& file) -> Keep<Asset> {
     if (!file.bytes.empty() && file.bytes[0] == '{')
         return readSprite(parseJson(file.text(), file.address), file.address, {});
@@ -85,17 +89,20 @@ template <class T> static void change(Graphic& graphic, T& value, const T& now) 
     value = now;
     graphic.redraw();
 }
+
 void Image::setSprite(Sprite* sprite) {
     if (theSprite == sprite) return;
     theSprite = sprite;
     redraw();
     Panels::remeasure(*this);
 }
+
 void Image::setOverrideSprite(Sprite* sprite) {
     if (swapped == sprite) return;
     swapped = sprite;
     redraw();
 }
+
 void Image::setType(Type type) { change(*this, theType, type); }
 void Image::setFillAmount(float amount) { change(*this, theFill, clamp01(amount)); }
 void Image::setFillMethod(FillMethod method) { change(*this, theMethod, method); }
@@ -109,9 +116,11 @@ float Image::unitsPerPixel() const {
     float reference = canvas ? canvas->referencePixelsPerUnit : 100;
     return sprite && sprite->pixelsPerUnit > 0 ? reference / sprite->pixelsPerUnit : 1;
 }
+
 void Image::setNativeSize() {
     if (theSprite) rectangle().setSize(theSprite->size() * unitsPerPixel());
 }
+
 LayoutSize Image::layoutSize(int axis) {
     if (!theSprite) return {0, 0, -1};
     const Vector4& border = theSprite->border;
@@ -145,11 +154,17 @@ void Image::build(std::vector<UiMesh>& meshes) {
 // Calculates the positions and texture coordinates of the four edges of a sprite with borders, along one axis.
 static void edges(float start, float length, float low, float high, float uvStart, float uvLength, float pixels,
                   float units, float (&at)[4], float (&uvs)[4]) {
-    at[0] = start, at[1] = start + low * units, at[2] = start + length - high * units, at[3] = start + length;
+    at[0] = start;
+    at[1] = start + low * units;
+    at[2] = start + length - high * units;
+    at[3] = start + length;
     float perPixel = pixels > 0 ? uvLength / pixels : 0;
-    uvs[0] = uvStart, uvs[1] = uvStart + low * perPixel, uvs[2] = uvStart + uvLength - high * perPixel,
+    uvs[0] = uvStart;
+    uvs[1] = uvStart + low * perPixel;
+    uvs[2] = uvStart + uvLength - high * perPixel;
     uvs[3] = uvStart + uvLength;
 }
+
 void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
     const Vector4& border = overrideSprite()->border;
     Vector2 pixels = overrideSprite()->size();
@@ -165,6 +180,7 @@ void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
                 mesh.addQuad({x[i], y[k], x[i + 1] - x[i], y[k + 1] - y[k]},
                              {u[i], v[k], u[i + 1] - u[i], v[k + 1] - v[k]}, theColor);
 }
+
 void Image::buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv) {
     Vector2 tile = overrideSprite()->size() * unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f);
     if (tile.x <= 0 || tile.y <= 0) return;
@@ -242,12 +258,15 @@ void RawImage::setTexture(Texture* texture) {
     theTexture = texture;
     redraw();
 }
+
 void RawImage::setUvRect(const Rect& uv) { change(*this, theUv, uv); }
+
 void RawImage::setNativeSize() {
     if (theTexture)
         rectangle().setSize(
             Vector2(float(theTexture->width()) * theUv.width, float(theTexture->height()) * theUv.height));
 }
+
 void RawImage::build(std::vector<UiMesh>& meshes) {
     meshes.emplace_back().addQuad(rectangle().rect(), theUv, theColor);
     meshes.back().texture = theTexture;
@@ -264,10 +283,12 @@ DESCRIBE(engine::Sprite, engine::Asset) {
     property<&Self::size>("size");
     method<&Self::of>("Create");
 }
+
 DESCRIBE(engine::SpriteAtlas, engine::Asset) {
     field<&Self::sprites>("sprites");
     method<&Self::sprite>("GetSprite");
 }
+
 DESCRIBE_ENUM(engine::Image::Type, Simple, Sliced, Tiled, Filled);
 DESCRIBE_ENUM(engine::Image::FillMethod, Horizontal, Vertical, Radial90, Radial180, Radial360);
 DESCRIBE(engine::Image, engine::Graphic) {
@@ -284,6 +305,7 @@ DESCRIBE(engine::Image, engine::Graphic) {
     field<&Self::pixelsPerUnitMultiplier>("pixelsPerUnitMultiplier");
     method<&Self::setNativeSize>("SetNativeSize");
 }
+
 DESCRIBE(engine::RawImage, engine::Graphic) {
     property<&Self::texture, &Self::setTexture>("texture").isStored = true;
     property<&Self::uvRect, &Self::setUvRect>("uvRect").isStored = true;

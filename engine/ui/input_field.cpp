@@ -23,6 +23,7 @@ private:
         float rate = field->caretBlinkRate;
         return rate <= 0 || repeat(float(world().clock.unscaledTime - field->blinkStart) * rate, 1) < 0.5f;
     }
+
     bool wasLit = false;
 };
 
@@ -60,6 +61,7 @@ InputField::Letters InputField::letters() const {
     auto points = codePoints(theText);
     return {points.begin(), points.end()};
 }
+
 void InputField::set(std::string text, bool tell) {
     if (text == theText) return;
     auto points = codePoints(text);
@@ -70,6 +72,7 @@ void InputField::set(std::string text, bool tell) {
     }
     take(taken, tell);
 }
+
 void InputField::take(const Letters& text, bool tell) {
     std::string now = fromCodePoints(text.data(), text.size());
     caret = std::clamp(caret, 0, int(text.size()));
@@ -125,6 +128,7 @@ void InputField::Insert(const std::string& typed) {
     caret = anchor = from;
     take(text, true);
 }
+
 void InputField::erase(int from, int to) {
     if (readOnly) return;
     Letters text = letters();
@@ -134,10 +138,12 @@ void InputField::erase(int from, int to) {
     caret = anchor = from;
     take(text, true);
 }
+
 void InputField::Backspace() {
     if (caret == anchor) erase(caret - 1, caret);
     else erase(std::min(caret, anchor), std::max(caret, anchor));
 }
+
 void InputField::DeleteForward() {
     if (caret == anchor) erase(caret, caret + 1);
     else Backspace();
@@ -151,19 +157,24 @@ void InputField::moveCaret(int to, bool select) {
     blinkStart = world().clock.unscaledTime;
     keepCaretInView();
 }
+
 void InputField::setCaretPosition(int position) { moveCaret(position, false); }
 void InputField::setSelectionFocusPosition(int position) { moveCaret(position, true); }
+
 void InputField::setSelectionAnchorPosition(int position) {
     anchor = std::clamp(position, 0, int(textLength(theText)));
     keepCaretInView();
 }
+
 std::string InputField::selectedText() const {
     return textPart(theText, size_t(std::min(caret, anchor)), size_t(std::abs(caret - anchor)));
 }
+
 void InputField::SelectAll() {
     anchor = 0;
     moveCaret(int(textLength(theText)), true);
 }
+
 void InputField::MoveTextEnd(bool select) { moveCaret(int(textLength(theText)), select); }
 void InputField::MoveTextStart(bool select) { moveCaret(0, select); }
 
@@ -173,6 +184,7 @@ void InputField::ForceLabelUpdate() {
     refresh();
     if (textComponent) textComponent->ForceMeshUpdate();
 }
+
 void InputField::refresh() {
     std::string shown = theText;
     if (contentType == ContentType::Password || contentType == ContentType::Pin) {
@@ -183,6 +195,7 @@ void InputField::refresh() {
     if (placeholder) placeholder->setEnabled(theText.empty());
     keepCaretInView();
 }
+
 // Scrolls a text larger than its field to keep the caret visible: a single line horizontally, several lines vertically.
 void InputField::keepCaretInView() {
     if (caretGraphic) static_cast<Caret&>(*caretGraphic).redraw();
@@ -238,6 +251,7 @@ void InputField::ActivateInputField() {
     refresh();
     onSelect.raise(theText);
 }
+
 void InputField::DeactivateInputField() {
     if (!focused) return;
     focused = false;
@@ -247,19 +261,24 @@ void InputField::DeactivateInputField() {
     onEndEdit.raise(theText);
     onDeselect.raise(theText);
 }
+
 bool InputField::selectedObjectIsOther() const {
     EventSystem* system = *EventSystem::current;
     return system && system->currentSelectedGameObject() != &object();
 }
+
 void InputField::OnSelect(UiEvent& data) {
     Selectable::OnSelect(data);
     ActivateInputField();
 }
+
 void InputField::OnDeselect(UiEvent& data) {
     DeactivateInputField();
     Selectable::OnDeselect(data);
 }
+
 void InputField::OnSubmit(UiEvent&) { ActivateInputField(); }
+
 void InputField::onEnable() {
     Selectable::onEnable();
     if (textComponent) {
@@ -271,6 +290,7 @@ void InputField::onEnable() {
     }
     refresh();
 }
+
 void InputField::onDisable() {
     DeactivateInputField();
     Selectable::onDisable();
@@ -283,6 +303,7 @@ int InputField::caretUnder(PointerEvent& data) const {
         textComponent ? pointOn(textComponent->rectangle(), data.position, data.pressEventCamera()) : std::nullopt;
     return point ? textComponent->caretAt(*point) : caret;
 }
+
 void InputField::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     bool hadFocus = focused;
@@ -290,11 +311,13 @@ void InputField::OnPointerDown(PointerEvent& data) {
     ActivateInputField();
     if (hadFocus || !onFocusSelectAll) moveCaret(caretUnder(data), false);
 }
+
 void InputField::OnPointerClick(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     ActivateInputField();
     if (data.clickCount == 2) SelectAll();
 }
+
 void InputField::OnBeginDrag(PointerEvent& data) {
     if (mayBePressed(data)) moveCaret(caretUnder(data), false);
 }
@@ -408,4 +431,5 @@ DESCRIBE(engine::InputField, engine::Selectable) {
     method<&Self::DeleteForward>("Delete");
     method<&Self::ForceLabelUpdate>("ForceLabelUpdate");
 }
+
 DESCRIBE(engine::PlainInputField, engine::InputField) {}

@@ -10,7 +10,7 @@ namespace engine {
 namespace {
 
 constexpr float slant = 0.2f;     // horizontal shift of italic letters per unit of height
-constexpr float boldness = 0.07f; // distance that the edge of bold letters moves outwards, in the shader's unit
+constexpr float boldness = 0.07f; // distance by which the edge of bold letters moves outwards, in the shader's unit
 constexpr float boldSpacing = 0.02f;
 constexpr float smallestTranslation = 0.6f; // smallest size of a translated text, relative to its font size
 constexpr size_t maxBytes = 200000;         // bytes that a label shows; a longer text would block the game
@@ -36,14 +36,17 @@ bool isWide(char32_t c) {
     return (c >= 0x2E80 && c <= 0x9FFF) || (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF) ||
            (c >= 0xFF00 && c <= 0xFFEF) || c >= 0x20000;
 }
+
 bool mayNotBeginLine(char32_t c) {
     static constexpr std::u32string_view marks = U"，。、！？；：）》」』】〉’”…%!?,.;:)]}";
     return marks.find(c) != marks.npos;
 }
+
 bool mayNotEndLine(char32_t c) {
     static constexpr std::u32string_view marks = U"（《「『【〈‘“([{";
     return marks.find(c) != marks.npos;
 }
+
 bool isSpace(char32_t c) { return c == ' ' || c == '\t' || c == 0x3000; }
 
 // Splits a text into letters and applies its tags.
@@ -119,6 +122,7 @@ private:
         open.emplace_back(name, std::exchange(look, next));
         return true;
     }
+
     // Restores what the tag has changed, but not the changes of other tags inside it.
     bool close(const std::string& name) {
         static constexpr std::string_view known[] = {"b",     "i",     "u",    "s",     "nobr", "sup", "sub",
@@ -141,6 +145,7 @@ private:
         }
         return true; // closing tags without an opening one are hidden, too
     }
+
     void closeLink() {
         if (links.empty() || links.back().count) return;
         Label::Link& link = links.back();
@@ -179,6 +184,7 @@ void Label::changed() {
     redraw();
     Panels::remeasure(*this);
 }
+
 template <class T> static bool differs(T& value, T now) {
     return value == now ? false : (value = std::move(now), true);
 }
@@ -227,10 +233,12 @@ void Label::setMaxVisibleCharacters(int count) {
 void Label::setVerbatim(bool isVerbatim) {
     if (differs(verbatim, isVerbatim)) changed();
 }
+
 void Label::onSizeChange() {
     currentLayout.reset();
     Graphic::onSizeChange();
 }
+
 void Label::ForceMeshUpdate() {
     currentLayout.reset();
     redraw();
@@ -242,6 +250,7 @@ void Label::translate(std::function<std::string(const std::string&)> words) {
     *translation = std::move(words);
     World::current().each<Label>([](Label& label) { label.changed(); });
 }
+
 std::string Label::shownText() const {
     return verbatim || theText.empty() || !*translation ? theText : (*translation)(theText);
 }
@@ -356,7 +365,7 @@ const Label::Layout& Label::layout() {
     float size = shownSize();
     Layout made =
         fitsSize ? computeFittingLayout(text, room, smallestSize, largestSize) : computeLayout(text, room, size);
-    // Translated texts may be longer. They shrink before they take more space than the label or the original text.
+    // A translation that needs more space than both the label and the original text gets a smaller font.
     if (!fitsSize && text != theText && !(made.fits && made.keepsWords) && room.x > 0 && room.y > 0) {
         Vector2 own = theOverflow == Overflow::Overflow ? computeLayout(theText, room, size).size : room;
         made = computeFittingLayout(text, {std::max(room.x, own.x), std::max(room.y, own.y)},
@@ -493,8 +502,8 @@ void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
 
 // --- sizes and hit tests
 
-// True if the current layout already has the preferred size. This saves a layout, because a panel asks all its labels
-// whenever one of them grows.
+// True if the current layout already has the preferred size, so that no second layout is needed to measure it. A panel
+// measures all its labels whenever one of them grows.
 bool Label::hasPreferredSize() {
     return !fitsSize && theOverflow == Overflow::Overflow && layout().fontSize == shownSize();
 }
@@ -527,6 +536,7 @@ int Label::characterAt(Vector2 point) {
             return int(i);
     return -1;
 }
+
 int Label::caretAt(Vector2 point) {
     const auto& all = characters();
     const auto& rows = lines();
@@ -537,6 +547,7 @@ int Label::caretAt(Vector2 point) {
         if (all[i].letter == '\n' || point.x < (all[i].left + all[i].right) / 2) return int(i);
     return int(end);
 }
+
 const Label::Link* Label::linkAt(Vector2 point) {
     int index = characterAt(point);
     int link = index < 0 ? -1 : characters()[size_t(index)].link;
@@ -572,5 +583,6 @@ DESCRIBE(engine::Label, engine::Graphic) {
     method<&Self::moveCharacter>("MoveCharacter");
     method<&Self::characterAt>("CharacterAt");
 }
+
 DESCRIBE(engine::PlainLabel, engine::Label) {}
 DESCRIBE(engine::BoardLabel, engine::Label) {}

@@ -57,6 +57,7 @@ static bool hasNewSizeRequest(SceneObject& object) {
     }
     return false;
 }
+
 void Panels::measureChanged() {
     if (wanted.size() > 2 * knownSizes + 100) { // remove destroyed objects
         std::erase_if(wanted, [](auto& one) { return !one.first; });
@@ -65,6 +66,7 @@ void Panels::measureChanged() {
     for (auto& graphic : std::exchange(toMeasure, {}))
         if (graphic && graphic->isActive() && hasNewSizeRequest(graphic->object())) relayout(graphic->object());
 }
+
 void Panels::remeasure(Graphic& graphic) {
     auto& waiting = graphic.world().part<Panels>().toMeasure;
     if (graphic.isActive() && (waiting.empty() || waiting.back() != &graphic)) waiting.push_back(&graphic);
@@ -80,6 +82,7 @@ static void measure(SceneObject& object, int axis) {
         group->measure(axis);
     }
 }
+
 static void arrange(SceneObject& object, int axis) {
     if (!object.isActive()) return;
     if (auto* fitter = activeOn<SizeFitter>(object)) fitter->fit(axis);
@@ -91,6 +94,7 @@ static void arrange(SceneObject& object, int axis) {
     }
     for (size_t i = 0; i < object.children().size(); ++i) arrange(*object.children()[i], axis);
 }
+
 void relayoutNow(SceneObject& object) {
     Panels& panels = object.world().part<Panels>();
     SceneObject* outer = std::exchange(panels.layingOut, &object);
@@ -121,10 +125,12 @@ LayoutSize LayoutElement::layoutSize(int axis) {
     return axis == 0 ? LayoutSize{minWidth, preferredWidth, flexibleWidth}
                      : LayoutSize{minHeight, preferredHeight, flexibleHeight};
 }
+
 LayoutElement::Settings LayoutElement::settings() const {
     return {float(ignoreLayout), minWidth,      minHeight,      preferredWidth,
             preferredHeight,     flexibleWidth, flexibleHeight, float(priority)};
 }
+
 void LayoutElement::onEnable() { relayout(object()); }
 void LayoutElement::onDisable() { relayout(object()); }
 
@@ -133,6 +139,7 @@ void LayoutElement::onDisable() { relayout(object()); }
 LayoutGroup::Settings LayoutGroup::settings() const {
     return {padding.left, padding.right, padding.top, padding.bottom, float(childAlignment)};
 }
+
 LineLayout::Settings LineLayout::settings() const {
     Settings all = LayoutGroup::settings();
     all[5] = spacing;
@@ -142,6 +149,7 @@ LineLayout::Settings LineLayout::settings() const {
         all[size_t(i++)] = way;
     return all;
 }
+
 GridLayout::Settings GridLayout::settings() const {
     Settings all = LayoutGroup::settings();
     int i = 5;
@@ -160,26 +168,32 @@ void LayoutGroup::collectChildren() {
         if (!element || !element->ignoreLayout) list.push_back(rectangle);
     }
 }
+
 void LayoutGroup::place(Rectangle& child, int axis, float position, float size) {
     child.driven |= Rectangle::Anchors | Rectangle::Position | (axis == 0 ? Rectangle::Width : Rectangle::Height);
     child.setInset(axis, axis == 1, position, size);
 }
+
 void LayoutGroup::place(Rectangle& child, int axis, float position) {
     child.driven |= Rectangle::Anchors | Rectangle::Position;
     child.setInset(axis, axis == 1, position, child.size()[axis]);
 }
+
 static float alignmentOn(Alignment alignment, int axis) {
     Vector2 f = fractions(alignment);
     return axis == 0 ? f.x : 1 - f.y;
 }
+
 float LayoutGroup::alignedStart(int axis, float used) const {
     float free = object().getOrAdd<Rectangle>().size()[axis] - padding.along(axis) - used;
     return padding.before(axis) + free * alignmentOn(childAlignment, axis);
 }
+
 void LayoutGroup::onEnable() {
     object().getOrAdd<Rectangle>();
     relayout(object());
 }
+
 void LayoutGroup::onDisable() { relayout(object()); }
 void LayoutGroup::onSizeChange() {
     if (isActive()) relayout(object());
@@ -260,6 +274,7 @@ void LineLayout::arrange(int axis) {
 
 // Rounds up, and doesn't overflow for a huge `inLine`.
 static int linesOf(int count, int inLine) { return count / inLine + (count % inLine > 0); }
+
 void GridLayout::measure(int axis) {
     int count = int(list.size()), minimum, preferred;
     if (constraint == Constraint::Flexible) {
@@ -323,6 +338,7 @@ void SizeFitter::fit(int axis) {
     rectangle.driven |= axis == 0 ? Rectangle::Width : Rectangle::Height;
     rectangle.setSize(axis, wanted == Fit::MinSize ? size.min : size.preferred);
 }
+
 void SizeFitter::onEnable() { relayout(object()); }
 void SizeFitter::onDisable() { relayout(object()); }
 void SizeFitter::onSizeChange() {
@@ -342,6 +358,7 @@ void AspectFitter::fit() {
     if (byHeight) rectangle.setSize(0, room.y * aspectRatio);
     else rectangle.setSize(1, room.x / aspectRatio);
 }
+
 void AspectFitter::onEnable() { relayout(object()); }
 void AspectFitter::onSizeChange() {
     if (isActive()) relayout(object());
@@ -359,19 +376,23 @@ DESCRIBE(engine::LayoutElement, engine::Component) {
     field<&Self::flexibleHeight>("flexibleHeight");
     field<&Self::priority>("layoutPriority");
 }
+
 DESCRIBE(engine::Padding, engine::Record) {
     field<&Padding::left>("left");
     field<&Padding::right>("right");
     field<&Padding::top>("top");
     field<&Padding::bottom>("bottom");
 }
+
 static void rebuild(engine::LayoutGroup& group) { engine::relayoutNow(group.object()); }
 static void rebuildFitted(engine::SizeFitter& fitter) { engine::relayoutNow(fitter.object()); }
+
 DESCRIBE(engine::LayoutGroup, engine::Component) {
     field<&Self::padding>("padding");
     field<&Self::childAlignment>("childAlignment");
     extension<rebuild>("RebuildNow");
 }
+
 DESCRIBE(engine::LineLayout, engine::LayoutGroup) {
     field<&Self::spacing>("spacing");
     field<&Self::childControlWidth>("childControlWidth");
@@ -382,6 +403,7 @@ DESCRIBE(engine::LineLayout, engine::LayoutGroup) {
     field<&Self::childScaleHeight>("childScaleHeight");
     field<&Self::reverseArrangement>("reverseArrangement");
 }
+
 DESCRIBE(engine::HorizontalLayout, engine::LineLayout) {}
 DESCRIBE(engine::VerticalLayout, engine::LineLayout) {}
 DESCRIBE_ENUM(engine::GridLayout::Corner, UpperLeft, UpperRight, LowerLeft, LowerRight);
@@ -395,12 +417,14 @@ DESCRIBE(engine::GridLayout, engine::LayoutGroup) {
     field<&Self::constraint>("constraint");
     field<&Self::constraintCount>("constraintCount");
 }
+
 DESCRIBE_ENUM(engine::SizeFitter::Fit, Unconstrained, MinSize, PreferredSize);
 DESCRIBE(engine::SizeFitter, engine::Component) {
     field<&Self::horizontalFit>("horizontalFit");
     field<&Self::verticalFit>("verticalFit");
     extension<rebuildFitted>("RebuildNow");
 }
+
 DESCRIBE_ENUM(engine::AspectFitter::Mode, None, WidthControlsHeight, HeightControlsWidth, FitInParent, EnvelopeParent);
 DESCRIBE(engine::AspectFitter, engine::Component) {
     field<&Self::aspectMode>("aspectMode");

@@ -25,25 +25,30 @@ struct Lines {
         if (to != pen) all.push_back({pen, to});
         pen = to;
     }
+
     // Adds segments that deviate less than a twentieth of a pixel from the curve.
     template <class Curve> void bend(float reach, Curve at) {
         int count = std::clamp(int(std::ceil(std::sqrt(reach * 6))), 1, 32);
         for (int i = 1; i <= count; ++i) add(at(float(i) / float(count)));
     }
+
     static int moveTo(const FT_Vector* to, void* self) {
         in(self).pen = of(to);
         return 0;
     }
+
     static int lineTo(const FT_Vector* to, void* self) {
         in(self).add(of(to));
         return 0;
     }
+
     static int curveTo(const FT_Vector* by, const FT_Vector* to, void* self) {
         Vector2 a = in(self).pen, b = of(by), c = of(to);
         in(self).bend(length(a - 2.0f * b + c),
                       [&](float t) { return a * (1 - t) * (1 - t) + b * 2.0f * t * (1 - t) + c * t * t; });
         return 0;
     }
+
     static int doubleCurveTo(const FT_Vector* by, const FT_Vector* then, const FT_Vector* to, void* self) {
         Vector2 a = in(self).pen, b = of(by), c = of(then), d = of(to);
         float reach = 3 * std::max(length(a - 2.0f * b + c), length(b - 2.0f * c + d));

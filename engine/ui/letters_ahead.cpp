@@ -20,7 +20,7 @@ void drawLettersAhead(Font& font, std::string_view text) {
     for (char32_t letter : letters) pending->emplace_back(font, letter);
 }
 
-// Most labels show texts from files, which are loaded before the labels appear.
+// Letters in text files. Most labels show such texts, so their letters are rendered as soon as a file is loaded.
 static PerWorld<std::set<char32_t>> foundInFiles;
 static SeesTextsAhead findsLetters([](std::string_view text) {
     auto all = codePoints(text);

@@ -17,10 +17,12 @@ void ListView::onCreate() {
     for (auto& row : templates)
         if (row) row->setActive(false);
 }
+
 void ListView::Init(int number, Provider rowProvider) {
     provider = std::move(rowProvider);
     SetCount(number);
 }
+
 void ListView::SetCount(int number, bool toStart) {
     count = std::max(0, number);
     if (rowHeight <= 0 && !templates.empty() && templates[0])
@@ -39,6 +41,7 @@ void ListView::Refresh() {
     rows.clear();
     showVisibleRows();
 }
+
 void ListView::RefreshRow(int index) {
     auto found = std::find_if(rows.begin(), rows.end(), [&](Shown& row) { return row.index == index; });
     if (found == rows.end()) return;
@@ -46,6 +49,7 @@ void ListView::RefreshRow(int index) {
     rows.erase(found);
     show(index);
 }
+
 void ListView::ScrollTo(int index) {
     float hidden = view().content->size().y -
                    (view().viewport ? *view().viewport : view().object().getOrAdd<Rectangle>()).size().y;
@@ -72,6 +76,7 @@ SceneObject* ListView::NewItem(const std::string& templateName) {
     }
     throw Error("the list {0} has no row template {1}", object().name(), templateName);
 }
+
 SceneObject* ListView::Row(int index) const {
     for (const Shown& row : rows)
         if (row.index == index) return row.object;
@@ -83,6 +88,7 @@ void ListView::recycle(Shown& row) {
     row.object->setActive(false);
     idle[row.kind].push_back(row.object);
 }
+
 void ListView::show(int index) {
     Shown row;
     row.index = index;
@@ -91,6 +97,7 @@ void ListView::show(int index) {
     if (row.object) row.object->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
     rows.push_back(std::move(row)); // a row without an object isn't requested again until it has left the view
 }
+
 void ListView::showVisibleRows() {
     if (step() <= 0 || provider.empty()) return;
     ScrollView& scrolled = view();
@@ -111,6 +118,7 @@ void ListView::showVisibleRows() {
     for (int i = first; i < end; ++i)
         if (std::none_of(rows.begin(), rows.end(), [&](const Shown& row) { return row.index == i; })) show(i);
 }
+
 void ListView::onAfterFrame() {
     if (count > 0) showVisibleRows();
 }

@@ -5,8 +5,8 @@
 namespace engine {
 
 // A vertical list of any length with objects only for the visible rows. Rows that leave the view at one end are reused
-// at the other. All rows are as high as the first template. The provider returns the row of an index, made with
-// `NewItem`, or null.
+// at the other. All rows are as high as the first template. The provider creates the row for an index with `NewItem`
+// and returns it, or null.
 class ListView : public Component {
 public:
     using Provider = Callback<SceneObject*(ListView*, int)>;

@@ -14,6 +14,7 @@ OnScreen::OnScreen(World& world) : world(world) {
 void OnScreen::box(const Rect& rect, std::string text) {
     show({rect, std::move(text), {1, 1, 1, 1}, {0, 0, 0, 0.5f}, 12, Alignment::UpperCenter});
 }
+
 bool OnScreen::button(const Rect& rect, std::string text) {
     show({rect, std::move(text), {1, 1, 1, 1}, {0.2f, 0.2f, 0.2f, 0.8f}, 12, Alignment::MiddleCenter});
     return isClicked(rect);
@@ -32,11 +33,13 @@ OnScreen::Column::Column(OnScreen& screen, const Rect& area, bool hasBox) : scre
     if (hasBox) screen.box(area);
     this->area = {area.x + 4, area.y + 4, area.width - 8, area.height - 8};
 }
+
 Rect OnScreen::Column::take(float height) {
     Rect line{area.x, area.y, area.width, height};
     space(height + 2);
     return line;
 }
+
 void OnScreen::Column::label(std::string text, float size, Alignment alignment, const Color& color) {
     Keep<Font> font = Font::standard();
     float width = 0;
@@ -49,7 +52,9 @@ void OnScreen::Column::label(std::string text, float size, Alignment alignment, 
     screen.show(
         {take(float(lines) * size * font->lineHeight()), std::move(text), color, {0, 0, 0, 0}, size, alignment});
 }
+
 bool OnScreen::Column::button(std::string text, float height) { return screen.button(take(height), std::move(text)); }
+
 int OnScreen::Column::toolbar(int chosen, const std::vector<std::string>& texts) {
     Rect line = take(24);
     float width = line.width / float(std::max<size_t>(texts.size(), 1));

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Boxes, labels and buttons for developers, which have to be shown again in each `onGui`: world.part<OnScreen>().
-// Rectangles are in pixels from the upper left corner of the screen.
+// Boxes, labels and buttons for developers. Get it with world.part<OnScreen>(). Each item is visible for one frame, so
+// add it again in every `onGui`. Rectangles are in pixels from the upper left corner of the screen.
 class OnScreen {
 public:
     explicit OnScreen(World& world);
@@ -30,7 +30,7 @@ public:
         void label(std::string text, float size = 12, Alignment alignment = Alignment::MiddleLeft,
                    const Color& color = {1, 1, 1, 1});
         bool button(std::string text, float height = 24);
-        // Returns the index of the clicked text, or else `chosen`.
+        // Returns the index of the clicked text, or `chosen` if none was clicked.
         int toolbar(int chosen, const std::vector<std::string>& texts);
         void space(float pixels) { area.y += pixels, area.height -= pixels; }
 

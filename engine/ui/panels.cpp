@@ -15,6 +15,7 @@ Panels::Panels(World& world) : world(world) {
         Stage::Draw, [this] { prepare(); }, -100); // before the drawing itself
     world.part<DrawSources>().add(*this);
 }
+
 Panels::~Panels() {
     if (auto* sources = world.findPart<DrawSources>()) sources->remove(*this);
 }
@@ -51,11 +52,13 @@ static Component* drawingRoot(const SceneObject& object) {
     while (!canvas->drawsItself()) canvas = Canvas::above(*canvas->object().parent());
     return canvas;
 }
+
 CanvasDrawing* Panels::drawingOf(const SceneObject& object) {
     Component* root = drawingRoot(object);
     auto found = byRoot.find(root);
     return root && found != byRoot.end() && found->second->root == root ? found->second : nullptr;
 }
+
 CanvasDrawing& Panels::drawingWithRoot(Component& root) {
     CanvasDrawing*& known = byRoot[&root];
     if (!known || known->root != &root) { // the old entry may belong to a destroyed component at the same address
@@ -65,6 +68,7 @@ CanvasDrawing& Panels::drawingWithRoot(Component& root) {
     if (!std::exchange(known->isShown, true)) shown.push_back(known);
     return *known;
 }
+
 void Panels::changed(const SceneObject& object) {
     if (Component* root = drawingRoot(object)) object.world().part<Panels>().drawingWithRoot(*root).isChanged = true;
 }
@@ -103,6 +107,7 @@ void Panels::prepare() {
     std::erase_if(
         shown, [](CanvasDrawing* drawing) { return !(drawing->isShown = drawing->root && drawing->root->isActive()); });
 }
+
 void Panels::removeGoneDrawings() {
     std::erase_if(shown, [](CanvasDrawing* drawing) { return drawing->isGone; });
     std::erase_if(drawings, [](auto& drawing) { return drawing->isGone || !drawing->root; });
@@ -121,6 +126,7 @@ void Panels::draw(Camera& camera, DrawList& list) {
         drawing->draw(list, std::max(0.0f, dot(middle - eye.position(), eye.forward())));
     }
 }
+
 void Panels::drawScreen(DrawList& list, Vector2) {
     std::vector<CanvasDrawing*> overlays;
     for (CanvasDrawing* drawing : shown)
@@ -138,6 +144,7 @@ bool CanvasDrawing::isOverlay() const {
     Canvas& top = canvas->root();
     return top.renderMode == CanvasMode::Overlay || (top.renderMode == CanvasMode::Camera && !top.worldCamera);
 }
+
 int CanvasDrawing::sortingOrder() const {
     Canvas* canvas = this->canvas();
     return canvas ? canvas->sortingOrder : 0;
@@ -349,6 +356,7 @@ Material& Panels::material() {
     if (!common) common = Material::of("UI");
     return *common;
 }
+
 Material& Graphic::ownMaterial() {
     if (!theMaterial) setMaterial(world().part<Panels>().material().copy());
     return *theMaterial;
@@ -370,8 +378,11 @@ struct Vertices {
             kinds[at++] = {kind, v.weight};
         }
         // Unused vertices repeat the last one, so that their triangles have no area.
-        for (size_t i = part.vertices.size(); i < room; ++i, ++at)
-            positions[at] = positions[at - 1], colors[at] = colors[at - 1], kinds[at] = kinds[at - 1];
+        for (size_t i = part.vertices.size(); i < room; ++i, ++at) {
+            positions[at] = positions[at - 1];
+            colors[at] = colors[at - 1];
+            kinds[at] = kinds[at - 1];
+        }
     }
 };
 

@@ -29,7 +29,7 @@ public:
         // True for a rotated mask or one with a sprite. Only the innermost mask clips by its shape, those around it by
         // their rectangle.
         bool hasShape = false;
-        Matrix toShape{1}; // from the canvas's space to 0 to 1 in the mask's rectangle
+        Matrix toShape{1}; // maps the canvas's space to the mask's rectangle, 0 to 1
         MaskShape shape;
         bool operator==(const Clip&) const = default;
     };

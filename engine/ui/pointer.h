@@ -40,7 +40,7 @@ public:
     int clickCount = 0;
     double clickTime = 0; // in unscaled time
     int displayIndex = 0;
-    // True for a mouse or a finger. They see panels from the player's camera, not from a hand's.
+    // True for a mouse or a finger. Their rays start at the player's camera, those of a hand at the hand's camera.
     bool isOnScreen = false;
 
     Camera* cameraFor(Camera* canvasCamera) const;
@@ -56,8 +56,8 @@ public:
     MoveDirection moveDir = MoveDirection::None;
 };
 
-// --- Components that handle events inherit from these interfaces, after Component. An event goes to the nearest object
-// upwards with such a component, and there to all of them.
+// --- Components that handle events inherit from these interfaces, after Component. `sendUpwards` sends an event to the
+// nearest object with a matching component, starting with the object itself. All matching components there receive it.
 #define ENGINE_UI_HANDLER(Handler, Operation, Data)   \
     struct Handler {                                  \
         using Received = Data;                        \
@@ -101,9 +101,11 @@ template <class Handler, class Call> bool eachHandler(SceneObject* object, Call&
         }
     return any;
 }
+
 template <class Handler> bool handles(SceneObject* object) {
     return eachHandler<Handler>(object, [](Handler&) { return false; });
 }
+
 // Sends an event to this object only. Returns false if nothing on it handles such events. Exceptions are logged.
 template <class Handler> bool send(SceneObject* object, typename Handler::Received& data) {
     return eachHandler<Handler>(object, [&](Handler& handler) {
@@ -111,11 +113,13 @@ template <class Handler> bool send(SceneObject* object, typename Handler::Receiv
         return true;
     });
 }
+
 template <class Handler> SceneObject* handlerAbove(SceneObject* object) { // starts with the object itself
     for (; object; object = object->parent())
         if (handles<Handler>(object)) return object;
     return nullptr;
 }
+
 template <class Handler> SceneObject* sendUpwards(SceneObject* object, typename Handler::Received& data) {
     SceneObject* taker = handlerAbove<Handler>(object);
     if (taker) send<Handler>(taker, data);

@@ -17,10 +17,12 @@ Vector2 Rectangle::size() const {
     Rectangle* above = parent();
     return above ? above->size() * span + delta : delta;
 }
+
 Rect Rectangle::rect() const {
     Vector2 size = this->size();
     return {-thePivot.x * size.x, -thePivot.y * size.y, size.x, size.y};
 }
+
 Vector2 Rectangle::anchorPoint() const {
     Rectangle* above = parent();
     if (!above) return Vector2(0);
@@ -59,12 +61,15 @@ void Rectangle::refresh() {
     for (size_t i = 0; i < object().children().size(); ++i)
         if (auto* below = object().children()[i]->get<Rectangle>()) below->refresh();
 }
+
 void Rectangle::onCreate() {
     refresh();
     authored.reset();
 }
+
 void Rectangle::onEnable() { relayoutGroup(object().parent()); }
 void Rectangle::onDisable() { relayoutGroup(object().parent()); }
+
 void Rectangle::onTreeChange() {
     if (group && group != object().parent()) relayoutGroup(group); // the former group closes the gap
     relayoutGroup(object().parent());
@@ -77,6 +82,7 @@ void Rectangle::onTreeChange() {
 }
 
 Vector2 Rectangle::anchoredPosition() const { return isPlaced ? anchored + (objectPosition() - placedAt) : anchored; }
+
 void Rectangle::setAnchoredPosition(Vector2 position) {
     authored.reset();
     anchored = position;
@@ -84,6 +90,7 @@ void Rectangle::setAnchoredPosition(Vector2 position) {
     isPlaced = true;
     refresh();
 }
+
 void Rectangle::setAnchoredPosition3D(Vector3 position) {
     setAnchoredPosition(Vector2(position));
     Vector3 place = object().localPosition();
@@ -95,19 +102,23 @@ void Rectangle::setAnchors(Vector2 min, Vector2 max) {
     anchorHigh = max;
     refresh();
 }
+
 void Rectangle::setPivot(Vector2 pivot) {
     thePivot = pivot;
     refresh();
 }
+
 void Rectangle::setSizeDelta(Vector2 size) {
     delta = size;
     refresh();
 }
+
 void Rectangle::setOffsetMin(Vector2 offset) {
     Vector2 high = offsetMax();
     delta = high - offset;
     setAnchoredPosition(offset + delta * thePivot);
 }
+
 void Rectangle::setOffsetMax(Vector2 offset) {
     Vector2 low = offsetMin();
     delta = offset - low;
@@ -117,18 +128,21 @@ void Rectangle::setOffsetMax(Vector2 offset) {
 static void checkAxis(int axis) {
     if (axis != 0 && axis != 1) throw Error("there is no axis {0}: 0 is horizontal, 1 vertical", axis);
 }
+
 void Rectangle::setSize(int axis, float size) {
     checkAxis(axis);
     Vector2 now = delta;
     now[axis] += size - this->size()[axis];
     setSizeDelta(now);
 }
+
 void Rectangle::fillParent() {
     anchorLow = Vector2(0);
     anchorHigh = Vector2(1);
     delta = Vector2(0);
     setAnchoredPosition(Vector2(0));
 }
+
 void Rectangle::setInset(int axis, bool atEnd, float inset, float size) {
     checkAxis(axis);
     Vector2 position = anchoredPosition();
@@ -154,6 +168,7 @@ void Rectangle::flipAxes(bool keepPlace, bool withChildren) {
         refresh();
     }
 }
+
 void Rectangle::flipAlong(int axis, bool keepPlace, bool withChildren) {
     if (withChildren)
         for (SceneObject* child : object().children())

@@ -8,6 +8,7 @@ float ScrollBar::value() const {
     return numberOfSteps > 1 ? float(roundEven(theValue * float(numberOfSteps - 1))) / float(numberOfSteps - 1)
                              : theValue;
 }
+
 void ScrollBar::set(float now, bool tell) {
     if (!std::isfinite(now)) return;
     float before = value();
@@ -16,19 +17,23 @@ void ScrollBar::set(float now, bool tell) {
     refresh();
     if (tell && reportsChanges()) onValueChanged.raise(value());
 }
+
 void ScrollBar::setSize(float size) {
     if (theSize == clamp01(size)) return;
     theSize = clamp01(size);
     refresh();
 }
+
 void ScrollBar::setDirection(SliderDirection direction) {
     theDirection = direction;
     refresh();
 }
+
 void ScrollBar::setHandleRect(Rectangle* rectangle) {
     handle = rectangle;
     refresh();
 }
+
 void ScrollBar::refresh() {
     if (!containerOf(handle)) return;
     float from = value() * (1 - theSize);
@@ -39,6 +44,7 @@ void ScrollBar::refresh() {
     handle->driven |= Rectangle::Anchors;
     handle->setAnchors(min, max);
 }
+
 void ScrollBar::onEnable() {
     Selectable::onEnable();
     refresh();
@@ -56,15 +62,18 @@ Routine ScrollBar::scrollPages(Ref<PointerEvent> pointer) {
         co_await realSeconds(wait);
     }
 }
+
 void ScrollBar::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
     if (containerOf(handle) && !takeHandle(data)) start(scrollPages(data));
 }
+
 void ScrollBar::OnBeginDrag(PointerEvent& data) {
-    // A hand's pointer doesn't press objects that it can't click.
+    // A hand's pointer sends presses only to objects that handle clicks, so a drag may begin without a press.
     if (mayBePressed(data) && !isPointerDown && containerOf(handle)) takeHandle(data);
 }
+
 bool ScrollBar::takeHandle(PointerEvent& data) { // false when the pointer is beside the handle
     int axis = axisOf(theDirection);
     grabbed = handle->size()[axis] / 2;
@@ -73,6 +82,7 @@ bool ScrollBar::takeHandle(PointerEvent& data) { // false when the pointer is be
     grabbed = (*point)[axis] + handle->size()[axis] * handle->pivot()[axis];
     return true;
 }
+
 void ScrollBar::OnDrag(PointerEvent& data) {
     Rectangle* area = mayBePressed(data) ? containerOf(handle) : nullptr;
     int axis = axisOf(theDirection);
@@ -81,6 +91,7 @@ void ScrollBar::OnDrag(PointerEvent& data) {
     float part = clamp01(*place / (1 - theSize));
     setValue(isReversed(theDirection) ? 1 - part : part);
 }
+
 void ScrollBar::OnMove(MoveEvent& data) {
     bool upright = data.moveDir == MoveDirection::Up || data.moveDir == MoveDirection::Down;
     if (!isActive() || !IsInteractable() || data.moveDir == MoveDirection::None ||

@@ -34,6 +34,7 @@ float ScrollView::normalized(int axis) const {
     if (hidden <= 1e-4f) return before > 0 || axis == 1 ? 1.0f : 0.0f;
     return before / hidden;
 }
+
 void ScrollView::setNormalized(int axis, float position) {
     if (!content || !std::isfinite(position)) return;
     Rect all = contentBounds(), seen = view().rect();
@@ -44,6 +45,7 @@ void ScrollView::setNormalized(int axis, float position) {
     velocity[axis] = 0;
     content->setAnchoredPosition(place);
 }
+
 Vector2 ScrollView::excess(Vector2 moved) const {
     Vector2 back{0};
     if (movementType == Movement::Unrestricted) return back;
@@ -58,6 +60,7 @@ Vector2 ScrollView::excess(Vector2 moved) const {
     }
     return back;
 }
+
 void ScrollView::moveTo(Vector2 position) {
     Vector2 now = content->anchoredPosition();
     if (!horizontal) position.x = now.x;
@@ -70,6 +73,7 @@ void ScrollView::moveTo(Vector2 position) {
 void ScrollView::OnInitializePotentialDrag(PointerEvent& data) {
     if (data.button == PointerButton::Left) velocity = Vector2(0);
 }
+
 void ScrollView::OnBeginDrag(PointerEvent& data) {
     auto point = data.button == PointerButton::Left && content && !isDragging
                      ? pointOn(view(), data.position, data.pressEventCamera())
@@ -80,6 +84,7 @@ void ScrollView::OnBeginDrag(PointerEvent& data) {
     heldBy = data.pointerId;
     isDragging = true;
 }
+
 void ScrollView::OnDrag(PointerEvent& data) {
     auto point = isDragging && data.pointerId == heldBy && content
                      ? pointOn(view(), data.position, data.pressEventCamera())
@@ -99,9 +104,11 @@ void ScrollView::OnDrag(PointerEvent& data) {
     lastPosition = content->anchoredPosition();
     dragged += lastPosition - before;
 }
+
 void ScrollView::OnEndDrag(PointerEvent& data) {
     if (data.pointerId == heldBy) isDragging = false;
 }
+
 void ScrollView::OnScroll(PointerEvent& data) {
     if (!content || !isActive()) return;
     Vector2 by{data.scrollDelta.x, -data.scrollDelta.y};
@@ -170,6 +177,7 @@ void ScrollView::showBars() {
         else viewport->setOffsetMax({-room, viewport->offsetMax().y});
     }
 }
+
 void ScrollView::listenToBars(bool listen) {
     ScrollBar* bars[] = {listen ? horizontalScrollbar.get() : nullptr, listen ? verticalScrollbar.get() : nullptr};
     void (ScrollView::*const turns[])(float) = {&ScrollView::scrollHorizontally, &ScrollView::scrollVertically};
@@ -186,6 +194,7 @@ void ScrollView::onEnable() {
     listenToBars(true);
     formerView = {}; // makes the first frame report the position
 }
+
 void ScrollView::onDisable() {
     listenToBars(false);
     isDragging = false;

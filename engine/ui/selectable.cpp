@@ -15,6 +15,7 @@ void Selectable::setInteractable(bool interactable) {
         system->SetSelectedGameObject(nullptr);
     refreshState();
 }
+
 bool Selectable::IsInteractable() const { return mayInteract && CanvasGroup::at(object()).interactable; }
 
 Selectable::State Selectable::state() const {
@@ -23,6 +24,7 @@ Selectable::State Selectable::state() const {
     if (isPointerInside) return State::Highlighted; // even if the last click selected it
     return isSelected ? State::Selected : State::Normal;
 }
+
 void Selectable::refreshState(bool atOnce) {
     if (!isActive()) return;
     State now = state();
@@ -62,44 +64,53 @@ void Selectable::show(State state, bool atOnce) {
 bool Selectable::mayBePressed(const PointerEvent& data) const {
     return data.button == PointerButton::Left && isActive() && IsInteractable();
 }
+
 void Selectable::OnPointerEnter(PointerEvent&) {
     isPointerInside = true;
     refreshState();
 }
+
 void Selectable::OnPointerExit(PointerEvent&) {
     isPointerInside = false;
     refreshState();
 }
+
 void Selectable::OnPointerDown(PointerEvent& data) {
     if (data.button != PointerButton::Left) return;
     if (IsInteractable() && navigation.mode != Navigation::Mode::None && !KeepsSelection::at(&object())) Select();
     isPointerDown = true;
     refreshState();
 }
+
 void Selectable::OnPointerUp(PointerEvent& data) {
     if (data.button != PointerButton::Left) return;
     isPointerDown = false;
     refreshState();
 }
+
 void Selectable::OnSelect(UiEvent&) {
     isSelected = true;
     refreshState();
 }
+
 void Selectable::OnDeselect(UiEvent&) {
     isSelected = false;
     refreshState();
 }
+
 void Selectable::Select() {
     if (EventSystem* system = *EventSystem::current) system->SetSelectedGameObject(&object());
 }
 
 void Selectable::onCreate() { object().getOrAdd<Rectangle>(); }
+
 void Selectable::onEnable() {
     EventSystem* system = *EventSystem::current;
     isSelected = system && system->currentSelectedGameObject() == &object();
     isPointerDown = false;
     refreshState(true);
 }
+
 void Selectable::onDisable() {
     isPointerInside = isPointerDown = isSelected = false;
     EventSystem* system = *EventSystem::current;
@@ -110,6 +121,7 @@ void Selectable::onDisable() {
     if (auto* image = dynamic_cast<Image*>(target()); image && transition == Transition::SpriteSwap)
         image->setOverrideSprite(nullptr);
 }
+
 void Selectable::onTreeChange() { refreshState(); }
 
 // --- moving the selection by keys
@@ -185,12 +197,14 @@ DESCRIBE(engine::Selectable::Colors, engine::Record) {
     field<&Self::colorMultiplier>("colorMultiplier");
     field<&Self::fadeDuration>("fadeDuration");
 }
+
 DESCRIBE(engine::Selectable::Sprites, engine::Record) {
     field<&Self::highlightedSprite>("highlightedSprite");
     field<&Self::pressedSprite>("pressedSprite");
     field<&Self::selectedSprite>("selectedSprite");
     field<&Self::disabledSprite>("disabledSprite");
 }
+
 DESCRIBE(engine::Selectable::Triggers, engine::Record) {
     field<&Self::normalTrigger>("normalTrigger");
     field<&Self::highlightedTrigger>("highlightedTrigger");
@@ -198,6 +212,7 @@ DESCRIBE(engine::Selectable::Triggers, engine::Record) {
     field<&Self::selectedTrigger>("selectedTrigger");
     field<&Self::disabledTrigger>("disabledTrigger");
 }
+
 DESCRIBE(engine::Selectable::Navigation, engine::Record) {
     field<&Self::mode>("mode");
     field<&Self::selectOnUp>("selectOnUp");
@@ -205,6 +220,7 @@ DESCRIBE(engine::Selectable::Navigation, engine::Record) {
     field<&Self::selectOnLeft>("selectOnLeft");
     field<&Self::selectOnRight>("selectOnRight");
 }
+
 DESCRIBE(engine::Selectable, engine::Component) {
     field<&Self::transition>("transition");
     field<&Self::colors>("colors");

@@ -40,29 +40,35 @@ void SliderBase::set(float input, bool tell) {
     refresh();
     if (tell && reportsChanges()) onValueChanged.raise(now);
 }
+
 void SliderBase::setMinValue(float value) {
     minimum = value;
     set(theValue, true);
     refresh();
 }
+
 void SliderBase::setMaxValue(float value) {
     maximum = value;
     set(theValue, true);
     refresh();
 }
+
 void SliderBase::setWholeNumbers(bool whole) {
     isWhole = whole;
     set(theValue, true);
     refresh();
 }
+
 void SliderBase::setDirection(SliderDirection direction) {
     theDirection = direction;
     refresh();
 }
+
 void SliderBase::setFillRect(Rectangle* rectangle) {
     fill = rectangle;
     refresh();
 }
+
 void SliderBase::setHandleRect(Rectangle* rectangle) {
     handle = rectangle;
     refresh();
@@ -79,6 +85,7 @@ void Slider::refresh() {
     }
     if (handle && &handle->object() != &object()) span(*handle, axis, place, place);
 }
+
 void SliderBase::onEnable() {
     Selectable::onEnable();
     set(theValue, false);
@@ -93,9 +100,11 @@ void SliderBase::OnPointerDown(PointerEvent& data) {
         grabbed = pointOn(*handle, data.position, data.pressEventCamera()).value_or(Vector2(0));
     else follow(data);
 }
+
 void SliderBase::OnDrag(PointerEvent& data) {
     if (mayBePressed(data)) follow(data);
 }
+
 void SliderBase::follow(PointerEvent& data) {
     Rectangle* area = containerOf(handle) ? containerOf(handle) : containerOf(fill);
     int axis = axisOf(theDirection);
@@ -132,23 +141,27 @@ void RangeSlider::set(int which, float input, bool tell) {
     refresh();
     if (tell && reportsChanges()) onValueChanged.raise(low, high, which);
 }
+
 void RangeSlider::SetValuesWithoutNotify(float from, float to) {
     low = std::max(std::min(from, maximum), minimum);
     high = std::max(std::min(to, maximum), low);
     refresh();
 }
+
 void RangeSlider::setMinValue(float value) {
     minimum = value;
     set(1, high, true);
     set(0, low, true);
     refresh();
 }
+
 void RangeSlider::setMaxValue(float value) {
     maximum = value;
     set(0, low, true);
     set(1, high, true);
     refresh();
 }
+
 void RangeSlider::refresh() {
     float from = nearlyEqual(minimum, maximum) ? 0 : inverseLerp(minimum, maximum, low),
           to = nearlyEqual(minimum, maximum) ? 0 : inverseLerp(minimum, maximum, high);
@@ -156,25 +169,30 @@ void RangeSlider::refresh() {
     if (lowHandleRect) span(*lowHandleRect, 0, from, from);
     if (highHandleRect) span(*highHandleRect, 0, to, to);
 }
+
 void RangeSlider::onEnable() {
     Selectable::onEnable();
     SetValuesWithoutNotify(low, high);
 }
+
 std::optional<float> RangeSlider::valueAt(PointerEvent& data) const {
     Rectangle* area = containerOf(lowHandleRect) ? containerOf(lowHandleRect) : containerOf(fillRect);
     auto place = area ? positionAlong(*area, 0, data) : std::nullopt;
     if (place) return lerp(minimum, maximum, *place);
     return {};
 }
+
 void RangeSlider::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
     takeNearest(data);
 }
+
 void RangeSlider::OnBeginDrag(PointerEvent& data) {
-    // A hand's pointer doesn't press objects that it can't click.
+    // A hand's pointer sends presses only to objects that handle clicks, so a drag may begin without a press.
     if (mayBePressed(data) && !isPointerDown) takeNearest(data);
 }
+
 void RangeSlider::takeNearest(PointerEvent& data) {
     auto value = valueAt(data);
     if (!value) return;
@@ -182,6 +200,7 @@ void RangeSlider::takeNearest(PointerEvent& data) {
     heldHandle = toLow == toHigh ? *value > high : toHigh < toLow; // index of the nearer handle
     set(heldHandle, *value, true);
 }
+
 void RangeSlider::OnDrag(PointerEvent& data) {
     if (auto value = mayBePressed(data) ? valueAt(data) : std::nullopt) set(heldHandle, *value, true);
 }
@@ -201,6 +220,7 @@ DESCRIBE(engine::SliderBase, engine::Selectable) {
     property<&Self::normalizedValue, &Self::setNormalizedValue>("normalizedValue");
     method<&Self::SetValueWithoutNotify>("SetValueWithoutNotify");
 }
+
 DESCRIBE(engine::Slider, engine::SliderBase) {}
 DESCRIBE(engine::RangeSlider, engine::Selectable) {
     event<&Self::onValueChanged>("onValueChanged");

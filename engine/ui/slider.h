@@ -11,8 +11,8 @@ inline bool isReversed(SliderDirection d) {
 }
 // The rectangle in which a handle or a fill moves: its parent.
 Rectangle* containerOf(const Ref<Rectangle>& part);
-// Position of a pointer along an axis of a rectangle, 0 to 1, projected onto its plane. `grabbed` is the point at which
-// the pointer holds the handle.
+// Position of a pointer along an axis of a rectangle, 0 to 1, projected onto its plane. `grabbed` is the distance from
+// the handle's pivot to the point that the pointer holds.
 std::optional<float> positionAlong(const Rectangle& area, int axis, PointerEvent& data, float grabbed = 0);
 
 // A value between two limits that changes by dragging and by keys. Derived classes display it.
@@ -61,6 +61,7 @@ private:
     bool usesKeys(int axis) const {
         return navigation.mode == Navigation::Mode::Automatic && axisOf(theDirection) == axis;
     }
+
     void set(float value, bool tell);
     void follow(PointerEvent& data);
     float minimum = 0, maximum = 1, theValue = 0;

@@ -9,12 +9,14 @@ bool ToggleGroup::AnyTogglesOn() const {
         if (toggle && toggle->isOn()) return true;
     return false;
 }
+
 std::vector<Ref<Toggle>> ToggleGroup::ActiveToggles() const {
     std::vector<Ref<Toggle>> on;
     for (auto& toggle : toggles)
         if (toggle && toggle->isOn()) on.push_back(toggle);
     return on;
 }
+
 void ToggleGroup::SetAllTogglesOff(bool tell) {
     bool former = std::exchange(allowSwitchOff, true);
     auto all = toggles;
@@ -22,11 +24,13 @@ void ToggleGroup::SetAllTogglesOff(bool tell) {
         if (toggle) toggle->set(false, tell);
     allowSwitchOff = former;
 }
+
 void ToggleGroup::onStart() {
     if (allowSwitchOff || AnyTogglesOn()) return;
     auto first = std::find_if(toggles.begin(), toggles.end(), [](auto& toggle) { return bool(toggle); });
     if (first != toggles.end()) (*first)->setIsOn(true);
 }
+
 void ToggleGroup::turnedOn(Toggle& chosen, bool tell) {
     auto all = toggles;
     for (auto& toggle : all)
@@ -46,9 +50,11 @@ void Toggle::set(bool now, bool tell) {
     showCheckMark(fadeDuration <= 0);
     if (tell && reportsChanges()) onValueChanged.raise(on);
 }
+
 void Toggle::showCheckMark(bool atOnce) {
     if (graphic) graphic->fadeAlphaTo(on ? 1 : 0, atOnce ? 0 : fadeDuration);
 }
+
 void Toggle::setGroup(ToggleGroup* group) {
     if (theGroup) std::erase(theGroup->toggles, Ref<Toggle>(this));
     theGroup = group;
@@ -63,11 +69,13 @@ void Toggle::OnPointerClick(PointerEvent& data) {
 void Toggle::OnSubmit(UiEvent&) {
     if (isActive() && IsInteractable()) setIsOn(!on);
 }
+
 void Toggle::onEnable() {
     Selectable::onEnable();
     setGroup(theGroup);
     showCheckMark(true);
 }
+
 void Toggle::onDisable() {
     if (theGroup) std::erase(theGroup->toggles, Ref<Toggle>(this));
     Selectable::onDisable();
@@ -81,6 +89,7 @@ DESCRIBE(engine::ToggleGroup, engine::Component) {
     method<&Self::ActiveToggles>("ActiveToggles");
     method<&Self::SetAllTogglesOff>("SetAllTogglesOff").defaults(true);
 }
+
 DESCRIBE(engine::Toggle, engine::Selectable) {
     event<&Self::onValueChanged>("onValueChanged");
     field<&Self::graphic>("graphic");
@@ -89,4 +98,5 @@ DESCRIBE(engine::Toggle, engine::Selectable) {
     property<&Self::isOn, &Self::setIsOn>("isOn").isStored = true;
     method<&Self::SetIsOnWithoutNotify>("SetIsOnWithoutNotify");
 }
+
 DESCRIBE(engine::BoardToggle, engine::Toggle) {}

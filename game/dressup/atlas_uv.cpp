@@ -20,6 +20,7 @@ void SkinnedMeshCombiner::MoveToRegions(DressMeshData& dressMesh, size_t firstVe
         }
     }
 }
+
 void SkinnedMeshCombiner::RecalculateUV(DressMeshData& dressMesh) const {
     size_t first = 0;
     for (const CombineInstance& instance : combineMeshInstances) {
@@ -92,6 +93,7 @@ int SkinnedMeshCombiner::GetTriangleCount(const DressMeshData& meshData) {
     for (auto& part : meshData.submeshes) count += part.triangles.size();
     return int(count);
 }
+
 SkinnedMeshRenderer*
 SkinnedMeshCombiner::FindOriginalRendererForMeshData(const std::vector<SkinnedMeshRenderer*>& originalRenderers,
                                                      DressMeshData* meshData) {

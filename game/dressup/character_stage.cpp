@@ -14,6 +14,7 @@ namespace VhTools {
 SceneObject* ObjectPosition::placed() const {
     return bodyObjectPosition && !bodyObjectPosition->multiple ? bodyObjectPosition->_bodyObject.get() : nullptr;
 }
+
 void ObjectPosition::SetPosition() {
     if (!bodyObjectPosition || bodyObjectPosition->multiple) return;
     BodyObjectPosition& owner = *bodyObjectPosition;
@@ -28,9 +29,11 @@ void ObjectPosition::SetPosition() {
     if (type == BodyObjectType::Decal) ChangeMaterial();
     if (type == BodyObjectType::Model) ChangeAnim();
 }
+
 void ObjectPosition::ReadPosition() {
     if (SceneObject* item = placed()) position = item->localPosition(), rotation = item->localEulerAngles();
 }
+
 void ObjectPosition::SetParent() {
     name = parent ? parent->name() : "";
     SceneObject* item = placed();
@@ -38,12 +41,14 @@ void ObjectPosition::SetParent() {
     item->setParent(parent, false);
     item->setLocalPose(position, euler(rotation));
 }
+
 void ObjectPosition::ChangePosition() {
     if (SceneObject* item = placed()) item->setLocalPosition(position);
 }
 void ObjectPosition::ChangeRotation() {
     if (SceneObject* item = placed()) item->setLocalEulerAngles(rotation);
 }
+
 void ObjectPosition::ChangeAnim() {
     SceneObject* item = placed();
     if (!item || stateName.empty() || animationName.empty()) return;
@@ -55,6 +60,7 @@ void ObjectPosition::ChangeAnim() {
     animator->controller = own;
     animator->crossFade(stateName, 0.1f);
 }
+
 void ObjectPosition::ChangeMaterial() {
     SceneObject* item = placed();
     auto* projector = item ? item->get<DecalProjector>() : nullptr;
@@ -67,13 +73,15 @@ void BodyObjectData::SetDefault() {
         place.parent = nullptr, place.bodyObjectPosition = nullptr;
     }
 }
+
 void BodyObjectPosition::onStart() {
     if (!bodyObjectData) return logError("BodyObjectData is null");
     _object = bodyObjectData->_object;
     multiple = bodyObjectData->multiple;
     objectPositions = bodyObjectData->objectPositions;
     for (ObjectPosition& place : objectPositions) {
-        place.type = bodyObjectData->type, place.stateName = bodyObjectData->stateName,
+        place.type = bodyObjectData->type;
+        place.stateName = bodyObjectData->stateName;
         place.animationName = bodyObjectData->animationName;
         place.bodyObjectPosition = this;
         if (!place.name.empty()) place.parent = HierarchyExtension::FindChildRecursive(object(), place.name);
@@ -85,11 +93,13 @@ void BodyObjectPosition::onStart() {
 void BackGroundPicture::SetTexture() const {
     if (CameraStage* stage = CameraStage::instance.get()) stage->SetTexture(*this);
 }
+
 void CameraStage::onStart() {
     instance = Ref<CameraStage>(*this);
     sceneObjects.clear();
     HidePlayerHand();
 }
+
 void CameraStage::ResetNPCPosition() {
     if (!previewNPC) return;
     if (!npc) {
@@ -98,6 +108,7 @@ void CameraStage::ResetNPCPosition() {
     }
     npc->setLocalPose(NPCPosition, euler(NPCRotation));
 }
+
 void CameraStage::ShowScene() {
     if (!scene) scene = world().find("scene001");
     if (!scene) throw Error("there is no scene001 to show or hide");
@@ -105,6 +116,7 @@ void CameraStage::ShowScene() {
     for (auto& item : sceneObjects)
         if (item) item->setActive(showScene);
 }
+
 void CameraStage::SearchSceneObjects(SceneObject& transform) {
     for (SceneObject* child : transform.children()) {
         if (child->isActiveSelf() && child->children().empty() && !child->get<Collider>())
@@ -112,11 +124,13 @@ void CameraStage::SearchSceneObjects(SceneObject& transform) {
         else if (!child->children().empty()) SearchSceneObjects(*child);
     }
 }
+
 void CameraStage::HidePlayerHand() {
     for (auto name : {"player01_lefthand_1", "player01_righthand_1", "DebugMenu"})
         if (SceneObject* found = world().find(name); found)
             SceneObjectExtension::SetLayerRecursively(*found, layers::player);
 }
+
 void CameraStage::SetTexture(const BackGroundPicture& picture) {
     if (bgMaterail) {
         bgMaterail->setTexture("_BaseMap", picture.texture);
@@ -148,6 +162,7 @@ DESCRIBE(VhTools::ObjectPosition, Record) {
     method<&Self::ChangeAnim>("ChangeAnim");
     method<&Self::ChangeMaterial>("ChangeMaterial");
 }
+
 DESCRIBE(VhTools::BodyObjectData, StoredAsset) {
     field<&Self::_object>("_object");
     field<&Self::type>("type");
@@ -158,6 +173,7 @@ DESCRIBE(VhTools::BodyObjectData, StoredAsset) {
     field<&Self::objectPositions>("objectPositions");
     method<&Self::SetDefault>("SetDefault");
 }
+
 DESCRIBE(VhTools::BodyObjectPosition, Component) {
     field<&Self::_object>("_object");
     field<&Self::bodyObjectData>("bodyObjectData");
@@ -166,12 +182,14 @@ DESCRIBE(VhTools::BodyObjectPosition, Component) {
     field<&Self::multiple>("multiple");
     field<&Self::_objects>("_objects");
 }
+
 DESCRIBE(VhTools::BackGroundPicture, Record) {
     field<&Self::texture>("texture");
     field<&Self::size>("size");
     field<&Self::offset>("offset");
     method<&Self::SetTexture>("SetTexture");
 }
+
 DESCRIBE(VhTools::CameraStage, Component) {
     field<&Self::bgMaterail>("bgMaterail");
     field<&Self::bg>("bg");
@@ -188,6 +206,7 @@ DESCRIBE(VhTools::CameraStage, Component) {
     method<&Self::HidePlayerHand>("HidePlayerHand");
     method<&Self::SetTexture>("SetTexture");
 }
+
 DESCRIBE(BodyMaker::BoneSet, Record) {
     field<&Self::bone>("bone");
     field<&Self::moveWeight>("moveWeight");
@@ -197,11 +216,13 @@ DESCRIBE(BodyMaker::BoneSet, Record) {
     field<&Self::originRot>("originRot");
     field<&Self::originScale>("originScale");
 }
+
 DESCRIBE(BodyMaker::Controller::LimitComponent, Record) {
     field<&Self::enable>("enable");
     field<&Self::min>("min");
     field<&Self::max>("max");
 }
+
 DESCRIBE(BodyMaker::Controller, Record) {
     field<&Self::boneSets>("boneSets");
     field<&Self::moveX>("moveX");
@@ -214,6 +235,7 @@ DESCRIBE(BodyMaker::Controller, Record) {
     field<&Self::scaleY>("scaleY");
     field<&Self::scaleZ>("scaleZ");
 }
+
 DESCRIBE(BodyMaker::BodySlider, Record) {
     field<&Self::key>("key");
     field<&Self::name>("name");
@@ -223,6 +245,7 @@ DESCRIBE(BodyMaker::BodySlider, Record) {
     field<&Self::max>("max");
     field<&Self::output>("output");
 }
+
 DESCRIBE(BodyMaker::SliderGroup, Record) {
     field<&Self::part>("part");
     field<&Self::name>("name");
@@ -231,6 +254,7 @@ DESCRIBE(BodyMaker::SliderGroup, Record) {
     field<&Self::count>("count");
     field<&Self::sliders>("sliders");
 }
+
 DESCRIBE(BodyMaker::BodyMaker, Component) {
     field<&Self::controllerSettingPath>("controllerSettingPath");
     field<&Self::sliderSettingExcelPath>("sliderSettingExcelPath");

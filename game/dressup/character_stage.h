@@ -33,7 +33,7 @@ struct ObjectPosition {
     void ChangeMaterial();
 
 private:
-    engine::SceneObject* placed() const; // null if several objects are allowed
+    engine::SceneObject* placed() const; // the object on the body; null if several are allowed
 };
 
 class BodyObjectData : public engine::StoredAsset {

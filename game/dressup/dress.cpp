@@ -12,10 +12,12 @@ void Dress::onCreate() {
     Instance = Ref<Dress>(*this); // replaces an earlier instance
     events.on(*this, 5001, [this](bool mirror) { OnMirrorChange(mirror); });
 }
+
 void Dress::onFrame() {
     events.listen();
     if (!isInitialized) Init();
 }
+
 void Dress::Init() {
     avatar = maleSkeleton;
     isInitialized = true;
@@ -29,7 +31,9 @@ void Dress::ChangeIndex(EquipPart parttype, int index) {
     chosen[int(parttype)] = index;
     GenrateCombine();
 }
+
 void Dress::InitDressIdx(Dress& dress) { std::copy(std::begin(dress.chosen), std::end(dress.chosen), chosen); }
+
 void Dress::ReCalculateBounds() {
     auto* renderer = avatar ? avatar->get<SkinnedMeshRenderer>() : nullptr;
     if (renderer && renderer->sharedMesh) renderer->sharedMesh->recalculateBounds();
@@ -120,6 +124,7 @@ DESCRIBE(Elements, Record) {
     field<&Self::gameObject>("gameObject");
     field<&Self::sourcePath>("sourcePath");
 }
+
 DESCRIBE(AvatarTable, StoredAsset) { field<&Self::resList>("resList"); }
 DESCRIBE(DressScheme, StoredAsset) {
     field<&Self::eyesTable>("eyesTable");
@@ -133,6 +138,7 @@ DESCRIBE(DressScheme, StoredAsset) {
     field<&Self::handTable>("handTable");
     field<&Self::neckTable>("neckTable");
 }
+
 DESCRIBE(Dress, Component) {
     field<&Self::Instance>("Instance");
     field<&Self::maleSkeleton>("maleSkeleton");

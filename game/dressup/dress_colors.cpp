@@ -13,12 +13,13 @@ static bool isNamed(const Material* material, std::string_view part) {
 
 // --- skin and lashes
 
-// The body has several renderers when each item has its own.
+// There are several renderers named "body" when each item has its own renderer.
 template <class Call> void DressData::eachBody(int lod, Call&& call) {
     if (level(lod))
         for (auto& renderer : levels[lod].renderers.value_or(Renderers()))
             if (renderer && renderer->object().name() == "body") call(*renderer);
 }
+
 void DressData::SetLODSkinColor(int lod, const Color& color) {
     if (SkinnedMeshRenderer* face = GetRendererByName("face", lod)) {
         if (Material* skin = face->sharedMaterial()) skin->setKeyword("_EFFECTMASKMAP", true);
@@ -29,6 +30,7 @@ void DressData::SetLODSkinColor(int lod, const Color& color) {
             if (isNamed(body.sharedMaterial(i), "body")) return body.writeBlock(i).setColor("_BaseColor", color);
     });
 }
+
 void DressData::SetSkinColor(const Color& color) {
     SkinnedMeshCombiner& meshes = combiner();
     Color wanted = color; // `color` may refer to skinColor
@@ -36,6 +38,7 @@ void DressData::SetSkinColor(const Color& color) {
     for (int l = 0; l < 4 && meshes.useLOD; ++l) SetLODSkinColor(l, wanted);
     skinColor = wanted;
 }
+
 void DressData::SetEyeLashColor(const Color& color) {
     eyeLashColor = Color(color);
     for (int l = 0; l < 4; ++l) {
@@ -57,12 +60,14 @@ template <class Call> void DressData::eachEye(Call&& call) {
     for (Level& at : levels)
         if (at.eyes) call(*at.eyes);
 }
+
 void DressData::SetEyeColor(const Color& color, const std::string& colorName) {
     eyeColor = Color(color);
     eyeColorName = std::string(colorName);
     eyeColors[eyeColorName] = eyeColor;
     eachEye([&](Material& eye) { eye.setColor(eyeColorName, eyeColor); });
 }
+
 void DressData::SetEyeMap(Texture* texture, const std::string& textureName) {
     eachEye([&](Material& eye) { eye.setTexture(textureName, texture); });
 }
@@ -84,11 +89,13 @@ static Overlays& layersAt(DressData::Tables& tables, size_t place) {
         throw Error("there is no item in table {0}", place);
     return tables[place].slotDataAssets.front()->overlayList;
 }
+
 void DressData::PutOnContacts(OverlayDataAsset* overlayDataAsset, int) {
     if (!overlayDataAsset) return;
     if (IsEyeRendererValid()) return putOnLenses(*overlayDataAsset);
     layersAt(levels[0].tables, eyeTable).at(0) = make<OverlayData>(overlayDataAsset);
 }
+
 void DressData::ResetContacts() {
     if (eyeTable >= levels[0].tables.size() || levels[0].tables[eyeTable].slotDataAssets.empty()) return;
     if (auto& own = layersAt(levels[0].tables, eyeTable).at(0); OverlayData::IsValid(own)) putOnLenses(*own->asset);
@@ -119,6 +126,7 @@ void DressData::paintLevel(int lod, MakeupType type, const Color& color) {
     colors.channelMask.at(0) = color;
     if (type == MakeupType::Blush) colors.channelAdditiveMask.at(0) = color;
 }
+
 void DressData::paint(MakeupType type, const Color& color) {
     for (int l = 0; l < 4; ++l) paintLevel(l, type, color);
 }
@@ -128,6 +136,7 @@ static MakeupOverlayTable& tableAt(DressData::MakeupTables& tables, int typeInde
         throw Error("there are {0} make-up tables, but no table {1}", tables.size(), typeIndex);
     return tables[size_t(typeIndex)];
 }
+
 void DressData::PutOnLODMakeup(int lod, OverlayDataAsset* overlayDataAsset, int typeIndex) {
     Level* at = level(lod);
     if (!overlayDataAsset || !at || at->makeup.empty()) return;
@@ -135,9 +144,11 @@ void DressData::PutOnLODMakeup(int lod, OverlayDataAsset* overlayDataAsset, int 
     if (list.empty()) list.emplace_back();
     list.front() = make<OverlayData>(overlayDataAsset);
 }
+
 void DressData::PutOnMakeup(OverlayDataAsset* overlayDataAsset, int typeIndex) {
     for (int l = 0; l < 4; ++l) PutOnLODMakeup(l, overlayDataAsset, typeIndex);
 }
+
 void DressData::PutOffLODFacialPaint(int lod, int typeIndex, int overlayIndex) {
     Level* at = level(lod);
     if (!at || at->makeup.empty()) return;
@@ -147,6 +158,7 @@ void DressData::PutOffLODFacialPaint(int lod, int typeIndex, int overlayIndex) {
         throw Error("there are {0} overlays, but no overlay {1}", list.size(), overlayIndex);
     list.erase(list.begin() + overlayIndex);
 }
+
 void DressData::PutOffFacialPaint(int typeIndex, int overlayIndex) {
     for (int l = 0; l < 4; ++l) PutOffLODFacialPaint(l, typeIndex, overlayIndex);
 }
@@ -161,6 +173,7 @@ void DressData::PutOnLODEyeLash(int, OverlayDataAsset* overlayDataAsset, int typ
     if (found == list.end()) found = list.insert(list.end(), nullptr);
     *found = make<OverlayData>(overlayDataAsset);
 }
+
 void DressData::PutOnEyeLash(OverlayDataAsset* overlayDataAsset, int typeIndex) {
     for (int l = 0; l < 4; ++l) PutOnLODEyeLash(l, overlayDataAsset, typeIndex);
 }
@@ -173,6 +186,7 @@ template <class Call> void DressData::eachBodyMaterial(int lod, Call&& call) {
             if (isNamed(body.sharedMaterial(i), "body")) call(*body.material(i));
     });
 }
+
 void DressData::PutOnTattoo(OverlayDataAsset* overlayDataAsset, int) {
     if (!overlayDataAsset) return;
     wornTattoo = overlayDataAsset;
@@ -185,6 +199,7 @@ void DressData::PutOnTattoo(OverlayDataAsset* overlayDataAsset, int) {
             skin.setKeyword("_DETAIL", true);
         });
 }
+
 void DressData::PutOffTattoo(int) {
     wornTattoo = nullptr;
     for (int l = 0; l < 4; ++l)
@@ -218,6 +233,7 @@ void DressData::ApplyColorsToSubMeshes(SkinnedMeshRenderer* renderer, Table* lua
         if (OnApplyColorsToSubMeshesFinished) OnApplyColorsToSubMeshesFinished();
     }));
 }
+
 Routine DressData::ColorSubMeshes(Keep<Mesh> mesh, std::vector<Color> colors, std::function<void()> finished) {
     constexpr size_t batch = 500; // vertices per frame
     if (mesh->colors.empty() || mesh->colors.size() != mesh->vertices.size()) {

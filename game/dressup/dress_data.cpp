@@ -23,7 +23,8 @@ void DressData::onCreate() {
             if (!copied.empty()) SetRenderers(copied, l);
         }
 }
-// A copy of a dressed avatar has its renderers, but not its atlases. They are built here.
+
+// Builds the atlases of a copied avatar, because a copy contains only the renderers of the original.
 void DressData::onStart() {
     auto isDrawn = [](const Level& at) { return at.generatedMaterials && !at.generatedMaterials->materials.empty(); };
     bool isCopy = std::any_of(levels, levels + 4, [](const Level& at) { return bool(at.renderers); });
@@ -34,6 +35,7 @@ void DressData::onStart() {
     ComebineMeshComplete(0);
     if (hairColor.a > 0) SetHairColor(hairColor);
 }
+
 void DressData::onDestroy() {
     for (int l = 0; l < 4; ++l) CleanTextures(l);
 }
@@ -50,9 +52,11 @@ int DressData::GetRendererCount(int lodLevel) const {
     const Level* at = level(lodLevel);
     return at && at->renderers ? int(at->renderers->size()) : 0;
 }
+
 std::optional<DressData::Renderers> DressData::GetRenderers(int lodLevel) const {
     return level(lodLevel) ? level(lodLevel)->renderers : std::nullopt;
 }
+
 void DressData::SetRenderers(const std::optional<Renderers>& renderers, int lodLevel) {
     Level* at = level(lodLevel);
     if (!at) return;
@@ -63,27 +67,32 @@ void DressData::SetRenderers(const std::optional<Renderers>& renderers, int lodL
     for (auto& renderer : *at->renderers)
         if (renderer) at->byName.emplace(renderer->object().name(), renderer); // keeps the first one of each name
 }
+
 SkinnedMeshRenderer* DressData::GetRenderer(int index, int lodLevel) const {
     return index >= 0 && index < GetRendererCount(lodLevel) ? (*level(lodLevel)->renderers)[size_t(index)].get()
                                                             : nullptr;
 }
+
 SkinnedMeshRenderer* DressData::GetRendererByName(const std::string& name, int lodLevel) const {
     const Level* at = level(lodLevel);
     auto found = at ? at->byName.find(name) : decltype(at->byName.begin())();
     return at && found != at->byName.end() ? found->second.get() : nullptr;
 }
+
 int DressData::GetRendererIndex(SkinnedMeshRenderer* renderer) const {
     if (!levels[0].renderers) throw Error("{0} has no renderers yet", object().name());
     auto& list = *levels[0].renderers;
     auto found = std::find(list.begin(), list.end(), renderer);
     return found == list.end() ? -1 : int(found - list.begin());
 }
+
 void DressData::EnsureRenderers(int lodLevel) {
     auto present = GetRenderers(lodLevel);
     if (!present) return;
     std::erase_if(*present, [](auto& renderer) { return !renderer; });
     SetRenderers(present, lodLevel);
 }
+
 DressRendererAsset* DressData::GetRendererAsset(int idx, int lodLevel) const {
     if (!level(lodLevel)) return nullptr;
     auto& assets = level(lodLevel)->rendererAssets;
@@ -91,6 +100,7 @@ DressRendererAsset* DressData::GetRendererAsset(int idx, int lodLevel) const {
         throw Error("level {0} has {1} renderer assets, there is no {2}", lodLevel, assets.size(), idx);
     return assets[size_t(idx)];
 }
+
 DressData::RendererAssets DressData::GetRendererAssets(int lodLevel) const {
     return level(lodLevel) ? level(lodLevel)->rendererAssets : RendererAssets();
 }
@@ -100,11 +110,13 @@ void DressData::SetRendererAssets(const RendererAssets& assets, int lodLevel) {
 GeneratedMaterials* DressData::GetGeneratedMaterials(int lodLevel) const {
     return level(lodLevel) ? level(lodLevel)->generatedMaterials.get() : nullptr;
 }
+
 GeneratedMaterials* DressData::GetValidGeneratedMaterials(int lodLevel) const {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     GeneratedMaterials* own = levels[lodLevel].generatedMaterials;
     return lodLevel == 0 || !own || !own->useSharedMaterials ? own : levels[0].generatedMaterials.get();
 }
+
 void DressData::SetGeneratedMaterials(GeneratedMaterials* generatedMaterials, int lodLevel) {
     if (Level* at = level(lodLevel)) at->generatedMaterials = generatedMaterials;
 }
@@ -129,10 +141,12 @@ void DressData::copyTables(int lodLevel) {
     for (auto& table : levels[0].tables) to.tables.push_back(SlotDataAssetTable::Copy(table));
     for (auto& table : levels[0].makeup) to.makeup.push_back(MakeupOverlayTable::Copy(table));
 }
+
 void DressData::UpdateSlotDataTableList() {
     for (Level& at : levels)
         for (auto& table : at.tables) table.usePrefab = usePrefab;
 }
+
 void DressData::UpdateSlotDataListTable(int lodLevel) {
     Level* at = level(lodLevel);
     if (!at) return;
@@ -193,6 +207,7 @@ void DressData::putOnMakeup(Level& at, DressSlotData* face, DressSlotData* body)
         }
     }
 }
+
 void DressData::InitSlotDataList(bool) {
     for (int l = 0; l < 4; ++l) InitLODSlotDataList(false, l);
 }
@@ -203,6 +218,7 @@ void DressData::SetupSkeleton() {
     if (!root) root = &world().create(rootName(), dressRoot);
     skeleton = make<DressSkeleton>(*root, blackBones);
 }
+
 SceneObject* DressData::GetGlobalTransform(int lodLevel) const {
     if (SkinnedMeshRenderer* first = GetRenderer(0, lodLevel); first && first->rootBone) return first->rootBone;
     return dressRoot ? dressRoot->child(rootName()) : nullptr;
@@ -214,6 +230,7 @@ bool DressData::AreRenderersEqual(const RendererAssets& rendererList, int lodLev
     return at->rendererAssets.size() <= rendererList.size() &&
            std::equal(at->rendererAssets.begin(), at->rendererAssets.end(), rendererList.begin());
 }
+
 void DressData::ResetRendererSettings(int idx, int lodLevel) {
     if (SkinnedMeshRenderer* renderer = GetRenderer(idx, lodLevel)) DressRendererAsset::ResetRenderer(*renderer);
 }
@@ -229,6 +246,7 @@ void DressData::DestroyLODRenderer(int lod) {
     }
     SetRenderers(std::nullopt, lod);
 }
+
 void DressData::CleanMesh(bool destroyRenderer, int lodLevel) {
     for (int i = 0; i < GetRendererCount(lodLevel); ++i) {
         SkinnedMeshRenderer* renderer = GetRenderer(i, lodLevel);
@@ -248,6 +266,7 @@ template <class Call> static void eachAtlas(GeneratedMaterials* record, Call&& c
             for (auto& texture : made->resultingAtlasList)
                 if (texture) call(made, texture);
 }
+
 // Levels that share the materials of level 0 have no atlases of their own.
 void DressData::CleanTextures(int lodLevel) {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
@@ -256,6 +275,7 @@ void DressData::CleanTextures(int lodLevel) {
     eachAtlas(record,
               [](auto&, Keep<Texture>& texture) { DressUtils::DestroySceneObject(std::exchange(texture, nullptr)); });
 }
+
 std::vector<Keep<Texture>> DressData::backUpTextures(int lodLevel) {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     std::vector<Keep<Texture>> list;
@@ -263,6 +283,7 @@ std::vector<Keep<Texture>> DressData::backUpTextures(int lodLevel) {
               [&](auto&, Keep<Texture>& texture) { list.push_back(std::exchange(texture, nullptr)); });
     return list;
 }
+
 RenderTexture* DressData::GetFirstRenderTexture(int lodLevel) const {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
     RenderTexture* first = nullptr;
@@ -284,6 +305,7 @@ void DressData::InitLODGroup() {
     }
     if (ownsLodGroup) lodGroup->setEnabled(true);
 }
+
 void DressData::RestLODGroup() {
     if (ownsLodGroup && lodGroup) lodGroup->setEnabled(false);
 }
@@ -335,6 +357,7 @@ SceneObject* DressData::FindVirtualPoint(const std::string& pointName) const {
 
 // The ring that marks an attachment point is not an item.
 static bool isWorn(const SceneObject& child) { return !child.isEnding() && !child.get<NearRing>(); }
+
 SceneObject* DressData::wornAt(SceneObject& point) const {
     for (SceneObject* child : point.children())
         if (isWorn(*child)) return child;
@@ -357,6 +380,7 @@ void DressData::PutOn(Template* asset, const std::string& rootBone, Ref<SceneObj
     if (auto* scale = made.get<Hestan::SnapZoneScale>()) made.setLocalScale(Vector3(scale->Scale));
     RefreshClothColliders(made);
 }
+
 void DressData::PutOff(const std::string& rootBone) {
     SceneObject* point = virtualPointGroup ? virtualPointGroup->FindVirtualPoint(rootBone) : nullptr;
     if (!point) return logError("root is null, rootBone: {0}", rootBone);
@@ -386,19 +410,23 @@ DESCRIBE(Vestiary::DynamicTab, Record) {
     field<&Self::tabName>("tabName");
     field<&Self::value>("value");
 }
+
 // Returns the list by reference, so that scripts can change it.
 static Value tablesOf(DressData& data, int level) {
     auto* list = data.GetSlotDataAssetTableList(level);
     return list ? toValue(*list, &data) : Value();
 }
+
 static Value makeupOf(DressData& data, int level) {
     auto* list = data.GetMakeupOverlayTableList(level);
     return list ? toValue(*list, &data) : Value();
 }
+
 static Value rendererAssetsOf(DressData& data, int level) {
     return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data)
                                    : toValue(DressData::RendererAssets());
 }
+
 DESCRIBE(Vestiary::DressData, Component) {
     field<&Self::globalBoneName>("globalBoneName");
     field<&Self::skeleton>("skeleton").isStored = false;

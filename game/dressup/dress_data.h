@@ -87,7 +87,7 @@ public:
     // --- loose items at attachment points of the skeleton
     void InitLODGroup();
     void FreshLODGroup();
-    void RestLODGroup(); // disables a LodGroup that InitLODGroup added, as its levels are gone
+    void RestLODGroup(); // disables a LodGroup that InitLODGroup added, because its levels are gone
     engine::SceneObject* FindVirtualPoint(const std::string& pointName) const;
     void PutOn(engine::Template* asset, const std::string& rootBone, engine::Ref<engine::SceneObject>& go);
     void PutOff(const std::string& rootBone);

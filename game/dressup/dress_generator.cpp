@@ -13,7 +13,7 @@ namespace Vestiary {
 void DressGenerator::Initialize(DressData& avatar, int level) {
     if (hasInit) {
         if (level != drawnFor)
-            avatar.SetRendererAssets(avatar.GetRendererAssets(drawnFor), level); // it shares the atlases
+            avatar.SetRendererAssets(avatar.GetRendererAssets(drawnFor), level); // this level shares the atlases
         return FreshSlotDataAsset(avatar, level);
     }
     drawnFor = level;
@@ -205,6 +205,7 @@ void DressGenerator::ProcessTexture(DressData& avatar, bool updateMaterialList, 
         renderer->setSharedMaterials(std::move(shown));
     }
 }
+
 void DressGenerator::CleanBackUpTextures() {
     for (auto& texture : backUpTexture) DressUtils::DestroySceneObject(texture);
     backUpTexture.clear();
@@ -289,6 +290,7 @@ bool DressGenerator::CalculateBestFitSquare(int area, int atlasRes, Vector2& sca
     scale = Vector2(float(atlasRes)) / Vector2(size.xMax, size.yMax);
     return true;
 }
+
 void DressGenerator::UpdateAtlasRects(GeneratedMaterial& material, Vector2 scale) {
     for (auto& fragment : material.materialFragments) {
         Rect& r = fragment->atlasRegion;
@@ -296,6 +298,7 @@ void DressGenerator::UpdateAtlasRects(GeneratedMaterial& material, Vector2 scale
              std::floor(r.height * scale.y)};
     }
 }
+
 void DressGenerator::UpdateSharedRect(GeneratedMaterial& material) {
     for (auto& fragment : material.materialFragments)
         if (fragment->isRectShared && fragment->rectFragment)

@@ -17,7 +17,7 @@ class DressGenerator : public engine::Counted {
 public:
     enum class FitMethod { DecreaseResolution, BestFitSquare };
     struct PackSize {
-        int Width = 0, Height = 0; // of the last texture, whether it was placed or did not fit
+        int Width = 0, Height = 0; // size of the last texture, even if it did not fit
         bool success = true;
         int xMax = 0, yMax = 0;
     };

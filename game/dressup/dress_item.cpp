@@ -22,6 +22,7 @@ void DressRendererAsset::UpdateRendererAsset(SkinnedMeshRenderer& renderer) {
     _CastShadows = renderer.shadows;
     _ReceiveShadows = renderer.receiveShadows;
 }
+
 void DressRendererAsset::ApplySettingsToRenderer(SkinnedMeshRenderer& renderer) const {
     if (!_RendererName.empty()) renderer.object().setName(_RendererName);
     renderer.object().setLayer(_Layer);
@@ -35,6 +36,7 @@ void DressRendererAsset::ApplySettingsToRenderer(SkinnedMeshRenderer& renderer) 
     renderer.shadows = _CastShadows;
     renderer.receiveShadows = _ReceiveShadows;
 }
+
 void DressRendererAsset::ResetRenderer(SkinnedMeshRenderer& renderer) {
     renderer.object().setLayer(0);
     renderer.renderingLayers = 1;
@@ -96,6 +98,7 @@ void DressSlotDataAsset::CopyFromDressSlotData(DressSlotData& slotData) {
     rendererAsset = slotData.rendererAsset;
     overlayList = Overlays(slotData.overlayList());
 }
+
 void DressSlotDataAsset::UpdateSlotData(DressDataAsset* dressDataAsset, DressRendererAsset* renderer,
                                         const Overlays& list, const Overlays& secondary) {
     asset = dressDataAsset;
@@ -105,6 +108,7 @@ void DressSlotDataAsset::UpdateSlotData(DressDataAsset* dressDataAsset, DressRen
     overlayList = list;
     secondaryOverlayList = secondary;
 }
+
 void DressSlotDataAsset::afterLoad() {
     if (asset) {
         if (slotMask == SlotType{}) slotMask = asset->slotMask;
@@ -117,7 +121,7 @@ void DressSlotDataAsset::afterLoad() {
     fill(overlays, overlayList);
     fill(secondaryOverlays, secondaryOverlayList);
     if (secondaryOverlayList.empty())
-        secondaryOverlayList = overlayList; // low quality then shows the same overlays and colours
+        secondaryOverlayList = overlayList; // the secondary materials then show the same overlays and colours
 }
 
 // --- worn item
@@ -131,11 +135,13 @@ DressSlotData::DressSlotData(DressSlotDataAsset* from, MaterialOrder materialOrd
     shared = from;
     isSecondary = materialOrder != MaterialOrder::Material;
 }
+
 void DressSlotData::SetOverlayList(const Overlays& list) {
     Overlays copy = list; // `list` may refer to the current list
     shared = nullptr;
     ownList = std::move(copy);
 }
+
 void DressSlotData::keepOwnList() {
     if (shared) SetOverlayList(overlayList());
 }
@@ -147,7 +153,9 @@ const std::vector<Keep<DressMaterial>>& DressSlotData::GetMaterials(MaterialOrde
            : materialOrder == MaterialOrder::SecondaryMaterial ? asset->secondaryMaterials
                                                                : none;
 }
+
 int DressSlotData::MaterialCount(MaterialOrder materialOrder) const { return int(GetMaterials(materialOrder).size()); }
+
 DressMaterial* DressSlotData::GetMaterial(int index, MaterialOrder materialOrder) const {
     return index >= 0 && index < MaterialCount(materialOrder) ? GetMaterials(materialOrder)[size_t(index)].get()
                                                               : nullptr;
@@ -159,33 +167,40 @@ void DressSlotData::SetOverlay(int index, OverlayData* overlay) {
     if (size_t(index) >= list.size()) list.resize(size_t(index) + 1);
     list[size_t(index)] = overlay;
 }
+
 void DressSlotData::UpdateOverlayList(const Overlays& list) {
     if (list.size() == overlayList().size()) overlayList() = Overlays(list);
     else SetOverlayList(list);
 }
+
 void DressSlotData::AddOverlay(OverlayData* overlay) {
     if (OverlayData::IsValid(overlay)) overlayList().push_back(overlay);
 }
+
 void DressSlotData::AddOverlayList(const Overlays& list) {
     Overlays more = list;
     overlayList().insert(overlayList().end(), more.begin(), more.end());
 }
+
 Overlays DressSlotData::GetOverlays(DressMaterial* material) const {
     Overlays found;
     for (auto& overlay : overlayList())
         if (OverlayData::IsValid(overlay) && overlay->asset->material == material) found.push_back(overlay);
     return found;
 }
+
 OverlayData* DressSlotData::GetEquivalentOverlay(OverlayData* overlay) const {
     for (auto& entry : overlayList())
         if (OverlayData::Equivalent(overlay, entry)) return entry;
     return nullptr;
 }
+
 OverlayData* DressSlotData::GetEquivalentUsedOverlay(OverlayData* overlay) const {
     for (auto& entry : overlayList())
         if (OverlayData::EquivalentAssetAndUse(overlay, entry)) return entry;
     return nullptr;
 }
+
 std::vector<std::string> DressSlotData::OverlayListDrawer() const {
     std::vector<std::string> entries{"NonMaterial"};
     for (int i = 1; i <= MaterialCount(MaterialOrder::Material); ++i) entries.push_back("Material" + std::to_string(i));
@@ -197,6 +212,7 @@ std::vector<std::string> DressSlotData::OverlayListDrawer() const {
 SlotDataAssetTable SlotDataAssetTable::Copy(const SlotDataAssetTable& table) {
     return {table.slotType, table.slotDataAssets, table.slotObjects, true};
 }
+
 void SlotDataAssetTable::UpdateSlotDataAssets(const std::string& rootName) {
     if (!usePrefab) return;
     slotDataAssets.clear();
@@ -204,6 +220,7 @@ void SlotDataAssetTable::UpdateSlotDataAssets(const std::string& rootName) {
         slotDataAssets.push_back(
             RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*object, rootName, slotType));
 }
+
 MakeupOverlayTable MakeupOverlayTable::Copy(const MakeupOverlayTable& table) {
     MakeupOverlayTable copy{table.makeupType, {}};
     for (auto& overlay : table.overlayList)
@@ -251,6 +268,7 @@ DESCRIBE(Vestiary::DressRendererAsset, StoredAsset) {
     method<&Self::ApplySettingsToRenderer>("ApplySettingsToRenderer");
     method<&Self::ResetRenderer>("ResetRenderer");
 }
+
 DESCRIBE(Vestiary::DressDataAsset, StoredAsset) {
     field<&Self::slotName>("slotName");
     field<&Self::rootBoneName>("rootBoneName");
@@ -269,6 +287,7 @@ DESCRIBE(Vestiary::DressDataAsset, StoredAsset) {
     method<&Self::GetMaterial>("GetMaterial");
     method<&Self::UpdateMeshData>("UpdateMeshData");
 }
+
 DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
     field<&Self::asset>("asset");
     field<&Self::overlayScale>("overlayScale");
@@ -282,13 +301,16 @@ DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
     method<&Self::CopyFromDressSlotData>("CopyFromDressSlotData");
     method<&Self::UpdateSlotData>("UpdateSlotData");
 }
+
 // Returns the list by reference, so that scripts can change it.
 static Value overlayListOf(DressSlotData& slotData) { return toValue(slotData.overlayList(), &slotData.holder()); }
+
 static Value materialsOf(DressSlotData& slotData, MaterialOrder order) {
     DressDataAsset* asset = slotData.asset;
     return asset ? toValue(order == MaterialOrder::Material ? asset->dressMaterials : asset->secondaryMaterials, asset)
                  : Value();
 }
+
 DESCRIBE(Vestiary::DressSlotData, Object) {
     constructor<>();
     constructor<DressSlotDataAsset*, MaterialOrder>();
@@ -317,6 +339,7 @@ DESCRIBE(Vestiary::DressSlotData, Object) {
     method<&Self::OverlayListDrawer>("OverlayListDrawer");
     method<&Self::Equals>("Equals");
 }
+
 DESCRIBE(Vestiary::SlotDataAssetTable, Record) {
     field<&Self::slotType>("slotType");
     field<&Self::slotDataAssets>("slotDataAssets");
@@ -325,6 +348,7 @@ DESCRIBE(Vestiary::SlotDataAssetTable, Record) {
     method<&Self::Copy>("Copy");
     method<&Self::UpdateSlotDataAssets>("UpdateSlotDataAssets").defaults("root");
 }
+
 DESCRIBE(Vestiary::MakeupOverlayTable, Record) {
     field<&Self::makeupType>("makeupType");
     field<&Self::overlayList>("overlayList");

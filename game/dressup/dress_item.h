@@ -155,15 +155,14 @@ public:
     float overlayScale = 1, overlayScaleSecondary = 0.5f;
     engine::Keep<DressRendererAsset> rendererAsset;
 
-    // The slot asset's list, which all avatars with this item share, unless this one has got its own list.
+    // This avatar's own list if it has one, otherwise the slot asset's list, which all avatars with this item share.
     Overlays& overlayList() {
         return !shared ? ownList : isSecondary ? shared->secondaryOverlayList : shared->overlayList;
     }
     const Overlays& overlayList() const { return const_cast<DressSlotData*>(this)->overlayList(); }
     void SetOverlayList(const Overlays& list);
-    engine::Object& holder() {
-        return shared ? static_cast<engine::Object&>(*shared) : *this;
-    }                   // owner of the overlay list
+    // Returns the owner of the overlay list.
+    engine::Object& holder() { return shared ? static_cast<engine::Object&>(*shared) : *this; }
     void keepOwnList(); // copies a shared list, so that changes affect only this avatar
 
     int MaterialCount(MaterialOrder materialOrder) const;

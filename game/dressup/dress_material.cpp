@@ -47,10 +47,12 @@ DESCRIBE(Vestiary::DressMaterial::MaterialChannel, Record) {
     field<&Self::ConvertToTexture>("ConvertToTexture");
     field<&Self::NonShaderTexture>("NonShaderTexture");
 }
+
 DESCRIBE(Vestiary::DressMaterial::ShaderParms, Record) {
     field<&Self::ParameterName>("ParameterName");
     field<&Self::ColorName>("ColorName");
 }
+
 DESCRIBE(Vestiary::DressMaterial, StoredAsset) {
     field<&Self::translateSRP>("translateSRP");
     field<&Self::material>("material");
@@ -69,6 +71,7 @@ DESCRIBE(Vestiary::DressMaterial, StoredAsset) {
     method<&Self::GetBackgroundColor>("GetBackgroundColor");
     method<&Self::UpdateMaterial>("UpdateMaterial");
 }
+
 DESCRIBE(Vestiary::DressPostProcess, StoredAsset) {
     field<&Self::shader>("shader");
     method<&Self::Process>("Process");

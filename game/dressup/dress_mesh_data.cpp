@@ -111,6 +111,7 @@ std::vector<Vector4> DressMeshData::poseColumns() const {
     for (const Matrix& pose : bindPoses) columns.insert(columns.end(), {pose[0], pose[1], pose[2], pose[3]});
     return columns;
 }
+
 void DressMeshData::setPoseColumns(const std::vector<Vector4>& columns) {
     bindPoses.clear();
     for (size_t i = 0; i + 3 < columns.size(); i += 4)
@@ -237,10 +238,12 @@ DESCRIBE(Vestiary::DressBlendFrame, Record) {
     field<&Self::deltaNormals>("deltaNormals");
     field<&Self::deltaTangents>("deltaTangents");
 }
+
 DESCRIBE(Vestiary::DressBlendShape, Record) {
     field<&Self::shapeName>("shapeName");
     field<&Self::frames>("frames");
 }
+
 DESCRIBE(Vestiary::DressMeshData, Object) {
     constructor<>();
     property<&Self::poseColumns, &Self::setPoseColumns>("bindPoses").isStored = true;

@@ -42,8 +42,8 @@ public:
     std::vector<engine::Vector2> clothSkinningSerialized;
     float clothDamping = 2, clothGravity = 9.81f; // the cloth's settings
     std::vector<SubMeshTriangles> submeshes;
-    std::vector<engine::Ref<engine::SceneObject>>
-        bones; // bones of the renderer from which the mesh was read; not stored
+    // Bones of the renderer from which the mesh was read; not stored.
+    std::vector<engine::Ref<engine::SceneObject>> bones;
     engine::Ref<engine::SceneObject> rootBone;
     std::vector<DressTransform> dressBones; // the item's bones, sorted by hash
     int dressBoneCount = 0;

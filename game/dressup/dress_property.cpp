@@ -7,6 +7,7 @@ namespace Vestiary {
 // --- as text: always with a decimal point, whatever the locale
 
 static std::string digits(float value) { return numberText(double(value), 4); }
+
 static double number(const std::string& text) {
     double value = 0;
     if (!parseNumber(text, value)) throw Error("{0} is no number", text);
@@ -15,12 +16,14 @@ static double number(const std::string& text) {
 
 std::string DressFloatProperty::ToString() const { return "Float;" + digits(Value) + ";" + name; }
 std::string DressIntProperty::ToString() const { return "Int;" + std::to_string(Value) + ";" + name + "***"; }
+
 std::string DressColorProperty::ToString() const {
     std::string text = "Color;#";
     for (float part : {Value.r, Value.g, Value.b, Value.a})
         text += format("{0:X2}", int(roundEven(clamp01(part) * 255)));
     return text + ";" + name;
 }
+
 std::string DressVectorProperty::ToString() const {
     return "Vector;" + digits(Value.x) + "," + digits(Value.y) + "," + digits(Value.z) + "," + digits(Value.w) + ";" +
            name;
@@ -73,10 +76,12 @@ static std::vector<Matrix> matrices(const std::vector<Vector4>& columns) {
     for (size_t i = 0; i < list.size() * 4; ++i) list[i / 4][int(i % 4)] = columns[i];
     return list;
 }
+
 void DressMatrixProperty::Apply(Material& material) const {
     auto list = matrices(Value);
     material.setMatrix(name, list.empty() ? Matrix(0) : list.front());
 }
+
 void DressMatrixArrayProperty::Apply(Material& material) const { material.setMatrices(name, matrices(Value)); }
 
 void DressConstantComputeBufferProperty::Apply(Material& material) const {
@@ -88,6 +93,7 @@ void DressConstantComputeBufferProperty::Apply(Material& material) const {
     std::copy(all.begin() + ptrdiff_t(first), all.begin() + ptrdiff_t(last), part->write().begin());
     material.setBuffer(name, part);
 }
+
 Keep<DressProperty> DressConstantComputeBufferProperty::Clone() const {
     auto copy = DressValue::Clone();
     auto& own = static_cast<DressConstantComputeBufferProperty&>(*copy);
@@ -101,6 +107,7 @@ template <class Call> bool PropertyHolder::anyField(Call&& call) {
     return call(p1) || call(p2) || call(p3) || call(p4) || call(p5) || call(p6) || call(p7) || call(p8) || call(p9) ||
            call(p10) || call(p11);
 }
+
 DressProperty* PropertyHolder::property() const {
     DressProperty* held = nullptr;
     const_cast<PropertyHolder*>(this)->anyField([&]<class T>(Keep<T>& slot) {
@@ -110,6 +117,7 @@ DressProperty* PropertyHolder::property() const {
     });
     return held;
 }
+
 void PropertyHolder::setProperty(DressProperty* property) {
     propertType = property ? std::string(classOf(*property).shortName()) : "";
     anyField([&]<class T>(Keep<T>& slot) {
@@ -133,11 +141,13 @@ const std::vector<const Class*>& DressMaterialPropertyBlock::availableTypes() {
                                                  &classOf<DressConstantComputeBufferProperty>()};
     return types;
 }
+
 std::vector<std::string> DressMaterialPropertyBlock::PropertyTypeStrings() {
     std::vector<std::string> names;
     for (const Class* type : availableTypes()) names.push_back(type->name);
     return names;
 }
+
 Keep<DressProperty> DressMaterialPropertyBlock::AddProperty(const Class& propertyType,
                                                             const std::string& propertyName) {
     if (!propertyType.isA(classOf<DressProperty>()) || !propertyType.create)
@@ -147,15 +157,18 @@ Keep<DressProperty> DressMaterialPropertyBlock::AddProperty(const Class& propert
     shaderProperties.push_back(made);
     return made;
 }
+
 void DressMaterialPropertyBlock::OnBeforeSerialize() {
     serializedProperties.clear();
     for (auto& property : shaderProperties)
         if (property) serializedProperties.emplace_back(property.get());
 }
+
 void DressMaterialPropertyBlock::setStored(const std::vector<PropertyHolder>& properties) {
     serializedProperties = std::vector(properties);
     OnAfterDeserialize();
 }
+
 void DressMaterialPropertyBlock::OnAfterDeserialize() {
     shaderProperties.clear();
     for (auto& holder : serializedProperties) shaderProperties.push_back(holder.property());
@@ -188,11 +201,13 @@ DESCRIBE(Vestiary::DressVectorProperty, Vestiary::DressProperty) {
     method<Args<const Vector3&>::of(&Self::SetValue)>("SetValue");
     method<Args<const Vector2&>::of(&Self::SetValue)>("SetValue");
 }
+
 DESCRIBE(Vestiary::DressConstantComputeBufferProperty, Vestiary::DressProperty) {
     field<&Self::Value>("Value");
     field<&Self::offset>("offset");
     field<&Self::size>("size");
 }
+
 DESCRIBE(Vestiary::PropertyHolder, Record) {
     field<&Self::p11>("p11");
     field<&Self::p10>("p10");
@@ -208,6 +223,7 @@ DESCRIBE(Vestiary::PropertyHolder, Record) {
     field<&Self::propertType>("propertType");
     property<&Self::property, &Self::setProperty>("property");
 }
+
 DESCRIBE(Vestiary::DressMaterialPropertyBlock, Object) {
     constructor<>();
     field<&Self::alwaysUpdate>("alwaysUpdate");

@@ -19,6 +19,7 @@ DressSkeleton::DressSkeleton(SceneObject& rootBone, std::vector<Ref<SceneObject>
     addBelow(rootBone);
     EndSkeletonUpdate();
 }
+
 void DressSkeleton::addBelow(SceneObject& bone) {
     if (std::find(blackBones.begin(), blackBones.end(), &bone) != blackBones.end()) return;
     int hash = DressUtils::StringToHash(bone.name()),
@@ -31,6 +32,7 @@ void DressSkeleton::BeginSkeletonUpdate() {
     updating = true;
     frame = frame == INT_MAX ? 0 : frame + 1;
 }
+
 void DressSkeleton::EndSkeletonUpdate() {
     for (BoneData& bone : bones) {
         if (!bone.boneTransform) continue;
@@ -45,11 +47,13 @@ DressSkeleton::BoneData* DressSkeleton::find(int nameHash) {
     auto place = places.find(nameHash);
     return place == places.end() ? nullptr : &bones[place->second];
 }
+
 DressSkeleton::BoneData* DressSkeleton::GetBone(int nameHash) {
     BoneData* found = find(nameHash);
     if (!found) logError("GetBone: {0} not found in the dictionary!", nameHash);
     return found;
 }
+
 bool DressSkeleton::BoneExists(int nameHash) const {
     auto place = places.find(nameHash);
     return place != places.end() && bones[place->second].boneTransform;
@@ -59,20 +63,24 @@ void DressSkeleton::add(BoneData bone) {
     places.emplace(bone.boneNameHash, bones.size());
     bones.push_back(std::move(bone));
 }
+
 static void logDuplicate(const std::string& name) {
     logError("AddBone: {0} already exists in the dictionary! Rename one of the two bones.", "`" + name + "`");
 }
+
 void DressSkeleton::AddBone(int parentHash, int hash, SceneObject& bone) {
     if (HasBone(hash)) return logDuplicate(bone.name());
     add({hash, parentHash, bone, DressTransform(bone, hash, parentHash), bone.localRotation(), bone.localPosition(),
          bone.localScale(), frame});
 }
+
 void DressSkeleton::AddBone(const DressTransform& transform) {
     if (HasBone(transform.hash)) return logDuplicate(transform.name);
     SceneObject& bone = World::current().create(transform.name);
     add({transform.hash, transform.parent, bone, transform, transform.rotation, transform.position, transform.scale,
          -1});
 }
+
 void DressSkeleton::RemoveBone(int nameHash) {
     if (!GetBone(nameHash)) return;
     bones.erase(bones.begin() + ptrdiff_t(places[nameHash]));
@@ -89,17 +97,20 @@ bool DressSkeleton::TryGetBoneTransform(int nameHash, Ref<SceneObject>& boneTran
     if (bone) bone->accessedFrame = frame;
     return bone;
 }
+
 SceneObject* DressSkeleton::GetBoneTransform(int nameHash) {
     BoneData* bone = find(nameHash);
     if (!bone) return nullptr;
     bone->accessedFrame = frame;
     return bone->boneTransform;
 }
+
 std::vector<int> DressSkeleton::GetBoneHashes() const {
     std::vector<int> hashes;
     for (const BoneData& bone : bones) hashes.push_back(bone.boneNameHash);
     return hashes;
 }
+
 std::vector<std::string> DressSkeleton::GetBoneNames() const {
     std::vector<std::string> names;
     for (const BoneData& bone : bones) names.push_back(bone.boneTransform->name());
@@ -109,6 +120,7 @@ std::vector<std::string> DressSkeleton::GetBoneNames() const {
 void DressSkeleton::EnsureBone(const DressTransform& transform) {
     if (!HasBone(transform.hash)) AddBone(transform);
 }
+
 void DressSkeleton::EnsureBoneHierarchy() {
     for (BoneData& bone : bones) {
         if (bone.accessedFrame != -1 || !bone.boneTransform) continue;
@@ -155,6 +167,7 @@ void AlloSkeleton::InitAlloSkeleton() {
     }
     hasInit = true;
 }
+
 void AlloSkeleton::AllocateSkeleton(SceneObject& root) {
     if (!bones.emplace(root.name(), Ref<SceneObject>(root)).second)
         throw Error("there is a bone {0} already", root.name());
@@ -162,6 +175,7 @@ void AlloSkeleton::AllocateSkeleton(SceneObject& root) {
         if (object.isActive()) bones.emplace(object.name(), Ref<SceneObject>(object));
     });
 }
+
 void AlloSkeleton::ResetSkeleton() {
     std::vector<std::string> gone;
     for (auto& [name, bone] : bones) {
@@ -193,6 +207,7 @@ SceneObject* AlloSkeleton::GetBone(const std::string& name) {
     logError("AlloSkeleton bones not contains key: {0}", name);
     return nullptr;
 }
+
 Vector3 AlloSkeleton::initial(const std::map<std::string, Vector3>& from, const std::string& name) {
     if (!hasInit) InitAlloSkeleton();
     auto found = from.find(name);
@@ -209,6 +224,7 @@ DESCRIBE(Vestiary::DressTransform, Record) {
     field<&Self::scale>("scale");
     field<&Self::hash>("hash");
 }
+
 DESCRIBE(Vestiary::DressSkeleton, Object) {
     constructor<>();
     field<&Self::blackBones>("blackBones");
@@ -234,6 +250,7 @@ DESCRIBE(Vestiary::DressSkeleton, Object) {
     method<&Self::EnsureBoneHierarchy>("EnsureBoneHierarchy");
     method<&Self::HashesToTransforms>("HashesToTransforms");
 }
+
 DESCRIBE(Varnholt::AlloSkeleton, Component) {
     field<&Self::bones>("bones");
     field<&Self::bonePositions>("bonePositions");

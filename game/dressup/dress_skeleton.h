@@ -23,6 +23,7 @@ struct DressTransformComparer {
     int Compare(const DressTransform& a, const DressTransform& b) const {
         return a.hash < b.hash ? -1 : a.hash > b.hash;
     }
+
     bool operator()(const DressTransform& a, const DressTransform& b) const { return a.hash < b.hash; }
 };
 

@@ -12,6 +12,7 @@ int DressUtils::StringToHash(const std::string& str) { return Animator::idOf(str
 void DressUtils::ConvertData(const ClothSkinningCoefficient& coefficient, Vector2& pair) {
     pair = {coefficient.collisionSphereDistance, coefficient.maxDistance};
 }
+
 void DressUtils::ConvertData(const Vector2& pair, ClothSkinningCoefficient& coefficient) {
     coefficient.maxDistance = pair.y;
     coefficient.collisionSphereDistance = pair.x;
@@ -52,9 +53,11 @@ float DressUtils::GaussianRandom(float mean, float dev) {
     float first = std::max(chance().value(), 1e-9f), second = chance().value();
     return std::sqrt(-2 * std::log(first)) * std::sin(6.2831855f * second) * dev + mean;
 }
+
 int DressUtils::GetCardinality(const std::vector<bool>& bitArray) {
     return int(std::count(bitArray.begin(), bitArray.end(), true));
 }
+
 std::string DressUtils::GetAssetFolder(const std::string& path) {
     size_t last = path.rfind('/');
     return last == path.npos ? "" : path.substr(0, last);
@@ -65,9 +68,10 @@ bool DelayedDestruction::add(std::function<void()> destroy) {
     current->destroyers.push_back(std::move(destroy));
     return true;
 }
+
 void DelayedDestruction::destroyAll() {
     auto all = std::exchange(destroyers, {});
-    current = outer; // what these calls destroy in turn is not delayed again
+    current = outer; // objects that these calls destroy in turn are not delayed again
     for (auto& destroy : all) destroy();
     current = this;
 }

@@ -25,6 +25,7 @@ Color MaterialFragment::GetMultiplier(int overlay, int textureType) const {
                                     : baseColor;
     return adjusted(color, overlayData[size_t(overlay)], textureType, false);
 }
+
 Color MaterialFragment::GetAdditive(int overlay, int textureType) const {
     if (overlay < 0 || size_t(overlay) >= overlayData.size()) return {0, 0, 0, 0};
     const auto& mask = channelAdditiveMask[size_t(overlay)];
@@ -65,6 +66,7 @@ DESCRIBE(Vestiary::textureData, Record) {
     field<&Self::alphaTexture>("alphaTexture");
     field<&Self::overlayType>("overlayType");
 }
+
 DESCRIBE(Vestiary::MaterialFragment, Object) {
     field<&Self::size>("size");
     field<&Self::baseColor>("baseColor");
@@ -80,6 +82,7 @@ DESCRIBE(Vestiary::MaterialFragment, Object) {
     method<&Self::GetMultiplier>("GetMultiplier");
     method<&Self::GetAdditive>("GetAdditive");
 }
+
 DESCRIBE(Vestiary::GeneratedMaterial, Object) {
     field<&Self::dressMaterial>("dressMaterial");
     field<&Self::material>("material");
@@ -91,6 +94,7 @@ DESCRIBE(Vestiary::GeneratedMaterial, Object) {
     field<&Self::skinnedRenderer>("skinnedRenderer");
     field<&Self::materialIndex>("materialIndex");
 }
+
 DESCRIBE(Vestiary::GeneratedMaterials, Object) {
     field<&Self::sharedMaterials>("sharedMaterials");
     field<&Self::useSharedMaterials>("useSharedMaterials");

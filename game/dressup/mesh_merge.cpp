@@ -11,6 +11,7 @@ int BoneIndexEntry::Item(int i) const {
     if (i != 0) throw Error("there is only one bone, no index {0}", i);
     return index;
 }
+
 void BoneIndexEntry::AddIndex(int idx) {
     if (index >= 0) indices = {std::exchange(index, -1)};
     indices.push_back(idx);
@@ -36,6 +37,7 @@ static bool CompareSkinningMatrices(const Matrix& a, const Matrix& b) {
             if (std::abs(a[column][row] - b[column][row]) > 0.0001f) return false;
     return true;
 }
+
 int SkinnedMeshCombiner::TranslateBoneIndex(int hash, const Matrix& pose, DressMeshData& target) {
     int next = int(target.bindPoses.size());
     auto [entry, isNew] = bonesCollection.try_emplace(hash, BoneIndexEntry{next, {}});
@@ -80,6 +82,7 @@ struct Shapes {
                 for (auto& frame : shape.frames) data.frameWeights.push_back(frame.frameWeight);
             }
     }
+
     std::vector<DressBlendShape> empty(int vertexCount) const {
         std::vector<DressBlendShape> made;
         for (auto& name : order) {
@@ -91,6 +94,7 @@ struct Shapes {
         }
         return made;
     }
+
     void copy(const DressMeshData& from, const BlendShapeSettings& settings, std::vector<DressBlendShape>& to,
               size_t first) const {
         auto place = [&](const std::vector<Vector3>& deltas, std::vector<Vector3>& all) {

@@ -17,11 +17,13 @@ void OverlayDataAsset::UpdateOverlayDataAsset(DressMaterial* from) {
     for (auto& channel : from->channels)
         textureList.push_back(from->material ? from->material->getTexture(channel.materialPropertyName) : nullptr);
 }
+
 void OverlayDataAsset::afterLoad() { nameHash = DressUtils::StringToHash(overlayName); }
 
 // --- colours
 
 static float* partsOf(Color& color) { return &color.r; }
+
 bool OverlayColorData::isDefault(int channel) const {
     if (channel < 0 || channel >= channelCount()) return false;
     auto near = [](const Color& a, const Color& b) {
@@ -30,19 +32,23 @@ bool OverlayColorData::isDefault(int channel) const {
     return near(channelMask[size_t(channel)], {1, 1, 1, 1}) &&
            near(channelAdditiveMask[size_t(channel)], EmptyAdditive);
 }
+
 bool OverlayColorData::SameColor(const Color& c1, const Color& c2) {
     return nearlyEqual(c1.r, c2.r) && nearlyEqual(c1.g, c2.g) && nearlyEqual(c1.b, c2.b) && nearlyEqual(c1.a, c2.a);
 }
+
 void OverlayColorData::EnsureChannels(int channels) {
     size_t wanted = size_t(std::max(channels, 0));
     if (channelMask.size() < wanted) channelMask.resize(wanted, Color{1, 1, 1, 1});
     if (channelAdditiveMask.size() < wanted) channelAdditiveMask.resize(wanted, EmptyAdditive);
 }
+
 void OverlayColorData::SetChannels(int channels) {
     EnsureChannels(channels);
     channelMask.resize(size_t(std::max(channels, 0)));
     channelAdditiveMask.resize(size_t(std::max(channels, 0)));
 }
+
 static Keep<DressMaterialPropertyBlock> copyOf(const DressMaterialPropertyBlock& from) {
     auto copy = make<DressMaterialPropertyBlock>();
     copy->alwaysUpdate = from.alwaysUpdate;
@@ -50,6 +56,7 @@ static Keep<DressMaterialPropertyBlock> copyOf(const DressMaterialPropertyBlock&
         copy->shaderProperties.push_back(property ? property->Clone() : nullptr);
     return copy;
 }
+
 Keep<OverlayColorData> OverlayColorData::Duplicate() const {
     auto copy = make<OverlayColorData>();
     copy->name = name;
@@ -58,11 +65,13 @@ Keep<OverlayColorData> OverlayColorData::Duplicate() const {
     if (PropertyBlock) copy->PropertyBlock = copyOf(*PropertyBlock);
     return copy;
 }
+
 void OverlayColorData::AssignTo(OverlayColorData& dest) const {
     if (HasName()) dest.name = name;
     dest.channelMask = channelMask;
     dest.channelAdditiveMask = channelAdditiveMask;
 }
+
 void OverlayColorData::AssignFrom(const OverlayColorData& src) {
     if (src.HasName()) name = src.name;
     EnsureChannels(src.channelCount());
@@ -70,6 +79,7 @@ void OverlayColorData::AssignFrom(const OverlayColorData& src) {
     std::copy(src.channelAdditiveMask.begin(), src.channelAdditiveMask.end(), channelAdditiveMask.begin());
     PropertyBlock = src.PropertyBlock ? copyOf(*src.PropertyBlock) : make<DressMaterialPropertyBlock>();
 }
+
 bool OverlayColorData::Same(OverlayColorData* a, OverlayColorData* b) {
     if (!a || !b) return a == b;
     return std::equal(a->channelMask.begin(), a->channelMask.end(), b->channelMask.begin(), b->channelMask.end(),
@@ -85,6 +95,7 @@ OverlayData::OverlayData(OverlayDataAsset* from) {
     asset = from;
     Validate();
 }
+
 int OverlayData::pixelCount() const {
     Texture* first = asset->textureList.empty() ? nullptr : asset->textureList[0].get();
     return first ? first->width() * first->height() : 0;
@@ -136,29 +147,36 @@ static Color rounded(Color color) {
     for (int i = 0; i < 4; ++i) partsOf(color)[i] = float(roundEven(clamp01(partsOf(color)[i]) * 255)) / 255;
     return color;
 }
+
 OverlayColorData& OverlayData::colors() {
     if (!colorData) colorData = make<OverlayColorData>(1);
     return *colorData;
 }
+
 void OverlayData::SetColor(int channel, const Color& color) {
     EnsureChannels(channel + 1);
     colorData->channelMask.at(size_t(channel)) = rounded(color);
 }
+
 Color OverlayData::GetColor(int channel) {
     EnsureChannels(channel + 1);
     return rounded(colorData->channelMask.at(size_t(channel)));
 }
+
 void OverlayData::SetAdditive(int channel, const Color& color) {
     EnsureChannels(channel + 1);
     colorData->channelAdditiveMask.at(size_t(channel)) = rounded(color);
 }
+
 Color OverlayData::GetAdditive(int channel) {
     EnsureChannels(channel + 1);
     return rounded(colorData->channelAdditiveMask.at(size_t(channel)));
 }
+
 void OverlayData::CopyColors(const OverlayData& overlay) {
     colorData = overlay.colorData ? overlay.colorData->Duplicate() : nullptr;
 }
+
 Keep<OverlayData> OverlayData::Duplicate() const {
     auto copy = make<OverlayData>(asset.get());
     copy->Rotation = Rotation;
@@ -171,6 +189,7 @@ bool OverlayData::Equivalent(OverlayData* a, OverlayData* b) {
     if (!IsValid(a) || !IsValid(b)) return IsValid(a) == IsValid(b);
     return a->asset == b->asset && OverlayColorData::Same(a->colorData, b->colorData);
 }
+
 bool OverlayData::EquivalentAssetAndUse(OverlayData* a, OverlayData* b) {
     return IsValid(a) && IsValid(b) && a->asset == b->asset && a->rect() == b->rect();
 }
@@ -181,6 +200,7 @@ void NormalizeVertexColors::onStart() {
     if (!meshComponent) meshComponent = object().get<MeshFilter>();
     if (!skinnedRenderer) skinnedRenderer = object().get<SkinnedMeshRenderer>();
 }
+
 void NormalizeVertexColors::InnerNormalizeMeshVertexColors(Mesh& mesh, SceneObject* transform) {
     logInfo("Normalizing vertex colors for mesh: {0}", mesh.name);
     const SceneObject& at = transform ? *transform : object();
@@ -193,6 +213,7 @@ void NormalizeVertexColors::InnerNormalizeMeshVertexColors(Mesh& mesh, SceneObje
     }
     mesh.colors = std::move(colors);
 }
+
 void NormalizeVertexColors::NormalizeMeshVertexColors() {
     if (meshComponent && meshComponent->sharedMesh) {
         InnerNormalizeMeshVertexColors(*meshComponent->sharedMesh);
@@ -202,6 +223,7 @@ void NormalizeVertexColors::NormalizeMeshVertexColors() {
         logInfo("Normalized vertex colors of skinned renderer {0}", skinnedRenderer->object().name());
     }
 }
+
 void NormalizeVertexColors::NormalizeAllMeshVertexColors() {
     for (auto* filter : object().allInChildren<MeshFilter>(true))
         if (filter->sharedMesh) InnerNormalizeMeshVertexColors(*filter->sharedMesh, &filter->object());
@@ -232,6 +254,7 @@ DESCRIBE(Vestiary::OverlayDataAsset, StoredAsset) {
     method<&Self::GetAlphaMask>("GetAlphaMask");
     method<&Self::UpdateOverlayDataAsset>("UpdateOverlayDataAsset");
 }
+
 DESCRIBE(Vestiary::OverlayColorData, Object) {
     field<&Self::instance>("instance");
     field<&Self::name>("name");
@@ -259,6 +282,7 @@ DESCRIBE(Vestiary::OverlayColorData, Object) {
     method<&Self::AssignFrom>("AssignFrom");
     method<&Self::Equals>("Equals");
 }
+
 DESCRIBE_ENUM(Vestiary::OverlayData::ColorComponentAdjuster::AdjustmentType, Absolute, Adjust, AbsoluteAdditive,
               AdjustAdditive, BlendFactor);
 DESCRIBE(Vestiary::OverlayData::ColorComponentAdjuster, Record) {
@@ -268,6 +292,7 @@ DESCRIBE(Vestiary::OverlayData::ColorComponentAdjuster, Record) {
     field<&Self::adjustmentType>("adjustmentType");
     property<&Self::Additive>("Additive");
 }
+
 DESCRIBE(Vestiary::OverlayData, Object) {
     constructor<>();
     constructor<OverlayDataAsset*>();
@@ -302,6 +327,7 @@ DESCRIBE(Vestiary::OverlayData, Object) {
     method<&Self::EquivalentAssetAndUse>("EquivalentAssetAndUse");
     method<&Self::Equals>("Equals");
 }
+
 DESCRIBE(Vestiary::NormalizeVertexColors, Component) {
     field<&Self::meshComponent>("meshComponent");
     field<&Self::skinnedRenderer>("skinnedRenderer");

@@ -13,6 +13,7 @@ static Animator& animatorOf(SceneObject& object) {
     if (!animator || !animator->controller) throw Error("{0} has no animator with a controller", object.name());
     return *animator;
 }
+
 static Animator& swap(SceneObject& object, const std::string& clipName, Clip* clip) {
     Animator& animator = animatorOf(object);
     auto own = make<OverrideController>(*animator.controller);
@@ -20,6 +21,7 @@ static Animator& swap(SceneObject& object, const std::string& clipName, Clip* cl
     animator.controller = own;
     return animator;
 }
+
 static void play(Animator& animator, const std::string& state, const Clip* clip, float starttime) {
     animator.play(state, 0, clip && clip->length > 0 ? starttime / clip->length : 0);
 }
@@ -32,16 +34,19 @@ void Clips::SetOverrideClip(OverrideController& controller, const std::string& c
             return controller.apply(pairs);
         }
 }
+
 void Clips::SetOverrideClip(const std::vector<Object>& objects, const std::string& clipName, Clip* clip,
                             float starttime) {
     for (auto& object : objects) play(swap(*object, clipName, clip), clipName, clip, starttime);
 }
+
 void Clips::SetOverrideClip(SceneObject& object, const std::string& clipName, Clip* clip, float starttime) {
     Animator& animator = swap(object, clipName, clip);
     animator.setEnabled(true);
     animator.setBool("common_1", false);
     play(animator, clipName, clip, starttime);
 }
+
 void Clips::SetOverrideClipSmooth(SceneObject& object, const std::string& clipName, Clip* clip) {
     swap(object, clipName, clip).setEnabled(true);
 }
@@ -49,10 +54,12 @@ void Clips::SetOverrideClipSmooth(SceneObject& object, const std::string& clipNa
 void Clips::StopAnimator(SceneObject& object) {
     if (auto* animator = object.get<Animator>()) animator->setEnabled(false);
 }
+
 void Clips::StopAnimator(const std::vector<Object>& objects) {
     for (auto& object : objects)
         if (object) StopAnimator(*object);
 }
+
 void Clips::SetAnimatorMirror(SceneObject& object, bool flag) {
     if (auto* animator = object.get<Animator>()) animator->setBool("mirror", flag);
 }
@@ -84,6 +91,7 @@ Vector3 SpaceMathUtility::GetSymmetricPoint(const Vector3& point, const Vector3&
 Quaternion SpaceMathUtility::GetMirrorRotation(const Quaternion& rot, const Vector3& center, const Vector3& normal) {
     return lookRotation(GetSymmetricPoint(rot * forward, center, normal), GetSymmetricPoint(rot * up, center, normal));
 }
+
 Quaternion SpaceMathUtility::AverageRotation(const std::vector<Quaternion>& rotations) {
     Vector3 ahead(0), above(0);
     for (const Quaternion& rotation : rotations) ahead += rotation * forward, above += rotation * up;
@@ -106,6 +114,7 @@ DESCRIBE(Varnholt::Framework::AnimatorOverrideControllerExtensions, Record) {
     method<&Self::SetDancer90OverrideClip>("SetDancer90OverrideClip");
     method<&Self::SetOverrideClipSmooth>("SetOverrideClipSmooth");
 }
+
 DESCRIBE(Varnholt::Framework::SpaceMathUtility, Record) {
     method<&Self::GetSymmetricPoint>("GetSymmetricPoint");
     method<&Self::GetMirrorRotation>("GetMirrorRotation");

@@ -7,12 +7,13 @@ namespace Varnholt::Framework {
 // Replaces clips in an avatar's animator, so that its states play other dances.
 struct AnimatorOverrideControllerExtensions {
     using Object = engine::Ref<engine::SceneObject>;
-    static inline const std::vector<std::string> oldClipNames{
-        "dance_standby", "common"}; // SetDancer90OverrideClip replaces them in turn
+    // The clips that SetDancer90OverrideClip replaces in turn.
+    static inline const std::vector<std::string> oldClipNames{"dance_standby", "common"};
 
     static std::vector<engine::ClipPair> GetOverridesList(engine::OverrideController& controller) {
         return controller.pairs();
     }
+
     // Replaces the first clip with that name.
     static void SetOverrideClip(engine::OverrideController& controller, const std::string& clipName,
                                 engine::Clip* clip);

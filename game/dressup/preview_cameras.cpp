@@ -16,6 +16,7 @@ void CreateRTAndCamera::onEnable() {
     if (auto* place = object().get<Rectangle>()) width = int(place->size().x), height = int(place->size().y);
     if (!lookAtTarget) lookAtTarget = world().create("LookAtTarget");
 }
+
 void CreateRTAndCamera::onStart() {
     renderTexture = make<RenderTexture>(std::max(width, 1), std::max(height, 1), 24);
     if (!mirrorCamera) {
@@ -29,6 +30,7 @@ void CreateRTAndCamera::onStart() {
     SwitchQualityLevel(Framework::GraphSetting::Instance().qualityLevel());
     ResetCamera();
 }
+
 void CreateRTAndCamera::onDestroy() {
     if (renderTexture) renderTexture->release();
     renderTexture = nullptr;
@@ -40,6 +42,7 @@ void CreateRTAndCamera::onDestroy() {
 float CreateRTAndCamera::ahead(const SceneObject& of) const {
     return dot(of.position() - object().position(), object().forward());
 }
+
 void CreateRTAndCamera::place(const SceneObject& at, float distance) {
     mirrorCamera->nearClip = zoomType == ZoomType::Zoom ? 0.03f : distance;
     if (!lookAtTarget) return;
@@ -47,6 +50,7 @@ void CreateRTAndCamera::place(const SceneObject& at, float distance) {
     point.y = mirrorCamera->object().position().y;
     lookAtTarget->setPosition(point + at.rotation() * (zoomType == ZoomType::Zoom ? zoomOffset : normalOffset));
 }
+
 void CreateRTAndCamera::setTarget(SceneObject* wanted) {
     target = wanted;
     if (!mirrorCamera || !target) return;
@@ -55,6 +59,7 @@ void CreateRTAndCamera::setTarget(SceneObject* wanted) {
     logInfo("distance: {0}", distance);
     place(*target, distance);
 }
+
 void CreateRTAndCamera::ResetCamera() {
     if (!mirrorCamera || !target) return;
     float distance = posOffsrt + std::abs(ahead(*target));
@@ -62,6 +67,7 @@ void CreateRTAndCamera::ResetCamera() {
     mirrorCamera->object().setForward(-object().forward());
     place(*target, distance);
 }
+
 void CreateRTAndCamera::LookatTarget(SceneObject& at) {
     if (!mirrorCamera) return logError("mirrorCamera == null");
     float distance = std::abs(ahead(at));
@@ -69,6 +75,7 @@ void CreateRTAndCamera::LookatTarget(SceneObject& at) {
     mirrorCamera->object().setForward(-object().forward());
     place(at, distance);
 }
+
 void CreateRTAndCamera::TurnLeft(float angle) {
     if (mirrorCamera && lookAtTarget) mirrorCamera->object().turnAround(lookAtTarget->position(), up, angle);
 }
@@ -85,6 +92,7 @@ void CreateRTAndCamera::SetFOV(float fov) {
 Keep<RenderTexture> DressAvatarCamera::newTexture() const {
     return make<RenderTexture>(std::max(width * solution, 1), std::max(height * solution, 1), 24);
 }
+
 void DressAvatarCamera::onStart() {
     SceneObject& place = world().create("RT Camera", &object());
     place.setForward(-object().forward());
@@ -95,18 +103,21 @@ void DressAvatarCamera::onStart() {
     dressCamera->background = {0, 0, 0, 1};
     dressCamera->target = renderTexture = newTexture();
 }
+
 void DressAvatarCamera::SetSize(int newWidth, int newHeight) {
     width = newWidth, height = newHeight;
     if (!dressCamera) return;
     if (renderTexture) renderTexture->release();
     dressCamera->target = renderTexture = newTexture();
 }
+
 Keep<Texture> DressAvatarCamera::GetCameraTexture() {
     if (!renderTexture) return nullptr;
     auto copy = make<Texture>(renderTexture->width(), renderTexture->height(), PixelFormat::RGB8, false);
     Drawing::current().read(renderTexture, *copy);
     return copy;
 }
+
 void DressAvatarCamera::onDestroy() {
     if (renderTexture) renderTexture->release();
     renderTexture = nullptr;
@@ -138,6 +149,7 @@ DESCRIBE(Varnholt::CreateRTAndCamera, Component) {
     method<&Self::TurnLeft>("TurnLeft");
     method<&Self::TurnRight>("TurnRight");
 }
+
 DESCRIBE(Varnholt::DressAvatarCamera, Component) {
     field<&Self::solution>("solution");
     field<&Self::cameraDistance>("cameraDistance");

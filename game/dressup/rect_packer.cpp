@@ -12,7 +12,7 @@ void RectPacker::Init(int width, int height, bool rotations) {
     freeRectangles = {{0, 0, float(width), float(height)}};
 }
 
-// The length of its border that touches the bin's edge or other rectangles.
+// Returns the length of the place's border that touches the bin's edge or other rectangles.
 float RectPacker::touching(const Rect& place) const {
     auto shared = [](float a, float aEnd, float b, float bEnd) {
         return std::max(0.0f, std::min(aEnd, bEnd) - std::max(a, b));
@@ -62,6 +62,7 @@ Rect RectPacker::Insert(int width, int height, RectFitRule method) {
     if (place.height > 0) take(place);
     return place;
 }
+
 std::vector<Rect> RectPacker::Insert(std::vector<Vector2>& sizes, RectFitRule method) {
     std::vector<Rect> placed;
     while (!sizes.empty()) {

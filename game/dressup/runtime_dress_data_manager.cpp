@@ -9,6 +9,7 @@ RuntimeDressDataManager& RuntimeDressDataManager::Instance() {
     if (!one) one = World::current().create("DressDataManager").add<RuntimeDressDataManager>();
     return *one;
 }
+
 void RuntimeDressDataManager::onEnable() { object().root().survivesScenes = true; }
 
 RuntimeDressDataManager::Item& RuntimeDressDataManager::itemOf(Template& go, const std::string& rootBoneName) {
@@ -27,6 +28,7 @@ RuntimeDressDataManager::Item& RuntimeDressDataManager::itemOf(Template& go, con
     });
     return items.emplace_back(std::move(item));
 }
+
 Keep<DressDataAsset> RuntimeDressDataManager::GetOrCreateDressDataAsset(Template& go, const std::string& rootBoneName) {
     return itemOf(go, rootBoneName).data;
 }
@@ -58,6 +60,7 @@ Keep<DressRendererAsset> RuntimeDressDataManager::rendererAssetOf(SlotType slotT
     *asset = settings;
     return asset;
 }
+
 Keep<DressRendererAsset> RuntimeDressDataManager::GetOrCreateDressRendererAsset(SlotType slotType,
                                                                                 SkinnedMeshRenderer& smr) {
     return rendererAssetOf(slotType, DressRendererAsset(smr));
@@ -71,6 +74,7 @@ Keep<DressMaterial> RuntimeDressDataManager::GetOrCreateDressMaterial(Material* 
     materials.emplace_back(material, made);
     return made;
 }
+
 std::vector<TextureChannel> RuntimeDressDataManager::GetTextureChannels(DressMaterial& dressMaterial) const {
     std::vector<TextureChannel> list;
     for (auto& channel : dressMaterial.channels) {
@@ -81,6 +85,7 @@ std::vector<TextureChannel> RuntimeDressDataManager::GetTextureChannels(DressMat
     }
     return list;
 }
+
 Keep<OverlayDataAsset>
 RuntimeDressDataManager::GetOrCreateOverlayDataAsset(DressMaterial* dressMaterial,
                                                      const std::vector<TextureChannel>& textureChannels) {
@@ -96,6 +101,7 @@ RuntimeDressDataManager::GetOrCreateOverlayDataAsset(DressMaterial* dressMateria
     overlays.emplace_back(std::move(key), made);
     return made;
 }
+
 Keep<OverlayDataAsset> RuntimeDressDataManager::overlayOf(DressMaterial* material) {
     return GetOrCreateOverlayDataAsset(material,
                                        material ? GetTextureChannels(*material) : std::vector<TextureChannel>());
@@ -108,6 +114,7 @@ DESCRIBE(Vestiary::TextureChannel, Record) {
     field<&Self::texture>("texture");
     field<&Self::channelName>("channelName");
 }
+
 DESCRIBE(Vestiary::RuntimeDressDataManager, Component) {
     property<&Self::Instance>("Instance");
     method<&Self::GetOrCreateDressSlotDataAsset>("GetOrCreateDressSlotDataAsset").defaults("root", SlotType::Face);

@@ -19,10 +19,12 @@ SkinnedMeshCombiner::~SkinnedMeshCombiner() = default;
 static int wantedQuality() {
     return Quality::current().level() < 2 ? int(QualityLevelMask::Medium) : int(QualityLevelMask::Low);
 }
+
 DressGenerator* SkinnedMeshCombiner::GetGenerator(int lodLevel) const {
     const Keep<DressGenerator>* all[] = {&lod0Generator, &lod1Generator, &lod2Generator, &lod3Generator};
     return lodLevel >= 0 && lodLevel < 4 ? all[lodLevel]->get() : nullptr;
 }
+
 int SkinnedMeshCombiner::GetDefaultLOD(int wanted) const {
     if (wanted != -1) return wanted;
     for (int l = 0; l < 4; ++l)
@@ -31,6 +33,7 @@ int SkinnedMeshCombiner::GetDefaultLOD(int wanted) const {
             return l;
     return 0;
 }
+
 DressGenerator* SkinnedMeshCombiner::GetValidGenerator(int lodLevel) const {
     DressGenerator* own = GetGenerator(lodLevel);
     bool shares =
@@ -49,7 +52,7 @@ struct RendererState {
     std::vector<Keep<Material>> materials;
     std::vector<PropertyBlock> blocks; // one for each material
     std::vector<ClothSkinningCoefficient> cloth;
-    float damping = 0, gravity = 0; // the cloth's
+    float damping = 0, gravity = 0; // of the cloth
     DressRendererAsset settings;
     bool isEnabled;
 
@@ -60,6 +63,7 @@ struct RendererState {
         if (auto* own = from.object().get<Cloth>())
             cloth = own->coefficients, damping = own->damping, gravity = own->gravity;
     }
+
     void restore() {
         if (!renderer) return;
         renderer->sharedMesh = mesh;
@@ -105,18 +109,23 @@ struct Outfit {
                 if (made) atlases.push_back({made, made->resultingAtlasList});
         }
     }
+
     bool hasMesh() const {
         return std::any_of(worn.begin(), worn.end(), [](auto& one) { return one.mesh && one.mesh->vertexCount(); });
     }
+
     void restore() {
         for (int l = 0; l < 4; ++l) {
             DressData::Level& now = data.levels[l];
-            now.renderers = levels[l].renderers, now.byName = levels[l].byName,
+            now.renderers = levels[l].renderers;
+            now.byName = levels[l].byName;
             now.rendererAssets = levels[l].rendererAssets;
-            now.generatedMaterials = levels[l].generatedMaterials, now.slotDataList = levels[l].slotDataList;
-            if (Record& previous = records[l]; previous.record)
-                previous.record->materials = previous.materials,
+            now.generatedMaterials = levels[l].generatedMaterials;
+            now.slotDataList = levels[l].slotDataList;
+            if (Record& previous = records[l]; previous.record) {
+                previous.record->materials = previous.materials;
                 previous.record->rendererAssets = previous.rendererAssets;
+            }
         }
         for (Atlas& atlas : atlases) atlas.material->resultingAtlasList = atlas.textures;
         for (RendererState& state : worn) state.restore();
@@ -205,6 +214,7 @@ void SkinnedMeshCombiner::CombineSkinMesh(DressData* wanted, bool updateAtlas, i
         return true;
     });
 }
+
 void SkinnedMeshCombiner::CombineLODSkinMesh(DressData* wanted, int lodLevel, bool updateAtlas) {
     if (!wanted) wanted = object().get<DressData>();
     if (!wanted) throw Error("{0} has no Vestiary.DressData", object().name());
@@ -313,16 +323,18 @@ static void setMaterials(SkinnedMeshRenderer& renderer, std::vector<Keep<Materia
         else renderer.clearBlock(int(i));
 }
 
-// The part of a generated material that draws this item with this definition; null if there is none.
+// Returns the fragment of a generated material for this item and this dress material, or null.
 static MaterialFragment* fragmentOf(GeneratedMaterial& made, DressDataAsset* asset, DressMaterial* definition) {
     for (auto& fragment : made.materialFragments)
         if (fragment && fragment->dressDataAsset == asset && fragment->dressMaterial == definition) return fragment;
     return nullptr;
 }
+
 static DressMaterial* definitionOf(const DressDataAsset& asset, int part, MaterialOrder order) {
     auto& list = order == MaterialOrder::Material ? asset.dressMaterials : asset.secondaryMaterials;
     return size_t(part) < list.size() ? list[size_t(part)].get() : nullptr;
 }
+
 static Rect regionOf(const GeneratedMaterial& made, const MaterialFragment& fragment) {
     return made.dressMaterial->materialType == DressMaterial::MaterialType::Atlas ? fragment.atlasRegion : Rect{};
 }
@@ -467,29 +479,35 @@ DESCRIBE(Vestiary::CombineInstance, Record) {
     field<&Self::colors32>("colors32");
     field<&Self::regions>("regions");
 }
+
 DESCRIBE(Vestiary::BlendShapeData, Record) {
     field<&Self::value>("value");
     field<&Self::isBaked>("isBaked");
 }
+
 DESCRIBE(Vestiary::BlendShapeSettings, Record) {
     field<&Self::ignoreBlendShapes>("ignoreBlendShapes");
     field<&Self::loadAllBlendShapes>("loadAllBlendShapes");
     field<&Self::blendShapes>("blendShapes");
 }
+
 static Vector2 convertCoefficient(const ClothSkinningCoefficient& from) {
     Vector2 pair{0};
     DressUtils::ConvertData(from, pair);
     return pair;
 }
+
 static ClothSkinningCoefficient convertPair(const Vector2& from) {
     ClothSkinningCoefficient made;
     DressUtils::ConvertData(from, made);
     return made;
 }
+
 static void combineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources,
                           std::optional<BlendShapeSettings> settings) {
     SkinnedMeshCombiner::CombineMeshes(target, sources, settings.value_or(BlendShapeSettings()));
 }
+
 DESCRIBE(Vestiary::SkinnedMeshCombiner, Component) {
     field<&Self::lod0Generator>("lod0Generator");
     field<&Self::lod1Generator>("lod1Generator");

@@ -8,7 +8,7 @@ namespace Vestiary {
 // An item that goes into a merged mesh.
 struct CombineInstance {
     engine::Keep<DressMeshData> meshData;
-    std::vector<int> targetSubmeshIndices; // submesh in the merged mesh for each of its own; negative: left out
+    std::vector<int> targetSubmeshIndices; // index in the merged mesh for each submesh; negative: left out
     std::vector<std::vector<bool>> triangleMasks;
     std::vector<engine::Color> colors32; // vertex colours painted on this avatar; empty: the mesh's own
     // The atlas region of each submesh, in pixels. An empty region leaves the texture coordinates unchanged.

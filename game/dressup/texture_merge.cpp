@@ -18,6 +18,7 @@ void TextureMerge::RefreshMaterials() {
     for (auto& record : textureMergeRects)
         if (!record.mat) record.mat = copyOf(material);
 }
+
 void TextureMerge::EnsureCapacity(int moduleCount) {
     if (int(textureMergeRects.size()) > moduleCount) return;
     size_t size = 100;
@@ -131,6 +132,7 @@ void TextureMerge::rotateAroundPivot(float degrees) {
            back = placement(-pivot, noRotation, Vector3(1));
     drawing.setView(drawing.view * there * back, drawing.projection);
 }
+
 void TextureMerge::drawRect(const TextureMergeRect& record, bool sharperFitTextures) {
     if (!record.tex) return;
     Drawing& drawing = Drawing::current();

@@ -11,10 +11,12 @@ bool VirtualPointGroup::addPoint(const std::string& name, Ref<SceneObject> trans
     logWarning("VirtualPointGroup: {0} already exists, skipping", name);
     return false;
 }
+
 void VirtualPointGroup::onCreate() {
     if (RemapOnStart) return RemapVirtualPoint();
     for (auto& pair : virtualPointPairs) addPoint(pair.name, pair.transform);
 }
+
 void VirtualPointGroup::RemapVirtualPoint() {
     virtualPoints.clear();
     object().visit([this](SceneObject& at) {
@@ -22,6 +24,7 @@ void VirtualPointGroup::RemapVirtualPoint() {
             virtualPointPairs.push_back({at.name(), at});
     });
 }
+
 SceneObject* VirtualPointGroup::FindVirtualPoint(const std::string& name) const {
     auto found = virtualPoints.find(name);
     return found == virtualPoints.end() ? nullptr : found->second.get();
@@ -33,6 +36,7 @@ DESCRIBE(Vestiary::VirtualPointPair, Record) {
     field<&Self::name>("name");
     field<&Self::transform>("transform");
 }
+
 DESCRIBE(Vestiary::VirtualPointGroup, Component) {
     field<&Self::RemapOnStart>("RemapOnStart");
     field<&Self::virtualPointPairs>("virtualPointPairs");

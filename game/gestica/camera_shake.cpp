@@ -13,6 +13,7 @@ void CameraShakeSystem::onStart() {
     initialPosition = object().localPosition();
     for (int i = 0; i < 3; ++i) noiseOffset[i] = chance().range(0.0f, 100.0f);
 }
+
 void CameraShakeSystem::StartShake(float intensity, float duration, float frequency) {
     m_Intensity = intensity;
     shakeDuration = duration;
@@ -20,9 +21,11 @@ void CameraShakeSystem::StartShake(float intensity, float duration, float freque
     shakeTimer = 0;
     isShaking = true;
 }
+
 void CameraShakeSystem::StopShake() {
     if (std::exchange(isShaking, false)) object().setLocalPosition(initialPosition);
 }
+
 void CameraShakeSystem::UpdateShake() {
     shakeTimer += world().clock.frameTime;
     if (shakeTimer >= shakeDuration) return StopShake();
@@ -30,6 +33,7 @@ void CameraShakeSystem::UpdateShake() {
     Vector3 offset = AnimationUtils::PerlinShake(shakeTimer, m_Frequency, m_Intensity * damping, noiseOffset);
     object().setLocalPosition(initialPosition + clampLength(offset, m_MaxDistance));
 }
+
 void CameraShakeSystem::AddImpulse(const Vector3&, float intensity) {
     if (!isShaking) StartShake(intensity, 0.2f);
 }

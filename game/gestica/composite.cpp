@@ -28,6 +28,7 @@ CompositeAnimationExecutor::executorFor(const CompositeAnimationItem& item) cons
     }
     return found;
 }
+
 Request CompositeAnimationExecutor::requestFor(const CompositeAnimationItem& item) const {
     auto request = make<FirstPersonAnimationRequest>();
     request->Config = item.AnimationConfig;
@@ -37,9 +38,11 @@ Request CompositeAnimationExecutor::requestFor(const CompositeAnimationItem& ite
     request->Intensity = item.IntensityMultiplier;
     return request;
 }
+
 static HandSide handOf(const CompositeAnimationItem& item) {
     return item.AnimationConfig->Hand == HandSide::Left ? HandSide::Left : HandSide::Right;
 }
+
 void CompositeAnimationExecutor::CacheInitialState() {
     movedHands = {activeSide()};
     if (auto* composite = dynamic_cast<const FirstPersonCompositeAnimationConfig*>(config()))
@@ -96,6 +99,7 @@ void CompositeAnimationExecutor::startItem(size_t index, float t) {
     addOnce(movedHands, handOf(item));
     executor->Execute(requestFor(item));
 }
+
 void CompositeAnimationExecutor::stopItem(const Active& entry, bool forceComplete) {
     SubExecutor executor = entry.executor;
     auto* base = baseOf(executor);
@@ -103,6 +107,7 @@ void CompositeAnimationExecutor::stopItem(const Active& entry, bool forceComplet
     else executor->Stop();
     allowReturn(*executor, true);
 }
+
 void CompositeAnimationExecutor::endItems() {
     for (auto& entry : std::exchange(active, {})) stopItem(entry, false);
 }
@@ -114,15 +119,18 @@ const CompositeAnimationItem* CompositeAnimationExecutor::GetActiveSubAnimation(
     size_t item = active[size_t(index)].index;
     return item < items().size() ? &items()[item] : nullptr;
 }
+
 std::vector<FirstPersonAnimationType> CompositeAnimationExecutor::GetActiveSubAnimationTypes() const {
     std::vector<Type> types;
     for (auto& entry : active) types.push_back(entry.type);
     return types;
 }
+
 bool CompositeAnimationExecutor::IsSubAnimationPlaying(Type type) const {
     auto types = GetActiveSubAnimationTypes();
     return std::find(types.begin(), types.end(), type) != types.end();
 }
+
 bool CompositeAnimationExecutor::StopSubAnimation(Type type, bool forceComplete) {
     bool any = false;
     for (size_t i = active.size(); i-- > 0;) {
@@ -136,6 +144,7 @@ bool CompositeAnimationExecutor::StopSubAnimation(Type type, bool forceComplete)
     }
     return any;
 }
+
 int CompositeAnimationExecutor::StopAllActiveSubAnimations(bool forceComplete) {
     auto all = std::exchange(active, {});
     for (size_t i = all.size(); i-- > 0;) {
@@ -145,11 +154,13 @@ int CompositeAnimationExecutor::StopAllActiveSubAnimations(bool forceComplete) {
     logInfo("[CompositeAnimationExecutor] 停止了 {0} 个活跃子动画, 强制完成: {1}", all.size(), forceComplete);
     return int(all.size());
 }
+
 FirstPersonAnimationExecutorBase* CompositeAnimationExecutor::GetCurrentSubAnimationExecutor() const {
     for (auto& entry : active)
         if (auto* base = baseOf(entry.executor)) return base;
     return nullptr;
 }
+
 bool CompositeAnimationExecutor::ShouldStopOnHit() const {
     auto* current = GetCurrentSubAnimationExecutor();
     return current && current->ShouldStopOnHit();

@@ -4,7 +4,7 @@
 
 namespace Gestica {
 
-// Plays several animations on one timeline, each with the executor that its hand has for it.
+// Plays several animations on one timeline, each with the hand's executor for its type.
 class CompositeAnimationExecutor : public FirstPersonAnimationExecutorBase {
 public:
     using FirstPersonAnimationExecutorBase::FirstPersonAnimationExecutorBase;
@@ -15,7 +15,7 @@ public:
     const CompositeAnimationItem* GetActiveSubAnimation(int index) const;
     bool IsSubAnimationPlaying(Type type) const;
     virtual std::vector<Type> GetActiveSubAnimationTypes() const;
-    // Stopped animations do not start again before their time range is over.
+    // A stopped animation does not start again within the same time range.
     virtual bool StopSubAnimation(Type type, bool forceComplete);
     virtual int StopAllActiveSubAnimations(bool forceComplete);
     FirstPersonAnimationExecutorBase* GetCurrentSubAnimationExecutor() const;

@@ -14,6 +14,7 @@ float FloatAnimationData::GetValue(float t, float target) const {
     if (!Enabled) return 0;
     return StartValue + clamp01(Curve.evaluate(t)) * ((target == 0 ? EndValue : target) - StartValue);
 }
+
 float FloatAnimationData::GetCurveValues(float t) const { return Enabled ? Curve.evaluate(t) : 0; }
 
 Vector3 Vector3AnimationData::GetComponentValues(float t, const Vector3& target) const {
@@ -24,6 +25,7 @@ Vector3 Vector3AnimationData::GetComponentValues(float t, const Vector3& target)
     }
     return StartValue + ((none ? EndValue : target) - StartValue) * clamp01(Curve.evaluate(t));
 }
+
 Vector3 Vector3AnimationData::GetCurveValues(float t) const {
     if (SeparateComponents)
         return {XComponent.GetCurveValues(t), YComponent.GetCurveValues(t), ZComponent.GetCurveValues(t)};
@@ -45,9 +47,11 @@ Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::CreateConfig(FirstP
     made->Name = nameOf(type) + std::to_string(++last);
     return made;
 }
+
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::LoadConfig(const std::string& path) {
     return content().resource<FirstPersonAnimationConfig>(path);
 }
+
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::DuplicateConfig(const std::string&) const {
     Keep<FirstPersonAnimationConfig> made(copy());
     made->name.clear();
@@ -65,6 +69,7 @@ static void copySettings(const FirstPersonAnimationConfig& source, FirstPersonAn
     auto* to = dynamic_cast<Config*>(&dest);
     if (from && to) to->Settings = from->Settings;
 }
+
 void FirstPersonAnimationConfig::CopySubclassSettingsIfAny(const FirstPersonAnimationConfig* source,
                                                            FirstPersonAnimationConfig& dest) {
     if (!source) return;
@@ -81,11 +86,13 @@ float CompositeAnimationItem::GetEffectiveDuration() const {
 }
 float CompositeAnimationItem::GetNormalizedDuration() const { return clamp01(EndTime - StartTime); }
 bool CompositeAnimationItem::IsInTimeRange(float t) const { return Enabled && StartTime <= t && t <= EndTime; }
+
 float CompositeAnimationItem::GetLocalTime(float t) const {
     float length = GetNormalizedDuration();
     // An item without duration ends at once.
     return length > 0 ? clamp01((clamp(t, StartTime, EndTime) - StartTime) / length) : 1;
 }
+
 float CompositeAnimationItem::GetBlendWeight(float t) const {
     if (!Enabled || t < 0 || t > 1) return 0;
     float weight = BlendWeight;
@@ -99,32 +106,38 @@ void FirstPersonCompositeAnimationConfig::AddSubAnimation(FirstPersonAnimationCo
     SubAnimations.push_back({.AnimationConfig = config, .StartTime = clamp01(start), .EndTime = clamp01(end)});
     updateDuration();
 }
+
 void FirstPersonCompositeAnimationConfig::RemoveSubAnimation(int index) {
     if (index < 0 || size_t(index) >= SubAnimations.size()) return;
     SubAnimations.erase(SubAnimations.begin() + index);
     updateDuration();
 }
+
 void FirstPersonCompositeAnimationConfig::ClearSubAnimations() {
     SubAnimations.clear();
     updateDuration();
 }
+
 std::vector<CompositeAnimationItem> FirstPersonCompositeAnimationConfig::GetActiveAnimationsAt(float t) const {
     std::vector<CompositeAnimationItem> active;
     std::copy_if(SubAnimations.begin(), SubAnimations.end(), std::back_inserter(active),
                  [t](auto& item) { return item.IsInTimeRange(t); });
     return active;
 }
+
 void FirstPersonCompositeAnimationConfig::CreateSequence(const Configs& configs) {
     ClearSubAnimations();
     PlayInSequence = true;
     float slice = 1 / float(std::max<size_t>(configs.size(), 1));
     for (size_t i = 0; i < configs.size(); ++i) AddSubAnimation(configs[i], slice * float(i), slice * float(i + 1));
 }
+
 void FirstPersonCompositeAnimationConfig::CreateParallel(const Configs& configs) {
     ClearSubAnimations();
     PlayInSequence = false;
     for (auto& config : configs) AddSubAnimation(config);
 }
+
 void FirstPersonCompositeAnimationConfig::CalculateAndSetDuration() {
     float sum = 0, longest = 0;
     for (size_t i = 0; i < SubAnimations.size(); ++i) {
@@ -136,6 +149,7 @@ void FirstPersonCompositeAnimationConfig::CalculateAndSetDuration() {
     if (SubAnimations.empty()) DefaultDuration = 0.5f;
     else DefaultDuration = PlayInSequence ? sum : longest > 0 ? longest : 0.5f;
 }
+
 void FirstPersonCompositeAnimationConfig::ValidateTimeRanges() {
     for (auto& item : SubAnimations) {
         if (item.EndTime < item.StartTime) std::swap(item.StartTime, item.EndTime);
@@ -143,6 +157,7 @@ void FirstPersonCompositeAnimationConfig::ValidateTimeRanges() {
         item.EndTime = clamp01(item.EndTime);
     }
 }
+
 void FirstPersonCompositeAnimationConfig::Validate() {
     AnimationType = FirstPersonAnimationType::Composite;
     updateDuration();
@@ -179,6 +194,7 @@ DESCRIBE(Gestica::FloatAnimationData, Record) {
     field<&Self::EndValue>("EndValue");
     field<&Self::Curve>("Curve");
 }
+
 DESCRIBE(Gestica::Vector3AnimationData, Record) {
     field<&Self::Enabled>("Enabled");
     field<&Self::StartValue>("StartValue");
@@ -190,6 +206,7 @@ DESCRIBE(Gestica::Vector3AnimationData, Record) {
     field<&Self::ZComponent>("ZComponent");
     field<&Self::UseRelativeValues>("UseRelativeValues");
 }
+
 DESCRIBE(Gestica::PunchAnimationSettings, Record) {
     field<&Self::PunchDirection>("PunchDirection");
     field<&Self::InitialPositionOffset>("InitialPositionOffset");
@@ -208,6 +225,7 @@ DESCRIBE(Gestica::PunchAnimationSettings, Record) {
     field<&Self::TrailDuration>("TrailDuration");
     field<&Self::EnableShockwaveEffect>("EnableShockwaveEffect");
 }
+
 DESCRIBE(Gestica::StabAnimationSettings, Record) {
     field<&Self::StabDirection>("StabDirection");
     field<&Self::InitialPositionOffset>("InitialPositionOffset");
@@ -216,6 +234,7 @@ DESCRIBE(Gestica::StabAnimationSettings, Record) {
     field<&Self::StabInSpeed>("StabInSpeed");
     field<&Self::StabOutSpeed>("StabOutSpeed");
 }
+
 DESCRIBE(Gestica::HammerAnimationSettings, Record) {
     field<&Self::ArcHeight>("ArcHeight");
     field<&Self::DownwardDistance>("DownwardDistance");
@@ -228,6 +247,7 @@ DESCRIBE(Gestica::HammerAnimationSettings, Record) {
     field<&Self::HammerRotationStart>("HammerRotationStart");
     field<&Self::HammerRotationEnd>("HammerRotationEnd");
 }
+
 DESCRIBE(Gestica::AnimationClipSettings, Record) {
     field<&Self::AnimationClip>("AnimationClip");
     field<&Self::UseRelativePose>("UseRelativePose");
@@ -243,6 +263,7 @@ DESCRIBE(Gestica::AnimationClipSettings, Record) {
     field<&Self::BlendWeight>("BlendWeight");
     field<&Self::OnClipComplete>("OnClipComplete");
 }
+
 DESCRIBE(Gestica::FirstPersonAnimationConfig, Asset) {
     field<&Self::AnimationType>("AnimationType");
     field<&Self::Name>("Name");
@@ -284,6 +305,7 @@ DESCRIBE(Gestica::FirstPersonAnimationConfig, Asset) {
     method<&Self::LoadConfig>("LoadConfig");
     method<&Self::DuplicateConfig>("DuplicateConfig").defaults("");
 }
+
 DESCRIBE(Gestica::FirstPersonPunchAnimationConfig, Gestica::FirstPersonAnimationConfig) {
     field<&Self::Settings>("Settings");
 }
@@ -296,6 +318,7 @@ DESCRIBE(Gestica::FirstPersonHammerAnimationConfig, Gestica::FirstPersonAnimatio
 DESCRIBE(Gestica::FirstPersonAnimationClipAnimationConfig, Gestica::FirstPersonAnimationConfig) {
     field<&Self::Settings>("Settings");
 }
+
 DESCRIBE(Gestica::CompositeAnimationItem, Record) {
     field<&Self::AnimationConfig>("AnimationConfig");
     field<&Self::StartTime>("StartTime");
@@ -309,6 +332,7 @@ DESCRIBE(Gestica::CompositeAnimationItem, Record) {
     field<&Self::CustomDuration>("CustomDuration");
     field<&Self::WaitForPrevious>("WaitForPrevious");
 }
+
 DESCRIBE(Gestica::FirstPersonCompositeAnimationConfig, Gestica::FirstPersonAnimationConfig) {
     field<&Self::SubAnimations>("SubAnimations");
     field<&Self::PlayInSequence>("PlayInSequence");

@@ -20,6 +20,7 @@ void FirstPersonAnimationConfigManager::InitializeConfigs() {
         if (config) configDict.emplace(config->name, config);
     if (!defaultConfigs.empty()) logInfo("已加载 {0} 个默认配置。", defaultConfigs.size());
 }
+
 void FirstPersonAnimationConfigManager::LoadConfigsFromResources() {
     for (auto& address : content().list("resources/" + configPath))
         guarded("loading an animation config", [&] {
@@ -34,23 +35,28 @@ FirstPersonAnimationConfig* FirstPersonAnimationConfigManager::GetConfigByName(c
     logWarning("No config found with name: {0}.", name);
     return nullptr;
 }
+
 FirstPersonAnimationConfig* FirstPersonAnimationConfigManager::GetAnimationConfig(int index) const {
     return index >= 0 && size_t(index) < defaultConfigs.size() ? defaultConfigs[size_t(index)].get() : nullptr;
 }
+
 void FirstPersonAnimationConfigManager::SetConfigByName(const std::string& name, Config config) {
     if (config) config->name = name;
     configDict[name] = config;
 }
+
 std::vector<std::string> FirstPersonAnimationConfigManager::GetAllConfigNames() const {
     std::vector<std::string> names;
     for (auto& [name, config] : configDict) names.push_back(name);
     return names;
 }
+
 std::string FirstPersonAnimationConfigManager::GetConfigStats() const {
     std::string names;
     for (auto& name : GetAllConfigNames()) names += (names.empty() ? "" : ", ") + name;
     return format("已加载配置数量: {0}\n可用配置名称: {1}", configDict.size(), names);
 }
+
 bool FirstPersonAnimationConfigManager::ValidateConfigs() const {
     for (auto& [name, config] : configDict) {
         if (!config) {
@@ -63,6 +69,7 @@ bool FirstPersonAnimationConfigManager::ValidateConfigs() const {
     }
     return true;
 }
+
 FirstPersonAnimationConfigManager::Config
 FirstPersonAnimationConfigManager::CreateConfigVariant(const std::string& baseName, const std::string& suffix) {
     FirstPersonAnimationConfig* base = GetConfigByName(baseName);

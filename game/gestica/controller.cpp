@@ -18,6 +18,7 @@ void FirstPersonAnimationController::onCreate() {
     if (!FirstPersonCamera) FirstPersonCamera = Camera::main();
     if (!FirstPersonCamera) FirstPersonCamera = world().first<Camera>();
 }
+
 void FirstPersonAnimationController::onStart() {
     for (Hand* hand : {&hands[1], &hands[0]})
         if (Transform* object = hand == hands ? LeftHand : RightHand) hand->atStart = LocalPose::of(*object);
@@ -33,6 +34,7 @@ void FirstPersonAnimationController::onStart() {
                     of(side).executors[Type(value)] = made;
                 }
 }
+
 FirstPersonAnimationController::Executor FirstPersonAnimationController::CreateExecutorByType(Type type, HandSide) {
     switch (type) {
     case Type::Punch: return make<PunchAnimationExecutor>(*this);
@@ -50,6 +52,7 @@ FirstPersonAnimationConfig* FirstPersonAnimationController::GetAnimationConfigBy
     auto manager = FirstPersonAnimationConfigManager::Instance.get();
     return manager ? manager->GetConfigByName(name) : nullptr;
 }
+
 float FirstPersonAnimationController::GetAnimationDuration(const std::string& name) const {
     auto* config = GetAnimationConfigByName(name);
     return config ? config->DefaultDuration : 0;
@@ -73,9 +76,11 @@ void FirstPersonAnimationController::PlayAnimation(const std::string& name, floa
     if (!config->CanInterrupt && hand.state != FirstPersonAnimationState::Idle) hand.queue.push_back(request);
     else ExecuteAnimation(config->AnimationType, request, config->Hand);
 }
+
 void FirstPersonAnimationController::ExecuteAnimation(Request request) {
     if (request && request->Config) ExecuteAnimation(request->Type, request, request->Config->Hand);
 }
+
 void FirstPersonAnimationController::ExecuteAnimation(Type type, Request request, HandSide side) {
     Executor next = GetExecutor(type, side);
     if (!next || !request) return;
@@ -100,6 +105,7 @@ void FirstPersonAnimationController::onFrame() {
     }
     for (Hand& hand : hands) updateCurrent(hand);
 }
+
 void FirstPersonAnimationController::updateCurrent(Hand& hand) {
     Executor current = hand.current;
     if (current && (current->IsPlaying() || current->IsPaused())) {
@@ -121,6 +127,7 @@ void FirstPersonAnimationController::RestoreToInitial(const std::string& name) {
     if (auto* stab = dynamic_cast<StabAnimationExecutor*>((hand.previous ? hand.previous : hand.current).get()))
         stab->StartRestoreHandToInitial();
 }
+
 void FirstPersonAnimationController::SetRestoreDelaySingleUse(float delay, HandSide side) {
     if (isHand(side) && of(side).current) of(side).current->SetRestoreDelaySingleUse(delay);
 }
@@ -141,11 +148,13 @@ void FirstPersonAnimationController::StopAllAnimations() {
         hand.state = FirstPersonAnimationState::Idle;
     }
 }
+
 bool FirstPersonAnimationController::StopCurrentAnimation(IFirstPersonAnimationExecutor* executor, bool forceComplete) {
     if (auto* composite = dynamic_cast<CompositeAnimationExecutor*>(executor))
         return StopCurrentSubAnimation(composite, forceComplete);
     return StopSingleAnimation(executor, forceComplete);
 }
+
 bool FirstPersonAnimationController::StopSingleAnimation(IFirstPersonAnimationExecutor* executor, bool forceComplete) {
     if (!executor || !executor->IsPlaying()) return false;
     auto* base = dynamic_cast<FirstPersonAnimationExecutorBase*>(executor);
@@ -157,6 +166,7 @@ bool FirstPersonAnimationController::StopSingleAnimation(IFirstPersonAnimationEx
     }
     return true;
 }
+
 bool FirstPersonAnimationController::StopCurrentSubAnimation(CompositeAnimationExecutor* composite,
                                                              bool forceComplete) {
     if (!composite) return false;
@@ -174,6 +184,7 @@ bool FirstPersonAnimationController::StopCurrentSubAnimation(CompositeAnimationE
     logInfo("[StopCurrentAnimation] 没有活跃的子动画，结束整个组合动画");
     return StopSingleAnimation(composite, forceComplete);
 }
+
 void FirstPersonAnimationController::OnHitCollider(HandSide side) {
     Executor current = of(side).current;
     if (current && current->IsPlaying() && current->ShouldStopOnHit()) StopCurrentAnimation(current, true);
@@ -188,6 +199,7 @@ void FirstPersonAnimationController::ResetToInitialState() {
     put(LeftHand, hands[0].atStart);
     put(ArmsRoot, armsAtStart);
 }
+
 void FirstPersonAnimationController::PreviewAnimationAtProgress(const std::string& name, float progress,
                                                                 float intensity) {
     Keep<FirstPersonAnimationConfig> config = GetAnimationConfigByName(name);
@@ -223,12 +235,14 @@ IFirstPersonAnimationExecutor* FirstPersonAnimationController::GetExecutor(Type 
     auto found = of(side).executors.find(type);
     return found == of(side).executors.end() ? nullptr : found->second.get();
 }
+
 void FirstPersonAnimationController::AddCustomExecutor(Type type, Executor executor) {
     if (!executor) return;
     if (!isHand(executor->HandSideValue))
         return logWarning("Executor for {0} must specify a valid HandSide.", nameOf(type));
     of(executor->HandSideValue).executors[type] = executor;
 }
+
 bool FirstPersonAnimationController::RemoveExecutor(Type type, HandSide side) {
     return isHand(side) && of(side).executors.erase(type);
 }
@@ -243,6 +257,7 @@ void FirstPersonAnimationController::RememberRest(HandSide side, bool refresh) {
     }
     hand.isDisplaced = true;
 }
+
 void FirstPersonAnimationController::PutToRest(HandSide side) {
     Hand& hand = of(side);
     Transform* object = HandOf(side);

@@ -20,11 +20,13 @@ Vector3 AnimationUtils::ArcLerp(const Vector3& start, const Vector3& end, const 
     Vector3 direction = normalized(lerp(normalized(center - start), normalized(center - end), t));
     return center - direction * lerp(distance(start, center), distance(end, center), t);
 }
+
 Vector3 AnimationUtils::RandomShake(float intensity) {
     auto part = [&] { return chance().range(-intensity, intensity); };
     float x = part(), y = part(), z = part();
     return {x, y, z};
 }
+
 Vector3 AnimationUtils::PerlinShake(float time, float frequency, float intensity, const Vector3& offset) {
     Vector3 shake;
     for (int i = 0; i < 3; ++i) shake[i] = (perlin(time * frequency + offset[i], 0) - 0.5f) * 2 * intensity;
@@ -32,6 +34,7 @@ Vector3 AnimationUtils::PerlinShake(float time, float frequency, float intensity
 }
 
 float AnimationMath::DeltaAngle(float from, float to) { return deltaAngle(from, to); }
+
 Quaternion AnimationMath::SmoothDampRotation(const Quaternion& current, const Quaternion& target, Vector3& velocity,
                                              float smoothTime) {
     float degrees = 0, speed = length(velocity);
@@ -53,6 +56,7 @@ DESCRIBE(Gestica::AnimationCurvePresets, Record) {
     property<&Self::Hammer>("Hammer");
     property<&Self::Bounce>("Bounce");
 }
+
 DESCRIBE(Gestica::AnimationUtils, Record) {
     method<&Self::SmoothStep>("SmoothStep");
     method<&Self::SmootherStep>("SmootherStep");
@@ -64,6 +68,7 @@ DESCRIBE(Gestica::AnimationUtils, Record) {
     method<&Self::RandomShake>("RandomShake");
     method<&Self::PerlinShake>("PerlinShake");
 }
+
 DESCRIBE(Gestica::AnimationMath, Record) {
     method<&Self::DegToRad>("DegToRad");
     method<&Self::RadToDeg>("RadToDeg");

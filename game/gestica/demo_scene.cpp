@@ -10,6 +10,7 @@ namespace Gestica::Demo {
 void DemoSceneSetup::onStart() {
     if (autoCreateDemoObjects) SetupDemoScene();
 }
+
 void DemoSceneSetup::SetupDemoScene() {
     Camera* camera = firstPersonCamera ? firstPersonCamera.get() : world().first<Camera>();
     if (!camera) {
@@ -49,10 +50,12 @@ static SceneObject& shape(const char* name, SceneObject* parent, const Keep<Mesh
     renderer.setSharedMaterial(material);
     return made;
 }
+
 void DemoSceneSetup::CreateBasicWeapon(SceneObject* parent) {
     if (weaponModel) weaponModel->instantiate(world(), parent);
     else shape("Basic Weapon", parent, Mesh::box(), {0.1f, 0.1f, 0.5f}, {0.5f, 0.5f, 0.5f, 1});
 }
+
 void DemoSceneSetup::CreateBasicArms(SceneObject* parent) {
     if (armsModel) {
         armsModel->instantiate(world(), parent);
@@ -62,6 +65,7 @@ void DemoSceneSetup::CreateBasicArms(SceneObject* parent) {
         shape(name, parent, Mesh::capsule(), {0.1f, 0.3f, 0.1f}, {1, 0.8f, 0.6f, 1})
             .setLocalPose({x, 0, 0}, euler(0, 0, 90));
 }
+
 void DemoSceneSetup::CleanDemoScene() {
     if (auto* controller = world().first<FirstPersonAnimationController>()) controller->object().destroyNow();
     if (auto* shake = world().first<CameraShakeSystem>()) SceneObject::destroyNow(*shake);

@@ -14,6 +14,7 @@ SceneObject* FirstPersonAnimationExecutorBase::ActiveHand() const { return contr
 const LocalPose& FirstPersonAnimationExecutorBase::initialHand() const { return controller->RestOf(activeSide()); }
 const LocalPose& FirstPersonAnimationExecutorBase::initialArms() const { return controller->RestOfArms(); }
 std::vector<HandSide> FirstPersonAnimationExecutorBase::MovedHands() const { return {activeSide()}; }
+
 float FirstPersonAnimationExecutorBase::easedProgress() const {
     return config() && !config()->AnimationCurve.keys.empty() ? config()->AnimationCurve.evaluate(currentProgress)
                                                               : currentProgress;
@@ -68,6 +69,7 @@ void FirstPersonAnimationExecutorBase::Update() {
 void FirstPersonAnimationExecutorBase::ForceComplete() {
     if (IsPlaying() && !isRestoring) CompleteAnimation();
 }
+
 void FirstPersonAnimationExecutorBase::CompleteAnimation() {
     Request played = currentRequest;
     isPlaying = false;
@@ -85,11 +87,13 @@ void FirstPersonAnimationExecutorBase::CompleteAnimation() {
 void FirstPersonAnimationExecutorBase::Pause() {
     if (isPlaying) isPaused = true;
 }
+
 void FirstPersonAnimationExecutorBase::Resume() {
     if (!isPlaying) return;
     isPaused = false;
     lastUpdateTime = now();
 }
+
 void FirstPersonAnimationExecutorBase::Stop() {
     lastPreviewProgress = 0;
     if (isRestoring || isWaitingToRestore()) return CompleteRestoreToInitial();
@@ -102,6 +106,7 @@ void FirstPersonAnimationExecutorBase::Stop() {
     }
     logInfo("Animation Stopped");
 }
+
 void FirstPersonAnimationExecutorBase::Reset() {
     isPlaying = isPaused = isRestoring = isRaycastCached = hasHitObstacle = false;
     restoreAt = -1;
@@ -110,10 +115,12 @@ void FirstPersonAnimationExecutorBase::Reset() {
     RestoreInitialState();
     clearPoseOverride();
 }
+
 void FirstPersonAnimationExecutorBase::SetProgress(float progress) {
     currentProgress = clamp01(progress);
     if (currentRequest) OnAnimationUpdate(easedProgress());
 }
+
 void FirstPersonAnimationExecutorBase::PreviewAtProgress(Request request, float progress) {
     bool isAnother = config() != request->Config;
     currentRequest = request;
@@ -124,6 +131,7 @@ void FirstPersonAnimationExecutorBase::PreviewAtProgress(Request request, float 
     lastPreviewProgress = currentProgress = progress;
     OnAnimationUpdate(easedProgress());
 }
+
 bool FirstPersonAnimationExecutorBase::ShouldStopOnHit() const { return config() && config()->StopOnHit; }
 
 // --- returning to the rest pose
@@ -132,19 +140,23 @@ void FirstPersonAnimationExecutorBase::CacheInitialState() {
     for (HandSide side : MovedHands()) controller->RememberRest(side, shouldCacheInitialState);
     shouldCacheInitialState = false;
 }
+
 void FirstPersonAnimationExecutorBase::RestoreInitialState() {
     for (HandSide side : MovedHands()) controller->PutToRest(side);
 }
+
 void FirstPersonAnimationExecutorBase::clearPoseOverride() {
     if (!config()) return;
     for (HandSide side : MovedHands())
         if (auto* hand = controller->HandControllerOf(side)) hand->SetHandPoseOverride(nullptr);
 }
+
 void FirstPersonAnimationExecutorBase::RestoreToInitialAsync(float delay) {
     isPaused = true; // keeps this executor active until the return
     restoreAt = now() + delay;
     restoreDelay = 0;
 }
+
 void FirstPersonAnimationExecutorBase::StartRestoreToInitial() {
     if (isRestoring) return;
     logInfo("Starting Restore to Initial Position Animation");
@@ -161,6 +173,7 @@ static void moveBack(SceneObject& object, const LocalPose& from, const LocalPose
               lerp(from.scale, to.scale, eased)}
         .applyTo(object);
 }
+
 void FirstPersonAnimationExecutorBase::UpdateRestoreToInitial() {
     float duration = config() ? config()->RestoreDuration : 0.2f;
     float t = duration > 0 ? clamp01(float(now() - restoreStartTime) / duration) : 1;
@@ -171,6 +184,7 @@ void FirstPersonAnimationExecutorBase::UpdateRestoreToInitial() {
     if (controller->ArmsRoot) moveBack(*controller->ArmsRoot, restoreFromArms, initialArms(), eased);
     if (t >= 1) CompleteRestoreToInitial();
 }
+
 void FirstPersonAnimationExecutorBase::CompleteRestoreToInitial() {
     isRestoring = isPaused = false;
     restoreAt = -1;
@@ -203,32 +217,39 @@ void FirstPersonAnimationExecutorBase::CacheRaycastResult() {
     cachedTargetPosition = point + offset;
     isRaycastCached = true;
 }
+
 Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetPosition(const Vector3& fallback) const {
     return isRaycastCached ? cachedTargetPosition : fallback;
 }
+
 Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetDirection(const Vector3& defaultDirection) const {
     SceneObject* hand = ActiveHand();
     if (!isRaycastCached || !controller->Target || !hand) return normalized(defaultDirection);
     return hand->localRotation() * hand->directionToLocal(normalized(cachedTargetPosition - hand->position()));
 }
+
 float FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetDistance(float maxDistance) const {
     SceneObject* hand = ActiveHand();
     if (!isRaycastCached || !controller->Target || !hand) return maxDistance;
     return std::min(distance(hand->position(), cachedTargetPosition), maxDistance);
 }
+
 Vector3 FirstPersonAnimationExecutorBase::GetRaycastAdjustedTargetMovement(const Vector3& defaultDirection,
                                                                            float maxDistance) const {
     return GetRaycastAdjustedTargetDirection(defaultDirection) * GetRaycastAdjustedTargetDistance(maxDistance);
 }
+
 Vector3 FirstPersonAnimationExecutorBase::GetTargetDirection(const Vector3& defaultDirection) const {
     SceneObject *hand = ActiveHand(), *target = controller->Target;
     return hand && target ? hand->directionToLocal(normalized(target->position() - hand->position()))
                           : normalized(defaultDirection);
 }
+
 float FirstPersonAnimationExecutorBase::GetTargetDistance(float maxDistance) const {
     SceneObject *hand = ActiveHand(), *target = controller->Target;
     return hand && target ? std::min(distance(hand->position(), target->position()), maxDistance) : maxDistance;
 }
+
 Vector3 FirstPersonAnimationExecutorBase::GetTargetMovement(const Vector3& defaultDirection, float maxDistance) const {
     return GetTargetDirection(defaultDirection) * GetTargetDistance(maxDistance);
 }
@@ -237,6 +258,7 @@ static void playSound(FirstPersonAnimationController& controller, AudioClip* cli
     Camera* camera = controller.FirstPersonCamera;
     if (clip) controller.world().part<Audio>().playAt(*clip, camera ? camera->object().position() : Vector3(0), volume);
 }
+
 void FirstPersonAnimationExecutorBase::PlayStartSound() {
     if (config()) playSound(*controller, config()->StartSound, config()->SoundVolume);
 }

@@ -56,6 +56,7 @@ struct LocalPose {
     static LocalPose of(const engine::SceneObject& object) {
         return {object.localPosition(), object.localRotation(), object.localScale()};
     }
+
     void applyTo(engine::SceneObject& object) const {
         object.setLocalPose(position, rotation);
         object.setLocalScale(scale);
@@ -73,9 +74,9 @@ public:
     engine::SceneObject* ActiveHand() const;
 
     void Execute(Request request) override;
-    virtual void InitialUpdate(); // only continues a return to the rest pose
+    virtual void InitialUpdate(); // continues a return to the rest pose, but plays nothing
     void Update() override;
-    void Stop() override; // puts the hand back at once, even while it is returning
+    void Stop() override; // puts the hand into its rest pose immediately, even while it is returning
     void Pause() override;
     void Resume() override;
     void Reset() override;
@@ -96,7 +97,7 @@ protected:
     virtual void OnAnimationUpdate(float normalizedTime) = 0; // 0 to 1, after easing
     virtual void OnAnimationComplete() {}
     virtual void OnAnimationStop() {}
-    virtual std::vector<HandSide> MovedHands() const; // the hands that return at the end
+    virtual std::vector<HandSide> MovedHands() const; // the hands that return to their rest pose at the end
 
     virtual void CompleteAnimation();
     virtual void UpdateRestoreToInitial();

@@ -12,6 +12,7 @@ void PositionRestorePreset::ApplyTo(FirstPersonAnimationConfig* config) const {
     config->RestoreDuration = restoreDuration;
     config->RestoreCurve = restoreCurve;
 }
+
 void PositionRestorePreset::ApplyTo(const PunchAnimationSettings* settings) const {
     if (settings)
         logInfo("位置恢复设置需要在FirstPersonAnimationConfig中配置: EnableRestore={0}, Duration={1}", enableRestore,
@@ -28,6 +29,7 @@ static Keep<PositionRestorePreset> preset(const char* name, const char* descript
     made->restoreCurve = std::move(curve);
     return made;
 }
+
 Keep<PositionRestorePreset> PositionRestorePreset::CreateDefault() {
     return preset("Default", "标准的位置恢复设置", 0.3f, Curve::easeInOut(0, 0, 1, 1));
 }

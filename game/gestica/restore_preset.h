@@ -13,8 +13,8 @@ public:
     std::string presetName = "Default Restore", description = "默认的位置恢复设置";
 
     void ApplyTo(FirstPersonAnimationConfig* config) const;
-    void
-    ApplyTo(const PunchAnimationSettings* settings) const; // punch settings have no such fields: this only logs a hint
+    // Only logs a hint, because punch settings have no fields for the return.
+    void ApplyTo(const PunchAnimationSettings* settings) const;
 
     static engine::Keep<PositionRestorePreset> CreateDefault();
     static engine::Keep<PositionRestorePreset> CreateFast();

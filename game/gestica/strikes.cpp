@@ -20,15 +20,18 @@ void StrikeExecutor::startAt(const Vector3& offset) {
     startPosition = initialHand().position + offset;
     if (SceneObject* hand = ActiveHand()) hand->setLocalPosition(startPosition);
 }
+
 void StrikeExecutor::logStart(std::string_view pattern) const {
     if (config() && config()->ShowRaycastDebug) logInfo(pattern, targetDirection, targetDistance, config()->UseRaycast);
 }
+
 Vector3 StrikeExecutor::animatedOffset(float t) const {
     auto& record = config()->PositionAnimation;
     bool aims = controller->Target && config()->EnableTarget;
     return record.GetComponentValues(t, aims ? config()->TargetOffset + targetDirection * targetDistance
                                              : record.EndValue);
 }
+
 bool StrikeExecutor::rotateByConfig(float t) {
     if (!config() || !config()->RotationAnimation.Enabled) return false;
     auto& record = config()->RotationAnimation;
@@ -36,6 +39,7 @@ bool StrikeExecutor::rotateByConfig(float t) {
     ActiveHand()->setLocalRotation(record.UseRelativeValues ? initialHand().rotation * turned : turned);
     return true;
 }
+
 float StrikeExecutor::GetTargetDistance(float maxDistance) const {
     SceneObject* target = controller->Target;
     return ActiveHand() && target ? std::min(distance(startPosition, target->position()), maxDistance) : maxDistance;
@@ -51,16 +55,19 @@ void PunchAnimationExecutor::OnAnimationStart() {
     currentStage = 0;
     logStart("[PunchExecutor] 出拳动画开始: 方向={0}, 距离={1}, 使用射线检测={2}");
 }
+
 Vector3 PunchAnimationExecutor::offsetAt(float t, float strength) const {
     if (config() && config()->PositionAnimation.Enabled) return animatedOffset(t) * strength;
     return targetDirection * (std::sin(t * pi) * targetDistance * strength);
 }
+
 Vector3 PunchAnimationExecutor::trajectoryAt(float t) const {
     auto& points = settings.TrajectoryPoints;
     float at = clamp01(t) * float(points.size() - 1);
     size_t i = std::min(size_t(at), points.size() - 1), next = std::min(i + 1, points.size() - 1);
     return startPosition + lerp(points[i], points[next], at - float(i));
 }
+
 void PunchAnimationExecutor::OnAnimationUpdate(float t) {
     SceneObject* hand = ActiveHand();
     if (!hand) return;
@@ -79,6 +86,7 @@ void PunchAnimationExecutor::OnAnimationUpdate(float t) {
         arms->setLocalPosition(initialArms().position - forward * (s.RecoilIntensity * std::sin(t * pi) * intensity()));
     if (s.EnableCollisionDetection) push(*hand);
 }
+
 void PunchAnimationExecutor::push(SceneObject& hand) const {
     const PunchAnimationSettings& s = settings;
     Hit hit = physics().sphereCast(hand.position(), s.CollisionRadius, hand.forward(), s.CollisionDistance,
@@ -100,6 +108,7 @@ void StabAnimationExecutor::OnAnimationStart() {
     targetDistance = GetRaycastAdjustedTargetDistance(std::max(settings.MaxStabDistance, 1e-4f));
     logStart("[StabExecutor] 刺击动画开始: 方向={0}, 距离={1}, 使用射线检测={2}");
 }
+
 float StabAnimationExecutor::reachAt(float t) const {
     constexpr float out = 0.3f;
     float duration = currentRequest->Duration, hold = settings.HoldTime;
@@ -108,6 +117,7 @@ float StabAnimationExecutor::reachAt(float t) const {
     if (t < held || held >= 1) return 1;
     return 1 - std::pow(clamp01((t - held) / (1 - held)), std::max(settings.StabOutSpeed, 0.001f));
 }
+
 void StabAnimationExecutor::OnAnimationUpdate(float t) {
     SceneObject* hand = ActiveHand();
     if (!hand) return;
@@ -135,6 +145,7 @@ void HammerAnimationExecutor::OnAnimationStart() {
     }
     logStart("[HammerExecutor] 锤击动画开始: 方向={0}, 距离={1}, 使用射线检测={2}");
 }
+
 float HammerAnimationExecutor::arcAt(float t) const {
     float lift = clamp01(settings.LiftPhaseRatio), smash = clamp01(settings.SmashPhaseRatio);
     float recover = clamp01(settings.RecoverPhaseRatio), sum = std::max(lift + smash + recover, 1e-4f);
@@ -143,6 +154,7 @@ float HammerAnimationExecutor::arcAt(float t) const {
     if (t < lift + smash) return 0.3f + 0.7f * std::sqrt((t - lift) / std::max(smash, 1e-4f));
     return 1 - 0.2f * (t - lift - smash) / std::max(recover, 1e-4f);
 }
+
 void HammerAnimationExecutor::OnAnimationUpdate(float t) {
     SceneObject* hand = ActiveHand();
     if (!hand) return;

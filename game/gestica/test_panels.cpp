@@ -15,6 +15,7 @@ void AnimationPluginTest::onStart() {
     logError("找不到FirstPersonAnimationController组件！");
     setEnabled(false);
 }
+
 void AnimationPluginTest::onFrame() {
     if (autoTest && world().clock.time - lastTestTime > testInterval) {
         PlayNextTestAnimation();
@@ -34,14 +35,17 @@ void AnimationPluginTest::onFrame() {
         logInfo("停止所有动画");
     }
 }
+
 void AnimationPluginTest::TestAnimation(const std::string& name) {
     if (animationController) animationController->PlayAnimation(name);
 }
+
 void AnimationPluginTest::PlayNextTestAnimation() {
     if (m_TestAnimations.empty()) return;
     TestAnimation(m_TestAnimations[currentTestIndex % m_TestAnimations.size()]);
     currentTestIndex = (currentTestIndex + 1) % m_TestAnimations.size();
 }
+
 void AnimationPluginTest::TestRandomAnimation() {
     if (m_TestAnimations.empty()) return;
     const std::string& name = m_TestAnimations[size_t(chance().range(0, int(m_TestAnimations.size())))];
@@ -49,15 +53,18 @@ void AnimationPluginTest::TestRandomAnimation() {
     logInfo("播放随机动画: {0} (强度: {1:F2})", name, intensity);
     if (animationController) animationController->PlayAnimation(name, intensity);
 }
+
 void AnimationPluginTest::StartAutoTest() {
     autoTest = true;
     lastTestTime = world().clock.time;
     logInfo("开始自动测试");
 }
+
 void AnimationPluginTest::StopAutoTest() {
     autoTest = false;
     logInfo("停止自动测试");
 }
+
 void AnimationPluginTest::ValidatePlugin() {
     logInfo("=== 动画插件验证开始 ===");
     if (!animationController) return logError("❌ FirstPersonAnimationController 未找到");
@@ -75,14 +82,17 @@ void AnimationPluginTest::ValidatePlugin() {
 void FinalValidationTest::onStart() {
     if (autoRunTests) start(RunAllTests());
 }
+
 void FinalValidationTest::RunTestsManually() {
     if (world().isQuitting()) return logInfo("请在Play模式下运行测试");
     start(RunAllTests());
 }
+
 void FinalValidationTest::LogTest(const std::string& message) {
     lastTestResult = message;
     logInfo("[Animation Plugin Test] {0}", message);
 }
+
 Routine FinalValidationTest::RunAllTests() {
     auto failures = std::make_shared<int>(0);
     allTestsPassed = false;
@@ -94,17 +104,20 @@ Routine FinalValidationTest::RunAllTests() {
     allTestsPassed = *failures == 0;
     LogTest(allTestsPassed ? std::string("所有测试完成！插件功能正常。") : format("测试完成，{0} 项失败。", *failures));
 }
+
 // The controller only logs a missing config; here it counts as a failure.
 static void requireConfig(const FirstPersonAnimationController& controller, const std::string& name) {
     if (!controller.EnableProceduralAnimation) throw Error("Procedural Animation is disabled.");
     if (!controller.GetAnimationConfigByName(name)) throw Error("No animation config found for: {0}", name);
 }
+
 bool FinalValidationTest::hasController(const Failures& failures) {
     if (controller) return true;
     LogTest("❌ 控制器未找到");
     ++*failures;
     return false;
 }
+
 Routine FinalValidationTest::testController() {
     LogTest("测试1: 检查动画控制器组件...");
     controller = object().getOrAdd<FirstPersonAnimationController>();
@@ -112,6 +125,7 @@ Routine FinalValidationTest::testController() {
     LogTest("动画执行器: ✅");
     co_await seconds(testDelay);
 }
+
 Routine FinalValidationTest::testPlayback(Failures failures) {
     LogTest("测试2: 测试动画播放功能...");
     if (!hasController(failures)) co_return;
@@ -142,6 +156,7 @@ Routine FinalValidationTest::testPlayback(Failures failures) {
         co_await seconds(testDelay);
     }
 }
+
 Routine FinalValidationTest::testPreview(Failures failures) {
     LogTest("测试3: 测试预览功能...");
     if (!hasController(failures)) co_return;
@@ -161,6 +176,7 @@ Routine FinalValidationTest::testPreview(Failures failures) {
     if (works) co_await seconds(1);
     co_await seconds(testDelay);
 }
+
 Routine FinalValidationTest::testConfigs() {
     LogTest("测试4: 测试配置系统...");
     LogTest("✅ 配置系统基础功能正常");
@@ -171,12 +187,14 @@ static void addCamera(FirstPersonAnimationController& controller, SceneObject& b
     SceneObject& camera = below.world().create("TestCamera", &below);
     controller.FirstPersonCamera = camera.add<Camera>();
 }
+
 void FinalValidationTest::SetupBasicReferences() {
     if (!controller) return;
     if (!controller->RightHand) controller->RightHand = world().create("WeaponRoot", &object());
     if (!controller->ArmsRoot) controller->ArmsRoot = world().create("ArmsRoot", &object());
     if (!controller->FirstPersonCamera) addCamera(*controller, object());
 }
+
 void FinalValidationTest::onGui() {
     OnScreen::Column panel(world().part<OnScreen>(), {10, 10, 400, 200});
     panel.label("Animation Plugin Test Results");
@@ -191,6 +209,7 @@ void SimpleAnimationTest::onStart() {
     if (!animationController) animationController = object().get<FirstPersonAnimationController>();
     if (autoSetupReferences && animationController) SetupReferences();
 }
+
 void SimpleAnimationTest::SetupReferences() {
     if (!animationController) return;
     FirstPersonAnimationController& controller = *animationController;
@@ -211,16 +230,19 @@ void SimpleAnimationTest::SetupReferences() {
     }
     logInfo("设置 FirstPersonCamera");
 }
+
 void SimpleAnimationTest::StopAllAnimations() {
     if (!animationController) return;
     animationController->StopAllAnimations();
     logInfo("停止所有动画");
 }
+
 void SimpleAnimationTest::TestPreview() {
     if (!animationController) return;
     animationController->PreviewAnimationAtProgress(previewAnimationName, previewProgress, animationIntensity);
     logInfo("预览 {0} 动画，进度: {1:F2}", previewAnimationName, previewProgress);
 }
+
 void SimpleAnimationTest::onGui() {
     OnScreen::Column panel(world().part<OnScreen>(), {10, 10, 300, 200});
     panel.label("Animation Test Controls");
@@ -243,6 +265,7 @@ DESCRIBE(Gestica::Tests::AnimationPluginTest, Component) {
     method<&Self::StopAutoTest>("StopAutoTest");
     method<&Self::ValidatePlugin>("ValidatePlugin");
 }
+
 DESCRIBE(Gestica::Tests::FinalValidationTest, Component) {
     field<&Self::autoRunTests>("autoRunTests");
     field<&Self::testDelay>("testDelay");
@@ -251,6 +274,7 @@ DESCRIBE(Gestica::Tests::FinalValidationTest, Component) {
     field<&Self::controller>("controller");
     method<&Self::RunTestsManually>("RunTestsManually");
 }
+
 DESCRIBE(Gestica::Tests::SimpleAnimationTest, Component) {
     field<&Self::animationController>("animationController");
     field<&Self::animationIntensity>("animationIntensity");

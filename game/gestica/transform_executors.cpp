@@ -15,6 +15,7 @@ AnimationClipSettings AnimationClipAnimationExecutor::GetDefaultAnimationClipSet
     settings.UseRelativePose = false;
     return settings;
 }
+
 void AnimationClipAnimationExecutor::Resume() {
     FirstPersonAnimationExecutorBase::Resume();
     if (!isWaitingToRestore()) isPaused = false;
@@ -55,6 +56,7 @@ void AnimationClipAnimationExecutor::OnAnimationUpdate(float) {
     if (settings.UseRelativePose) ApplyRelativePose();
     else clip.sample(*targetTransform, clipTime);
 }
+
 void AnimationClipAnimationExecutor::ApplyRelativePose() {
     if (!targetTransform || !settings.AnimationClip) return;
     SceneObject& hand = *targetTransform;
@@ -63,6 +65,7 @@ void AnimationClipAnimationExecutor::ApplyRelativePose() {
     hand.setLocalPose(hand.localPosition() + initialPose.position - settings.InitialPositionOffset,
                       initialPose.rotation * inverse(euler(settings.InitialRotationOffset)) * hand.localRotation());
 }
+
 void AnimationClipAnimationExecutor::finish(bool restores) {
     if (restores && settings.UseRelativePose && targetTransform && settings.AnimationClip)
         targetTransform->setLocalPose(initialPose.position, initialPose.rotation);
@@ -74,21 +77,26 @@ void AnimationClipAnimationExecutor::finish(bool restores) {
 Vector3 GenericTransformAnimationExecutor::CalculateTargetPosition(const Vector3& start) const {
     return playedConfig && playedConfig->PositionAnimation.Enabled ? playedConfig->PositionAnimation.EndValue : start;
 }
+
 Quaternion GenericTransformAnimationExecutor::CalculateTargetRotation(const Quaternion& start) const {
     return playedConfig && playedConfig->RotationAnimation.Enabled ? euler(playedConfig->RotationAnimation.EndValue)
                                                                    : start;
 }
+
 Vector3 GenericTransformAnimationExecutor::CalculateTargetScale(const Vector3& start) const {
     return playedConfig && playedConfig->ScaleAnimation.Enabled ? playedConfig->ScaleAnimation.EndValue : start;
 }
+
 LocalPose GenericTransformAnimationExecutor::endOf(const LocalPose& start) const {
     return {CalculateTargetPosition(start.position), CalculateTargetRotation(start.rotation),
             CalculateTargetScale(start.scale)};
 }
+
 void GenericTransformAnimationExecutor::findEndState() {
     endHand = endOf(startHand);
     endArms = endOf(startArms);
 }
+
 void GenericTransformAnimationExecutor::findTarget() {
     Vector3 direction = forward;
     float maxDistance = 1;
@@ -112,6 +120,7 @@ void GenericTransformAnimationExecutor::OnAnimationStart() {
     findEndState();
     logInfo("[GenericTransformAnimationExecutor] 开始播放Transform动画: {0}", playedConfig->name);
 }
+
 void GenericTransformAnimationExecutor::OnAnimationUpdate(float t) {
     SceneObject* hand = ActiveHand();
     if (!playedConfig || !hand) return;
@@ -130,6 +139,7 @@ void GenericTransformAnimationExecutor::OnAnimationUpdate(float t) {
         hand->setLocalPosition(place + (hand->localRotation() * playedConfig->StartOffset) * record.GetCurveValues(t));
     }
 }
+
 void GenericTransformAnimationExecutor::OnAnimationComplete() {
     if (playedConfig) logInfo("[GenericTransformAnimationExecutor] Transform动画完成: {0}", playedConfig->name);
 }
@@ -145,6 +155,7 @@ std::string GenericTransformAnimationExecutor::GetAnimationStatusInfo() const {
                   on(playedConfig->PositionAnimation), on(playedConfig->RotationAnimation),
                   on(playedConfig->ScaleAnimation));
 }
+
 std::string GenericTransformAnimationExecutor::GetTargetInfo() const {
     if (!controller->Target) return "无目标";
     bool casts = playedConfig && playedConfig->UseRaycast;
@@ -154,14 +165,17 @@ std::string GenericTransformAnimationExecutor::GetTargetInfo() const {
                   : hasHitObstacle ? "检测到障碍物"
                                    : "无障碍物");
 }
+
 void GenericTransformAnimationExecutor::RefreshTargetInfo() {
     if (!playedConfig) return;
     findTarget();
     if (IsPlaying()) findEndState();
 }
+
 void GenericTransformAnimationExecutor::ForceApplyAnimationAt(float progress) {
     if (playedConfig) OnAnimationUpdate(playedConfig->AnimationCurve.evaluate(clamp01(progress)));
 }
+
 void GenericTransformAnimationExecutor::apply(const LocalPose& hand, const LocalPose& arms) {
     if (SceneObject* moved = ActiveHand()) hand.applyTo(*moved);
     if (controller->ArmsRoot) arms.applyTo(*controller->ArmsRoot);

@@ -15,6 +15,7 @@ Camera* GraphSetting::GetMainCamera() {
     SceneObject* tagged = world().findByTag("MainCamera"); // the main camera may be inactive
     return tagged ? tagged->get<Camera>() : nullptr;
 }
+
 Camera* GraphSetting::mainCameraOrError() {
     Camera* camera = GetMainCamera();
     if (!camera) Logger::LogError("[GraphSetting] Main camera not found!");
@@ -30,18 +31,22 @@ void GraphSetting::setTextureBit(DepthTextureMode bit, bool enable, const char* 
     camera->textureMode = enable ? camera->textureMode | bit : camera->textureMode & ~uint32_t(bit);
     Logger::Log("[GraphSetting] Camera {0} {1} on {2}", what, enable ? "enabled" : "disabled", camera->object().name());
 }
+
 void GraphSetting::SetCameraDepthTexture(bool enable) {
     HOTFIX(void, SetCameraDepthTexture, enable);
     setTextureBit(Depth, enable, "depth texture");
 }
+
 void GraphSetting::SetCameraDepthNormalsTexture(bool enable) {
     HOTFIX(void, SetCameraDepthNormalsTexture, enable);
     setTextureBit(DepthNormals, enable, "depth normals texture");
 }
+
 void GraphSetting::SetCameraMotionVectors(bool enable) {
     HOTFIX(void, SetCameraMotionVectors, enable);
     setTextureBit(MotionVectors, enable, "motion vectors");
 }
+
 int GraphSetting::GetCameraDepthTextureMode() {
     HOTFIX(int, GetCameraDepthTextureMode);
     Camera* camera = GetMainCamera();
@@ -56,6 +61,7 @@ static std::string modeText(uint32_t mode) {
         if (mode & uint32_t(bit)) text += (text.empty() ? "" : ", ") + std::string(name);
     return text.empty() ? "None" : text;
 }
+
 void GraphSetting::CheckCameraDepthStatus() {
     HOTFIX(void, CheckCameraDepthStatus);
     Camera* camera = mainCameraOrError();
@@ -69,6 +75,7 @@ void GraphSetting::CheckCameraDepthStatus() {
     Logger::Log("  - Pipeline Render Type: {0}", camera->data.kind == CameraKind::Overlay ? "Overlay" : "Base");
     Logger::Log("  - Pipeline Render Post Processing: {0}", camera->data.postProcessing);
 }
+
 void GraphSetting::SetCameraPerformanceMode() {
     HOTFIX(void, SetCameraPerformanceMode);
     Camera* camera = GetMainCamera();
@@ -78,6 +85,7 @@ void GraphSetting::SetCameraPerformanceMode() {
     EnableOpaqueTexture(false);
     Logger::Log("[GraphSetting] Camera performance mode activated on {0}", camera->object().name());
 }
+
 void GraphSetting::SetCameraQualityMode() {
     HOTFIX(void, SetCameraQualityMode);
     Camera* camera = GetMainCamera();
@@ -95,35 +103,43 @@ void GraphSetting::ToggleDepthTexture() {
     EnableDepthTexture(!EnableDepthTexture());
     Logger::Log("[GraphSetting] Depth Texture toggled to: {0}", EnableDepthTexture());
 }
+
 void GraphSetting::ToggleOpaqueTexture() {
     HOTFIX(void, ToggleOpaqueTexture);
     EnableOpaqueTexture(!EnableOpaqueTexture());
     Logger::Log("[GraphSetting] Opaque Texture toggled to: {0}", EnableOpaqueTexture());
 }
+
 void GraphSetting::EnableDepthTextureRuntime() {
     HOTFIX(void, EnableDepthTextureRuntime);
     EnableDepthTexture(true);
 }
+
 void GraphSetting::DisableDepthTextureRuntime() {
     HOTFIX(void, DisableDepthTextureRuntime);
     EnableDepthTexture(false);
 }
+
 void GraphSetting::EnableOpaqueTextureRuntime() {
     HOTFIX(void, EnableOpaqueTextureRuntime);
     EnableOpaqueTexture(true);
 }
+
 void GraphSetting::DisableOpaqueTextureRuntime() {
     HOTFIX(void, DisableOpaqueTextureRuntime);
     EnableOpaqueTexture(false);
 }
+
 void GraphSetting::SetDepthTexture(bool enable) {
     HOTFIX(void, SetDepthTexture, enable);
     EnableDepthTexture(enable);
 }
+
 void GraphSetting::SetOpaqueTexture(bool enable) {
     HOTFIX(void, SetOpaqueTexture, enable);
     EnableOpaqueTexture(enable);
 }
+
 void GraphSetting::ConfigureCameraTextures(bool enableDepth, bool enableOpaque) {
     HOTFIX(void, ConfigureCameraTextures, enableDepth, enableOpaque);
     EnableDepthTexture(enableDepth);
@@ -131,16 +147,19 @@ void GraphSetting::ConfigureCameraTextures(bool enableDepth, bool enableOpaque) 
     SetCameraDepthTexture(enableDepth);
     Logger::Log("[GraphSetting] Camera textures configured - Depth: {0}, Opaque: {1}", enableDepth, enableOpaque);
 }
+
 void GraphSetting::SetPerformanceMode() {
     HOTFIX(void, SetPerformanceMode);
     ConfigureCameraTextures(false, false);
     Logger::Log("[GraphSetting] Performance mode activated - All camera textures disabled");
 }
+
 void GraphSetting::SetQualityMode() {
     HOTFIX(void, SetQualityMode);
     ConfigureCameraTextures(true, true);
     Logger::Log("[GraphSetting] Quality mode activated - All camera textures enabled");
 }
+
 void GraphSetting::ApplyToAllCameras(bool enableDepth, bool enableMotionVectors) {
     HOTFIX(void, ApplyToAllCameras, enableDepth, enableMotionVectors);
     uint32_t mode = (enableDepth ? Depth : None) | (enableMotionVectors ? MotionVectors : None);
@@ -154,6 +173,7 @@ void GraphSetting::ApplyToAllCameras(bool enableDepth, bool enableMotionVectors)
     if (enableDepth) EnableDepthTexture(true);
     Logger::Log("[GraphSetting] Applied settings to {0} cameras", count);
 }
+
 void GraphSetting::ForceSyncDepthTexture() {
     HOTFIX(void, ForceSyncDepthTexture);
     PipelineAsset* pipeline = Quality::current().defaultPipeline;
@@ -161,6 +181,7 @@ void GraphSetting::ForceSyncDepthTexture() {
     pipeline->depthTexture = _enableDepth;
     Logger::Log("[GraphSetting] Force synced depth texture to: {0}", _enableDepth);
 }
+
 void GraphSetting::CheckDepthTextureStatus() {
     HOTFIX(void, CheckDepthTextureStatus);
     PipelineAsset* pipeline = Quality::current().defaultPipeline;
@@ -168,6 +189,7 @@ void GraphSetting::CheckDepthTextureStatus() {
     Logger::Log("[GraphSetting] Current Depth Texture Status - Script Setting: {0}, Pipeline Asset Setting: {1}",
                 _enableDepth, pipeline->depthTexture);
 }
+
 GraphSetting::TextureStatus GraphSetting::GetCameraTextureStatus() {
     HOTFIX(TextureStatus, GetCameraTextureStatus);
     PipelineAsset* pipeline = Quality::current().defaultPipeline;
@@ -180,42 +202,52 @@ void GraphSetting::SetMainCameraDepthTexture(bool enable) {
     HOTFIX(void, SetMainCameraDepthTexture, enable);
     SetCameraDepthTexture(enable);
 }
+
 void GraphSetting::SetMainCameraDepthNormals(bool enable) {
     HOTFIX(void, SetMainCameraDepthNormals, enable);
     SetCameraDepthNormalsTexture(enable);
 }
+
 void GraphSetting::SetMainCameraMotionVectors(bool enable) {
     HOTFIX(void, SetMainCameraMotionVectors, enable);
     SetCameraMotionVectors(enable);
 }
+
 bool GraphSetting::GetDepthTextureEnabled() {
     HOTFIX(bool, GetDepthTextureEnabled);
     return EnableDepthTexture();
 }
+
 bool GraphSetting::GetOpaqueTextureEnabled() {
     HOTFIX(bool, GetOpaqueTextureEnabled);
     return EnableOpaqueTexture();
 }
+
 int GraphSetting::GetMainCameraDepthMode() {
     HOTFIX(int, GetMainCameraDepthMode);
     return GetCameraDepthTextureMode();
 }
+
 void GraphSetting::ToggleDepthTextureLua() {
     HOTFIX(void, ToggleDepthTextureLua);
     ToggleDepthTexture();
 }
+
 void GraphSetting::ToggleOpaqueTextureLua() {
     HOTFIX(void, ToggleOpaqueTextureLua);
     ToggleOpaqueTexture();
 }
+
 void GraphSetting::SetCameraPerformanceModeFromLua() {
     HOTFIX(void, SetCameraPerformanceModeFromLua);
     SetCameraPerformanceMode();
 }
+
 void GraphSetting::SetCameraQualityModeFromLua() {
     HOTFIX(void, SetCameraQualityModeFromLua);
     SetCameraQualityMode();
 }
+
 void GraphSetting::ConfigureCameraTexturesFromLua(bool enableDepth, bool enableOpaque) {
     HOTFIX(void, ConfigureCameraTexturesFromLua, enableDepth, enableOpaque);
     ConfigureCameraTextures(enableDepth, enableOpaque);
@@ -246,6 +278,7 @@ template <class T> static int countActive(World& world) {
     world.each<T>([&](T& one) { count += one.isActive(); });
     return count;
 }
+
 void GraphSetting::SmartAutoConfigureCameraTextures() {
     HOTFIX(void, SmartAutoConfigureCameraTextures);
     Platform& device = world().part<Platform>();
@@ -279,6 +312,7 @@ void GraphSetting::StartPerformanceMonitoring() {
     HOTFIX(void, StartPerformanceMonitoring);
     start(monitorPerformance());
 }
+
 Routine GraphSetting::monitorPerformance() {
     constexpr float interval = 5, lowRate = 30, highRate = 60 * 1.2f; // seconds; frames per second
     for (;;) {

@@ -3,11 +3,13 @@
 using namespace engine;
 
 void DecalProjectorHelper::onEnable() { registerDecal(); } // before the first frame is drawn
+
 void DecalProjectorHelper::onStart() {
     registerDecal();
     if (fadeoutOnStart) isFading = true;
     accumulatedTime = 0;
 }
+
 void DecalProjectorHelper::registerDecal() {
     projector = object().get<DecalProjector>();
     if (!projector) return;
@@ -18,6 +20,7 @@ void DecalProjectorHelper::registerDecal() {
     }
     applyRenderOrder();
 }
+
 void DecalProjectorHelper::onDestroy() { unregisterDecal(); }
 
 void DecalProjectorHelper::applyRenderOrder() {
@@ -30,7 +33,8 @@ void DecalProjectorHelper::applyRenderOrder() {
     projector->material->setRenderQueue(_renderOrder);
     projector->material->setFloat(drawOrder, float(_renderOrder));
 }
-// All later decals move down by one.
+
+// Removes the decal from the list. All later ones move down by one in priority and drawing order.
 void DecalProjectorHelper::unregisterDecal() {
     auto& all = *allDecals;
     auto at = std::find(all.begin(), all.end(), this);
@@ -42,6 +46,7 @@ void DecalProjectorHelper::unregisterDecal() {
         later->applyRenderOrder();
     }
 }
+
 // The decal leaves the list at once, so that the next call removes another one.
 void DecalProjectorHelper::RemoveFirstDecal() {
     if (allDecals->empty()) return;
@@ -54,12 +59,14 @@ void DecalProjectorHelper::ProjectDecal(const Vector3& position, const Vector3& 
                                         const Vector2& size, float depth) {
     ProjectDecal(position, lookRotation(forward, up), size, depth);
 }
+
 void DecalProjectorHelper::ProjectDecal(const Vector3& position, const Quaternion& rotation, const Vector2& size,
                                         float depth) {
     ProjectDecalDefault(position, rotation);
     if (!projector) projector = object().get<DecalProjector>(); // it may not have started yet
     if (projector) projector->size = {size, depth};
 }
+
 void DecalProjectorHelper::ProjectDecalDefault(const Vector3& position, const Vector3& forward, const Vector3& up) {
     ProjectDecalDefault(position, lookRotation(forward, up));
 }
@@ -78,19 +85,23 @@ template <class Factor> void DecalProjectorHelper::advanceFade(const Factor& fac
     isFading = false;
     if (destroyOnFadeout) object().destroy();
 }
+
 void DecalProjectorHelper::FadeOutLinear() {
     advanceFade([](float t) { return 1 - clamp01(t); });
 }
 void DecalProjectorHelper::FadeOutCurve() {
     advanceFade([&](float t) { return animationCurve.evaluate(t); });
 }
+
 void DecalProjectorHelper::fade() {
     if (fadeMode == FadeMode::Linear) FadeOutLinear();
     else if (fadeMode == FadeMode::Curve) FadeOutCurve();
 }
+
 void DecalProjectorHelper::onFrame() {
     if (isFading) fade();
 }
+
 void DecalProjectorHelper::onHitByWaterGun() {
     isFading = false;
     fade();

@@ -18,6 +18,7 @@ public:
                 for (auto& material : renderer->materials())
                     if (material) materials.push_back(material);
     }
+
     void onFrame() override {
         float part = fadetime > 0 ? float(std::fmod(world().clock.time, fadetime) / fadetime) : 1;
         for (auto& material : materials) {
@@ -27,6 +28,7 @@ public:
             material->setFloat("_DissolveVertexColorIncrement", part);
         }
     }
+
     void onDisable() override {
         for (auto& material : materials) {
             material->setFloat("_UseDissolve", 0);
@@ -50,4 +52,5 @@ DESCRIBE(DissolveExample, Component) {
     field<&Self::highest>("highest");
     field<&Self::lowest>("lowest");
 }
+
 DESCRIBE(TestwitchMaterialInvisible, Component) {}

@@ -17,14 +17,17 @@ void DynamicResolution::SetNewScale(float scale) { resizeBuffers(scale); }
 void DynamicResolution::Enable() {
     if (shared->PlatformSupported) shared->SystemEnabled = true;
 }
+
 void DynamicResolution::Disable() {
     shared->SystemEnabled = false;
     if (shared->PlatformSupported) ResetScale();
 }
+
 void DynamicResolution::ResetScale() {
     shared->CurrentScaleFactor = 1;
     resizeBuffers(1);
 }
+
 void DynamicResolution::SetTargetFramerate(double target) {
     shared->DesiredFrameRate = target;
     shared->DesiredFrameTime = 1000 / target;
@@ -37,6 +40,7 @@ void DynamicResolution::onStart() {
     shared->CanUpdate = true;
     resizeBuffers(shared->CurrentScaleFactor);
 }
+
 void DynamicResolution::readFrameTiming() {
     if (FrameCount == 0) {
         FrameCount = 1;
@@ -48,6 +52,7 @@ void DynamicResolution::readFrameTiming() {
     GPUFrameTime = timing.gpuTime;
     CPUFrameTime = timing.cpuTime;
 }
+
 void DynamicResolution::onFrame() {
     if (!shared->SystemEnabled || !shared->CanUpdate) return;
     readFrameTiming();
@@ -72,6 +77,7 @@ void DynamicResolution::onFrame() {
     factor = clamp01(factor);
     resizeBuffers(factor);
 }
+
 void DynamicResolution::onDestroy() {
     if (shared->SystemEnabled) ResetScale();
 }
@@ -90,9 +96,11 @@ void AdaptiveFFRManager::onStart() {
     if (enableAdaptiveFoveation) EnableAdaptiveFoveation(true); // starts monitoring, unless a script has done so
     SetPefreshRate(int(appPerfRate));
 }
+
 void AdaptiveFFRManager::onDestroy() {
     if (Instance() == this) theInstance = Ref<AdaptiveFFRManager>();
 }
+
 void AdaptiveFFRManager::onFrame() {
     float duration = world().clock.unscaledFrameTime;
     if (!enableAdaptiveFoveation || frameRateHistory.empty() || duration <= 0) return;
@@ -100,6 +108,7 @@ void AdaptiveFFRManager::onFrame() {
     // Uses the size of the list, not frameRateSamples, which scripts may have changed.
     frameRateIndex = (frameRateIndex + 1) % frameRateHistory.size();
 }
+
 Routine AdaptiveFFRManager::monitor() {
     for (;;) {
         co_await seconds(frameRateCheckInterval);
@@ -117,13 +126,16 @@ void AdaptiveFFRManager::SetResolutionScale(float scale) {
     currentResolutionScale = clamp(scale, minResolutionScale, maxResolutionScale);
     Quality::current().pipeline().renderScale = currentResolutionScale;
 }
+
 void AdaptiveFFRManager::ManualSetResolutionScale(float scale) {
     if (scale < minResolutionScale || scale > maxResolutionScale)
         logWarning("Resolution scale {0} is out of bounds. Clamping to [{1}, {2}]", scale, minResolutionScale,
                    maxResolutionScale);
     SetResolutionScale(scale);
 }
+
 void AdaptiveFFRManager::SetPefreshRate(int rate) { Quality::current().targetFrameRate = rate; }
+
 void AdaptiveFFRManager::EnableAdaptiveFoveation(bool enable) {
     enableAdaptiveFoveation = enable;
     if (enable && (!monitoringCoroutine || !monitoringCoroutine->isRunning())) monitoringCoroutine = start(monitor());
@@ -131,6 +143,7 @@ void AdaptiveFFRManager::EnableAdaptiveFoveation(bool enable) {
     monitoringCoroutine->stop();
     monitoringCoroutine = {};
 }
+
 void AdaptiveFFRManager::EnableDynamicResolution(bool enable) {
     enableDynamicResolution = enable;
     if (!enable) SetResolutionScale(maxResolutionScale);

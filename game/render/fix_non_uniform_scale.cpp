@@ -10,6 +10,7 @@ void FixNonUniformScale::Run() {
     MakeUniform();
     SceneObject::destroyNow(*this);
 }
+
 void FixNonUniformScale::MakeUniform() {
     Vector3 scale = object().localScale();
     if (isZero(scale - Vector3(1))) return;

@@ -25,6 +25,7 @@ void GraphSetting::Init() {
     EnableScriptableRenderPipelineBatching(_enableScriptableRenderPipelineBatching);
     initState = InitState::Inited;
 }
+
 void GraphSetting::Startup() {
     HOTFIX(void, Startup);
     initState = InitState::Inited;
@@ -39,10 +40,12 @@ void GraphSetting::Startup() {
     world().part<Platform>().screenMaySleep = false;
     ApplyResolutionScale(0.7f);
 }
+
 bool GraphSetting::IsInitialized() {
     HOTFIX(bool, get_IsInitialized);
     return initState == InitState::Inited;
 }
+
 void GraphSetting::Dispose() {
     HOTFIX(void, Dispose);
     MonoSingleton::Dispose();
@@ -59,25 +62,30 @@ bool GraphSetting::EnableDepthTexture() {
     HOTFIX(bool, get_EnableDepthTexture);
     return _enableDepth;
 }
+
 void GraphSetting::EnableDepthTexture(bool on) {
     HOTFIX(void, set_EnableDepthTexture, on);
     _enableDepth = on;
     if (Camera* camera = CameraData()) camera->data.depthTexture = option(on);
 }
+
 bool GraphSetting::EnableOpaqueTexture() {
     HOTFIX(bool, get_EnableOpaqueTexture);
     return _enableOpaque;
 }
+
 void GraphSetting::EnableOpaqueTexture(bool on) {
     HOTFIX(void, set_EnableOpaqueTexture, on);
     _enableOpaque = on;
     if (Camera* camera = CameraData()) camera->data.opaqueTexture = option(on);
     if (defaultPipeline()) defaultPipeline()->opaqueTexture = on;
 }
+
 bool GraphSetting::EnableScriptableRenderPipelineBatching() {
     HOTFIX(bool, get_EnableScriptableRenderPipelineBatching);
     return _enableScriptableRenderPipelineBatching;
 }
+
 void GraphSetting::EnableScriptableRenderPipelineBatching(bool on) {
     HOTFIX(void, set_EnableScriptableRenderPipelineBatching, on);
     _enableScriptableRenderPipelineBatching = on;
@@ -85,15 +93,18 @@ void GraphSetting::EnableScriptableRenderPipelineBatching(bool on) {
         if (level.pipeline) level.pipeline->batcher = on;
     if (defaultPipeline()) defaultPipeline()->batcher = on;
 }
+
 bool GraphSetting::EnableDynamicBatching() {
     HOTFIX(bool, get_EnableDynamicBatching);
     return _enableDynamicBatching;
 }
+
 void GraphSetting::EnableDynamicBatching(bool on) {
     HOTFIX(void, set_EnableDynamicBatching, on);
     _enableDynamicBatching = on;
     if (defaultPipeline()) defaultPipeline()->dynamicBatching = on;
 }
+
 int GraphSetting::qualityLevel() {
     HOTFIX(int, get_qualityLevel);
     return Quality::current().level();
@@ -104,15 +115,18 @@ void GraphSetting::ApplyResolutionScale(float scale) {
     activePipeline().renderScale = scale;
     Logger::Log("Pipeline renderScale 已设置为: {0}", scale);
 }
+
 int GraphSetting::GetQualityLevel() {
     HOTFIX(int, GetQualityLevel);
     return int(world().settings->whole(qualityLevelKey, -1));
 }
+
 int GraphSetting::SaveQualityLevel(int level) {
     HOTFIX(int, SaveQualityLevel, level);
     world().settings->set(qualityLevelKey, int64_t(level));
     return level;
 }
+
 void GraphSetting::SetQualityLevel(int level) {
     HOTFIX(void, SetQualityLevel, level);
     Logger::Log("===graphic SetQualityLevel: {0}", level);
@@ -122,31 +136,38 @@ void GraphSetting::SetQualityLevel(int level) {
     SaveQualityLevel(level);
     SynchroAA();
 }
+
 void GraphSetting::SynchroAA() {
     HOTFIX(void, SynchroAA);
     Quality::current().antiAliasing = activePipeline().msaaSamples;
 }
+
 void GraphSetting::SetMsaaSampleCount(int count) {
     HOTFIX(void, SetMsaaSampleCount, count);
     activePipeline().msaaSamples = count;
     Logger::Log("[GraphSetting] MSAA Sample Count set to {0}", count);
 }
+
 void GraphSetting::SetShaderLODLevel(int level) {
     HOTFIX(void, SetShaderLODLevel, level);
     Shader::mostLevelOfDetail = level;
 }
+
 void GraphSetting::SetDynamicResolution(float scale) {
     HOTFIX(void, SetDynamicResolution, scale);
     if (dynamicResolution) dynamicResolution->SetNewScale(scale);
 }
+
 std::string GraphSetting::GetDeviceModel() {
     HOTFIX(std::string, GetDeviceModel);
     return world().part<Platform>().deviceModel;
 }
+
 std::string GraphSetting::GetDeviceName() {
     HOTFIX(std::string, GetDeviceName);
     return world().part<Platform>().deviceName;
 }
+
 std::string GraphSetting::GetDeviceType() {
     HOTFIX(std::string, GetDeviceType);
     return nameOf(world().part<Platform>().kind);
@@ -159,6 +180,7 @@ DESCRIBE(Varnholt::Framework::GraphSetting::TextureStatus, engine::Record) {
     field<&Self::depth>("depth");
     field<&Self::opaque>("opaque");
 }
+
 DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
     field<&Self::_enableDepth>("_enableDepth");
     field<&Self::_enableOpaque>("_enableOpaque");

@@ -6,8 +6,8 @@
 
 namespace Varnholt::Framework {
 
-// Graphics settings that can change while the game runs. This service starts last. Render scale and MSAA belong to the
-// active pipeline asset; depth texture, opaque texture and batching to the default one.
+// Service for graphics settings that can change while the game runs. It starts after all other services. Render scale
+// and MSAA belong to the active pipeline asset; depth texture, opaque texture and batching to the default one.
 class GraphSetting : public MonoSingleton<GraphSetting>, public IInitializable {
 public:
     engine::Ref<engine::Camera> mainCamera;

@@ -8,11 +8,11 @@
 using namespace engine;
 
 namespace {
-struct Corner {           // all vertices at one position
-    Vector3 direction{0}; // sum of the surrounding faces' normals, weighted by angle
-    Vector3 neighbours{0};
-    int count = 0;
-    float minCosine = 1; // the smallest between the direction and a surrounding normal
+struct Corner {            // all vertices at one position
+    Vector3 direction{0};  // sum of the surrounding faces' normals, weighted by angle
+    Vector3 neighbours{0}; // sum of the adjacent corners' positions
+    int count = 0;         // number of positions in `neighbours`
+    float minCosine = 1;   // smallest cosine of the angles between `direction` and the surrounding normals
 };
 struct PositionHash {
     size_t operator()(const Vector3& p) const {
@@ -125,6 +125,7 @@ struct Growth {
         isDone = true;
         isDone.notify_all();
     }
+
     const std::vector<Vector4>& result() {
         work();
         isDone.wait(false);
@@ -156,14 +157,16 @@ static Grown& growthOf(const Mesh& source, const Vector3& scale) {
     one.growth->scale = scale;
     return one;
 }
+
 namespace {
-// Starts the pool's calculations, one per frame: each copies a mesh, and a new room may bring many.
+// Starts at most one background calculation per frame, because each copies a mesh and a new room may need many.
 struct GrowthQueue {
     explicit GrowthQueue(World& world) {
         world.at(Stage::End, [this] {
             for (bool isNew = false; !isNew && !wanted.empty(); wanted.pop_back()) isNew = begin(wanted.back());
         });
     }
+
     bool begin(const std::pair<Ref<const Mesh>, Vector3>& one) {
         if (!one.first || !one.first->fault().empty()) return false;
         auto growth = growthOf(*one.first, one.second).growth;
@@ -171,6 +174,7 @@ struct GrowthQueue {
         runInPool([growth] { growth->work(); });
         return true;
     }
+
     std::vector<std::pair<Ref<const Mesh>, Vector3>> wanted;
 };
 }

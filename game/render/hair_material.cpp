@@ -18,16 +18,23 @@ void HairMaterialPropertiesForRevert::Store(Material* from) {
     material = from;
     if (!from) return;
     threshold = from->has(Hair::Threshold) ? from->getFloat(Hair::Threshold) : 0;
-    receiveLights = from->getFloat(Hair::ReceiveLights), lightIntensity = from->getFloat(Hair::LightIntensity);
-    baseMap = from->getTexture(Hair::BaseMap), baseColor = from->getColor(Hair::BaseColor);
-    bumpScale = from->getFloat(Hair::BumpScale), bumpMap = from->getTexture(Hair::BumpMap),
+    receiveLights = from->getFloat(Hair::ReceiveLights);
+    lightIntensity = from->getFloat(Hair::LightIntensity);
+    baseMap = from->getTexture(Hair::BaseMap);
+    baseColor = from->getColor(Hair::BaseColor);
+    bumpScale = from->getFloat(Hair::BumpScale);
+    bumpMap = from->getTexture(Hair::BumpMap);
     maskMap = from->getTexture(Hair::MaskMap);
-    specColor = from->getColor(Hair::SpecularColor), specPower = from->getFloat(Hair::SpecularMultiplier),
+    specColor = from->getColor(Hair::SpecularColor);
+    specPower = from->getFloat(Hair::SpecularMultiplier);
     specShift = from->getFloat(Hair::PrimaryShift);
-    spec2Color = from->getColor(Hair::SpecularColor2), spec2Power = from->getFloat(Hair::SpecularMultiplier2);
-    spec2Shift = from->getFloat(Hair::SecondaryShift), spec2Amount = from->getFloat(Hair::SecondaryAmount);
+    spec2Color = from->getColor(Hair::SpecularColor2);
+    spec2Power = from->getFloat(Hair::SpecularMultiplier2);
+    spec2Shift = from->getFloat(Hair::SecondaryShift);
+    spec2Amount = from->getFloat(Hair::SecondaryAmount);
     amount = from->getFloat(Hair::SpecularAmount);
-    specularMode = from->getFloat(Hair::SpecularMode), vertexColorMode = from->getFloat(Hair::VertexColorMode);
+    specularMode = from->getFloat(Hair::SpecularMode);
+    vertexColorMode = from->getFloat(Hair::VertexColorMode);
 }
 
 void HairMaterialPropertiesForRevert::Revert() const {
@@ -35,14 +42,20 @@ void HairMaterialPropertiesForRevert::Revert() const {
     Material& to = *material;
     if (to.has(Hair::Threshold)) to.setFloat(Hair::Threshold, threshold);
     to.setKeyword(Hair::Keyword_ReceiveLights, receiveLights <= 0);
-    to.setFloat(Hair::ReceiveLights, receiveLights), to.setFloat(Hair::LightIntensity, lightIntensity);
-    to.setTexture(Hair::BaseMap, baseMap), to.setColor(Hair::BaseColor, baseColor);
-    to.setTexture(Hair::BumpMap, bumpMap), to.setFloat(Hair::BumpScale, bumpScale),
-        to.setTexture(Hair::MaskMap, maskMap);
-    to.setColor(Hair::SpecularColor, specColor), to.setFloat(Hair::SpecularMultiplier, specPower),
-        to.setFloat(Hair::PrimaryShift, specShift);
-    to.setColor(Hair::SpecularColor2, spec2Color), to.setFloat(Hair::SpecularMultiplier2, spec2Power);
-    to.setFloat(Hair::SecondaryShift, spec2Shift), to.setFloat(Hair::SecondaryAmount, spec2Amount);
+    to.setFloat(Hair::ReceiveLights, receiveLights);
+    to.setFloat(Hair::LightIntensity, lightIntensity);
+    to.setTexture(Hair::BaseMap, baseMap);
+    to.setColor(Hair::BaseColor, baseColor);
+    to.setTexture(Hair::BumpMap, bumpMap);
+    to.setFloat(Hair::BumpScale, bumpScale);
+    to.setTexture(Hair::MaskMap, maskMap);
+    to.setColor(Hair::SpecularColor, specColor);
+    to.setFloat(Hair::SpecularMultiplier, specPower);
+    to.setFloat(Hair::PrimaryShift, specShift);
+    to.setColor(Hair::SpecularColor2, spec2Color);
+    to.setFloat(Hair::SpecularMultiplier2, spec2Power);
+    to.setFloat(Hair::SecondaryShift, spec2Shift);
+    to.setFloat(Hair::SecondaryAmount, spec2Amount);
     to.setFloat(Hair::SpecularAmount, amount);
     to.setFloat(Hair::SpecularMode, specularMode);
     int mode = int(specularMode);
@@ -58,6 +71,7 @@ void HairMaterialPropertiesForRevert::Revert() const {
 bool HairMaterial::IsHairShader(Material* material) {
     return material && material->shader() && material->shader()->name.find("Pipeline/Hair/") != std::string::npos;
 }
+
 void HairMaterial::Collect(SceneObject* object) {
     hairMaterials.clear(), materialOriProperties.clear();
     if (!object) return;
@@ -68,6 +82,7 @@ void HairMaterial::Collect(SceneObject* object) {
             materialOriProperties.emplace_back(material.get());
         }
 }
+
 void HairMaterial::Revert() {
     for (auto& stored : materialOriProperties) stored.Revert();
 }
@@ -78,20 +93,24 @@ void HairMaterial::EnableKeyword(const std::string& keyword) {
 void HairMaterial::DisableKeyword(const std::string& keyword) {
     for (auto& material : hairMaterials) material->setKeyword(keyword, false);
 }
+
 Material& HairMaterial::first() const {
     if (hairMaterials.empty()) throw Error("no hair materials were collected");
     return *hairMaterials.front();
 }
+
 float HairMaterial::GetFloat(Property nameId, bool propertyIsMandatory) const {
     if (propertyIsMandatory) return first().getFloat(nameId);
     for (auto& material : hairMaterials)
         if (material->has(nameId)) return material->getFloat(nameId);
     return 0;
 }
+
 void HairMaterial::SetFloat(Property nameId, float value, bool propertyIsMandatory) {
     for (auto& material : hairMaterials)
         if (propertyIsMandatory || material->has(nameId)) material->setFloat(nameId, value);
 }
+
 Color HairMaterial::GetColor(Property nameId) const { return first().getColor(nameId); }
 Texture* HairMaterial::GetTexture(Property nameId) const { return first().getTexture(nameId); }
 void HairMaterial::SetColor(Property nameId, const Color& color) {

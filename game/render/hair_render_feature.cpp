@@ -26,6 +26,7 @@ void HairRenderFeature::create() {
     instance = Ref<HairRenderFeature>(this);
     pass = make<HairPass>(*this);
 }
+
 void HairRenderFeature::addPasses(PassList& passes, Camera&) {
     pass->point = settings.PassEvent;
     passes.add(*pass);
@@ -37,6 +38,7 @@ DESCRIBE(HairRenderFeature::FilterSettings, Record) {
     field<&Self::LayerMask>("LayerMask");
     field<&Self::PassNames>("PassNames");
 }
+
 DESCRIBE(HairRenderFeature::PassSettings, Record) {
     field<&Self::passTag>("passTag");
     field<&Self::PassEvent>("PassEvent");
@@ -44,6 +46,7 @@ DESCRIBE(HairRenderFeature::PassSettings, Record) {
     field<&Self::QueueMax>("QueueMax");
     field<&Self::filterSettings>("filterSettings");
 }
+
 DESCRIBE(HairRenderFeature, RenderFeature) {
     field<&Self::settings>("settings");
     field<&Self::instance>("instance");

@@ -15,6 +15,7 @@ static bool showsNothing(const Renderer& renderer) {
     auto* skin = dynamic_cast<const SkinnedMeshRenderer*>(&renderer);
     return skin ? !skin->sharedMesh : renderer.sharedMaterials().empty();
 }
+
 // Disables all renderers of a part; levelOf enables those that are needed.
 static Part take(LodGroup& group) {
     Part part;
@@ -27,6 +28,7 @@ static Part take(LodGroup& group) {
     while (!part.empty() && !part.back()) part.pop_back();
     return part;
 }
+
 // A part without this level uses its next coarser one, or its last one; otherwise the part would be missing.
 static LodLevel levelOf(const std::vector<Part>& parts, size_t index, float screenHeight) {
     LodLevel level{screenHeight, {}};
@@ -55,6 +57,7 @@ void LODGroupRecombine::Recombine() {
     lODGroup->setLevels({levelOf(parts, fine, Lod0TransitionHeight), levelOf(parts, coarse, Lod1TransitionHeight)});
     lODGroup->recalculateBounds();
 }
+
 void LODGroupRecombine::EnableLod(bool enable) {
     if (lODGroup) lODGroup->force(enable ? -1 : 1);
 }

@@ -64,6 +64,7 @@ static int64_t memoryOf(const Texture& texture) {
     default: return 0;
     }
 }
+
 void MaterialUsageData::countTextures() {
     textureCount = 0, estimatedMemoryUsage = 0;
     if (!material->shader()) return;
@@ -99,12 +100,15 @@ void MaterialUsageData::AnalyzeIssues() {
 std::string MaterialUsageData::GetSurfaceTypeText() const {
     return surfaceType < 0 ? "Unknown" : surfaceType == 0 ? "Opaque" : "Transparent";
 }
+
 std::string MaterialUsageData::GetCullModeText() const {
     if (!(cullMode >= 0)) return "Unknown"; // also when it is NaN
     static constexpr const char* names[] = {"Off", "Front", "Back"};
     return cullMode < 3 ? names[int(cullMode)] : format("Custom({0})", cullMode);
 }
+
 std::string MaterialUsageData::GetZWriteText() const { return zWrite < 0 ? "Unknown" : zWrite > 0 ? "On" : "Off"; }
+
 std::string MaterialUsageData::GetRenderQueueText() const {
     const char* name = renderQueue < 2000   ? "Background"
                        : renderQueue < 2500 ? "Geometry"
@@ -113,9 +117,11 @@ std::string MaterialUsageData::GetRenderQueueText() const {
                                             : "Overlay";
     return format("{0}({1})", name, renderQueue);
 }
+
 std::string MaterialUsageData::GetSmoothnessText() const {
     return smoothness == -2 ? "Map" : smoothness < 0 ? "--" : format("{0:F2}", smoothness);
 }
+
 std::string MaterialUsageData::FormatBytes(int64_t bytes) {
     if (bytes < 1024) return format("{0} B", bytes);
     double size = double(bytes) / 1024;
@@ -160,6 +166,7 @@ Keep<MaterialMonitorReport> SceneMaterialMonitor::ScanCurrentScene() {
     logInfo("[MaterialMonitor] Scanning scene: {0}", scene);
     return ScanScene(scene);
 }
+
 Keep<MaterialMonitorReport> SceneMaterialMonitor::ScanScene(const std::string& scene) {
     Clear();
     auto report = make<MaterialMonitorReport>(scene);
@@ -185,6 +192,7 @@ Keep<MaterialMonitorReport> SceneMaterialMonitor::ScanScene(const std::string& s
             report->totalRenderers, report->issueCount);
     return report;
 }
+
 void SceneMaterialMonitor::add(Material& material, Renderer& renderer) {
     Keep<MaterialUsageData> usage = GetMaterialUsage(&material);
     if (!usage) materialUsageMap.push_back(usage = make<MaterialUsageData>(&material));
@@ -198,11 +206,13 @@ Keep<MaterialUsageData> SceneMaterialMonitor::GetMaterialUsage(Material* materia
                               [&](auto& usage) { return usage->material == material; });
     return found == materialUsageMap.end() ? nullptr : *found;
 }
+
 template <class Condition> static Usages filtered(const Usages& all, const Condition& condition) {
     Usages some;
     std::copy_if(all.begin(), all.end(), std::back_inserter(some), [&](auto& usage) { return condition(*usage); });
     return some;
 }
+
 Usages SceneMaterialMonitor::GetProblematicMaterials() const {
     return filtered(materialUsageMap, [](auto& usage) { return usage.issueType != MaterialIssueType::None; });
 }
@@ -229,17 +239,20 @@ MaterialMonitorManager* MaterialMonitorManager::Instance() {
     }
     return *current;
 }
+
 void MaterialMonitorManager::onCreate() {
     if (*current && *current != this) return object().destroy();
     current = Ref<MaterialMonitorManager>(this);
     monitor = make<SceneMaterialMonitor>();
 }
+
 void MaterialMonitorManager::onFrame() {
     double now = world().clock.time;
     if (!enableAutoMonitoring || now - lastScanTime < monitoringInterval) return;
     ScanCurrentScene();
     lastScanTime = now;
 }
+
 Keep<MaterialMonitorReport> MaterialMonitorManager::ScanCurrentScene() {
     if (!monitor) monitor = make<SceneMaterialMonitor>();
     Keep<MaterialMonitorReport> report = monitor->ScanCurrentScene();
@@ -288,6 +301,7 @@ DESCRIBE(MaterialMonitor::MaterialUsageData, Asset) {
     method<&Self::GetSmoothnessText>("GetSmoothnessText");
     method<&Self::FormatBytes>("FormatBytes");
 }
+
 DESCRIBE(MaterialMonitor::MaterialStatistics, Record) {
     field<&Self::totalMaterials>("totalMaterials");
     field<&Self::transparentMaterials>("transparentMaterials");
@@ -300,6 +314,7 @@ DESCRIBE(MaterialMonitor::MaterialStatistics, Record) {
     field<&Self::optimizationSuggestions>("optimizationSuggestions");
     method<&Self::Reset>("Reset");
 }
+
 DESCRIBE(MaterialMonitor::MaterialMonitorReport, Asset) {
     field<&Self::sceneName>("sceneName");
     field<&Self::scanTime>("scanTime");
@@ -311,6 +326,7 @@ DESCRIBE(MaterialMonitor::MaterialMonitorReport, Asset) {
     field<&Self::statistics>("statistics");
     method<&Self::CalculateStatistics>("CalculateStatistics");
 }
+
 DESCRIBE(MaterialMonitor::SceneMaterialMonitor, Asset) {
     constructor<>();
     method<&Self::ScanCurrentScene>("ScanCurrentScene");
@@ -323,6 +339,7 @@ DESCRIBE(MaterialMonitor::SceneMaterialMonitor, Asset) {
     method<&Self::GetNonInstancedHighUsageMaterials>("GetNonInstancedHighUsageMaterials");
     method<&Self::Clear>("Clear");
 }
+
 DESCRIBE(MaterialMonitor::MaterialMonitorManager, Component) {
     field<&Self::enableAutoMonitoring>("enableAutoMonitoring");
     field<&Self::monitoringInterval>("monitoringInterval");

@@ -26,6 +26,7 @@ public:
         }
         ScanScene();
     }
+
     void onDestroy() override {
         if (manager) manager->OnReportGenerated.remove(*this, &MaterialMonitorExample::OnReport);
     }
@@ -35,6 +36,7 @@ public:
         lastReport = manager->ScanCurrentScene();
         logInfo("[MaterialMonitor] 场景扫描完成");
     }
+
     Keep<MaterialMonitorReport> GetLastReport() const { return lastReport; }
     Keep<MaterialUsageData> GetMaterialUsage(Material* material) const {
         if (lastReport)
@@ -42,6 +44,7 @@ public:
                 if (usage->material == material) return usage;
         return nullptr;
     }
+
     bool HasMaterialIssues(Material* material) const {
         auto usage = GetMaterialUsage(material);
         return usage && usage->issueType != MaterialIssueType::None;
@@ -86,6 +89,7 @@ private:
         if (all.performanceIssues) logWarning("  性能问题: {0}", all.performanceIssues);
         if (all.optimizationSuggestions) logInfo("  优化建议: {0}", all.optimizationSuggestions);
     }
+
     void sayProblem(const MaterialUsageData& usage) {
         if (usage.issueType == MaterialIssueType::None) return;
         std::string text = "材质问题 - " + usage.materialName + ": " + usage.issueDescription;

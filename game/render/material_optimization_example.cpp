@@ -19,11 +19,13 @@ public:
         materialOptimizer = UniqueMaterialManager::GetOrCreateInstance();
         if (autoOptimizeOnStart) OptimizeMaterials();
     }
+
     void onFrame() override {
         auto& keys = world().part<Input>().keys;
         if (keys.wentDown(optimizeKey)) OptimizeMaterials();
         if (keys.wentDown(restoreKey)) RestoreMaterials();
     }
+
     void onDestroy() override {
         if (IsOptimized()) materialOptimizer->RestoreOriginalMaterials();
     }
@@ -41,6 +43,7 @@ public:
                     currentReport->savedMaterialCount, currentReport->optimizationRatio);
         });
     }
+
     void RestoreMaterials() {
         if (!materialOptimizer) return logWarning("[MaterialOptimization] No optimizer instance found.");
         attempt("restoration", [&] {
@@ -48,6 +51,7 @@ public:
             logInfo("[MaterialOptimization] Original materials restored.");
         });
     }
+
     std::string GetOptimizationInfo() const {
         return currentReport ? currentReport->GetSummary() : "No optimization report available.";
     }
@@ -94,16 +98,19 @@ public:
     void onStart() override {
         if (autoOptimizeOnStart) start(optimize());
     }
+
     void ForceReoptimize() {
         if (!materialManager) materialManager = UniqueMaterialManager::GetOrCreateInstance();
         if (materialManager->IsOptimized()) materialManager->RestoreOriginalMaterials();
         start(analyzeAndApply());
     }
+
     void RestoreOriginals() {
         if (!materialManager) return;
         materialManager->RestoreOriginalMaterials();
         logInfo("[RuntimeMaterialOptimization] Restored original materials.");
     }
+
     void ShowOptimizationStatus() {
         if (!materialManager) return logInfo("No material manager found.");
         logInfo("=== Current Optimization Status ===");
@@ -133,6 +140,7 @@ private:
         RoutineHandle work = start(analyzeAndApply());
         co_await work;
     }
+
     void applyPersisted() {
         size_t groups = materialManager->GetOptimizationGroups().size();
         if (groups == 0) {
@@ -145,6 +153,7 @@ private:
         if (enablePerformanceLogging)
             logInfo("[RuntimeMaterialOptimization] Applied persisted optimization with {0} groups.", groups);
     }
+
     Routine analyzeAndApply() {
         double before = world().realTime();
         UniqueMaterialManager::Report report = materialManager->AnalyzeCurrentScene();
@@ -158,6 +167,7 @@ private:
         materialManager->ApplyOptimization();
         logPerformance(analysisTime);
     }
+
     void logPerformance(double analysisTime) {
         if (!enablePerformanceLogging) return;
         logInfo("=== Material Optimization Performance ===");
@@ -187,6 +197,7 @@ DESCRIBE(MaterialMonitor::Examples::MaterialOptimizationExample, Component) {
     method<&Self::GetOptimizationInfo>("GetOptimizationInfo");
     method<&Self::IsOptimized>("IsOptimized");
 }
+
 DESCRIBE(MaterialMonitor::Examples::RuntimeMaterialOptimizationExample, Component) {
     field<&Self::autoOptimizeOnStart>("autoOptimizeOnStart");
     field<&Self::usePersistedData>("usePersistedData");

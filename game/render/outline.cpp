@@ -15,6 +15,7 @@ void Outline::InitOutlineMaterials() {
     if (!outlineMaskMaterial) outlineMaskMaterial = content().resource<Material>("Materials/OutlineMask");
     if (!outlineFillMaterial) outlineFillMaterial = content().resource<Material>("Materials/OutlineFill");
 }
+
 void Outline::onCreate() {
     // A copy of an outlined object contains copies of the companions, which no outline would ever hide.
     for (SceneObject* child : std::vector(object().children()))
@@ -36,14 +37,17 @@ template <class Call> void Outline::eachMesh(const Call& call) {
     for (SkinnedMeshRenderer* skin : object().allInChildren<SkinnedMeshRenderer>(true))
         call(skin->object(), skin, skin->sharedMesh);
 }
+
 void Outline::onEnable() {
     CreateOrUpdateOutlineRenderers();
     if (debugStack) logStack(" outline enabled 调用堆栈:\n");
 }
+
 void Outline::onDisable() {
     DestroyOutlineRenderer(false);
     if (debugStack) logStack(" outline on [Disable] 调用堆栈:\n");
 }
+
 void Outline::onDestroy() { DestroyOutlineRenderer(true); }
 
 void Outline::CreateOrUpdateOutlineRenderers() {
@@ -132,6 +136,7 @@ void Outline::applyProperties() {
     UpdateMaterialProperties();
     UpdateOutlineProperties();
 }
+
 void Outline::onFrame() {
     if (!std::exchange(needsUpdate, false)) return;
     if (outlineRenderersCreated) {
@@ -141,6 +146,7 @@ void Outline::onFrame() {
     }
     applyProperties();
 }
+
 void Outline::onBeforeRender() {
     if (needsUpdate) applyProperties(); // the first frame may be drawn before onFrame rebuilds the companions
     for (OutlineMesh& companion : companions) {
@@ -163,6 +169,7 @@ void Outline::UpdateRenderQueue() {
     if (outlineMaskMaterial) outlineMaskMaterial->setRenderQueue(outlineRenderQueue - 1);
     if (outlineFillMaterial) outlineFillMaterial->setRenderQueue(outlineRenderQueue);
 }
+
 void Outline::UpdateMaterialProperties() {
     enum Test { LessEqual = 4, Greater = 5, Always = 8 };
     static constexpr Test mask[] = {Always, Always, Always, LessEqual, LessEqual},
@@ -171,9 +178,11 @@ void Outline::UpdateMaterialProperties() {
     if (outlineMaskMaterial) outlineMaskMaterial->setFloat("_ZTest", mask[mode]);
     if (outlineFillMaterial) outlineFillMaterial->setFloat("_ZTest", fill[mode]);
 }
+
 void Outline::UpdateOutlineProperties() {
     for (OutlineMesh& companion : companions) SetOutlineProperties(companion.renderer);
 }
+
 void Outline::SetOutlineProperties(Renderer* renderer) {
     if (!renderer) return;
     PropertyBlock block;
@@ -203,6 +212,7 @@ static std::vector<SceneObject*> companionsOf(Outline& outline) {
         if (isOutline(*child) && !child->isEnding()) found.push_back(child);
     return found;
 }
+
 static void hide(Outline& outline) { outline.DestroyOutlineRenderer(); }
 
 DESCRIBE_ENUM(Outline::Mode, OutlineAll, OutlineVisible, OutlineHidden, OutlineAndSilhouette, SilhouetteOnly);

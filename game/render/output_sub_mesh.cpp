@@ -29,6 +29,7 @@ void OutputSubMesh::SeparateMesh(MeshFilter* filter) {
         part.add<MeshRenderer>().setSharedMaterial(renderer->sharedMaterial(i));
     }
 }
+
 Keep<Mesh> OutputSubMesh::GetSubMeshVerex(const Submesh& part, const Mesh& mesh, int index) {
     auto made = make<Mesh>();
     made->name = mesh.name + "_subMesh" + std::to_string(index);
@@ -53,6 +54,7 @@ Keep<Texture> OutputSubMesh::OnePixel(const Color& color) {
     pixel->setPixel(0, 0, color);
     return pixel;
 }
+
 static Color times(const Color& a, const Color& b) { return {a.r * b.r, a.g * b.g, a.b * b.b, a.a * b.a}; }
 
 Keep<Texture> OutputSubMesh::tinted(const Material* material, const std::string& map, const Color& tint) const {

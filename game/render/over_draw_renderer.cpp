@@ -7,6 +7,7 @@ OverDrawRenderPass::OverDrawRenderPass(int queueFrom, int queueTo, bool backToFr
     filter.queueFrom = queueFrom, filter.queueTo = queueTo;
     filter.backToFront = backToFront;
 }
+
 void OverDrawRenderPass::draw(PassContext& context) {
     filter.material = material;
     if (material) context.drawRenderers(filter);

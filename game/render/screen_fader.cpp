@@ -32,7 +32,9 @@ void ScreenFader::initialize() {
     quad.setLocalPose({0, 0, camera->nearClip + 0.01f}, noRotation);
     quad.setActive(false);
 }
+
 void ScreenFader::onEnable() { world().onSceneLoaded.add(*this, &ScreenFader::OnSceneLoaded); }
+
 void ScreenFader::onDisable() {
     world().onSceneLoaded.remove(*this, &ScreenFader::OnSceneLoaded);
     if (object().isActive() || !(fadeRoutine || uncovering)) return;
@@ -44,18 +46,22 @@ void ScreenFader::stopFading() {
     if (fadeRoutine) fadeRoutine->stop();
     fadeRoutine = nullptr;
 }
+
 void ScreenFader::fadeTo(float level) {
     stopFading();
     initialize();
     if (canvasGroup) fadeRoutine = start(fade(canvasGroup->alpha, level));
 }
+
 void ScreenFader::DoFadeIn() { fadeTo(1); }
 void ScreenFader::DoFadeOut() { fadeTo(0); }
 void ScreenFader::SetFadeLevel(float fadeLevel) { fadeTo(fadeLevel); }
+
 void ScreenFader::SetSceneAlpha(float alphaValue, bool bStopFading) {
     if (bStopFading) stopFading();
     updateImageAlpha(alphaValue);
 }
+
 void ScreenFader::updateImageAlpha(float alphaValue) {
     initialize();
     if (!canvasGroup || !fadeObject) return;
@@ -78,12 +84,14 @@ Routine ScreenFader::fade(float from, float to) {
         guarded("a listener of the covered view", [&] { tell->call(); });
     if (std::exchange(bAutoFadeToWhite, false)) uncovering = start(uncover(0));
 }
+
 Routine ScreenFader::uncover(float wait) {
     if (wait > 0) co_await seconds(wait);
     else co_await nextFrame();
     uncovering = nullptr;
     DoFadeOut();
 }
+
 void ScreenFader::OnSceneLoaded(SceneObject&) {
     initialize();
     if (!FadeOnSceneLoaded || !fadeObject) return logWarning("FadeOnSceneLoaded is false or fadeObject is null");

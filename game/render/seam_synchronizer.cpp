@@ -14,9 +14,10 @@ int& SeamInfo::operator[](int index) {
 
 void SeamSynchronizer::onStart() {
     if (!_autoRegisterSeams) return;
-    if (_modelVertices.empty()) InitModelVertices(); // keeps stored ones
+    if (_modelVertices.empty()) InitModelVertices(); // stored vertices are kept
     RegisterSeams();
 }
+
 void SeamSynchronizer::onFrame() {
     _timer += world().clock.frameTime;
     if (_timer < 1) return;
@@ -30,6 +31,7 @@ void SeamSynchronizer::InitModelVertices() {
         return logError("Source SkinnedMeshRenderer does not have a mesh.");
     _modelVertices = _sourceRenderer->sharedMesh->vertices;
 }
+
 void SeamSynchronizer::RegisterSeams() {
     _seams.clear();
     std::map<std::tuple<float, float, float>, std::vector<int>> places;
@@ -40,6 +42,7 @@ void SeamSynchronizer::RegisterSeams() {
         earlier.push_back(i);
     }
 }
+
 void SeamSynchronizer::TryCloseSeams() {
     if (_seams.empty()) return logWarning("No seams registered to close.");
     int closed = 0;
@@ -57,6 +60,7 @@ void SeamSynchronizer::TryCloseSeams() {
 }
 
 static int vertexAt(SeamInfo& seam, int index) { return seam[index]; }
+
 DESCRIBE(SeamInfo, Record) {
     constructor<int, int>();
     field<&Self::_vertex0>("_vertex0");
@@ -66,6 +70,7 @@ DESCRIBE(SeamInfo, Record) {
     extension<vertexAt>("Get");
     method<&Self::GetHashCode>("GetHashCode");
 }
+
 DESCRIBE(SeamSynchronizer, Component) {
     field<&Self::_sourceRenderer>("_sourceRenderer");
     field<&Self::_autoRegisterSeams>("_autoRegisterSeams");

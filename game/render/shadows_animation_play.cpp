@@ -7,6 +7,7 @@ void ShadowsAnimationPlay::onEnable() {
     startPosIndex = randomPose && count > 1 ? chance().range(0, count - 1) : 0;
     showPose(); // otherwise the first frame would show all of them
 }
+
 void ShadowsAnimationPlay::onFrame() { showPose(); }
 
 void ShadowsAnimationPlay::showPose() {

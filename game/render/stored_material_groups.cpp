@@ -24,16 +24,19 @@ void UniqueMaterialManager::SaveData() {
     lastAnalysisTime = unixTime();
     debug("[UniqueMaterialManager] Saved {0} groups to serialized data.", serializedGroups.size());
 }
+
 void UniqueMaterialManager::ForceSaveData() {
     SaveData();
     logInfo("[UniqueMaterialManager] Forced save of current data.");
 }
+
 void UniqueMaterialManager::CleanPersistedData() {
     serializedGroups.clear();
     lastSceneName.clear();
     lastAnalysisTime = 0;
     debug("[UniqueMaterialManager] Cleaned persisted data.");
 }
+
 std::string UniqueMaterialManager::GetPersistenceInfo() const {
     if (!enablePersistence) return "Persistence disabled";
     if (serializedGroups.empty()) return "No persisted data";
@@ -81,6 +84,7 @@ void UniqueMaterialManager::rebuildGroups() {
     reportLoaded();
     debug("[UniqueMaterialManager] Loaded {0} groups from serialized data.", totalGroups);
 }
+
 void UniqueMaterialManager::reportLoaded() {
     processedRenderers.clear();
     int records = 0;
@@ -97,6 +101,7 @@ void UniqueMaterialManager::reportLoaded() {
         lastReport->originalMaterialCount, lastReport->uniqueMaterialCount, lastReport->savedMaterialCount,
         lastReport->optimizationRatio);
 }
+
 void UniqueMaterialManager::removeInvalidGroups() {
     size_t before = uniqueGroups.size();
     std::erase_if(uniqueGroups, [&](auto& group) {

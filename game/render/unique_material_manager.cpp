@@ -16,10 +16,12 @@ MaterialSignature::MaterialSignature(const Material& material)
     auto value = [&](const char* name) { return material.has(name) ? material.getFloat(name) : -1; };
     surface = value("_Surface"), cull = value("_Cull"), zWrite = value("_ZWrite");
 }
+
 bool MaterialSignature::operator==(const MaterialSignature& other) const {
     return shaderName == other.shaderName && renderQueue == other.renderQueue && nearlyEqual(surface, other.surface) &&
            nearlyEqual(cull, other.cull) && nearlyEqual(zWrite, other.zWrite) && hasEmission == other.hasEmission;
 }
+
 int MaterialSignature::GetHashCode() const {
     uint32_t hash = shaderName.empty() ? 0 : uint32_t(std::hash<std::string>()(shaderName));
     for (size_t value : {size_t(renderQueue), std::hash<float>()(surface), std::hash<float>()(cull),
@@ -27,6 +29,7 @@ int MaterialSignature::GetHashCode() const {
         hash = hash * 397 ^ uint32_t(value);
     return int(hash);
 }
+
 std::string MaterialSignature::ToString() const {
     return format("Shader:{0}, Queue:{1}, Surface:{2}, Cull:{3}, ZWrite:{4}, Emission:{5}", shaderName, renderQueue,
                   surface, cull, zWrite, hasEmission);
@@ -73,6 +76,7 @@ static void writeValues(const RendererMaterialInfo& info, To& to, const Renderer
     color(info.mainColor, {"_MainColor"}, "MainColor");
     texture(info.mainTexture, {"_MainTexture"}, "MainTexture");
 }
+
 void RendererMaterialInfo::ApplyPropertiesToBlock() { writeValues(*this, propertyBlock); }
 void RendererMaterialInfo::ApplyProperttiesToMaterial(Material& material) const { writeValues(*this, material); }
 
@@ -82,6 +86,7 @@ UniqueMaterialGroup::UniqueMaterialGroup(MaterialSignature signature, const Mate
     : signature(std::move(signature)) {
     if (reference) takeReference(*reference);
 }
+
 void UniqueMaterialGroup::takeReference(const Material& reference) {
     static int last = 0;
     uniqueMaterial = reference.copy();
@@ -94,6 +99,7 @@ void UniqueMaterialGroup::takeReference(const Material& reference) {
     for (const char* name : {"_MainTexture", "_BaseMap", "_EmissionMap", "_MainTex"})
         if (uniqueMaterial->has(name)) uniqueMaterial->setTexture(name, nullptr);
 }
+
 void UniqueMaterialGroup::AddRenderer(Renderer* renderer, int materialIndex, Material* material) {
     rendererInfos.emplace_back(renderer, materialIndex, material);
     if (!material || std::find(originalMaterials.begin(), originalMaterials.end(), material) != originalMaterials.end())
@@ -112,6 +118,7 @@ void UniqueMaterialGroup::ApplyToRenderers() {
         info.renderer->setBlock(info.propertyBlock, info.materialIndex);
     }
 }
+
 // Slots and property blocks that others have changed since the merge stay as they are.
 void UniqueMaterialGroup::RestoreOriginalMaterials() {
     for (RendererMaterialInfo& info : rendererInfos) {
@@ -128,12 +135,14 @@ std::string UniqueMaterialGroup::GetRendererStatistics() const {
     return format("Active Renderers: {0}\nNull Renderers: {1}\nUnique Objects: {2}\nOriginal Materials: {3}", alive,
                   int64_t(rendererInfos.size()) - alive, GetUsingObjects().size(), originalMaterialCount);
 }
+
 std::vector<Ref<SceneObject>> UniqueMaterialGroup::GetUsingObjects() const {
     std::vector<Ref<SceneObject>> objects;
     for (const RendererMaterialInfo& info : rendererInfos)
         if (info.renderer) addOnce(objects, &info.renderer->object());
     return objects;
 }
+
 std::map<std::string, int> UniqueMaterialGroup::GetPropertyVariations() const {
     std::map<std::string, int> variations;
     auto count = [&](const char* label, auto member) {
@@ -160,6 +169,7 @@ void UniqueMaterialOptimizationReport::count(const MaterialGroups& groups, int r
     savedMaterialCount = originalMaterialCount - uniqueMaterialCount;
     optimizationRatio = originalMaterialCount > 0 ? float(savedMaterialCount) / float(originalMaterialCount) : 0;
 }
+
 std::string UniqueMaterialOptimizationReport::GetSummary() const {
     return format(
         "Scene: {0}\nRenderers: {1}\nOriginal Materials: {2}\nUnique Materials: {3}\nSaved Materials: {4}\nOptimization: {5:P1}",
@@ -187,6 +197,7 @@ void UniqueMaterialManager::onStart() {
 UniqueMaterialManager::Report UniqueMaterialManager::AnalyzeCurrentScene() {
     return AnalyzeScene(World::current().activeScene);
 }
+
 UniqueMaterialManager::Report UniqueMaterialManager::AnalyzeScene(const std::string& scene) {
     Clear();
     auto report = make<UniqueMaterialOptimizationReport>(scene);
@@ -207,12 +218,14 @@ UniqueMaterialManager::Report UniqueMaterialManager::AnalyzeScene(const std::str
         report->optimizationRatio);
     return report;
 }
+
 UniqueMaterialGroup& UniqueMaterialManager::groupFor(const Material& material) {
     MaterialSignature signature(material);
     for (auto& group : uniqueGroups)
         if (group->signature == signature) return *group;
     return *uniqueGroups.emplace_back(make<UniqueMaterialGroup>(signature, &material));
 }
+
 void UniqueMaterialManager::RefreshAnalysis() {
     if (isOptimized)
         return logWarning(
@@ -230,6 +243,7 @@ void UniqueMaterialManager::ApplyOptimization() {
     debug("[UniqueMaterialManager] Saved {0} materials.", savedMaterials);
     OnOptimizationCompleted.raise(lastReport);
 }
+
 void UniqueMaterialManager::RestoreOriginalMaterials() {
     if (!isOptimized) return logWarning("[UniqueMaterialManager] No optimization to restore.");
     for (auto& group : uniqueGroups) group->RestoreOriginalMaterials();
@@ -237,6 +251,7 @@ void UniqueMaterialManager::RestoreOriginalMaterials() {
     totalGroups = savedMaterials = 0;
     debug("[UniqueMaterialManager] Restored original materials.");
 }
+
 void UniqueMaterialManager::Clear() {
     if (isOptimized) RestoreOriginalMaterials();
     uniqueGroups.clear(), processedRenderers.clear();
@@ -244,6 +259,7 @@ void UniqueMaterialManager::Clear() {
     lastReport = nullptr;
     if (enablePersistence) CleanPersistedData();
 }
+
 std::string UniqueMaterialManager::GetStatusSummary() const {
     if (!lastReport) return "No analysis available";
     return format("Groups: {0}, Saved: {1} materials, Status: {2}", totalGroups, savedMaterials,
@@ -263,6 +279,7 @@ DESCRIBE(MaterialMonitor::MaterialSignature, Record) {
     method<&Self::ToString>("ToString");
     method<&Self::GetHashCode>("GetHashCode");
 }
+
 DESCRIBE(MaterialMonitor::UniqueMaterialGroup, Asset) {
     field<&Self::signature>("signature");
     readOnly<&Self::uniqueMaterial>("uniqueMaterial");
@@ -272,6 +289,7 @@ DESCRIBE(MaterialMonitor::UniqueMaterialGroup, Asset) {
     method<&Self::GetUsingObjects>("GetUsingObjects");
     method<&Self::GetPropertyVariations>("GetPropertyVariations");
 }
+
 DESCRIBE(MaterialMonitor::UniqueMaterialOptimizationReport, Asset) {
     field<&Self::sceneName>("sceneName");
     field<&Self::analysisTime>("analysisTime");
@@ -283,6 +301,7 @@ DESCRIBE(MaterialMonitor::UniqueMaterialOptimizationReport, Asset) {
     field<&Self::optimizationGroups>("optimizationGroups");
     method<&Self::GetSummary>("GetSummary");
 }
+
 DESCRIBE(MaterialMonitor::SerializableRendererMaterialInfo, Record) {
     field<&Self::rendererPath>("rendererPath");
     field<&Self::materialIndex>("materialIndex");
@@ -294,6 +313,7 @@ DESCRIBE(MaterialMonitor::SerializableRendererMaterialInfo, Record) {
     field<&Self::mainColor>("mainColor");
     field<&Self::mainTextureGUID>("mainTextureGUID");
 }
+
 DESCRIBE(MaterialMonitor::SerializableUniqueMaterialGroup, Record) {
     field<&Self::signature>("signature");
     field<&Self::uniqueMaterialGUID>("uniqueMaterialGUID");
@@ -301,6 +321,7 @@ DESCRIBE(MaterialMonitor::SerializableUniqueMaterialGroup, Record) {
     field<&Self::originalMaterialGUIDs>("originalMaterialGUIDs");
     field<&Self::originalMaterialCount>("originalMaterialCount");
 }
+
 DESCRIBE(MaterialMonitor::UniqueMaterialManager, Component) {
     field<&Self::autoOptimizeOnStart>("autoOptimizeOnStart");
     field<&Self::debugMode>("debugMode");

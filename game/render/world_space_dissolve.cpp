@@ -3,6 +3,7 @@
 using namespace engine;
 
 void WorldSpaceDissolveRenderFeature::create() { pass = make<WorldSpaceDissolveRenderPass>(*this); }
+
 void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera& camera) {
     camera.world().each<WorldSpaceDissolveController>([](auto& controller) {
         if (controller.isActive()) controller.applySettings();
@@ -17,6 +18,7 @@ WorldSpaceDissolveRenderPass::WorldSpaceDissolveRenderPass(WorldSpaceDissolveRen
     instance = Ref<WorldSpaceDissolveRenderPass>(this);
     readsDepth = true;
 }
+
 void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
     if (!feature || !feature->settings.enable || !feature->settings.worldDissolveShader) return;
     const auto& from = feature->settings;
@@ -46,12 +48,14 @@ static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
     auto& pass = *WorldSpaceDissolveRenderPass::instance;
     return pass ? pass->settings() : nullptr;
 }
+
 void WorldSpaceDissolveController::onEnable() {
     if (PipelineAsset* pipeline = Quality::current().defaultPipeline)
         originDepthEnable = std::exchange(pipeline->depthTexture, true);
     isOn = false;
     applySettings();
 }
+
 void WorldSpaceDissolveController::applySettings() {
     auto* settings = passSettings();
     if (!settings) return; // the pass is created for the first frame
@@ -60,6 +64,7 @@ void WorldSpaceDissolveController::applySettings() {
     settings->dissolveDistance = dissolveDistance;
     settings->dissolveLerp = dissolveLerp;
 }
+
 void WorldSpaceDissolveController::onDisable() {
     WorldSpaceDissolveController* other = nullptr; // such as the one of the next scene
     world().each<WorldSpaceDissolveController>([&](auto& one) {
@@ -87,6 +92,7 @@ DESCRIBE(WorldSpaceDissolveRenderFeature::PassSettings, Record) {
     field<&Self::noiseTilling>("noiseTilling");
     field<&Self::noiseIntensity>("noiseIntensity");
 }
+
 DESCRIBE(WorldSpaceDissolveRenderFeature, RenderFeature) { field<&Self::settings>("settings"); }
 DESCRIBE(WorldSpaceDissolveController, Component) {
     field<&Self::dissolveCenter>("dissolveCenter");

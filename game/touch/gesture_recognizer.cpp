@@ -9,6 +9,7 @@ namespace Palmvane {
 void GestureRecognizer::onStart() {
     if (!Instance.take(*this)) object().destroy();
 }
+
 void GestureRecognizer::ConfigureDoubleTapSettings(float timeWindow, float distanceThreshold) {
     doubleTapTimeWindow = timeWindow;
     doubleTapDistanceThreshold = distanceThreshold;

@@ -13,6 +13,7 @@ bool InputSystemConfigurator::becomeInstance() {
     if (isInstance && dontDestroyOnLoad) object().root().survivesScenes = true;
     return isInstance;
 }
+
 void InputSystemConfigurator::onStart() {
     if (!becomeInstance()) return object().destroy();
     if (autoConfigureOnStart) ApplyConfiguration();
@@ -43,11 +44,12 @@ void InputSystemConfigurator::configureManager() {
     }
     manager->SetTouchVisualization(enableTouchVisualization);
     manager->SetDebugMode(enableDebugMode);
-    manager->SetDragThreshold(20 / touchSensitivity); // clamped there, so that 0 is safe
+    manager->SetDragThreshold(20 / touchSensitivity); // the setters limit the result, so a sensitivity of 0 is safe
     manager->SetTapTimeout(0.3f / touchSensitivity);
     manager->SetTouchHistory(enableTouchHistory, touchHistorySize);
     if (enableDebugMode) logInfo("[InputSystemConfigurator] Applied touch sensitivity: {0}", touchSensitivity);
 }
+
 void InputSystemConfigurator::configureRecognizer() {
     GestureRecognizer* recognizer = *GestureRecognizer::Instance;
     if (!recognizer) return;
@@ -60,18 +62,22 @@ void InputSystemConfigurator::SetTouchSensitivity(float sensitivity) {
     touchSensitivity = clamp(sensitivity, 0.1f, 5);
     configureManager();
 }
+
 void InputSystemConfigurator::SetGestureSensitivity(float sensitivity) {
     gestureSensitivity = clamp(sensitivity, 0.1f, 5);
     configureRecognizer();
 }
+
 void InputSystemConfigurator::SetTouchVisualization(bool enabled) {
     enableTouchVisualization = enabled;
     configureManager();
 }
+
 void InputSystemConfigurator::SetDebugMode(bool enabled) {
     enableDebugMode = enabled;
     configureManager();
 }
+
 void InputSystemConfigurator::SetTouchHistorySize(int size) {
     touchHistorySize = std::clamp(size, 5, 100);
     configureManager();
@@ -85,17 +91,21 @@ void InputSystemConfigurator::applyPreset(bool history, float touch, float gestu
     ApplyConfiguration();
     logInfo(message);
 }
+
 void InputSystemConfigurator::ApplyLowLatencyPreset() {
     applyPreset(false, 1.5f, 1.2f, 5, "[InputSystemConfigurator] Low latency preset applied");
 }
+
 void InputSystemConfigurator::ApplyHighPrecisionPreset() {
     touchHistorySize = 50;
     applyPreset(true, 0.8f, 0.9f, 10, "[InputSystemConfigurator] High precision preset applied");
 }
+
 void InputSystemConfigurator::ApplyBalancedPreset() {
     touchHistorySize = 30;
     applyPreset(true, 1, 1, 8, "[InputSystemConfigurator] Balanced preset applied");
 }
+
 void InputSystemConfigurator::ResetToDefaults() {
     touchHistorySize = 30;
     enableTouchVisualization = false;

@@ -20,10 +20,12 @@ bool MobileInputManager::becomeInstance() {
     if (isInstance && dontDestroyOnLoad) object().root().survivesScenes = true;
     return isInstance;
 }
+
 void MobileInputManager::onStart() {
     if (!becomeInstance()) return object().destroy();
     secondStartTime = world().clock.unscaledTime;
 }
+
 void MobileInputManager::onEnable() { debug("[Palmvane] Extended Touch support enabled"); }
 void MobileInputManager::onDisable() { debug("[Palmvane] Extended Touch support disabled"); }
 
@@ -66,7 +68,7 @@ void MobileInputManager::count() {
     lastEventTime = world().clock.unscaledTime;
 }
 
-// Limits only repeated events. Starts, ends and taps are always sent, because listeners wait for the end of a start.
+// Limits only repeated events. Starts, ends and taps are always sent, because listeners expect an end for each start.
 bool MobileInputManager::mayRepeat(Repeating kind, int finger) {
     Rate& rate = rates[{kind, finger}];
     double time = world().clock.unscaledTime;
@@ -187,6 +189,7 @@ void MobileInputManager::pinch(const std::vector<Touch>& touches) {
         debug("[Palmvane] Pinch started at {0}, distance: {1}", center, apart);
     }
 }
+
 void MobileInputManager::endPinch() {
     pinchData.isActive = false;
     count();
@@ -206,22 +209,26 @@ std::optional<TouchInfo> MobileInputManager::GetTouchInfo(int fingerId) const {
     auto found = activeTouches.find(fingerId);
     return found == activeTouches.end() ? std::nullopt : std::optional(found->second);
 }
+
 std::vector<TouchInfo> MobileInputManager::GetAllTouchInfo() const {
     std::vector<TouchInfo> all;
     for (auto& [finger, info] : activeTouches) all.push_back(info);
     return all;
 }
+
 float MobileInputManager::GetPinchScale() const {
     return pinchData.isActive && pinchData.startDistance > 0 ? pinchData.currentDistance / pinchData.startDistance : 1;
 }
 bool MobileInputManager::IsValidData(Vector2 vector) const {
     return std::isfinite(vector.x) && std::isfinite(vector.y);
 }
+
 void MobileInputManager::GetEventStats(int& thisFrame, int& thisSecond, float& lastTime) const {
     thisFrame = eventsTriggeredThisFrame;
     thisSecond = eventsTriggeredThisSecond;
     lastTime = float(lastEventTime);
 }
+
 std::vector<TouchHistoryEntry> MobileInputManager::GetTouchHistory(int fingerId) const {
     std::vector<TouchHistoryEntry> own;
     std::copy_if(touchHistory.begin(), touchHistory.end(), std::back_inserter(own),
@@ -251,9 +258,11 @@ std::vector<Ref<SceneObject>> MobileInputManager::GetUIElementsUnderPointer(Vect
     for (auto& hit : hits) elements.push_back(hit.gameObject);
     return elements;
 }
+
 bool MobileInputManager::IsPointerOverUI(Vector2 screenPosition) {
     return !GetUIElementsUnderPointer(screenPosition).empty();
 }
+
 bool MobileInputManager::IsFingerOverUI(int fingerId) {
     auto info = *Instance ? (*Instance)->GetTouchInfo(fingerId) : std::nullopt;
     return info && IsPointerOverUI(info->position);
@@ -300,13 +309,16 @@ void MobileInputManager::SetLongPressDuration(float duration) { longPressDuratio
 void MobileInputManager::SetDragThreshold(float threshold) { dragThreshold = clamp(threshold, 1, 100); }
 void MobileInputManager::SetPinchThreshold(float threshold) { pinchThreshold = clamp(threshold, 10, 200); }
 void MobileInputManager::SetTapTimeout(float timeout) { tapTimeout = clamp(timeout, 0.1f, 1); }
+
 void MobileInputManager::SetEventLimiting(bool enabled, int maxPerFrame, int maxPerSecond, float cooldown) {
     enableEventLimiting = enabled;
     maxEventsPerFrame = std::clamp(maxPerFrame, 1, 100);
     maxEventsPerSecond = std::clamp(maxPerSecond, 10, 1000);
     eventCooldown = clamp(cooldown, 0.001f, 1);
 }
+
 void MobileInputManager::SetMaxTouchCount(int count) { maxTouchCount = std::clamp(count, 1, 20); }
+
 void MobileInputManager::SetTouchHistory(bool enabled, int historySize) {
     enableTouchHistory = enabled;
     touchHistorySize = std::clamp(historySize, 5, 100);
@@ -325,12 +337,14 @@ DESCRIBE(Palmvane::TouchInfo, engine::Record) {
     field<&Self::startPosition>("startPosition");
     field<&Self::isOverUI>("isOverUI");
 }
+
 DESCRIBE(Palmvane::TouchHistoryEntry, engine::Record) {
     field<&Self::position>("position");
     field<&Self::timestamp>("timestamp");
     field<&Self::fingerId>("fingerId");
     field<&Self::phase>("phase");
 }
+
 DESCRIBE(Palmvane::MobileInputManager, engine::Component) {
     readOnly<&Self::Instance>("Instance");
     event<&Self::OnTouchBegan>("OnTouchBegan");

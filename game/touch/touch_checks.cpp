@@ -18,6 +18,7 @@ void PalmvaneValidator::onStart() {
 void PalmvaneValidator::detail(const std::string& line) const {
     if (showDetailedLogs) logInfo("{0}", line);
 }
+
 void PalmvaneValidator::ValidateFramework() {
     logInfo("=== Palmvane Framework Validation ===");
     CheckInputSystemOnly();
@@ -32,12 +33,14 @@ void PalmvaneValidator::ValidateFramework() {
         logInfo("🎉 Palmvane框架验证通过！");
     else logWarning("⚠️ Palmvane框架存在问题，请检查上述错误。");
 }
+
 void PalmvaneValidator::CheckInputSystemOnly() {
     logInfo("1. 验证Input System...");
     if (!std::exchange(inputSystemValid, true)) TouchSupport::request(world(), 1, 0); // never withdrawn
     detail("   ✅ Extended Touch Support: OK");
     detail("   ✅ Input System Package: Installed");
 }
+
 void PalmvaneValidator::CheckComponentsOnly() {
     logInfo("2. 验证核心组件...");
     coreComponentsValid = world().first<MobileInputManager>();
@@ -50,7 +53,9 @@ void PalmvaneValidator::CheckComponentsOnly() {
     optional("InputSystemConfigurator", world().first<InputSystemConfigurator>());
     detail(format("   Core Components Valid: {0}", coreComponentsValid ? "True" : "False"));
 }
+
 void PalmvaneValidator::logTap(Vector2 position) { detail(format("   📱 测试触摸事件触发: {0}", position)); }
+
 void PalmvaneValidator::TestTouchEventsOnly() {
     logInfo("3. 验证事件系统...");
     MobileInputManager::OnSingleTap->add(*this, &PalmvaneValidator::logTap);
@@ -65,14 +70,17 @@ void InputSystemValidator::onEnable() {
     hasRequestedTouches = true;
     if (showDebugInfo) logInfo("[InputSystemValidator] ✅ Extended Touch Support enabled successfully");
 }
+
 void InputSystemValidator::onDisable() {
     if (!std::exchange(hasRequestedTouches, false)) return;
     TouchSupport::request(world(), -1, -1); // other components may still need touches
     if (showDebugInfo) logInfo("[InputSystemValidator] Extended Touch Support disabled");
 }
+
 void InputSystemValidator::onStart() {
     if (enableValidation) ValidateInputSystem();
 }
+
 void InputSystemValidator::ValidateInputSystem() {
     logInfo("[InputSystemValidator] ✅ Engine Input System assembly found");
     logInfo("[InputSystemValidator] Extended Touch Support Status: {0}",
@@ -80,6 +88,7 @@ void InputSystemValidator::ValidateInputSystem() {
     logInfo("[InputSystemValidator] ✅ INPUT_SYSTEM_ON define symbol is set");
     logInfo("[InputSystemValidator] 🎉 Input System validation completed successfully!");
 }
+
 void InputSystemValidator::onFrame() {
     if (!enableValidation || !showDebugInfo) return;
     for (const Touch& touch : world().part<Input>().touches())
@@ -94,6 +103,7 @@ static std::function<void()> listen(const Component& owner, Event& event, Call c
     ListenerKey key = event.add(owner, call);
     return [&event, key] { event.removeKey(key); };
 }
+
 template <class Event, class Call> void InputTester::subscribe(Event& event, Call call) {
     unsubscribers.push_back(listen(*this, event, call));
 }
@@ -102,6 +112,7 @@ void InputTester::say(std::string& where, std::string text, bool isLogged) {
     where = std::move(text);
     if (isLogged && logToConsole) logInfo("[InputTester] {0}", where);
 }
+
 void InputTester::attach() {
     detach(); // avoids duplicate listeners
     using Manager = MobileInputManager;
@@ -144,9 +155,11 @@ void InputTester::attach() {
     subscribe(*Gestures::OnDoubleTap, gesture("Double Tap at {0}"));
     subscribe(*Gestures::OnTwoFingerPan, gesture("Two Finger Pan: Center {0}, Delta {1}", false));
 }
+
 void InputTester::detach() {
     for (auto& unsubscribe : std::exchange(unsubscribers, {})) unsubscribe();
 }
+
 void InputTester::EnableTouchTesting(bool enable) {
     enableTouchTesting = enable;
     if (enable) attach();
@@ -162,6 +175,7 @@ void InputTester::onFrame() {
     frameCount = 0;
     lastUpdateTime = now;
 }
+
 void InputTester::onGui() {
     if (!showOnScreenDebug) return;
     OnScreen::Column column(world().part<OnScreen>(), {10, 10, 300, 400});
@@ -184,6 +198,7 @@ void InputTester::onGui() {
     if (column.button("Test Configuration")) TestConfiguration();
     if (column.button("Clear Debug")) ClearDebugInfo();
 }
+
 void InputTester::TestConfiguration() {
     logInfo("=== Testing Mobile Input Configuration ===");
     if (MobileInputManager* manager = *MobileInputManager::Instance) {
@@ -209,6 +224,7 @@ void InputTester::TestConfiguration() {
     }
     logInfo("{0}", std::string(42, '='));
 }
+
 void InputTester::ClearDebugInfo() {
     lastTouchInfo = "No touch detected";
     lastGestureInfo = "No gesture detected";
@@ -224,21 +240,25 @@ void TestObjectController::onCreate() {
     originalRotation = object().rotation();
     baseColor = normalColor;
 }
+
 void TestObjectController::onDisable() {
     detach();
     if (std::exchange(jumpRoutine, nullptr)) object().setPosition(jumpStart);
     flashRoutine = nullptr;
     isTouched = isGestureActive = false;
 }
+
 Camera* TestObjectController::camera() {
     if (!mainCamera) mainCamera = Camera::main() ? Camera::main() : world().first<Camera>();
     return mainCamera;
 }
+
 bool TestObjectController::isHit(Vector2 position) {
     if (!camera()) return false;
     Vector3 eye = mainCamera->object().position(), ahead = mainCamera->screenToWorldPoint({position, 1});
     return physics().ray(eye, ahead - eye).object() == &object();
 }
+
 Vector3 TestObjectController::worldPoint(Vector2 position) {
     if (!camera()) return Vector3(0);
     return mainCamera->screenToWorldPoint({position, mainCamera->worldToScreenPoint(object().position()).z});
@@ -248,21 +268,25 @@ void TestObjectController::setColor(const Color& color) {
     baseColor = color;
     if (objectMaterial && showVisualFeedback && !flashRoutine) objectMaterial->setColor(color);
 }
+
 void TestObjectController::flash(const Color& color, float duration) {
     if (!objectMaterial || !showVisualFeedback) return;
     if (flashRoutine) flashRoutine->stop();
     objectMaterial->setColor(color);
     flashRoutine = start(flashing(duration));
 }
+
 Routine TestObjectController::flashing(float duration) {
     co_await seconds(duration);
     flashRoutine = nullptr;
     setColor(baseColor);
 }
+
 void TestObjectController::SetVisualFeedback(bool show) {
     showVisualFeedback = show;
     if (!show && objectMaterial) objectMaterial->setColor(normalColor);
 }
+
 void TestObjectController::resetPose() {
     if (jumpRoutine) jumpRoutine->stop();
     jumpRoutine = nullptr;
@@ -271,11 +295,13 @@ void TestObjectController::resetPose() {
     isTouched = isGestureActive = false;
     setColor(normalColor);
 }
+
 void TestObjectController::jump() {
     if (jumpRoutine) jumpRoutine->stop(); // a jump during another one starts from the same position
     else jumpStart = object().position();
     jumpRoutine = start(jumping(jumpStart));
 }
+
 Routine TestObjectController::jumping(Vector3 from) {
     constexpr float duration = 0.5f;
     for (float elapsed = 0; elapsed < duration; co_await nextFrame()) {
@@ -285,6 +311,7 @@ Routine TestObjectController::jumping(Vector3 from) {
     object().setPosition(from);
     jumpRoutine = nullptr;
 }
+
 void TestObjectController::gesture() {
     isGestureActive = true;
     setColor(gestureColor);
@@ -295,6 +322,7 @@ void TestObjectController::SetResponseToTouch(bool respond) {
     if (respond) attach();
     else detach();
 }
+
 void TestObjectController::detach() {
     for (auto& unsubscribe : std::exchange(unsubscribers, {})) unsubscribe();
 }
@@ -377,10 +405,12 @@ DESCRIBE(Palmvane::PalmvaneValidator, Component) {
     field<&Self::showDetailedLogs>("showDetailedLogs");
     field<&Self::testInputEvents>("testInputEvents");
 }
+
 DESCRIBE(Palmvane::InputSystemValidator, Component) {
     field<&Self::enableValidation>("enableValidation");
     field<&Self::showDebugInfo>("showDebugInfo");
 }
+
 DESCRIBE(Palmvane::InputTester, Component) {
     field<&Self::enableTouchTesting>("enableTouchTesting");
     field<&Self::enableGestureTesting>("enableGestureTesting");
@@ -390,6 +420,7 @@ DESCRIBE(Palmvane::InputTester, Component) {
     field<&Self::showLastGesture>("showLastGesture");
     field<&Self::showPerformanceInfo>("showPerformanceInfo");
 }
+
 DESCRIBE(Palmvane::TestObjectController, Component) {
     field<&Self::respondToTouch>("respondToTouch");
     field<&Self::respondToGestures>("respondToGestures");

@@ -23,6 +23,7 @@ static void show(Label* where, const std::string& message) {
     std::strftime(clock, sizeof clock, "%H:%M:%S", &local);
     where->setText(format("[{0}] {1}", clock, message));
 }
+
 static const char* truth(bool is) { return is ? "True" : "False"; }
 static const char* chineseSwitch(bool on) { return on ? "开启" : "关闭"; }
 
@@ -65,15 +66,18 @@ void MobileInputAdvancedExample::onStart() {
         logInfo("[AdvancedExample] Pinching with scale {0} at {1}", scale, center);
     });
 }
+
 void MobileInputAdvancedExample::limit(bool enabled) {
     if (inputManager) inputManager->SetEventLimiting(enabled, maxEventsPerFrame, maxEventsPerSecond, eventCooldown);
 }
+
 void MobileInputAdvancedExample::AdjustEventLimiting(int perFrame, int perSecond, float cooldown) {
     maxEventsPerFrame = perFrame;
     maxEventsPerSecond = perSecond;
     eventCooldown = cooldown;
     limit(true);
 }
+
 std::string MobileInputAdvancedExample::GetTouchSummary() const {
     if (!inputManager) return "No input manager";
     int frame = 0, second = 0;
@@ -82,6 +86,7 @@ std::string MobileInputAdvancedExample::GetTouchSummary() const {
     return format("Active: {0}, History: {1}, Events: {2}/{3}", inputManager->GetActiveTouchCount(),
                   int(inputManager->GetTouchHistory().size()), frame, second);
 }
+
 void MobileInputAdvancedExample::onGui() {
     if (!showDebugInfo || !inputManager) return;
     OnScreen::Column column(world().part<OnScreen>(), {10, 10, 300, 400});
@@ -143,11 +148,13 @@ void UIExampleController::onStart() {
     wireGlobalEvents();
     say("准备就绪 - 请测试UI交互功能");
 }
+
 std::function<void()> UIExampleController::feedback(std::string message) {
     return [self = Ref<UIExampleController>(this), message = std::move(message)] {
         if (self) self->say(message);
     };
 }
+
 void UIExampleController::wireButtons() {
     auto positionFeedback = [self = Ref<UIExampleController>(this)](const char* pattern) {
         return [=](Vector2 at) {
@@ -176,6 +183,7 @@ void UIExampleController::wireButtons() {
                                          feedback("完整交互按钮 - 双击"), feedback("完整交互按钮 - 长按"),
                                          positionFeedback("完整交互按钮 - 拖拽开始：{0}"));
 }
+
 void UIExampleController::wireGlobalEvents() {
     UIInteractionManager& manager = **UIInteractionManager::Instance;
     manager.OnAnyUIClick.add(*this, [](std::string name) { logInfo("全局UI点击事件：{0}", name); });
@@ -184,26 +192,32 @@ void UIExampleController::wireGlobalEvents() {
     manager.OnAnyUIDrag.add(*this,
                             [](std::string name, Vector2 at) { logInfo("全局UI拖拽事件：{0} at {1}", name, at); });
 }
+
 void UIExampleController::say(const std::string& message) {
     show(feedbackText, message);
     logInfo("UI反馈：{0}", message);
 }
+
 void UIExampleController::applyConfig() {
     if (!interactionConfig) return;
     for (UIClickHandler* handler : world().all<UIClickHandler>()) interactionConfig->ApplyTo(handler);
 }
+
 void UIExampleController::use(Keep<UIInteractionConfig> config, const char* said) {
     interactionConfig = std::move(config);
     applyConfig();
     say(said);
 }
+
 void UIExampleController::TriggerButtonClick(const std::string& buttonName) {
     if (UIInteractionManager* manager = *UIInteractionManager::Instance) manager->SimulateClick(buttonName);
 }
+
 void UIExampleController::ShowStatistics() {
     if (UIInteractionManager* manager = *UIInteractionManager::Instance)
         say("统计报告：\n" + manager->GetStatisticsReport());
 }
+
 void UIExampleController::onGui() {
     OnScreen::Column column(world().part<OnScreen>(), {10, screenSize().y - 150, 200, 140});
     column.label("<b>UI测试控制</b>");
@@ -222,7 +236,9 @@ void UIDetectionExample::onStart() {
     MobileInputManager::OnTouchBegan->add(*this, &UIDetectionExample::began);
     say("UI检测示例已启动");
 }
+
 void UIDetectionExample::say(const std::string& message) { show(feedbackText, message); }
+
 void UIDetectionExample::touchedUi(Vector2 at) {
     if (!logUITouches) return;
     logInfo("[UI检测] UI触摸: {0}", at);
@@ -233,6 +249,7 @@ void UIDetectionExample::touchedUi(Vector2 at) {
     logInfo("[UI检测] 触摸到的UI元素: {0}", names);
     say("UI触摸: " + names);
 }
+
 void UIDetectionExample::touchedWorld(Vector2 at) {
     if (!logWorldTouches) return;
     logInfo("[UI检测] 世界触摸: {0}", at);
@@ -241,6 +258,7 @@ void UIDetectionExample::touchedWorld(Vector2 at) {
     logInfo("[UI检测] 世界坐标: {0}", place);
     say(format("世界触摸: {0}", place));
 }
+
 void UIDetectionExample::tapped(Vector2 at) {
     if (MobileInputManager::IsPointerOverUI(at)) {
         logInfo("[UI检测] 点击了UI: {0}", at);
@@ -255,11 +273,13 @@ void UIDetectionExample::tapped(Vector2 at) {
     logInfo("[UI检测] {0}", hit ? "点击了物体: " + hit.object()->name() : "点击了空白区域");
     say(hit ? "点击物体: " + hit.object()->name() : "点击空白区域");
 }
+
 void UIDetectionExample::began(const TouchInfo& touch) {
     if (showTouchInfo)
         logInfo("[UI检测] 触摸开始 - 手指: {0}, 位置: {1}, UI: {2}", touch.fingerId, touch.position,
                 truth(touch.isOverUI));
 }
+
 void UIDetectionExample::ToggleUIDetection() {
     MobileInputManager* manager = *MobileInputManager::Instance;
     if (!manager) return;
@@ -268,6 +288,7 @@ void UIDetectionExample::ToggleUIDetection() {
     logInfo("[UI检测] UI检测已{0}", chineseSwitch(on));
     say(std::string("UI检测已") + chineseSwitch(on));
 }
+
 void UIDetectionExample::ToggleIgnoreUITouches() {
     MobileInputManager* manager = *MobileInputManager::Instance;
     if (!manager) return;
@@ -276,6 +297,7 @@ void UIDetectionExample::ToggleIgnoreUITouches() {
     logInfo("[UI检测] 忽略UI触摸已{0}", chineseSwitch(on));
     say(std::string("忽略UI触摸已") + chineseSwitch(on));
 }
+
 void UIDetectionExample::TestUIDetectionAt(Vector2 position) {
     bool isOver = MobileInputManager::IsPointerOverUI(position);
     auto elements = MobileInputManager::GetUIElementsUnderPointer(position);
@@ -284,7 +306,9 @@ void UIDetectionExample::TestUIDetectionAt(Vector2 position) {
         if (element) logInfo("[UI检测] - UI元素: {0} ({1})", element->name(), "SceneObject");
     say(format("测试位置 {0}: UI={1}", position, truth(isOver)));
 }
+
 void UIDetectionExample::TestCenterUIDetection() { TestUIDetectionAt(screenSize() * 0.5f); }
+
 void UIDetectionExample::onGui() {
     OnScreen::Column column(world().part<OnScreen>(), {screenSize().x - 220, 10, 200, 200});
     column.label("<b>UI检测控制</b>");
@@ -318,6 +342,7 @@ void VirtualJoystickExampleController::onStart() {
     }
     createTestEnvironment();
 }
+
 void VirtualJoystickExampleController::createTestEnvironment() {
     if (!targetObject && createTestCube)
         targetObject = testObject(world(), "Test Cube (Joystick Controlled)", Mesh::box(), {0, 0.5f, 0}, {0, 1, 1, 1});
@@ -346,13 +371,16 @@ void VirtualJoystickExampleController::createTestEnvironment() {
     debugText->setFontSize(12);
     debugText->setAlignment(Alignment::UpperRight);
 }
+
 void VirtualJoystickExampleController::onDestroy() {
     if (debugPanel) debugPanel->destroy();
 }
+
 void VirtualJoystickExampleController::onFrame() {
     moveTarget();
     showState();
 }
+
 void VirtualJoystickExampleController::moveTarget() {
     if (!targetObject || length(currentInput) < 0.01f) return;
     Vector3 direction = use3DMovement ? Vector3(currentInput.x, 0, currentInput.y) : Vector3(currentInput, 0);
@@ -362,6 +390,7 @@ void VirtualJoystickExampleController::moveTarget() {
         targetObject->setRotation(
             rotateTowards(targetObject->rotation(), lookRotation(direction), rotationSpeed * passed));
 }
+
 void VirtualJoystickExampleController::showState() {
     if (!showDebugInfo || !debugText || !virtualJoystick) return;
     std::string text =
@@ -375,13 +404,16 @@ void VirtualJoystickExampleController::showState() {
     }
     debugText->setText(text);
 }
+
 void VirtualJoystickExampleController::ResetTargetPosition() {
     if (targetObject) targetObject->setPose(initialPosition, noRotation);
 }
+
 void VirtualJoystickExampleController::Toggle3DMovement() {
     use3DMovement = !use3DMovement;
     logInfo("[VirtualJoystickExampleController] 3D Movement: {0}", truth(use3DMovement));
 }
+
 void VirtualJoystickExampleController::ToggleDebugInfo() {
     showDebugInfo = !showDebugInfo;
     if (debugText) debugText->object().setActive(showDebugInfo);
@@ -395,6 +427,7 @@ std::vector<VirtualJoystickMultiTouchTest::Side> VirtualJoystickMultiTouchTest::
     if (rightJoystick) found.push_back({"Right", "右摇杆:", rightJoystick});
     return found;
 }
+
 void VirtualJoystickMultiTouchTest::onStart() {
     auto find = [this](Ref<VirtualJoystick>& joystick, const char* name) {
         SceneObject* object = joystick ? nullptr : world().find(name);
@@ -412,6 +445,7 @@ void VirtualJoystickMultiTouchTest::onStart() {
                                               [name] { logInfo("[MultiTouchTest] {0} joystick released", name); });
     }
 }
+
 std::string VirtualJoystickMultiTouchTest::state() const {
     std::string text = "VirtualJoystick 多指触摸测试\n\n";
     for (const Side& side : sides())
@@ -427,6 +461,7 @@ std::string VirtualJoystickMultiTouchTest::state() const {
                        nameOf(touches[i].phase));
     return text;
 }
+
 void VirtualJoystickMultiTouchTest::onFrame() {
     if (debugText) debugText->setText(state());
     if (!simulateConflicts || world().clock.time - lastConflictTest <= conflictTestInterval) return;
@@ -435,6 +470,7 @@ void VirtualJoystickMultiTouchTest::onFrame() {
             logInfo("[MultiTouchTest] Simulating pointer conflict on {0} joystick", lowered(side.name));
     lastConflictTest = world().clock.time;
 }
+
 void VirtualJoystickMultiTouchTest::TestForceReleasePointer() {
     logInfo("[MultiTouchTest] Testing force release pointer...");
     for (Side& side : sides()) {
@@ -443,6 +479,7 @@ void VirtualJoystickMultiTouchTest::TestForceReleasePointer() {
         logInfo("[MultiTouchTest] {0} joystick pointer force released", side.name);
     }
 }
+
 void VirtualJoystickMultiTouchTest::TestResetJoysticks() {
     logInfo("[MultiTouchTest] Testing joystick reset...");
     for (Side& side : sides()) {
@@ -450,14 +487,17 @@ void VirtualJoystickMultiTouchTest::TestResetJoysticks() {
         logInfo("[MultiTouchTest] {0} joystick reset", side.name);
     }
 }
+
 void VirtualJoystickMultiTouchTest::ToggleConflictSimulation() {
     simulateConflicts = !simulateConflicts;
     logInfo("[MultiTouchTest] Conflict simulation: {0}", simulateConflicts ? "Enabled" : "Disabled");
 }
+
 void VirtualJoystickMultiTouchTest::ToggleDebugInfo() {
     showDebugInfo = !showDebugInfo;
     logInfo("[MultiTouchTest] Debug info: {0}", showDebugInfo ? "Enabled" : "Disabled");
 }
+
 void VirtualJoystickMultiTouchTest::onGui() {
     if (!showDebugInfo) return;
     OnScreen::Column column(world().part<OnScreen>(), {10, screenSize().y - 200, 300, 180});
@@ -483,6 +523,7 @@ DESCRIBE(Palmvane::Examples::MobileInputAdvancedExample, Component) {
     field<&Self::eventCooldown>("eventCooldown");
     field<&Self::showDebugInfo>("showDebugInfo");
 }
+
 DESCRIBE(Palmvane::Examples::UIExampleController, Component) {
     field<&Self::normalButton>("normalButton");
     field<&Self::longPressButton>("longPressButton");
@@ -493,12 +534,14 @@ DESCRIBE(Palmvane::Examples::UIExampleController, Component) {
     field<&Self::dragTarget>("dragTarget");
     field<&Self::interactionConfig>("interactionConfig");
 }
+
 DESCRIBE(Palmvane::Examples::UIDetectionExample, Component) {
     field<&Self::logUITouches>("logUITouches");
     field<&Self::logWorldTouches>("logWorldTouches");
     field<&Self::showTouchInfo>("showTouchInfo");
     field<&Self::feedbackText>("feedbackText");
 }
+
 DESCRIBE(Palmvane::Examples::VirtualJoystickExampleController, Component) {
     field<&Self::moveSpeed>("moveSpeed");
     field<&Self::rotationSpeed>("rotationSpeed");
@@ -508,6 +551,7 @@ DESCRIBE(Palmvane::Examples::VirtualJoystickExampleController, Component) {
     field<&Self::targetObject>("targetObject");
     field<&Self::debugText>("debugText");
 }
+
 DESCRIBE(Palmvane::Examples::VirtualJoystickMultiTouchTest, Component) {
     field<&Self::leftJoystick>("leftJoystick");
     field<&Self::rightJoystick>("rightJoystick");

@@ -22,9 +22,11 @@ SceneObject& testObject(World& world, const char* name, Keep<Mesh> mesh, Vector3
     made.add<MeshCollider>().setMesh(mesh);
     return made;
 }
+
 static void say(std::initializer_list<std::string_view> lines) {
     for (auto& line : lines) logInfo("{0}", line);
 }
+
 static SceneObject& rootObject(World& world, const char* name) {
     SceneObject* present = world.find(name);
     return present ? *present : world.create(name);
@@ -35,6 +37,7 @@ static SceneObject& rootObject(World& world, const char* name) {
 void MobileInputSetup::onStart() {
     if (!setupCompleted) SetupMobileInputSystem();
 }
+
 void MobileInputSetup::createComponents() {
     auto take = [this]<class T>(Ref<T>& part, bool mayCreate, const char* name) {
         part = *T::Instance;
@@ -48,6 +51,7 @@ void MobileInputSetup::createComponents() {
     take(gestureRecognizer, createGestureRecognizer, "GestureRecognizer");
     take(configurator, createConfigurator, "InputSystemConfigurator");
 }
+
 void MobileInputSetup::configure() {
     if (inputManager) {
         inputManager->SetDebugMode(enableDebugMode);
@@ -57,12 +61,14 @@ void MobileInputSetup::configure() {
     if (configurator) configurator->ApplyConfiguration();
     logInfo("[MobileInputSetup] Components configured");
 }
+
 void MobileInputSetup::createTests() {
     SceneObject& tests = rootObject(world(), "MobileInputTests");
     if (!tests.child("InputTester")) world().create("InputTester", &tests).add<InputTester>();
     CreateTestCube(&tests);
     logInfo("[MobileInputSetup] Test objects created");
 }
+
 void MobileInputSetup::CreateTestCube(SceneObject* parent) {
     testObject(world(), "TouchTestCube", Mesh::box(), {0, 0, 5}, {0, 1, 1, 1}, parent).getOrAdd<TestObjectController>();
 }
@@ -88,6 +94,7 @@ void MobileInputSetup::SetupMobileInputSystem() {
          "2. Subscribe to GestureRecognizer events for gestures", "3. Use InputSystemConfigurator to adjust settings",
          "4. Test with the TouchTestCube in the scene"});
 }
+
 bool MobileInputSetup::ValidateSetup() {
     logInfo("[MobileInputSetup] Validating mobile input setup...");
     Input& input = world().part<Input>();
@@ -104,6 +111,7 @@ bool MobileInputSetup::ValidateSetup() {
     else logError("[MobileInputSetup] ✗ Setup validation failed");
     return isFine;
 }
+
 void MobileInputSetup::ResetSetup() {
     for (const char* name : {"MobileInputSystem", "MobileInputTests"})
         if (SceneObject* made = world().find(name)) made->destroyNow();
@@ -119,6 +127,7 @@ void MobileInputSetup::ResetSetup() {
 void QuickSetup::onStart() {
     if (autoSetupOnStart && !isSetupComplete) PerformQuickSetup();
 }
+
 void QuickSetup::PerformQuickSetup() {
     logInfo("[QuickSetup] Starting quick mobile input setup...");
     try {
@@ -147,6 +156,7 @@ void QuickSetup::PerformQuickSetup() {
          format("✓ Debug UI: {0}", word(enableDebugUI)), "==========================================",
          "Ready to use! Test with touch input on mobile device or simulator."});
 }
+
 void QuickSetup::applyPreset() {
     InputSystemConfigurator* configurator = *InputSystemConfigurator::Instance;
     if (!configurator)
@@ -168,6 +178,7 @@ void QuickSetup::applyPreset() {
     }
     logInfo("[QuickSetup] Applied {0} preset configuration", nameOf(preset));
 }
+
 void QuickSetup::createScene() {
     if (!Camera::main()) {
         SceneObject& eye = world().create("Test Camera");
@@ -195,15 +206,18 @@ void QuickSetup::createScene() {
          "• Double-tap for special effects", "• Long press to reset objects",
          "================================", "[QuickSetup] Test scene created"});
 }
+
 void QuickSetup::showDebugUi() {
     auto* tester = world().first<InputTester>();
     if (!tester) tester = &world().create("InputTester").add<InputTester>();
     tester->SetOnScreenDebug(enableDebugUI);
 }
+
 void QuickSetup::SetPreset(SetupPreset newPreset) {
     preset = newPreset;
     if (isSetupComplete) applyPreset();
 }
+
 void QuickSetup::ToggleDebugUI() {
     enableDebugUI = !enableDebugUI;
     if (isSetupComplete && world().first<InputTester>()) showDebugUi();
@@ -222,12 +236,14 @@ DESCRIBE(Palmvane::MobileInputSetup, Component) {
     field<&Self::enableTouchVisualization>("enableTouchVisualization");
     field<&Self::autoValidateSetup>("autoValidateSetup");
 }
+
 DESCRIBE(Palmvane::QuickSetup, Component) {
     field<&Self::autoSetupOnStart>("autoSetupOnStart");
     field<&Self::createTestScene>("createTestScene");
     field<&Self::enableDebugUI>("enableDebugUI");
     field<&Self::preset>("preset");
 }
+
 DESCRIBE(Palmvane::SimpleRotator, Component) {
     field<&Self::rotationSpeed>("rotationSpeed");
     field<&Self::rotateInLocalSpace>("rotateInLocalSpace");

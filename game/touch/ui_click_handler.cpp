@@ -12,15 +12,18 @@ void UIClickHandler::onCreate() {
     originalScale = object().localScale();
     if (buttonImage) originalColor = buttonImage->color();
 }
+
 void UIClickHandler::onStart() {
     if (button) return;
     logError("UIClickHandler requires a Button component!");
     setEnabled(false);
 }
+
 void UIClickHandler::stop(Handle& routine) {
     if (routine) routine->stop();
     routine = nullptr;
 }
+
 void UIClickHandler::onDisable() { // restores the look, because a button may close its own panel while pressed
     stop(longPressWait);
     stop(animation);
@@ -28,6 +31,7 @@ void UIClickHandler::onDisable() { // restores the look, because a button may cl
     isPressed = isLongPressed = isDragging = false;
     clickCount = 0;
 }
+
 void UIClickHandler::SimulateClick() {
     if (canPress()) OnClick.raise();
 }
@@ -46,6 +50,7 @@ void UIClickHandler::OnPointerDown(PointerEvent& eventData) {
     longPressWait = start(waitForLongPress());
     if (enableVisualFeedback) animate(true);
 }
+
 Routine UIClickHandler::waitForLongPress() {
     co_await realSeconds(longPressThreshold);
     longPressWait = nullptr;
@@ -54,20 +59,24 @@ Routine UIClickHandler::waitForLongPress() {
     OnLongPress.raise();
     logEvent("Long Press");
 }
+
 void UIClickHandler::OnBeginDrag(PointerEvent& eventData) {
     if (!canPress() || !isPressed || distance(eventData.position, pressStartPosition) <= dragThreshold) return;
     isDragging = true;
     stop(longPressWait);
     OnDragStart.raise(eventData.position);
 }
+
 void UIClickHandler::OnDrag(PointerEvent& eventData) {
     if (!isDragging) return;
     lastPointerPosition = eventData.position;
     OnDragUpdate.raise(eventData.position);
 }
+
 void UIClickHandler::OnEndDrag(PointerEvent& eventData) {
     if (std::exchange(isDragging, false)) OnDragEnd.raise(eventData.position);
 }
+
 void UIClickHandler::OnPointerUp(PointerEvent& eventData) {
     if (!std::exchange(isPressed, false)) return;
     Ref<UIClickHandler> self(this);
@@ -91,6 +100,7 @@ void UIClickHandler::tap() {
     clickCount = 1;
     start(waitForClick());
 }
+
 Routine UIClickHandler::waitForClick() {
     co_await realSeconds(doubleTapWindow);
     if (clickCount != 1) co_return;
@@ -105,12 +115,14 @@ void UIClickHandler::show(const Vector3& scale, const Color& color) {
     object().setLocalScale(scale);
     if (buttonImage) buttonImage->setColor(color);
 }
+
 void UIClickHandler::animate(bool pressed) {
     stop(animation);
     Color present = buttonImage ? buttonImage->color() : originalColor;
     animation = pressed ? start(blend(originalScale, originalColor, originalScale * pressedScale, pressedColor))
                         : start(blend(object().localScale(), present, originalScale, originalColor));
 }
+
 Routine UIClickHandler::blend(Vector3 fromScale, Color fromColor, Vector3 scale, Color color) {
     for (float elapsed = 0; elapsed < feedbackDuration; co_await nextFrame()) {
         elapsed += world().clock.unscaledFrameTime;

@@ -13,10 +13,12 @@ void UIInteractionManager::onCreate() {
     if (Instance.take(*this)) object().root().survivesScenes = true;
     else object().destroy();
 }
+
 void UIInteractionManager::onStart() {
     RegisterAllHandlers();
     if (*MobileInputManager::Instance) logInfo("UIInteractionManager integrated with MobileInputManager");
 }
+
 void UIInteractionManager::onDestroy() { unsubscribe(nullptr); }
 
 // --- registered handlers
@@ -31,6 +33,7 @@ void UIInteractionManager::RegisterHandler(UIClickHandler* handler) {
     subscribe(*handler, key);
     debug("Registered UI handler: {0}", key);
 }
+
 void UIInteractionManager::subscribe(UIClickHandler& handler, const std::string& key) {
     Subscription& one = subscriptions.emplace_back();
     one.handler = handler;
@@ -60,6 +63,7 @@ void UIInteractionManager::subscribe(UIClickHandler& handler, const std::string&
         debug("UI Drag End: {0} at {1}", key, at);
     });
 }
+
 void UIInteractionManager::unsubscribe(const UIClickHandler* handler) {
     std::erase_if(subscriptions, [&](const Subscription& one) {
         if (!one.handler) return true;
@@ -69,6 +73,7 @@ void UIInteractionManager::unsubscribe(const UIClickHandler* handler) {
         return true;
     });
 }
+
 void UIInteractionManager::UnregisterHandler(UIClickHandler* handler) {
     if (!handler) return;
     unsubscribe(handler);
@@ -79,6 +84,7 @@ void UIInteractionManager::UnregisterHandler(UIClickHandler* handler) {
     registeredHandlers.erase(known);
     debug("Unregistered UI handler: {0}", key);
 }
+
 void UIInteractionManager::RegisterAllHandlers() {
     int found = 0;
     for (UIClickHandler* handler : world().all<UIClickHandler>()) RegisterHandler(handler), ++found;
@@ -92,37 +98,45 @@ void UIInteractionManager::record(const std::string& name, const char* kind, con
     interactionHistory.push_back({name, kind, world().clock.time, position});
     if (int(interactionHistory.size()) > maxInteractionHistory) interactionHistory.pop_front();
 }
+
 std::vector<InteractionRecord> UIInteractionManager::GetElementHistory(const std::string& elementName) const {
     std::vector<InteractionRecord> found;
     for (auto& one : interactionHistory)
         if (one.elementName == elementName) found.push_back(one);
     return found;
 }
+
 std::string UIInteractionManager::GetStatisticsReport() const {
     return format("UI交互统计:\n总点击: {0}\n总双击: {1}\n总长按: {2}\n总拖拽: {3}\n历史记录: {4}", totalClicks,
                   totalDoubleClicks, totalLongPresses, totalDrags, int(interactionHistory.size()));
 }
+
 UIClickHandler* UIInteractionManager::GetHandler(const std::string& elementName) const {
     auto found = registeredHandlers.find(elementName);
     return found == registeredHandlers.end() ? nullptr : found->second.get();
 }
+
 std::vector<std::string> UIInteractionManager::GetRegisteredElementNames() const {
     std::vector<std::string> names;
     for (auto& [name, handler] : registeredHandlers) names.push_back(name);
     return names;
 }
+
 void UIInteractionManager::SimulateClick(const std::string& elementName) {
     if (UIClickHandler* handler = GetHandler(elementName)) handler->SimulateClick();
     else logWarning("No registered handler found for element: {0}", elementName);
 }
+
 void UIInteractionManager::SetGlobalLongPressThreshold(float threshold) {
     for (auto& [name, handler] : registeredHandlers)
         if (handler) handler->longPressThreshold = threshold;
 }
+
 void UIInteractionManager::SetGlobalDoubleTapWindow(float window) {
     for (auto& [name, handler] : registeredHandlers)
         if (handler) handler->doubleTapWindow = window;
 }
+
 void UIInteractionManager::SetGlobalVisualFeedback(bool enabled) {
     for (auto& [name, handler] : registeredHandlers)
         if (handler) handler->enableVisualFeedback = enabled;
@@ -155,6 +169,7 @@ Keep<UIInteractionConfig> UIInteractionConfig::of(float longPress, float doubleT
     made->feedbackDuration = feedback;
     return made;
 }
+
 void UIInteractionConfig::ApplyTo(UIClickHandler* handler) const {
     if (!handler) return;
     handler->longPressThreshold = longPressThreshold;
@@ -169,23 +184,27 @@ template <class Event, class Listener> static void addListener(Event& event, Lis
     if (!listener) return;
     event.add([listener](auto... given) { listener(given...); });
 }
+
 UIClickHandler* UIExtensions::AddAdvancedClick(Button& button) {
     auto& handler = button.object().getOrAdd<UIClickHandler>();
     if (UIInteractionManager* manager = *UIInteractionManager::Instance) manager->RegisterHandler(&handler);
     return &handler;
 }
+
 UIClickHandler* UIExtensions::AddLongPress(Button& button, Listener onLongPress, float threshold) {
     UIClickHandler* handler = AddAdvancedClick(button);
     handler->longPressThreshold = threshold;
     addListener(handler->OnLongPress, onLongPress);
     return handler;
 }
+
 UIClickHandler* UIExtensions::AddDoubleClick(Button& button, Listener onDoubleClick, float window) {
     UIClickHandler* handler = AddAdvancedClick(button);
     handler->doubleTapWindow = window;
     addListener(handler->OnDoubleClick, onDoubleClick);
     return handler;
 }
+
 UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, PlaceListener onUpdate,
                                       PlaceListener onEnd, float threshold) {
     UIClickHandler* handler = AddAdvancedClick(button);
@@ -195,6 +214,7 @@ UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, Pla
     addListener(handler->OnDragEnd, onEnd);
     return handler;
 }
+
 UIClickHandler* UIExtensions::AddFullInteraction(Button& button, Listener onClick, Listener onDoubleClick,
                                                  Listener onLongPress, PlaceListener onDragStart) {
     UIClickHandler* handler = AddAdvancedClick(button);
@@ -215,12 +235,14 @@ EXTEND(engine::Button, engine::Selectable) {
     extension<&UIExtensions::AddDrag>("AddDrag").defaults(nullptr, nullptr, 30.0f);
     extension<&UIExtensions::AddFullInteraction>("AddFullInteraction").defaults(nullptr, nullptr, nullptr);
 }
+
 DESCRIBE(Palmvane::UI::InteractionRecord, Record) {
     field<&Self::elementName>("elementName");
     field<&Self::interactionType>("interactionType");
     field<&Self::timestamp>("timestamp");
     field<&Self::position>("position");
 }
+
 DESCRIBE(Palmvane::UI::UIInteractionConfig, Object) {
     field<&Self::longPressThreshold>("longPressThreshold");
     field<&Self::doubleTapWindow>("doubleTapWindow");
@@ -230,6 +252,7 @@ DESCRIBE(Palmvane::UI::UIInteractionConfig, Object) {
     field<&Self::pressedColor>("pressedColor");
     field<&Self::feedbackDuration>("feedbackDuration");
 }
+
 DESCRIBE(Palmvane::UI::UIInteractionManager, Component) {
     field<&Self::Instance>("Instance");
     field<&Self::enableGlobalTracking>("enableGlobalTracking");

@@ -40,6 +40,7 @@ void VirtualJoystick::onStart() {
     targetAlpha = hideWhenIdle ? 0 : 1;
     group->alpha = targetAlpha;
 }
+
 void VirtualJoystick::onDisable() {
     if (isDragging) ResetJoystick(); // the release would not be received
 }
@@ -88,9 +89,11 @@ void VirtualJoystick::OnPointerDown(PointerEvent& event) {
     followFinger(event.position);
     OnJoystickPressed();
 }
+
 void VirtualJoystick::OnDrag(PointerEvent& event) {
     if (isControlledBy(event)) followFinger(event.position);
 }
+
 void VirtualJoystick::OnPointerUp(PointerEvent& event) {
     if (!isControlledBy(event)) return;
     ResetJoystick();
@@ -119,6 +122,7 @@ void VirtualJoystick::unlock() {
     controllingPointerId = -1;
     pointerLockTime = 0;
 }
+
 void VirtualJoystick::ResetJoystick() {
     isDragging = false;
     unlock();
@@ -127,6 +131,7 @@ void VirtualJoystick::ResetJoystick() {
     OnValueChanged(value);
     if (hideWhenIdle) Hide();
 }
+
 void VirtualJoystick::ForceReleasePointer() { ResetJoystick(); }
 
 // --- position and visibility
@@ -135,6 +140,7 @@ void VirtualJoystick::Show() {
     targetAlpha = 1;
     OnJoystickShown();
 }
+
 void VirtualJoystick::Hide() {
     targetAlpha = 0;
     OnJoystickHidden();
@@ -145,10 +151,12 @@ void VirtualJoystick::SetJoystickPosition(Vector2 screenPosition) {
     if (auto point = pointOn(*triggerAreaRect, screenPosition, camera()))
         background->object().setLocalPosition(Vector3(*point, 0));
 }
+
 void VirtualJoystick::SetTriggerArea(Rectangle* rect) {
     triggerAreaRect = rect;
     useCustomTriggerArea = rect;
 }
+
 Rectangle* VirtualJoystick::GetTriggerArea() const {
     return triggerAreaRect ? triggerAreaRect.get() : object().get<Rectangle>();
 }

@@ -13,15 +13,17 @@ void AchievementItem::onCreate() {
     if (f_icon) f_own = f_icon->sprite();
     if (s_icon) s_own = s_icon->sprite();
 }
+
 Sprite* AchievementItem::iconOf(int typeId, Sprite* own) const {
     switch (typeId) {
     case 1001: return completehealingcount_sprite;
     case 1002: return completedhealingcount_sprite;
     case 1003: return notcompletillnesscount_sprite;
     case 1004: return dyingcount_sprite;
-    default: return own; // a reused row may show another icon
+    default: return own; // the row's original icon, because a reused row may show another one
     }
 }
+
 void AchievementItem::SetData(const std::string& text, int count, const std::string& title, bool isRed, int order,
                               int typeId, const std::string& displayTime) {
     std::string number = (isRed ? "<color=#00FF00>#" : "<color=#FF0000>#") + std::to_string(count) + "</size></color>";
@@ -37,6 +39,7 @@ void AchievementItem::SetData(const std::string& text, int count, const std::str
     if (f_icon) f_icon->setSprite(iconOf(typeId, f_own));
     if (s_icon) s_icon->setSprite(iconOf(typeId, s_own));
 }
+
 void AchievementItem::SetRed(bool isRed) {
     if (f_tagtext) f_tagtext->setColor(isRed ? Color{1, 0, 0, 1} : Color{1, 1, 1, 1});
 }
@@ -48,6 +51,7 @@ bool AchievementBook::add(AchievementInfo info) {
     for (size_t i = 0; i < list.size(); ++i) list[i].order = int(i) + 1;
     return true;
 }
+
 SceneObject* AchievementBook::row(ListView& view, int index) const {
     if (index < 0 || size_t(index) >= list.size()) return nullptr;
     SceneObject* object = view.NewItem("ItemAchievement");
@@ -68,39 +72,47 @@ void AchievementController::onCreate() {
     hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1; // read before a script can change it
     hasNewAchievement = world().settings->whole("HasNewAchievement") == 1;
 }
+
 void AchievementController::onStart() {
     showPage();
     RefreshNewImageStatus();
     // Another board may have received achievements before.
     if (IllnessListView) IllnessListView->SetCount(int(book->list.size()));
 }
+
 void AchievementController::store(const char* key, int64_t value) {
     world().settings->set(key, value);
     world().settings->save();
 }
+
 void AchievementController::showPage() {
     if (collider_scroll) collider_scroll->setEnabled(hasShownFirstTime);
     for (auto& tab : {Left_imgar, Right_imgar})
         if (tab) tab->setActive(hasShownFirstTime);
 }
+
 void AchievementController::unlock() {
     hasShownFirstTime = true;
     store("HasShownFirstAchievement", 1);
     showPage();
 }
+
 void AchievementController::RefreshNewImageStatus() {
     if (!New_image) return;
     New_image->setActive(hasNewAchievement && !isCurrentlyViewingAchievements);
     store("HasNewAchievement", hasNewAchievement);
 }
+
 void AchievementController::setNew(bool isNew) {
     hasNewAchievement = isNew;
     store("HasNewAchievement", isNew);
     RefreshNewImageStatus();
 }
+
 void AchievementController::SetNewtag() {
     if (!isCurrentlyViewingAchievements) setNew(true);
 }
+
 void AchievementController::UpdateIllness(int id, const std::string& text, int count, int64_t time,
                                           const std::string& title, bool isRed, int typeId,
                                           const std::string& displayTime) {
@@ -108,6 +120,7 @@ void AchievementController::UpdateIllness(int id, const std::string& text, int c
     if (!hasShownFirstTime) unlock();
     refresh();
 }
+
 void AchievementController::refresh() {
     if (IllnessListView) IllnessListView->SetCount(int(book->list.size()));
     Observer::Instance().Dispatch(90009);
@@ -120,6 +133,7 @@ static std::string currentTimestamp() {
     constexpr int64_t epoch = 621355968000000000;
     return std::to_string(int64_t(uint64_t(sinceTheEpoch + epoch) | uint64_t(1) << 63));
 }
+
 void AchievementController::OnStartViewingAchievements() {
     isCurrentlyViewingAchievements = true;
     if (hasNewAchievement) {
@@ -130,6 +144,7 @@ void AchievementController::OnStartViewingAchievements() {
     RefreshNewImageStatus();
     refresh();
 }
+
 void AchievementController::OnStopViewingAchievements() {
     isCurrentlyViewingAchievements = false;
     RefreshNewImageStatus();
@@ -142,6 +157,7 @@ void AchievementPanel::onCreate() {
         achievementListView->Init(int(book.list.size()),
                                   [this](ListView* view, int index) { return book.row(*view, index); });
 }
+
 void AchievementPanel::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title,
                                      bool isRed, int typeId, const std::string& displayTime) {
     if (book.add({id, text, count, time, title, isRed, 0, typeId, displayTime}) && achievementListView)
@@ -159,6 +175,7 @@ DESCRIBE(AchievementInfo, Record) {
     field<&Self::typeId>("typeId");
     field<&Self::display_time>("display_time");
 }
+
 DESCRIBE(AchievementItem, Component) {
     field<&Self::firstitem>("firstitem");
     field<&Self::seconditem>("seconditem");
@@ -177,6 +194,7 @@ DESCRIBE(AchievementItem, Component) {
     method<&Self::SetData>("SetData");
     method<&Self::SetRed>("SetRed");
 }
+
 DESCRIBE(AchievementController, Component) {
     field<&Self::IllnessListView>("IllnessListView");
     field<&Self::collider_scroll>("collider_scroll");
@@ -192,6 +210,7 @@ DESCRIBE(AchievementController, Component) {
     method<&Self::IsViewingAchievements>("IsViewingAchievements");
     method<&Self::RefreshNewImageStatus>("RefreshNewImageStatus");
 }
+
 DESCRIBE(AchievementPanel, Component) {
     field<&Self::achievementListView>("achievementListView");
     method<&Self::UpdateIllness>("UpdateIllness");

@@ -44,8 +44,8 @@ public:
     engine::SceneObject* row(engine::ListView& view, int index) const;
 };
 
-// The achievement page of the clinic's board. It appears with the first achievement, and has a mark while the player
-// hasn't seen a new one.
+// The achievement page of the clinic's board. It appears with the first achievement, and shows a mark until the player
+// has seen all new ones.
 class AchievementController : public engine::Component {
 public:
     engine::Ref<engine::ListView> IllnessListView;            // the list; its row template is "ItemAchievement"

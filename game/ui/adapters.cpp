@@ -28,20 +28,24 @@ DESCRIBE(Orvane::UiAdapter::ButtonAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
     field<&Self::OnAction>("OnAction");
 }
+
 DESCRIBE(Orvane::UiAdapter::DropdownAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
     property<&Self::unread, &Self::setValue>("Value");
     field<&Self::OnValueChange>("OnValueChange");
 }
+
 DESCRIBE(Orvane::UiAdapter::DropdownOptionsAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
     property<&Self::unread, &Self::setValue>("Value");
 }
+
 DESCRIBE(Orvane::UiAdapter::InputFieldAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
     property<&Self::unread, &Self::setValue>("Value");
     field<&Self::OnValueChange>("OnValueChange");
 }
+
 DESCRIBE(Orvane::UiAdapter::TextAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
     property<&Self::unread, &Self::setValue>("Value");

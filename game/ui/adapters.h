@@ -19,6 +19,7 @@ public:
         if (!Target) Target = object().template get<Control>();
         return Target;
     }
+
     void setTarget(Control* control) { Target = control; }
 
 protected:

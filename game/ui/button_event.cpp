@@ -13,6 +13,7 @@ void MirrorClose::OnClose() {
     Observer::Instance().Dispatch(50001);
     close_action();
 }
+
 void MirrorClose::OnCreatNpc() { Observer::Instance().Dispatch(50002, {Value(obj_npc)}); }
 
 void networkinfo::onCreate() {
@@ -20,6 +21,7 @@ void networkinfo::onCreate() {
     events.on(*this, 31001, [this] { show(mid); });
     events.on(*this, 31002, [this] { show(low); });
 }
+
 void networkinfo::show(const Ref<SceneObject>& shown) {
     for (auto* picture : {&full, &mid, &low})
         if (*picture) (*picture)->setActive(picture == &shown);
@@ -31,6 +33,7 @@ DESCRIBE(ButtonEvent, engine::Component) {
     method<&Self::OnOpenAchievement>("OnOpenAchievement");
     method<&Self::OnPracticeRoom>("OnPracticeRoom");
 }
+
 DESCRIBE(MirrorClose, engine::Component) {
     field<&Self::close_action>("close_action");
     field<&Self::obj_npc>("obj_npc");
@@ -38,6 +41,7 @@ DESCRIBE(MirrorClose, engine::Component) {
     method<&Self::OnClose>("OnClose");
     method<&Self::OnCreatNpc>("OnCreatNpc");
 }
+
 DESCRIBE(networkinfo, engine::Component) {
     field<&Self::full>("full");
     field<&Self::mid>("mid");

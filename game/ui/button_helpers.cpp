@@ -10,6 +10,7 @@ void ButtonHelper::onCreate() {
 void ButtonHelper::onFrame() {
     if (click_time > 0) click_time -= world().clock.frameTime;
 }
+
 void ButtonHelper::onTriggerEnter(Collider& other) {
     if (!isActive() || !other.object().get<Hestan::InteractionFinger>()) return;
     std::erase_if(fingers, [](auto& finger) { return !finger || !finger->isActive(); });
@@ -20,6 +21,7 @@ void ButtonHelper::onTriggerEnter(Collider& other) {
     click_time = detal_time;
     button->Press();
 }
+
 void ButtonHelper::onTriggerExit(Collider& other) { std::erase(fingers, &other); }
 
 void ButtonNormal::show(bool selected) {
@@ -39,10 +41,12 @@ DESCRIBE(ButtonHelper, Component) {
     field<&Self::button>("button");
     field<&Self::detal_time>("detal_time");
 }
+
 DESCRIBE(ButtonNormal, Component) {
     field<&Self::graphicList>("graphicList");
     field<&Self::normalColor>("normalColor");
     field<&Self::selectColor>("selectColor");
     field<&Self::isSelected>("isSelected").isStored = false;
 }
+
 DESCRIBE(ButtonShowState, Component) {}

@@ -13,6 +13,7 @@ void GlassCover::BreakGlass(bool playEffect) {
     object().setActive(playEffect);
     if (playEffect && timeline) timeline->play();
 }
+
 void GlassCover::RecoverGlass() {
     object().setActive(true);
     if (!timeline) return;
@@ -39,6 +40,7 @@ void CabinetGrid::onCreate() {
     }
     constrainBodies();
 }
+
 // Lets the bodies of the cell move only along the button's axis, without rotation. Constraints exist only for the
 // world's axes; if none of them matches, the button's joint restricts the movement.
 void CabinetGrid::constrainBodies() {
@@ -49,25 +51,30 @@ void CabinetGrid::constrainBodies() {
         if (std::abs(movementAxis[i]) < 0.5f) frozen |= int(Freeze::PositionX) << i;
     for (Body* body : object().allInChildren<Body>(true)) body->setConstraints(Freeze(frozen));
 }
+
 void CabinetGrid::onStep() { // the cabinet may have been turned
     if (distance(movementAxis, button ? button->object().up() : object().forward()) > 0.005f) constrainBodies();
 }
+
 void CabinetGrid::setPartsEnabled(bool on) {
     if (unlockTips) unlockTips->setEnabled(on);
     for (auto& part : parts)
         if (part) part->setEnabled(on);
     isGlassBroken = !on;
 }
+
 void CabinetGrid::BreakGrid(bool playEffect) {
     if (pushHelper) pushHelper->Recover();
     if (glass) glass->BreakGlass(playEffect);
     setPartsEnabled(false);
     HideButton();
 }
+
 void CabinetGrid::RecoverGrid() {
     if (glass) glass->RecoverGlass();
     setPartsEnabled(true);
 }
+
 void CabinetGrid::GrabItem(SceneObject* t) {
     if (!t || !snapZone) return;
     Ref<SceneObject> thing(t);
@@ -78,6 +85,7 @@ void CabinetGrid::GrabItem(SceneObject* t) {
     t->setParent(snapZone);
     t->setLocalPose(Vector3(0), noRotation);
 }
+
 void CabinetGrid::SetTip(const std::string& tip, int fontSize) {
     if (unlockTips) {
         unlockTips->setText(tip);
@@ -85,6 +93,7 @@ void CabinetGrid::SetTip(const std::string& tip, int fontSize) {
     }
     ShowButton();
 }
+
 void CabinetGrid::show(bool shows) {
     if (buttonRoot) buttonRoot->setActive(shows);
 }
@@ -95,12 +104,14 @@ void Cabinet::onCreate() {
     enc = object().get<ExtensionsBehaviourTree>();
     haptics = object().get<Hestan::GrabbableHaptics>();
 }
+
 void Cabinet::setUp(PressableButton& button, int index, float travel) {
     button.ResetButton(index, buttonMass, travel, connectedRb, {travel, pressBounciness, 0},
                        {pressSpring, pressDamper, jointMaxForce});
     if (haptics) button.haptics = haptics;
     if (cabinetCollider && button.pressCollider) cabinetCollider->ignore(*button.pressCollider);
 }
+
 void Cabinet::onStart() {
     for (int i = 0; i < int(cabinetGrids.size()); ++i) {
         PressableButton* button = cabinetGrids[size_t(i)] ? cabinetGrids[size_t(i)]->button.get() : nullptr;
@@ -116,6 +127,7 @@ void Cabinet::onStart() {
     }
     for (Canvas* canvas : object().allInChildren<Canvas>(true)) canvas->sortingOrder = 1;
 }
+
 void Cabinet::onFrame() {
     shownFill = steppedTo(shownFill, targetFill, fillStep);
     for (auto& icon : ReputationIcons)
@@ -127,6 +139,7 @@ void Cabinet::onFrame() {
 PressableButtonState Cabinet::judge(int index) const {
     return reputation < starsLimit[size_t(index)] ? PressableButtonState::Fail : PressableButtonState::Success;
 }
+
 void Cabinet::setReputation(int value) {
     reputation = value;
     targetFill = StarStages{bothEndsGap, middleGap, starsLimit}.filled(value);
@@ -134,6 +147,7 @@ void Cabinet::setReputation(int value) {
         pressedLevelButton->state() != judge(pressedLevelButton->index))
         pressedLevelButton->SetButtonState(judge(pressedLevelButton->index));
 }
+
 void Cabinet::OnReputationButtonPressed(int index, int) {
     if (index < 0 || size_t(index) >= std::min(starsLimit.size(), propLevelButtons.size()))
         return logError("the cabinet {0} has no level {1}", object().name(), index);
@@ -143,6 +157,7 @@ void Cabinet::OnReputationButtonPressed(int index, int) {
     if (pressedLevelButton) pressedLevelButton->SetButtonState(judge(index));
     if (enc) enc->demand("create_item_in_grid", index);
 }
+
 void Cabinet::ReputationButtonSimulatePress(int index) {
     if (index >= 0 && size_t(index) < propLevelButtons.size() && propLevelButtons[size_t(index)])
         propLevelButtons[size_t(index)]->SimulatePress();
@@ -180,6 +195,7 @@ DESCRIBE(GlassCover, Component) {
     method<&Self::BreakGlass>("BreakGlass");
     method<&Self::RecoverGlass>("RecoverGlass");
 }
+
 DESCRIBE(CabinetGrid, Component) {
     field<&Self::snapZone>("snapZone");
     field<&Self::buttonRoot>("buttonRoot");
@@ -195,6 +211,7 @@ DESCRIBE(CabinetGrid, Component) {
     method<&Self::ShowButton>("ShowButton");
     method<&Self::HideButton>("HideButton");
 }
+
 DESCRIBE(Cabinet, Component) {
     field<&Self::cabinetGrids>("cabinetGrids");
     field<&Self::propLevelButtons>("propLevelButtons");

@@ -59,7 +59,7 @@ public:
     float gridPressLimit = 0.004f, reputationPressLimit = 0.004f; // travel of the buttons in metres
     float pressBounciness = 0.1f, pressSpring = 40, pressDamper = 8, jointMaxForce = 100;
     float buttonMass = 0.1f;                                 // kg
-    std::vector<engine::Ref<engine::Image>> ReputationIcons; // bars that show the reputation, all in the same way
+    std::vector<engine::Ref<engine::Image>> ReputationIcons; // bars that all show the same reputation
     float bothEndsGap = 0.02f, middleGap = 0.06f;
     // Reputation at the start of the first stage and at the end of each one. A level button requires the value at its
     // index.

@@ -51,6 +51,7 @@ void CircularArranger::SetArrangeParams(float radius, float angleInterval, bool 
     this->clockwise = clockwise;
     this->startAngle = startAngle;
 }
+
 void CircularArranger::SetOrientationParams(OrientationMode mode, Vector3 fixedEulerAngles) {
     HOTFIX(void, SetOrientationParams, mode, fixedEulerAngles);
     orientationMode = mode;

@@ -61,10 +61,12 @@ void ClincInfoManager::AddIllness(int illId, const std::string& illName, const s
     if (loading->isDone()) take(loading);
     else loading->onDone.add(*this, take);
 }
+
 std::string ClincInfoManager::GetIllnessName(int id) const {
     auto found = illnessNames.find(id);
     return found == illnessNames.end() ? "" : found->second;
 }
+
 Sprite* ClincInfoManager::GetIllnessIcon(int id) const {
     auto found = illnessIcons.find(id);
     return found == illnessIcons.end() ? nullptr : found->second.get();
@@ -79,6 +81,7 @@ bool ClincInfoManager::eraseIllness(int id) {
     illnessesById.erase(found);
     return true;
 }
+
 void ClincInfoManager::UpdateIllness(int id, int state, int coin, int reputation) {
     eraseIllness(id);
     IllnessInfo info{id, IllnessState(state), coin, reputation};
@@ -87,11 +90,13 @@ void ClincInfoManager::UpdateIllness(int id, int state, int coin, int reputation
     if (illnessListView) illnessListView->SetCount(int(sortedIllnesses.size()));
     showTotals();
 }
+
 void ClincInfoManager::RemoveIllness(int id) {
     if (!eraseIllness(id)) return;
     if (illnessListView) illnessListView->Refresh();
     showTotals();
 }
+
 void ClincInfoManager::ClearIllnessList() {
     sortedIllnesses.clear();
     illnessesById.clear();
@@ -131,6 +136,7 @@ void ClincInfoManager::UpdateDeath(float value) { pointAt(value / 0.9f * 180 - 9
 void ClincInfoManager::pointAt(float degrees) {
     if (deathPointer) deathPointer->object().setLocalEulerAngles({0, 180, degrees});
 }
+
 void ClincInfoManager::OnUnfoldButtonClick() {
     isFolded = !isFolded;
     if (unfoldButtonRect && unfoldButtonRect->object().parent())
@@ -149,6 +155,7 @@ DESCRIBE(IllnessItem, Component) {
     field<&Self::ReputationText>("ReputationText");
     method<&Self::SetData>("SetData");
 }
+
 DESCRIBE(ClincInfoManager, Component) {
     field<&Self::infoRect>("infoRect");
     field<&Self::unfoldButtonRect>("unfoldButtonRect");

@@ -15,10 +15,12 @@ Texture& ColorHue::strip() {
     }
     return *tex2d;
 }
+
 void ColorHue::onCreate() {
     auto* image = object().get<RawImage>();
     if (image && !image->texture()) image->setTexture(&strip()); // content may have its own texture
 }
+
 std::vector<Color> ColorHue::CalcArrayColor() const {
     constexpr int third = (width - 1) / 3;
     std::vector<Color> row(size_t(width), Color{1, 0, 0, 1});
@@ -34,9 +36,11 @@ std::vector<Color> ColorHue::CalcArrayColor() const {
     for (int y = 0; y < height; ++y) all.insert(all.end(), row.begin(), row.end());
     return all;
 }
+
 Color ColorHue::GetColorBySliderValue(float value) {
     return strip().pixel(int(clamp(value, 0.001f, 0.999f) * (width - 1)), 0);
 }
+
 float ColorHue::GetSliderValueByColor(const Color& targetColor) {
     int found = 0;
     float least = std::numeric_limits<float>::max();
@@ -63,6 +67,7 @@ void ColorBoard::begin() {
     colorHue->OnDrageEvent.add(*this, [this] { OnDrageEvent(); });
     colorHue->OnEndDrageEvent.add(*this, [this] { OnEndDrageEvent(); });
 }
+
 void ColorBoard::SetColorPanel(const Color& endColor) {
     begin();
     int length = tex2d->width(), height = tex2d->height();
@@ -76,6 +81,7 @@ void ColorBoard::SetColorPanel(const Color& endColor) {
         }
     tex2d->setPixels(colors);
 }
+
 // A listener may set a colour in turn, for example on another field for the same colour. That change is not reported
 // again.
 void ColorBoard::notify() {
@@ -83,6 +89,7 @@ void ColorBoard::notify() {
     guarded("a new colour", [this] { OnColorChanged(GetBoardColor()); });
     isNotifying = false;
 }
+
 void ColorBoard::setHue(float value) {
     if (!colorHue) return;
     SetColorPanel(colorHue->GetColorBySliderValue(value));
@@ -115,15 +122,18 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     SetColorPanel(pure);
     notify();
 }
+
 Color ColorBoard::GetColorByPosition(Vector2 pos) {
     begin();
     return tex2d->pixel(int(pos.x), int(pos.y));
 }
+
 Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) {
     begin();
     Vector2 size = rectangle->size();
     return {clamp(touchPos.x, 0.001f, size.x), clamp(touchPos.y, 0.001f, size.y)};
 }
+
 Color ColorBoard::GetBoardColor() {
     begin(); // finds the marker
     return GetColorByPosition(circleRect ? circleRect->anchoredPosition() : Vector2(0));
@@ -138,14 +148,17 @@ void ColorBoard::moveMarker(PointerEvent& data) {
     circleRect->setAnchoredPosition(GetClampPosition(circleRect->anchoredPosition()));
     notify();
 }
+
 void ColorBoard::OnPointerClick(PointerEvent& data) {
     moveMarker(data);
     OnEndDrageEvent();
 }
+
 void ColorBoard::OnDrag(PointerEvent& data) {
     moveMarker(data);
     OnDrageEvent();
 }
+
 void ColorBoard::OnEndDrag(PointerEvent&) {
     double now = world().clock.unscaledTime;
     if (now - lastTime < coldTime) return;
@@ -162,6 +175,7 @@ DESCRIBE(ColorHue, Component) {
     extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);
 }
+
 DESCRIBE(ColorBoard, Component) {
     field<&Self::sliderCRGB>("sliderCRGB");
     field<&Self::colorHue>("colorHue");

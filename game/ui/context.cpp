@@ -16,14 +16,15 @@ OperationAttribute::OperationAttribute(const std::type_info& owner, const char* 
 class Contexts {
 public:
     explicit Contexts(World& world) {
-        world.at(Stage::End, [this] { look(); });
+        world.at(Stage::End, [this] { update(); });
     }
+
     std::vector<Ref<Context>> all;
     std::vector<Keep<Context>> shown;        // contexts with a view, which keeps them alive
     std::vector<std::unique_ptr<Vm>> ending; // machines disposed of by one of their own scripts, which is still running
 
 private:
-    void look() {
+    void update() {
         std::erase_if(all, [](auto& context) { return !context; });
         for (auto& context : std::vector(all)) {
             if (!context) continue;
@@ -62,10 +63,12 @@ Context::Context(Env env) {
     initLua(env);
     init(Value(vm().newTable()));
 }
+
 Context::Context(const std::string& script, Env env) {
     initLua(env);
     init(vm().run(script, "chunk"));
 }
+
 Context::Context(Keep<Function> compiled, Env env) {
     initLua(env);
     init(compiled->call());
@@ -75,6 +78,7 @@ Vm& Context::vm() const {
     if (!machine) throw Error("this context or its script machine has ended");
     return machine->vm;
 }
+
 void Context::initLua(const Env& env) {
     machine = env;
     if (!env) {
@@ -90,6 +94,7 @@ void Context::initLua(const Env& env) {
     exportSetter = result(exportSetterText, "export_setter.lua");
     if (!creator) throw Error("the module base.viewmodel.orvane has no function \"new\"");
 }
+
 void Context::init(const Value& given) {
     options = Keep<Table>(given.table());
     if (!options) wants("a table of options", given);
@@ -99,6 +104,7 @@ void Context::init(const Value& given) {
     reload = Keep<Function>(results[1].function());
     contexts().all.push_back(this);
 }
+
 Keep<Function> Context::Compile(const std::string& script) { return vm().compile(script, "chunk"); }
 
 // --- views
@@ -107,6 +113,7 @@ std::vector<Context::Attached>::iterator Context::find(const SceneObject& view) 
     return std::find_if(attachedViews.begin(), attachedViews.end(),
                         [&](Attached& one) { return one.view == const_cast<SceneObject*>(&view); });
 }
+
 void Context::Attach(SceneObject& view, bool throwIfFound) {
     vm();
     if (find(view) != attachedViews.end()) {
@@ -131,6 +138,7 @@ void Context::Attach(SceneObject& view, bool throwIfFound) {
     auto& shown = contexts().shown;
     addOnce(shown, this);
 }
+
 void Context::Detach(SceneObject& view, bool throwIfNotFound) {
     auto here = find(view);
     if (here == attachedViews.end()) {
@@ -141,6 +149,7 @@ void Context::Detach(SceneObject& view, bool throwIfNotFound) {
     attachedViews.erase(here);
     if (detach) detach->call();
 }
+
 void Context::detachDestroyedViews() {
     std::vector<Attached> gone;
     std::erase_if(attachedViews, [&](Attached& one) {
@@ -156,6 +165,7 @@ void Context::ReloadModule(const std::string& moduleName, bool reloadData) {
     vm();
     reload->call(moduleName, reloadData);
 }
+
 void Context::AddCompiledModule(const std::string& moduleName, Object& module) {
     vm();
     const Class& type = classOf(module);

@@ -9,20 +9,24 @@ void CountdownTimer::onStart() { // puts the countdown in front of transparent o
     if (Canvas* canvas = countdownText ? Canvas::above(countdownText->object()) : nullptr)
         canvas->sortingOrder = std::max(canvas->sortingOrder, 1);
 }
+
 void CountdownTimer::SetTotalSecond(float value, bool bRunAuto) {
     sinceTextUpdate = 0;
     totalSecond = value + 0.5f;
     show();
     bRun = bRunAuto && totalSecond > 0.00001f;
 }
+
 void CountdownTimer::SetTextColor(const Color& color) {
     for (auto& label : {countdownText, titleText})
         if (label) label->setColor(color);
 }
+
 void CountdownTimer::show() {
     int left = std::max(int(totalSecond), 0);
     if (countdownText) countdownText->setText(format("{0:D2}:{1:D2}", left / 60, left % 60));
 }
+
 void CountdownTimer::onFrame() {
     if (!bRun) return;
     float passed = world().clock.frameTime;

@@ -6,23 +6,28 @@ void CountryFlagsItem::EnterState(const std::string& state) {
     HOTFIX(void, EnterState, state);
     PointedKey::EnterState(state);
 }
+
 void CountryFlagsItem::PlayClickSound() {
     HOTFIX(void, PlayClickSound);
     if (panel) play(panel->KeyEnterSound);
 }
+
 void CountryFlagsItem::OnKeyHit(const std::string& key) {
     HOTFIX(void, OnKeyHit, key);
     if (panel) panel->PressKey(key);
     else logInfo("Pressed key {0}, but no keyboard was found", key);
 }
+
 void CountryFlagsRow::onCreate() {
     rectTransform = object().get<Rectangle>();
     for (CountryFlagsItem* item : object().allInChildren<CountryFlagsItem>()) items.push_back(item);
 }
+
 bool CountryFlagsRow::IsInRect(PointerEvent& data) {
     HOTFIX(bool, IsInRect, &data);
     return Hestan::isOver(rectTransform, data);
 }
+
 CountryFlagsItem* CountryFlagsRow::GetKey(PointerEvent& data) {
     HOTFIX(CountryFlagsItem*, GetKey, &data);
     return Hestan::keyUnder(items, data);
@@ -42,19 +47,23 @@ void CountryFlagsPanel::onStart() {
     }
     instance = Ref<CountryFlagsPanel>(this);
 }
+
 void CountryFlagsPanel::onFrame() {
     if (inHover) OnMoveKeyBorder();
 }
+
 void CountryFlagsPanel::onDisable() { // a disabled panel isn't notified when the pointer is released
     inHover = false;
     pressedItem = nullptr;
     removeHighlight();
     if (hoveredItem != lastPressedItem) hoveredItem = nullptr;
 }
+
 void CountryFlagsPanel::Init(Callback<void(std::string)> action) {
     HOTFIX(void, Init, action);
     OnPress.add([action](std::string key) { action(std::move(key)); });
 }
+
 void CountryFlagsPanel::PressKey(const std::string& key) {
     HOTFIX(void, PressKey, key);
     OnPress(key);
@@ -66,11 +75,13 @@ void CountryFlagsPanel::PressKey(const std::string& key) {
 void CountryFlagsPanel::removeHighlight() {
     if (hoveredItem && hoveredItem != lastPressedItem) hoveredItem->EnterState("Normal");
 }
+
 void CountryFlagsPanel::OnEnterKeyBorder(PointerEvent* by) {
     HOTFIX(void, OnEnterKeyBorder, by);
     inHover = true;
     pointer = by;
 }
+
 void CountryFlagsPanel::OnExitKeyBorder() {
     HOTFIX(void, OnExitKeyBorder);
     inHover = false;
@@ -78,6 +89,7 @@ void CountryFlagsPanel::OnExitKeyBorder() {
     removeHighlight();
     hoveredItem = nullptr;
 }
+
 void CountryFlagsPanel::OnMoveKeyBorder() {
     HOTFIX(void, OnMoveKeyBorder);
     PointerEvent* data = pointer ? pointer.get() : vrUISystem ? vrUISystem->EventData() : nullptr;
@@ -92,6 +104,7 @@ void CountryFlagsPanel::OnMoveKeyBorder() {
     hoveredItem = found;
     if (found && found != pressedItem) found->EnterState("Highlighted");
 }
+
 void CountryFlagsPanel::OnPressDownKeyBorder(PointerEvent* by) {
     HOTFIX(void, OnPressDownKeyBorder, by);
     pointer = by;
@@ -103,6 +116,7 @@ void CountryFlagsPanel::OnPressDownKeyBorder(PointerEvent* by) {
     pressedItem->EnterState("Pressed");
     pressedItem->OnKeyHit();
 }
+
 void CountryFlagsPanel::OnPressUpKeyBorder() {
     HOTFIX(void, OnPressUpKeyBorder);
     Ref<CountryFlagsItem> released = std::exchange(pressedItem, nullptr);
@@ -113,6 +127,7 @@ DESCRIBE(CountryFlagsItem, Hestan::PointedKey) {
     field<&Self::panel>("panel");
     field<&Self::Keycode>("Keycode");
 }
+
 DESCRIBE(CountryFlagsRow, Component) {}
 DESCRIBE(CountryFlagsPanel, Component) {
     field<&Self::instance>("instance");

@@ -5,6 +5,7 @@ DESCRIBE(CurvedPanelHelper, engine::Component) {
     method<&Self::DisableAll>("DisableAll");
     method<&Self::SetEffectActive>("SetEffectActive");
 }
+
 DESCRIBE(ShaderPropertyUtil::Name, engine::Record) {
     field<&Self::Wind>("Wind");
     field<&Self::WindEdgeFlutter>("WindEdgeFlutter");

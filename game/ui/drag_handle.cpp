@@ -13,10 +13,12 @@ void DragHandle::onStart() {
     if (!eventsystem) eventsystem = Hestan::VRUISystem::Instance();
     if (!mainCamera) mainCamera = Camera::main();
 }
+
 Vector3 DragHandle::eye() {
     if (!mainCamera) mainCamera = Camera::main();
     return mainCamera ? mainCamera->object().position() : Vector3(0);
 }
+
 Ray DragHandle::rayOf(const PointerEvent& pointer) {
     Camera* camera = pointer.isOnScreen ? pointer.pressEventCamera() : nullptr;
     if (camera) return camera->screenPointToRay({pointer.position, 0});
@@ -28,18 +30,21 @@ void DragHandle::fade(float from, float to) {
     if (fading) fading->stop();
     fading = start(fadeImage(from, to));
 }
+
 void DragHandle::onDisable() { // a closed panel isn't notified when the pointer leaves
     if (!fading) return;
     fading->stop(); // routines continue as long as the object is active
     fading = nullptr;
     show(idle);
 }
+
 void DragHandle::show(float alpha) {
     if (!childImage) return;
     Color color = childImage->color();
     color.a = alpha;
     childImage->setColor(color);
 }
+
 Routine DragHandle::fadeImage(float from, float to) {
     for (float elapsed = 0; elapsed < duration; elapsed += world().clock.unscaledFrameTime) {
         show(lerp(from, to, elapsed / duration));

@@ -26,6 +26,7 @@ template <class Call> std::array<float, 2> DynamicWidth::fit(Call&& fitOne) {
     }
     return {high.x - low.x, high.y - low.y};
 }
+
 static float preferredSize(const Rectangle& child, int axis) {
     return engine::layoutSize(child.object(), axis).preferred;
 }
@@ -38,12 +39,14 @@ void DynamicWidth::UpdateWidth() {
     });
     rectTransform->setSize(0, span[0] + padding);
 }
+
 void DynamicWidth::UpdateHeight() {
     auto span = fit([](Rectangle& child, DynamicWidth* nested) {
         nested ? nested->UpdateHeight() : child.setSize(1, preferredSize(child, 1));
     });
     rectTransform->setSize(1, span[1] + padding);
 }
+
 void DynamicWidth::UpdateSize() {
     auto span = fit([](Rectangle& child, DynamicWidth* nested) {
         if (nested) return nested->UpdateSize();

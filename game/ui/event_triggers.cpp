@@ -17,11 +17,13 @@ bool RawEventTrigger::isReady(const char* refusal) const {
     Logger::Warning(refusal);
     return false;
 }
+
 bool RawEventTrigger::accept(const char* refusal) {
     if (!isReady(refusal)) return false;
     lastTime = now();
     return true;
 }
+
 void RawEventTrigger::play(const std::string& event) {
     if (!event.empty()) AudioManager::Instance().Play(event, &object(), AudioManager::PlayMode::Single);
 }
@@ -30,6 +32,7 @@ void ButtonTrigger::onEnable() {
     button = object().get<Button>();
     if (button) button->onClick.add(*this, &ButtonTrigger::clicked);
 }
+
 void ButtonTrigger::onDisable() {
     if (button) button->onClick.remove(*this, &ButtonTrigger::clicked);
 }
@@ -42,6 +45,7 @@ void PointerClickEvent::PlaySound(const std::string& name) {
 void PointerClickEvent::OnPointerClick(PointerEvent& data) {
     if (!button) click(&data);
 }
+
 void PointerClickEvent::click(PointerEvent* data) {
     if (!accept("PointerClickEvent: OnPointerClick: now - codeTime < 0.5f")) return;
     OnAction(data);
@@ -54,6 +58,7 @@ void PointerDoubleClickEvent::onButton() {
 void PointerDoubleClickEvent::OnPointerClick(PointerEvent& data) {
     if (!button && isReady("PointerDoubleClickEvent: OnPointerClick: now - codeTime < cooldown")) HandleClick(&data);
 }
+
 void PointerDoubleClickEvent::HandleClick(PointerEvent* data) {
     bool isSecond = clickCount == 1 && now() - lastClickTime <= double(doubleTabWindow) + 1e-6;
     ResetDoubleClickState(); // also stops waiting after the previous click
@@ -69,6 +74,7 @@ void PointerDoubleClickEvent::HandleClick(PointerEvent* data) {
     if (!eventName.empty()) play(eventPath + eventName);
     Logger::Log("Double click detected on " + object().name());
 }
+
 Routine PointerDoubleClickEvent::waitForSecond(float window) {
     co_await realSeconds(window);
     if (!isWaitingForDoubleClick || clickCount != 1) co_return;
@@ -76,6 +82,7 @@ Routine PointerDoubleClickEvent::waitForSecond(float window) {
     clickCount = 0;
     Logger::Log("Single click detected on " + object().name() + " (not double click)");
 }
+
 void PointerDoubleClickEvent::ResetDoubleClickState() {
     clickCount = 0;
     isWaitingForDoubleClick = false;
@@ -136,11 +143,13 @@ DESCRIBE(Orvane::EventTrigger::RawEventTrigger, Component) {
     field<&Self::OnAction>("OnAction");
     field<&Self::OnGrab>("OnGrab");
 }
+
 DESCRIBE(Orvane::EventTrigger::ButtonTrigger, RawEventTrigger) { field<&Self::button>("button").isStored = false; }
 DESCRIBE(Orvane::EventTrigger::PointerClickEvent, ButtonTrigger) {
     field<&Self::hovereventName>("hovereventName");
     field<&Self::eventPath>("eventPath");
 }
+
 DESCRIBE(Orvane::EventTrigger::PointerDoubleClickEvent, ButtonTrigger) {
     property<&Self::GetDoubleTabWindow, &Self::SetDoubleTabWindow>("doubleTabWindow").isStored = true;
     field<&Self::hovereventName>("hovereventName");
@@ -153,6 +162,7 @@ DESCRIBE(Orvane::EventTrigger::PointerDoubleClickEvent, ButtonTrigger) {
     method<&Self::IsWaitingForDoubleClick>("IsWaitingForDoubleClick");
     method<&Self::ResetDoubleClickState>("ResetDoubleClickState");
 }
+
 DESCRIBE(Orvane::EventTrigger::PointerDownEvent, ButtonTrigger) {}
 DESCRIBE(Orvane::EventTrigger::PointerUpEvent, RawEventTrigger) {}
 DESCRIBE(Orvane::EventTrigger::PointerEnterEvent, RawEventTrigger) {}
@@ -166,4 +176,5 @@ DESCRIBE(Orvane::EventTrigger::ButtonVibrateEvent, RawEventTrigger) {
     field<&Self::duration>("duration");
     field<&Self::reset>("reset");
 }
+
 DESCRIBE(Orvane::EventTrigger::GrabbableOnGrab, RawEventTrigger) {}

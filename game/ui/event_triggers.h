@@ -88,7 +88,8 @@ private:
     void onButton() override;
 };
 
-// --- these also handle the events that precede theirs; otherwise theirs would not be sent
+// --- The event system reports a release only to objects that handle presses or clicks, and the begin and end of a drag
+// only to objects that handle drags. Therefore some triggers have empty handlers.
 
 class PointerUpEvent : public RawEventTrigger,
                        public engine::PointerUpHandler,

@@ -21,11 +21,13 @@ static std::pair<int, int> numbersOf(const SceneObject& thing) {
 // --- set-up
 
 void ExpandableView::Init(FillGroup func) { Init(std::move(func), FillGroup()); }
+
 void ExpandableView::InitOverride(FillGroup func, FillGroup click, Header header) {
     DisposeAll();
     onHeaderClick = std::move(header);
     Init(std::move(func), std::move(click));
 }
+
 void ExpandableView::Init(FillGroup func, FillGroup click) {
     bool isFirst = !isInit;
     RecycleView::Init(Fill(), Fill());
@@ -52,6 +54,7 @@ Vector3 ExpandableView::headerPosition(int group, int linesBefore) const {
                   (squareSpacing + cellLength()) * float(linesBefore);
     return isVertical() ? Vector3(headerX, -along, 0) : Vector3(along, headerY, 0);
 }
+
 Vector3 ExpandableView::cellPosition(int group, int item, int linesBefore) const {
     float line = float(item / side()), beside = float(item % side());
     float along = cellLength() * line + squareSpacing * (line + 1) +
@@ -99,10 +102,12 @@ void ExpandableView::showCells(int group) {
         callScripts(group, cellInfo.obj, onFill);
     }
 }
+
 void ExpandableView::ScrollRectListener(Vector2) {
     for (int d = 0, change = ++changes; d < int(groupInfos.size()) && change == changes; ++d)
         if (groupInfos[size_t(d)].isExpand) showCells(d);
 }
+
 void ExpandableView::ExpandBackground(const ExpandInfo& info) {
     SceneObject* background = info.button ? info.button->child("background") : nullptr;
     if (!background) return;
@@ -119,6 +124,7 @@ void ExpandableView::ClearCell() {
         recycle(info.cellInfos, std::exchange(info.shown, {}), {});
     }
 }
+
 void ExpandableView::ShowList(const std::string& counts) {
     if (!isInit) throw Error("the list {0} has not been set up", object().name());
     std::vector<int> sizes;
@@ -172,6 +178,7 @@ template <class Call> void ExpandableView::listenOnce(SceneObject& thing, Call c
         if (clicked) call(clicked);
     });
 }
+
 void ExpandableView::OnClickCell(SceneObject* clicked) {
     if (!clicked) return;
     int group = numbersOf(*clicked).first;
@@ -188,6 +195,7 @@ void ExpandableView::OnClickExpand(int group) {
     layOut(group - 1);
     callScripts(group - 1, nullptr, onFill);
 }
+
 void ExpandableView::toggle(int group, const std::function<void()>& reportToScripts) {
     auto isOpen = [this](int n) {
         return n >= 1 && size_t(n) <= groupInfos.size() && groupInfos[size_t(n - 1)].isExpand;
@@ -197,6 +205,7 @@ void ExpandableView::toggle(int group, const std::function<void()>& reportToScri
     reportToScripts();
     if (former != group && isOpen(former)) OnClickExpand(former);
 }
+
 void ExpandableView::OnClickExpand(SceneObject* header) {
     if (!header) return;
     int group = numbersOf(*header).first + 1;
@@ -205,6 +214,7 @@ void ExpandableView::OnClickExpand(SceneObject* header) {
         if (onHeaderClick) onHeaderClick(group, isThere && groupInfos[size_t(group - 1)].isExpand, header);
     });
 }
+
 void ExpandableView::OnClickExpandSelectButton(int group) {
     toggle(group, [this, group] {
         if (onHeaderClick) onHeaderClick(group, true, nullptr);
@@ -228,6 +238,7 @@ SceneObject* ExpandableView::GetPoolsButtonObj() {
     found->setActive(true);
     return found;
 }
+
 void ExpandableView::SetPoolsButtonObj(SceneObject* header) {
     if (!header) return;
     headerPool.push_back(header);

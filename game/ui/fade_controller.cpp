@@ -12,12 +12,14 @@ void FadeController::onCreate() {
     InitializeCanvas();
     SetAlpha(0);
 }
+
 // A fade stops when its object is disabled. It is restarted here, otherwise the view would stay dark and `onComplete`
 // would never be called.
 void FadeController::onEnable() {
     auto again = restartFade; // a copy, because the restart replaces it
     if (again && !currentFadeRoutine->isRunning()) again();
 }
+
 void FadeController::onFrame() {
     if (followHeadRotation) UpdateCanvasPosition();
 }
@@ -31,6 +33,7 @@ void FadeController::InitializeCanvas() {
     }
     UpdateCanvasPosition();
 }
+
 void FadeController::UpdateCanvasPosition() {
     if (!vrCamera) vrCamera = Camera::main(); // the previous camera was destroyed with its scene
     if (!vrCamera) return;
@@ -52,6 +55,7 @@ void FadeController::StartFade(bool fadeOut, std::function<void()> onComplete) {
     restartFade = [=, this] { StartFade(fadeOut, onComplete); };
     currentFadeRoutine = start(fade(fadeOut, std::move(onComplete)));
 }
+
 Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
     float from = fadeOut ? 0 : 1, to = 1 - from;
     for (float timer = 0; timer <= fadeDuration;) {

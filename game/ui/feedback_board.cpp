@@ -12,10 +12,12 @@ static bool isHand(const Contact& contact) {
 void FeedbackFaceClick::onContactBegin(const Contact& contact) {
     if (isActive() && !isSelected && feedbackManager && isHand(contact)) feedbackManager->OnSmileFaceClick(this);
 }
+
 void FeedbackFaceClick::select(bool selected) {
     isSelected = selected;
     if (faceImage) faceImage->setFillAmount(selected ? 1 : 0);
 }
+
 void FeedbackClick::onContactBegin(const Contact& contact) {
     if (!isActive() || !feedbackManager || !isHand(contact)) return;
     if (confirm) feedbackManager->OnConfirmClick();
@@ -27,14 +29,17 @@ void FeedbackClick::onContactBegin(const Contact& contact) {
 void FeedbackManager::onStart() {
     if (canvas) canvas->sortingOrder = 1;
 }
+
 void FeedbackManager::showPage(const Ref<SceneObject>& page) {
     for (auto& one : {activateInterface, communityInterface, storeInterface, awardInterface})
         if (one) one->setActive(one == page);
 }
+
 void FeedbackManager::selectFace(FeedbackFaceClick* face) {
     for (auto& one : feedbackFaces)
         if (one) one == face ? one->OnSelect() : one->CancelSelect();
 }
+
 void FeedbackManager::sound(const char* event) {
     AudioManager::Instance().Play(event, &object(), AudioManager::PlayMode::Single);
 }
@@ -46,6 +51,7 @@ bool FeedbackManager::acceptsTouch() {
     lastTouchTime = now;
     return true;
 }
+
 void FeedbackManager::OnSmileFaceClick(FeedbackFaceClick* face) {
     if (!face || !acceptsTouch()) return;
     level = face->feedbackLevel;
@@ -53,6 +59,7 @@ void FeedbackManager::OnSmileFaceClick(FeedbackFaceClick* face) {
     tip(false, 1, false);
     sound("event:/gameplay/item_attach");
 }
+
 void FeedbackManager::OnConfirmClick() {
     if (!acceptsTouch() || level == FeedbackSmileFaceLv::None) return;
     platform = level <= FeedbackSmileFaceLv::Okay ? FeedbackPlatform::Community : FeedbackPlatform::Store;
@@ -62,6 +69,7 @@ void FeedbackManager::OnConfirmClick() {
     sound("event:/gameplay/cabinet_button");
     if (!feedbackOk) tip(true, 2, true);
 }
+
 void FeedbackManager::OnRedirect() {
     if (!acceptsTouch()) return;
     if (auto table = enc ? enc->scriptTable() : nullptr) table->call("redirect_to_feedback", int(platform));
@@ -78,11 +86,13 @@ void FeedbackManager::SetActive() {
     Shake(true);
     tip(true, 1, false);
 }
+
 void FeedbackManager::SetInactive() {
     _state = FeedbackState::Inactive;
     showPage(nullptr);
     HideEffect();
 }
+
 void FeedbackManager::ShowAward() { showPage(awardInterface); }
 
 // --- effects that attract attention
@@ -93,14 +103,17 @@ static void play(const Ref<ParticleEffect>& effect, bool plays) {
     if (plays) effect->play();
     else effect->stop();
 }
+
 void FeedbackManager::HideEffect() {
     Shake(false);
     tip(false, 1, false);
 }
+
 void FeedbackManager::Shake(bool flag) {
     if (shakeAnimator) shakeAnimator->setBool("shake", flag);
     play(shakeEffect, flag);
 }
+
 void FeedbackManager::tip(bool flag, int page, bool inJoinPage) {
     if (tipEffect) {
         if (!originalTipPosition) originalTipPosition = tipEffect->object().localPosition();
@@ -123,11 +136,13 @@ DESCRIBE(FeedbackFaceClick, Component) {
     method<&Self::OnSelect>("OnSelect");
     method<&Self::CancelSelect>("CancelSelect");
 }
+
 DESCRIBE(FeedbackClick, Component) {
     field<&Self::feedbackManager>("feedbackManager");
     field<&Self::confirm>("confirm");
     field<&Self::redirect>("redirect");
 }
+
 DESCRIBE(FeedbackManager, Component) {
     field<&Self::enc>("enc");
     field<&Self::canvas>("canvas");

@@ -10,14 +10,17 @@ void FingerScroll::onStart() {
     contentStartPosition = lastSetPosition = ScrollContent->anchoredPosition();
     if (!hasTarget) targetPosition = lastSetPosition;
 }
+
 void FingerScroll::onDisable() { // a disabled component isn't notified when the finger leaves
     touchingFinger = nullptr;
     scrollVelocity = Vector2(0);
 }
+
 float FingerScroll::clamped(float position) const {
     float room = ScrollContent && ScrollViewport ? ScrollContent->size()[axis] - ScrollViewport->size()[axis] : 0;
     return clamp(position, 0, std::max(room, 0.0f));
 }
+
 void FingerScroll::jumpTo(Vector2 position) {
     targetPosition = contentStartPosition = position;
     scrollVelocity = Vector2(0);
@@ -36,6 +39,7 @@ void FingerScroll::touch(Collider& other) {
     scrollVelocity = Vector2(0);
     begin();
 }
+
 void FingerScroll::onTriggerStay(Collider& other) {
     if (!touchingFinger) return touch(other);
     double now = world().clock.time;
@@ -43,6 +47,7 @@ void FingerScroll::onTriggerStay(Collider& other) {
     lastUpdateTime = now;
     follow(touchingFinger->object().position());
 }
+
 void FingerScroll::follow(Vector3 point) {
     float moved = (object().toLocal(point) - object().toLocal(lastPenPosition))[axis];
     lastPenPosition = point;
@@ -53,6 +58,7 @@ void FingerScroll::follow(Vector3 point) {
     contentStartPosition[axis] = clamped(contentStartPosition[axis] + moved);
     targetPosition = contentStartPosition;
 }
+
 void FingerScroll::onTriggerExit(Collider& other) {
     if (!touchingFinger || &other.object() != &touchingFinger->object()) return;
     touchingFinger = nullptr;
@@ -80,9 +86,10 @@ void FingerScroll::onFrame() {
     place[axis] = clamped(now);
     ScrollContent->setAnchoredPosition(place);
     lastSetPosition = ScrollContent->anchoredPosition();
-    if (!touchingFinger) roll();
+    if (!touchingFinger) coast();
 }
-void FingerScroll::roll() {
+
+void FingerScroll::coast() {
     if (length(scrollVelocity) <= 0.1f) return;
     if (std::abs(scrollVelocity[axis]) < 10) {
         scrollVelocity = Vector2(0);
@@ -104,10 +111,12 @@ void HorizontalScrollHelper::onStart() {
     listen(Left_imgar, &HorizontalScrollHelper::turnBack);
     listen(Right_imgar, &HorizontalScrollHelper::JumpToTargetachievement);
 }
+
 void HorizontalScrollHelper::showTabs() {
     if (Left_imgar) Left_imgar->setColor({1, 1, 1, CurrentIndex == 1 ? 1 : 0.4f});
     if (Right_imgar) Right_imgar->setColor({1, 1, 1, CurrentIndex == 1 ? 0.4f : 1});
 }
+
 void HorizontalScrollHelper::showPage() {
     bool isFirst = CurrentIndex == 1;
     if (isFirst || CurrentIndex == 2) showTabs();
@@ -117,11 +126,13 @@ void HorizontalScrollHelper::showPage() {
     if (isFirst) achievementController->OnStopViewingAchievements();
     else if (CurrentIndex == 2) achievementController->OnStartViewingAchievements();
 }
+
 void HorizontalScrollHelper::end() {
     float moved = ScrollContent->anchoredPosition().x - scrollStartX;
     if (std::abs(moved) >= minSnapDistance) CurrentIndex = moved > 0 ? 1 : 2;
     showPage();
 }
+
 void HorizontalScrollHelper::turnTo(int page) {
     CurrentIndex = page;
     if (ScrollContent) showPage();
@@ -140,6 +151,7 @@ DESCRIBE(FingerScroll, Component) {
     property<&Self::targetScrollPosition, &Self::setTargetScrollPosition>("targetScrollPosition").isStored = false;
     method<&Self::IsHandSideTouching>("IsHandSideTouching");
 }
+
 DESCRIBE(ScrollHelper, FingerScroll) {}
 DESCRIBE(HorizontalScrollHelper, FingerScroll) {
     field<&Self::achievementController>("achievementController");

@@ -41,7 +41,7 @@ protected:
 private:
     void touch(engine::Collider& other);
     void follow(engine::Vector3 point);
-    void roll();
+    void coast(); // continues scrolling after the finger has left, with decreasing speed
     const int axis;
     const float sign;
     engine::Vector3 lastPenPosition{0};

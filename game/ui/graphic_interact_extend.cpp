@@ -21,6 +21,7 @@ void GraphicInteractExtend::onCreate() {
     transition->loops = -1;
     transition->loopKind = LoopKind::BackAndForth;
 }
+
 void GraphicInteractExtend::onDestroy() {
     if (transition) transition->kill();
 }
@@ -38,6 +39,7 @@ void GraphicInteractExtend::OnPointerEnter(PointerEvent&) {
     }
     if (enterGameobj) enterGameobj->setActive(true);
 }
+
 void GraphicInteractExtend::highlight() {
     auto* image = object().get<Image>();
     if (image && !originalLook) originalLook = Look{image->color(), image->sprite()};
@@ -63,6 +65,7 @@ void GraphicInteractExtend::OnPointerExit(PointerEvent&) { removeHighlight(); }
 void GraphicInteractExtend::onDisable() { // a closed panel isn't notified when the pointer leaves
     if (isHighlighted) removeHighlight();
 }
+
 void GraphicInteractExtend::removeHighlight() {
     isHighlighted = false;
     if (graphic) {
@@ -106,4 +109,5 @@ DESCRIBE(GraphicInteractExtend, engine::Component) {
     extension<&pointerCall<Self, &Self::OnPointerEnter>>("OnPointerEnter").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnPointerExit>>("OnPointerExit").defaults(nullptr);
 }
+
 DESCRIBE(GraphicSetColor, engine::Selectable) {}

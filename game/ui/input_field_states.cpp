@@ -8,6 +8,7 @@ void HidePlaceholder::onStart() {
     if (!placeholderText && placeholder) placeholderText = placeholder->get<Label>();
     if (placeholderText) text = placeholderText->text();
 }
+
 void HidePlaceholder::OnPointerClick(PointerEvent&) {
     if (placeholderText) placeholderText->setText("");
 }
@@ -20,14 +21,17 @@ void InputFieldSateControl::setTextColor(const Color& color) {
     if (inputField->textComponent) inputField->textComponent->setColor(color);
     if (inputField->placeholder) inputField->placeholder->setColor(color);
 }
+
 void InputFieldSateControl::OnPointerEnter(PointerEvent&) {
     isHovered = true;
     if (!isFocused) setTextColor(highlightTextColor);
 }
+
 void InputFieldSateControl::OnPointerExit(PointerEvent&) {
     isHovered = false;
     if (!isFocused) setTextColor(normalTextColor);
 }
+
 void InputFieldSateControl::onDisable() { // a closed panel isn't notified when the pointer leaves
     if (std::exchange(isHovered, false) && !isFocused) setTextColor(normalTextColor);
 }
@@ -38,6 +42,7 @@ bool InputFieldSateControl::isKey(const SceneObject& selected) const {
         if (above->name().find(keyboardname) != std::string::npos) return true;
     return false;
 }
+
 void InputFieldSateControl::onFrame() {
     EventSystem* system = *EventSystem::current;
     SceneObject* selected = system ? system->currentSelectedGameObject() : nullptr;
@@ -60,6 +65,7 @@ DESCRIBE(HidePlaceholder, engine::Component) {
     field<&Self::input>("input");
     field<&Self::isshowkeyboard>("isshowkeyboard");
 }
+
 DESCRIBE(InputFieldSateControl, engine::Component) {
     field<&Self::keyboardname>("keyboardname");
     field<&Self::inputField>("inputField");

@@ -15,6 +15,7 @@ static void setFallback(Font& font, Font& other) {
     for (auto& next : other.fallbackFontAssetTable) font.fallbackFontAssetTable.push_back(next);
     font.clear();
 }
+
 void LanguageFontSetting::SetFont(Font* font, const std::string& fontpath) {
     if (!font || fontpath.empty()) return;
     auto take = [font = Keep<Font>(font)](Loading* loading) {
@@ -29,6 +30,7 @@ static void eachRichLabel(World& world, const std::function<void(Label&)>& call)
     for (Label* label : world.all<Label>())
         if (!dynamic_cast<PlainLabel*>(label)) call(*label);
 }
+
 void LanguageFontSetting::SetRichText() {
     eachRichLabel(world(), [this](Label& label) { label.setFont(bold); });
 }

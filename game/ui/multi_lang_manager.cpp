@@ -21,11 +21,13 @@ std::string MultiLangManager::idOf(std::string text) {
     std::erase_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t' || c == ' '; });
     return text;
 }
+
 static std::string textOf(const std::string& name) {
     Keep<TextAsset> file = content().resource<TextAsset>("multilang/" + name);
     if (!file) throw Error("there is no string table {0}", name);
     return file->text;
 }
+
 MultiLangData MultiLangData::read(const std::string& text, const std::string& name) {
     Json rows = parseJson(MultiLangManager::idOf(text), name);
     if (!rows.is_array()) throw Error("the string table {0} is no list", name);
@@ -39,10 +41,12 @@ MultiLangData MultiLangData::read(const std::string& text, const std::string& na
     table.Init();
     return table;
 }
+
 const std::string* MultiLangData::find(const std::string& text) const {
     auto found = multiLangItemDict.find(MultiLangManager::idOf(text));
     return found == multiLangItemDict.end() || found->second.value.empty() ? nullptr : &found->second.value;
 }
+
 std::vector<std::string> MultiLangData::partsOf(const std::string& line) {
     std::vector<std::string> parts;
     for (size_t at = 0, end; at < line.size(); at = end) {
@@ -52,6 +56,7 @@ std::vector<std::string> MultiLangData::partsOf(const std::string& line) {
     }
     return parts;
 }
+
 std::string MultiLangData::translated(const std::string& text) const {
     if (auto* words = find(text)) return *words;
     std::string shown;
@@ -75,6 +80,7 @@ void MultiLangManager::Startup() {
         [self = Ref<MultiLangManager>(this)](const std::string& text) { return self ? self->translate(text) : text; });
     initState = Varnholt::Framework::InitState::Inited;
 }
+
 void MultiLangManager::LoadMultiLang() {
     for (auto& name : multiLangJsonFileNames) {
         std::string text = textOf(name);
@@ -82,6 +88,7 @@ void MultiLangManager::LoadMultiLang() {
         multiLangDatas.push_back(MultiLangData::read(text, name));
     }
 }
+
 std::string MultiLangManager::GetMultiLangValue(const std::string& id, int multiLang) const {
     if (multiLang < 0 || size_t(multiLang) >= multiLangDatas.size()) return id;
     auto& texts = multiLangDatas[size_t(multiLang)].multiLangItemDict;
@@ -113,27 +120,32 @@ void MultiLangManager::loadTables() {
         last = size_t(std::ranges::find_if(knownLanguages, isSystems) - knownLanguages.begin());
     selectLanguage(last == knownLanguages.size() ? 0 : last);
 }
+
 size_t MultiLangManager::indexOf(const std::string& language) {
     loadTables();
     return size_t(std::ranges::find(knownLanguages, language, &Language::name) - knownLanguages.begin());
 }
+
 void MultiLangManager::selectLanguage(size_t language) {
     currentLanguage = language;
     std::string letters; // rendered before they are needed
     for (auto& item : knownLanguages[currentLanguage].texts.multiLangItems) letters += item.value;
     drawLettersAhead(*Font::standard(), letters);
 }
+
 std::vector<std::string> MultiLangManager::languages() {
     loadTables();
     std::vector<std::string> names;
     for (auto& language : knownLanguages) names.push_back(language.name);
     return names;
 }
+
 std::string MultiLangManager::nameOf(const std::string& language) {
     size_t place = indexOf(language);
     auto* own = place < knownLanguages.size() ? knownLanguages[place].texts.find("English") : nullptr;
     return own ? *own : place == 0 ? "English" : language;
 }
+
 void MultiLangManager::setLanguage(const std::string& name) {
     size_t place = indexOf(name);
     if (place == knownLanguages.size()) throw Error("there is no language {0}", name);
@@ -141,6 +153,7 @@ void MultiLangManager::setLanguage(const std::string& name) {
     selectLanguage(place);
     Startup(); // updates all labels
 }
+
 std::string MultiLangManager::translate(const std::string& text) {
     loadTables();
     return currentLanguage == 0 ? text : knownLanguages[currentLanguage].texts.translated(text);

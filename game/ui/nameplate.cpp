@@ -10,10 +10,12 @@ void NameplateController::onCreate() {
     SmileFaceGap = StarStages{BothEndsGap, MiddleGap, {}}.stage();
     enc = object().get<ExtensionsBehaviourTree>();
 }
+
 void NameplateController::setReputation(int value) {
     reputation.aim(value);
     targetFill = StarStages{BothEndsGap, MiddleGap, StarsLimit}.filled(value);
 }
+
 void NameplateController::tell(const char* function, int value) {
     if (enc) enc->demand(function, value);
 }
@@ -27,6 +29,7 @@ void NameplateController::onFrame() {
     count(reputation);
     count(coins);
 }
+
 void NameplateController::count(Count& number) {
     float step = MaxUpdateDuration > 0 ? world().clock.frameTime * float(number.distance) / MaxUpdateDuration
                                        : float(number.distance);
@@ -34,6 +37,7 @@ void NameplateController::count(Count& number) {
     int left = number.goal - number.shown;
     show(number, step > float(std::abs(left)) ? number.goal : number.shown + (left > 0 ? int(step) : -int(step)));
 }
+
 void NameplateController::show(Count& number, int value) {
     bool isMoving = number.shown != value;
     auto& animator = this->*number.animator;
@@ -79,12 +83,14 @@ void economyUI::begin(Effect effect, int from, int to) {
     tween->onComplete.add(*this, finish); // needed because a float can't represent every large number
     effect.tween = tween;
 }
+
 void economyUI::end(Effect effect) {
     if (auto tween = std::exchange(effect.tween, nullptr)) tween->kill();
     if (effect.animator) effect.animator->setEnabled(false);
     if (effect.effect) effect.effect->setActive(false);
     if (effect.plain) effect.plain->setActive(true);
 }
+
 void economyUI::onDisable() {
     if (coinTween) StopCoinEffect();
     if (reputationTween) StopReputationEffect();
@@ -112,6 +118,7 @@ DESCRIBE(NameplateController, Component) {
     method<&Self::SetGoldCoin>("SetGoldCoin");
     method<&Self::RefreshGoldCoinAndReputation>("RefreshGoldCoinAndReputation");
 }
+
 DESCRIBE(economyUI, Component) {
     field<&Self::coinEffectNumber>("coinEffectNumber");
     field<&Self::coinEffectNumberTop>("coinEffectNumberTop");

@@ -82,10 +82,12 @@ private:
     Effect coin() {
         return {coinEffectNumber, coinTrueNumber, coinEffectNumberTop, coinEffectNumberBase, coinAnimator, coinTween};
     }
+
     Effect reputation() {
         return {reputationEffectNumber,     reputationTrueNumber, reputationEffectNumberTop,
                 reputationEffectNumberBase, reputationAnimator,   reputationTween};
     }
+
     void begin(Effect effect, int from, int to);
     void end(Effect effect);
     engine::Keep<engine::Tween> coinTween, reputationTween;

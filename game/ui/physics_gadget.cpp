@@ -11,6 +11,7 @@ void PhysicsGadgetConfigurableLimitReader::onStart() {
     limitAxis = {isFree(joint->xMotion), isFree(joint->yMotion), isFree(joint->zMotion)};
     axisPos = object().localPosition() * limitAxis;
 }
+
 float PhysicsGadgetConfigurableLimitReader::GetValue() {
     Vector3 now = object().localPosition() * limitAxis;
     float limit = joint ? joint->linearLimit.limit : 0;
@@ -28,11 +29,13 @@ void PhysicsGadgetButton::onStart() {
     body = object().get<Body>();
     if (buttonCollider) buttonCollider->setTrigger(true);
 }
+
 void PhysicsGadgetButton::onStep() {
     float now = GetValue();
     if (!pressed && now + threshold >= 1) Pressed();
     else if (pressed && !lockOnPressed && now - threshold <= 0) Released();
 }
+
 void PhysicsGadgetButton::Pressed() {
     logWarning("按钮按下");
     pressed = true;
@@ -42,11 +45,13 @@ void PhysicsGadgetButton::Pressed() {
     OnPressed(hand);
     if (self && lockOnPressed && body) body->setKinematic(true);
 }
+
 void PhysicsGadgetButton::Released() {
     logWarning("按钮抬起");
     pressed = false;
     OnUnpressed();
 }
+
 void PhysicsGadgetButton::TriggerPressByUI(int handIdx) {
     PhysicsGadgetButton::onStart();
     hand = handIdx;
@@ -54,12 +59,14 @@ void PhysicsGadgetButton::TriggerPressByUI(int handIdx) {
     if (limit > 0) object().setLocalPosition(startPos - limitAxis * (0.8f * limit));
     Pressed();
 }
+
 void PhysicsGadgetButton::Unlock() {
     lockOnPressed = false;
     if (!body) return;
     body->setKinematic(false);
     body->wake();
 }
+
 void PhysicsGadgetButton::onContactBegin(const Contact& contact) {
     hand = contact.object && contact.object->name().find("left") != std::string::npos ? 0 : 1;
 }
@@ -70,6 +77,7 @@ DESCRIBE(PhysicsGadgetConfigurableLimitReader, Component) {
     method<&Self::GetValue>("GetValue");
     method<&Self::GetJoint>("GetJoint");
 }
+
 DESCRIBE(PhysicsGadgetButton, PhysicsGadgetConfigurableLimitReader) {
     field<&Self::threshold>("threshold");
     field<&Self::lockOnPressed>("lockOnPressed");

@@ -24,6 +24,7 @@ PointEventBinding::Triggers PointEventBinding::GetBindGameObjectBindings() {
     }
     return cacheObjects = std::move(triggers);
 }
+
 PointEventBinding::Triggers PointEventBinding::CollectObjectBinding(SceneObject& go) {
     auto* binding = go.get<PointEventBinding>();
     return binding ? binding->GetBindGameObjectBindings() : Triggers();
@@ -43,6 +44,7 @@ DESCRIBE(Varnholt::Framework::GameObjectBinding, engine::Record) {
     field<&Self::BindTo>("BindTo");
     field<&Self::Vibrable>("Vibrable");
 }
+
 DESCRIBE(Varnholt::Framework::PointEventTriggerInfo, engine::Object) {
     field<&Self::name>("name");
     field<&Self::obj>("obj");
@@ -51,6 +53,7 @@ DESCRIBE(Varnholt::Framework::PointEventTriggerInfo, engine::Object) {
     field<&Self::vibrable>("vibrable");
     method<&Self::ToString>("ToString");
 }
+
 DESCRIBE(Varnholt::Framework::PointEventBinding, engine::Component) {
     field<&Self::objectBindings>("objectBindings");
     readOnly<&Self::cacheObjects>("cacheObjects");

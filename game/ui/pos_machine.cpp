@@ -12,15 +12,18 @@ void PosMachine::onStart() {
     ResetButton();
     for (auto& button : buttons) button->AfterPress.add(*this, &PosMachine::OnButtonPress);
 }
+
 void PosMachine::ResetButton() {
     for (size_t i = 0; i < buttons.size(); ++i)
         if (buttons[i])
             buttons[i]->ResetButton(int(i), buttonMass, pressLimit, connectedRb, {pressLimit, pressBounciness, 0},
                                     {pressSpring, pressDamper, jointMaxForce});
 }
+
 void PosMachine::play(const std::string& sound) {
     if (!sound.empty()) AudioManager::Instance().Play(sound, &object(), AudioManager::PlayMode::Single);
 }
+
 void PosMachine::showMessage(const std::string& text, const Color& color, const std::string& sound) {
     if (tips) {
         tips->setText(text);
@@ -45,16 +48,19 @@ void PosMachine::setState(PosMachineState state) {
         ResetButtonPressState(); // last, because scripts may set another state in response
     }
 }
+
 void PosMachine::setCurrentRate(int rate) {
     _currentRate = rate;
     if (_state != PosMachineState::Charging) return;
     if (tips) tips->setText(std::to_string(int64_t(Coin) * (100 + rate) / 100));
     if (enc) enc->demand("update_charge_probability", rate);
 }
+
 void PosMachine::ResetButtonPressState() {
     pressedIndex = -1;
     setCurrentRate(0);
 }
+
 void PosMachine::OnButtonPress(int buttonIndex, int additionalRate) {
     if (_state != PosMachineState::Charging) return;
     bool isChosen = buttonIndex == pressedIndex; // a second press cancels the surcharge
@@ -62,10 +68,12 @@ void PosMachine::OnButtonPress(int buttonIndex, int additionalRate) {
     play(beepSound); // before the scripts react to the rate
     setCurrentRate(isChosen ? 0 : additionalRate);
 }
+
 void PosMachine::TriggerPressByUI(int index) {
     if (index >= 0 && size_t(index) < buttons.size() && buttons[size_t(index)])
         buttons[size_t(index)]->TriggerPressByUI(1);
 }
+
 void PosMachine::onTriggerEnter(Collider& other) {
     if (_state != PosMachineState::Charging || other.object().tag() != "BankCard") return;
     pressedIndex = -1;
@@ -75,11 +83,13 @@ void PosMachine::onTriggerEnter(Collider& other) {
 void PosMachine::ShowTips() {
     if (tips) tips->setEnabled(true);
 }
+
 void PosMachine::HideTips() {
     if (_state == PosMachineState::Charging || !tips) return;
     tips->setEnabled(false);
     tips->setText("");
 }
+
 void PosMachine::Shake() {
     if (rd) rd->setKinematic(true);
     if (particle) {
@@ -90,6 +100,7 @@ void PosMachine::Shake() {
     animator->setEnabled(true);
     animator->setBool("shake", true);
 }
+
 void PosMachine::CancelShake() {
     if (rd && !(grabbable && grabbable->GetPrimaryGrabber())) rd->setKinematic(false);
     if (particle) {

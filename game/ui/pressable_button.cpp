@@ -17,6 +17,7 @@ void PressableButton::findParts() {
     if (owner && !haptics) haptics = owner->get<Hestan::GrabbableHaptics>();
     if (owner && !animator) animator = owner->get<Animator>();
 }
+
 void PressableButton::onCreate() {
     findParts();
     if (enableRecover) body->setKinematic(true);
@@ -27,11 +28,14 @@ void PressableButton::onCreate() {
     for (Collider* collider : object().allInChildren<Collider>(true))
         if (!pressCollider && !collider->isTrigger()) pressCollider = collider;
 }
+
 void PressableButton::onStart() { restPose(); }
+
 const Pose& PressableButton::restPose() {
     if (!initialPose) initialPose = Pose{object().localPosition(), object().localRotation()};
     return *initialPose;
 }
+
 void PressableButton::onDisable() { touchingFingers.clear(); } // a disabled button isn't notified when fingers leave
 
 void PressableButton::ResetButton(int number, float mass, float depth, Body* connectedRb, const JointLimit& limit,
@@ -54,6 +58,7 @@ InteractionFinger* PressableButton::finger() {
     std::erase_if(touchingFingers, [](auto& f) { return !f || !f->isActive(); });
     return touchingFingers.empty() ? nullptr : touchingFingers.front().get();
 }
+
 void PressableButton::touch(Collider* collider) {
     auto* tip = collider ? collider->object().get<InteractionFinger>() : nullptr;
     if (!tip || std::find(touchingFingers.begin(), touchingFingers.end(), tip) != touchingFingers.end()) return;
@@ -63,6 +68,7 @@ void PressableButton::touch(Collider* collider) {
     body->setKinematic(false);
     recoverTimer = recoverInitInterval;
 }
+
 void PressableButton::leave(Collider* collider) {
     auto* tip = collider ? collider->object().get<InteractionFinger>() : nullptr;
     if (tip && std::erase(touchingFingers, tip) && !finger()) recoverTimer = recoverInitInterval;
@@ -75,6 +81,7 @@ void PressableButton::returnToRest() {
     body->setKinematic(true);
     object().setLocalPose(restPose().position, restPose().rotation);
 }
+
 void PressableButton::onFrame() {
     if (recoverTimer > 0) {
         recoverTimer -= world().clock.frameTime;
@@ -102,10 +109,12 @@ void PressableButton::pushIn() {
     isPushPending = travel <= 0;
     if (!isPushPending) object().setLocalPosition(restPose().position + Vector3(0, invert ? -travel : travel, 0));
 }
+
 void PressableButton::SetRigidbodyToKinematic() {
     findParts();
     body->setKinematic(true);
 }
+
 void PressableButton::SetButtonState(PressableButtonState state) {
     findParts();
     PressableButtonState before = std::exchange(currentState, state);
@@ -123,10 +132,12 @@ void PressableButton::SetButtonState(PressableButtonState state) {
     animator->setInteger("state", int(state));
     animator->setInteger("old_state", int(before));
 }
+
 void PressableButton::SimulatePress() {
     if (setKinematicAfterPress) SetRigidbodyToKinematic();
     pushIn();
 }
+
 void PressableButton::TriggerPressByUI(int) {
     findParts();
     if (setKinematicAfterPress) SetButtonState(PressableButtonState::Success);

@@ -13,16 +13,19 @@ ToolkitRichTextAdapter::ToolkitRichTextAdapter(const std::string& name, BoardLab
     : LabelAdapter(name, label, bindTo, staticID) {
     if (staticID == "0") Logger::Log("{0} has the static id 0", label.object().name());
 }
+
 FieldAdapter::FieldAdapter(const std::string& name, InputField& field, const std::string& bindTo,
                            const std::string& staticID)
     : RawAdapterFor(name, field, bindTo, staticID) {
     field.onValueChanged.add(*this, &FieldAdapter::notify);
 }
+
 RawDropdownAdapter::RawDropdownAdapter(const std::string& name, Dropdown& dropdown, const std::string& bindTo,
                                        const std::string& staticID)
     : RawAdapterFor(name, dropdown, bindTo, staticID) {
     dropdown.onValueChanged.add(*this, &RawDropdownAdapter::notify);
 }
+
 RawButtonAdapter::RawButtonAdapter(const std::string& name, Button& button, const std::string& bindTo)
     : RawAdapterFor(name, button, bindTo) {
     button.onClick.add(*this, &RawButtonAdapter::notify);
@@ -34,6 +37,7 @@ RawToggleAdapter::RawToggleAdapter(const std::string& name, Toggle& toggle, cons
     this->eventName = eventName;
     toggle.onValueChanged.add(*this, &RawToggleAdapter::notify);
 }
+
 void RawToggleAdapter::notify(bool isOn) {
     if (OnAction.empty()) return;
     Keep<RawToggleAdapter> held(this); // the view-model may release this adapter
@@ -51,6 +55,7 @@ RawToolkitToggleAdapter::RawToolkitToggleAdapter(const std::string& name, BoardT
     : RawAdapterFor(name, toggle, bindTo) {
     toggle.onValueChanged.add(*this, &RawToolkitToggleAdapter::notify);
 }
+
 void RawToolkitToggleAdapter::notify(bool isOn) {
     Logger::Log("toggle {0}, {1}", bindTo, isOn);
     OnAction(isOn);

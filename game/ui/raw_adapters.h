@@ -28,6 +28,7 @@ public:
         this->bindTo = bindTo;
         this->staticID = staticID;
     }
+
     engine::Ref<Control> target;
 };
 

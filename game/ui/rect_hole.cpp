@@ -36,6 +36,7 @@ void RectHole2D::UpdateHole() {
         if (graphic && !isCut && graphic->material() == material) graphic->setMaterial(nullptr);
     }
 }
+
 void RectHole2D::onFrame() {
     Rectangle* own = rectTransform();
     Vector2 grown = own ? own->size() - previousSize : Vector2(0);
@@ -61,4 +62,5 @@ DESCRIBE(RectHole2D, engine::Component) {
     property<&Self::defaultMaterial>("defaultMaterial");
     method<&Self::IsRaycastLocationValid>("IsRaycastLocationValid");
 }
+
 DESCRIBE(RaycastOnly, engine::Image) {}

@@ -20,42 +20,53 @@ RecycleView* RecycleView::GetInstance() {
     HOTFIX(RecycleView*, GetInstance);
     return this;
 }
+
 void RecycleView::ShowList(const std::string& text) { HOTFIX(void, ShowList, text); }
+
 void RecycleView::ShowListInt(int count) {
     HOTFIX(void, ShowListInt, count);
     ShowList(count);
 }
+
 void RecycleView::ChangeisClearList(bool clears) {
     HOTFIX(void, ChangeisClearList, clears);
     isClearList = clears;
 }
+
 void RecycleView::GoToOneLine() {
     HOTFIX(void, GoToOneLine);
     GoToCellPos(0, 0);
 }
+
 void RecycleView::OnLuaUpdateCheck() {
     HOTFIX(void, OnLuaUpdateCheck);
     UpdateCheck();
 }
+
 void RecycleView::OnChangeScrollRectListener(bool listens) {
     HOTFIX(void, OnChangeScrollRectListener, listens);
     scrol_listener = listens;
 }
+
 void RecycleView::OnSetLength(int length) {
     HOTFIX(void, OnSetLength, length);
     length_ = length;
 }
+
 void RecycleView::SetPoolsObjLua(SceneObject* done) {
     HOTFIX(void, SetPoolsObjLua, done);
     SetPoolsObj(done);
 }
+
 void RecycleView::OnClickCell(SceneObject* clicked) { HOTFIX(void, OnClickCell, clicked); }
 void RecycleView::OnClickExpand(int group) { HOTFIX(void, OnClickExpand, group); }
 void RecycleView::SetToPageIndex(int page) { HOTFIX(void, SetToPageIndex, page); }
+
 void RecycleView::SetSortFlag(bool sorts) {
     HOTFIX(void, SetSortFlag, sorts);
     isSort = sorts;
 }
+
 void RecycleView::LogRecycleView() { HOTFIX(void, LogRecycleView); }
 
 // --- set-up
@@ -65,11 +76,14 @@ void RecycleView::InitBase(Fill func) {
     DisposeAll();
     Init(std::move(func));
 }
+
 void RecycleView::Init(Fill func) { Init(std::move(func), Fill()); }
+
 void RecycleView::Init(Fill func, Fill click, Header header) {
     if (header) onHeaderClick = std::move(header);
     Init(std::move(func), std::move(click));
 }
+
 void RecycleView::Init(Fill func, Fill click) {
     HOTFIX(void, Init, func, click);
     onFill = std::move(func);
@@ -108,6 +122,7 @@ void RecycleView::Init(Fill func, Fill click) {
     }
     isInit = true;
 }
+
 // Anchors a rectangle in the upper left corner of its parent. Across the scroll axis it may stretch.
 void RecycleView::CheckAnchor(Rectangle& rectangle) const {
     Vector2 stretched = dir == E_Direction::Vertical ? Vector2(1, 1) : Vector2(0, 0), low = rectangle.anchorMin(),
@@ -117,6 +132,7 @@ void RecycleView::CheckAnchor(Rectangle& rectangle) const {
     Vector2 min = isVertical ? Vector2(0, 1) : stretched, max = isVertical ? stretched : Vector2(0, 1);
     if (!are({0, 1}, {0, 1}) && !are(min, max)) rectangle.setAnchors(min, max);
 }
+
 void RecycleView::SetInfo(E_Direction direction, int side, float square, Vector2 spacing, float left, float top) {
     HOTFIX(void, SetInfo, direction, side, square, spacing, left, top);
     dir = direction;
@@ -126,6 +142,7 @@ void RecycleView::SetInfo(E_Direction direction, int side, float square, Vector2
     paddingLeft = left;
     paddingTop = top;
 }
+
 void RecycleView::DisposeAll() {
     HOTFIX(void, DisposeAll);
     onFill.clear();
@@ -136,11 +153,13 @@ void RecycleView::DisposeAll() {
 // --- what is in view
 
 Vector2 RecycleView::viewSize() const { return rectTrans ? rectTrans->size() : Vector2(0); }
+
 bool RecycleView::IsOutRange(float coordinate) const {
     if (special != 0) return false;
     float at = contentRectTrans->anchoredPosition()[axis()] + coordinate;
     return dir == E_Direction::Vertical ? at > cellH || at < -viewSize().y : at < -cellW || at > viewSize().x;
 }
+
 RecycleView::Range RecycleView::inView(const std::vector<CellInfo>& cells) const {
     if (special != 0 || cells.empty()) return {0, int(cells.size())};
     float at = contentRectTrans->anchoredPosition()[axis()], view = viewSize()[axis()];
@@ -155,15 +174,18 @@ RecycleView::Range RecycleView::inView(const std::vector<CellInfo>& cells) const
     auto end = std::partition_point(from, cells.end(), isNotAfter);
     return {int(from - cells.begin()), int(end - cells.begin())};
 }
+
 void RecycleView::recycle(std::vector<CellInfo>& cells, const Range& had, const Range& stay) {
     for (int i = had.from; i < std::min(had.end, int(cells.size())); ++i)
         if (!stay.has(i)) SetPoolsObj(std::exchange(cells[size_t(i)].obj, nullptr));
 }
+
 Vector3 RecycleView::slot(int index) const {
     int along = index / side(), across = index % side();
     int x = dir == E_Direction::Vertical ? across : along, y = dir == E_Direction::Vertical ? along : across;
     return {(cellW + row) * float(x) + paddingLeft, -(cellH + col) * float(y) - paddingTop, 0};
 }
+
 void RecycleView::setLength(float length) {
     contentSize = length;
     contentRectTrans->setSize(axis(), std::max(length, viewSize()[axis()]));
@@ -214,6 +236,7 @@ void RecycleView::UpdateCheck() {
         if (!cellInfos[size_t(i)].obj) show(i), isNew = true;
     if (isNew && isSort) SortChild();
 }
+
 void RecycleView::show(int index) {
     CellInfo& info = cellInfos[size_t(index)];
     if (!info.obj) info.obj = GetPoolsObj();
@@ -227,7 +250,9 @@ void RecycleView::show(int index) {
     info.obj->setActive(true);
     fill(index);
 }
+
 void RecycleView::place(SceneObject& thing, const Vector3& position) const { thing.setLocalPose(position, noRotation); }
+
 // Errors of scripts are logged, so that the other cells are still filled.
 void RecycleView::fill(int index) {
     Ref<SceneObject> object = cellInfos[size_t(index)].obj;
@@ -240,19 +265,23 @@ void RecycleView::UpdateList() {
     Range now = inView(cellInfos);
     for (int i = now.from, change = changes; i < now.end && change == changes; ++i) fill(i);
 }
+
 static size_t checked(int index, size_t count) {
     if (index < 1 || size_t(index) > count) throw Error("there is no item {0} among {1}", index, count);
     return size_t(index - 1);
 }
+
 void RecycleView::UpdateCell(int index) {
     HOTFIX(void, UpdateCell, index);
     size_t item = checked(index, cellInfos.size());
     if (!IsOutRange(cellInfos[item].pos[axis()])) fill(int(item));
 }
+
 SceneObject* RecycleView::GetCellGameObject(int index) {
     HOTFIX(SceneObject*, GetCellGameObject, index);
     return cellInfos[checked(index, cellInfos.size())].obj;
 }
+
 int RecycleView::GetCellIndex(SceneObject& of) {
     HOTFIX(int, GetCellIndex, &of);
     return numberOf(of) - 1;
@@ -262,10 +291,12 @@ void RecycleView::ScrollRectListener(Vector2 value) {
     HOTFIX(void, ScrollRectListener, value);
     if (scrol_listener) UpdateCheck();
 }
+
 void RecycleView::UpdateSize(int rows, int columns) {
     HOTFIX(void, UpdateSize, rows, columns);
     previousView = Vector4(0);
 }
+
 // Updates the cells after changes that send no scroll event: a resized view, or content that swings back to its start.
 void RecycleView::onAfterFrame() {
     if (!isInited || !contentRectTrans) return;
@@ -299,6 +330,7 @@ void RecycleView::GoToCellPos(int index, float duration) {
     scrollTween->target = content;
     scrollTween->unscaled = true; // menus also scroll while the game is paused
 }
+
 void RecycleView::OnDragListener(Vector2 value) {
     HOTFIX(void, OnDragListener, value);
     if (!firstArrow && !endArrow) return;
@@ -308,6 +340,7 @@ void RecycleView::OnDragListener(Vector2 value) {
     SetActive(firstArrow, isLong && isBegun);
     SetActive(endArrow, isLong && (!isBegun || toStart > 0.1f));
 }
+
 void RecycleView::SetActive(SceneObject* thing, bool active) {
     HOTFIX(void, SetActive, thing, active);
     if (thing) thing->setActive(active);
@@ -332,12 +365,14 @@ SceneObject* RecycleView::GetPoolsObj() {
     found->setActive(true);
     return found;
 }
+
 void RecycleView::SetPoolsObj(SceneObject* done) {
     HOTFIX(void, SetPoolsObj, done);
     if (!done) return;
     pool.push_back(done);
     done->setActive(false);
 }
+
 void RecycleView::SortChild() {
     HOTFIX(void, SortChild);
     std::vector<std::pair<int, SceneObject*>> cells;
@@ -356,6 +391,7 @@ DESCRIBE(Varnholt::UI::RecycleView::CellInfo, Record) {
     field<&Self::pos>("pos");
     field<&Self::obj>("obj");
 }
+
 DESCRIBE(Varnholt::UI::RecycleView, Component) {
     field<&Self::firstArrow>("firstArrow");
     field<&Self::endArrow>("endArrow");

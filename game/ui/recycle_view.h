@@ -50,7 +50,7 @@ public:
     virtual void UpdateList();
     void UpdateCell(int index);                        // `index` starts at 1
     engine::SceneObject* GetCellGameObject(int index); // `index` starts at 1
-    int GetCellIndex(engine::SceneObject& cell);       // the index starts at -1
+    int GetCellIndex(engine::SceneObject& cell);       // one less than the item's index, so it starts at -1
     void GoToCellPos(int index, float duration);
     void GoToOneLine();
     void UpdateSize(int rows, int columns);

@@ -14,6 +14,7 @@ void RingProgressBar::onStart() {
     setActive(EndCircle, false);
     if (HeadCircle) radius = distance(HeadCircle->localPosition(), object().localPosition());
 }
+
 void RingProgressBar::onFrame() {
     if (value == shownValue) return;
     show();

@@ -35,11 +35,13 @@ void RotaryList::SetData(SceneObject* prefab, int count) {
         itemList.push_back(std::move(item));
     }
 }
+
 void RotaryList::SetList() {
     auto items = itemList; // a copy, because a script may call `SetData`
     for (auto& item : items) guarded("an item of the list " + object().name(), [&] { OnSetItem(item); });
     UpdateItem(true);
 }
+
 void RotaryList::Dispose() {
     OnSetItem.clear();
     for (auto* callback : {&OnDragBegin, &OnDragging, &OnDragEnd}) callback->clear();
@@ -51,17 +53,20 @@ float RotaryList::wrap(float value) const {
     if (ringLength <= 0) return 0;
     return value < 0 ? ringLength - std::fmod(-value, ringLength) : std::fmod(value, ringLength);
 }
+
 static bool isRatio(float ratio) {
     if (ratio >= 0 && ratio <= 1) return true;
     logError("比例值错误，比例值必须为[0-1]，ratio : {0}", ratio);
     return false;
 }
+
 // Converts a position on the ring, 0 to 1 from the front, to an offset from the middle. Items move out to one side,
 // past the back to the other side, and in again.
 float RotaryList::GetPos(float ratio) const {
     if (!isRatio(ratio)) return 0;
     return ringLength * (ratio <= 0.25f ? ratio : ratio <= 0.75f ? 0.5f - ratio : ratio - 1);
 }
+
 float RotaryList::GetScale(float ratio) const {
     if (!isRatio(ratio)) return 0;
     return maxScale - 2 * (maxScale - minScale) * (ratio <= 0.5f ? ratio : 1 - ratio);
@@ -94,6 +99,7 @@ bool RotaryList::has(int index) const {
     logError("下标超出范围,index : {0}", index);
     return false;
 }
+
 int RotaryList::GetCenterItemIndex() const {
     int found = 0;
     float least = ringLength;
@@ -103,6 +109,7 @@ int RotaryList::GetCenterItemIndex() const {
     }
     return found;
 }
+
 RotaryList::ListItemData* RotaryList::GetListItemData(int index) const {
     return has(index) ? itemList[size_t(index)].get() : nullptr;
 }
@@ -113,13 +120,15 @@ void RotaryList::bringToFront(int front) {
     for (auto& item : itemList)
         item->targetValue = item->tempValue = slotLength * float((item->index - front + count) % count);
 }
-// Moves all items to the nearest slots, and from half-way to the previous ones.
+
+// Moves all items to their nearest slots. Half-way between two slots, the previous one counts as nearest.
 void RotaryList::stopAtNearestSlots() {
     int count = int(itemList.size());
     if (count == 0 || slotLength <= 0) return;
     int slot = int(std::ceil(itemList[0]->targetValue / slotLength - 0.5f));
     bringToFront(((count - slot) % count + count) % count);
 }
+
 void RotaryList::MoveToIndex(int index, bool scroll) {
     if (!has(index)) return;
     bringToFront(index);
@@ -134,6 +143,7 @@ std::optional<float> RotaryList::pointAt(const PointerEvent& data) const {
     if (!point) return {};
     return rotaryType == RotaryType::Vertical ? point->y : point->x;
 }
+
 void RotaryList::OnBeginDrag(PointerEvent& data) {
     auto begin = isDraggable && !isDragging ? pointAt(data) : std::nullopt;
     if (!begin) return;
@@ -141,17 +151,20 @@ void RotaryList::OnBeginDrag(PointerEvent& data) {
     dragStart = *begin;
     OnDragBegin(&data);
 }
+
 void RotaryList::OnDrag(PointerEvent& data) {
     auto now = isDraggable && isDragging ? pointAt(data) : std::nullopt;
     if (!now) return;
     for (auto& item : itemList) item->targetValue = wrap(*now - dragStart + item->tempValue);
     OnDragging(&data);
 }
+
 void RotaryList::OnEndDrag(PointerEvent& data) { // also when dragging was disabled meanwhile
     if (!std::exchange(isDragging, false)) return;
     stopAtNearestSlots();
     OnDragEnd(&data);
 }
+
 void RotaryList::onDisable() { // a disabled list isn't notified when the drag ends
     if (std::exchange(isDragging, false)) stopAtNearestSlots();
 }
@@ -166,6 +179,7 @@ DESCRIBE(Varnholt::RotaryList::ListItemData, Object) {
     field<&Self::targetValue>("targetValue");
     field<&Self::tempValue>("tempValue");
 }
+
 DESCRIBE(Varnholt::RotaryList, Component) {
     field<&Self::rotaryType>("rotaryType");
     field<&Self::spacing>("spacing");

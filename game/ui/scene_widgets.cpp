@@ -7,6 +7,7 @@ void MainRobot::onStart() {
         if (mainbtns[i]) mainbtns[i]->onClick.add(*this, [this, i] { show(i); });
     show(0);
 }
+
 void MainRobot::show(size_t panel) {
     for (size_t i = 0; i < panels.size(); ++i)
         if (panels[i]) panels[i]->setActive(i == panel);
@@ -20,6 +21,7 @@ void RobotUI::onStart() {
     robotobj = follower->object();
     follower->robotui = true;
 }
+
 void RobotUI::onFrame() {
     if (follower && target && follower->following) object().setPosition(target->position());
 }
@@ -42,18 +44,21 @@ DESCRIBE(MainRobot, Component) {
     field<&Self::mainbtns>("mainbtns");
     field<&Self::panels>("panels");
 }
+
 DESCRIBE(RobotUI, Component) {
     field<&Self::robotobj>("robotobj");
     field<&Self::target>("target");
     field<&Self::camer>("camer");
     field<&Self::followOffset>("followOffset");
 }
+
 DESCRIBE(TurntableController, Component) {
     field<&Self::turntable>("turntable");
     field<&Self::rotationEase>("rotationEase");
     event<&Self::OnRotateFinishedEvent>("OnRotateFinishedEvent");
     method<&Self::RotateTurntable>("RotateTurntable");
 }
+
 DESCRIBE(InventoFirst, Component) {
     field<&Self::toggleGroup>("toggleGroup");
     field<&Self::toggles>("toggles");

@@ -15,6 +15,7 @@ void ScrollViewNevigation::Init() {
     find(viewport, "Viewport");
     find(content, "Viewport/Content");
 }
+
 void ScrollViewNevigation::Nevigate(Rectangle* item) {
     Init(); // a script may call this before `onStart`
     if (!item || !scrollRect || !viewport || !content) return;
@@ -44,22 +45,27 @@ void ScrollViewSlider::setSliderValue() {
 // --- moving text
 
 void ScrollTextEffect::onCreate() { textRectTransform = object().getOrAdd<Rectangle>(); }
+
 void ScrollTextEffect::onStart() {
     if (!parentRectTransform) return logError("Parent RectTransform not assigned!");
     hasStarted = true;
     RepeatScroll();
 }
+
 void ScrollTextEffect::onEnable() {
     if (hasStarted) RepeatScroll(); // the movement stopped when the panel was disabled
 }
+
 float ScrollTextEffect::GetDuration() {
     duration = parentRectTransform && speed != 0 ? parentRectTransform->size().x / 100 / speed : 0;
     return duration;
 }
+
 void ScrollTextEffect::RepeatScroll() {
     if (movement) movement->stop();
     if (parentRectTransform) movement = start(moveText());
 }
+
 Routine ScrollTextEffect::moveText() {
     for (float passed = 0;; co_await nextFrame()) {
         if (!parentRectTransform || !textRectTransform) co_return;
@@ -83,10 +89,11 @@ void TextScroll::onStart() {
     contentTransform = content->rectangle();
     content->object().getOrAdd<SizeFitter>().horizontalFit = SizeFitter::Fit::PreferredSize;
     content->setWraps(false);
-    isMidText = int(content->alignment()) % 3 == 1;
+    isCentered = int(content->alignment()) % 3 == 1;
     rectMask2D = object().get<RectMask>();
     fulltime = curve.endTime();
 }
+
 void TextScroll::onFrame() {
     if (!content) return;
     float passed = world().clock.frameTime;
@@ -95,25 +102,27 @@ void TextScroll::onFrame() {
         TextReset();
         updatetime = 0;
     }
-    if (!activate) return;
+    if (!scrolling) return;
     flowtime += passed;
     float way = content->rightToLeft() ? distance : -distance;
     contentTransform->setAnchoredPosition(
         {clamp01(curve.evaluate(flowtime)) * way, contentTransform->anchoredPosition().y});
     if (flowtime >= fulltime) flowtime = 0;
 }
+
 void TextScroll::anchorAt(Vector2 at) {
     contentTransform->setPivot(at);
     contentTransform->setAnchors(at, at);
 }
+
 void TextScroll::TextReset() {
     if (!content) return;
     float width = content->preferredWidth(), room = rectTransform->size().x;
     if (contentTransform->size().x != width) contentTransform->setSize(0, width);
     auto put = [this](float x) { contentTransform->setAnchoredPosition({x, contentTransform->anchoredPosition().y}); };
     if (width < room) {
-        if (std::exchange(activate, false)) {
-            if (isMidText) {
+        if (std::exchange(scrolling, false)) {
+            if (isCentered) {
                 content->setAlignment(Alignment(int(content->alignment()) / 3 * 3 + 1));
                 anchorAt({0.5f, 0.5f});
             }
@@ -121,11 +130,12 @@ void TextScroll::TextReset() {
         }
         return put(0);
     }
-    if (std::exchange(distance, width - room) == width - room && activate) return;
-    if (!std::exchange(activate, true)) SetTextDirection(); // if it is already scrolling, only its text has changed
+    if (std::exchange(distance, width - room) == width - room && scrolling) return;
+    if (!std::exchange(scrolling, true)) SetTextDirection(); // if it is already scrolling, only its text has changed
     flowtime = 0;
     if (rectMask2D) rectMask2D->softness = {float(softness), 0};
 }
+
 void TextScroll::SetTextDirection() {
     if (!content) return;
     bool fromRight = content->rightToLeft();
@@ -141,12 +151,14 @@ DESCRIBE(ScrollViewNevigation, Component) {
     field<&Self::pos>("pos");
     method<&Self::Nevigate>("Nevigate");
 }
+
 DESCRIBE(ScrollViewSlider, Component) {
     field<&Self::scrollbar>("scrollbar");
     field<&Self::slider>("slider");
     method<&Self::setScrollView>("setScrollView");
     method<&Self::setSliderValue>("setSliderValue");
 }
+
 DESCRIBE(ScrollTextEffect, Component) {
     field<&Self::parentRectTransform>("parentRectTransform");
     field<&Self::textRectTransform>("textRectTransform");
@@ -155,6 +167,7 @@ DESCRIBE(ScrollTextEffect, Component) {
     method<&Self::RepeatScroll>("RepeatScroll");
     method<&Self::GetDuration>("GetDuration");
 }
+
 DESCRIBE(TextScroll, Component) {
     field<&Self::softness>("softness");
     field<&Self::curve>("curve");

@@ -53,7 +53,7 @@ public:
     engine::Curve curve; // scroll position, 0 to 1, over the time in seconds
     void TextReset();
     void SetTextDirection();
-    bool isScrolling() const { return activate; }
+    bool isScrolling() const { return scrolling; }
     TextScroll();
     void onStart() override;
     void onFrame() override;
@@ -63,6 +63,6 @@ private:
     engine::Ref<engine::RectMask> rectMask2D;
     engine::Ref<engine::Rectangle> contentTransform, rectTransform;
     engine::Ref<engine::Label> content;
-    bool activate = false, isMidText = false;
+    bool scrolling = false, isCentered = false;
     float distance = 0, flowtime = 0, fulltime = 0, updatetime = 0;
 };

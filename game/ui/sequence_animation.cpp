@@ -19,6 +19,7 @@ struct Animated {
 };
 
 template <class T> T* targetAs(Object* object) { return dynamic_cast<T*>(object); }
+
 template <> SceneObject* targetAs(Object* object) { // a rectangle has the position of its object
     auto* rectangle = dynamic_cast<Rectangle*>(object);
     return rectangle ? &rectangle->object() : dynamic_cast<SceneObject*>(object);
@@ -34,6 +35,7 @@ template <class T, class Get, class Set> Animated animated(int parts, bool snaps
             [get](Object& o) { return four(get(*targetAs<T>(&o))); },
             [set](Object& o, const Vector4& v) { set(*targetAs<T>(&o), v); }};
 }
+
 void addPlace(std::vector<Animated>& list, bool snaps, Vector3 (*get)(SceneObject&),
               void (*set)(SceneObject&, const Vector3&)) {
     list.push_back(
@@ -120,6 +122,7 @@ const Animated* animatedBy(AnimationKind kind, const Ref<Object>& target) {
     bool isKnown = int(kind) >= 0 && size_t(kind) < all.size();
     return isKnown && target && all[size_t(kind)].fits(target) ? &all[size_t(kind)] : nullptr;
 }
+
 Vector4 firstParts(Vector4 value, int count) {
     for (int i = count; i < 4; ++i) value[i] = 0;
     return value;
@@ -131,9 +134,11 @@ std::optional<Vector4> SequenceAnimation::value() const {
     const Animated* property = animatedBy(AnimationType, Target);
     return property ? std::optional(property->get(*Target)) : std::nullopt;
 }
+
 void SequenceAnimation::show(const Vector4& value) const {
     if (const Animated* property = animatedBy(AnimationType, Target)) property->set(*Target, value);
 }
+
 Vector4 SequenceAnimation::end() const {
     const Animated* other = UseToTarget ? animatedBy(AnimationType, ToTarget) : nullptr;
     return other ? other->get(*ToTarget) : ToValue;

@@ -11,6 +11,7 @@ void Switch::SetSwitch(bool flag) {
     isOn = flag;
     Toggle();
 }
+
 void Switch::Toggle() {
     auto& to = isOn ? on : off;
     auto& from = isOn ? off : on;
@@ -31,11 +32,13 @@ void Switch::Toggle() {
     slide->unscaled = true; // the switch may be on the pause menu
     slide->onComplete.add(*this, &Switch::attachMark);
 }
+
 void Switch::attachMark() {
     isAnimating = false;
     slide = nullptr;
     if (auto& mark = isOn ? on : off) mark->object().setParent(&canclick->object());
 }
+
 void Switch::onDisable() { // finish the movement, so that the knob is in place when the panel opens again
     if (slide) Keep<Tween>(slide)->complete();
 }
@@ -51,22 +54,27 @@ void ToggleExtend::Awake() {
     toggle->onValueChanged.remove(*this, &ToggleExtend::forward);
     toggle->onValueChanged.add(*this, &ToggleExtend::forward);
 }
+
 void ToggleExtend::OnSelectClicked(bool isOn) {
     Color color = isOn ? checktextColor : normalcolor;
     if (text) text->setColor(color);
     if (image) image->setColor(color);
     if (animator) SetTrigger(isOn ? "Selected" : "Normal");
 }
+
 void ToggleExtend::OnChangeIsOnFasle(bool isOn) {
     if (toggle) toggle->setIsOn(isOn);
 }
+
 void ToggleExtend::SetTrigger(const std::string& name) {
     if (animator) animator->setTrigger(name);
     static constexpr const char* names[] = {"Normal", "Highlighted", "Pressed", "Selected"};
     for (int i = 0; i < 4; ++i)
         if (name == names[i]) state = ToggleState(i);
 }
+
 void ToggleExtend::rest() { SetTrigger(toggle && toggle->isOn() ? "Selected" : "Normal"); }
+
 void ToggleExtend::onFrame() { // a group may have switched the toggle off while its animator was busy
     if (!animator || !toggle || toggle->isOn()) return;
     std::string now = animator->currentState().name;
@@ -82,6 +90,7 @@ void ToggleImage::Switch() {
     lastTime = now;
     Init((index + 1) % int(sprites.size()));
 }
+
 void ToggleImage::Init(int to) {
     if (to < 0 || size_t(to) >= sprites.size()) return;
     index = to;
@@ -95,9 +104,11 @@ void ToggleAnimatorTrigger::onStart() {
     onEnable();
     m_Toggle->onValueChanged.add(*this, &ToggleAnimatorTrigger::change);
 }
+
 void ToggleAnimatorTrigger::onEnable() {
     if (m_Animator && m_Toggle && m_Toggle->isOn()) m_Animator->setTrigger(m_OnTrigger);
 }
+
 void ToggleAnimatorTrigger::change(bool isOn) {
     if (!m_Animator) m_Animator = object().get<Animator>();
     if (!m_Animator) return;
@@ -112,9 +123,11 @@ void CustomSlider::OnPointerDown(PointerEvent& data) {
     isDragging = true;
     follow(data);
 }
+
 void CustomSlider::OnDrag(PointerEvent& data) {
     if (isDragging) follow(data);
 }
+
 void CustomSlider::follow(const PointerEvent& data) {
     auto* area = object().get<Rectangle>();
     auto point = area && slider ? pointOn(*area, data.position, data.pressEventCamera()) : std::nullopt;
@@ -128,6 +141,7 @@ void SliderJoystick::onStart() {
     slider = object().get<Slider>();
     if (slider) speed = (slider->maxValue() - slider->minValue()) / 10;
 }
+
 void SliderJoystick::OnPointerEnter(PointerEvent&) {
     if (!slider) return;
     addValue = 0;
@@ -141,16 +155,19 @@ void SliderJoystick::OnPointerEnter(PointerEvent&) {
         rotation->AllowInput = false;
     }
 }
+
 void SliderJoystick::allowTurning() {
     isPointerInside = false;
     if (playerRotation) playerRotation->AllowInput = true;
     playerRotation = nullptr;
 }
+
 void SliderJoystick::OnPointerExit(PointerEvent& data) {
     bool hasChanged = isPointerInside && slider && slider->value() != lastValue;
     allowTurning();
     if (hasChanged) send<EndDragHandler>(&object(), data); // as if the slider had been dragged
 }
+
 void SliderJoystick::onFrame() {
     if (!isPointerInside || !slider || !slider->IsInteractable()) return;
     float x = Hestan::InputBridge::Instance().RightThumbstickAxis.x;
@@ -161,6 +178,7 @@ void SliderJoystick::onFrame() {
     addValue -= whole;
     set(slider->value() + whole);
 }
+
 void SliderJoystick::set(float value) {
     slider->setValue(value);
     slider->onValueChanged.raise(slider->value());
@@ -182,6 +200,7 @@ DESCRIBE(Switch, Component) {
     method<&Self::SetSwitch>("SetSwitch");
     method<&Self::Toggle>("Toggle");
 }
+
 DESCRIBE_ENUM(ToggleExtend::ToggleState, Normal, Highlighted, Pressed, Selected);
 DESCRIBE(ToggleExtend, Component) {
     field<&Self::text>("text");
@@ -199,6 +218,7 @@ DESCRIBE(ToggleExtend, Component) {
     extension<&pointerCall<Self, &Self::OnPointerUp>>("OnPointerUp").defaults(nullptr);
     method<&Self::Awake>("Awake");
 }
+
 DESCRIBE(ToggleImage, Component) {
     field<&Self::sprites>("sprites");
     field<&Self::image>("image");
@@ -207,9 +227,11 @@ DESCRIBE(ToggleImage, Component) {
     method<&Self::Switch>("Switch");
     method<&Self::Init>("Init");
 }
+
 DESCRIBE(ToggleAnimatorTrigger, Component) {
     field<&Self::m_OnTrigger>("m_OnTrigger");
     field<&Self::m_OffTrigger>("m_OffTrigger");
 }
+
 DESCRIBE(CustomSlider, Component) {}
 DESCRIBE(SliderJoystick, Component) { field<&Self::speed>("speed"); }

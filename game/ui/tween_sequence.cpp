@@ -11,6 +11,7 @@ void TweenSequence::onCreate() {
         if (m_Sequence[i].UseFromValue) m_Sequence[i].show(m_Sequence[i].FromValue);
     playOn(PlayType::OnCreate);
 }
+
 void TweenSequence::playOn(PlayType type) {
     if (m_PlayType == type && (type == PlayType::OnCreate || !m_Selectable || m_Selectable->interactable()))
         PlayForward();
@@ -56,9 +57,11 @@ Sequence* TweenSequence::play(bool reverse) {
     m_Tween->onComplete = m_OnComplete;
     return m_Tween;
 }
+
 void TweenSequence::Complete(bool withCallback) {
     if (m_Tween) m_Tween->complete(withCallback);
 }
+
 void TweenSequence::Kill() {
     if (m_Tween) m_Tween->kill();
     m_Tween = nullptr;

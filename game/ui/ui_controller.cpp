@@ -43,6 +43,7 @@ void UIController::frontCenter() {
     bool isTurned = angle(ahead, panelDirection) > recenterAngleThreshold || panelDirection == Vector3(0);
     if (isLeftBehind || (isTurned && !isTransitioning)) moveTo(ahead);
 }
+
 void UIController::moveTo(const Vector3& flatForward) {
     transitionDirection = flatForward;
     transitionStart = object().pose();
@@ -76,6 +77,7 @@ void UIController::SetCurDir() {
     else object().setForward(heading());
     for (UIMove* handle : object().allInChildren<UIMove>()) handle->SetCurDir();
 }
+
 void UIController::SetFollowTargetForward() {
     if (!followTarget) return;
     object().setPosition(followTarget->position() + followTarget->forward() * defautDistance);
@@ -86,12 +88,14 @@ void UIController::SetFloowFlag(bool fFlag) {
     isFloow = fFlag;
     uiControllerType = fFlag ? UIControllerType::Follow : UIControllerType::None;
 }
+
 void UIController::SetFrontCenterFlag(bool fFlag) {
     uiControllerType = fFlag ? UIControllerType::FrontCenter : UIControllerType::None;
 }
 void UIController::SetHUDFlag(bool fFlag) { uiControllerType = fFlag ? UIControllerType::HUD : UIControllerType::None; }
 
 void UILookCamer::onStart() { mainCamera = Camera::main(); }
+
 void UILookCamer::onFrame() {
     if (!mainCamera) return;
     Vector3 away = object().position() - mainCamera->object().position();
@@ -129,5 +133,6 @@ DESCRIBE(UIController, Component) {
     method<&Self::SetUIControllerType>("SetUIControllerType");
     method<&Self::SetFloowTransform>("SetFloowTransform");
 }
+
 DESCRIBE(UILookCamer, Component) { field<&Self::mainCamera>("mainCamera"); }
 DESCRIBE(UIMovement, Component) { field<&Self::m_Camera>("m_Camera"); }

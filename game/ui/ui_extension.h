@@ -16,11 +16,13 @@ struct UIExtension {
     static void SetAnchoredPosition3DZ(engine::Rectangle& rect, float z) {
         rect.setAnchoredPosition3D({rect.anchoredPosition(), z});
     }
+
     static void SetColorAlpha(engine::Graphic& graphic, float alpha) {
         engine::Color color = graphic.color();
         color.a = alpha;
         graphic.setColor(color);
     }
+
     static void SetFlexibleSize(LayoutElement& element, Vector2 size) {
         element.flexibleWidth = size.x, element.flexibleHeight = size.y;
     }

@@ -18,6 +18,7 @@ private:
     void fadeBackground(float from, float to) {
         if (showbg) fade(from, to);
     }
+
     engine::Vector3 targetOf(const engine::PointerEvent& data);
     bool leadsBack(float angle, const engine::Vector3* onScreen);
 

@@ -10,7 +10,9 @@ void UIMove::onStart() {
     DragHandle::onStart();
     panel();
 }
+
 void UIMove::onEnable() { stopMovement(); }
+
 void UIMove::onDisable() { // a disabled handle isn't notified when it is released
     if (isdrag) enterState("Normal");
     isdrag = isenter = isdown = false;
@@ -22,10 +24,12 @@ SceneObject* UIMove::panel() {
     if (!DragRoot && UIRoot) DragRoot = UIRoot->child("RootOffset");
     return DragRoot;
 }
+
 SceneObject* UIMove::head() {
     auto* controller = UIRoot ? UIRoot->get<UIController>() : nullptr;
     return controller ? controller->followTarget.get() : nullptr;
 }
+
 void UIMove::enterState(const char* state) {
     if (!objectStateManager && panel() && UIRoot)
         objectStateManager = UIRoot->get<Varnholt::ObjectStateManager::ObjectStateManager>();
@@ -39,11 +43,13 @@ void UIMove::OnPointerEnter(PointerEvent&) {
     if (!isenter) fade(idle, hovered);
     isenter = true;
 }
+
 void UIMove::OnPointerExit(PointerEvent&) {
     if (!showbg) return;
     isenter = false;
     if (!isdrag) fade(hovered, idle);
 }
+
 void UIMove::OnPointerDown(PointerEvent& data) {
     Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
     if (!showbg || !caster) return;
@@ -59,16 +65,19 @@ void UIMove::OnPointerDown(PointerEvent& data) {
     DragCasterDistance = distance(rayOf(data).origin, point);
     grasp = point - object().position();
 }
+
 void UIMove::OnBeginDrag(PointerEvent&) {
     if (!showbg) return;
     isdrag = true;
     enterState("OnDrag");
 }
+
 void UIMove::OnPointerUp(PointerEvent&) {
     if (!showbg) return;
     isdown = isdrag = false;
     fade(held, hovered);
 }
+
 void UIMove::OnEndDrag(PointerEvent&) {
     if (!showbg) return;
     isdrag = false;
@@ -106,6 +115,7 @@ void UIMove::takeOverPanel() {
     });
     stopMovement();
 }
+
 // Makes the panel stay at its current position.
 void UIMove::stopMovement() {
     dragSmoothPositionList.clear();
@@ -122,6 +132,7 @@ void UIMove::onFrame() {
 }
 
 void UIMove::SetCurDir() { start(recenter()); }
+
 Routine UIMove::recenter() {
     co_await nextFrame();
     SceneObject* moved = panel();

@@ -9,6 +9,7 @@ void UIPausePanel::InitCallBack(Click onResume, Click onDiscord) {
     OnResumeClickCallBack = std::move(onResume);
     OnDiscordClickCallBack = std::move(onDiscord);
 }
+
 void UIPausePanel::RemoveCallBack() { InitCallBack({}, {}); }
 void UIPausePanel::OnDebugClick() { AdsManager2::Instance().ShowAdDebugView(); }
 void UIPausePanel::showDebugButton() {
@@ -27,4 +28,5 @@ DESCRIBE(UIPausePanel, Component) {
     method<&Self::OnDiscordClick>("OnDiscordClick");
     method<&Self::OnDebugClick>("OnDebugClick");
 }
+
 DESCRIBE(UIQuitPanel, Component) { method<&Self::OnQuitClick>("OnQuitClick"); }

@@ -10,10 +10,12 @@ void UISafeMessage::onFrame() {
     if (controllerHint) controllerHint->setActive(world().part<Input>().device(InputDevice::InHand));
     if (Hestan::InputBridge::Instance().AButtonDown) LoginIn();
 }
+
 Routine UISafeMessage::confirmByItself() {
     co_await seconds(3);
     LoginIn();
 }
+
 void UISafeMessage::LoginIn() {
     if (loging) return;
     loging = true;

@@ -7,6 +7,7 @@ void UIWaiting::onCreate() {
     Instance = Ref<UIWaiting>(this);
     SetActivateInternal(false);
 }
+
 void UIWaiting::SetActivateInternal(bool active) {
     if (_root) _root->setActive(active);
 }
@@ -30,6 +31,7 @@ void UIWaiting::StartRotate() {
     spin->unscaled = true;
     _rotateTween = spin;
 }
+
 void UIWaiting::StopRotate() {
     SetActivateInternal(false);
     if (_rotateTween) _rotateTween->kill();

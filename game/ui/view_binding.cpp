@@ -76,6 +76,7 @@ ViewBinding::Groups Collector::Collect(SceneObject& go) {
     for (AdapterBase* adapter : go.allInChildren<AdapterBase>(true)) addToGroups(groups, *adapter);
     return groups;
 }
+
 ViewBinding::Triggers Collector::CollectObjectBinding(SceneObject& go) {
     auto* binding = go.get<ViewBinding>();
     return binding ? binding->GetBindGameObjectBindings() : ViewBinding::Triggers();
@@ -97,6 +98,7 @@ DESCRIBE(Orvane::UiAdapter::UIBinding, engine::Record) {
     field<&Self::StaticID>("StaticID");
     field<&Self::ActiveFlag>("ActiveFlag");
 }
+
 DESCRIBE(Orvane::UiAdapter::GameObjectBinding, engine::Record) {
     field<&Self::Name>("Name");
     field<&Self::Object>("Object");
@@ -105,6 +107,7 @@ DESCRIBE(Orvane::UiAdapter::GameObjectBinding, engine::Record) {
     field<&Self::BindTo>("BindTo");
     field<&Self::Vibration>("Vibration");
 }
+
 DESCRIBE(Orvane::EventTrigger::RawEventTriggerInfo, engine::Object) {
     field<&Self::name>("name");
     field<&Self::obj>("obj");
@@ -113,6 +116,7 @@ DESCRIBE(Orvane::EventTrigger::RawEventTriggerInfo, engine::Object) {
     field<&Self::eventName>("eventName");
     field<&Self::vibration>("vibration");
 }
+
 DESCRIBE(Orvane::UiAdapter::ViewBinding, engine::Component) {
     field<&Self::objectBindings>("objectBindings");
     field<&Self::uiBindings>("uiBindings");
@@ -122,6 +126,7 @@ DESCRIBE(Orvane::UiAdapter::ViewBinding, engine::Component) {
     method<&Self::GetBindGameObjectBindings>("GetBindGameObjectBindings");
     method<&Self::createAdapter>("createAdapter");
 }
+
 DESCRIBE(Orvane::UiAdapter::Collector, engine::Record) {
     method<&Self::Collect>("Collect");
     method<&Self::CollectObjectBinding>("CollectObjectBinding");

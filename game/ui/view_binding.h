@@ -57,7 +57,7 @@ enum class EventType {
 // Binds a control of a panel to a field or function of the view-model.
 struct UIBinding {
     std::string Name;
-    ComponentType Type{}; // only for editing the panel; the control's class decides
+    ComponentType Type{}; // only for the panel editor; the adapter depends on the control's class
     engine::Ref<engine::Component> Component;
     std::string BindTo;    // for example "settings.volume"
     std::string EventName; // for toggles: the sound when switched on

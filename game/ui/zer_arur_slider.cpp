@@ -61,6 +61,7 @@ void ZerArurSliderAnimator::onDisable() { // a closed panel isn't notified when 
     isdragging = false;
     if (isLarge) show(false);
 }
+
 void ZerArurSliderAnimator::show(bool large) {
     isLarge = large;
     if (Handle) Handle->setSizeDelta({large ? 64 : 40, 0});
@@ -70,19 +71,23 @@ void ZerArurSliderAnimator::show(bool large) {
 void ZerArurSliderAnimator::OnPointerEnter(PointerEvent&) {
     if (!isdragging) show(true);
 }
+
 void ZerArurSliderAnimator::OnPointerExit(PointerEvent& data) {
     if (vRUISystem && vRUISystem->DraggingObject == object()) OnPointerDown(data); // a hand drags without a press
     if (!isdragging) show(false);
 }
+
 void ZerArurSliderAnimator::OnPointerDown(PointerEvent&) {
     isdragging = true;
     releasObj = vRUISystem ? vRUISystem->DraggingObject : nullptr;
     show(true);
 }
+
 void ZerArurSliderAnimator::OnPointerUp(PointerEvent&) {
     isdragging = false;
     show(false);
 }
+
 void ZerArurSliderAnimator::onFrame() {
     if (!isdragging || !vRUISystem) return;
     if (!releasObj) releasObj = vRUISystem->DraggingObject; // the drag begins a little after the press
@@ -97,6 +102,7 @@ DESCRIBE(ZerArurSlider, engine::SliderBase) {
     property<&Self::stepSize>("stepSize");
     method<&Self::SetDirection>("SetDirection");
 }
+
 DESCRIBE(ZerArurSliderAnimator, engine::Component) {
     field<&Self::Handle>("Handle");
     field<&Self::rectTransform>("rectTransform");
