@@ -101,8 +101,8 @@ TEST_F(InputBridgeTest, EachControlFillsItsFieldsAndBindings) {
     left.set(Control::TriggerTouched, 1.0f);
     right.set(Control::ThumbstickTouched, 0.0004f);
     world.frames(1);
-    EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::LeftThumbStickAxis),
-              Vector2(0.00042f, -1)); // neither rounded nor cut off by a dead zone
+    // Neither rounded nor cut off by a dead zone
+    EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::LeftThumbStickAxis), Vector2(0.00042f, -1));
     EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::RightTouchPadAxis), Vector2(0.5f, 0));
     EXPECT_EQ(bridge.GetInputAxisValue(InputAxis(7)), Vector2(0));
     EXPECT_TRUE(bridge.LeftTriggerNear && !bridge.RightThumbNear);

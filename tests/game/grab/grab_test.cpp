@@ -10,27 +10,27 @@ using namespace Hestan;
 namespace {
 // Records the events of an item.
 struct Witness : GrabbableEvents {
-    std::vector<std::string> heard;
+    std::vector<std::string> events;
     void OnGrab(Grabber* by) override {
         GrabbableEvents::OnGrab(by);
-        heard.push_back(by->HandSide == ControllerHand::Right ? "grab right" : "grab left");
+        events.push_back(by->HandSide == ControllerHand::Right ? "grab right" : "grab left");
     }
     std::function<void()> released;
     void OnRelease() override {
-        heard.push_back("release");
+        events.push_back("release");
         if (released) released();
     }
-    void OnTriggerDown() override { heard.push_back("trigger"); }
-    void OnSnapZoneEnter() override { heard.push_back("snap in"); }
-    void OnSnapZoneExit() override { heard.push_back("snap out"); }
+    void OnTriggerDown() override { events.push_back("trigger"); }
+    void OnSnapZoneEnter() override { events.push_back("snap in"); }
+    void OnSnapZoneExit() override { events.push_back("snap out"); }
     std::function<void(Grabbable*)> pulledOff;
     void OnPullOff(Grabbable* from) override {
         if (pulledOff) pulledOff(from);
     }
     using GrabbableEvents::OnBecomesClosestGrabbable;
-    void OnBecomesClosestGrabbable(ControllerHand) override { heard.push_back("closest"); }
+    void OnBecomesClosestGrabbable(ControllerHand) override { events.push_back("closest"); }
 };
-using Heard = std::vector<std::string>;
+using EventList = std::vector<std::string>;
 
 struct Grab : testing::Test {
     PlayWorld world;
@@ -45,8 +45,8 @@ struct Grab : testing::Test {
         return item;
     }
     // Returns the events since the last call, without those of becoming the closest item unless `closest` is set.
-    Heard heard(Grabbable& item, bool closest = false) {
-        Heard all = std::exchange(item.object().get<Witness>()->heard, {});
+    EventList events(Grabbable& item, bool closest = false) {
+        EventList all = std::exchange(item.object().get<Witness>()->events, {});
         if (!closest) std::erase(all, "closest");
         return all;
     }
@@ -66,7 +66,7 @@ TEST_F(Grab, GripTakesNearbyItemsAndLetsGoBelowTheDeadBand) {
         world.frames(4);
         EXPECT_EQ(right.grabber->HoldingItem(), c.holds) << c.grip;
     }
-    EXPECT_EQ(heard(cup, true), (Heard{"closest", "grab right", "release", "closest"}));
+    EXPECT_EQ(events(cup, true), (EventList{"closest", "grab right", "release", "closest"}));
     cup.object().setPosition({3, 1, 0});
     world.frames(3);
     right.squeeze(1);
@@ -91,13 +91,13 @@ TEST_F(Grab, TriggerDoesNotUseTheHeldItemWhilePaused) {
     Grabbable& cup = addItem();
     world.frames(5);
     right.grab();
-    heard(cup);
+    events(cup);
     for (bool isPaused : {true, false}) {
         world.clock.scale = isPaused ? 0 : 1;
         world.input->RightTriggerDown = true;
         world.frames(1);
         world.input->RightTriggerDown = false;
-        EXPECT_EQ(heard(cup), isPaused ? Heard{} : Heard{"trigger"});
+        EXPECT_EQ(events(cup), isPaused ? EventList{} : EventList{"trigger"});
     }
 }
 
@@ -142,7 +142,7 @@ TEST_F(Grab, SwappedItemsRestInTheNewHandAndThrownOnesLeaveAtTwiceItsSpeed) {
     EXPECT_FALSE(right.grabber->HoldingItem());
     world.run(0.2);
     EXPECT_LT(length(cup.object().get<Body>()->velocity()), 0.05f);
-    EXPECT_EQ(heard(cup), (Heard{"grab right", "release", "grab left"}));
+    EXPECT_EQ(events(cup), (EventList{"grab right", "release", "grab left"}));
     world.run(0.5);
     EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber) << "the first hand still squeezes, but doesn't take the item back";
     right.release();
@@ -178,7 +178,7 @@ TEST_F(Grab, TwoHandsShareAnItemAndHandItOver) {
         right.grab();
         left.grab();
         ASSERT_TRUE(cup.BeingHeldWithTwoHands());
-        heard(cup);
+        events(cup);
         right.release();
         bool keeps = behaviour != TwoHandedDropMechanic::Drop;
         EXPECT_EQ(cup.BeingHeld, keeps) << int(behaviour);
@@ -189,10 +189,10 @@ TEST_F(Grab, TwoHandsShareAnItemAndHandItOver) {
             EXPECT_NEAR(cup.object().position().z, 0.4f, 0.02f) << int(behaviour);
         }
         left.release();
-        Heard expected = behaviour == TwoHandedDropMechanic::Transfer ? Heard{"release", "grab left", "release"}
-                         : behaviour == TwoHandedDropMechanic::None   ? Heard{"release"}
-                                                                      : Heard{"release", "release"};
-        EXPECT_EQ(heard(cup), expected) << int(behaviour);
+        EventList expected = behaviour == TwoHandedDropMechanic::Transfer ? EventList{"release", "grab left", "release"}
+                             : behaviour == TwoHandedDropMechanic::None   ? EventList{"release"}
+                                                                          : EventList{"release", "release"};
+        EXPECT_EQ(events(cup), expected) << int(behaviour);
         cup.object().destroyNow();
         left.target.setPosition({-1, 1, 0});
         world.frames(2);
@@ -200,14 +200,14 @@ TEST_F(Grab, TwoHandsShareAnItemAndHandItOver) {
 }
 
 TEST_F(Grab, ListenersMayDropDestroyOrRegrabTheItem) {
-    for (int what = 0; what < 5; ++what) {
+    for (int action = 0; action < 5; ++action) {
         Grabbable& cup = addItem();
         Ref<Grabbable> alive(cup);
-        auto act = [&, what](Grabber* by) {
-            if (what == 0) cup.DropItem(by);
-            else if (what == 1) cup.object().destroyNow();
-            else if (what == 2) cup.ReGrab();
-            else if (what == 3) left.grabber->GrabGrabbable(&cup, false, nullptr);
+        auto act = [&, action](Grabber* by) {
+            if (action == 0) cup.DropItem(by);
+            else if (action == 1) cup.object().destroyNow();
+            else if (action == 2) cup.ReGrab();
+            else if (action == 3) left.grabber->GrabGrabbable(&cup, false, nullptr);
             else by->TryRelease();
         };
         int calls = 0;
@@ -220,11 +220,11 @@ TEST_F(Grab, ListenersMayDropDestroyOrRegrabTheItem) {
         right.squeeze(0.7f);
         world.frames(2);
         int hands = right.grabber->HoldingItem() + left.grabber->HoldingItem();
-        EXPECT_EQ(hands, alive && alive->BeingHeld ? 1 : 0) << what;
+        EXPECT_EQ(hands, alive && alive->BeingHeld ? 1 : 0) << action;
         right.release();
         left.release();
-        EXPECT_FALSE(right.grabber->HoldingItem() || left.grabber->HoldingItem()) << what;
-        EXPECT_FALSE(alive && alive->BeingHeld) << what;
+        EXPECT_FALSE(right.grabber->HoldingItem() || left.grabber->HoldingItem()) << action;
+        EXPECT_FALSE(alive && alive->BeingHeld) << action;
         if (alive) alive->object().destroyNow();
         world.frames(2);
     }
@@ -472,7 +472,7 @@ TEST_F(Grab, ZoneTakesDroppedItemsAndGivesThemBack) {
     world.run(0.2);
     EXPECT_FALSE(zone.HeldItem);
     EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.15f);
-    Heard all = heard(cup);
+    EventList all = events(cup);
     EXPECT_EQ(std::count(all.begin(), all.end(), "snap in"), 1);
     EXPECT_EQ(std::count(all.begin(), all.end(), "snap out"), 1);
 }
@@ -631,7 +631,7 @@ TEST_F(Grab, ClampHoldsItsItemUntilItOpens) {
     world.run(1);
     EXPECT_LT(distance(pill.object().position(), point.position()), 0.003f);
 
-    // It still follows after a script detaches it from another item or changes its GrabMechanic.
+    // The item still follows after a script detaches it from another item or changes its GrabMechanic.
     pill.AttachToGrabbable(&addItem({3, 1, 0}), ControllerHand::None, 1, false, nullptr, PunctureType::None);
     pill.DetachFromGrabbable(true);
     world.frames(2);
@@ -838,15 +838,15 @@ TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
     hand.grab();
     world.run(0.5, 1 / 72.0f);
     Vector3 place = hand.hand->object().toLocal(cup.object().position());
-    float worst = 0;
+    float largest = 0;
     for (int i = 0; i < 216; ++i) { // three seconds at three metres a second
         PlayerMovement::beforeMove->raise();
         hand.target.move({0, 0, 3 / 72.0f}, true);
         PlayerMovement::afterMove->raise();
         world.frame(1 / 72.0f);
-        if (i > 30) worst = std::max(worst, distance(hand.hand->object().toLocal(cup.object().position()), place));
+        if (i > 30) largest = std::max(largest, distance(hand.hand->object().toLocal(cup.object().position()), place));
     }
-    EXPECT_LT(worst, 0.002f);
+    EXPECT_LT(largest, 0.002f);
 }
 
 TEST(HeldItem, StaysCalmWhenPressedAgainstATable) {
@@ -946,7 +946,7 @@ TEST(HeldItem, StopsWithItsTipAtAWallWhenThePlayerWalks) {
     EXPECT_LT(farthest, 0.92f);
 }
 
-TEST(HeldItem, StopsAtAWallWhenThePlayerWalksLikeAnEmptyHand) {
+TEST(HeldItem, StopsAtAWallWhenThePlayerWalksAndSoDoesAnEmptyHand) {
     for (bool holds : {false, true}) {
         PlayWorld world;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);

@@ -88,20 +88,20 @@ TEST(HeldStill, EmptyHandsFollowEvenlyAndNeverStepBack) {
     for (float rate : rates) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
-        float least = 1, most = -1, last = -1, lastTurn = 0;
+        float smallest = 1, largest = -1, last = -1, lastTurn = 0;
         for (float t = 0; t < 1; t += w.frame) {
             side.device->set(Pose{side.rest.position + Vector3(0, 0, 0.5f * t), euler(0, 60 * t, 0)});
             w.world.frame(w.frame);
             float z = side.hand->object().position().z, turn = deltaAngle(0, side.hand->object().eulerAngles().y);
             if (t > 0.3f) {
-                least = std::min(least, z - side.anchor->position().z);
-                most = std::max(most, z - side.anchor->position().z);
+                smallest = std::min(smallest, z - side.anchor->position().z);
+                largest = std::max(largest, z - side.anchor->position().z);
                 EXPECT_GE(z, last) << rate;
                 EXPECT_GE(turn, lastTurn) << rate;
             }
             last = z, lastTurn = turn;
         }
-        EXPECT_LT(most - least, 0.004f) << rate;
+        EXPECT_LT(largest - smallest, 0.004f) << rate;
     }
 }
 
@@ -112,16 +112,16 @@ TEST(HeldStill, ItemsThatAreLiftedFastDoNotShakeAtAnyFrameRate) {
         FullHands::Side& side = w.sides[1];
         w.take(side, "reflex_hammer");
         w.run(1);
-        float least = 1, most = 0;
+        float smallest = 1, largest = 0;
         for (float t = 0; t < 0.8f; t += w.frame) {
             side.device->set(Pose{side.rest.position + Vector3(0, 0.75f * t, 0)});
             w.world.frame(w.frame);
             if (t < 0.3f) continue; // the start is jerky
             float behind = distance(side.item->GetGrabPoint()->position(), side.anchor->position());
-            least = std::min(least, behind), most = std::max(most, behind);
+            smallest = std::min(smallest, behind), largest = std::max(largest, behind);
         }
-        EXPECT_LT(most, 0.035f) << rate;
-        EXPECT_LT(most - least, 0.003f) << rate;
+        EXPECT_LT(largest, 0.035f) << rate;
+        EXPECT_LT(largest - smallest, 0.003f) << rate;
     }
 }
 
@@ -141,12 +141,12 @@ TEST(HeldStill, TweezersStayInTheFingersWhenLiftedFast) {
 
 TEST(HeldStill, ItemsInBothHandsStayInPlaceWhileWalking) {
     for (GrabPhysics kind : kinds)
-        for (GrabType how : {GrabType::Snap, GrabType::Precise}) {
+        for (GrabType mechanic : {GrabType::Snap, GrabType::Precise}) {
             FullHands w(72);
             SceneObject& board = w.world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 1);
             Grabbable& item = board.add<Grabbable>();
             item.GrabPhysics = kind;
-            item.GrabMechanic = how;
+            item.GrabMechanic = mechanic;
             item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
             w.world.frames(1, w.frame);
             for (auto& side : w.sides) side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
@@ -156,7 +156,7 @@ TEST(HeldStill, ItemsInBothHandsStayInPlaceWhileWalking) {
             Vector3 place = w.player->toLocal(board.position());
             for (int i = 0; i < 40; ++i) {
                 w.world.frame(w.frame);
-                ASSERT_LT(distance(w.player->toLocal(board.position()), place), 0.002f) << int(kind) << int(how);
+                ASSERT_LT(distance(w.player->toLocal(board.position()), place), 0.002f) << int(kind) << int(mechanic);
             }
         }
 }
@@ -193,7 +193,7 @@ TEST(HeldStill, LiftsCarryEyesHandsAndItems) {
                     w.run(1);
                     SceneObject& eyes = *w.player->descendant("CenterEyeAnchor");
                     float height = eyes.position().y - lift.position().y;
-                    // It abruptly goes up, stops, then goes down and aside. Nothing may shake or lag behind.
+                    // The lift abruptly goes up, stops, then goes down and aside. Nothing may shake or lag behind.
                     for (Vector3 speed : {Vector3(0, 1.5f, 0), Vector3(0), Vector3(0.5f, -1, 0)}) {
                         script.speed = speed;
                         for (float t = 0; t < 0.5f; t += w.frame) {
@@ -209,18 +209,18 @@ TEST(HeldStill, LiftsCarryEyesHandsAndItems) {
 
 TEST(HeldStill, HandsAndItemsFallWithThePlayer) {
     for (GrabPhysics kind : kinds)
-        for (GrabType how : {GrabType::Snap, GrabType::Precise})
+        for (GrabType mechanic : {GrabType::Snap, GrabType::Precise})
             for (bool isPartOfHand : {false, true})
                 for (float rate : rates) {
-                    SCOPED_TRACE(format("kind {0}, {1}, below the hand: {2}, {3} frames a second", int(kind), int(how),
-                                        isPartOfHand, rate));
+                    SCOPED_TRACE(format("kind {0}, {1}, below the hand: {2}, {3} frames a second", int(kind),
+                                        int(mechanic), isPartOfHand, rate));
                     FullHands w(rate);
                     FullHands::Side& side = w.sides[1];
                     SceneObject& bottle = content().load<Template>("props/bottle")->instantiate(w.world);
                     bottle.setPose(side.anchor->pose());
                     Grabbable& item = *bottle.get<Grabbable>();
                     item.GrabPhysics = kind;
-                    item.GrabMechanic = how;
+                    item.GrabMechanic = mechanic;
                     item.ParentToHands = isPartOfHand;
                     w.world.frames(1, w.frame);
                     side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
@@ -264,9 +264,8 @@ TEST(HeldStill, HandsSlideSmoothlyOverATable) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
         w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
-        w.moveHands(0.5f, [](auto& s, float t) {
-            return Pose{s.rest.position - Vector3(0, 0.8f * t, 0)};
-        }); // 2 cm into the table
+        // 2 cm into the table
+        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.8f * t, 0)}; });
         float last = side.hand->object().position().x, shortest = 1, longest = 0;
         for (float t = 0; t < 1; t += w.frame) {
             side.device->set(Pose{side.rest.position + Vector3(-0.3f * t, -0.42f, 0)});
@@ -400,8 +399,8 @@ TEST(HeldStill, RubberBallsRestWhenPressedAgainstAWall) {
         FullHands::Side& side = w.sides[1];
         SceneObject& ball = w.take(side, "rubber_ball").object();
         w.run(0.5);
-        w.moveHands(1,
-                    [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, 0.6f * t)}; }); // 30 cm too far
+        // 30 cm into the wall
+        w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, 0.6f * t)}; });
         Vector3 place = ball.position();
         for (float t = 0; t < 1; t += w.frame) {
             w.world.frame(w.frame);
@@ -618,9 +617,8 @@ TEST(HeldStill, HeldItemsAreNotPushedIntoATable) {
             if (withBoth) w.sides[0].hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
             w.run(0.5);
             Vector3 before = board.position();
-            w.moveHands(0.5f, [](auto& s, float t) {
-                return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)};
-            }); // 30 cm too far
+            // 30 cm into the table
+            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)}; });
             float lowest = 9, fastest = 0;
             for (int i = 0; i < 144; ++i) {
                 w.world.frame(w.frame);

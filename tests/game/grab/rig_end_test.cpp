@@ -1,4 +1,4 @@
-// The player's rig may be hidden, destroyed or replaced at any time. Its hands do the same, and drop their items.
+// The player's rig may be hidden, destroyed or replaced at any time. Its hands disappear with it, and drop their items.
 #include "game/grab/snap_zone.h"
 #include "tests/support/full_hands.h"
 

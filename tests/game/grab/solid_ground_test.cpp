@@ -105,8 +105,8 @@ TEST(SolidGround, ItemsPushedAgainstAThinWallStayInFrontOfIt) {
 TEST(SolidGround, ItemsPickedUpBelowADeskReachTheController) {
     for (float rate : rates)
         for (const char* prop : {"pen", "syringe", "tweezers", "nothing"})
-            for (Vector3 place : {Vector3(0.25f, 1.1f, 0.5f),
-                                  Vector3(0.9f, 1.5f, 0.3f)}) { // in front of the desk, and beside its corner
+            // In front of the desk, and beside its corner
+            for (Vector3 place : {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) {
                 SCOPED_TRACE(format("{0} frames a second, {1} to {2}", rate, prop, place));
                 FullHands w(rate);
                 w.world.box("Top", {0.1f, 0.74f, 0.9f}, {1.2f, 0.03f, 0.6f});

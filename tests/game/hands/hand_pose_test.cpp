@@ -29,15 +29,15 @@ struct Hand {
     // Returns the largest angle between a finger joint and the pose, in degrees.
     float differenceTo(const std::string& pose) const {
         auto joints = content().load<HandPose>("player/poses/" + pose)->Joints;
-        float most = 0;
+        float largest = 0;
         std::pair<const HandPoser::Joints&, const HandPoser::Bones&> fingers[] = {
             {joints.ThumbJoints, poser.ThumbJoints},
             {joints.IndexJoints, poser.IndexJoints},
             {joints.PinkyJoints, poser.PinkyJoints}};
         for (auto& [recorded, bones] : fingers)
             for (size_t i = 0; i < bones.size(); ++i)
-                most = std::max(most, angle(poseFor(*bones[i], recorded[i]).rotation, bones[i]->localRotation()));
-        return most;
+                largest = std::max(largest, angle(poseFor(*bones[i], recorded[i]).rotation, bones[i]->localRotation()));
+        return largest;
     }
     SceneObject &anchor, &object;
     HandController& controller;
@@ -176,7 +176,7 @@ TEST_F(Fingers, PreferAnimationsToToolsAndToolsToTheIdlePose) {
     expectPose("relaxed", "the pen was destroyed");
 }
 
-TEST_F(Fingers, PoseAnAvatarsHandForTheTriggerToo) {
+TEST_F(Fingers, PoseAnAvatarsHandWhenTheTriggerIsPulled) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0}), avatar(world, "right", {0, 1, 2});
@@ -228,16 +228,16 @@ TEST_F(Fingers, HoldSmallItemsBetweenTheirTips) {
             PlayWorld world;
             physics().gravity = Vector3(0);
             Hand hand(world, side, {0, 1, 0});
-            SceneObject& thing = content().load<Template>(format("props/{0}", prop))->instantiate(world);
-            auto parts = thing.allInChildren<Collider>();
+            SceneObject& item = content().load<Template>(format("props/{0}", prop))->instantiate(world);
+            auto parts = item.allInChildren<Collider>();
             Collider& form =
                 **std::find_if(parts.begin(), parts.end(), [](Collider* part) { return !part->isTrigger(); });
-            thing.setPosition({0, 1, 0});
+            item.setPosition({0, 1, 0});
             world.frames(5);
             world.input->LeftGrip = world.input->RightGrip = 1;
-            hand.grabber.GrabGrabbable(thing.get<Grabbable>(), false, nullptr);
+            hand.grabber.GrabGrabbable(item.get<Grabbable>(), false, nullptr);
             world.run(1);
-            ASSERT_EQ(hand.grabber.HeldGrabbable, thing.get<Grabbable>());
+            ASSERT_EQ(hand.grabber.HeldGrabbable, item.get<Grabbable>());
             for (auto* finger : {&hand.poser.ThumbJoints, &hand.poser.IndexJoints}) {
                 Vector3 tip = (*finger)[3]->position();
                 EXPECT_LT(distance(form.closestPoint(tip), tip), 0.013f)
@@ -253,10 +253,10 @@ TEST_F(Fingers, StopAtAWallWhetherOpenOrClosed) {
         world.box("Wall", {0, 1, 0.6f}, {2, 2, 0.4f}); // its front is at z = 0.4
         world.input->RightGrip = grip;
         auto reachesTo = [&] {
-            float most = -9;
+            float largest = -9;
             for (auto* bones : {&hand.poser.IndexJoints, &hand.poser.MiddleJoints, &hand.poser.ThumbJoints})
-                for (auto& bone : *bones) most = std::max(most, bone->position().z);
-            return most;
+                for (auto& bone : *bones) largest = std::max(largest, bone->position().z);
+            return largest;
         };
         auto moveTo = [&](float z, double time) {
             float from = hand.anchor.position().z;
@@ -447,9 +447,9 @@ TEST(AvatarHand, ReturnsToTheWristWhenTheHeldItemIsDestroyed) {
     }
 }
 
-TEST_F(Fingers, FollowTheControllerAndPoseAfterTheHeldItem) {
-    for (auto& [read, said] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}})
-        EXPECT_EQ(SampleHandController::correctValue(read), said);
+TEST_F(Fingers, FollowTheControllerAndUseThePoseOfTheHeldItem) {
+    for (auto& [read, rounded] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}})
+        EXPECT_EQ(SampleHandController::correctValue(read), rounded);
     TestWorld world;
     InputDevice& controller = world.part<Input>().connect(InputDevice::RightHand, "controller");
     SceneObject& object = world.create("Hand");

@@ -61,13 +61,13 @@ TEST_F(Mechanisms, DestroyedItemsLeaveTheHandAndRespawn) {
     damageable.ActivateGameObjectsOnDeath = {shards};
     auto& collider = cup.object().add<DamageCollider>();
     collider.TakeCollisionDamage = true;
-    std::string heard;
-    damageable.onDamaged.add([&](float amount) { heard += amount == 5 ? "hit " : "? "; });
+    std::string events;
+    damageable.onDamaged.add([&](float amount) { events += amount == 5 ? "hit " : "? "; });
     damageable.onDestroyed.add([&] {
-        heard += "dead ";
+        events += "dead ";
         damageable.DestroyThis(); // must have no effect
     });
-    damageable.onRespawn.add([&] { heard += "back"; });
+    damageable.onRespawn.add([&] { events += "back"; });
     SceneObject& table = world.box("Table", {0, 0.4f, 0}, {1, 0.8f, 1});
     world.frames(5);
     right.grab();
@@ -88,7 +88,7 @@ TEST_F(Mechanisms, DestroyedItemsLeaveTheHandAndRespawn) {
     EXPECT_EQ(damageable.Health, 10);
     EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
     EXPECT_FALSE(shards.isActive());
-    EXPECT_TRUE(heard == "hit hit dead back") << heard;
+    EXPECT_TRUE(events == "hit hit dead back") << events;
 }
 
 TEST_F(Mechanisms, ItemsThatDeactivateThemselvesOnDeathRespawn) {

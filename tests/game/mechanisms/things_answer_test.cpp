@@ -85,13 +85,13 @@ TEST(Props, HighlightStaysWhileTheHandRestsAndEndsWhenItCloses) {
     }
 }
 
-TEST(Props, SoundOnlyWhenTheyLand) {
+TEST(Props, MakeSoundsOnlyWhenTheyLand) {
     for (const char* name : {"plush_toy", "bottle", "tweezers", "pen", "syringe", "reflex_hammer", "rubber_ball",
                              "oximeter", "bandage_roll"}) {
         PropsTable w(72);
-        SceneObject& thing = *w.world.find(name);
+        SceneObject& object = *w.world.find(name);
         size_t before = w.soundCount();
-        thing.setPose({0, 0.9f, -1}, euler(30, 40, 20));
+        object.setPose({0, 0.9f, -1}, euler(30, 40, 20));
         w.run(4);
         size_t landed = w.soundCount() - before;
         EXPECT_GE(landed, 1u) << name;

@@ -491,13 +491,13 @@ TEST_F(Range, SkeletonsFollowAnotherOneAndReturnToTheirOwnPose) {
 
 TEST_F(Range, DollsStayInTheHandAtTheGrabPointSetByAScript) {
     using namespace Hestan::Framework;
-    for (GrabType how : {GrabType::Precise, GrabType::Snap})
+    for (GrabType mechanic : {GrabType::Precise, GrabType::Snap})
         for (bool isParented : {false, true}) {
-            SCOPED_TRACE(std::string(how == GrabType::Snap ? "snap" : "precise") +
+            SCOPED_TRACE(std::string(mechanic == GrabType::Snap ? "snap" : "precise") +
                          (isParented ? ", parented to the hand" : ""));
             SceneObject& doll = world.item("Doll", hand.target.position(), {0.05f, 0.2f, 0.05f}).object();
             Grabbable& item = *doll.get<Grabbable>();
-            item.GrabMechanic = how;
+            item.GrabMechanic = mechanic;
             item.ParentToHands = isParented;
             SceneObject& arm = world.create("Arm", &doll);
             arm.setLocalPosition({0, 0.1f, 0});
@@ -516,7 +516,7 @@ TEST_F(Range, DollsStayInTheHandAtTheGrabPointSetByAScript) {
             EXPECT_LT(distanceToHand(), 0.01f);
 
             item.DropItem(hand.grabber);
-            EXPECT_EQ(item.GrabMechanic, how);
+            EXPECT_EQ(item.GrabMechanic, mechanic);
             run(0.1);
             grab(doll, hand);
             run(0.3);

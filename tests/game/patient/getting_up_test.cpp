@@ -7,8 +7,8 @@
 using namespace engine;
 
 namespace {
-struct FallenPatient
-    : testing::TestWithParam<std::tuple<const char*, Vector3>> { // name, and velocity of the push in m/s
+// The parameters are a name, and the velocity of the push in m/s.
+struct FallenPatient : testing::TestWithParam<std::tuple<const char*, Vector3>> {
     PatientScene scene;
     SceneObject& model = *scene.patient.childAt(0);
     float height() const { return scene.body.find("Bip001 Head")->transform->position().y; }
@@ -29,10 +29,10 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     scene.world.run(1.5);
     EXPECT_LT(height(), 0.5f);
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Fallen);
-    Vector3 lay = pelvis.transform->position();
-    EXPECT_GT(length(Vector3(lay.x, 0, lay.z)), 0.2f);
-    EXPECT_LT(distance(model.position(), Vector3(lay.x, 0, lay.z)),
-              0.02f); // scripts find the patient at the model's position
+    Vector3 lyingPosition = pelvis.transform->position();
+    EXPECT_GT(length(Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.2f);
+    // Scripts find the patient at the model's position
+    EXPECT_LT(distance(model.position(), Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.02f);
 
     for (int i = 0; i < 600 && scene.body.balance() != RagdollController::Balance::Standing; ++i) {
         scene.world.frames(1);
@@ -42,7 +42,7 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     scene.world.run(1);
     EXPECT_NEAR(height(), standing, 0.05f);
     EXPECT_LT(scene.worst(), 0.03f);
-    EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lay * Vector3(1, 0, 1)), 0.9f);
+    EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)), 0.9f);
     EXPECT_LT(angle(model.up(), up), 1);
 }
 
@@ -65,13 +65,13 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
         return scene.patient.childAt(0)->position();
     };
-    Vector3 stands = rise([](PlayWorld&, Vector3) {});
+    Vector3 standingPosition = rise([](PlayWorld&, Vector3) {});
     auto table = [](PlayWorld& world, Vector3 lies) {
         world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f});
     };
     rise(table);
     rise(table, true);
-    rise([&](PlayWorld& world, Vector3) { world.box("Post", stands + up, {0.2f, 2, 0.2f}); });
+    rise([&](PlayWorld& world, Vector3) { world.box("Post", standingPosition + up, {0.2f, 2, 0.2f}); });
 }
 
 // A patient who lies partly on a table, or on another patient, crawls off before getting up. Otherwise they would stand
@@ -94,11 +94,12 @@ TEST(Patient, GetsUpOnlyOnLevelGround) {
             scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
         scene.world.run(1);
         EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
-        Vector3 stands = scene.patient.childAt(0)->position();
+        Vector3 standingPosition = scene.patient.childAt(0)->position();
         for (Vector3 sole :
              {Vector3(0.08f, 0, 0), Vector3(-0.08f, 0, 0), Vector3(0, 0, 0.08f), Vector3(0, 0, -0.08f)}) {
-            bool isOnTable = std::abs(stands.x + sole.x) < 0.7f && std::abs(stands.z + sole.z) < 0.33f;
-            EXPECT_NEAR(stands.y, isOnTable ? 0.6f : 0, 0.02f);
+            bool isOnTable =
+                std::abs(standingPosition.x + sole.x) < 0.7f && std::abs(standingPosition.z + sole.z) < 0.33f;
+            EXPECT_NEAR(standingPosition.y, isOnTable ? 0.6f : 0, 0.02f);
         }
     }
 
@@ -153,12 +154,14 @@ TEST(Patient, RevivesWhereTheyLay) {
     scene.body.state = RagdollController::State::Dead;
     scene.muscle("Spine1").body->addForce({0, 0, 4}, ForceMode::VelocityChange);
     scene.world.run(3);
-    Vector3 lay = scene.muscle("Pelvis").transform->position();
+    Vector3 lyingPosition = scene.muscle("Pelvis").transform->position();
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(6);
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
     EXPECT_LT(scene.worst(), 0.03f);
-    EXPECT_LT(distance(scene.muscle("Pelvis").transform->position() * Vector3(1, 0, 1), lay * Vector3(1, 0, 1)), 0.9f);
+    EXPECT_LT(
+        distance(scene.muscle("Pelvis").transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)),
+        0.9f);
 }
 
 // Moves the model at a constant speed, at various frame rates and with a stopped animator.
@@ -200,15 +203,15 @@ TEST(Patient, MovesSmoothlyWhenTheAnimatorSkipsFrames) {
         }
         return path;
     };
-    auto fine = walk(1), rough = walk(3);
-    float fastest = 0, fastestRough = 0, slowest = 1;
-    for (size_t i = 73; i < fine.size(); ++i) {
-        float speed = distance(fine[i], fine[i - 1]) * 72, roughSpeed = distance(rough[i], rough[i - 1]) * 72;
-        fastest = std::max(fastest, speed), fastestRough = std::max(fastestRough, roughSpeed);
-        if (speed > 1) slowest = std::min(slowest, roughSpeed);
+    auto smooth = walk(1), coarse = walk(3);
+    float fastest = 0, fastestCoarse = 0, slowest = 1;
+    for (size_t i = 73; i < smooth.size(); ++i) {
+        float speed = distance(smooth[i], smooth[i - 1]) * 72, coarseSpeed = distance(coarse[i], coarse[i - 1]) * 72;
+        fastest = std::max(fastest, speed), fastestCoarse = std::max(fastestCoarse, coarseSpeed);
+        if (speed > 1) slowest = std::min(slowest, coarseSpeed);
     }
     EXPECT_GT(fastest, 1);
-    EXPECT_LT(fastestRough, fastest * 1.4f);
+    EXPECT_LT(fastestCoarse, fastest * 1.4f);
     EXPECT_GT(slowest, 0.3f); // the foot never stops in the middle of a step
 }
 

@@ -48,7 +48,7 @@ struct Limbs : testing::Test {
 DESCRIBE(HitCounter, RagdollBehaviour) {}
 DESCRIBE(Ring, Component) {}
 
-TEST_F(Limbs, AreLooseExceptForTheHeldOnes) {
+TEST_F(Limbs, AreLooseWhileOthersAreHeld) {
     scene.helper.massScale = 2;
     float weight = mass(), spine = scene.muscle("Spine1").maxPinWeight;
     auto isOpen = [](Muscle& hand) { return hand.transform->get<CapsuleCollider>()->isTrigger(); };
@@ -83,8 +83,8 @@ TEST_F(Limbs, AreLooseExceptForTheHeldOnes) {
 }
 
 TEST_F(Limbs, CanOnlyBeGrabbedByAHandThatTouchesThem) {
-    right.target.setPosition(leftHand.transform->position() +
-                             Vector3(-0.15f, 0, 0.1f)); // within reach, but without touching the limb
+    // Within reach, but without touching the limb
+    right.target.setPosition(leftHand.transform->position() + Vector3(-0.15f, 0, 0.1f));
     world.run(0.5);
     right.grab();
     EXPECT_FALSE(right.grabber->HoldingItem());
@@ -358,7 +358,7 @@ TEST(CurrentPatient, HeldPropsPassThroughTheirHead) {
     EXPECT_TRUE(fork.ignores(head)) << "the fork is still held";
 }
 
-TEST(CurrentPatient, KeepsTheirLimbsApartFromAnotherPatients) {
+TEST(CurrentPatient, IsNotAffectedWhenAnotherPatientIsGrabbed) {
     PatientScene scene;
     SceneObject &ward = scene.world.create("Ward"), &other = PatientScene::place(scene.world, {3, 0, 0});
     for (SceneObject* patient : {&scene.patient, &other}) patient->setParent(&ward);

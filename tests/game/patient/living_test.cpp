@@ -263,9 +263,9 @@ TEST_F(Living, ThrownWeightsKnockThePatientOver) {
     hurl(20); // ignored in the first two seconds
     EXPECT_EQ(body.constraints(), Freeze::All);
     world.run(2);
-    hurl(4); // too weak
+    hurl(4); // 16 kg m/s: too weak
     EXPECT_EQ(body.constraints(), Freeze::All);
-    hurl(20); // strong enough
+    hurl(20); // 80 kg m/s: strong enough
     EXPECT_EQ(body.constraints(), Freeze::None);
     EXPECT_TRUE(control.flying);
     EXPECT_NEAR(control.lastHitForce, 2, 1e-3f);
@@ -580,8 +580,8 @@ TEST_F(Living, CapturedFacesAreShown) {
         R"({"animationValues": {"jaw_open": 0.8, "mouth_phoneme_mbp": 0.5, "eyes_leftEye_blink": 0.2, "eyes_rightEye_blink": 0.5, )"
         R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})"
         "\n";
-    text.insert(0, "{\"uvs\": " + std::string(400000, '[') + std::string(400000, ']') +
-                       "}\n"); // nested too deeply for a recursive parser
+    // Nested too deeply for a recursive parser
+    text.insert(0, "{\"uvs\": " + std::string(400000, '[') + std::string(400000, ']') + "}\n");
     line->send(ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
     for (int i = 0; i < 500 && meshes[0]->blendShapeWeight(64) == 0; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -25,12 +25,12 @@ struct PatientScene {
 
     // The largest distance between a muscle's body and its animated position, in metres.
     float worst() const {
-        float most = 0;
+        float largest = 0;
         for (auto& m : body.muscles)
-            most = std::max(most, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
-        return most;
+            largest = std::max(largest, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
+        return largest;
     }
-    // Name of the muscle with that distance.
+    // Name of the muscle that is farthest from its animated position.
     std::string worstMuscle() const {
         auto offset = [](auto& m) {
             return engine::distance(m->body->simulatedPose().position, m->animatedPosition());
@@ -41,18 +41,18 @@ struct PatientScene {
     }
     // The widest gap between two bodies that a joint connects, in metres.
     float widestGap() const {
-        float most = 0;
+        float largest = 0;
         for (auto& m : body.muscles) {
             if (!m->joint) continue;
             engine::Pose above = body.muscles[size_t(m->parent)]->body->simulatedPose();
-            most = std::max(most, engine::distance((above * engine::Pose{m->joint->connectedAnchor()}).position,
-                                                   m->body->simulatedPose().position));
+            largest = std::max(largest, engine::distance((above * engine::Pose{m->joint->connectedAnchor()}).position,
+                                                         m->body->simulatedPose().position));
         }
-        return most;
+        return largest;
     }
     // The largest angle by which a joint exceeds its limits, in degrees; negative when none does.
     float worstTwist(bool prints = false) const {
-        float most = -1000;
+        float largest = -1000;
         for (auto& m : body.muscles) {
             if (!m->joint) continue;
             engine::Quaternion above = body.muscles[size_t(m->parent)]->body->simulatedPose().rotation;
@@ -68,14 +68,14 @@ struct PatientScene {
             if (prints)
                 std::printf("  %-20s bend %.0f twist %.0f lean %.0f\n", m->name.c_str(), double(twist), double(axis.y),
                             double(axis.z));
-            most = std::max(most, past);
+            largest = std::max(largest, past);
         }
-        return most;
+        return largest;
     }
     float fastest() const {
-        float most = 0;
-        for (auto& m : body.muscles) most = std::max(most, engine::length(m->body->velocity()));
-        return most;
+        float largest = 0;
+        for (auto& m : body.muscles) largest = std::max(largest, engine::length(m->body->velocity()));
+        return largest;
     }
     std::map<engine::SceneObject*, engine::Quaternion> rest;
 };

@@ -34,13 +34,13 @@ TEST_P(PatientAt, StaggersWhenHitByACrateAndStandsAgain) {
     scene.world.run(1);
     SceneObject& crate = scene.world.box("Crate", {0, 1.3f, 1}, Vector3(0.4f), 8);
     crate.get<Body>()->setVelocity({0, 1, -9});
-    float most = 0;
+    float largest = 0;
     for (int i = 0; i < 12; ++i) {
         scene.world.frames(1);
-        most = std::max(most, scene.worst());
+        largest = std::max(largest, scene.worst());
         expectWhole(scene, "struck");
     }
-    EXPECT_GT(most, 0.2f);
+    EXPECT_GT(largest, 0.2f);
     scene.world.run(2);
     expectStanding(scene, "afterwards");
 }
@@ -104,13 +104,13 @@ TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
     ASSERT_TRUE(right.grabber->HeldGrabbable); // the foot or the adjacent calf
     SceneObject& held = right.grabber->HeldGrabbable->object();
     float grip = distance(held.position(), right.target.position());
-    Vector3 lay = pelvis.position();
+    Vector3 lyingPosition = pelvis.position();
     right.moveTo(right.target.position() + Vector3(0, 0.4f, 0), 1);
     right.moveTo(right.target.position() + Vector3(1.8f, 0, 2.4f), 5);
     scene.world.run(2);
-    EXPECT_GT(distance(pelvis.position(), lay), 1.8f);
-    EXPECT_LT(distance(held.position(), right.target.position()),
-              grip + 0.2f); // the foot follows, but doesn't lag behind
+    EXPECT_GT(distance(pelvis.position(), lyingPosition), 1.8f);
+    // The foot stays near the hand
+    EXPECT_LT(distance(held.position(), right.target.position()), grip + 0.2f);
     expectWhole(scene, "dragged");
     right.release();
     scene.world.run(3);
@@ -124,22 +124,22 @@ TEST(Patient, FollowsTheHandThatHoldsThem) {
     scene.world.run(1);
     SceneObject &model = *scene.patient.childAt(0), &held = *scene.muscle("L Hand").transform;
     ASSERT_TRUE(hand.take(held));
-    auto apart = [&] { return distance(held.position(), hand.target.position()); };
+    auto distanceToHand = [&] { return distance(held.position(), hand.target.position()); };
     for (int i = 0; i < 240; ++i) {
         Vector3 step{0, 0, 1 / 80.0f};
         model.move(step, true);
         hand.target.move(step, true);
         scene.world.frames(1);
-        EXPECT_LT(apart(), 0.2f) << i;
+        EXPECT_LT(distanceToHand(), 0.2f) << i;
     }
     scene.body.risesByItself = false;
     scene.body.fall();
     scene.world.run(2);
-    Vector3 lay = scene.muscle("Pelvis").transform->position();
+    Vector3 lyingPosition = scene.muscle("Pelvis").transform->position();
     hand.moveTo(hand.target.position() + Vector3(0, -0.4f, 3), 4);
     scene.world.run(1);
-    EXPECT_LT(apart(), 0.4f);
-    EXPECT_GT(distance(scene.muscle("Pelvis").transform->position(), lay), 1.8f);
+    EXPECT_LT(distanceToHand(), 0.4f);
+    EXPECT_GT(distance(scene.muscle("Pelvis").transform->position(), lyingPosition), 1.8f);
     expectWhole(scene, "dragged");
 }
 

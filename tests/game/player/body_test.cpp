@@ -155,7 +155,7 @@ TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
 
 TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     auto& fade = *world.first<HeadCollisionFade>();
-    auto darkness = [&] { // of the picture
+    auto darkness = [&] { // of the view, 0 to 1
         SceneObject* cover = world.find("ScreenFader");
         return cover ? cover->get<CanvasGroup>()->alpha : 0;
     };
@@ -255,25 +255,25 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     body->setPosition({0, 0, 0.6f});
     world.run(0.3, frame);
     EXPECT_TRUE(sit.isStand);
-    for (int way = 0; way < 3; ++way) {
+    for (int method = 0; method < 3; ++method) {
         press();
-        ASSERT_FALSE(sit.isStand) << way;
+        ASSERT_FALSE(sit.isStand) << method;
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
-        if (way == 0) {
+        if (method == 0) {
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
             world.frames(3, frame);
             hands[0]->set(Control::Primary2DAxis, Vector2(0));
-        } else if (way == 1) {
+        } else if (method == 1) {
             part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
         } else {
             seat.setActive(false);
         }
         world.run(1, frame);
-        EXPECT_TRUE(sit.isStand) << way;
+        EXPECT_TRUE(sit.isStand) << method;
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
-        EXPECT_TRUE(isSteady()) << way;
+        EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
     }
@@ -352,9 +352,9 @@ TEST_F(PlayerBody, ScaleChangesSmoothlyAndStaysFinite) {
     scale.SetScaleMulp(1);
     world.frames(10, frame);
     scale.SetScaleMulp(2);
-    for (float wanted : {1.2f, 1.4f, 1.6f, 1.8f, 2.0f, 2.0f}) {
+    for (float expected : {1.2f, 1.4f, 1.6f, 1.8f, 2.0f, 2.0f}) {
         world.frame(frame);
-        EXPECT_NEAR(solver.bones.root->localScale().x, wanted, 1e-4f);
+        EXPECT_NEAR(solver.bones.root->localScale().x, expected, 1e-4f);
     }
     rig.playerHeight = 0;
     scale.SetScaleMulp(1);

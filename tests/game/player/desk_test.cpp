@@ -20,9 +20,9 @@ TEST(Desk, FirstTreatmentWorksWithMouseAndKeyboard) {
     SceneObject& ball = *world.find("rubber_ball");
     auto& oximeter = *world.find("oximeter")->get<OximeterController>();
     auto isHeld = [](SceneObject& item) { return item.get<Hestan::Grabbable>()->BeingHeld; };
-    Vector3 lay = ball.position();
+    Vector3 start = ball.position();
     EXPECT_TRUE(visit.playUntil([&] { return isHeld(ball); }, 5)) << "the ball did not come to the hand";
-    EXPECT_TRUE(visit.playUntil([&] { return !isHeld(ball) && distance(ball.position(), lay) > 1.5f; }, 3))
+    EXPECT_TRUE(visit.playUntil([&] { return !isHeld(ball) && distance(ball.position(), start) > 1.5f; }, 3))
         << "the ball was not thrown";
     EXPECT_TRUE(visit.playUntil([&] { return isHeld(oximeter.object()); }, 3))
         << "the oximeter did not come to the hand";

@@ -213,7 +213,7 @@ TEST_F(Devices, RigsDisabledDuringAFadeReturnWithAClearView) {
     EXPECT_EQ(fader.FadeInSpeed, usual);
 }
 
-TEST_F(Devices, PlayersSurviveTheHidingOfTheirLift) {
+TEST_F(Devices, PlayersStayActiveWhenTheirLiftIsHidden) {
     rig->setPosition({0, 0.62f, 0});
     SceneObject& lift = world.box("Lift", {0, 0.5f, 0}, {2, 0.2f, 2}, 1);
     lift.get<Body>()->setKinematic(true);

@@ -36,21 +36,21 @@ TEST(Hands, PalmsReportWhichPlayerTheyTouch) {
     Palm mine(world, 1, true, {0, 1, 0}, layer), myOther(world, 1, true, {0, 1, 0.05f}, layer);
     Palm friends(world, 2, false, {0, 1, 2}, layer), stranger(world, 3, false, {0, 1, 0.05f}, 0);
     friends.gesture->gestureInteractionType = GestureInteractionType::LeftHandBack;
-    std::string heard;
-    auto hear = [&](const char* what) {
-        return [&heard, what](int type, PlayerInfo* who) {
-            heard += format("{0} {1} of {2};", what, type, who->playerId);
+    std::string events;
+    auto recordAs = [&](const char* what) {
+        return [&events, what](int type, PlayerInfo* who) {
+            events += format("{0} {1} of {2};", what, type, who->playerId);
         };
     };
-    mine.gesture->InitCallBack(hear("touch"), hear("leave"));
-    friends.gesture->InitCallBack(hear("never"), hear("never"));
+    mine.gesture->InitCallBack(recordAs("touch"), recordAs("leave"));
+    friends.gesture->InitCallBack(recordAs("never"), recordAs("never"));
     world.run(0.2);
-    EXPECT_EQ(heard, ""); // ignores the player's other hand and palms on other layers
+    EXPECT_EQ(events, ""); // ignores the player's other hand and palms on other layers
     friends.palm.setPosition({0, 1, 0.1f});
     world.run(0.1);
     friends.palm.setPosition({0, 1, 2});
     world.run(0.1);
-    EXPECT_EQ(heard, "touch 4 of 2;leave 4 of 2;");
+    EXPECT_EQ(events, "touch 4 of 2;leave 4 of 2;");
     mine.gesture->ReleaseCallBack();
     EXPECT_FALSE(mine.gesture->isEnabled());
 }

@@ -128,7 +128,7 @@ TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
     keyboard.OnInputEvent.add([&] { refused += "full "; });
     keyboard.OnInputEventTip2.add([&] { refused += "digits "; });
     world.frames(2);
-    auto type = [&](const std::string& name) { // as the panel's pointer events call it
+    auto type = [&](const std::string& name) { // calls the keyboard as the panel's pointer events do
         hand.lookAt(keys[name]->position());
         world.frames(1);
         keyboard.OnEnterKeyBorder();

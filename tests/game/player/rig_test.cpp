@@ -108,10 +108,10 @@ TEST_F(Rig, StaysOnTheGroundWhenWalkingDownASlope) {
             ASSERT_TRUE(part<CharacterCapsule>().isGrounded()) << length << " after " << t;
         }
         left = Vector2(0);
-        Vector3 stands = place();
-        EXPECT_NEAR(ramp.toLocal(stands).y, 0.1f, 0.01f);
+        Vector3 before = place();
+        EXPECT_NEAR(ramp.toLocal(before).y, 0.1f, 0.01f);
         world.run(1, frame);
-        EXPECT_LT(distance(place(), stands), 0.001f);
+        EXPECT_LT(distance(place(), before), 0.001f);
     }
 }
 
@@ -309,14 +309,14 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.SimulationVelocity = 500; // nearly straight
     SceneObject& aim = *teleport.TeleportBeginTransform;
-    std::string heard;
-    PlayerTeleport::OnBeforeTeleportFade->add([&] { heard += "fade "; });
-    PlayerMovement::beforeTeleport->add([&] { heard += "before "; });
-    PlayerMovement::afterTeleport->add([&] { heard += "after "; });
+    std::string events;
+    PlayerTeleport::OnBeforeTeleportFade->add([&] { events += "fade "; });
+    PlayerMovement::beforeTeleport->add([&] { events += "before "; });
+    PlayerMovement::afterTeleport->add([&] { events += "after "; });
 
     SceneObject& target = world.box("Target", {0, 0.1f, 2}, {1, 0.2f, 1});
     auto aimAndGo = [&] {
-        heard.clear();
+        events.clear();
         body->setPosition({0, 0, 0});
         body->setEulerAngles({0, 0, 0});
         world.frames(3, frame);
@@ -328,13 +328,13 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
         return length(Vector3(place().x, 0, place().z)) > 0.5f;
     };
     EXPECT_TRUE(aimAndGo());
-    EXPECT_EQ(heard, "fade before after ");
+    EXPECT_EQ(events, "fade before after ");
     EXPECT_NEAR(place().z, 2, 0.45f);
     EXPECT_NEAR(place().y, 0.2f, 0.03f);
 
     target.add<InvalidTeleportArea>();
     EXPECT_FALSE(aimAndGo());
-    EXPECT_EQ(heard, "");
+    EXPECT_EQ(events, "");
     SceneObject::destroyNow(*target.get<InvalidTeleportArea>());
     target.setEulerAngles({-61, 0, 0});
     EXPECT_FALSE(aimAndGo());
@@ -436,7 +436,7 @@ TEST_F(Rig, TeleportArcIsAsLongInSlowMotion) {
     EXPECT_LT(distance(teleport.TeleportMarker->position(), usual), 0.02f);
 }
 
-TEST_F(Rig, AimActionStartsAtThreeQuartersAndEndsBelowAQuarter) {
+TEST_F(Rig, AimActionStartsAtThreeQuartersAndEndsAtAQuarter) {
     part<LocomotionManager>().ChangeLocomotionType(LocomotionType::Teleport);
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.ControlType = TeleportControls::None;

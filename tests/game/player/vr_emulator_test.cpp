@@ -44,14 +44,14 @@ struct VREmulatorTest : testing::Test {
 };
 
 TEST_F(VREmulatorTest, ButtonPressesAndReleasesTheGripOnce) {
-    std::string heard;
+    std::string events;
     auto play = [&](int frames) {
-        heard.clear();
+        events.clear();
         for (int i = 0; i < frames; ++i) {
             world.frames(1);
-            heard += bridge.RightGripDown ? 'D' : bridge.RightGripUp ? 'U' : bridge.RightGrip > 0 ? '-' : '.';
+            events += bridge.RightGripDown ? 'D' : bridge.RightGripUp ? 'U' : bridge.RightGrip > 0 ? '-' : '.';
         }
-        return heard;
+        return events;
     };
     input.report(MouseButton::Left, true);
     EXPECT_EQ(play(3), "D--");
@@ -150,7 +150,7 @@ TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
         input.disconnect(controller);
         world.frames(3);
         EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "the view waits, because the headset may come back";
-        if (callsGoToDesk) emulator->goToDesk(); // recordings call this, because their headset doesn't come back
+        if (callsGoToDesk) emulator->goToDesk(); // as after a recording with a headset
         else input.report(Key::H, true);         // the first key has the same effect
         world.frames(2);
         input.report(Key::H, false);
@@ -176,9 +176,8 @@ TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
 
 TEST_F(VREmulatorTest, UprightPhonesHaveAWideEnoughView) {
     auto& camera = eye.add<Camera>();
-    auto halfWidth = [&] {
-        return std::tan(camera.fieldOfView * toRadians / 2) * camera.aspect();
-    }; // half the view's width in metres, 1 m ahead
+    // Half the view's width in metres, 1 m ahead
+    auto halfWidth = [&] { return std::tan(camera.fieldOfView * toRadians / 2) * camera.aspect(); };
     setScreenSize(1280, 720);
     world.frames(1);
     EXPECT_NEAR(camera.fieldOfView, 60, 1e-3f);

@@ -122,8 +122,8 @@ TEST(Stage, ShotsFollowEachOtherBetweenRequestedOnes) {
         }
         EXPECT_EQ(std::count(seen.begin(), seen.end(), 1), 5) << pool;
         EXPECT_EQ(cameras.playerCamera->position(), Vector3(1, 2, 3));
-        EXPECT_EQ(std::count(seen.begin(), seen.end(), 0),
-                  pool ? 0 : 6); // without a pool, nothing plays between the requests
+        // Without a pool, nothing plays between the requests
+        EXPECT_EQ(std::count(seen.begin(), seen.end(), 0), pool ? 0 : 6);
         cameras.StartCamera(1, -1);
         EXPECT_EQ(world.logged("Error: index out of range"), 1u);
     }
@@ -265,8 +265,8 @@ TEST(Stage, PayloadsAreReadFromEventsAndPresets) {
     EXPECT_FALSE(CameraPayloadEventExtensions::HasCameraMovePayload(&empty));
     CameraPayloadEventExtensions::GetCameraMoveValue(&event)->speed = 3; // copies share their records
     EXPECT_EQ(presets.GetCameraPayload("A")->mMove->speed, 3);
-    EXPECT_EQ(LightPayloadEventExtensions::GetLightColorValue(&event)->colorlist.size(),
-              2u); // creates a payload with defaults
+    // Creates a payload with default values
+    EXPECT_EQ(LightPayloadEventExtensions::GetLightColorValue(&event)->colorlist.size(), 2u);
     EXPECT_FALSE(LightPayloadEventExtensions::HasLightColorPayload(&event));
 
     Vm vm;

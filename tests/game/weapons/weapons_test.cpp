@@ -74,7 +74,7 @@ TEST(Weapons, ShootAndLoadInTheRightOrder) {
         ReloadType rounds;
         int count; // not counting the one in the chamber
         bool inChamber, mustChamber, autoChamber;
-        FiringType how;
+        FiringType method;
         const char *inputs, *events;
     } cases[] = {
         {InfiniteAmmo, 0, false, false, true, FiringType::Semi, "pph", "sss"},
@@ -98,7 +98,7 @@ TEST(Weapons, ShootAndLoadInTheRightOrder) {
             w.weapon->BulletInChamber = c.inChamber;
             w.weapon->MustChamberRounds = c.mustChamber;
             w.weapon->AutoChamberRounds = c.autoChamber;
-            w.weapon->FiringMethod = c.how;
+            w.weapon->FiringMethod = c.method;
             EXPECT_EQ(w.play(c.inputs), c.events) << "case " << &c - cases << (both ? ", both hands" : "");
         }
 }
@@ -233,16 +233,16 @@ TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
         ASSERT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 0)) << rate;
         EXPECT_FALSE(w.sides[0].hand->HoldingObject());
         w.sides[0].grip = 0;
-        float most = 0, shake = 0;
+        float largest = 0, shake = 0;
         Vector3 last(0);
         auto watch = [&](const char* during, float seconds, auto&& move) {
-            most = 0;
+            largest = 0;
             for (float t = 0; t < seconds; t += w.frame) {
                 move(t);
                 w.world.frame(w.frame);
-                most = std::max(most, w.gap());
+                largest = std::max(largest, w.gap());
             }
-            EXPECT_LT(most, 0.001f) << rate << ", " << during;
+            EXPECT_LT(largest, 0.001f) << rate << ", " << during;
         };
         Pose rest = w.sides[1].rest;
         watch("rest", 0.5f, [](float) {});
@@ -399,9 +399,9 @@ TEST(Weapons, DispensersGiveAmmunitionForTheHeldWeapon) {
 }
 
 TEST(Weapons, SingleRoundsCanBeInsertedUntilTheWeaponIsFull) {
-    for (ReloadType how : {ReloadType::ManualClip, ReloadType::InternalAmmo}) {
+    for (ReloadType method : {ReloadType::ManualClip, ReloadType::InternalAmmo}) {
         Pistol w;
-        w.weapon->ReloadMethod = how;
+        w.weapon->ReloadMethod = method;
         w.weapon->MaxInternalAmmo = 2;
         SceneObject& port = w.world.create("Port");
         port.setPosition({0, 1, 2});
