@@ -9,11 +9,11 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-std::string heard;
+std::string events;
 
-// Writes down what reaches it.
+// Records the events that it receives.
 struct Hears : Component {
-    void note(const char* what) { heard += object().name() + " " + what + "\n"; }
+    void note(const char* what) { events += object().name() + " " + what + "\n"; }
 };
 struct HearsPresses : Hears, PointerDownHandler, PointerUpHandler, PointerClickHandler {
     void OnPointerDown(PointerEvent&) override { note("down"); }
@@ -29,7 +29,7 @@ struct HearsDrags : Hears, BeginDragHandler, DragHandler, EndDragHandler {
 DESCRIBE(HearsPresses, Component) {}
 DESCRIBE(HearsDrags, Component) {}
 
-// A panel two metres ahead of two hands with pointers; a unit of it is a centimetre.
+// A panel 2 m in front of two hands with pointers. One panel unit is 1 cm.
 struct HandPointerTest : testing::Test {
     PlayWorld world;
     Ref<VRUISystem> ui = VRUISystem::Instance();
@@ -38,7 +38,7 @@ struct HandPointerTest : testing::Test {
     SceneObject& right = world.create("RightPointer");
 
     HandPointerTest() {
-        heard.clear();
+        events.clear();
         canvas.object().setPosition({0, 1.5f, 2});
         canvas.object().setLocalScale(Vector3(0.01f));
         canvas.rectangle().setSizeDelta({300, 200});
@@ -72,14 +72,14 @@ struct HandPointerTest : testing::Test {
         for (SceneObject* hand : {&left, &right}) hand->lookAt(canvas.object().toWorld({at, 0}));
         world.frames(frames);
     }
-    void pull(bool held, int frames = 1) {
+    void setTrigger(bool held, int frames = 1) {
         world.input->RightTrigger = held ? 1 : 0;
         world.frames(frames);
     }
-    std::string since() { return std::exchange(heard, ""); }
+    std::string takeEvents() { return std::exchange(events, ""); }
 };
 
-TEST_F(HandPointerTest, PressesAndDragsComeInTheirOrder) {
+TEST_F(HandPointerTest, PressAndDragEventsArriveInOrder) {
     SceneObject& button = element("button", {0, 0}, {40, 40});
     button.add<HearsPresses>();
     SceneObject& list = element("list", {-100, 0}, {80, 180});
@@ -90,97 +90,97 @@ TEST_F(HandPointerTest, PressesAndDragsComeInTheirOrder) {
     knob.add<HearsDrags>();
 
     aim({0, 0});
-    pull(true, 3);
-    pull(false, 2);
-    EXPECT_EQ(since(), "button down\nbutton click\nbutton up\n");
+    setTrigger(true, 3);
+    setTrigger(false, 2);
+    EXPECT_EQ(takeEvents(), "button down\nbutton click\nbutton up\n");
 
     aim({0, 0});
-    pull(true);
-    aim({0, 1}); // a centimetre is no drag
-    pull(false);
-    EXPECT_EQ(since(), "button down\nbutton click\nbutton up\n");
+    setTrigger(true);
+    aim({0, 1}); // 1 cm is too little for a drag
+    setTrigger(false);
+    EXPECT_EQ(takeEvents(), "button down\nbutton click\nbutton up\n");
 
     aim({100, 0});
-    pull(true);
+    setTrigger(true);
     aim({100, 20});
     aim({100, 40});
     aim({100, 60});
-    pull(false);
-    EXPECT_EQ(since(),
+    setTrigger(false);
+    EXPECT_EQ(takeEvents(),
               "knob down\nknob begin\nknob drag\nknob begin\nknob drag\nknob drag\nknob click\nknob up\nknob end\n");
 
     aim({-100, 0});
-    pull(true);
+    setTrigger(true);
     aim({-100, 10});
     aim({-100, 12});
-    pull(false, 3);
-    EXPECT_EQ(since(), "row down\nlist begin\nlist drag\nlist begin\nlist drag\nrow up\nlist end\n")
-        << "who scrolls does not press";
+    setTrigger(false, 3);
+    EXPECT_EQ(takeEvents(), "row down\nlist begin\nlist drag\nlist begin\nlist drag\nrow up\nlist end\n")
+        << "scrolling doesn't click";
 }
 
-TEST_F(HandPointerTest, ADragOfASingleFrameEndsToo) {
+TEST_F(HandPointerTest, DragsOfASingleFrameEnd) {
     SceneObject& knob = element("knob", {0, 0}, {200, 180});
     knob.add<HearsDrags>();
     aim({0, 0});
-    pull(true);
-    aim({0, 40}); // one frame on the way
-    pull(false);
-    EXPECT_EQ(since(), "knob begin\nknob drag\nknob end\n");
+    setTrigger(true);
+    aim({0, 40}); // dragged for a single frame
+    setTrigger(false);
+    EXPECT_EQ(takeEvents(), "knob begin\nknob drag\nknob end\n");
     aim({0, -40}, 3);
-    EXPECT_EQ(since(), "") << "it follows the ray without a trigger";
+    EXPECT_EQ(takeEvents(), "") << "must not follow the ray without the trigger";
 }
 
-TEST_F(HandPointerTest, APressThatEndsUnseenIsNoClick) {
+TEST_F(HandPointerTest, InterruptedPressesDoNotClick) {
     element("button", {0, 0}, {60, 60}).add<HearsPresses>();
     aim({0, 0});
     struct {
         const char* what;
         std::function<void(bool)> allow;
-    } cases[] = {{"no input", [&](bool on) { ui->setAllowInput(on); }},
+    } cases[] = {{"input is not allowed", [&](bool on) { ui->setAllowInput(on); }},
                  {"the module is off", [&](bool on) { ui->setEnabled(on); }},
-                 {"the hand is away", [&](bool on) { right.setActive(on); }}};
+                 {"the hand is hidden", [&](bool on) { right.setActive(on); }}};
     for (auto& c : cases) {
-        pull(true, 2);
+        setTrigger(true, 2);
         c.allow(false);
         world.frames(1);
-        EXPECT_EQ(since(), "button down\nbutton up\n") << c.what;
-        pull(false);
+        EXPECT_EQ(takeEvents(), "button down\nbutton up\n") << c.what;
+        setTrigger(false);
         c.allow(true);
         world.frames(2);
-        EXPECT_EQ(since(), "") << c.what;
-        // Nor does a trigger that was pulled for something else.
+        EXPECT_EQ(takeEvents(), "") << c.what;
+        // Neither does a trigger that was pulled before input was allowed again.
         c.allow(false);
-        pull(true);
+        setTrigger(true);
         c.allow(true);
         world.frames(2);
-        pull(false, 2);
-        EXPECT_EQ(since(), "") << c.what;
-        pull(true);
-        pull(false);
-        EXPECT_EQ(since(), "button down\nbutton click\nbutton up\n") << c.what;
+        setTrigger(false, 2);
+        EXPECT_EQ(takeEvents(), "") << c.what;
+        setTrigger(true);
+        setTrigger(false);
+        EXPECT_EQ(takeEvents(), "button down\nbutton click\nbutton up\n") << c.what;
     }
 }
 
-TEST_F(HandPointerTest, APressFollowsTheRay) {
+TEST_F(HandPointerTest, ClicksGoToTheElementWhereTheTriggerIsReleased) {
     SceneObject& first = element("first", {-60, 0}, {60, 60});
     SceneObject& second = element("second", {60, 0}, {60, 60});
     first.add<Button>();
     first.add<HearsPresses>();
     second.add<HearsPresses>();
     aim({-60, 0});
-    pull(true);
+    setTrigger(true);
     EXPECT_EQ(first.get<Button>()->state(), Selectable::State::Pressed);
     aim({60, 0});
     EXPECT_NE(first.get<Button>()->state(), Selectable::State::Pressed);
-    pull(false);
-    EXPECT_EQ(since(), "first down\nfirst up\nsecond click\nsecond up\n");
+    setTrigger(false);
+    EXPECT_EQ(takeEvents(), "first down\nfirst up\nsecond click\nsecond up\n");
 
-    // One that ends under the finger, and a hand that ends with its ray.
+    // The pressed element is destroyed, then the hand with its pointer.
     aim({60, 0});
-    pull(true);
+    setTrigger(true);
     second.destroyNow();
-    pull(false);
-    EXPECT_EQ(since(), "second down\n");
+    setTrigger(false);
+    EXPECT_EQ(takeEvents(), "second down\n");
     right.destroyNow();
     world.frames(2);
     SceneObject& other = world.create("RightPointer");
@@ -188,12 +188,12 @@ TEST_F(HandPointerTest, APressFollowsTheRay) {
     other.add<UIPointer>();
     other.lookAt(first.position());
     world.frames(2);
-    pull(true);
-    pull(false);
-    EXPECT_EQ(since(), "first down\nfirst click\nfirst up\n");
+    setTrigger(true);
+    setTrigger(false);
+    EXPECT_EQ(takeEvents(), "first down\nfirst click\nfirst up\n");
 }
 
-TEST_F(HandPointerTest, AButtonClicksOnceAListScrollsAndTheOtherTriggerTakesThePointer) {
+TEST_F(HandPointerTest, ButtonsClickListsScrollAndTheOtherTriggerTakesThePointer) {
     int clicks = 0;
     auto& button = element("button", {80, 0}, {60, 60}).add<Button>();
     button.onClick.add([&] { ++clicks; });
@@ -205,17 +205,17 @@ TEST_F(HandPointerTest, AButtonClicksOnceAListScrollsAndTheOtherTriggerTakesTheP
     scroll.setVerticalNormalizedPosition(1);
 
     aim({80, 0});
-    pull(true, 10);
-    pull(false, 3);
+    setTrigger(true, 10);
+    setTrigger(false, 3);
     EXPECT_EQ(clicks, 1);
 
     float top = content.get<Rectangle>()->anchoredPosition().y;
     aim({-60, -60});
-    pull(true);
+    setTrigger(true);
     for (float y = -50; y < 61; y += 10) aim({-60, y});
-    pull(false);
-    EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 100, 15) << "it follows the ray";
-    EXPECT_TRUE(ui->isEnterScrollView() == false) << "rows that nobody can click are no goal of the pointer";
+    setTrigger(false);
+    EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 100, 15) << "the list follows the ray";
+    EXPECT_TRUE(ui->isEnterScrollView() == false) << "a list without clickable rows doesn't count as a target";
     top = content.get<Rectangle>()->anchoredPosition().y;
     world.input->RightThumbstickAxis = {0, -1};
     world.frames(2);
@@ -233,59 +233,60 @@ TEST_F(HandPointerTest, AButtonClicksOnceAListScrollsAndTheOtherTriggerTakesTheP
     EXPECT_EQ(ui->CameraCaster()->object().parent(), &left);
     ui->SetGrabed(true);
     aim({80, 0});
-    pull(true, 2);
-    pull(false);
-    EXPECT_EQ(ui->SelectedHand, ControllerHand::Left) << "a hand that holds something does not take it";
-    EXPECT_EQ(clicks, 2) << "yet any trigger presses";
+    setTrigger(true, 2);
+    setTrigger(false);
+    EXPECT_EQ(ui->SelectedHand, ControllerHand::Left) << "a hand that holds an item doesn't take the pointer";
+    EXPECT_EQ(clicks, 2) << "but its trigger still clicks";
     ui->setAllowInput(false);
     EXPECT_FALSE(left.isActive() || right.isActive());
 }
 
-TEST_F(HandPointerTest, WhatOneHandDragsStaysWhereItIsWhenTheOtherOnePresses) {
+TEST_F(HandPointerTest, DragsEndWhenTheOtherHandPresses) {
     for (const char* name : {"knob", "list"}) {
-        SceneObject& thing = element(name, {name[0] == 'k' ? 100.0f : -100.0f, 0}, {80, 180});
-        thing.add<HearsPresses>();
-        thing.add<HearsDrags>();
+        SceneObject& object = element(name, {name[0] == 'k' ? 100.0f : -100.0f, 0}, {80, 180});
+        object.add<HearsPresses>();
+        object.add<HearsDrags>();
     }
     left.lookAt(canvas.object().toWorld({-100, 0, 0}));
     right.lookAt(canvas.object().toWorld({100, 0, 0}));
-    pull(true, 2);
+    setTrigger(true, 2);
     right.lookAt(canvas.object().toWorld({100, 40, 0}));
     world.frames(3);
-    since();
+    takeEvents();
     world.input->LeftTrigger = 1;
     world.frames(3);
-    EXPECT_EQ(since(), "knob drag\nknob up\nknob end\nlist down\n");
+    EXPECT_EQ(takeEvents(), "knob drag\nknob up\nknob end\nlist down\n");
     world.input->LeftTrigger = 0;
     world.frames(3);
-    EXPECT_EQ(since(), "list click\nlist up\n") << "the right trigger is still held: that is no new press";
+    EXPECT_EQ(takeEvents(), "list click\nlist up\n")
+        << "the right trigger was held all the time, so this is no new press";
     for (float pulled : {1.0f, 0.0f}) {
         world.input->LeftTrigger = pulled;
         world.frames(2);
     }
-    EXPECT_EQ(since(), "list down\nlist click\nlist up\n");
-    pull(false);
-    pull(true, 2);
-    EXPECT_EQ(since(), "knob down\n");
-    pull(false);
-    since();
-    for (float* trigger : {&world.input->LeftTrigger,
-                           &world.input->RightTrigger}) { // who writes fast presses one key before the last one is up
+    EXPECT_EQ(takeEvents(), "list down\nlist click\nlist up\n");
+    setTrigger(false);
+    setTrigger(true, 2);
+    EXPECT_EQ(takeEvents(), "knob down\n");
+    setTrigger(false);
+    takeEvents();
+    // Fast typing presses the next key before the last one is released
+    for (float* trigger : {&world.input->LeftTrigger, &world.input->RightTrigger}) {
         *trigger = 1;
         world.frames(2);
     }
     world.input->LeftTrigger = 0;
     world.frames(2);
-    EXPECT_EQ(since(), "list down\nlist click\nlist up\nknob down\n");
+    EXPECT_EQ(takeEvents(), "list down\nlist click\nlist up\nknob down\n");
 }
 
-TEST_F(HandPointerTest, TrackedHandsPressNothingWhileTheirGesturesHaveAMeaning) {
+TEST_F(HandPointerTest, TrackedHandsDoNotClickDuringConfiguredGestures) {
     int clicks = 0;
     element("button", {0, 0}, {60, 60}).add<Button>().onClick.add([&] { ++clicks; });
     aim({0, 0});
     auto click = [&] {
-        pull(true);
-        pull(false);
+        setTrigger(true);
+        setTrigger(false);
         return std::exchange(clicks, 0);
     };
     EXPECT_EQ(click(), 1);
@@ -301,29 +302,29 @@ TEST_F(HandPointerTest, TrackedHandsPressNothingWhileTheirGesturesHaveAMeaning) 
     own.add<Canvas>();
     own.add<VRCanvas>();
     world.frames(1);
-    EXPECT_EQ(own.get<Canvas>()->worldCamera, nullptr) << "looks through its own camera";
+    EXPECT_EQ(own.get<Canvas>()->worldCamera, nullptr) << "this canvas uses its own camera";
     EXPECT_EQ(canvas.worldCamera, ui->CameraCaster());
 }
 
-TEST_F(HandPointerTest, WorksEveryControlOfABoard) {
+TEST_F(HandPointerTest, OperatesEveryControlOfABoard) {
     content().addFolder(SOURCE_FOLDER "/content");
     canvas.object().setActive(false);
     SceneObject& board = content().load<Template>("ui/sample_board")->instantiate(world);
     board.setPosition({0, 1.5f, 1});
     board.add<VRCanvas>();
     world.frames(2);
-    auto placeOf = [&](const char* path, float x = 0.5f, float y = 0.5f) {
+    auto positionOf = [&](const char* path, float x = 0.5f, float y = 0.5f) {
         Rect r = board.child(path)->get<Rectangle>()->rect();
         return board.child(path)->toWorld({r.x + r.width * x, r.y + r.height * y, 0});
     };
     auto aimAt = [&](Vector3 place) { right.lookAt(place), world.frames(1); };
     auto drag = [&](Vector3 from, Vector3 to) {
         aimAt(from);
-        pull(true);
+        setTrigger(true);
         for (int i = 1; i <= 20; ++i) aimAt(lerp(from, to, float(i) / 20));
-        pull(false);
+        setTrigger(false);
     };
-    auto tap = [&](const char* path) { drag(placeOf(path), placeOf(path)); };
+    auto tap = [&](const char* path) { drag(positionOf(path), positionOf(path)); };
     int measured = 0, rows = 0;
     board.child("Button")->get<Button>()->onClick.add([&] { ++measured; });
     for (auto* row : board.child("List")->allInChildren<Button>()) row->onClick.add([&] { ++rows; });
@@ -332,20 +333,20 @@ TEST_F(HandPointerTest, WorksEveryControlOfABoard) {
     EXPECT_EQ(measured, 1);
     tap("Wards/Dentist");
     EXPECT_TRUE(board.child("Wards/Dentist")->get<Toggle>()->isOn());
-    drag(placeOf("Slider/Area/Handle"), placeOf("Slider/Area", 0.75f, 0.9f));
+    drag(positionOf("Slider/Area/Handle"), positionOf("Slider/Area", 0.75f, 0.9f));
     EXPECT_NEAR(board.child("Slider")->get<Slider>()->value(), 75, 1);
     auto& range = *board.child("Range")->get<RangeSlider>();
     auto part = [&](float value) { return inverseLerp(range.minValue(), range.maxValue(), value); };
-    drag(placeOf("Range/Area/High"), placeOf("Range/Area", 0.95f));
-    drag(placeOf("Range/Area/Low"), placeOf("Range/Area", 0.1f));
+    drag(positionOf("Range/Area/High"), positionOf("Range/Area", 0.95f));
+    drag(positionOf("Range/Area/Low"), positionOf("Range/Area", 0.1f));
     EXPECT_NEAR(part(range.lowValue()), 0.1f, 0.03f);
     EXPECT_NEAR(part(range.highValue()), 0.95f, 0.03f);
     tap("List/View/Content/Row 1");
     EXPECT_EQ(rows, 1);
-    drag(placeOf("List/View", 0.5f, 0.2f), placeOf("List/View", 0.5f, 0.7f));
+    drag(positionOf("List/View", 0.5f, 0.2f), positionOf("List/View", 0.5f, 0.7f));
     EXPECT_GT(board.child("List/View/Content")->get<Rectangle>()->anchoredPosition().y, 100);
-    EXPECT_EQ(rows, 1) << "who scrolls does not press";
-    drag(placeOf("List/Bar/Handle"), placeOf("List/Bar", 0.5f, 0));
+    EXPECT_EQ(rows, 1) << "scrolling doesn't click";
+    drag(positionOf("List/Bar/Handle"), positionOf("List/Bar", 0.5f, 0));
     EXPECT_LT(board.child("List")->get<ScrollView>()->verticalNormalizedPosition(), 0.05f);
     tap("Name");
     EXPECT_TRUE(board.child("Name")->get<InputField>()->isFocused());
@@ -353,23 +354,23 @@ TEST_F(HandPointerTest, WorksEveryControlOfABoard) {
     EXPECT_TRUE(board.child("Ward")->get<Dropdown>()->IsExpanded());
 }
 
-TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
+TEST_F(HandPointerTest, LineEndsAtThePointedElement) {
     element("button", {50, 30}, {60, 60});
     auto& pointer = *right.get<UIPointer>();
     aim({50, 30}, 2);
     EXPECT_LT(distance(pointer._cursor->position(), canvas.object().toWorld({50, 30, 0})), 0.001f);
     EXPECT_EQ(pointer._cursor->name(), "UICursor(Clone)");
-    EXPECT_GT(dot(pointer._cursor->forward(), Vector3(0, 0, -1)), 0.99f) << "flat on the panel";
+    EXPECT_GT(dot(pointer._cursor->forward(), Vector3(0, 0, -1)), 0.99f) << "the cursor lies flat on the panel";
     EXPECT_TRUE(pointer.lineRenderer->isEnabled());
     EXPECT_LT(distance(pointer.lineRenderer->positions[1], pointer._cursor->position()), 0.001f);
     EXPECT_NEAR(ui->GetCasterDistance(), distance(right.position(), pointer._cursor->position()), 0.001f);
 
-    canvas.sortingOrder = 40; // as menus do, which lie in front of all else
+    canvas.sortingOrder = 40; // like menus, which are drawn in front of everything else
     world.frames(1);
     EXPECT_GT(pointer.lineRenderer->sortingOrder, 40);
     EXPECT_GT(pointer._cursor->get<Canvas>()->sortingOrder, 40);
 
-    // The layer that hides it, by its bit.
+    // A hit on the masked layer hides or shows the line, depending on ShowRaycastWhenHitMaskLayer.
     uint32_t bit = canvas.object().layerBit();
     for (auto [mask, shows, isSeen] :
          {std::tuple(bit, false, false), std::tuple(bit, true, true), std::tuple(~bit, false, true)}) {
@@ -380,18 +381,18 @@ TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
     }
 
     aim({-100, -80}, 2);
-    EXPECT_FALSE(pointer.lineRenderer->isEnabled() || pointer._cursor->isActive()) << "nothing there";
+    EXPECT_FALSE(pointer.lineRenderer->isEnabled() || pointer._cursor->isActive()) << "no element there";
     pointer.navisopen = true;
     world.frames(1);
     EXPECT_TRUE(pointer.lineRenderer->isEnabled());
     EXPECT_FLOAT_EQ(pointer.lineRenderer->positions[1].z, 0.4f);
 }
 
-TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
+TEST_F(HandPointerTest, ShortLineStaysWhileScriptsGuideThePlayer) {
     Vm vm;
     ScriptBus bus(vm);
     aim({-100, -80}, 3);
-    EXPECT_EQ(bus.listeners(), 5) << "once, and only for the hand that points";
+    EXPECT_EQ(bus.listeners(), 5) << "subscribes once, and only for the pointing hand";
     for (int eventId : {23002, 23003, 23004, 23005, 23002, 23001}) {
         bus.raise(eventId);
         world.frames(1);
@@ -401,7 +402,7 @@ TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
     EXPECT_EQ(bus.listeners(), 0);
 }
 
-TEST_F(HandPointerTest, CollidersListenThroughARelay) {
+TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
     ui->object().destroyNow();
     ui = EventSystem::require()
              .object()
@@ -422,19 +423,19 @@ TEST_F(HandPointerTest, CollidersListenThroughARelay) {
         "rung = 0; bell.OnPointerClickEvent:add(function(data) rung = rung + data.pointerCurrentRaycast.distance end)");
     world.run(1.1);
     right.lookAt(bell.position());
-    auto ring = [&] { pull(true), pull(false); };
+    auto ring = [&] { setTrigger(true), setTrigger(false); };
     ring();
     double first = vm.global("rung").number();
     EXPECT_NEAR(first, 0.94, 0.03);
     ring();
-    EXPECT_EQ(vm.global("rung").number(), first) << "within half a second";
+    EXPECT_EQ(vm.global("rung").number(), first) << "ignored within half a second after the last click";
     world.run(0.5);
     events.MaxDistance = 0.5f;
     ring();
-    EXPECT_EQ(vm.global("rung").number(), first) << "too far";
+    EXPECT_EQ(vm.global("rung").number(), first) << "too far away";
     events.MaxDistance = 100;
     ring();
-    EXPECT_EQ(vm.global("rung").number(), first) << "a click from too far counts for the pause";
+    EXPECT_EQ(vm.global("rung").number(), first) << "clicks from too far away also start the half second";
     world.run(0.5);
     ring();
     EXPECT_NEAR(vm.global("rung").number(), first * 2, 0.001);
@@ -471,13 +472,13 @@ TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
     thumb.setPosition(Vector3(0));
     world.run(0.75, 0.01f);
     ASSERT_EQ(clicks.size(), 4u);
-    const double due[] = {0, 0.5, 0.6, 0.7};
-    for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(clicks[i], due[i], 0.035);
+    const double expected[] = {0, 0.5, 0.6, 0.7};
+    for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(clicks[i], expected[i], 0.035);
     EXPECT_NEAR(key.localPosition().z, 0.01f, 0.001f);
 
     index.setPosition({0, 0, -1});
     world.run(0.3, 0.01f);
-    EXPECT_GT(clicks.size(), 5u) << "the thumb is still there";
+    EXPECT_GT(clicks.size(), 5u) << "the thumb still presses the key";
     thumb.setActive(false); // hidden inside the key
     world.run(0.5, 0.01f);
     size_t count = clicks.size();
@@ -486,5 +487,5 @@ TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
     EXPECT_NEAR(key.localPosition().z, 0, 0.001f);
     index.setPosition(Vector3(0));
     world.run(0.2, 0.01f);
-    EXPECT_EQ(clicks.size(), count + 1) << "it clicks anew";
+    EXPECT_EQ(clicks.size(), count + 1) << "clicks again";
 }

@@ -18,7 +18,7 @@ struct InputBridgeTest : testing::Test {
     InputBridge& bridge = world.create("Rig").add<InputBridge>();
 };
 
-TEST_F(InputBridgeTest, GripsAndTriggersAreRoundedAndRaiseTheirEdgesOnce) {
+TEST_F(InputBridgeTest, GripsAndTriggersAreRoundedAndReportPressesOnce) {
     struct {
         float reading, value;
         bool down, up;
@@ -28,7 +28,7 @@ TEST_F(InputBridgeTest, GripsAndTriggersAreRoundedAndRaiseTheirEdgesOnce) {
         {0.25f, 0.25f, false, false},
         {0.1f, 0.1f, false, true},
         {0.2f, 0.2f, true, false},
-        {0.1f, 0.1f, false, false}, // resting on the threshold: pressed, but no release
+        {0.1f, 0.1f, false, false}, // after a value exactly at the threshold, there is no release
         {0.0125f, 0.012f, false, false},
         {0.0135f, 0.014f, false, false},
         {0.0005f, 0, false, false},
@@ -74,7 +74,7 @@ TEST_F(InputBridgeTest, EachControlFillsItsFieldsAndBindings) {
         {right, Control::Menu, Binding::StartButton, Binding::StartButtonDown, Binding::None, Grabbed::None},
         {left, Control::Menu, Binding::BackButton, Binding::BackButtonDown, Binding::None, Grabbed::None},
     };
-    auto active = [&] { // all that answer yes now
+    auto active = [&] { // the bindings that are active now
         std::set<Binding> found;
         for (int b = -1; b < 40; ++b)
             if (bridge.GetControllerBindingValue(Binding(b))) found.insert(Binding(b));
@@ -101,14 +101,14 @@ TEST_F(InputBridgeTest, EachControlFillsItsFieldsAndBindings) {
     left.set(Control::TriggerTouched, 1.0f);
     right.set(Control::ThumbstickTouched, 0.0004f);
     world.frames(1);
-    EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::LeftThumbStickAxis),
-              Vector2(0.00042f, -1)); // neither rounded nor dead
+    // Neither rounded nor cut off by a dead zone
+    EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::LeftThumbStickAxis), Vector2(0.00042f, -1));
     EXPECT_EQ(bridge.GetInputAxisValue(InputAxis::RightTouchPadAxis), Vector2(0.5f, 0));
     EXPECT_EQ(bridge.GetInputAxisValue(InputAxis(7)), Vector2(0));
     EXPECT_TRUE(bridge.LeftTriggerNear && !bridge.RightThumbNear);
 }
 
-TEST_F(InputBridgeTest, SwitchedOffAndOnItStillReadsEveryPressOnce) {
+TEST_F(InputBridgeTest, ReadsEachPressOnceAfterBeingReenabled) {
     for (int i = 0; i < 3; ++i) {
         bridge.setEnabled(false);
         bridge.setEnabled(true);
@@ -118,14 +118,14 @@ TEST_F(InputBridgeTest, SwitchedOffAndOnItStillReadsEveryPressOnce) {
     right.set(Control::PrimaryButton, 1.0f);
     world.frames(1);
     EXPECT_TRUE(bridge.AButtonDown);
-    bridge.InputSource = XRInputSource::SteamVR; // reads nothing here, and tells so all the same
+    bridge.InputSource = XRInputSource::SteamVR; // unsupported: reads nothing, but still raises OnInputsUpdated
     right.set(Control::PrimaryButton, 0.0f);
     world.frames(2);
     EXPECT_TRUE(bridge.AButton);
     EXPECT_EQ(updates, 3);
 }
 
-TEST_F(InputBridgeTest, ATrackedHandTakesOverWithItsGestures) {
+TEST_F(InputBridgeTest, TrackedHandsReplaceTheControllerWithGestures) {
     auto& hands = bridge.object().add<HandVisualizer>();
     right.set(Control::Grip, 0.7f);
     right.set(Control::PrimaryButton, 1.0f);
@@ -137,7 +137,7 @@ TEST_F(InputBridgeTest, ATrackedHandTakesOverWithItsGestures) {
     world.frames(1);
     EXPECT_TRUE(bridge.IsRightHandTracking() && !bridge.IsLeftHandTracking());
     EXPECT_FLOAT_EQ(bridge.RightGrip, 0.7f);
-    EXPECT_FALSE(bridge.RightGripDown); // the press is over, though nobody reads the controller any more
+    EXPECT_FALSE(bridge.RightGripDown); // the press still ends, although the controller is no longer read
     EXPECT_FALSE(bridge.AButton || bridge.AButtonUp);
     pinch->m_WasDetected = true;
     world.frames(1);
@@ -147,7 +147,7 @@ TEST_F(InputBridgeTest, ATrackedHandTakesOverWithItsGestures) {
     EXPECT_TRUE(bridge.XButtonUp && !bridge.XButton);
 }
 
-TEST_F(InputBridgeTest, TheRigsOwnBridgeReplacesTheOneThatWasMadeForWant) {
+TEST_F(InputBridgeTest, RigsBridgeReplacesTheAutomaticallyCreatedOne) {
     TestWorld other;
     Ref<InputBridge> standIn = InputBridge::Instance();
     ASSERT_TRUE(standIn);
@@ -160,7 +160,7 @@ TEST_F(InputBridgeTest, TheRigsOwnBridgeReplacesTheOneThatWasMadeForWant) {
     EXPECT_TRUE(rigs.HMDActive); // the emulated headset
 }
 
-TEST_F(InputBridgeTest, TheBodyComesBackWithTheFocus) {
+TEST_F(InputBridgeTest, PlayersBodyIsHiddenWithoutInputFocus) {
     SceneObject& rig = world.create("PlayerController", &world.create("MaleContrller", &world.create("Boot")));
     SceneObject& body = world.create("basic_low(Clone)", &rig);
     bridge.OnInputFocusLost();
@@ -170,7 +170,7 @@ TEST_F(InputBridgeTest, TheBodyComesBackWithTheFocus) {
     bridge.OnInputFocusAcquired();
 }
 
-TEST_F(InputBridgeTest, ScriptsReadItAndListen) {
+TEST_F(InputBridgeTest, ScriptsReadValuesAndSubscribe) {
     Vm vm;
     vm.run(R"(
         updates = 0

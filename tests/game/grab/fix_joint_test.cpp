@@ -5,12 +5,12 @@
 using namespace engine;
 using namespace Hestan;
 
-// A hand pulls an item that sticks in a bone along its one free axis, to and fro.
+// A hand pushes and pulls an item that sticks in a bone, along the only free axis.
 TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
     struct {
         PunctureType type;
-        float in;    // way of the hand that pushes it in
-        float depth; // where it stops; 0: nowhere
+        float in;    // direction in which the hand pushes it in
+        float depth; // limit in metres; 0: no limit
     } cases[] = {{PunctureType::TinyItem, 1, 0.02f},
                  {PunctureType::Npc, 1, 0.02f},
                  {PunctureType::Item, -1, 0.03f},
@@ -41,7 +41,7 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
 
         hand.target.setPosition({0, 1, c.in});
         for (int i = 0; i < 100; ++i) {
-            bone.setPose({i * 0.01f, 0, 0}, euler(0, float(i), 0)); // it may move meanwhile
+            bone.setPose({i * 0.01f, 0, 0}, euler(0, float(i), 0)); // the bone moves meanwhile
             Vector3 slide = joint.localPullOffset;
             world.frames(1);
             EXPECT_LT(distance(needle.object().position(), bone.toWorld(Vector3(0, 1, 0) + slide)), 1e-5f)
@@ -68,7 +68,7 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
     }
 }
 
-TEST(FixJoint, BeginsAnewWhereTheItemIsPinnedNext) {
+TEST(FixJoint, ForgetsItsOffsetWhenTheItemIsPinnedElsewhere) {
     PlayWorld world;
     SceneObject& bone = world.create("Bone");
     bone.add<Grabbable>();
@@ -78,7 +78,7 @@ TEST(FixJoint, BeginsAnewWhereTheItemIsPinnedNext) {
     };
     FixJoint& joint = pin();
     joint.SetContraint(true, true, false);
-    joint.localPullOffset = {0, 0, 0.015f}; // a hand pushed it in
+    joint.localPullOffset = {0, 0, 0.015f}; // as if a hand had pushed it in
     world.frames(2);
     needle.DetachFromGrabbable(true);
     needle.object().setPosition({0, 1, 1});
@@ -87,15 +87,15 @@ TEST(FixJoint, BeginsAnewWhereTheItemIsPinnedNext) {
     EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f);
 }
 
-TEST(FixJoint, WhatPullsItselfOutFallsAndIsFreeForTheHand) {
-    enum { Nobodys, InHand, PartOfHand };
-    for (int isHeld : {Nobodys, InHand, PartOfHand}) {
+TEST(FixJoint, ItemThatPullsItselfOutFallsOrFollowsTheHand) {
+    enum { Free, InHand, PartOfHand };
+    for (int holder : {Free, InHand, PartOfHand}) {
         PlayWorld world;
         Vm vm;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0});
         SceneObject& bone = world.create("Bone");
         Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
-        if (isHeld == PartOfHand)
+        if (holder == PartOfHand)
             needle.originGrabPhisic = GrabPhysics::Kinematic, needle.originMechanic = GrabType::Snap,
             needle.originParentToHands = true;
         FixJoint& joint = *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 1, true, nullptr,
@@ -105,49 +105,49 @@ TEST(FixJoint, WhatPullsItselfOutFallsAndIsFreeForTheHand) {
         vm.setGlobal("joint", Value(joint));
         vm.setGlobal("bone", Value(bone));
         world.frames(2);
-        if (isHeld) hand.grab();
+        if (holder) hand.grab();
         vm.run(
             "joint.bDistanceBreak = true joint.autoPullSpeed = 0.1 joint:SetContraint(true, true, false) joint:StartAutoPull()");
         world.run(1);
-        EXPECT_FALSE(needle.attachToGrabbable) << isHeld;
-        EXPECT_EQ(broke, 1) << isHeld;
-        if (isHeld) {
+        EXPECT_FALSE(needle.attachToGrabbable) << holder;
+        EXPECT_EQ(broke, 1) << holder;
+        if (holder) {
             hand.moveTo({0, 1.3f, 0}, 0.5);
             world.run(0.3);
             EXPECT_LT(distance(needle.object().position(), hand.target.position()), 0.05f);
             hand.release();
             world.run(0.5);
         }
-        EXPECT_LT(needle.object().position().y, 0.8f) << isHeld;
+        EXPECT_LT(needle.object().position().y, 0.8f) << holder;
 
-        // A script may give it a new target by hand.
+        // A script may set a new target directly.
         needle.object().setPosition({0, 1, 0});
         vm.run("joint.targetPosition = bone joint.targetRotation = bone joint:SetReference(true, true)");
         bone.setPosition({0, 0, 1});
         world.frames(2);
-        EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f) << isHeld;
+        EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f) << holder;
     }
 }
 
-TEST(FixJoint, WhatPullsItselfOutIsWhereAListenerPutsIt) {
+TEST(FixJoint, ListenersMayMoveAnItemThatPullsItselfOut) {
     struct Scene {
         PlayWorld world;
         TestHand hand{world, ControllerHand::Right, {0, 1, 1}};
         Grabbable &splinter = world.item("Splinter", {0, 1, 0}, Vector3(0.02f)), &dish = world.item("Dish", {1, 1, 0});
-        SnapZone& place = world.create("Place").add<SnapZone>();
+        SnapZone& zone = world.create("Place").add<SnapZone>();
     };
     const struct {
         const char* where;
         std::function<void(Scene&)> put;
         std::function<bool(Scene&)> isThere;
     } cases[] = {
-        {"nowhere: it falls", [](Scene&) {}, [](Scene& s) { return s.splinter.object().position().y < 0; }},
+        {"nowhere, so it falls", [](Scene&) {}, [](Scene& s) { return s.splinter.object().position().y < 0; }},
         {"on a dish",
          [](Scene& s) {
              s.splinter.AttachToGrabbable(&s.dish, ControllerHand::None, 1, false, nullptr, PunctureType::None);
          },
          [](Scene& s) { return s.splinter.attachToGrabbable == &s.dish; }},
-        {"in a place", [](Scene& s) { s.place.GrabGrabbable(&s.splinter, true); },
+        {"in a zone", [](Scene& s) { s.zone.GrabGrabbable(&s.splinter, true); },
          [](Scene& s) { return s.splinter.isInZone(); }},
         {"in a hand",
          [](Scene& s) {
@@ -156,7 +156,7 @@ TEST(FixJoint, WhatPullsItselfOutIsWhereAListenerPutsIt) {
              s.hand.grabber->GrabGrabbable(&s.splinter, false, nullptr);
          },
          [](Scene& s) { return s.splinter.BeingHeld && !s.splinter.object().get<Body>()->usesGravity(); }},
-        {"out of sight, and it falls when it is back", [](Scene& s) { s.splinter.object().setActive(false); },
+        {"hidden, so it falls once it is shown again", [](Scene& s) { s.splinter.object().setActive(false); },
          [](Scene& s) {
              s.splinter.object().setActive(true);
              s.world.run(1);
@@ -170,25 +170,25 @@ TEST(FixJoint, WhatPullsItselfOutIsWhereAListenerPutsIt) {
                                                         1, true, nullptr, PunctureType::Npc);
         joint.bDistanceBreak = true, joint.autoPullSpeed = 0.1f;
         joint.SetContraint(true, true, false);
-        int told = 0;
+        int calls = 0;
         joint.OnBreakEvent.add([&] {
-            if (++told == 1) c.put(s);
+            if (++calls == 1) c.put(s);
         });
         joint.StartAutoPull();
         s.world.run(1);
-        EXPECT_EQ(told, 1) << c.where;
+        EXPECT_EQ(calls, 1) << c.where;
         EXPECT_TRUE(c.isThere(s)) << c.where;
     }
 }
 
-TEST(PropItem, TellsItsScriptFirst) {
+TEST(PropItem, CallsItsScriptBeforeItsListeners) {
     PlayWorld world;
     Vm vm;
     PropItem& prop = world.create("Cloth").add<PropItem>();
     SceneObject& needle = world.create("Needle");
     vm.setGlobal("prop", Value(prop));
     vm.setGlobal("needle", Value(needle));
-    prop.OnFixJoint2Grabbable(&needle); // nobody listens
+    prop.OnFixJoint2Grabbable(&needle); // without listeners
     vm.run(R"(heard = ''
         prop.luaObject = {name = 'cloth '}
         prop.luaOnFixJoint2Grabbable = function(t, tool) heard = heard .. t.name .. tool.name end

@@ -8,35 +8,35 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// Writes down what an item's listeners hear.
+// Records the events of an item.
 struct Witness : GrabbableEvents {
-    std::vector<std::string> heard;
+    std::vector<std::string> events;
     void OnGrab(Grabber* by) override {
         GrabbableEvents::OnGrab(by);
-        heard.push_back(by->HandSide == ControllerHand::Right ? "grab right" : "grab left");
+        events.push_back(by->HandSide == ControllerHand::Right ? "grab right" : "grab left");
     }
     std::function<void()> released;
     void OnRelease() override {
-        heard.push_back("release");
+        events.push_back("release");
         if (released) released();
     }
-    void OnTriggerDown() override { heard.push_back("trigger"); }
-    void OnSnapZoneEnter() override { heard.push_back("snap in"); }
-    void OnSnapZoneExit() override { heard.push_back("snap out"); }
+    void OnTriggerDown() override { events.push_back("trigger"); }
+    void OnSnapZoneEnter() override { events.push_back("snap in"); }
+    void OnSnapZoneExit() override { events.push_back("snap out"); }
     std::function<void(Grabbable*)> pulledOff;
     void OnPullOff(Grabbable* from) override {
         if (pulledOff) pulledOff(from);
     }
     using GrabbableEvents::OnBecomesClosestGrabbable;
-    void OnBecomesClosestGrabbable(ControllerHand) override { heard.push_back("closest"); }
+    void OnBecomesClosestGrabbable(ControllerHand) override { events.push_back("closest"); }
 };
-using Heard = std::vector<std::string>;
+using EventList = std::vector<std::string>;
 
 struct Grab : testing::Test {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
     Grab() { world.box("Floor", {0, -0.5f, 0}, {20, 1, 20}); }
-    Grabbable& thing(Vector3 position = {0.03f, 1, 0}, float mass = 0.5f) {
+    Grabbable& addItem(Vector3 position = {0.03f, 1, 0}, float mass = 0.5f) {
         SceneObject& object = world.box("Cup", position, Vector3(0.06f), mass);
         object.get<Body>()->setUsesGravity(false);
         object.add<Witness>();
@@ -44,9 +44,9 @@ struct Grab : testing::Test {
         object.get<Witness>()->grab = item;
         return item;
     }
-    // Since the last call; how often a hand saw it as the closest is only told with `closest`.
-    Heard heard(Grabbable& item, bool closest = false) {
-        Heard all = std::exchange(item.object().get<Witness>()->heard, {});
+    // Returns the events since the last call, without those of becoming the closest item unless `closest` is set.
+    EventList events(Grabbable& item, bool closest = false) {
+        EventList all = std::exchange(item.object().get<Witness>()->events, {});
         if (!closest) std::erase(all, "closest");
         return all;
     }
@@ -54,8 +54,8 @@ struct Grab : testing::Test {
 }
 DESCRIBE(Witness, Hestan::GrabbableEvents) {}
 
-TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
-    Grabbable& cup = thing();
+TEST_F(Grab, GripTakesNearbyItemsAndLetsGoBelowTheDeadBand) {
+    Grabbable& cup = addItem();
     world.frames(5);
     struct {
         float grip;
@@ -66,14 +66,14 @@ TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
         world.frames(4);
         EXPECT_EQ(right.grabber->HoldingItem(), c.holds) << c.grip;
     }
-    EXPECT_EQ(heard(cup, true), (Heard{"closest", "grab right", "release", "closest"}));
+    EXPECT_EQ(events(cup, true), (EventList{"closest", "grab right", "release", "closest"}));
     cup.object().setPosition({3, 1, 0});
     world.frames(3);
     right.squeeze(1);
     world.run(0.7);
     cup.object().setPosition({0.02f, 1, 0});
     world.frames(6);
-    EXPECT_FALSE(right.grabber->HoldingItem()) << "a stale grip takes nothing";
+    EXPECT_FALSE(right.grabber->HoldingItem()) << "a grip that was closed long before doesn't grab";
 
     auto key = make<InputAction>("grab", "<Keyboard>/space", true);
     key->enable();
@@ -83,30 +83,30 @@ TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
         world.part<Input>().report(Key::Space, isDown);
         world.frames(4);
         for (int i = 0; i < 3; ++i, world.frames(1))
-            EXPECT_EQ(right.grabber->HoldingItem(), isDown) << "an action holds as the grip does";
+            EXPECT_EQ(right.grabber->HoldingItem(), isDown) << "an input action grabs and releases like the grip";
     }
 }
 
-TEST_F(Grab, AClickOnAMenuDoesNotUseWhatTheHandHolds) {
-    Grabbable& cup = thing();
+TEST_F(Grab, TriggerDoesNotUseTheHeldItemWhilePaused) {
+    Grabbable& cup = addItem();
     world.frames(5);
     right.grab();
-    heard(cup);
+    events(cup);
     for (bool isPaused : {true, false}) {
         world.clock.scale = isPaused ? 0 : 1;
         world.input->RightTriggerDown = true;
         world.frames(1);
         world.input->RightTriggerDown = false;
-        EXPECT_EQ(heard(cup), isPaused ? Heard{} : Heard{"trigger"});
+        EXPECT_EQ(events(cup), isPaused ? EventList{} : EventList{"trigger"});
     }
 }
 
-TEST_F(Grab, EachKindOfHoldBringsTheItemAlongAndStopsAtAWall) {
+TEST_F(Grab, ItemsFollowTheHandWithEveryGrabPhysicsAndStopAtWalls) {
     for (GrabPhysics kind :
          {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic}) {
         right.target.setPosition({0, 1, 0});
         world.frames(2);
-        Grabbable& cup = thing();
+        Grabbable& cup = addItem();
         cup.GrabPhysics = kind;
         world.frames(5);
         right.grab();
@@ -130,8 +130,8 @@ TEST_F(Grab, EachKindOfHoldBringsTheItemAlongAndStopsAtAWall) {
     }
 }
 
-TEST_F(Grab, ASwapRestsInTheNewHandAtOnceAndAThrowLeavesAtTwiceItsSpeed) {
-    Grabbable& cup = thing();
+TEST_F(Grab, SwappedItemsRestInTheNewHandAndThrownOnesLeaveAtTwiceItsSpeed) {
+    Grabbable& cup = addItem();
     cup.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
     world.frames(5);
     right.grab();
@@ -142,9 +142,9 @@ TEST_F(Grab, ASwapRestsInTheNewHandAtOnceAndAThrowLeavesAtTwiceItsSpeed) {
     EXPECT_FALSE(right.grabber->HoldingItem());
     world.run(0.2);
     EXPECT_LT(length(cup.object().get<Body>()->velocity()), 0.05f);
-    EXPECT_EQ(heard(cup), (Heard{"grab right", "release", "grab left"}));
+    EXPECT_EQ(events(cup), (EventList{"grab right", "release", "grab left"}));
     world.run(0.5);
-    EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber) << "the first hand still squeezes, and does not snatch it back";
+    EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber) << "the first hand still squeezes, but doesn't take the item back";
     right.release();
 
     left.moveTo({0.06f, 1, 2}, 1, 0.02f); // 2 metres a second
@@ -154,9 +154,9 @@ TEST_F(Grab, ASwapRestsInTheNewHandAtOnceAndAThrowLeavesAtTwiceItsSpeed) {
     EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
 }
 
-// Tweezers are let go and taken again by themselves whenever they close, as the fingers lie on them otherwise then.
-TEST_F(Grab, AHandWhoseGripChangedTakesTheNextThingWithTheTriggerStillDown) {
-    Grabbable& cup = thing();
+// Tweezers drop and grab themselves again whenever they close, to change the pose of the fingers.
+TEST_F(Grab, HandCanGrabWithTheTriggerDownAfterARegrab) {
+    Grabbable& cup = addItem();
     world.frames(5);
     right.grab();
     cup.DropItem(right.grabber);
@@ -168,9 +168,9 @@ TEST_F(Grab, AHandWhoseGripChangedTakesTheNextThingWithTheTriggerStillDown) {
     EXPECT_TRUE(cup.BeingHeld);
 }
 
-TEST_F(Grab, TwoHandsShareAndPassOn) {
+TEST_F(Grab, TwoHandsShareAnItemAndHandItOver) {
     for (auto behaviour : {TwoHandedDropMechanic::Transfer, TwoHandedDropMechanic::None, TwoHandedDropMechanic::Drop}) {
-        Grabbable& cup = thing();
+        Grabbable& cup = addItem();
         left.target.setPosition({0.06f, 1, 0});
         cup.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
         cup.TwoHandedDropBehavior = behaviour;
@@ -178,7 +178,7 @@ TEST_F(Grab, TwoHandsShareAndPassOn) {
         right.grab();
         left.grab();
         ASSERT_TRUE(cup.BeingHeldWithTwoHands());
-        heard(cup);
+        events(cup);
         right.release();
         bool keeps = behaviour != TwoHandedDropMechanic::Drop;
         EXPECT_EQ(cup.BeingHeld, keeps) << int(behaviour);
@@ -189,25 +189,25 @@ TEST_F(Grab, TwoHandsShareAndPassOn) {
             EXPECT_NEAR(cup.object().position().z, 0.4f, 0.02f) << int(behaviour);
         }
         left.release();
-        Heard expected = behaviour == TwoHandedDropMechanic::Transfer ? Heard{"release", "grab left", "release"}
-                         : behaviour == TwoHandedDropMechanic::None   ? Heard{"release"}
-                                                                      : Heard{"release", "release"};
-        EXPECT_EQ(heard(cup), expected) << int(behaviour);
+        EventList expected = behaviour == TwoHandedDropMechanic::Transfer ? EventList{"release", "grab left", "release"}
+                             : behaviour == TwoHandedDropMechanic::None   ? EventList{"release"}
+                                                                          : EventList{"release", "release"};
+        EXPECT_EQ(events(cup), expected) << int(behaviour);
         cup.object().destroyNow();
         left.target.setPosition({-1, 1, 0});
         world.frames(2);
     }
 }
 
-TEST_F(Grab, ListenersMayDoAnything) {
-    for (int what = 0; what < 5; ++what) {
-        Grabbable& cup = thing();
+TEST_F(Grab, ListenersMayDropDestroyOrRegrabTheItem) {
+    for (int action = 0; action < 5; ++action) {
+        Grabbable& cup = addItem();
         Ref<Grabbable> alive(cup);
-        auto act = [&, what](Grabber* by) {
-            if (what == 0) cup.DropItem(by);
-            else if (what == 1) cup.object().destroyNow();
-            else if (what == 2) cup.ReGrab();
-            else if (what == 3) left.grabber->GrabGrabbable(&cup, false, nullptr);
+        auto act = [&, action](Grabber* by) {
+            if (action == 0) cup.DropItem(by);
+            else if (action == 1) cup.object().destroyNow();
+            else if (action == 2) cup.ReGrab();
+            else if (action == 3) left.grabber->GrabGrabbable(&cup, false, nullptr);
             else by->TryRelease();
         };
         int calls = 0;
@@ -220,45 +220,46 @@ TEST_F(Grab, ListenersMayDoAnything) {
         right.squeeze(0.7f);
         world.frames(2);
         int hands = right.grabber->HoldingItem() + left.grabber->HoldingItem();
-        EXPECT_EQ(hands, alive && alive->BeingHeld ? 1 : 0) << what;
+        EXPECT_EQ(hands, alive && alive->BeingHeld ? 1 : 0) << action;
         right.release();
         left.release();
-        EXPECT_FALSE(right.grabber->HoldingItem() || left.grabber->HoldingItem()) << what;
-        EXPECT_FALSE(alive && alive->BeingHeld) << what;
+        EXPECT_FALSE(right.grabber->HoldingItem() || left.grabber->HoldingItem()) << action;
+        EXPECT_FALSE(alive && alive->BeingHeld) << action;
         if (alive) alive->object().destroyNow();
         world.frames(2);
     }
     EXPECT_TRUE(world.lines.empty() || world.logged("exception") == 0);
 }
 
-// Whoever is given the thing while another lets it go: hands and thing agree on who holds it, and it can be put down.
-TEST_F(Grab, HandsAndItemAgreeWhoeverGetsItInTheMiddleOfAHandOver) {
+// A listener grabs or drops the item during the hand-over. Afterwards, hands and item still agree on who holds it, and
+// it can be put down.
+TEST_F(Grab, HandsAndItemAgreeWhenAListenerInterferesWithAHandOver) {
     struct {
         OtherGrabBehavior second;
         TwoHandedDropMechanic drop;
-    } manners[] = {{OtherGrabBehavior::SwapHands, TwoHandedDropMechanic::Drop},
-                   {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::Drop},
-                   {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::Transfer},
-                   {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::None}};
+    } behaviours[] = {{OtherGrabBehavior::SwapHands, TwoHandedDropMechanic::Drop},
+                      {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::Drop},
+                      {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::Transfer},
+                      {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::None}};
     left.target.setPosition({0.06f, 1, 0});
     for (TestHand* hand : {&right, &left}) hand->squeeze(0.7f);
-    for (auto& manner : manners)
+    for (auto& behaviour : behaviours)
         for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::Kinematic})
             for (int moment = 0; moment < 6; ++moment)
-                for (int deed = 0; deed < 5; ++deed) {
-                    SCOPED_TRACE(format("{0} {1}, kind {2}, at {3} does {4}", int(manner.second), int(manner.drop),
-                                        int(kind), moment, deed));
-                    Grabbable& cup = thing();
-                    cup.SecondaryGrabBehavior = manner.second;
-                    cup.TwoHandedDropBehavior = manner.drop;
+                for (int action = 0; action < 5; ++action) {
+                    SCOPED_TRACE(format("second grab {0}, drop {1}, physics {2}, event {3}, action {4}",
+                                        int(behaviour.second), int(behaviour.drop), int(kind), moment, action));
+                    Grabbable& cup = addItem();
+                    cup.SecondaryGrabBehavior = behaviour.second;
+                    cup.TwoHandedDropBehavior = behaviour.drop;
                     cup.GrabPhysics = kind;
-                    bool waits = true;
+                    bool hasActed = true;
                     auto act = [&] {
-                        if (!std::exchange(waits, true)) {
-                            if (deed == 0) right.grabber->GrabGrabbable(&cup, false, nullptr);
-                            else if (deed == 1) left.grabber->GrabGrabbable(&cup, false, nullptr);
-                            else if (deed == 2) cup.DropItem(cup.GetPrimaryGrabber());
-                            else if (deed == 3) cup.ReGrab();
+                        if (!std::exchange(hasActed, true)) {
+                            if (action == 0) right.grabber->GrabGrabbable(&cup, false, nullptr);
+                            else if (action == 1) left.grabber->GrabGrabbable(&cup, false, nullptr);
+                            else if (action == 2) cup.DropItem(cup.GetPrimaryGrabber());
+                            else if (action == 3) cup.ReGrab();
                             else left.grabber->TryRelease();
                         }
                     };
@@ -280,23 +281,23 @@ TEST_F(Grab, HandsAndItemAgreeWhoeverGetsItInTheMiddleOfAHandOver) {
                     };
                     world.frames(2);
                     right.grabber->GrabGrabbable(&cup, false, nullptr);
-                    waits = false;
+                    hasActed = false;
                     left.grabber->GrabGrabbable(&cup, false, nullptr);
-                    expectAgreement("the second hand came");
+                    expectAgreement("the second hand grabbed");
                     right.grabber->TryRelease();
-                    expectAgreement("the first hand went");
-                    if (cup.BeingHeld) { // whoever holds it carries it
+                    expectAgreement("the first hand let go");
+                    if (cup.BeingHeld) { // the item follows its holder
                         TestHand& holder = cup.GetPrimaryGrabber() == right.grabber ? right : left;
                         Vector3 before = holder.target.position();
                         holder.moveTo(before + Vector3(0, 0.2f, 0), 0.2);
                         world.run(0.3);
-                        EXPECT_GT(cup.object().position().y, 1.09f); // or half of the way, with both hands
+                        EXPECT_GT(cup.object().position().y, 1.09f); // with both hands, it moves half as far
                         holder.moveTo(before, 0.2);
                     }
-                    waits = true;
+                    hasActed = true;
                     left.grabber->TryRelease();
                     right.grabber->TryRelease();
-                    expectAgreement("all let go");
+                    expectAgreement("both hands let go");
                     EXPECT_FALSE(cup.BeingHeld || cup.object().parent() || cup.object().get<Body>()->isKinematic());
                     right.grabber->onReleaseEvent.removeKey(keys[0]);
                     left.grabber->onGrabEvent.removeKey(keys[1]);
@@ -305,11 +306,11 @@ TEST_F(Grab, HandsAndItemAgreeWhoeverGetsItInTheMiddleOfAHandOver) {
                 }
 }
 
-TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
-    Grabbable& cup = thing({0, 1, 2});
+TEST_F(Grab, RemotelyGrabbedItemsFlyToTheHandAndFallWhenLetGo) {
+    Grabbable& cup = addItem({0, 1, 2});
     cup.RemoteGrabbable = true;
-    for (auto way : {RemoteGrabMovement::Velocity, RemoteGrabMovement::Linear}) {
-        cup.RemoteGrabMechanic = way;
+    for (auto movement : {RemoteGrabMovement::Velocity, RemoteGrabMovement::Linear}) {
+        cup.RemoteGrabMechanic = movement;
         world.frames(2);
         right.squeeze(1);
         right.grabber->RemoteGrabGrabbable(&cup);
@@ -318,8 +319,8 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
             farthest = std::min(farthest, cup.object().position().z);
             return cup.BeingHeld;
         };
-        EXPECT_TRUE(world.runUntil(isThere, 4)) << int(way);
-        EXPECT_GT(farthest, -0.05f) << int(way) << ": it shoots past the hand";
+        EXPECT_TRUE(world.runUntil(isThere, 4)) << int(movement);
+        EXPECT_GT(farthest, -0.05f) << int(movement) << ": flies past the hand";
         right.release();
         cup.object().setPosition({0, 1, 2});
     }
@@ -332,7 +333,7 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
     cup.GrabRemoteItem(*right.grabber);
     world.frames(2);
-    cup.setRemoteGrabbing(false); // a script wants it so
+    cup.setRemoteGrabbing(false); // as a script may do
     EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
 
     Grabbable& glued = world.item("Glued", right.target.position());
@@ -343,12 +344,12 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     world.run(1);
     EXPECT_EQ(right.grabber->HeldGrabbable, &glued);
     EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic())
-        << "it hovers at a hand that has no room for it";
+        << "hovers at a hand that already holds something";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
 }
 
-TEST_F(Grab, AHandThatWasBroughtToAThingComesBackWhoeverTakesThat) {
-    Grabbable& clip = thing({0, 1, 1.5f});
+TEST_F(Grab, TeleportedHandReturnsWhenTheItemIsTakenOrDropped) {
+    Grabbable& clip = addItem({0, 1, 1.5f});
     clip.RemoteGrabbable = clip.EnableTeleportGrab = true;
     world.frames(2);
     right.squeeze(0.7f);
@@ -374,14 +375,14 @@ TEST_F(Grab, AHandThatWasBroughtToAThingComesBackWhoeverTakesThat) {
     world.frames(2);
     left.grabber->GrabGrabbable(&clip, false, nullptr);
     left.grabber->TeleportGrab(&clip, nullptr);
-    EXPECT_EQ(left.grabber->object().position(), left.target.position()) << "it has it already";
+    EXPECT_EQ(left.grabber->object().position(), left.target.position()) << "the hand already holds the item";
 }
 
-TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
-    enum { Arrives, LetGo, HandGoes, NoLongerAThing };
-    for (int end : {Arrives, LetGo, NoLongerAThing, HandGoes}) {
+TEST_F(Grab, FlyingItemsPassThroughTheirNeighbours) {
+    enum { Arrives, LetGo, HandHidden, GrabbableRemoved };
+    for (int end : {Arrives, LetGo, GrabbableRemoved, HandHidden}) {
         SCOPED_TRACE(end);
-        Grabbable& cup = thing({0, 1, 2});
+        Grabbable& cup = addItem({0, 1, 2});
         Ref<Body> body = cup.object().get<Body>();
         SceneObject& neighbour = world.box("Neighbour", {0, 1, 1.9f}, Vector3(0.06f), 0.1f);
         neighbour.get<Body>()->setUsesGravity(false);
@@ -392,10 +393,10 @@ TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
         EXPECT_TRUE(isPassing(*body));
         if (end == Arrives) world.runUntil([&] { return cup.BeingHeld; }, 4);
         if (end == LetGo) right.release();
-        if (end == HandGoes) right.grabber->object().setActive(false);
-        if (end == NoLongerAThing) SceneObject::destroyNow(cup);
+        if (end == HandHidden) right.grabber->object().setActive(false);
+        if (end == GrabbableRemoved) SceneObject::destroyNow(cup);
         world.frames(2);
-        EXPECT_FALSE(isPassing(*body)) << "it would fall through the floor";
+        EXPECT_FALSE(isPassing(*body)) << "would fall through the floor";
         EXPECT_LT(distance(neighbour.position(), {0, 1, 1.9f}), 1e-3f);
         right.release();
         world.frames(2);
@@ -405,7 +406,7 @@ TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
 }
 
 TEST_F(Grab, GrabPointsAreChosenByDistanceAndAngle) {
-    Grabbable& cup = thing();
+    Grabbable& cup = addItem();
     struct {
         float distance, angle, allowed;
         bool rightHand;
@@ -432,7 +433,7 @@ TEST_F(Grab, GrabPointsAreChosenByDistanceAndAngle) {
     for (size_t count = 0; count <= 5; ++count) EXPECT_EQ(chosen(count), expected[count]) << count;
 }
 
-TEST_F(Grab, AZoneTakesWhatIsDroppedInItAndGivesItBack) {
+TEST_F(Grab, ZoneTakesDroppedItemsAndGivesThemBack) {
     SceneObject& stand = world.create("Stand");
     stand.setPosition({0.3f, 1, 0});
     auto& reach = stand.add<SphereCollider>();
@@ -440,7 +441,7 @@ TEST_F(Grab, AZoneTakesWhatIsDroppedInItAndGivesItBack) {
     reach.setRadius(0.15f);
     stand.add<GrabbablesInTrigger>();
     SnapZone& zone = stand.add<SnapZone>();
-    Grabbable& cup = thing();
+    Grabbable& cup = addItem();
     cup.object().add<PropItem>().SnapZoneItemGrabbable = true;
     auto& offset = cup.object().add<SnapZoneOffset>();
     offset.SnapZoneOffsets = {{"Stand", {0, 0.02f, 0}, {0, 90, 0}}};
@@ -459,7 +460,7 @@ TEST_F(Grab, AZoneTakesWhatIsDroppedInItAndGivesItBack) {
         world.run(0.3);
         EXPECT_EQ(zone.HeldItem == &cup, accepts);
         if (accepts) break;
-        EXPECT_EQ(refusals, 1) << "asked once for each drop";
+        EXPECT_EQ(refusals, 1) << "CheckCanSnap is called once per drop";
     }
     EXPECT_LT(distance(cup.object().position(), {0.3f, 1.02f, 0}), 1e-4f);
     EXPECT_FALSE(cup.object().get<BoxCollider>()->isEnabled());
@@ -471,13 +472,13 @@ TEST_F(Grab, AZoneTakesWhatIsDroppedInItAndGivesItBack) {
     world.run(0.2);
     EXPECT_FALSE(zone.HeldItem);
     EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.15f);
-    Heard all = heard(cup);
+    EventList all = events(cup);
     EXPECT_EQ(std::count(all.begin(), all.end(), "snap in"), 1);
     EXPECT_EQ(std::count(all.begin(), all.end(), "snap out"), 1);
 }
 
-TEST_F(Grab, AHandTakesAnItemStraightOutOfItsZone) {
-    // Either the item can be taken there, or the zone can, and passes the hand its item.
+TEST_F(Grab, HandTakesAnItemStraightOutOfItsZone) {
+    // Either the item itself can be grabbed there, or the zone, which then gives the hand its item.
     for (bool throughZone : {false, true}) {
         SceneObject& stand = world.create("Stand");
         stand.setPosition({0.3f, 1, 0});
@@ -491,7 +492,7 @@ TEST_F(Grab, AHandTakesAnItemStraightOutOfItsZone) {
             stand.add<GrabbableRelayEvents>().onGrab.add([&](Grabber* by) { zone.GrabEquipped(by); });
             stand.add<Grabbable>().GrabPhysics = GrabPhysics::None;
         }
-        Grabbable& cup = thing({1, 1, 0});
+        Grabbable& cup = addItem({1, 1, 0});
         cup.object().add<PropItem>().SnapZoneItemGrabbable = !throughZone;
         auto& handle = cup.object().add<SphereCollider>();
         handle.setTrigger(true);
@@ -510,15 +511,15 @@ TEST_F(Grab, AHandTakesAnItemStraightOutOfItsZone) {
         EXPECT_LT(distance(stand.position(), {0.3f, 1, 0}), 1e-4f) << throughZone;
         right.release();
         world.run(0.2);
-        EXPECT_EQ(zone.HeldItem, &cup) << throughZone << ": it belongs there";
+        EXPECT_EQ(zone.HeldItem, &cup) << throughZone << ": returns to its zone";
         EXPECT_LT(distance(cup.object().position(), stand.position()), 1e-4f) << throughZone;
         stand.destroyNow();
         world.frames(2);
     }
 }
 
-TEST_F(Grab, ARopeHoldsItsEndBackAndLetsItComeHome) {
-    Grabbable &cup = thing(), &plug = world.item("Plug", {1, 1, 0}, Vector3(0.05f));
+TEST_F(Grab, RopeLimitsHowFarItsEndCanBePulled) {
+    Grabbable &cup = addItem(), &plug = world.item("Plug", {1, 1, 0}, Vector3(0.05f));
     plug.object().get<Body>()->setKinematic(true);
     plug.TurnToForceMovePoint();
     cup.LinkToRope(plug.object().get<Body>(), 2);
@@ -527,17 +528,18 @@ TEST_F(Grab, ARopeHoldsItsEndBackAndLetsItComeHome) {
     right.grab();
     right.moveTo({0, 1, 4}, 1);
     world.run(0.3);
-    EXPECT_NEAR(distance(cup.object().position(), plug.object().position()), 1.8f, 0.06f) << "nine tenths of the rope";
+    EXPECT_NEAR(distance(cup.object().position(), plug.object().position()), 1.8f, 0.06f)
+        << "90 % of the rope's length";
     right.moveTo({0, 1, 0.5f}, 1);
     world.run(0.3);
     EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.05f);
 }
 
-TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
+TEST_F(Grab, AttachedItemFollowsItsBone) {
     SceneObject& bone = world.create("Bip001 L Hand");
     bone.setPosition({1, 1, 0});
     bone.add<Grabbable>();
-    Grabbable& clip = thing({1.02f, 1, 0});
+    Grabbable& clip = addItem({1.02f, 1, 0});
     world.frames(3);
     FixJoint* joint =
         clip.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
@@ -560,22 +562,22 @@ TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     EXPECT_TRUE(bone.get<Grabbable>()->attachedGrabbables.empty());
 
     clip.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
-    clip.AttachToGrabbable(&thing({3, 1, 0}), ControllerHand::Right, 1, false, nullptr, PunctureType::Npc);
+    clip.AttachToGrabbable(&addItem({3, 1, 0}), ControllerHand::Right, 1, false, nullptr, PunctureType::Npc);
     Vector3 place = clip.object().position();
     bone.move({0, 1, 0}, true);
     world.frames(2);
-    EXPECT_EQ(clip.object().position(), place) << "it hangs on something else by now";
+    EXPECT_EQ(clip.object().position(), place) << "the clip is attached to another item by now";
 }
 
-TEST_F(Grab, WhatLosesItsPlaceInTheHandIsAnyThingAgainOnceItIsLetGo) {
-    Grabbable &cuff = thing(), &arm = thing({0.3f, 1, 0});
+TEST_F(Grab, DraggedItemRegainsItsGrabSettingsAfterItsLimbWasDestroyed) {
+    Grabbable &cuff = addItem(), &arm = addItem({0.3f, 1, 0});
     cuff.RemoteGrabbable = true;
     world.frames(3);
     cuff.AttachToGrabbable(&arm, ControllerHand::None, 0.5f, false, nullptr, PunctureType::None);
     world.frames(3);
     right.grab();
     ASSERT_TRUE(cuff.IsBeingDragged());
-    arm.object().destroy(); // its patient leaves
+    arm.object().destroy(); // as when its patient leaves
     world.frames(3);
     EXPECT_TRUE(cuff.BeingHeld);
     right.release();
@@ -583,12 +585,12 @@ TEST_F(Grab, WhatLosesItsPlaceInTheHandIsAnyThingAgainOnceItIsLetGo) {
     EXPECT_TRUE(cuff.RemoteGrabbable);
 }
 
-TEST_F(Grab, WhoTakesItOffMayPutItElsewhere) {
+TEST_F(Grab, PullOffListenersMayAttachTheItemElsewhere) {
     Ref<Grabbable> places[2];
     for (int i : {0, 1}) places[i] = world.box(i ? "Ear" : "Finger", {1 + i, 1, 0}, Vector3(0.05f)).add<Grabbable>();
     for (bool byHook : {false, true})
         for (int next : {0, 1}) {
-            Grabbable& clip = thing({1.05f, 1, 0});
+            Grabbable& clip = addItem({1.05f, 1, 0});
             world.frames(2);
             ASSERT_TRUE(clip.AttachToGrabbable(places[0], ControllerHand::Right, 1, true, nullptr, PunctureType::Npc));
             auto putOn = [&](Grabbable*) {
@@ -609,8 +611,8 @@ TEST_F(Grab, WhoTakesItOffMayPutItElsewhere) {
         }
 }
 
-// A clamp moves what it holds along, and nothing hangs in the air once nobody holds it.
-TEST_F(Grab, WhatAClampHoldsStaysInItUntilItOpens) {
+// An item in a clamp follows it, and falls once it is released.
+TEST_F(Grab, ClampHoldsItsItemUntilItOpens) {
     SceneObject& tweezers = world.box("Tweezers", {0, 1, 0}, {0.02f, 0.02f, 0.1f}, 0.1f);
     tweezers.add<Grabbable>();
     SceneObject& point = world.create("ClampPoint", &tweezers);
@@ -629,8 +631,8 @@ TEST_F(Grab, WhatAClampHoldsStaysInItUntilItOpens) {
     world.run(1);
     EXPECT_LT(distance(pill.object().position(), point.position()), 0.003f);
 
-    // Nor does it stay behind when a script takes it off something meanwhile, or wants it held otherwise.
-    pill.AttachToGrabbable(&thing({3, 1, 0}), ControllerHand::None, 1, false, nullptr, PunctureType::None);
+    // The item still follows after a script detaches it from another item or changes its GrabMechanic.
+    pill.AttachToGrabbable(&addItem({3, 1, 0}), ControllerHand::None, 1, false, nullptr, PunctureType::None);
     pill.DetachFromGrabbable(true);
     world.frames(2);
     pill.GrabMechanic = GrabType::Snap;
@@ -650,8 +652,7 @@ TEST_F(Grab, WhatAClampHoldsStaysInItUntilItOpens) {
     EXPECT_LT(pill.object().position().y, 0.1f);
 }
 
-// Fingers come and go one by one.
-TEST_F(Grab, ALimbIsTouchedAsLongAsOneFingerIs) {
+TEST_F(Grab, LimbIsTouchedWhileAnyFingerTouchesIt) {
     SceneObject& limb = world.box("Limb", {3, 1, 0}, Vector3(0.2f), 1);
     limb.get<Body>()->setUsesGravity(false);
     limb.add<Grabbable>();
@@ -676,8 +677,8 @@ TEST_F(Grab, ALimbIsTouchedAsLongAsOneFingerIs) {
     EXPECT_FALSE(touched.canRightGrabbed || touched.canBeGrabbed);
 }
 
-TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
-    Grabbable& cup = thing();
+TEST_F(Grab, ScriptsCanGrabDropAndListen) {
+    Grabbable& cup = addItem();
     Vm vm;
     vm.setGlobal("cup", Value(cup));
     vm.setGlobal("hand", Value(right.grabber));
@@ -703,12 +704,12 @@ TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
                     .flag());
 }
 
-TEST_F(Grab, NothingIsLostWhenAHandOrAnItemVanishes) {
+TEST_F(Grab, DestroyedItemsReturnTheHandModelAndDestroyedHandsDropTheirItem) {
     SceneObject& model = world.create("HandModel", &left.grabber->object());
     left.grabber->HandsGraphics = model;
     left.target.setPosition({0.06f, 1, 0});
     for (int how = 0; how < 4; ++how) {
-        Grabbable& glass = thing();
+        Grabbable& glass = addItem();
         glass.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
         glass.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
         int released = 0;
@@ -734,8 +735,8 @@ TEST_F(Grab, NothingIsLostWhenAHandOrAnItemVanishes) {
     EXPECT_LT(cup.object().position().y, 0.1f) << "hangs in the air";
 }
 
-TEST_F(Grab, WhoTakesItWhileItIsLetGoHoldsItAsUsual) {
-    Grabbable& cup = thing();
+TEST_F(Grab, ItemGrabbedDuringItsReleaseIsHeldAsUsual) {
+    Grabbable& cup = addItem();
     cup.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
     auto& handle = world.create("Handle", &cup.object()).add<GrabPoint>();
     handle.handPoseType = HandPoseType::AnimatorID;
@@ -757,18 +758,18 @@ TEST_F(Grab, WhoTakesItWhileItIsLetGoHoldsItAsUsual) {
     EXPECT_NEAR(cup.object().position().y, 1.3f, 0.02f);
 }
 
-TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
+TEST_F(Grab, ZoneKeepsTheItemThatContentAssignedToIt) {
     SceneObject& stand = world.create("Stand");
     stand.setPosition({0.3f, 1, 0});
     auto& reach = stand.add<SphereCollider>();
     reach.setTrigger(true);
     reach.setRadius(0.2f);
     stand.add<GrabbablesInTrigger>();
-    Grabbable& cup = thing({0.3f, 1.05f, 0});
+    Grabbable& cup = addItem({0.3f, 1.05f, 0});
     cup.object().get<Body>()->setUsesGravity(true);
     cup.object().setParent(&stand);
     cup.BreakDistance = 0.1f;
-    auto& lid = cup.object().add<SphereCollider>(); // comes with a later state of the cup
+    auto& lid = cup.object().add<SphereCollider>(); // for a later state of the cup, so it stays disabled
     lid.setEnabled(false);
     auto& zone = static_cast<SnapZone&>(
         stand.add(classOf<SnapZone>(), [&](Component& c) { static_cast<SnapZone&>(c).HeldItem = cup; }));
@@ -782,7 +783,7 @@ TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
     right.squeeze(0.7f);
     EXPECT_FALSE(lid.isEnabled());
     right.moveTo({0.7f, 1, 0}, 0.3);
-    right.moveTo({0.43f, 1, 0}, 0.3); // in the zone, though farther from its middle than a hand may pull the cup
+    right.moveTo({0.43f, 1, 0}, 0.3); // within the zone, but farther from its centre than BreakDistance
     world.run(0.3);
     ASSERT_TRUE(cup.BeingHeld);
     right.release();
@@ -790,11 +791,11 @@ TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
     EXPECT_EQ(zone.HeldItem, &cup);
 }
 
-TEST_F(Grab, WhatCameWithASceneEndsWithIt) {
+TEST_F(Grab, ItemsFromASceneEndWithItAfterLeavingTheirZone) {
     for (bool isBuiltIn : {true, false}) {
         SceneObject &clinic = world.create("Clinic"), &tray = world.create("Tray", &clinic),
                     &stand = world.create("Stand", &tray);
-        tray.add<Body>().setKinematic(true); // it may be carried away
+        tray.add<Body>().setKinematic(true); // movable, so items that leave the zone become children of the clinic
         stand.setPosition({0.3f, 1, 0});
         SnapZone& zone = stand.add<SnapZone>();
         Grabbable& cup = world.item("Cup", {0.3f, 1, 0}, Vector3(0.06f));
@@ -813,8 +814,8 @@ TEST_F(Grab, WhatCameWithASceneEndsWithIt) {
     }
 }
 
-TEST_F(Grab, APillThatVanishesWhenLetGoMayBeDestroyedInTheHand) {
-    Grabbable& pill = thing();
+TEST_F(Grab, ItemThatDestroysItselfOnReleaseMayBeDestroyedInTheHand) {
+    Grabbable& pill = addItem();
     Ref<SceneObject> seen = pill.object();
     pill.object().get<Witness>()->released = [&] { seen->destroyNow(); };
     world.frames(3);
@@ -826,7 +827,7 @@ TEST_F(Grab, APillThatVanishesWhenLetGoMayBeDestroyedInTheHand) {
     EXPECT_FALSE(right.grabber->HoldingItem());
 }
 
-// --- what players complain of
+// --- items in a physical hand
 
 TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
     PlayWorld world;
@@ -837,18 +838,18 @@ TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
     hand.grab();
     world.run(0.5, 1 / 72.0f);
     Vector3 place = hand.hand->object().toLocal(cup.object().position());
-    float worst = 0;
+    float largest = 0;
     for (int i = 0; i < 216; ++i) { // three seconds at three metres a second
         PlayerMovement::beforeMove->raise();
         hand.target.move({0, 0, 3 / 72.0f}, true);
         PlayerMovement::afterMove->raise();
         world.frame(1 / 72.0f);
-        if (i > 30) worst = std::max(worst, distance(hand.hand->object().toLocal(cup.object().position()), place));
+        if (i > 30) largest = std::max(largest, distance(hand.hand->object().toLocal(cup.object().position()), place));
     }
-    EXPECT_LT(worst, 0.002f);
+    EXPECT_LT(largest, 0.002f);
 }
 
-TEST(HeldItem, DoesNotGoWildWhenItIsPressedAgainstATable) {
+TEST(HeldItem, StaysCalmWhenPressedAgainstATable) {
     PlayWorld world;
     world.box("Table", {0, 0.5f, 0}, {2, 1, 2});
     TestHand hand(world, ControllerHand::Right, {0, 1.4f, 0}, true);
@@ -871,7 +872,7 @@ TEST(HeldItem, DoesNotGoWildWhenItIsPressedAgainstATable) {
     EXPECT_LT(fastest, 0.2f);
 }
 
-TEST(HeldItem, ArrivesWithTheHandInTheFrameOfATeleport) {
+TEST(HeldItem, TeleportsWithTheHandInTheSameFrame) {
     PlayWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
@@ -889,8 +890,8 @@ TEST(HeldItem, ArrivesWithTheHandInTheFrameOfATeleport) {
     EXPECT_LT(distance(hand.hand->object().position(), {10, 1, 5}), 0.03f);
 }
 
-// A teleport fades the view for a while; the player may turn meanwhile.
-TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
+// A teleport takes a while because the view fades out; the player may turn meanwhile.
+TEST(HeldItem, StopsAtWallsAfterATurnDuringATeleport) {
     PlayWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
@@ -915,7 +916,7 @@ TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
     hand.moveTo({1, 1, 5}, 0.5);
     hand.release();
     PlayerMovement::beforeTeleport->raise();
-    hand.target.setActive(false); // the controller drops out, and is back after the arrival
+    hand.target.setActive(false); // the controller loses tracking until after the arrival
     world.frames(3);
     PlayerMovement::afterTeleport->raise();
     hand.target.setActive(true);
@@ -924,12 +925,12 @@ TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
     EXPECT_LT(hand.hand->object().position().z, 5.4f);
 }
 
-TEST(HeldItem, StopsWithItsTipAtAWallThatItIsWalkedTo) {
+TEST(HeldItem, StopsWithItsTipAtAWallWhenThePlayerWalks) {
     PlayWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& stick = world.item("Stick", {0, 1, 0.06f}, {0.02f, 0.02f, 0.3f});
     stick.object().get<Body>()->setUsesGravity(false);
-    world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its face at 0.9
+    world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its front is at z = 0.9
     world.frames(10, 1 / 72.0f);
     hand.grab();
     world.run(0.3, 1 / 72.0f);
@@ -945,39 +946,39 @@ TEST(HeldItem, StopsWithItsTipAtAWallThatItIsWalkedTo) {
     EXPECT_LT(farthest, 0.92f);
 }
 
-TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
+TEST(HeldItem, StopsAtAWallWhenThePlayerWalksAndSoDoesAnEmptyHand) {
     for (bool holds : {false, true}) {
         PlayWorld world;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
         Grabbable& cup = world.item("Cup", {0, 1, 0.06f}, Vector3(0.04f));
         cup.object().get<Body>()->setUsesGravity(false);
-        world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its face at 0.9
+        world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its front is at z = 0.9
         world.frames(10, 1 / 72.0f);
         if (holds) hand.grab();
         else cup.object().destroyNow();
         world.run(0.3, 1 / 72.0f);
-        SceneObject& first =
-            holds ? cup.object() : hand.hand->object(); // a hand that holds something is not solid itself
+        // A hand that holds an item doesn't collide itself
+        SceneObject& solid = holds ? cup.object() : hand.hand->object();
         float farthest = 0;
         for (int i = 0; i < 40; ++i) { // 3 metres a second, until the controller is 0.77 metres inside
             PlayerMovement::beforeMove->raise();
             hand.target.move({0, 0, 3 / 72.0f}, true);
             PlayerMovement::afterMove->raise();
             world.frame(1 / 72.0f);
-            farthest = std::max(farthest, first.position().z);
+            farthest = std::max(farthest, solid.position().z);
         }
         EXPECT_LT(farthest, 0.9f) << holds;
     }
 }
 
-// A controller that drops out hides its hand; whatever happens to the item meanwhile, it stays solid.
-TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
+// A controller that loses tracking hides its hand. The item is dropped before or after that.
+TEST(HeldItem, CollidesAgainAfterTheControllerLostTracking) {
     for (bool dropsFirst : {false, true}) {
         PlayWorld world;
         world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
         TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
         Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
-        cup.ParentHandModel = false; // so the hand wears copies of its colliders
+        cup.ParentHandModel = false; // so the hand gets copies of the item's colliders
         hand.grab();
         world.run(0.3);
         Collider& own = *cup.object().get<Collider>();
@@ -998,7 +999,7 @@ TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
     }
 }
 
-TEST(HeldItem, IsSolidToTheHandWhoeverIsHiddenJustAfterItWasLetGo) {
+TEST(HeldItem, CollidesWithTheHandAgainAfterEitherWasHidden) {
     for (bool isHand : {false, true}) {
         PlayWorld world;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
@@ -1016,22 +1017,22 @@ TEST(HeldItem, IsSolidToTheHandWhoeverIsHiddenJustAfterItWasLetGo) {
     }
 }
 
-TEST(HeldItem, StaysInTheHandWhenAScriptMakesItAPartOfIt) {
-    for (bool wasPart : {false, true}) {
+TEST(HeldItem, StaysInTheHandWhenAScriptChangesParentToHands) {
+    for (bool wasParented : {false, true}) {
         PlayWorld world;
         Grabbable& cup = world.item("Cup", {0, 1, 1});
-        cup.GrabPhysics = GrabPhysics::Kinematic, cup.GrabMechanic = GrabType::Snap, cup.ParentToHands = wasPart;
+        cup.GrabPhysics = GrabPhysics::Kinematic, cup.GrabMechanic = GrabType::Snap, cup.ParentToHands = wasParented;
         TestHand hand(world, ControllerHand::Right, {0, 1, 1});
         world.frames(2);
         hand.grab();
-        cup.ParentToHands = !wasPart;
+        cup.ParentToHands = !wasParented;
         hand.moveTo({1, 1, 1}, 0.5);
         world.run(0.3);
-        EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.001f) << wasPart;
+        EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.001f) << wasParented;
     }
 }
 
-TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
+TEST(HeldItem, FollowsTheHandAfterScriptsDetachItOrChangeItsGrabPhysics) {
     const GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint,
                                  GrabPhysics::Kinematic};
     for (GrabPhysics first : kinds)
@@ -1064,18 +1065,18 @@ TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
             }
 }
 
-// Some things hover until a hand takes them, and are loose from then on.
-TEST(HeldItem, AHoveringThingFollowsTheHandWhateverScriptsDoWithItMeanwhile) {
-    const std::pair<const char*, std::function<void(Grabbable&, Grabbable&)>> deeds[] = {
-        {"held otherwise", [](Grabbable& robot, Grabbable&) { robot.GrabPhysics = GrabPhysics::PhysicsJoint; }},
-        {"put on and off",
+// A kinematic item hovers. When a hand grabs it, a listener makes it dynamic.
+TEST(HeldItem, HoversAgainAfterItsReleaseIfItHoveredBefore) {
+    const std::pair<const char*, std::function<void(Grabbable&, Grabbable&)>> actions[] = {
+        {"other grab physics", [](Grabbable& robot, Grabbable&) { robot.GrabPhysics = GrabPhysics::PhysicsJoint; }},
+        {"attached and detached",
          [](Grabbable& robot, Grabbable& tray) {
              robot.AttachToGrabbable(&tray, ControllerHand::None, 1, true, nullptr, PunctureType::None);
              robot.DetachFromGrabbable(true);
          }},
-        {"called back", [](Grabbable& robot, Grabbable&) { robot.ResetGrabbing(); }},
+        {"grabbing reset", [](Grabbable& robot, Grabbable&) { robot.ResetGrabbing(); }},
     };
-    for (auto& [what, deed] : deeds) {
+    for (auto& [what, action] : actions) {
         PlayWorld world;
         Body& body = *world.box("Robot", {0, 1, 1}, Vector3(0.1f), 0.5f).get<Body>();
         body.setKinematic(true);
@@ -1084,18 +1085,18 @@ TEST(HeldItem, AHoveringThingFollowsTheHandWhateverScriptsDoWithItMeanwhile) {
         TestHand hand(world, ControllerHand::Right, {0, 1, 1});
         world.frames(2);
         hand.grab();
-        deed(robot, tray);
+        action(robot, tray);
         world.frames(2);
         hand.moveTo({1, 1, 1}, 0.5);
         world.run(0.3);
         EXPECT_LT(distance(robot.object().position(), hand.grabber->object().position()), 0.05f) << what;
         hand.release();
         world.frames(2);
-        EXPECT_TRUE(body.isKinematic()) << what << ", it hovers again";
+        EXPECT_TRUE(body.isKinematic()) << what << ": hovers again";
     }
 }
 
-TEST(HeldItem, FallsWhenAScriptTakesItOutOfTheHandForGood) {
+TEST(HeldItem, FallsWhenAScriptDisablesItsGrabPhysicsAndDropsIt) {
     PlayWorld world;
     Grabbable& cup = world.item("Cup", {0, 1, 1});
     TestHand hand(world, ControllerHand::Right, {0, 1, 1});
@@ -1107,8 +1108,8 @@ TEST(HeldItem, FallsWhenAScriptTakesItOutOfTheHandForGood) {
     EXPECT_LT(cup.object().position().y, 0.5f);
 }
 
-// Two hands share it, and scripts have their own ideas.
-TEST(HeldItem, FollowsTheHandThatIsLeftWithIt) {
+// Two hands hold the item when a script interferes.
+TEST(HeldItem, FollowsTheRemainingHand) {
     struct Scene {
         PlayWorld world;
         Grabbable &bar = world.item("Bar", {0, 1, 1}), &tray = world.item("Tray", {0, 1, 2});
@@ -1119,13 +1120,13 @@ TEST(HeldItem, FollowsTheHandThatIsLeftWithIt) {
         TwoHandedDropMechanic drop;
         std::function<void(Scene&)> happens;
     } cases[] = {
-        {"given to it by a listener of the release", TwoHandedDropMechanic::Drop,
+        {"given to the other hand by a release listener", TwoHandedDropMechanic::Drop,
          [](Scene& s) {
              auto key = s.bar.OnReleaseEvent.add([&] { s.left.grabber->GrabGrabbable(&s.bar, false, nullptr); });
              s.right.grabber->TryRelease();
              s.bar.OnReleaseEvent.removeKey(key);
          }},
-        {"pushed into a thing and taken off", TwoHandedDropMechanic::None,
+        {"pushed into another item and detached", TwoHandedDropMechanic::None,
          [](Scene& s) {
              FixJoint* joint;
              s.right.grabber->PushIntoGrabbable(&s.tray, joint);

@@ -14,7 +14,7 @@ constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, 
                                  GrabPhysics::FixedJoint};
 }
 
-TEST(HeldStill, WhateverThePlayerDoes) {
+TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
     using Side = FullHands::Side;
     const std::pair<const char*, const char*> things[] = {
         {"pen", "bottle"}, {"reflex_hammer", "plush_toy"}, {"oximeter", "sweet"}};
@@ -22,8 +22,8 @@ TEST(HeldStill, WhateverThePlayerDoes) {
         const char* name;
         float seconds;
         std::function<void(FullHands&)> begin;
-        std::function<Pose(const Side&, float)> place; // of the hands, at rest without it
-        float whileItLasts;                            // metres that the item may be off meanwhile; 0: any
+        std::function<Pose(const Side&, float)> place; // of the hands; null: at rest
+        float toleranceDuring;                         // metres that the items may move in the hands meanwhile; 0: any
     } moves[] = {
         {"at rest", 0.2f, nullptr, nullptr, 0},
         {"wrists turn", 1, nullptr,
@@ -56,7 +56,7 @@ TEST(HeldStill, WhateverThePlayerDoes) {
              w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
          },
          nullptr, 0.002f},
-        {"a script that puts the player elsewhere", 0.2f,
+        {"a script that moves the player", 0.2f,
          [](FullHands& w) {
              w.player->setPosition({-4, 0, 5});
          },
@@ -73,7 +73,7 @@ TEST(HeldStill, WhateverThePlayerDoes) {
                 for (auto& move : moves) {
                     if (move.begin) move.begin(w);
                     if (move.place) w.moveHands(move.seconds, move.place);
-                    else if (move.whileItLasts > 0) w.expectInPlace(move.name, move.seconds, move.whileItLasts);
+                    else if (move.toleranceDuring > 0) w.expectInPlace(move.name, move.seconds, move.toleranceDuring);
                     w.walks = w.turns = Vector2(0);
                     w.run(1);
                     w.expectInPlace(format("a second after {0}", move.name), 0.3f, 0.001f);
@@ -84,48 +84,48 @@ TEST(HeldStill, WhateverThePlayerDoes) {
             }
 }
 
-TEST(HeldStill, AnEmptyHandFollowsEvenlyAndNeverStepsBack) {
+TEST(HeldStill, EmptyHandsFollowEvenlyAndNeverStepBack) {
     for (float rate : rates) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
-        float least = 1, most = -1, last = -1, lastTurn = 0;
+        float smallest = 1, largest = -1, last = -1, lastTurn = 0;
         for (float t = 0; t < 1; t += w.frame) {
             side.device->set(Pose{side.rest.position + Vector3(0, 0, 0.5f * t), euler(0, 60 * t, 0)});
             w.world.frame(w.frame);
             float z = side.hand->object().position().z, turn = deltaAngle(0, side.hand->object().eulerAngles().y);
             if (t > 0.3f) {
-                least = std::min(least, z - side.anchor->position().z);
-                most = std::max(most, z - side.anchor->position().z);
+                smallest = std::min(smallest, z - side.anchor->position().z);
+                largest = std::max(largest, z - side.anchor->position().z);
                 EXPECT_GE(z, last) << rate;
                 EXPECT_GE(turn, lastTurn) << rate;
             }
             last = z, lastTurn = turn;
         }
-        EXPECT_LT(most - least, 0.004f) << rate;
+        EXPECT_LT(largest - smallest, 0.004f) << rate;
     }
 }
 
-// Frames and physics steps never fit: the thing follows the hand evenly all the same.
-TEST(HeldStill, WhatIsLiftedFastDoesNotShakeAtAnyRate) {
+// Frames and physics steps differ in length, but the item must follow the hand evenly.
+TEST(HeldStill, ItemsThatAreLiftedFastDoNotShakeAtAnyFrameRate) {
     for (float rate : {15.0f, 20.0f, 24.0f, 30.0f, 45.0f, 72.0f, 90.0f, 120.0f}) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
         w.take(side, "reflex_hammer");
         w.run(1);
-        float least = 1, most = 0;
+        float smallest = 1, largest = 0;
         for (float t = 0; t < 0.8f; t += w.frame) {
             side.device->set(Pose{side.rest.position + Vector3(0, 0.75f * t, 0)});
             w.world.frame(w.frame);
-            if (t < 0.3f) continue; // it starts with a jerk
+            if (t < 0.3f) continue; // the start is jerky
             float behind = distance(side.item->GetGrabPoint()->position(), side.anchor->position());
-            least = std::min(least, behind), most = std::max(most, behind);
+            smallest = std::min(smallest, behind), largest = std::max(largest, behind);
         }
-        EXPECT_LT(most, 0.035f) << rate;
-        EXPECT_LT(most - least, 0.003f) << rate;
+        EXPECT_LT(largest, 0.035f) << rate;
+        EXPECT_LT(largest - smallest, 0.003f) << rate;
     }
 }
 
-TEST(HeldStill, TweezersStayInTheFingersThatLiftThemFast) {
+TEST(HeldStill, TweezersStayInTheFingersWhenLiftedFast) {
     for (float rate : rates) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
@@ -139,14 +139,14 @@ TEST(HeldStill, TweezersStayInTheFingersThatLiftThemFast) {
     }
 }
 
-TEST(HeldStill, BothHandsWalkWithOneThing) {
+TEST(HeldStill, ItemsInBothHandsStayInPlaceWhileWalking) {
     for (GrabPhysics kind : kinds)
-        for (GrabType how : {GrabType::Snap, GrabType::Precise}) {
+        for (GrabType mechanic : {GrabType::Snap, GrabType::Precise}) {
             FullHands w(72);
             SceneObject& board = w.world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 1);
             Grabbable& item = board.add<Grabbable>();
             item.GrabPhysics = kind;
-            item.GrabMechanic = how;
+            item.GrabMechanic = mechanic;
             item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
             w.world.frames(1, w.frame);
             for (auto& side : w.sides) side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
@@ -156,12 +156,12 @@ TEST(HeldStill, BothHandsWalkWithOneThing) {
             Vector3 place = w.player->toLocal(board.position());
             for (int i = 0; i < 40; ++i) {
                 w.world.frame(w.frame);
-                ASSERT_LT(distance(w.player->toLocal(board.position()), place), 0.002f) << int(kind) << int(how);
+                ASSERT_LT(distance(w.player->toLocal(board.position()), place), 0.002f) << int(kind) << int(mechanic);
             }
         }
 }
 
-// A lift that a script moves, by its place in each frame or as a body in each step.
+// A lift that moves as a script would: by its position in each frame, or by its body in each physics step.
 class ScriptedLift : public Component {
 public:
     bool isBody = false;
@@ -176,7 +176,7 @@ public:
 };
 DESCRIBE(ScriptedLift, Component) {}
 
-TEST(HeldStill, ALiftTakesEyesHandsAndThingsAlong) {
+TEST(HeldStill, LiftsCarryEyesHandsAndItems) {
     for (auto method : {MovingPlatformMethod::ParentToPlatform, MovingPlatformMethod::PositionDifference})
         for (bool isBody : {false, true})
             for (GrabPhysics kind : kinds)
@@ -193,7 +193,7 @@ TEST(HeldStill, ALiftTakesEyesHandsAndThingsAlong) {
                     w.run(1);
                     SceneObject& eyes = *w.player->descendant("CenterEyeAnchor");
                     float height = eyes.position().y - lift.position().y;
-                    // At once up, still, down and aside: nothing may shake or trail.
+                    // The lift abruptly goes up, stops, then goes down and aside. Nothing may shake or lag behind.
                     for (Vector3 speed : {Vector3(0, 1.5f, 0), Vector3(0), Vector3(0.5f, -1, 0)}) {
                         script.speed = speed;
                         for (float t = 0; t < 0.5f; t += w.frame) {
@@ -207,20 +207,20 @@ TEST(HeldStill, ALiftTakesEyesHandsAndThingsAlong) {
                 }
 }
 
-TEST(HeldStill, HandsAndThingsFallWithThePlayer) {
+TEST(HeldStill, HandsAndItemsFallWithThePlayer) {
     for (GrabPhysics kind : kinds)
-        for (GrabType how : {GrabType::Snap, GrabType::Precise})
+        for (GrabType mechanic : {GrabType::Snap, GrabType::Precise})
             for (bool isPartOfHand : {false, true})
                 for (float rate : rates) {
-                    SCOPED_TRACE(format("kind {0}, {1}, below the hand: {2}, {3} frames a second", int(kind), int(how),
-                                        isPartOfHand, rate));
+                    SCOPED_TRACE(format("kind {0}, {1}, below the hand: {2}, {3} frames a second", int(kind),
+                                        int(mechanic), isPartOfHand, rate));
                     FullHands w(rate);
                     FullHands::Side& side = w.sides[1];
                     SceneObject& bottle = content().load<Template>("props/bottle")->instantiate(w.world);
                     bottle.setPose(side.anchor->pose());
                     Grabbable& item = *bottle.get<Grabbable>();
                     item.GrabPhysics = kind;
-                    item.GrabMechanic = how;
+                    item.GrabMechanic = mechanic;
                     item.ParentToHands = isPartOfHand;
                     w.world.frames(1, w.frame);
                     side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
@@ -236,8 +236,8 @@ TEST(HeldStill, HandsAndThingsFallWithThePlayer) {
                 }
 }
 
-// Time stands still, the player does not: he may want to point at a menu.
-TEST(HeldStill, InAPauseTheHandsGoOn) {
+// Time stands still in a pause, but the player may point at a menu.
+TEST(HeldStill, HandsStillMoveWhileTheGameIsPaused) {
     for (GrabPhysics kind : kinds) {
         FullHands w(72);
         w.take(w.sides[0], "bottle", kind);
@@ -259,45 +259,45 @@ TEST(HeldStill, InAPauseTheHandsGoOn) {
     }
 }
 
-TEST(HeldStill, AHandGlidesOverATable) {
+TEST(HeldStill, HandsSlideSmoothlyOverATable) {
     for (float rate : rates) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
         w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
-        w.moveHands(0.5f,
-                    [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.8f * t, 0)}; }); // 2 cm into it
+        // 2 cm into the table
+        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.8f * t, 0)}; });
         float last = side.hand->object().position().x, shortest = 1, longest = 0;
         for (float t = 0; t < 1; t += w.frame) {
             side.device->set(Pose{side.rest.position + Vector3(-0.3f * t, -0.42f, 0)});
             w.world.frame(w.frame);
-            float way = last - side.hand->object().position().x;
-            if (t > 0.6f) shortest = std::min(shortest, way), longest = std::max(longest, way);
-            last -= way;
+            float step = last - side.hand->object().position().x;
+            if (t > 0.6f) shortest = std::min(shortest, step), longest = std::max(longest, step);
+            last -= step;
         }
         EXPECT_GT(shortest, 0.3f * w.frame * 0.5f) << rate;
         EXPECT_LT(longest, 0.3f * w.frame * 1.7f) << rate;
     }
 }
 
-TEST(HeldStill, AHandPushedIntoATableStaysAsThePlayerHoldsIt) {
+TEST(HeldStill, HandsPressedOntoATableKeepTheirRotation) {
     for (float rate : rates)
         for (Vector3 turn : {Vector3(0), Vector3(60, 0, 0), Vector3(-30, 0, 0), Vector3(0, 0, 90)}) {
             SCOPED_TRACE(format("{0} frames a second, held at {1}", rate, turn));
             FullHands w(rate);
             FullHands::Side& side = w.sides[1];
             w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
-            for (float t = 0; t < 2; t += w.frame) { // 10 cm into it, then along it
-                float depth = clamp01(t) * 0.5f, way = std::max(t - 1, 0.0f) * 0.2f;
-                side.device->set(Pose{side.rest.position + Vector3(0, -depth, way), euler(turn)});
+            for (float t = 0; t < 2; t += w.frame) { // 10 cm into the table, then along it
+                float depth = clamp01(t) * 0.5f, along = std::max(t - 1, 0.0f) * 0.2f;
+                side.device->set(Pose{side.rest.position + Vector3(0, -depth, along), euler(turn)});
                 w.world.frame(w.frame);
-                if (t < 0.3f) continue; // it has yet to turn
+                if (t < 0.3f) continue; // the hand is still turning
                 ASSERT_LT(angle(side.hand->object().rotation(), euler(turn)), 20) << t;
             }
             EXPECT_LT(std::abs(side.hand->object().position().z - side.anchor->position().z), 0.02f);
         }
 }
 
-TEST(HeldStill, AHandPushedAgainstACupboardDoesNotClimbIt) {
+TEST(HeldStill, HandsPushedAgainstACupboardDoNotClimbIt) {
     for (float rate : rates) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
@@ -310,14 +310,14 @@ TEST(HeldStill, AHandPushedAgainstACupboardDoesNotClimbIt) {
     }
 }
 
-TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
+TEST(HeldStill, HandsStayAboveTheTableWhenTheyPutItemsDown) {
     for (float rate : rates)
         for (const char* prop : {"pen", "oximeter", "bottle"}) {
             SCOPED_TRACE(format("{0}, {1} frames a second", prop, rate));
             FullHands w(rate);
             FullHands::Side& side = w.sides[1];
             w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
-            Body& thing = *w.take(side, prop).object().get<Body>();
+            Body& body = *w.take(side, prop).object().get<Body>();
             w.run(0.5);
             auto move = [&](float from, float to, float seconds) { // metres above the table
                 for (float t = 0; t < seconds; t += w.frame) {
@@ -331,15 +331,15 @@ TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
             move(-0.08f, -0.08f, 0.5f);
             side.grip = 0;
             move(-0.08f, -0.08f, 1.5f);
-            EXPECT_LT(thing.worldCenterOfMass().y, 0.9f);
-            EXPECT_GT(thing.worldCenterOfMass().y, 0.8f);
+            EXPECT_LT(body.worldCenterOfMass().y, 0.9f);
+            EXPECT_GT(body.worldCenterOfMass().y, 0.8f);
             move(-0.08f, 0.4f, 0.5f);
             if (testing::Test::HasFatalFailure()) return;
         }
 }
 
-// He bends over it, presses it to his chest, catches it as it slips, and walks on with it.
-TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
+// The player presses the ball to their chest, lets it slip, catches it and walks on with it.
+TEST(HeldStill, HeldItemsDoNotCollideWithThePlayer) {
     for (GrabPhysics kind : kinds) {
         SCOPED_TRACE(int(kind));
         FullHands w(72);
@@ -368,14 +368,15 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
         w.run(0.1);
         w.player->setPosition({5, 0, 5});
         w.run(0.1);
-        EXPECT_FALSE(capsule.ignores(*ball.object().get<Collider>())) << "it lies in his way again";
+        EXPECT_FALSE(capsule.ignores(*ball.object().get<Collider>()))
+            << "a dropped ball collides with the player again";
         for (auto& finger : w.sides[1].hand->handColliders)
-            EXPECT_TRUE(capsule.ignores(*finger)) << "his own hand does not";
+            EXPECT_TRUE(capsule.ignores(*finger)) << "the player's own hand doesn't collide with them";
     }
 }
 
-// One hand has a patient's arm, the other one the hand at its end.
-TEST(HeldStill, AHandOnAPartOfTheOthersThingDoesNotMeetItsPlayer) {
+// The right hand holds a patient's arm, the left one the hand at its end.
+TEST(HeldStill, HandsOnPartsOfAHeldItemDoNotCollideWithThePlayer) {
     FullHands w(72);
     Grabbable& arm = w.world.item("Arm", {0.25f, 1.2f, 0.4f}, {0.05f, 0.05f, 0.3f});
     SceneObject& part = w.world.create("Hand", &arm.object());
@@ -391,32 +392,32 @@ TEST(HeldStill, AHandOnAPartOfTheOthersThingDoesNotMeetItsPlayer) {
     for (auto& finger : w.sides[0].hand->handColliders) EXPECT_TRUE(capsule.ignores(*finger));
 }
 
-TEST(HeldStill, ARubberBallDoesNotDrumOnAWall) {
+TEST(HeldStill, RubberBallsRestWhenPressedAgainstAWall) {
     for (float rate : rates) {
         FullHands w(rate);
         w.world.box("Wall", {0, 1.2f, 0.75f}, {2, 1, 0.1f});
         FullHands::Side& side = w.sides[1];
         SceneObject& ball = w.take(side, "rubber_ball").object();
         w.run(0.5);
-        w.moveHands(1,
-                    [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, 0.6f * t)}; }); // 30 cm into it
+        // 30 cm into the wall
+        w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, 0.6f * t)}; });
         Vector3 place = ball.position();
         for (float t = 0; t < 1; t += w.frame) {
             w.world.frame(w.frame);
             ASSERT_LT(distance(ball.position(), place), 0.002f) << rate;
         }
-        for (auto& next : w.sides) { // to the other hand and back, while it is pressed there
+        for (auto& next : w.sides) { // to the other hand and back, while pressed against the wall
             next.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
             w.run(0.5);
         }
         side.grip = 0;
         w.run(0.1);
-        EXPECT_GT(ball.get<Collider>()->material()->bounciness, 0.5f) << "thrown, it bounces";
+        EXPECT_GT(ball.get<Collider>()->material()->bounciness, 0.5f) << "bounces again once released";
     }
 }
 
-// A script may hide what is held, or shrink it: the hand stays as it is.
-TEST(HeldStill, TheHandStaysWhenItsThingVanishes) {
+// A script may shrink or hide a held item. The hand keeps its size and position.
+TEST(HeldStill, HandsStayWhenTheirItemIsShrunkOrHidden) {
     FullHands w(72);
     FullHands::Side& side = w.sides[1];
     Grabbable& toy = w.take(side, "plush_toy");
@@ -443,16 +444,16 @@ struct Handles : testing::Test {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}, true}, left{world, ControllerHand::Left, {-1, 1, 0}, true};
     static constexpr float frame = 1 / 72.0f;
-    Grabbable& handleOf(SceneObject& thing, Vector3 place) {
-        SceneObject& handle = world.create("Handle", &thing);
+    Grabbable& handleOf(SceneObject& object, Vector3 place) {
+        SceneObject& handle = world.create("Handle", &object);
         handle.setPosition(place);
         handle.add<SphereCollider>().setRadius(0.02f);
         return handle.add<Grabbable>();
     }
-    void walk(Vector3 way, double seconds) {
+    void walk(Vector3 velocity, double seconds) {
         for (double t = 0; t < seconds; t += frame) {
             PlayerMovement::beforeMove->raise();
-            right.target.move(way * frame, true);
+            right.target.move(velocity * frame, true);
             PlayerMovement::afterMove->raise();
             world.frame(frame);
         }
@@ -460,7 +461,7 @@ struct Handles : testing::Test {
 };
 }
 
-TEST_F(Handles, ADoorStaysOnItsHinges) {
+TEST_F(Handles, DoorsStayOnTheirHinges) {
     for (GrabPhysics kind :
          {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint}) {
         SCOPED_TRACE(int(kind));
@@ -484,7 +485,7 @@ TEST_F(Handles, ADoorStaysOnItsHinges) {
         EXPECT_LT(distance(handle.object().position(), {0, 1, 0}), 0.005f);
         right.moveTo({0.2f, 1, -0.5f}, 1);
         world.run(0.5, frame);
-        EXPECT_LT(handle.object().position().z, -0.3f) << "the hand opens it";
+        EXPECT_LT(handle.object().position().z, -0.3f) << "the hand opens the door";
         expectOnHinges("opened");
         walk({0, 0, -3}, 0.5);
         expectOnHinges("a walk");
@@ -504,7 +505,7 @@ TEST_F(Handles, ADoorStaysOnItsHinges) {
     }
 }
 
-TEST_F(Handles, APanHangsOnItsHandle) {
+TEST_F(Handles, PansFollowTheirHandle) {
     for (GrabPhysics kind : kinds) {
         SCOPED_TRACE(int(kind));
         right.target.setPose({-0.08f, 1, 0}, noRotation);
@@ -534,8 +535,8 @@ TEST_F(Handles, APanHangsOnItsHandle) {
     }
 }
 
-// The handle is a light body of its own.
-TEST_F(Handles, ALidFollowsItsHandle) {
+// The handle is a light body, joined to the lid.
+TEST_F(Handles, LidsFollowTheirHandle) {
     for (bool isHinged : {true, false}) {
         SCOPED_TRACE(isHinged);
         SceneObject& pot = world.box("Pot", {0, 0.9f, 0.2f}, {0.36f, 0.18f, 0.36f});
@@ -564,10 +565,10 @@ TEST_F(Handles, ALidFollowsItsHandle) {
     }
 }
 
-TEST_F(Handles, ASecondHandOnAHandleDisturbsNothing) {
+TEST_F(Handles, ItemsStayStillWhenASecondHandGrabsTheirHandle) {
     for (GrabPhysics kind : kinds)
-        for (bool firstGoesFirst : {false, true}) {
-            SCOPED_TRACE(format("{0} {1}", int(kind), firstGoesFirst));
+        for (bool rightLetsGoFirst : {false, true}) {
+            SCOPED_TRACE(format("kind {0}, right lets go first: {1}", int(kind), rightLetsGoFirst));
             right.target.setPose({0.08f, 1, 0}, noRotation);
             left.target.setPosition({0.08f, 1, 0.2f});
             world.run(0.3, frame);
@@ -587,19 +588,19 @@ TEST_F(Handles, ASecondHandOnAHandleDisturbsNothing) {
                 world.frame(frame);
                 ASSERT_LT(distance(gun.object().position(), place), 0.001f);
             }
-            (firstGoesFirst ? right : left).release();
+            (rightLetsGoFirst ? right : left).release();
             world.run(0.5, frame);
-            EXPECT_LT(distance(gun.object().position(), place), 0.005f) << "the other hand holds it";
-            (firstGoesFirst ? left : right).release();
+            EXPECT_LT(distance(gun.object().position(), place), 0.005f) << "the other hand still holds it";
+            (rightLetsGoFirst ? left : right).release();
             world.run(0.3, frame);
-            EXPECT_LT(gun.object().position().y, 0.9f) << "nobody holds it any more";
+            EXPECT_LT(gun.object().position().y, 0.9f) << "falls once both hands let go";
             gun.object().destroyNow();
             world.frames(2);
         }
 }
 
-// Whatever the hands do, the thing stays on top of the table, calmly, and comes back to them.
-TEST(HeldStill, NothingIsPushedIntoATable) {
+// The board stays calmly on top of the table, and returns to the hands when these are lifted.
+TEST(HeldStill, HeldItemsAreNotPushedIntoATable) {
     for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint})
         for (bool withBoth : {false, true}) {
             SCOPED_TRACE(format("kind {0}, {1} hands", int(kind), 1 + withBoth));
@@ -616,9 +617,8 @@ TEST(HeldStill, NothingIsPushedIntoATable) {
             if (withBoth) w.sides[0].hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
             w.run(0.5);
             Vector3 before = board.position();
-            w.moveHands(0.5f, [](auto& s, float t) {
-                return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)};
-            }); // 30 cm into it
+            // 30 cm into the table
+            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)}; });
             float lowest = 9, fastest = 0;
             for (int i = 0; i < 144; ++i) {
                 w.world.frame(w.frame);

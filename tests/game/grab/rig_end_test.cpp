@@ -1,4 +1,4 @@
-// The player's rig may end, be hidden or be replaced at any time: its hands go with it, and put down what they hold.
+// The player's rig may be hidden, destroyed or replaced at any time. Its hands disappear with it, and drop their items.
 #include "game/grab/snap_zone.h"
 #include "tests/support/full_hands.h"
 
@@ -12,7 +12,7 @@ struct RigEnds : testing::Test {
     FullHands w{72};
     FullHands::Side &left = w.sides[0], &right = w.sides[1];
     int released = 0;
-    void holdTwoThings(GrabPhysics kind, bool parented) {
+    void holdTwoItems(GrabPhysics kind, bool parented) {
         released = 0;
         for (FullHands::Side* side : {&left, &right}) {
             Grabbable& item = w.take(*side, side->isRight ? "pen" : "plush_toy", kind);
@@ -28,7 +28,7 @@ struct RigEnds : testing::Test {
     void expectBothOnTheFloor() {
         EXPECT_EQ(released, 2);
         for (FullHands::Side* side : {&left, &right}) {
-            ASSERT_TRUE(side->item) << "it went with the hand";
+            ASSERT_TRUE(side->item) << "destroyed together with the hand";
             EXPECT_FALSE(side->item->BeingHeld);
             EXPECT_TRUE(side->item->object().isActive());
             EXPECT_LT(side->item->object().position().y, 0.2f) << side->item->object().name();
@@ -38,11 +38,11 @@ struct RigEnds : testing::Test {
 };
 }
 
-TEST_F(RigEnds, HandsGoWithAHiddenPlayerAndComeBackEmpty) {
+TEST_F(RigEnds, HiddenPlayersDropTheirItemsAndReturnWithEmptyHands) {
     for (GrabPhysics kind : kinds)
         for (bool parented : {false, true}) {
             SCOPED_TRACE(format("kind {0}, {1}", int(kind), parented));
-            holdTwoThings(kind, parented);
+            holdTwoItems(kind, parented);
             w.player->setActive(false);
             for (FullHands::Side* side : {&left, &right}) {
                 EXPECT_FALSE(side->hand->object().isActive());
@@ -61,16 +61,16 @@ TEST_F(RigEnds, HandsGoWithAHiddenPlayerAndComeBackEmpty) {
         }
 }
 
-TEST_F(RigEnds, HandsEndWithTheRig) {
+TEST_F(RigEnds, HandsAreDestroyedWithTheRig) {
     for (bool wasHidden : {false, true})
         for (bool atOnce : {false, true}) {
             SCOPED_TRACE(format("hidden {0}, at once {1}", wasHidden, atOnce));
-            holdTwoThings(GrabPhysics::Kinematic, true);
+            holdTwoItems(GrabPhysics::Kinematic, true);
             Ref<SceneObject> hands[] = {left.hand->object(), right.hand->object()};
             if (wasHidden) w.player->setActive(false);
             atOnce ? w.player->destroyNow() : w.player->destroy();
             w.world.frames(1, w.frame);
-            for (auto& hand : hands) EXPECT_FALSE(hand) << "it is left over";
+            for (auto& hand : hands) EXPECT_FALSE(hand) << "the hand still exists";
             w.run(1.5);
             expectBothOnTheFloor();
             for (FullHands::Side* side : {&left, &right}) side->item->object().destroyNow();
@@ -80,8 +80,7 @@ TEST_F(RigEnds, HandsEndWithTheRig) {
         }
 }
 
-// The player stays while rooms come and go.
-TEST_F(RigEnds, HandsSurviveAChangeOfScenesWithTheirPlayer) {
+TEST_F(RigEnds, HandsSurviveASceneChangeWithTheirPlayer) {
     PlayWorld& world = w.world;
     SceneObject& boot = world.create("Boot");
     boot.survivesScenes = true;

@@ -3,7 +3,7 @@
 using namespace engine;
 using namespace Hestan;
 
-// Light things that a hand reaches for, or plays with: on a table, at one frame rate.
+// Hands reach for, carry or hit light items on a table. The parameter is the frame rate.
 namespace {
 struct SmallThings : testing::TestWithParam<float> {
     FullHands w{GetParam()};
@@ -13,13 +13,13 @@ struct SmallThings : testing::TestWithParam<float> {
         for (auto& side : w.sides) side.grip = 0;
     }
     SceneObject& put(const std::string& prop, const Pose& place = {{0, 0.86f, 0.6f}}, float seconds = 1) {
-        SceneObject& thing = content().load<Template>("props/" + prop)->instantiate(w.world);
-        thing.setPose(place);
+        SceneObject& object = content().load<Template>("props/" + prop)->instantiate(w.world);
+        object.setPose(place);
         w.run(seconds);
-        return thing;
+        return object;
     }
-    Vector3 middle(SceneObject& thing) { return thing.get<Body>()->worldCenterOfMass(); }
-    // No hand is quite calm.
+    Vector3 centreOfMass(SceneObject& object) { return object.get<Body>()->worldCenterOfMass(); }
+    // Moves the controller with a slight tremor, like a real hand.
     void move(FullHands::Side& side, const Pose& from, const Pose& to, float seconds) {
         for (float t = 0; t < seconds; t += w.frame) {
             side.device->set(
@@ -30,64 +30,64 @@ struct SmallThings : testing::TestWithParam<float> {
 };
 }
 
-TEST_P(SmallThings, AreTakenAndNotPushedAway) {
+TEST_P(SmallThings, AreGrabbedWithoutBeingPushedAway) {
     const struct {
         const char* from;
         Vector3 offset; // metres, for the right hand
         Vector3 turn;   // of its wrist
-    } ways[] = {{"above", {0, 0.2f, 0}, {20, 0, 90}},
-                {"the side", {0.2f, 0.05f, -0.05f}, {0, 0, 20}},
-                {"the front", {0, 0.1f, -0.2f}, {30, 0, 45}}};
-    const std::pair<const char*, float> things[] = {
-        // and how far the palm may roll them, in metres
+    } approaches[] = {{"above", {0, 0.2f, 0}, {20, 0, 90}},
+                      {"the side", {0.2f, 0.05f, -0.05f}, {0, 0, 20}},
+                      {"the front", {0, 0.1f, -0.2f}, {30, 0, 45}}};
+    // Items, and the distance in metres that the palm may roll them
+    const std::pair<const char*, float> items[] = {
         {"sweet", 0.005f}, {"strawberry", 0.005f},  {"pen", 0.005f},       {"tweezers", 0.005f},
         {"swab", 0.005f},  {"sticker_roll", 0.08f}, {"rubber_ball", 0.08f}};
-    for (auto& [prop, most] : things)
-        for (auto& way : ways)
+    for (auto& [prop, maxRoll] : items)
+        for (auto& approach : approaches)
             for (float seconds : {0.6f, 0.2f})
                 for (auto& side : w.sides) {
-                    SCOPED_TRACE(format("{0} from {1} in {2} s by the {3} hand", prop, way.from, seconds,
+                    SCOPED_TRACE(format("{0} from {1} in {2} s by the {3} hand", prop, approach.from, seconds,
                                         side.isRight ? "right" : "left"));
-                    SceneObject& thing = put(prop, {{0, 0.86f, 0.6f}, euler(0, dice.range(0.0f, 360.0f), 0)});
-                    Vector3 place = middle(thing), beside = dice.onSphere() * 0.02f,
+                    SceneObject& object = put(prop, {{0, 0.86f, 0.6f}, euler(0, dice.range(0.0f, 360.0f), 0)});
+                    Vector3 place = centreOfMass(object), beside = dice.onSphere() * 0.02f,
                             mirror(side.isRight ? 1 : -1, 1, 1);
-                    Quaternion wrist = euler(way.turn * Vector3(1, 1, mirror.x));
+                    Quaternion wrist = euler(approach.turn * Vector3(1, 1, mirror.x));
                     beside.y = std::abs(beside.y);
                     Pose there{place - wrist * Vector3(0, 0.005f, 0.022f) + beside, wrist},
-                        before{there.position + way.offset * mirror, wrist};
+                        before{there.position + approach.offset * mirror, wrist};
                     move(side, before, before, 0.3f);
                     move(side, before, there, seconds);
                     move(side, there, there, 0.1f);
-                    EXPECT_LT(distance(middle(thing), place), most);
+                    EXPECT_LT(distance(centreOfMass(object), place), maxRoll);
                     for (float t = 0; t < 0.12f; t += w.frame)
                         side.grip = t / 0.12f, move(side, there, there, w.frame / 2);
                     side.grip = 1;
                     move(side, there, there, 0.5f);
-                    EXPECT_EQ(side.hand->ThisGrabber->HeldGrabbable, thing.get<Grabbable>());
+                    EXPECT_EQ(side.hand->ThisGrabber->HeldGrabbable, object.get<Grabbable>());
                     side.grip = 0;
-                    thing.destroyNow();
+                    object.destroyNow();
                     side.device->set(side.rest);
                 }
 }
 
-TEST_P(SmallThings, LieOnAnOpenHand) {
+TEST_P(SmallThings, StayOnAnOpenHand) {
     for (const char* prop : {"sweet", "strawberry", "bandage_roll"})
         for (auto& side : w.sides) {
             SCOPED_TRACE(format("{0}, {1} hand", prop, side.isRight ? "right" : "left"));
             Pose low{{0, 1.1f, 0.3f}, euler(0, 0, side.isRight ? -90 : 90)},
                 high{low.position + up * 0.2f, low.rotation};
             move(side, low, low, 0.7f);
-            SceneObject& thing = put(prop, {low.position + Vector3(0, 0.06f, 0.01f)}, 0);
+            SceneObject& object = put(prop, {low.position + Vector3(0, 0.06f, 0.01f)}, 0);
             move(side, low, low, 0.7f);
             move(side, low, high, 1);
-            EXPECT_GT(middle(thing).y, 1.25f);
-            thing.destroyNow();
+            EXPECT_GT(centreOfMass(object).y, 1.25f);
+            object.destroyNow();
             side.device->set(side.rest);
         }
 }
 
-// A blow and a hand that has long been a fist are no hands that take something.
-TEST_P(SmallThings, AreKnockedAway) {
+// Fast hands and hands that were closed before don't reach for an item, so they collide with it.
+TEST_P(SmallThings, AreKnockedAwayByBlowsAndFists) {
     FullHands::Side& side = w.sides[1];
     const struct {
         const char* by;
@@ -100,16 +100,16 @@ TEST_P(SmallThings, AreKnockedAway) {
                  {"an open hand", "bottle", 0, 0.6f}};
     for (auto& c : cases) {
         SCOPED_TRACE(format("{0} by {1}", c.prop, c.by));
-        SceneObject& thing = put(c.prop);
-        Vector3 place = middle(thing);
+        SceneObject& object = put(c.prop);
+        Vector3 place = centreOfMass(object);
         Pose from{place + Vector3(0.3f, 0.02f, -0.02f)}, to{place + Vector3(-0.4f, 0.02f, -0.02f)};
         side.grip = c.grip;
-        move(side, from, from, 0.7f); // long enough for a grip to be no grab
+        move(side, from, from, 0.7f); // long enough that the closed grip no longer grabs
         move(side, from, to, c.seconds);
         w.run(0.3);
-        EXPECT_LT(middle(thing).x, place.x - 0.05f);
+        EXPECT_LT(centreOfMass(object).x, place.x - 0.05f);
         side.grip = 0;
-        thing.destroyNow();
+        object.destroyNow();
         side.device->set(side.rest);
         w.run(0.3);
     }

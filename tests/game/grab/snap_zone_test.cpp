@@ -1,4 +1,4 @@
-// What listeners and other things do to an item in its place.
+// Listeners, hands and other items interfere with an item in a snap zone.
 #include "game/grab/snap_zone.h"
 
 #include "engine/audio/audio.h"
@@ -9,7 +9,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// Counts how often an item believes that it lies in a zone.
+// Counts the zones that the item was told it lies in.
 struct InOrOut : GrabbableEvents {
     int in = 0;
     void OnSnapZoneGetIn(SnapZone*) override { ++in; }
@@ -20,11 +20,11 @@ struct Idler : SnapZoneUpdater {
     void UnregisterSnapZone(SnapZone*) override {}
 };
 
-struct Places : testing::Test {
+struct SnapZones : testing::Test {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}};
-    Places() { world.box("Floor", {0, -0.5f, 0}, {20, 1, 20}); }
-    SnapZone& place(const char* name, Vector3 position) {
+    SnapZones() { world.box("Floor", {0, -0.5f, 0}, {20, 1, 20}); }
+    SnapZone& addZone(const char* name, Vector3 position) {
         SceneObject& stand = world.create(name);
         stand.setPosition(position);
         auto& reach = stand.add<SphereCollider>();
@@ -33,11 +33,11 @@ struct Places : testing::Test {
         stand.add<GrabbablesInTrigger>();
         return stand.add<SnapZone>();
     }
-    Grabbable& clip() {
+    Grabbable& addClip() {
         SceneObject& object = world.box("Clip", {0, 1, 0}, Vector3(0.05f), 0.2f);
         object.add<InOrOut>();
         object.add<PropItem>().SnapZoneItemGrabbable = true;
-        auto& touch = object.add<SphereCollider>(); // a hand feels it in its place too
+        auto& touch = object.add<SphereCollider>(); // lets hands find it in a zone too
         touch.setTrigger(true);
         touch.setRadius(0.05f);
         return object.add<Grabbable>();
@@ -49,7 +49,6 @@ struct Places : testing::Test {
         EXPECT_FALSE(item.object().get<BoxCollider>()->isEnabled());
         EXPECT_EQ(item.object().get<InOrOut>()->in, 1);
     }
-    // Nothing of the place stays on it.
     void expectFree(Grabbable& item) {
         EXPECT_FALSE(item.BeingHeld || item.object().parent());
         EXPECT_TRUE(item.isEnabled() && item.object().get<BoxCollider>()->isEnabled());
@@ -61,13 +60,13 @@ struct Places : testing::Test {
 DESCRIBE(InOrOut, Hestan::GrabbableEvents) {}
 DESCRIBE(Idler, Hestan::SnapZoneUpdater) {}
 
-// A patient updates the places of its room, and is gone before they are.
-TEST_F(Places, GoOnWithoutWhoeverUpdatedThem) {
+// A patient updates the snap zones of their room, and leaves before these are destroyed.
+TEST_F(SnapZones, WorkWithoutTheirUpdater) {
     SceneObject &room = world.create("Room"), &patient = world.create("Patient", &room);
     patient.add<Idler>();
-    SnapZone& stand = place("Stand", {0.5f, 1, 0});
+    SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
     stand.object().setParent(&room);
-    Grabbable& item = clip();
+    Grabbable& item = addClip();
     right.grab();
     right.moveTo({0.5f, 1, 0}, 0.3);
     ASSERT_TRUE(stand.UpdateHelper);
@@ -78,14 +77,14 @@ TEST_F(Places, GoOnWithoutWhoeverUpdatedThem) {
     expectIn(stand, item);
 }
 
-// It comes off a finger, and whoever hears of it puts it back into its stand.
-TEST_F(Places, WhatComesOffAThingStaysInThePlaceThatTakesItBack) {
+// When the item is detached from a finger, a listener puts it back into its stand.
+TEST_F(SnapZones, KeepAnItemThatTheyTakeBackWhenItIsDetached) {
     Grabbable& finger = world.box("Finger", {1, 1, 0}, Vector3(0.03f)).add<Grabbable>();
-    SnapZone& stand = place("Stand", {0.5f, 1, 0});
+    SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
     for (bool isPinned : {false, true})
         for (bool isHeld : {false, true}) {
             SCOPED_TRACE(format("pinned {0}, held {1}", isPinned, isHeld));
-            Grabbable& item = clip();
+            Grabbable& item = addClip();
             world.frames(2);
             item.AttachToGrabbable(&finger, ControllerHand::Right, 1, isPinned, nullptr, PunctureType::Npc);
             world.run(0.2);
@@ -104,12 +103,12 @@ TEST_F(Places, WhatComesOffAThingStaysInThePlaceThatTakesItBack) {
         }
 }
 
-// A stand that insists on its item: whoever takes it away, and how.
-TEST_F(Places, APlaceThatTakesBackInItsListenerHasItAndNobodyElse) {
-    SnapZone &stand = place("Stand", {0.5f, 1, 0}), &other = place("Other", {2, 1, 0});
-    for (int way = 0; way < 6; ++way) {
-        SCOPED_TRACE(way);
-        Grabbable &item = clip(), &rival = clip();
+// The stand's listener puts the item back whenever it is taken out, in any way.
+TEST_F(SnapZones, KeepAnItemThatTheirListenerTakesBack) {
+    SnapZone &stand = addZone("Stand", {0.5f, 1, 0}), &other = addZone("Other", {2, 1, 0});
+    for (int method = 0; method < 6; ++method) {
+        SCOPED_TRACE(method);
+        Grabbable &item = addClip(), &rival = addClip();
         rival.object().setPosition({1, 0.03f, 0});
         right.target.setPosition({0.5f, 1, 0.02f});
         world.frames(3);
@@ -119,7 +118,7 @@ TEST_F(Places, APlaceThatTakesBackInItsListenerHasItAndNobodyElse) {
         auto key = stand.OnDetachEvent.add([&](Grabbable* leaving) {
             if (insists) stand.GrabGrabbable(leaving, true);
         });
-        switch (way) {
+        switch (method) {
         case 0: stand.ReleaseAll(); break;
         case 1: stand.GrabEquipped(right.grabber); break;
         case 2: stand.GrabEquippedByPunch(); break;
@@ -144,11 +143,11 @@ TEST_F(Places, APlaceThatTakesBackInItsListenerHasItAndNobodyElse) {
     EXPECT_FALSE(other.HeldItem);
 }
 
-// A room that is entered later is as quiet as the first one.
-TEST_F(Places, WhatLiesThereFromTheBeginningMakesNoSound) {
+// The world has run for a while, as when the player enters another room.
+TEST_F(SnapZones, AreSilentAboutTheirStartingItem) {
     world.run(0.5);
-    SnapZone& stand = place("Stand", {0.5f, 1, 0});
-    Grabbable& item = clip();
+    SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
+    Grabbable& item = addClip();
     stand.StartingItem = item;
     stand.SoundOnSnap = AudioClip::make("click", std::vector<float>(48000, 0.1f), 1, 48000);
     world.frames(2);
@@ -159,11 +158,10 @@ TEST_F(Places, WhatLiesThereFromTheBeginningMakesNoSound) {
     EXPECT_EQ(world.part<Audio>().playingCount(), 1u);
 }
 
-// A script puts what a hand holds into a place: the hand is empty then.
-TEST_F(Places, WhatIsPutIntoANewPlaceAtOnceComesOutWhole) {
-    Grabbable& item = clip();
-    SnapZone& stand = place("Stand", {0.5f, 1, 0});
-    stand.GrabGrabbable(&item, true); // ahead of its start
+TEST_F(SnapZones, ReleaseAnItemThatTheyTookBeforeTheirStart) {
+    Grabbable& item = addClip();
+    SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
+    stand.GrabGrabbable(&item, true); // before the zone has started
     world.run(0.2);
     expectIn(stand, item);
     stand.ReleaseAll();
@@ -171,9 +169,9 @@ TEST_F(Places, WhatIsPutIntoANewPlaceAtOnceComesOutWhole) {
     expectFree(item);
 }
 
-TEST_F(Places, WhatIsPutIntoAPlaceIsInNoHand) {
-    SnapZone &stand = place("Stand", {0.5f, 1, 0}), &other = place("Other", {2, 1, 0});
-    Grabbable& item = clip();
+TEST_F(SnapZones, TakeItemsOutOfHandsButNotOutOfOtherZones) {
+    SnapZone &stand = addZone("Stand", {0.5f, 1, 0}), &other = addZone("Other", {2, 1, 0});
+    Grabbable& item = addClip();
     world.frames(2);
     right.grabber->GrabGrabbable(&item, false, nullptr);
     right.squeeze(0.7f);
@@ -181,10 +179,10 @@ TEST_F(Places, WhatIsPutIntoAPlaceIsInNoHand) {
     stand.GrabGrabbable(&item, true);
     world.run(0.5);
     expectIn(stand, item);
-    other.GrabGrabbable(&item, true); // it lies somewhere already
+    other.GrabGrabbable(&item, true); // the item already lies in the stand
     expectIn(stand, item);
 
-    // Put back out by whoever hears that it came, and taken back at once by the other one.
+    // A listener of the stand releases the item again and gives it to the other zone.
     stand.ReleaseAll();
     auto key = stand.OnSnapEvent.add([&](Grabbable* it) {
         stand.ReleaseAll();
@@ -196,7 +194,7 @@ TEST_F(Places, WhatIsPutIntoAPlaceIsInNoHand) {
     EXPECT_FALSE(stand.HeldItem);
     expectIn(other, item);
 
-    SceneObject::destroyNow(other); // the place is gone, the thing is not
+    SceneObject::destroyNow(other); // the zone is destroyed, its item is not
     world.run(1);
     expectFree(item);
 }

@@ -4,14 +4,14 @@
 using namespace engine;
 using namespace Hestan;
 
-// The content's own things in its own room: nothing falls through, flies off or shakes.
+// The game's own props never fall through tables and walls, fly off or shake.
 namespace {
 constexpr float rates[] = {30, 72, 120};
 const char* const props[] = {"bandage_roll",  "bottle",  "oximeter", "pen",        "plush_toy",
                              "reflex_hammer", "syringe", "tweezers", "rubber_ball"};
 }
 
-TEST(SolidGround, WhatIsThrownStaysInTheRoomAndComesToRest) {
+TEST(SolidGround, ThrownItemsStayInTheRoomAndComeToRest) {
     for (float rate : rates)
         for (float speed : {0.0f, 8.0f, 30.0f}) { // metres a second
             SCOPED_TRACE(format("{0} frames a second, {1} m/s", rate, speed));
@@ -26,30 +26,30 @@ TEST(SolidGround, WhatIsThrownStaysInTheRoomAndComesToRest) {
             std::vector<Ref<SceneObject>> thrown;
             for (int i = 0; i < 5; ++i)
                 for (const char* prop : props) {
-                    SceneObject& thing = content().load<Template>("props/" + std::string(prop))->instantiate(world);
+                    SceneObject& object = content().load<Template>("props/" + std::string(prop))->instantiate(world);
                     bool ontoTray = i == 0;
                     Vector3 from = ontoTray ? Vector3(0.95f, 1.3f, 0.35f)
                                             : Vector3(dice.range(-1.0f, 1.0f), 1.4f, dice.range(-1.0f, 1.0f));
-                    thing.setPose({from, dice.rotation()});
-                    thing.get<Body>()->setVelocity((ontoTray ? -up : dice.onSphere()) * speed);
-                    thing.get<Body>()->setAngularVelocity(dice.onSphere() * speed);
-                    thrown.push_back(thing);
+                    object.setPose({from, dice.rotation()});
+                    object.get<Body>()->setVelocity((ontoTray ? -up : dice.onSphere()) * speed);
+                    object.get<Body>()->setAngularVelocity(dice.onSphere() * speed);
+                    thrown.push_back(object);
                     world.run(0.1, 1 / rate);
                 }
             world.run(5, 1 / rate);
-            for (auto& thing : thrown) {
-                Vector3 at = thing->position();
+            for (auto& object : thrown) {
+                Vector3 at = object->position();
                 EXPECT_TRUE(at.y > -0.02f && at.y < 3 && at.x > left && at.x < right && at.z > std::min(near, far) &&
                             at.z < std::max(near, far))
-                    << thing->name() << " at " << at.x << " " << at.y << " " << at.z;
-                if (thing->name() != "rubber_ball(Clone)") { // that one hops and rolls for long
-                    EXPECT_LT(length(thing->get<Body>()->velocity()), 0.05f) << thing->name();
+                    << object->name() << " at " << at.x << " " << at.y << " " << at.z;
+                if (object->name() != "rubber_ball(Clone)") { // the ball bounces and rolls for a long time
+                    EXPECT_LT(length(object->get<Body>()->velocity()), 0.05f) << object->name();
                 }
             }
         }
 }
 
-TEST(SolidGround, WhatIsSwungAgainstATableOrAWallStaysOnItsSide) {
+TEST(SolidGround, ItemsSwungAgainstATableOrAWallStayOnTheirSide) {
     for (float rate : rates)
         for (const char* prop : {"pen", "reflex_hammer", "bottle"})
             for (float speed : {4.0f, 10.0f}) { // metres a second
@@ -62,10 +62,10 @@ TEST(SolidGround, WhatIsSwungAgainstATableOrAWallStaysOnItsSide) {
                 w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
                 Body& body = *w.take(side, prop).object().get<Body>();
                 w.run(0.6);
-                for (Vector3 way : {-up, forward})
-                    for (float t = 0; t < 1; t += w.frame) { // there, and after a while back
-                        float far = t < 0.6f ? std::min(t * speed, 0.6f) : 1.5f * (1 - t);
-                        side.device->set(Pose{side.rest.position + way * far});
+                for (Vector3 direction : {-up, forward})
+                    for (float t = 0; t < 1; t += w.frame) { // to the obstacle, wait, and back
+                        float offset = t < 0.6f ? std::min(t * speed, 0.6f) : 1.5f * (1 - t);
+                        side.device->set(Pose{side.rest.position + direction * offset});
                         w.world.frame(w.frame);
                         ASSERT_GT(body.worldCenterOfMass().y, 0.8f);
                         ASSERT_LT(body.worldCenterOfMass().z, 1.3f);
@@ -77,8 +77,7 @@ TEST(SolidGround, WhatIsSwungAgainstATableOrAWallStaysOnItsSide) {
             }
 }
 
-// However it is held, it waits there for the hand.
-TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
+TEST(SolidGround, ItemsPushedAgainstAThinWallStayInFrontOfIt) {
     for (float rate : rates)
         for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint})
             for (auto [prop, pitch] :
@@ -97,17 +96,17 @@ TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
                     ASSERT_LT(body.worldCenterOfMass().z, 1.31f);
                 }
                 EXPECT_LT(side.hand->rigid->simulatedPose().position.z, kind == GrabPhysics::Velocity ? 2 : 1.4f)
-                    << "it pulls at the thing";
+                    << "the hand pulls too far away from the item";
                 w.moveHands(1, [](auto& s, float) { return s.rest; });
                 EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
             }
 }
 
-TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
+TEST(SolidGround, ItemsPickedUpBelowADeskReachTheController) {
     for (float rate : rates)
         for (const char* prop : {"pen", "syringe", "tweezers", "nothing"})
-            for (Vector3 place :
-                 {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) { // before it, and beside its corner
+            // In front of the desk, and beside its corner
+            for (Vector3 place : {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) {
                 SCOPED_TRACE(format("{0} frames a second, {1} to {2}", rate, prop, place));
                 FullHands w(rate);
                 w.world.box("Top", {0.1f, 0.74f, 0.9f}, {1.2f, 0.03f, 0.6f});
@@ -125,8 +124,8 @@ TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
             }
 }
 
-// Unless the player's hand is hidden by it too, as it is when he presses something onto a table.
-TEST(SolidGround, WhatHangsBehindACupboardComesBackIntoTheHandBeforeIt) {
+// When the cupboard hides the controller too, the item stays behind it, as when something is pressed onto a table.
+TEST(SolidGround, ItemsStuckBehindACupboardReturnToTheVisibleHand) {
     for (const char* prop : {"pen", "plaster"})
         for (bool isSeen : {true, false}) {
             SCOPED_TRACE(format("{0}, {1}", prop, isSeen));
@@ -146,9 +145,9 @@ TEST(SolidGround, WhatHangsBehindACupboardComesBackIntoTheHandBeforeIt) {
         }
 }
 
-// Whose arm would be in it, has his hand before it, and gets it back.
-TEST(SolidGround, WhoArrivesAtAWallReachesNotThroughIt) {
-    for (bool turns : {false, true}) // round, beside it
+// The controller is behind the wall then. The hand stays in front of it until the player draws the arm back.
+TEST(SolidGround, HandsDoNotReachThroughAWallAfterATeleportOrTurn) {
+    for (bool turns : {false, true}) // with snap turns next to the wall
         for (const char* prop : {"", "pen", "tweezers", "plush_toy"}) {
             SCOPED_TRACE(format("{0} {1}", turns ? "turned with" : "teleported with", prop));
             FullHands w(72);
@@ -179,8 +178,8 @@ TEST(SolidGround, WhoArrivesAtAWallReachesNotThroughIt) {
         }
 }
 
-// Their colliders are on the hand while it holds them.
-TEST(SolidGround, TweezersThatArePressedDownKeepTheHandAboveTheTable) {
+// While a hand holds tweezers, their colliders belong to the hand.
+TEST(SolidGround, PressedTweezersKeepTheHandAboveTheTable) {
     Random dice(3);
     for (int i = 0; i < 12; ++i) {
         SCOPED_TRACE(i);
@@ -204,8 +203,8 @@ TEST(SolidGround, TweezersThatArePressedDownKeepTheHandAboveTheTable) {
     }
 }
 
-// It is shown ahead of the last physics step, which knows nothing yet of what will stop it.
-TEST(SolidGround, AHandThatSlapsATableIsSeenAboveIt) {
+// The hand is drawn ahead of the last physics step, which doesn't know yet that the table will stop the hand.
+TEST(SolidGround, HandsThatSlapATableAreShownAboveIt) {
     for (float rate : rates)
         for (float speed : {2.0f, 8.0f}) { // metres a second
             SCOPED_TRACE(format("{0} frames a second, {1} m/s", rate, speed));
@@ -222,7 +221,7 @@ TEST(SolidGround, AHandThatSlapsATableIsSeenAboveIt) {
         }
 }
 
-TEST(SolidGround, TweezersThatSlapATableDoNotDipIntoIt) {
+TEST(SolidGround, TweezersThatSlapATableAreShownAboveIt) {
     for (float rate : rates)
         for (float speed : {1.0f, 3.0f}) // metres a second
             for (Vector3 turn : {Vector3(0), Vector3(40, 0, 0), Vector3(60, 0, 30)}) {

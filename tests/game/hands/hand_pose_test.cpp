@@ -17,7 +17,7 @@ struct Fingers : testing::Test {
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
 };
 
-// One of the player's hands as the game has it, on an anchor that a test moves.
+// One of the player's hands from the game's content, below an anchor that a test moves.
 struct Hand {
     Hand(PlayWorld& world, const char* side, Vector3 place)
         : anchor(world.create(format("{0}Anchor", side))),
@@ -26,18 +26,18 @@ struct Hand {
           controller(*object.get<HandController>()), grabber(*object.inChildren<Grabber>()),
           poser(*object.inChildren<HandPoser>()), autoPoser(*object.inChildren<AutoPoser>()) {}
 
-    // How far the fingers are from a pose, in degrees of the joint that is farthest.
-    float awayFrom(const std::string& pose) const {
+    // Returns the largest angle between a finger joint and the pose, in degrees.
+    float differenceTo(const std::string& pose) const {
         auto joints = content().load<HandPose>("player/poses/" + pose)->Joints;
-        float most = 0;
+        float largest = 0;
         std::pair<const HandPoser::Joints&, const HandPoser::Bones&> fingers[] = {
             {joints.ThumbJoints, poser.ThumbJoints},
             {joints.IndexJoints, poser.IndexJoints},
             {joints.PinkyJoints, poser.PinkyJoints}};
         for (auto& [recorded, bones] : fingers)
             for (size_t i = 0; i < bones.size(); ++i)
-                most = std::max(most, angle(poseFor(*bones[i], recorded[i]).rotation, bones[i]->localRotation()));
-        return most;
+                largest = std::max(largest, angle(poseFor(*bones[i], recorded[i]).rotation, bones[i]->localRotation()));
+        return largest;
     }
     SceneObject &anchor, &object;
     HandController& controller;
@@ -46,7 +46,7 @@ struct Hand {
     AutoPoser& autoPoser;
 };
 Keep<HandPose> poseNamed(const std::string& name) { return content().load<HandPose>("player/poses/" + name); }
-Grabbable& penIn(PlayWorld& world) {
+Grabbable& addPen(PlayWorld& world) {
     return static_cast<Grabbable&>(
         world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
             static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
@@ -54,7 +54,7 @@ Grabbable& penIn(PlayWorld& world) {
 }
 }
 
-TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
+TEST_F(Fingers, TakePosesThatWereCapturedFromAnotherHand) {
     PlayWorld world;
     Hand left(world, "left", {0, 1, 0}), other(world, "left", {0, 1, 1}), right(world, "right", {0, 1, 2});
     for (Hand* hand : {&left, &other, &right})
@@ -64,7 +64,7 @@ TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
     left.poser.UpdateHandPose(poseNamed("pinch"), false);
     Vector3 atRest = other.poser.IndexJoints[1]->localPosition();
     HandPoseDefinition captured = left.poser.GetHandPoseDefinition();
-    captured.IndexJoints[1].LocalPosition = {9, 9, 9}; // of a longer finger
+    captured.IndexJoints[1].LocalPosition = {9, 9, 9}; // as if from a longer finger
     other.poser.UpdateHandPose(captured, false);
     right.poser.UpdateHandPose(captured, false);
     EXPECT_EQ(other.poser.IndexJoints[1]->localPosition(), atRest);
@@ -72,11 +72,11 @@ TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
         EXPECT_TRUE(same(other.poser.ThumbJoints[i]->localRotation(), left.poser.ThumbJoints[i]->localRotation()));
         Vector3 tip = left.object.toLocal(left.poser.ThumbJoints[i]->position()),
                 twin = right.object.toLocal(right.poser.ThumbJoints[i]->position());
-        EXPECT_LT(distance(twin, tip * Vector3(-1, 1, 1)), 0.0005f) << "joint " << i; // the mirror image
+        EXPECT_LT(distance(twin, tip * Vector3(-1, 1, 1)), 0.0005f) << "joint " << i; // mirrored
     }
 }
 
-TEST_F(Fingers, APoseOfFingersAloneLeavesTheWristAsItIs) {
+TEST_F(Fingers, KeepTheWristInPosesWithoutWrist) {
     PlayWorld world;
     Hand hand(world, "right", {0, 1, 0});
     Quaternion wrist = hand.poser.WristJoint->localRotation();
@@ -86,7 +86,7 @@ TEST_F(Fingers, APoseOfFingersAloneLeavesTheWristAsItIs) {
     EXPECT_EQ(hand.poser.WristJoint->localRotation(), wrist);
 }
 
-TEST_F(Fingers, AroundAThingTheWristIsStraightAgainAfterAPoseThatBentIt) {
+TEST_F(Fingers, StraightenTheWristAfterAPoseThatBentIt) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
@@ -104,12 +104,12 @@ TEST_F(Fingers, AroundAThingTheWristIsStraightAgainAfterAPoseThatBentIt) {
     hand.controller.SetHandPoseOverride(bent);
     world.run(1);
     EXPECT_GT(angle(hand.poser.WristJoint->localRotation(), straight), 45);
-    hand.controller.HandPoseOverride = nullptr; // as scripts may
+    hand.controller.HandPoseOverride = nullptr; // as scripts may do
     world.run(1);
     EXPECT_LT(angle(hand.poser.WristJoint->localRotation(), straight), 1);
 }
 
-TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
+TEST_F(Fingers, CloseAroundTheObjectTheyTouch) {
     PlayWorld world;
     Hand hand(world, "left", {0, 1, 0});
     hand.controller.IdlePoseType = HandPoserType::AutoPoser;
@@ -119,7 +119,7 @@ TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
     Vector3 knuckle = hand.poser.IndexJoints[1]->localPosition();
     world.run(0.6);
     EXPECT_FALSE(hand.autoPoser.CollisionDetected());
-    EXPECT_LT(hand.awayFrom("relaxed"), 1);
+    EXPECT_LT(hand.differenceTo("relaxed"), 1);
     EXPECT_EQ(hand.poser.IndexJoints[1]->localPosition(), knuckle);
 
     SceneObject& pipe = world.create("Pipe");
@@ -138,49 +138,49 @@ TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
     }
 }
 
-TEST_F(Fingers, EachSourceHasItsTurn) {
+TEST_F(Fingers, PreferAnimationsToToolsAndToolsToTheIdlePose) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
-    Grabbable& pen = penIn(world);
-    auto shows = [&](const char* pose, const char* when) {
+    Grabbable& pen = addPen(world);
+    auto expectPose = [&](const char* pose, const char* when) {
         world.run(0.8);
-        EXPECT_LT(hand.awayFrom(pose), 2) << when;
+        EXPECT_LT(hand.differenceTo(pose), 2) << when;
     };
-    shows("relaxed", "nothing held");
+    expectPose("relaxed", "nothing held");
     world.input->RightGrip = 1;
-    shows("pen", "pen in hand");
+    expectPose("pen", "pen in hand");
     ASSERT_EQ(hand.grabber.HeldGrabbable, &pen);
     hand.controller.SetHandPoseOverride(poseNamed("point"));
-    shows("point", "an animation plays");
+    expectPose("point", "an animation plays");
     hand.controller.SetHandPoseOverride(nullptr);
-    shows("pen", "animation over");
+    expectPose("pen", "animation over");
     world.input->RightGrip = 0;
-    shows("relaxed", "dropped");
+    expectPose("relaxed", "dropped");
 
-    // A tool with two grips follows the trigger; an animation's pose is stronger than that too.
+    // For a tool with a second pose, the trigger selects it. An animation's pose still takes precedence.
     pen.HaveSecondHandPose = true;
     pen.SecondRightHandPose = poseNamed("fist");
     pen.object().setPosition(hand.grabber.object().position());
     pen.object().get<Body>()->setVelocity(Vector3(0));
     world.input->RightGrip = 1;
-    shows("pen", "trigger free");
+    expectPose("pen", "trigger free");
     world.input->RightTrigger = 1;
-    shows("fist", "trigger pressed");
+    expectPose("fist", "trigger pressed");
     hand.controller.SetHandPoseOverride(poseNamed("point"));
-    shows("point", "an animation plays");
+    expectPose("point", "an animation plays");
     hand.controller.SetHandPoseOverride(nullptr);
-    shows("fist", "animation over");
+    expectPose("fist", "animation over");
     pen.object().destroyNow();
     world.input->RightGrip = world.input->RightTrigger = 0;
-    shows("relaxed", "it broke");
+    expectPose("relaxed", "the pen was destroyed");
 }
 
-TEST_F(Fingers, ATwoGripToolShapesTheHandOfAnAvatar) {
+TEST_F(Fingers, PoseAnAvatarsHandWhenTheTriggerIsPulled) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0}), avatar(world, "right", {0, 1, 2});
-    Grabbable& pen = penIn(world);
+    Grabbable& pen = addPen(world);
     pen.HaveSecondHandPose = true;
     pen.SecondRightHandPose = poseNamed("fist");
     avatar.controller.setEnabled(false);
@@ -189,13 +189,13 @@ TEST_F(Fingers, ATwoGripToolShapesTheHandOfAnAvatar) {
     world.frames(5);
     world.input->RightGrip = 1;
     world.run(1);
-    EXPECT_LT(avatar.awayFrom("pen"), 2);
+    EXPECT_LT(avatar.differenceTo("pen"), 2);
     world.input->RightTrigger = 1;
     world.run(1);
-    EXPECT_LT(avatar.awayFrom("fist"), 2);
+    EXPECT_LT(avatar.differenceTo("fist"), 2);
 }
 
-TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
+TEST_F(Fingers, HoldAToolAtItsGrabPoint) {
     for (const char* side : {"left", "right"}) {
         PlayWorld world;
         physics().gravity = Vector3(0);
@@ -207,14 +207,14 @@ TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
                                                 "Thermometer")
                                     ->instantiate(world);
         bool isLeft = hand.grabber.HandSide == ControllerHand::Left;
-        tool->setPosition({isLeft ? 0.07f : -0.07f, 1.04f, 0.04f}); // before the palm
+        tool->setPosition({isLeft ? 0.07f : -0.07f, 1.04f, 0.04f}); // in front of the palm
         world.frames(5);
         (isLeft ? world.input->LeftGrip : world.input->RightGrip) = 1;
         world.run(1);
         ASSERT_TRUE(hand.grabber.HoldingItem()) << side;
-        EXPECT_LT(hand.awayFrom("thermometer"), 2) << side;
-        EXPECT_GT(dot(tool->forward(), hand.anchor.forward()), 0.99f) << side; // aimed where the player points
-        // The skin lies on the grip: the palm behind it, the middle finger's tip on its other side.
+        EXPECT_LT(hand.differenceTo("thermometer"), 2) << side;
+        EXPECT_GT(dot(tool->forward(), hand.anchor.forward()), 0.99f) << side; // points where the controller points
+        // The hand encloses the handle: the palm is on one side, the middle finger's tip on the other.
         Vector3 palm = tool->toLocal(hand.poser.MiddleJoints[0]->position()),
                 tip = tool->toLocal(hand.poser.MiddleJoints[3]->position());
         EXPECT_LT(palm.x * tip.x, 0) << side;
@@ -222,41 +222,41 @@ TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
     }
 }
 
-TEST_F(Fingers, SmallThingsLieBetweenTheirTips) {
+TEST_F(Fingers, HoldSmallItemsBetweenTheirTips) {
     for (const char* side : {"left", "right"})
         for (const char* prop : {"sweet", "toy_magazine"}) {
             PlayWorld world;
             physics().gravity = Vector3(0);
             Hand hand(world, side, {0, 1, 0});
-            SceneObject& thing = content().load<Template>(format("props/{0}", prop))->instantiate(world);
-            auto parts = thing.allInChildren<Collider>();
+            SceneObject& item = content().load<Template>(format("props/{0}", prop))->instantiate(world);
+            auto parts = item.allInChildren<Collider>();
             Collider& form =
                 **std::find_if(parts.begin(), parts.end(), [](Collider* part) { return !part->isTrigger(); });
-            thing.setPosition({0, 1, 0});
+            item.setPosition({0, 1, 0});
             world.frames(5);
             world.input->LeftGrip = world.input->RightGrip = 1;
-            hand.grabber.GrabGrabbable(thing.get<Grabbable>(), false, nullptr);
+            hand.grabber.GrabGrabbable(item.get<Grabbable>(), false, nullptr);
             world.run(1);
-            ASSERT_EQ(hand.grabber.HeldGrabbable, thing.get<Grabbable>());
+            ASSERT_EQ(hand.grabber.HeldGrabbable, item.get<Grabbable>());
             for (auto* finger : {&hand.poser.ThumbJoints, &hand.poser.IndexJoints}) {
                 Vector3 tip = (*finger)[3]->position();
                 EXPECT_LT(distance(form.closestPoint(tip), tip), 0.013f)
-                    << side << " " << prop; // the flesh around the bone
+                    << side << " " << prop; // the finger's thickness around the bone
             }
         }
 }
 
-TEST_F(Fingers, AHandStopsAtAWallInAnyShape) {
+TEST_F(Fingers, StopAtAWallWhetherOpenOrClosed) {
     for (float grip : {0.0f, 1.0f}) {
         PlayWorld world;
         Hand hand(world, "right", {0, 1, 0});
-        world.box("Wall", {0, 1, 0.6f}, {2, 2, 0.4f}); // its face at 0.4
+        world.box("Wall", {0, 1, 0.6f}, {2, 2, 0.4f}); // its front is at z = 0.4
         world.input->RightGrip = grip;
         auto reachesTo = [&] {
-            float most = -9;
+            float largest = -9;
             for (auto* bones : {&hand.poser.IndexJoints, &hand.poser.MiddleJoints, &hand.poser.ThumbJoints})
-                for (auto& bone : *bones) most = std::max(most, bone->position().z);
-            return most;
+                for (auto& bone : *bones) largest = std::max(largest, bone->position().z);
+            return largest;
         };
         auto moveTo = [&](float z, double time) {
             float from = hand.anchor.position().z;
@@ -278,7 +278,7 @@ TEST_F(Fingers, AHandStopsAtAWallInAnyShape) {
     }
 }
 
-TEST_F(Fingers, TrackedFingersShowOnTheModel) {
+TEST_F(Fingers, FollowTrackedFingers) {
     TestWorld world;
     SceneObject& rig = world.create("Rig");
     auto& visualizer = rig.add<HandVisualizer>();
@@ -299,13 +299,13 @@ TEST_F(Fingers, TrackedFingersShowOnTheModel) {
     tracking.enableDebug = true;
     tracked.setRotation(euler(20, 70, 40));
     world.frames(1);
-    EXPECT_LT(distance(bone.rotation() * -right, tracked.forward()), 1e-5f); // along the finger
-    EXPECT_LT(distance(bone.rotation() * -up, tracked.up()), 1e-5f);         // out of its back
+    EXPECT_LT(distance(bone.rotation() * -right, tracked.forward()), 1e-5f); // points along the finger
+    EXPECT_LT(distance(bone.rotation() * -up, tracked.up()), 1e-5f);         // points out of the back of the finger
     tracking.xMapping = HandTrackingPoser::AxisMapping::InverseX;
     EXPECT_LT(angle(tracking.RemapRotation(euler(10, 20, 30)), euler(-10, 20, 30)), 0.01f);
 }
 
-TEST(HandModels, PreviewsAtAGrabPointShowHowItIsHeld) {
+TEST(HandModels, PreviewsShowThePoseOfTheirGrabPoint) {
     TestWorld world;
     Vm vm;
     auto& point = world.create("Point").add<GrabPoint>();
@@ -331,7 +331,7 @@ TEST(HandModels, PreviewsAtAGrabPointShowHowItIsHeld) {
     EXPECT_TRUE(animator.isEnabled());
 }
 
-TEST(HandModels, TheChosenPairIsRememberedAndWrapsRound) {
+TEST(HandModels, SelectionIsSavedAndWrapsAround) {
     TestWorld world;
     auto rig = [&] {
         SceneObject& root = world.create("Rig");
@@ -389,12 +389,12 @@ struct BrokenHammer : Gestica::FirstPersonAnimationController {
 }
 DESCRIBE(BrokenHammer, Gestica::FirstPersonAnimationController) {}
 
-TEST(HandAnimation, TheValidationRunTellsTheTruth) {
+TEST(HandAnimation, ValidationPassesOnlyWhenAllAnimationsWork) {
     enum { Works, BrokenStrike, NoConfigs };
     for (int what : {Works, BrokenStrike, NoConfigs}) {
         TestWorld world;
-        if (what != NoConfigs)
-            world.create("Configs").add<Gestica::FirstPersonAnimationConfigManager>(); // finds those of the content
+        // Loads the configs from the content
+        if (what != NoConfigs) world.create("Configs").add<Gestica::FirstPersonAnimationConfigManager>();
         SceneObject& object = world.create("Test");
         if (what == BrokenStrike) object.add<BrokenHammer>();
         auto& test = object.add<Gestica::Tests::FinalValidationTest>();
@@ -406,7 +406,7 @@ TEST(HandAnimation, TheValidationRunTellsTheTruth) {
     }
 }
 
-TEST(InteractionFinger, TellsTheScriptWhichBubbleItTouched) {
+TEST(InteractionFinger, CallsTheScriptWithTheTouchedBubble) {
     TestWorld world;
     Vm vm;
     SceneObject& bubble = world.create("Bubble");
@@ -423,8 +423,8 @@ TEST(InteractionFinger, TellsTheScriptWhichBubbleItTouched) {
     EXPECT_TRUE(vm.run("return #touched == 1 and touched[1] == 'Bubble'").flag());
 }
 
-TEST(AvatarHand, ComesBackFromAThingThatIsUsedUpInIt) {
-    for (bool atOnce : {true, false}) {
+TEST(AvatarHand, ReturnsToTheWristWhenTheHeldItemIsDestroyed) {
+    for (bool immediately : {true, false}) {
         PlayWorld world;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0});
         Grabbable& sweet = world.item("Sweet", {0, 1, 0});
@@ -440,16 +440,16 @@ TEST(AvatarHand, ComesBackFromAThingThatIsUsedUpInIt) {
         hand.grab();
         world.frames(1);
         ASSERT_EQ(target->parent(), &grip);
-        atOnce ? sweet.object().destroyNow() : sweet.object().destroy();
+        immediately ? sweet.object().destroyNow() : sweet.object().destroy();
         world.frames(2);
-        ASSERT_TRUE(target) << atOnce;
+        ASSERT_TRUE(target) << immediately;
         EXPECT_EQ(target->parent(), &wrist);
     }
 }
 
-TEST_F(Fingers, OfASampleHandPoseOnceAndFollowItsController) {
-    for (auto& [read, said] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}})
-        EXPECT_EQ(SampleHandController::correctValue(read), said);
+TEST_F(Fingers, FollowTheControllerAndUseThePoseOfTheHeldItem) {
+    for (auto& [read, rounded] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}})
+        EXPECT_EQ(SampleHandController::correctValue(read), rounded);
     TestWorld world;
     InputDevice& controller = world.part<Input>().connect(InputDevice::RightHand, "controller");
     SceneObject& object = world.create("Hand");
@@ -474,7 +474,7 @@ TEST_F(Fingers, OfASampleHandPoseOnceAndFollowItsController) {
     EXPECT_EQ(poser.CurrentPose, item.EquipHandPose);
 }
 
-TEST_F(Fingers, HoldAThingThatPushesOthersAndIsWholeAgainAfterwards) {
+TEST_F(Fingers, HoldItemsThatCollideWithOthersAndRestoreTheirColliders) {
     for (bool fromAfar : {false, true}) {
         PlayWorld world;
         physics().gravity = Vector3(0);
@@ -505,7 +505,7 @@ TEST_F(Fingers, HoldAThingThatPushesOthersAndIsWholeAgainAfterwards) {
     }
 }
 
-TEST_F(Fingers, RestWhenTwoHandsPressOnEachOther) {
+TEST_F(Fingers, RestWhenTwoHandsPressAgainstEachOther) {
     PlayWorld world;
     Hand left(world, "left", {-0.3f, 1, 0}), right(world, "right", {0.3f, 1, 0});
     world.run(0.1);
@@ -515,7 +515,7 @@ TEST_F(Fingers, RestWhenTwoHandsPressOnEachOther) {
         right.anchor.setPosition({x, 1, 0});
         world.frame(1 / 72.0f);
     }
-    world.run(3); // they roll off each other and settle
+    world.run(3); // the hands slide past each other and settle
     Vector3 leftRests = left.object.position(), rightRests = right.object.position();
     for (int frame = 0; frame < 50; ++frame) {
         world.frame(1 / 72.0f);

@@ -10,7 +10,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// A player with two hands and an eye, and things before him that float.
+// A player with two hands and a camera, and floating items in front of them.
 struct Marks : testing::Test {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
@@ -22,94 +22,94 @@ struct Marks : testing::Test {
         eye.add<Camera>();
         eye.setPosition({0, 1.4f, -0.5f});
     }
-    Grabbable& thing(Vector3 place) { return floating(world.item("Cup", place, Vector3(0.06f))); }
-    template <class Listener> Grabbable& thingWith(Vector3 place) {
-        return floating(*world.itemWith<Listener>("Cup", place, Vector3(0.06f)).grab);
+    Grabbable& addItem(Vector3 place) { return prepare(world.item("Cup", place, Vector3(0.06f))); }
+    template <class Listener> Grabbable& addItemWith(Vector3 place) {
+        return prepare(*world.itemWith<Listener>("Cup", place, Vector3(0.06f)).grab);
     }
-    static Grabbable& floating(Grabbable& item) {
+    static Grabbable& prepare(Grabbable& item) {
         item.object().get<Body>()->setUsesGravity(false);
         item.object().add<Outline>().setEnabled(false);
         return item;
     }
-    static bool isLit(Component& of) { return of.object().get<Outline>()->isEnabled(); }
+    static bool isHighlighted(Component& of) { return of.object().get<Outline>()->isEnabled(); }
 };
 }
 
-TEST_F(Marks, TheHandFeelsWhatItTakesAndWhatThatHits) {
+TEST_F(Marks, HandVibratesWhenItGrabsAnItemAndWhenThatHitsSomething) {
     std::vector<float> pulses;
     world.input->onVibrationAsked.add([&](float, float, float duration, ControllerHand hand) {
         EXPECT_EQ(hand, ControllerHand::Right);
         pulses.push_back(duration);
     });
-    Grabbable& cup = thingWith<GrabbableHaptics>({0, 1, 0});
+    Grabbable& cup = addItemWith<GrabbableHaptics>({0, 1, 0});
     auto& feel = *cup.object().get<GrabbableHaptics>();
     feel.VibrateDuration = 0.2f;
     SceneObject& wall = world.box("Wall", {0.5f, 1, 0}, {0.1f, 1, 1});
     world.frames(10);
-    EXPECT_EQ(pulses, (std::vector{0.2f})) << "once, as it came within reach";
+    EXPECT_EQ(pulses, (std::vector{0.2f})) << "once, when the item comes within reach";
     pulses.clear();
     right.grab();
     EXPECT_EQ(pulses, (std::vector{0.2f}));
     right.moveTo({0.5f, 1, 0}, 0.3);
     world.frames(10);
-    EXPECT_GE(pulses.size(), 2u) << "the wall";
+    EXPECT_GE(pulses.size(), 2u) << "hitting the wall";
     right.moveTo({0, 1, 0}, 0.3);
     feel.HapticsOnValidPickup = false;
     right.release();
     pulses.clear();
     cup.object().get<Body>()->setVelocity({4, 0, 0});
     world.run(0.3);
-    EXPECT_TRUE(pulses.empty()) << "nobody holds it any more";
+    EXPECT_TRUE(pulses.empty()) << "a released item must not cause vibrations";
     feel.ContinuouslyDoHaptics(ControllerHand::Right);
     feel.StopDoHaptics(ControllerHand::Right);
     EXPECT_EQ(pulses, (std::vector{360, 0.02f}));
     wall.destroy();
 }
 
-TEST_F(Marks, OneThingAHandIsLit) {
-    Grabbable &cup = thing({0.02f, 1, 0}), &neighbour = thing({-0.05f, 1, 0}), &far = thing({0, 1, 1});
+TEST_F(Marks, EachHandHighlightsOneItem) {
+    Grabbable &cup = addItem({0.02f, 1, 0}), &neighbour = addItem({-0.05f, 1, 0}), &far = addItem({0, 1, 1});
     for (Grabbable* item : {&cup, &neighbour, &far}) item->object().add<GrabbableHighlightHelper>();
     world.frames(5);
-    EXPECT_TRUE(isLit(cup));
-    EXPECT_FALSE(isLit(neighbour));
-    EXPECT_FALSE(isLit(far));
-    for (bool isHidden : {true, false}) { // else only its grabber is off
+    EXPECT_TRUE(isHighlighted(cup));
+    EXPECT_FALSE(isHighlighted(neighbour));
+    EXPECT_FALSE(isHighlighted(far));
+    for (bool isHidden : {true, false}) { // hides the hand, or only disables its grabber
         auto show = [&](bool on) { isHidden ? right.grabber->object().setActive(on) : right.grabber->setEnabled(on); };
         show(false);
         world.frames(5);
-        EXPECT_FALSE(isLit(cup)) << isHidden;
+        EXPECT_FALSE(isHighlighted(cup)) << isHidden;
         show(true);
         world.frames(5);
-        EXPECT_TRUE(isLit(cup)) << isHidden;
+        EXPECT_TRUE(isHighlighted(cup)) << isHidden;
     }
 
     right.squeeze(1);
     while (!cup.BeingHeld) world.frame(0.02f);
-    EXPECT_FALSE(isLit(cup)) << "dark in the frame in which the hand closes";
+    EXPECT_FALSE(isHighlighted(cup)) << "the highlight ends in the frame in which the hand closes";
     left.target.setPosition({-0.1f, 1, 0});
     world.frames(4);
-    EXPECT_TRUE(isLit(neighbour));
-    Grabbable& other = thing({-1, 1, 0});
+    EXPECT_TRUE(isHighlighted(neighbour));
+    Grabbable& other = addItem({-1, 1, 0});
     left.target.setPosition({-1, 1, 0});
     world.frames(4);
     left.grab();
     ASSERT_TRUE(other.BeingHeld);
     left.target.setPosition({-0.1f, 1, 0});
     world.frames(4);
-    EXPECT_FALSE(isLit(neighbour)) << "both hands are full";
+    EXPECT_FALSE(isHighlighted(neighbour)) << "both hands are full";
     left.release();
     right.release();
     eye.setPosition({0, 1, -5});
     world.frames(6);
-    EXPECT_FALSE(isLit(cup)) << "the player is too far away";
+    EXPECT_FALSE(isHighlighted(cup)) << "the player is too far away";
 }
 
-TEST_F(Marks, WhatSitsInASocketIsLitWhileItCanLeave) {
-    Grabbable& tool = thing({2, 1, 0});
+TEST_F(Marks, ItemsInASnapZoneAreHighlightedWhileRemovable) {
+    Grabbable& tool = addItem({2, 1, 0});
     SceneObject& place = world.create("Place", &tool.object());
     auto& zone = place.add<SnapZone>();
     auto& handle = place.add<Grabbable>();
-    Grabbable& needle = thing({0.3f, 1, 0});
+    Grabbable& needle = addItem({0.3f, 1, 0});
     needle.object().add<GrabbableHighlightHelper>();
     world.frames(2);
     zone.GrabGrabbable(&needle, false);
@@ -117,7 +117,7 @@ TEST_F(Marks, WhatSitsInASocketIsLitWhileItCanLeave) {
     auto isShown = [&] {
         handle.AddValidGrabber(right.grabber);
         world.frames(1);
-        return isLit(needle);
+        return isHighlighted(needle);
     };
     EXPECT_TRUE(isShown());
     zone.CanRemoveItem = false;
@@ -128,27 +128,27 @@ TEST_F(Marks, WhatSitsInASocketIsLitWhileItCanLeave) {
     EXPECT_FALSE(isShown());
 }
 
-TEST_F(Marks, TheTweezersRayLightsForATenthOfASecond) {
-    Grabbable& splinter = thing({0, 1, 3});
+TEST_F(Marks, TweezersHighlightForATenthOfASecond) {
+    Grabbable& splinter = addItem({0, 1, 3});
     auto& light = splinter.object().add<GrabbableHighlightHelper>();
     light.controlledByClamp = true;
     world.frames(1);
     for (int i = 0; i < 10; ++i, world.frames(1)) {
         light.ClampRaycasterLight();
-        EXPECT_TRUE(isLit(splinter));
+        EXPECT_TRUE(isHighlighted(splinter));
     }
     world.frames(3);
-    EXPECT_TRUE(isLit(splinter));
+    EXPECT_TRUE(isHighlighted(splinter));
     world.frames(4);
-    EXPECT_FALSE(isLit(splinter));
+    EXPECT_FALSE(isHighlighted(splinter));
     light.ClampRaycasterLight();
     splinter.object().setActive(false);
     splinter.object().setActive(true);
-    EXPECT_FALSE(isLit(splinter));
+    EXPECT_FALSE(isHighlighted(splinter));
 }
 
-TEST_F(Marks, AListenerSwapsMaterialsOrLightsTheOutline) {
-    Grabbable& cup = thingWith<GrabbableHighlightMaterial>({0, 1, 0});
+TEST_F(Marks, ListenersSwapMaterialsOrShowTheOutline) {
+    Grabbable& cup = addItemWith<GrabbableHighlightMaterial>({0, 1, 0});
     auto& renderer = cup.object().add<MeshRenderer>();
     Keep<Material> plain = Material::plain({0, 0, 1, 1}), gold = Material::plain({1, 1, 0, 1});
     renderer.setSharedMaterial(plain);
@@ -156,22 +156,22 @@ TEST_F(Marks, AListenerSwapsMaterialsOrLightsTheOutline) {
     auto& light = cup.object().add<GrabbableHighlight>();
     world.frames(1);
     swap.HighlightItem();
-    EXPECT_EQ(renderer.sharedMaterial(), plain) << "without others it keeps its own";
+    EXPECT_EQ(renderer.sharedMaterial(), plain) << "keeps its material when there is no highlight material";
     swap.HighlightMaterials = {gold};
     world.frames(5);
     EXPECT_EQ(renderer.sharedMaterial(), gold);
-    EXPECT_TRUE(isLit(cup));
+    EXPECT_TRUE(isHighlighted(cup));
     right.grab();
     EXPECT_EQ(renderer.sharedMaterial(), plain);
     light.OnGrab(right.grabber);
-    EXPECT_FALSE(isLit(cup));
+    EXPECT_FALSE(isHighlighted(cup));
     SceneObject::destroyNow(*cup.object().get<Outline>());
     light.HighlightItem();
     EXPECT_EQ(world.logged("Outline component not found on Cup"), 1u);
 }
 
-TEST_F(Marks, ARingFloatsOnWhatIsNear) {
-    Grabbable& cup = thing({0, 1, 0.5f});
+TEST_F(Marks, NearbyItemsShowARing) {
+    Grabbable& cup = addItem({0, 1, 0.5f});
     cup.object().add<GrabbableRingHelper>();
     world.frames(30);
     auto* ring = cup.object().inChildren<RingHelper>();
@@ -193,7 +193,7 @@ TEST_F(Marks, ARingFloatsOnWhatIsNear) {
     world.frames(5);
     EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1100);
     EXPECT_GT(width(), 1.3f * small);
-    EXPECT_EQ(text.color().r, 0) << "the left hand's colour";
+    EXPECT_EQ(text.color().r, 0) << "has the left hand's colour";
 
     eye.setPosition({0, 1, -3});
     world.frames(2);
@@ -206,10 +206,10 @@ TEST_F(Marks, ARingFloatsOnWhatIsNear) {
     EXPECT_FLOAT_EQ(text.color().a, full);
     left.squeeze(1);
     while (!cup.BeingHeld) world.frame(0.02f);
-    EXPECT_FALSE(canvas.isEnabled()) << "gone at once";
+    EXPECT_FALSE(canvas.isEnabled()) << "hidden at once";
 }
 
-TEST_F(Marks, ASocketsRingGrowsForWhatCouldDropIn) {
+TEST_F(Marks, SnapZoneRingGrowsForAMatchingHeldItem) {
     SceneObject& place = world.create("Place");
     place.setPosition({0, 1, 2});
     place.add<SphereCollider>().setTrigger(true);
@@ -224,7 +224,7 @@ TEST_F(Marks, ASocketsRingGrowsForWhatCouldDropIn) {
     ring.Snap = zone;
     world.frames(10);
     EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1000);
-    Grabbable& cup = thing({0, 1, 0});
+    Grabbable& cup = addItem({0, 1, 0});
     world.frames(4);
     right.grab();
     right.moveTo({0, 1, 2}, 0.3);
@@ -238,7 +238,7 @@ TEST_F(Marks, ASocketsRingGrowsForWhatCouldDropIn) {
     EXPECT_NEAR(scaler.dynamicPixelsPerUnit, 1000, 1);
 }
 
-TEST_F(Marks, APlaceOnThePatientIsMarked) {
+TEST_F(Marks, PlacesOnThePatientShowARing) {
     SceneObject& mark = world.create("Ring");
     mark.add<Canvas>();
     mark.add<CanvasScaler>();
@@ -248,7 +248,7 @@ TEST_F(Marks, APlaceOnThePatientIsMarked) {
     EXPECT_FALSE(canvas.isEnabled());
     ring.ShowCanvas(true);
     world.frames(1);
-    EXPECT_FALSE(canvas.isEnabled()) << "nobody asked for the ring itself";
+    EXPECT_FALSE(canvas.isEnabled()) << "ShowRingHelper is off";
     ring.ShowRingHelper = true;
     ring.ShowCanvas(true);
     ring.SetText(true);
@@ -259,8 +259,8 @@ TEST_F(Marks, APlaceOnThePatientIsMarked) {
     EXPECT_EQ(mark.get<CanvasScaler>()->dynamicPixelsPerUnit, 7000);
 }
 
-TEST_F(Marks, ALineBendsFromAThingToTheHand) {
-    Grabbable& cup = thingWith<GrabbableBezierLine>({0, 1, 0.05f});
+TEST_F(Marks, CurvedLineConnectsAnItemToTheHand) {
+    Grabbable& cup = addItemWith<GrabbableBezierLine>({0, 1, 0.05f});
     auto& line = cup.object().add<LineRenderer>();
     world.frames(1);
     EXPECT_FALSE(line.isEnabled());

@@ -30,7 +30,7 @@ struct Mechanisms : testing::Test {
 };
 }
 
-TEST_F(Mechanisms, EachLandingIsHeardOnceFromItsPlace) {
+TEST_F(Mechanisms, LandingsMakeOneSoundAtTheirPosition) {
     AudioManager::Instance().initState = Varnholt::Framework::InitState::Inited;
     auto& audio = world.part<Audio>();
     audio.record();
@@ -49,112 +49,112 @@ TEST_F(Mechanisms, EachLandingIsHeardOnceFromItsPlace) {
     EXPECT_EQ(audio.heard.size(), 2u);
 }
 
-TEST_F(Mechanisms, AThingBreaksLeavesTheHandAndComesBack) {
+TEST_F(Mechanisms, DestroyedItemsLeaveTheHandAndRespawn) {
     Grabbable& cup = world.item("Cup", {0, 1, 0});
-    auto& life = cup.object().add<Damageable>();
-    life.Health = 10;
-    life.DestroyOnDeath = false;
-    life.Respawn = true;
-    life.RespawnTime = 1;
+    auto& damageable = cup.object().add<Damageable>();
+    damageable.Health = 10;
+    damageable.DestroyOnDeath = false;
+    damageable.Respawn = true;
+    damageable.RespawnTime = 1;
     SceneObject& shards = world.create("Shards", &cup.object());
     shards.setActive(false);
-    life.ActivateGameObjectsOnDeath = {shards};
-    auto& blow = cup.object().add<DamageCollider>();
-    blow.TakeCollisionDamage = true;
-    std::string heard;
-    life.onDamaged.add([&](float amount) { heard += amount == 5 ? "hit " : "? "; });
-    life.onDestroyed.add([&] {
-        heard += "dead ";
-        life.DestroyThis(); // has happened
+    damageable.ActivateGameObjectsOnDeath = {shards};
+    auto& collider = cup.object().add<DamageCollider>();
+    collider.TakeCollisionDamage = true;
+    std::string events;
+    damageable.onDamaged.add([&](float amount) { events += amount == 5 ? "hit " : "? "; });
+    damageable.onDestroyed.add([&] {
+        events += "dead ";
+        damageable.DestroyThis(); // must have no effect
     });
-    life.onRespawn.add([&] { heard += "back"; });
+    damageable.onRespawn.add([&] { events += "back"; });
     SceneObject& table = world.box("Table", {0, 0.4f, 0}, {1, 0.8f, 1});
     world.frames(5);
     right.grab();
     ASSERT_TRUE(cup.BeingHeld);
-    for (int i = 0; i < 3 && !life.destroyed; ++i) {
+    for (int i = 0; i < 3 && !damageable.destroyed; ++i) {
         right.moveTo({0, 0.8f, 0}, 0.1);
         right.moveTo({0, 1, 0}, 0.1);
     }
-    ASSERT_TRUE(life.destroyed);
+    ASSERT_TRUE(damageable.destroyed);
     EXPECT_FALSE(right.grabber->HoldingItem());
     EXPECT_TRUE(cup.object().get<Body>()->isKinematic());
     EXPECT_TRUE(shards.isActive());
     right.squeeze(0);
-    life.DealDamage(50);
+    damageable.DealDamage(50);
     table.destroy();
     world.run(1.1);
-    EXPECT_FALSE(life.destroyed);
-    EXPECT_EQ(life.Health, 10);
+    EXPECT_FALSE(damageable.destroyed);
+    EXPECT_EQ(damageable.Health, 10);
     EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
     EXPECT_FALSE(shards.isActive());
-    EXPECT_TRUE(heard == "hit hit dead back") << heard;
+    EXPECT_TRUE(events == "hit hit dead back") << events;
 }
 
-TEST_F(Mechanisms, AThingThatItsDeathSwitchesOffComesBack) {
+TEST_F(Mechanisms, ItemsThatDeactivateThemselvesOnDeathRespawn) {
     SceneObject& shelf = world.create("Shelf");
     for (bool withParent : {false, true}) {
         Grabbable& cup = world.item("Cup", {0, 1, 0});
         cup.object().setParent(&shelf);
-        auto& life = cup.object().add<Damageable>();
-        life.DestroyOnDeath = false;
-        life.Respawn = true;
-        life.RespawnTime = 0.5f;
-        life.DeactivateGameObjectsOnDeath = {withParent ? shelf : cup.object()};
+        auto& damageable = cup.object().add<Damageable>();
+        damageable.DestroyOnDeath = false;
+        damageable.Respawn = true;
+        damageable.RespawnTime = 0.5f;
+        damageable.DeactivateGameObjectsOnDeath = {withParent ? shelf : cup.object()};
         world.frames(3);
-        life.DealDamage(100);
+        damageable.DealDamage(100);
         world.run(0.3);
         EXPECT_FALSE(cup.object().isActive());
         world.run(0.4);
         EXPECT_TRUE(cup.object().isActive()) << withParent;
-        EXPECT_FALSE(life.destroyed);
-        EXPECT_EQ(life.Health, 100);
+        EXPECT_FALSE(damageable.destroyed);
+        EXPECT_EQ(damageable.Health, 100);
         EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
         cup.object().destroy();
     }
 }
 
-TEST_F(Mechanisms, ANeedleSticksUntilItIsPulledOut) {
+TEST_F(Mechanisms, NeedlesStickUntilPulledOut) {
     SceneObject& needle = world.create("Needle");
     needle.setPosition({0, 1, 0});
     needle.add<CapsuleCollider>().setRadius(0.01f);
     needle.get<CapsuleCollider>()->setHeight(0.2f);
     needle.add<Body>().setUsesGravity(false);
-    auto& sharp = needle.add<PunctureCollider>();
-    sharp.FRequiredPenetrationForce = 20;
+    auto& puncture = needle.add<PunctureCollider>();
+    puncture.FRequiredPenetrationForce = 20;
     SceneObject& doll = world.box("Doll", {0, 1.4f, 0}, Vector3(0.2f), 2);
     doll.get<Body>()->setUsesGravity(false);
     SceneObject& wall = world.box("Wall", {0, 1, 0.5f}, Vector3(0.2f));
     wall.isStatic = true;
-    EXPECT_FALSE(sharp.CanPunctureObject(&wall));
+    EXPECT_FALSE(puncture.CanPunctureObject(&wall));
     world.frames(2);
     needle.get<Body>()->setVelocity({0, 6, 0});
-    ASSERT_TRUE(world.runUntil([&] { return sharp.HasPunctured; }, 1));
-    EXPECT_EQ(sharp.PuncturedObject, &doll);
+    ASSERT_TRUE(world.runUntil([&] { return puncture.HasPunctured; }, 1));
+    EXPECT_EQ(puncture.PuncturedObject, &doll);
     EXPECT_TRUE(needle.get<Collider>()->ignores(*doll.get<Collider>()));
     EXPECT_TRUE(world.find("JointHelper"));
 
-    // Somebody holds the doll, and the needle is drawn out slowly.
+    // The doll is held in place while the needle is pulled out slowly.
     doll.get<Body>()->setKinematic(true);
     needle.get<Body>()->setKinematic(true);
     Vector3 place = needle.position();
-    for (int i = 0; i < 200 && sharp.HasPunctured; ++i, world.frames(1))
+    for (int i = 0; i < 200 && puncture.HasPunctured; ++i, world.frames(1))
         needle.get<Body>()->moveTo(place -= Vector3(0, 0.005f, 0));
-    EXPECT_FALSE(sharp.HasPunctured);
+    EXPECT_FALSE(puncture.HasPunctured);
     world.frames(1);
     EXPECT_FALSE(needle.get<Collider>()->ignores(*doll.get<Collider>()));
     EXPECT_FALSE(world.find("JointHelper"));
     EXPECT_FALSE(doll.get<FixedJoint>());
 
     doll.get<Body>()->setKinematic(false);
-    sharp.DoPuncture(doll.get<Collider>(), Vector3(0));
-    ASSERT_TRUE(sharp.HasPunctured);
+    puncture.DoPuncture(doll.get<Collider>(), Vector3(0));
+    ASSERT_TRUE(puncture.HasPunctured);
     needle.destroy();
     world.frames(2);
-    EXPECT_FALSE(world.find("JointHelper")) << "what it pinned hangs in the air";
+    EXPECT_FALSE(world.find("JointHelper")) << "the joint's helper object is left";
 }
 
-TEST_F(Mechanisms, ASkewerThatSticksInARubberBallStaysDown) {
+TEST_F(Mechanisms, SkewerInARubberBallDoesNotBounce) {
     world.box("Floor", {5, -0.5f, 5}, {4, 1, 4});
     SceneObject &ball = world.create("Ball"), &skewer = world.create("Skewer");
     ball.setPosition({5, 0.035f, 5});
@@ -167,17 +167,17 @@ TEST_F(Mechanisms, ASkewerThatSticksInARubberBallStaysDown) {
     skewer.add<CapsuleCollider>().setRadius(0.005f);
     skewer.get<CapsuleCollider>()->setHeight(0.3f);
     skewer.add<Body>();
-    auto& sharp = skewer.add<PunctureCollider>();
+    auto& puncture = skewer.add<PunctureCollider>();
     world.frames(2);
     skewer.get<Body>()->setVelocity({0, -6, 0});
     for (int i = 0; i < 72; ++i) {
         world.frames(1);
         ASSERT_LT(ball.position().y, 0.1f);
     }
-    EXPECT_TRUE(sharp.HasPunctured);
+    EXPECT_TRUE(puncture.HasPunctured);
 }
 
-TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
+TEST_F(Mechanisms, EmptyHandsAreShownAtAGrabPointBeforeGrabbing) {
     SceneObject& model = world.create("Model", &right.target);
     right.grabber->HandsGraphics = model;
     Grabbable& lever = world.item("Lever", {0, 1, 0.5f});
@@ -198,26 +198,26 @@ TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     ASSERT_TRUE(cup.BeingHeld);
     right.moveTo({0, 1, 0.4f}, 0.2);
     world.frames(3);
-    EXPECT_EQ(right.grabber->HeldGrabbable, &cup) << "a full hand is left alone";
+    EXPECT_EQ(right.grabber->HeldGrabbable, &cup) << "hands that hold an item are ignored";
     right.release();
     cup.object().destroy();
     world.frames(3);
-    EXPECT_EQ(model.parent(), &grip) << "an empty one is offered the grip without leaving first";
+    EXPECT_EQ(model.parent(), &grip) << "works without leaving the trigger first";
     EXPECT_FALSE(lever.BeingHeld);
 
-    lever.object().get<Body>()->setVelocity(Vector3(0)); // the cup has pushed it
+    lever.object().get<Body>()->setVelocity(Vector3(0)); // the cup has pushed the lever
     lever.object().get<Body>()->setAngularVelocity(Vector3(0));
     right.moveTo(end.position(), 0.2);
     world.frames(2);
     ASSERT_EQ(model.parent(), &end);
     grip.setActive(false);
     world.frames(2);
-    EXPECT_EQ(model.parent(), &end) << "the hand had left that grip";
+    EXPECT_EQ(model.parent(), &end) << "the model is no longer at the disabled grab point";
     grip.setActive(true);
     end.setActive(false);
-    EXPECT_EQ(model.parent(), &right.target) << "the hand's model went with the grip";
+    EXPECT_EQ(model.parent(), &right.target) << "the model returns from the disabled grab point";
     world.frames(2);
-    EXPECT_EQ(model.parent(), &grip) << "the hand is still there, and so is another grip";
+    EXPECT_EQ(model.parent(), &grip) << "the model moves to the other grab point";
 
     right.squeeze(1);
     world.frames(4);
@@ -227,12 +227,12 @@ TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     ASSERT_EQ(model.parent(), &grip);
     lever.object().destroy();
     world.frames(2);
-    EXPECT_EQ(model.parent(), &right.target) << "the hand's model went with the thing";
+    EXPECT_EQ(model.parent(), &right.target) << "the model returns from the destroyed item";
     EXPECT_TRUE(model.isActive());
     EXPECT_FALSE(right.grabber->HoldingItem());
 }
 
-TEST_F(Mechanisms, TwoHandsAtOneGripBothComeHome) {
+TEST_F(Mechanisms, BothHandModelsReturnFromADestroyedGrabPoint) {
     TestHand left{world, ControllerHand::Left, {-0.5f, 1, 1}};
     right.target.setPosition({0.5f, 1, 1});
     SceneObject &lever = world.create("Lever"), &grip = world.create("Grip", &lever);
@@ -256,7 +256,7 @@ TEST_F(Mechanisms, TwoHandsAtOneGripBothComeHome) {
     EXPECT_EQ(models[1]->parent(), &left.target);
 }
 
-TEST_F(Mechanisms, AThingFliesHomeUnlessAnotherSitsThere) {
+TEST_F(Mechanisms, ItemsReturnToTheirSnapZoneUnlessItIsOccupied) {
     SceneObject& place = world.create("Place");
     place.setPosition({0, 1, 1});
     auto& zone = place.add<SnapZone>();
@@ -271,31 +271,31 @@ TEST_F(Mechanisms, AThingFliesHomeUnlessAnotherSitsThere) {
     ASSERT_TRUE(cup.BeingHeld);
     right.release();
     world.run(0.3);
-    EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "on its way";
+    EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "floats on its way back";
     zone.GrabGrabbable(&other, false);
     world.frames(2);
-    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "it must not float for good";
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "must not float permanently";
     zone.ReleaseAll();
     other.object().destroy();
     world.run(0.06);
-    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "it waits as after a hand";
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "waits before returning, as after a release";
     EXPECT_TRUE(world.runUntil([&] { return zone.HeldItem == &cup; }, 2));
 }
 
-TEST_F(Mechanisms, AGrabThatIsAnActionHappensOnceInAFifthOfASecond) {
+TEST_F(Mechanisms, GrabActionsHappenAtMostOnceInAFifthOfASecond) {
     auto& action = world.itemWith<GrabAction>("Bell", {0, 1, 0});
-    int rung = 0;
-    action.OnGrabEvent.add([&](Grabber*) { ++rung; });
+    int calls = 0;
+    action.OnGrabEvent.add([&](Grabber*) { ++calls; });
     world.run(0.3);
     for (float wait : {0.1f, 0.25f, 0.25f}) {
         right.grabber->GrabGrabbable(action.grab, false, nullptr);
         EXPECT_FALSE(right.grabber->HoldingItem());
         world.run(wait);
     }
-    EXPECT_EQ(rung, 2);
+    EXPECT_EQ(calls, 2);
 }
 
-TEST_F(Mechanisms, AnEmptyHandPushesAButton) {
+TEST_F(Mechanisms, OnlyEmptyHandsPushButtons) {
     for (bool hasPhysics : {false, true}) {
         SceneObject& button = world.create("Button");
         button.setPosition({0, 0, 2});
@@ -330,7 +330,7 @@ TEST_F(Mechanisms, AnEmptyHandPushesAButton) {
         ASSERT_TRUE(cup.BeingHeld);
         right.target.setPosition({0, 0.6f, 2});
         world.run(0.5);
-        EXPECT_EQ(down, 1) << "a full hand";
+        EXPECT_EQ(down, 1) << "hands that hold an item don't push";
         right.release();
         cup.object().destroy();
         right.target.setPosition({0, 3, 2});
@@ -339,7 +339,7 @@ TEST_F(Mechanisms, AnEmptyHandPushesAButton) {
     }
 }
 
-TEST_F(Mechanisms, TheLogInTheRoomCountsWhatRepeats) {
+TEST_F(Mechanisms, LogPanelCountsRepeatedMessages) {
     auto& utils = VRUtils::Instance();
     SceneObject& holder = world.create("Log");
     utils.DebugTextHolder = holder;
@@ -352,7 +352,7 @@ TEST_F(Mechanisms, TheLogInTheRoomCountsWhatRepeats) {
     EXPECT_EQ(holder.children().front()->get<Label>()->text(), "1");
 }
 
-TEST_F(Mechanisms, ASoundFollowsThePaceOfTime) {
+TEST_F(Mechanisms, SoundsFollowTheTimeScale) {
     auto& utils = VRUtils::Instance();
     EXPECT_FALSE(utils.PlaySpatialClipAt(nullptr, Vector3(0), 1));
     world.clock.scale = 0.5f;
@@ -363,13 +363,13 @@ TEST_F(Mechanisms, ASoundFollowsThePaceOfTime) {
     EXPECT_TRUE(slow);
     world.clock.scale = 0;
     world.run(1);
-    EXPECT_TRUE(slow) << "it waits as the game does";
+    EXPECT_TRUE(slow) << "pauses with the game";
     world.clock.scale = 1;
     world.run(0.4);
     EXPECT_FALSE(slow);
 }
 
-TEST_F(Mechanisms, AShakeLeavesCameraAndBodyAsTheyWere) {
+TEST_F(Mechanisms, CameraShakeRestoresCameraAndPlayer) {
     SceneObject& rig = world.create("Rig");
     auto& player = rig.add<HestanPlayerController>();
     SceneObject& eye = world.create("Eye", &rig);
@@ -387,23 +387,23 @@ TEST_F(Mechanisms, AShakeLeavesCameraAndBodyAsTheyWere) {
     shake.ShakeFor(0.5f, 0.1f);
     world.frames(3);
     eye.setActive(false);
-    EXPECT_TRUE(isBack()) << "cut short";
+    EXPECT_TRUE(isBack()) << "restored when disabled during a shake";
     shake.ShakeFor(0.5f, 0.1f);
-    EXPECT_TRUE(isBack()) << "nothing would end it";
+    EXPECT_TRUE(isBack()) << "a disabled camera must not start to shake";
 }
 
-TEST_F(Mechanisms, WhatTurnsToATargetComesToRestLookingAtIt) {
+TEST_F(Mechanisms, RotateTowardsEndsFacingItsTarget) {
     SceneObject& lamp = world.create("Lamp");
     SceneObject& cup = world.create("Cup");
     cup.setPosition({3, 0, 0});
     lamp.add<RotateTowards>().TargetTransform = cup;
     world.run(1);
-    EXPECT_NEAR(lamp.eulerAngles().y, toDegrees, 1.5f) << "a radian a second";
+    EXPECT_NEAR(lamp.eulerAngles().y, toDegrees, 1.5f) << "turns by one radian per second";
     world.run(1);
     EXPECT_NEAR(lamp.forward().x, 1, 1e-5f);
 }
 
-TEST_F(Mechanisms, ATooltipHangsBesideItsThing) {
+TEST_F(Mechanisms, TooltipsHangBesideTheirItem) {
     SceneObject& eye = world.create("Eye");
     eye.setTag("MainCamera");
     eye.add<Camera>();
@@ -412,21 +412,22 @@ TEST_F(Mechanisms, ATooltipHangsBesideItsThing) {
     SceneObject& sign = world.create("Sign");
     SceneObject& content = world.create("Text", &sign);
     SceneObject& line = world.create("Line", &sign);
-    auto& way = line.add<LineRenderer>();
+    auto& renderer = line.add<LineRenderer>();
     line.add<LineToTransform>();
     auto& tip = sign.add<Tooltip>();
     tip.DrawLineTo = cup;
     tip.TipOffset = {0.5f, 0.2f, 0};
     world.frames(3);
-    EXPECT_LT(distance(sign.position(), Vector3(0, 1.7f, 2)), 0.001f) << "the height counts upwards";
-    EXPECT_LT(distance(line.toWorld(way.position(1)), cup.position()), 0.001f);
+    EXPECT_LT(distance(sign.position(), Vector3(0, 1.7f, 2)), 0.001f)
+        << "the offset's height is vertical even when the item is rotated";
+    EXPECT_LT(distance(line.toWorld(renderer.position(1)), cup.position()), 0.001f);
     EXPECT_TRUE(content.isActive());
     cup.setPosition({0, 1, 12});
     world.frames(1);
     EXPECT_FALSE(content.isActive());
 }
 
-TEST_F(Mechanisms, MergedMeshesStandWhereTheyStood) {
+TEST_F(Mechanisms, MergedMeshesKeepTheirPositions) {
     SceneObject& group = world.create("Group");
     group.setPose({1, 2, 3}, euler(0, 30, 0));
     group.setLocalScale(Vector3(2));
@@ -454,7 +455,7 @@ TEST_F(Mechanisms, MergedMeshesStandWhereTheyStood) {
     EXPECT_GT(high.x - low.x, 0.6f * (before.max().x - before.min().x));
 }
 
-TEST_F(Mechanisms, AJointBreaksInTheHandThatPulls) {
+TEST_F(Mechanisms, BrokenJointsReportTheHandThatPulled) {
     Grabbable& knob = world.item("Knob", {0, 1, 0}, Vector3(0.05f));
     knob.object().add<FixedJoint>();
     auto& breaker = knob.object().add<JointBreaker>();
@@ -472,7 +473,7 @@ TEST_F(Mechanisms, AJointBreaksInTheHandThatPulls) {
     EXPECT_EQ(broken, 1);
 }
 
-TEST_F(Mechanisms, OldGripsFitTheNewHand) {
+TEST_F(Mechanisms, OldGrabPointsAreAdjustedToTheNewHand) {
     SceneObject& cup = world.create("Cup");
     auto grip = [&](bool left, bool right) -> SceneObject& {
         SceneObject& place = world.create("Grip", &cup);

@@ -12,7 +12,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// The player's own hands over the table with all props.
+// The player's own hands at the table with all props.
 struct PropsTable : FullHands {
     explicit PropsTable(float rate) : FullHands(rate) {
         content().load<Template>("scenes/props")->instantiate(world);
@@ -20,43 +20,44 @@ struct PropsTable : FullHands {
         world.part<Audio>().record();
         run(1);
     }
-    std::vector<Outline*> lit() const {
+    std::vector<Outline*> highlighted() const {
         std::vector<Outline*> all;
         world.each<Outline>([&](Outline& light) {
             if (light.isEnabled() && light.object().isActive()) all.push_back(&light);
         });
         return all;
     }
-    size_t heard() const { return const_cast<PlayWorld&>(world).part<Audio>().heard.size(); }
+    size_t soundCount() const { return const_cast<PlayWorld&>(world).part<Audio>().heard.size(); }
     void reach(Side& side, Vector3 place) { side.device->set(Pose{place}); }
 };
 constexpr float rates[] = {30, 72, 120};
 }
 
-TEST(ThingsAnswer, OneLightFollowsTheHandOverTheTable) {
+TEST(Props, OneHighlightFollowsTheHandOverTheTable) {
     for (float rate : rates) {
         PropsTable w(rate);
         PropsTable::Side& hand = w.sides[1];
         int changes = 0;
         Outline* last = nullptr;
-        w.world.find("plush_toy")->destroy(); // it stands in the way
+        w.world.find("plush_toy")->destroy(); // it is in the hand's way
         w.reach(hand, {-0.3f, 0.84f, 0.66f});
         w.run(0.5);
         for (float t = 0; t < 3; t += w.frame) {
             w.reach(hand, {-0.3f + 0.3f * t, 0.81f, 0.66f});
             w.world.frame(w.frame);
-            auto lit = w.lit();
-            ASSERT_LE(lit.size(), 1u) << rate << ": " << lit[0]->object().name() << ", " << lit[1]->object().name();
-            Outline* now = lit.empty() ? nullptr : lit[0];
+            auto highlighted = w.highlighted();
+            ASSERT_LE(highlighted.size(), 1u)
+                << rate << ": " << highlighted[0]->object().name() << ", " << highlighted[1]->object().name();
+            Outline* now = highlighted.empty() ? nullptr : highlighted[0];
             if (now != last) ++changes;
             last = now;
         }
         EXPECT_GE(changes, 5) << rate;
-        EXPECT_LE(changes, 12) << rate << ": it flickers";
+        EXPECT_LE(changes, 12) << rate << ": flickers";
     }
 }
 
-TEST(ThingsAnswer, ALightStaysWhileTheHandRestsAndGoesAsItCloses) {
+TEST(Props, HighlightStaysWhileTheHandRestsAndEndsWhenItCloses) {
     for (float rate : rates) {
         PropsTable w(rate);
         PropsTable::Side& hand = w.sides[1];
@@ -65,64 +66,64 @@ TEST(ThingsAnswer, ALightStaysWhileTheHandRestsAndGoesAsItCloses) {
         Vector3 between = (ball.position() + toy.position()) * 0.5f + Vector3(0, 0.07f, 0);
         w.reach(hand, between);
         w.run(0.5);
-        auto lit = w.lit();
-        ASSERT_EQ(lit.size(), 1u) << rate;
-        for (int i = 0; i < rate * 3; ++i) { // no hand is still, and no tracking is exact
+        auto highlighted = w.highlighted();
+        ASSERT_EQ(highlighted.size(), 1u) << rate;
+        for (int i = 0; i < rate * 3; ++i) { // simulates a trembling hand and inexact tracking
             w.reach(hand, between + chance().insideSphere() * 0.001f);
             w.world.frame(w.frame);
-            ASSERT_EQ(w.lit(), lit) << rate << ", frame " << i;
+            ASSERT_EQ(w.highlighted(), highlighted) << rate << ", frame " << i;
         }
         hand.grip = 1;
         while (!hand.hand->HoldingObject()) w.world.frame(w.frame);
-        EXPECT_TRUE(w.lit().empty()) << rate;
+        EXPECT_TRUE(w.highlighted().empty()) << rate;
         w.run(0.3);
         hand.grip = 0;
         w.run(0.5);
         w.player->inChildren<PlayerTeleport>()->TeleportPlayer({0, 0, -3}, noRotation);
         w.run(1);
-        EXPECT_TRUE(w.lit().empty()) << rate << ": the player is far away";
+        EXPECT_TRUE(w.highlighted().empty()) << rate << ": the player is far away";
     }
 }
 
-TEST(ThingsAnswer, EveryThingIsHeardAsItLandsAndThenNoMore) {
+TEST(Props, MakeSoundsOnlyWhenTheyLand) {
     for (const char* name : {"plush_toy", "bottle", "tweezers", "pen", "syringe", "reflex_hammer", "rubber_ball",
                              "oximeter", "bandage_roll"}) {
         PropsTable w(72);
-        SceneObject& thing = *w.world.find(name);
-        size_t before = w.heard();
-        thing.setPose({0, 0.9f, -1}, euler(30, 40, 20));
+        SceneObject& object = *w.world.find(name);
+        size_t before = w.soundCount();
+        object.setPose({0, 0.9f, -1}, euler(30, 40, 20));
         w.run(4);
-        size_t landed = w.heard() - before;
+        size_t landed = w.soundCount() - before;
         EXPECT_GE(landed, 1u) << name;
         EXPECT_LE(landed, 12u) << name << " (a rubber ball bounces)";
         w.run(10);
-        EXPECT_EQ(w.heard() - before, landed) << name << " lies on the floor";
+        EXPECT_EQ(w.soundCount() - before, landed) << name << " is silent while lying on the floor";
     }
 }
 
-TEST(ThingsAnswer, AHeldThingThatLeansOnTheTableIsSilent) {
+TEST(Props, AreSilentWhenPressedOntoTheTable) {
     for (float rate : rates)
         for (const char* name : {"bottle", "pen", "reflex_hammer", "rubber_ball"}) {
             PropsTable w(rate);
             PropsTable::Side& hand = w.sides[1];
             w.take(hand, name);
             w.run(0.5);
-            Vector3 place{0, 0.76f, 0.5f}; // half in the table
+            Vector3 place{0, 0.76f, 0.5f}; // the item would be half inside the table
             for (float t = 0; t < 0.5f; t += w.frame) {
                 w.reach(hand, lerp(hand.rest.position, place, t * 2));
                 w.world.frame(w.frame);
             }
             w.run(1);
-            size_t before = w.heard();
+            size_t before = w.soundCount();
             for (float t = 0; t < 10; t += w.frame) {
                 w.reach(hand, place + chance().insideSphere() * 0.002f);
                 w.world.frame(w.frame);
             }
-            EXPECT_LE(w.heard(), before + 1) << name << ", " << rate;
+            EXPECT_LE(w.soundCount(), before + 1) << name << ", " << rate;
         }
 }
 
-TEST(ThingsAnswer, AFingertipPressesTheButtonAndNoHandThatPassesOverIt) {
+TEST(Props, ButtonReactsToAFingertipButNotToAHandAboveIt) {
     for (float rate : rates) {
         PropsTable w(rate);
         PropsTable::Side& hand = w.sides[1];
@@ -133,7 +134,7 @@ TEST(ThingsAnswer, AFingertipPressesTheButtonAndNoHandThatPassesOverIt) {
         Vector3 cap = button.object().position();
         SceneObject& tip = *hand.hand->object().descendant("Bip001 R Finger1Nub");
         Quaternion down = euler(50, 0, 0);
-        auto to = [&](Vector3 above) { // where the controller is while the fingertip is there
+        auto moveFingertip = [&](Vector3 above) { // to a point relative to the button
             w.run(0.3);
             hand.device->set(Pose{cap + above + (hand.anchor->position() - tip.position()), down});
             w.run(0.3);
@@ -141,26 +142,26 @@ TEST(ThingsAnswer, AFingertipPressesTheButtonAndNoHandThatPassesOverIt) {
             w.run(0.3);
         };
         hand.device->set(Pose{cap + Vector3(0, 0.2f, -0.1f), down});
-        to({0, 0.05f, 0});
-        EXPECT_EQ(presses, 0) << rate << ": 4 cm above it";
-        to({0, 0.005f, 0});
+        moveFingertip({0, 0.05f, 0});
+        EXPECT_EQ(presses, 0) << rate << ": 4 cm above the button";
+        moveFingertip({0, 0.005f, 0});
         EXPECT_EQ(presses, 1) << rate;
-        to({0, 0.08f, 0});
+        moveFingertip({0, 0.08f, 0});
         EXPECT_EQ(std::pair(presses, releases), std::pair(1, 1)) << rate;
         for (float x = -0.2f; x < 0.2f; x += 0.5f * w.frame) {
             hand.device->set(Pose{cap + Vector3(x, 0.1f, 0)});
             w.world.frame(w.frame);
         }
-        EXPECT_EQ(presses, 1) << rate << ": a palm 9 cm above it";
+        EXPECT_EQ(presses, 1) << rate << ": a palm 9 cm above the button";
         hand.device->set(Pose{cap + Vector3(0, 0.03f, 0)});
         w.run(0.5);
-        EXPECT_EQ(presses, 2) << rate << ": a flat hand on it";
+        EXPECT_EQ(presses, 2) << rate << ": a flat hand on the button";
         hand.device->set(Pose{cap + Vector3(0, 0.3f, 0)});
         w.run(0.5);
         w.take(hand, "pen");
         w.run(0.5);
         hand.device->set(Pose{cap + Vector3(0, 0.02f, 0)});
         w.run(0.5);
-        EXPECT_EQ(presses, 2) << rate << ": a full hand";
+        EXPECT_EQ(presses, 2) << rate << ": a hand that holds an item must not press it";
     }
 }

@@ -26,7 +26,7 @@ struct Range : testing::Test {
         world.run(0.1, frame);
         return made;
     }
-    void take(SceneObject& item, TestHand& by) {
+    void grab(SceneObject& item, TestHand& by) {
         item.get<Grabbable>()->BreakDistance = 0;
         by.squeeze(1);
         by.grabber->GrabGrabbable(item.get<Grabbable>(), false, nullptr);
@@ -41,11 +41,11 @@ struct Range : testing::Test {
 
 // --- bow and arrow
 
-TEST_F(Range, ADrawnArrowLeavesWithItsSpeedAndTheHandIsFree) {
+TEST_F(Range, ArrowsFlyAsFastAsTheyWereDrawnAndLeaveTheHandEmpty) {
     SceneObject& object = put("workshop/bow", {0, 1.4f, 0});
     auto& bow = *object.get<Bow>();
     bow.BowForce = 50;
-    take(object, other);
+    grab(object, other);
     run(0.5);
     SceneObject& string = *object.child("String");
     hand.target.setPosition(string.position());
@@ -53,11 +53,12 @@ TEST_F(Range, ADrawnArrowLeavesWithItsSpeedAndTheHandIsFree) {
     EXPECT_TRUE(bow.CanGrabArrow);
     world.input->RightTrigger = 1;
     run(0.1);
-    ASSERT_TRUE(bow.GrabbedArrow) << "it takes one off the string";
+    ASSERT_TRUE(bow.GrabbedArrow) << "takes an arrow from the string";
     Ref<Arrow> arrow = bow.GrabbedArrow;
     hand.moveTo(object.toWorld({0, 0.03f, -0.45f}), 0.3f);
     run(0.1);
-    EXPECT_LT(distance(arrow->object().position(), bow.ArrowKnock->position()), 0.001f) << "all in one frame";
+    EXPECT_LT(distance(arrow->object().position(), bow.ArrowKnock->position()), 0.001f)
+        << "the arrow follows the string in the same frame";
     EXPECT_NEAR(bow.StringDistance, 0.45f, 0.005f);
     Vector3 ahead = arrow->object().forward();
     world.input->RightTrigger = 0;
@@ -73,20 +74,20 @@ TEST_F(Range, ADrawnArrowLeavesWithItsSpeedAndTheHandIsFree) {
     lost.get<Arrow>()->destroyTime = 0.5f;
     lost.get<Arrow>()->ShootArrow({0, 20, 0});
     run(0.7);
-    EXPECT_FALSE(last) << "nobody has picked it up";
+    EXPECT_FALSE(last) << "disappears after destroyTime";
 }
 
-TEST_F(Range, AnArrowSticksWhereItStruckAndGoesAlong) {
+TEST_F(Range, ArrowsStickWhereTheyHitAndFollowTheTarget) {
     struct {
         const char* what;
         float mass; // 0: no body
         bool kinematic, isStatic;
-        float scale, away;
+        float scale, distance; // metres
     } cases[] = {{"a wall", 0, false, true, 1, 5},   {"a board", 0, false, false, 1, 5},
                  {"a lift", 5, true, false, 1, 5},   {"a stretched lift", 5, true, false, 2, 5},
                  {"a crate", 5, false, false, 1, 5}, {"a wall nearby", 0, false, true, 1, 0.9f}};
     for (auto& c : cases) {
-        SceneObject& target = world.box("Bowl", {0, 1, c.away + 0.5f}, Vector3(1) / c.scale, c.mass);
+        SceneObject& target = world.box("Bowl", {0, 1, c.distance + 0.5f}, Vector3(1) / c.scale, c.mass);
         target.setLocalScale({c.scale, c.scale, c.scale});
         target.isStatic = c.isStatic;
         if (c.mass > 0) {
@@ -95,7 +96,7 @@ TEST_F(Range, AnArrowSticksWhereItStruckAndGoesAlong) {
         }
         SceneObject& shaft = put("resources/Arrow2", {0.1f, 1.1f, -0.8f});
         auto& arrow = *shaft.get<Arrow>();
-        arrow.ShaftCollider->setEnabled(false); // as the bow has it
+        arrow.ShaftCollider->setEnabled(false); // as on the bow
         shaft.setPose({0.1f, 1.2f, -0.8f}, noRotation);
         shaft.get<Body>()->setVelocity(Vector3(0));
         shaft.get<Body>()->setAngularVelocity(Vector3(0));
@@ -115,7 +116,7 @@ TEST_F(Range, AnArrowSticksWhereItStruckAndGoesAlong) {
         if (c.scale == 1) {
             EXPECT_LT(distance(target.toLocal(tip), at), 0.01f) << c.what;
         }
-        take(shaft, hand); // and comes out again
+        grab(shaft, hand); // must be removable
         run(0.5);
         EXPECT_LT(distance(shaft.position(), target.position()), 100) << c.what;
         EXPECT_FALSE(shaft.get<Body>()->isKinematic()) << c.what;
@@ -128,7 +129,7 @@ TEST_F(Range, AnArrowSticksWhereItStruckAndGoesAlong) {
 
 // --- car
 
-TEST_F(Range, TheCarCranksDrivesStraightAndStaysOnItsWheels) {
+TEST_F(Range, CarStartsDrivesStraightAndStaysOnItsWheels) {
     SceneObject& object = put("workshop/car", {0, 0.05f, 0});
     auto& car = *object.get<VehicleController>();
     run(1);
@@ -138,23 +139,23 @@ TEST_F(Range, TheCarCranksDrivesStraightAndStaysOnItsWheels) {
     EXPECT_FALSE(car.EngineOn);
     car.SetMotorTorqueInput(1.0f);
     run(0.3);
-    EXPECT_FALSE(car.EngineOn) << "it cranks";
+    EXPECT_FALSE(car.EngineOn) << "the starter is still running";
     ASSERT_TRUE(world.runUntil([&] { return car.CurrentSpeed > 29; }, 15, frame)) << car.CurrentSpeed;
-    Vector3 way = object.position() - start;
-    EXPECT_LT(std::abs(way.x), 0.02f * way.z) << "straight ahead";
+    Vector3 path = object.position() - start;
+    EXPECT_LT(std::abs(path.x), 0.02f * path.z) << "straight ahead";
     car.SetSteeringAngle(1.0f);
     for (int i = 0; i < 3 * 72; ++i) {
         world.frame(frame);
-        ASSERT_GT(object.up().y, 0.9f) << "it tips";
+        ASSERT_GT(object.up().y, 0.9f) << "tips over";
     }
     EXPECT_GT(angle(object.forward(), forward), 20);
     object.setPosition({0, -600, 0});
     run(0.2);
     EXPECT_LT(distance(object.position(), start), 0.5f);
     run(2);
-    EXPECT_GT(object.position().y, -0.1f) << "it does not fall through the ground";
+    EXPECT_GT(object.position().y, -0.1f) << "must not fall through the ground";
 }
-TEST_F(Range, ABrakedCarStandsOnASlope) {
+TEST_F(Range, BrakedCarsStandStillOnASlope) {
     SceneObject& slope = world.box("Slope", {0, 2, 50}, {20, 0.5f, 20});
     slope.setRotation(euler(10, 0, 0));
     SceneObject& object = put("workshop/car", slope.toWorld({0, 0.3f, 0}), euler(10, 0, 0));
@@ -167,7 +168,7 @@ TEST_F(Range, ABrakedCarStandsOnASlope) {
 
 // --- explosions
 
-TEST_F(Range, OneBarrelSetsOffTheNext) {
+TEST_F(Range, ExplodingBarrelsSetOffTheNext) {
     SceneObject &first = put("workshop/barrel", {0, 0, 5}), &second = put("workshop/barrel", {1.5f, 0, 5});
     Ref<SceneObject> next = second, gone = first;
     SceneObject& crate = put("workshop/crate", {0, 0, 6});
@@ -175,7 +176,7 @@ TEST_F(Range, OneBarrelSetsOffTheNext) {
     first.get<Damageable>()->DealDamage(50);
     world.frames(2, frame);
     EXPECT_FALSE(gone);
-    EXPECT_TRUE(next) << "not in the same frame";
+    EXPECT_TRUE(next) << "explodes later than the first one";
     run(0.15);
     EXPECT_FALSE(next);
     EXPECT_GT(distance(crate.position(), place), 0.1f);
@@ -211,7 +212,7 @@ struct Flight : Range {
 };
 }
 
-TEST_F(Flight, AGrappleReelsInHangsAndLetsGoWhenItsTargetIsGone) {
+TEST_F(Flight, GrapplePullsThePlayerAndReleasesThemWhenItsTargetIsDestroyed) {
     Ref<SceneObject> wall = world.box("Wall", {0, 4, 8}, {6, 8, 0.4f});
     SceneObject& gun = hold("workshop/grapple");
     ASSERT_TRUE(grabber->HoldingItem());
@@ -226,8 +227,8 @@ TEST_F(Flight, AGrappleReelsInHangsAndLetsGoWhenItsTargetIsGone) {
     float last = player->position().z;
     for (int i = 0; i < 6 * 72; ++i) {
         world.frame(frame);
-        ASSERT_GT(player->position().z, last - 0.002f) << "without a tremble";
-        ASSERT_LT(player->position().z, 7.7f) << "never in the wall";
+        ASSERT_GT(player->position().z, last - 0.002f) << "must not move back";
+        ASSERT_LT(player->position().z, 7.7f) << "must not enter the wall";
         last = player->position().z;
     }
     EXPECT_GT(player->position().y, 1);
@@ -236,18 +237,18 @@ TEST_F(Flight, AGrappleReelsInHangsAndLetsGoWhenItsTargetIsGone) {
     run(2);
     EXPECT_TRUE(falls());
     EXPECT_NEAR(player->position().y, 0, 0.05f);
-    EXPECT_TRUE(shot.HitTargetPrefab) << "it still has its marker";
+    EXPECT_TRUE(shot.HitTargetPrefab) << "the marker must not be destroyed with the target";
     device->set(Control::Trigger, 0);
     world.box("Wall", {0, 4, 12}, {10, 8, 0.4f});
     run(0.3);
     device->set(Control::Trigger, 1);
     run(0.1);
     EXPECT_TRUE(shot.isGrappling());
-    gun.setActive(false); // switched off half-way
+    gun.setActive(false); // deactivated on the way
     run(1);
     EXPECT_TRUE(falls());
 }
-TEST_F(Flight, AGrapplePullsWhatIsLooseEquallyFastAtAnyRate) {
+TEST_F(Flight, GrapplePullsLooseObjectsEquallyFastAtAnyFrameRate) {
     SceneObject& gun = hold("workshop/grapple");
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         frame = 1 / rate;
@@ -262,13 +263,13 @@ TEST_F(Flight, AGrapplePullsWhatIsLooseEquallyFastAtAnyRate) {
         run(0.2);
     }
 }
-TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
+TEST_F(Flight, PlatformsCarryThePlayerWithoutShaking) {
     for (float rate : {30.0f, 72.0f, 120.0f})
-        for (Vector3 way : {Vector3(0, 2, 0), Vector3(3, 0, 1), Vector3(-1, 1, 2)}) {
+        for (Vector3 path : {Vector3(0, 2, 0), Vector3(3, 0, 1), Vector3(-1, 1, 2)}) {
             SceneObject& lift = put("workshop/platform", {10, 0, 10});
             SceneObject& floor = *lift.child("Platform");
             auto& mover = *floor.get<MoveToWaypoint>();
-            lift.child("Above")->setPosition(floor.position() + way);
+            lift.child("Above")->setPosition(floor.position() + path);
             lift.child("Above")->get<Waypoint>()->Destination = nullptr;
             mover.StartDelay = 0.5f, mover.MovementSpeed = 1;
             player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.3f, 0.1f, 0.2f),
@@ -279,7 +280,7 @@ TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
             for (int i = 0; i < int(rate * 4); ++i) {
                 world.frame(1 / rate);
                 ASSERT_LT(distance(eye.position() - floor.position(), spot), 0.002f)
-                    << rate << " frames, " << way.x << " " << way.y << ", frame " << i;
+                    << rate << " frames, " << path.x << " " << path.y << ", frame " << i;
             }
             EXPECT_TRUE(mover.ReachedDestination);
             lift.destroy();
@@ -288,7 +289,7 @@ TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
             EXPECT_EQ(player->parent(), nullptr);
         }
 }
-TEST_F(Flight, APlatformThatPassesBelowAWallLeavesThePlayerInFrontOfIt) {
+TEST_F(Flight, PlatformsDoNotPushThePlayerIntoAWall) {
     for (float rate : {30.0f, 72.0f, 120.0f})
         for (bool upwards : {false, true}) {
             SceneObject& lift = put("workshop/platform", {10, 0, 10});
@@ -313,7 +314,7 @@ TEST_F(Flight, APlatformThatPassesBelowAWallLeavesThePlayerInFrontOfIt) {
             world.run(1, frame);
         }
 }
-TEST_F(Flight, ATrolleyCarriesThePlayerSteadilyAndNotIntoAWall) {
+TEST_F(Flight, ZiplineCarriesThePlayerSteadilyAndNotIntoAWall) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         device->set(Pose{{0.2f, 1.9f, 0.3f}});
         device->set(Control::Grip, 1);
@@ -324,7 +325,7 @@ TEST_F(Flight, ATrolleyCarriesThePlayerSteadilyAndNotIntoAWall) {
         grabber->GrabGrabbable(trolley.get<Grabbable>(), false, nullptr);
         world.run(0.3, 1 / rate);
         ASSERT_TRUE(grabber->HoldingItem());
-        device->set(Pose{{0.2f, 1.6f, 0.3f}}); // pulls himself up
+        device->set(Pose{{0.2f, 1.6f, 0.3f}}); // the player pulls themselves up
         world.run(0.3, 1 / rate);
         device->set(Control::Trigger, 1);
         auto& capsule = *player->inChildren<CharacterCapsule>(true);
@@ -338,7 +339,7 @@ TEST_F(Flight, ATrolleyCarriesThePlayerSteadilyAndNotIntoAWall) {
             ASSERT_LT(isCarried ? distance(eye.position() - trolley.position(), spot) : 0, 0.002f)
                 << rate << " frames, frame " << i;
         }
-        EXPECT_FALSE(grabber->HoldingItem()) << "it has run away from his hand";
+        EXPECT_FALSE(grabber->HoldingItem()) << "the wall stops the player, but not the trolley";
         EXPECT_TRUE(falls());
         device->set(Control::Trigger, 0);
         device->set(Control::Grip, 0);
@@ -348,7 +349,7 @@ TEST_F(Flight, ATrolleyCarriesThePlayerSteadilyAndNotIntoAWall) {
         run(1);
     }
 }
-TEST_F(Flight, AJetLiftsThePlayerAndGivesHisWeightBack) {
+TEST_F(Flight, JetsLiftThePlayerAndRestoreGravityAfterwards) {
     SceneObject& tool = world.box("Jet", grabber->object().position(), Vector3(0.05f), 0.3f);
     tool.add<HandJet>();
     tool.add<Grabbable>();
@@ -369,7 +370,7 @@ TEST_F(Flight, AJetLiftsThePlayerAndGivesHisWeightBack) {
     run(0.2);
     float high = player->position().y;
     run(0.5);
-    EXPECT_NEAR(player->position().y, high, 0.01f) << "it floats while he holds it";
+    EXPECT_NEAR(player->position().y, high, 0.01f) << "floats while holding the jet";
     device->set(Control::Grip, 0);
     run(2);
     EXPECT_TRUE(falls());
@@ -378,7 +379,7 @@ TEST_F(Flight, AJetLiftsThePlayerAndGivesHisWeightBack) {
 
 // --- lights, liquid, reach
 
-TEST_F(Range, ABladeEndsAtTheWallAndATorchShinesWhileItIsPulled) {
+TEST_F(Range, BladesEndAtWallsAndTorchesShineWhileTheTriggerIsPulled) {
     SceneObject& sword = world.box("Sword", {0, 1, 0}, Vector3(0.05f), 0.2f);
     auto& laser = sword.add<LaserSword>();
     laser.grab = sword.add<Grabbable>();
@@ -388,8 +389,8 @@ TEST_F(Range, ABladeEndsAtTheWallAndATorchShinesWhileItIsPulled) {
     laser.CollisionParticle = world.create("Sparks", &world.create("SparksPlace")).add<ParticleEffect>();
     sword.get<Body>()->setKinematic(true);
     sword.get<Grabbable>()->GrabPhysics = GrabPhysics::None;
-    world.box("Wall", {0, 1, 0.9f}, {2, 2, 1}); // 0.4 m away
-    take(sword, hand);
+    world.box("Wall", {0, 1, 0.9f}, {2, 2, 1}); // its front is 0.4 m away
+    grab(sword, hand);
     world.input->RightTrigger = 1;
     run(1);
     EXPECT_NEAR(laser.BladeTransform->localScale().y, 0.4f, 0.01f);
@@ -401,14 +402,14 @@ TEST_F(Range, ABladeEndsAtTheWallAndATorchShinesWhileItIsPulled) {
 
     SceneObject& torch = put("workshop/torch", {0, 1, -1});
     auto& light = *torch.get<Flashlight>()->SpotLight;
-    take(torch, hand);
+    grab(torch, hand);
     for (float pulled : {0.1f, 0.5f, 0.0f}) {
         world.input->RightTrigger = pulled;
         world.frames(2, frame);
         EXPECT_EQ(light.isEnabled(), pulled > 0.2f) << pulled;
     }
 }
-TEST_F(Range, ALiquidComesToRestAlsoAfterAPause) {
+TEST_F(Range, LiquidsComeToRestEvenAfterAPause) {
     SceneObject& bottle = world.create("Bottle");
     auto& liquid = bottle.add<LiquidWobble>();
     run(0.1);
@@ -419,7 +420,7 @@ TEST_F(Range, ALiquidComesToRestAlsoAfterAPause) {
     EXPECT_TRUE(isFinite(liquid.slosh.lean.x));
     EXPECT_LT(std::abs(liquid.slosh.amplitude.x), 0.001f);
 }
-TEST_F(Range, APointingHandHasOneCandidateAtATime) {
+TEST_F(Range, PointingHandsHaveOneCandidateAtATime) {
     Grabbable &left = world.item("Left", {-1, 1, 3}), &right = world.item("Right", {1, 1, 3});
     for (Grabbable* item : {&left, &right}) item->object().get<Body>()->setKinematic(true);
     other.target.setPosition({0, 1, -9});
@@ -444,9 +445,9 @@ TEST_F(Range, APointingHandHasOneCandidateAtATime) {
     }
 }
 
-// --- a figure that follows another one
+// --- skeletons that follow another one
 
-TEST_F(Range, AFigureFollowsAnotherOneAndComesBackToItself) {
+TEST_F(Range, SkeletonsFollowAnotherOneAndReturnToTheirOwnPose) {
     using namespace Hestan::Framework;
     SceneObject* figures[2];
     for (auto& figure : figures) {
@@ -488,41 +489,41 @@ TEST_F(Range, AFigureFollowsAnotherOneAndComesBackToItself) {
     EXPECT_LT(length(figures[1]->localPosition()), 0.001f);
 }
 
-TEST_F(Range, ADollStaysInTheHandByTheArmThatAScriptGivesIt) {
+TEST_F(Range, DollsStayInTheHandAtTheGrabPointSetByAScript) {
     using namespace Hestan::Framework;
-    for (GrabType how : {GrabType::Precise, GrabType::Snap})
-        for (bool isPartOfHand : {false, true}) {
-            SCOPED_TRACE(std::string(how == GrabType::Snap ? "snapped" : "as it is") +
-                         (isPartOfHand ? ", a part of the hand" : ""));
+    for (GrabType mechanic : {GrabType::Precise, GrabType::Snap})
+        for (bool isParented : {false, true}) {
+            SCOPED_TRACE(std::string(mechanic == GrabType::Snap ? "snap" : "precise") +
+                         (isParented ? ", parented to the hand" : ""));
             SceneObject& doll = world.item("Doll", hand.target.position(), {0.05f, 0.2f, 0.05f}).object();
             Grabbable& item = *doll.get<Grabbable>();
-            item.GrabMechanic = how;
-            item.ParentToHands = isPartOfHand;
+            item.GrabMechanic = mechanic;
+            item.ParentToHands = isParented;
             SceneObject& arm = world.create("Arm", &doll);
             arm.setLocalPosition({0, 0.1f, 0});
             auto& skeleton = doll.add<HumanBodyBonesReference>();
             skeleton.bones.leftHand = arm;
             skeleton.InitBoneDictionary();
             auto& sync = doll.add<SkinnedBoneSync>();
-            auto away = [&] { return distance(arm.position(), hand.grabber->object().position()); };
+            auto distanceToHand = [&] { return distance(arm.position(), hand.grabber->object().position()); };
             run(0.1);
-            take(doll, hand);
+            grab(doll, hand);
             run(0.1);
             sync.SetupGrabPoint("Arm", Vector3(0), noRotation);
             run(1.2);
             hand.moveTo({0.5f, 1.4f, -0.4f}, 0.3);
             run(0.3);
-            EXPECT_LT(away(), 0.01f);
+            EXPECT_LT(distanceToHand(), 0.01f);
 
             item.DropItem(hand.grabber);
-            EXPECT_EQ(item.GrabMechanic, how);
+            EXPECT_EQ(item.GrabMechanic, mechanic);
             run(0.1);
-            take(doll, hand);
+            grab(doll, hand);
             run(0.3);
-            float before = away();
+            float before = distanceToHand();
             hand.moveTo({0, 1.4f, -0.4f}, 0.3);
             run(0.3);
-            EXPECT_NEAR(away(), before, 0.01f) << "taken again";
+            EXPECT_NEAR(distanceToHand(), before, 0.01f) << "grabbed again";
             doll.destroyNow();
         }
 }

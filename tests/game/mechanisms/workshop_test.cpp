@@ -21,7 +21,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// The workshop's own things, and a right hand that takes them.
+// The workshop's own mechanisms and two hands.
 struct Workshop : testing::Test {
     Workshop() { world.box("Floor", {0, -0.5f, 0}, {100, 1, 100}); }
     SceneObject& put(const std::string& what, Vector3 place = {0, 0, 0}, float turned = 0) {
@@ -30,7 +30,7 @@ struct Workshop : testing::Test {
         world.run(0.1, frame);
         return made;
     }
-    void take(Grabbable& item, TestHand& by) {
+    void grab(Grabbable& item, TestHand& by) {
         by.squeeze(1);
         by.grabber->GrabGrabbable(&item, false, nullptr);
     }
@@ -42,32 +42,32 @@ struct Workshop : testing::Test {
 };
 }
 
-TEST_F(Workshop, ADoorOpensOnceItsHandleIsTurnedAndStaysOnItsHinge) {
+TEST_F(Workshop, DoorsOpenOnlyWithATurnedHandleAndStayOnTheirHinge) {
     SceneObject& leaf = *put("door").descendant("Leaf");
     auto& body = *leaf.get<Body>();
     auto& door = *leaf.get<DoorHelper>();
     Grabbable& handle = *leaf.descendant("Handle")->get<Grabbable>();
     Vector3 hinge = leaf.position();
-    auto opened = [&] { return std::abs(deltaAngle(leaf.localEulerAngles().y, 180)); };
-    for (int i = 0; i < 20; ++i) { // somebody leans against it, from both sides
+    auto openingAngle = [&] { return std::abs(deltaAngle(leaf.localEulerAngles().y, 180)); };
+    for (int i = 0; i < 20; ++i) { // push and pull the locked door
         if (!body.isKinematic()) body.addForceAt({0, 0, i % 2 ? 300.0f : -300.0f}, leaf.toWorld({0.8f, 1, 0}));
         run(0.05);
-        ASSERT_LT(opened(), 0.5f) << "it is locked";
+        ASSERT_LT(openingAngle(), 0.5f) << "opens although locked";
     }
     handle.BreakDistance = 0;
     hand.target.setPosition(handle.object().position());
-    take(handle, hand);
+    grab(handle, hand);
     hand.moveTo(hand.target.position() + Vector3(0, 0, -0.15f), 0.3);
-    EXPECT_LT(opened(), 0.5f) << "the handle is not turned";
+    EXPECT_LT(openingAngle(), 0.5f) << "opens although the handle is not turned";
     hand.moveTo(handle.object().position() + Vector3(0, -0.12f, 0), 0.2);
     run(0.3);
     EXPECT_GE(door.DegreesTurned, 10);
     EXPECT_LT(door.DegreesTurned, 56);
     hand.moveTo(handle.object().position() + Vector3(0, -0.12f, -0.6f), 0.5);
     run(0.5);
-    EXPECT_GT(opened(), 20);
+    EXPECT_GT(openingAngle(), 20);
 
-    // Pulled at its edge from 2 m away, to both of its stops and upwards.
+    // Pull the door's edge from 2 m away, beyond both stops and upwards.
     for (Vector3 pull :
          {Vector3(0, 2, -2), Vector3(-2, 0, -2), Vector3(2, -1, 2), Vector3(0, 0, 2), Vector3(3, 0, -1)}) {
         hand.moveTo(hinge + pull + Vector3(0.4f, 1, 0), 0.1f);
@@ -75,30 +75,30 @@ TEST_F(Workshop, ADoorOpensOnceItsHandleIsTurnedAndStaysOnItsHinge) {
             world.frame(frame);
             ASSERT_LT(distance(leaf.position(), hinge), 0.005f) << pull.x << " " << pull.y << " " << pull.z;
             float turned = deltaAngle(180, leaf.localEulerAngles().y);
-            ASSERT_GT(turned, -1) << "through its frame";
-            ASSERT_LT(turned, 101) << "past its stop";
+            ASSERT_GT(turned, -1) << "passes through its frame";
+            ASSERT_LT(turned, 101) << "passes its stop";
         }
     }
 }
 
-TEST_F(Workshop, ADrawerRunsInItsRailsAndIsQuietAtFirst) {
+TEST_F(Workshop, DrawersStayOnTheirRailsAndAreSilentUntilOpened) {
     SceneObject& cabinet = put("cabinet", {2, 0, 0}, 90);
     SceneObject& drawer = *cabinet.descendant("Drawer");
     Vector3 shut = drawer.position();
-    EXPECT_EQ(world.first<AudioSource>(), nullptr) << "nobody has opened it";
+    EXPECT_EQ(world.first<AudioSource>(), nullptr) << "silent before it is opened";
     Grabbable& handle = *drawer.inChildren<Grabbable>();
     handle.BreakDistance = 0;
     hand.target.setPosition(handle.object().position());
-    take(handle, hand);
+    grab(handle, hand);
     hand.moveTo(handle.object().position() + cabinet.forward(), 0.5);
     run(0.5);
     EXPECT_NEAR(distance(drawer.position(), shut), 0.33f, 0.005f);
     EXPECT_LT(length(projectOnPlane(drawer.position() - shut, cabinet.forward())), 0.002f);
-    EXPECT_EQ(drawer.get<Slider>()->SlidePercentage(), 0) << "it tells how far it is shut";
+    EXPECT_EQ(drawer.get<Slider>()->SlidePercentage(), 0) << "0 % when fully open";
     EXPECT_NE(world.first<AudioSource>(), nullptr);
 }
 
-TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
+TEST_F(Workshop, LeversSwitchOnceNearEachEndInAnyOrientation) {
     for (float turned : {0.0f, 90.0f, 200.0f}) {
         SceneObject& base = put("lever", {turned * 0.01f, 1, 0}, turned);
         auto& lever = *base.inChildren<Lever>();
@@ -112,7 +112,7 @@ TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
         Grabbable& item = *object.get<Grabbable>();
         item.BreakDistance = 0;
         hand.target.setPosition(place(0));
-        take(item, hand);
+        grab(item, hand);
         run(0.05);
         for (float degrees : {60.0f, -60.0f, 60.0f, 0.0f}) {
             float from = degrees < 0 ? 60 : -60;
@@ -126,7 +126,7 @@ TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
         }
         EXPECT_EQ(on, 2) << turned;
         EXPECT_EQ(off, 1) << turned;
-        // Without smoothing it is with the hand in each step, with it nearly so after 0.2 s.
+        // Without smoothing, the lever follows the hand at once; with it, nearly so after 0.2 s.
         lever.UseSmoothLook = false;
         hand.target.setPosition(place(30));
         world.run(0.03, frame);
@@ -141,15 +141,15 @@ TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
     }
 }
 
-TEST_F(Workshop, AJoystickLeansToTheHandAndComesBack) {
+TEST_F(Workshop, JoysticksFollowTheHandAndReturn) {
     auto& stick = *put("joystick", {0, 1, 0}).inChildren<JoystickControl>();
     SceneObject& object = stick.object();
     EXPECT_EQ(stick.LeverVector, Vector2(0));
     object.get<Grabbable>()->BreakDistance = 0;
     hand.target.setPosition(object.toWorld({0, 0, 0.15f}));
-    take(*object.get<Grabbable>(), hand);
+    grab(*object.get<Grabbable>(), hand);
     for (float rate : {30.0f, 72.0f, 120.0f}) {
-        hand.target.setPosition(object.parent()->toWorld({0.2f, 0, 0.1f})); // far over to the right
+        hand.target.setPosition(object.parent()->toWorld({0.2f, 0, 0.1f})); // far to the right
         world.run(0.2, 1 / rate);
         EXPECT_GT(stick.LeverVector.x, 0.9f) << rate;
         EXPECT_NEAR(stick.LeverVector.y, 0, 0.05f) << rate;
@@ -165,7 +165,7 @@ TEST_F(Workshop, AJoystickLeansToTheHandAndComesBack) {
     EXPECT_NEAR(length(stick.LeverVector), 0, 0.05f);
 }
 
-TEST_F(Workshop, ADialClicksFromMarkToMark) {
+TEST_F(Workshop, DialsReportEachStep) {
     auto& dial = *put("dial", {0, 1, 0}).inChildren<HingeHelper>();
     std::vector<float> marks;
     dial.onHingeSnapChange.add([&](float degrees) { marks.push_back(degrees); });
@@ -179,15 +179,15 @@ TEST_F(Workshop, ADialClicksFromMarkToMark) {
     EXPECT_TRUE(isFinite(marks.back()));
 }
 
-TEST_F(Workshop, AWheelAddsUpTurnsAndDoesNotJumpForASecondHand) {
+TEST_F(Workshop, SteeringWheelsAddUpTurnsAndDoNotJumpForASecondHand) {
     auto& wheel = *put("steering").inChildren<SteeringWheel>();
     SceneObject& object = wheel.object();
     object.get<Grabbable>()->BreakDistance = 0;
     wheel.MinAngle = -360, wheel.MaxAngle = 360;
     auto rim = [&](float degrees) { return object.toWorld(euler(0, 0, degrees) * Vector3(0.17f, 0, 0)); };
     hand.target.setPosition(rim(0));
-    take(*object.get<Grabbable>(), hand);
-    for (int i = 0; i <= 180; ++i) { // one and a half times round
+    grab(*object.get<Grabbable>(), hand);
+    for (int i = 0; i <= 180; ++i) { // one and a half turns
         hand.target.setPosition(rim(float(i) * 3));
         world.frame(frame);
         if (i == 30) {
@@ -199,11 +199,11 @@ TEST_F(Workshop, AWheelAddsUpTurnsAndDoesNotJumpForASecondHand) {
     for (int i = 180; i >= 60; --i) hand.target.setPosition(rim(float(i) * 3)), world.frame(frame);
     float before = wheel.Angle();
     other.target.setPosition(rim(0));
-    take(*object.get<Grabbable>(), other);
+    grab(*object.get<Grabbable>(), other);
     ASSERT_TRUE(wheel.GetSecondaryGrabber());
     run(0.1);
-    EXPECT_NEAR(wheel.Angle(), before, 0.1f) << "the second hand only takes hold";
-    for (int i = 1; i <= 30; ++i) { // both by the same angle
+    EXPECT_NEAR(wheel.Angle(), before, 0.1f) << "a second hand must not turn the wheel by grabbing it";
+    for (int i = 1; i <= 30; ++i) { // both hands turn by the same angle
         hand.target.setPosition(rim(180 - float(i)));
         other.target.setPosition(rim(-float(i)));
         world.frame(frame);
@@ -211,7 +211,7 @@ TEST_F(Workshop, AWheelAddsUpTurnsAndDoesNotJumpForASecondHand) {
     EXPECT_NEAR(wheel.Angle(), before - 30, 0.5f);
     hand.release();
     run(0.1);
-    EXPECT_NEAR(wheel.Angle(), before - 30, 0.5f) << "the other one holds it still";
+    EXPECT_NEAR(wheel.Angle(), before - 30, 0.5f) << "the remaining hand holds the wheel";
     other.release();
     run(3);
     EXPECT_EQ(wheel.Angle(), 0);
@@ -219,7 +219,7 @@ TEST_F(Workshop, AWheelAddsUpTurnsAndDoesNotJumpForASecondHand) {
     EXPECT_EQ(wheel.ScaleValue(), 0);
 }
 
-TEST_F(Workshop, ASliderReadsWholePercents) {
+TEST_F(Workshop, SlidersReturnWholePercentages) {
     struct {
         float low, high, at, percent;
     } cases[] = {
@@ -234,7 +234,7 @@ TEST_F(Workshop, ASliderReadsWholePercents) {
     }
 }
 
-TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
+TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndIsAlwaysRestored) {
     SceneObject& object = world.create("Time");
     auto& time = object.add<TimeController>();
     Clock& clock = world.clock;
@@ -246,11 +246,11 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
     EXPECT_EQ(clock.scale, 0.5f);
     EXPECT_FLOAT_EQ(clock.step, step / 2);
     hold(false);
-    run(0.5); // on its way back
+    run(0.5); // still returning to normal speed
     EXPECT_EQ(clock.scale, 0.5f);
     hold(true);
     run(1);
-    EXPECT_EQ(clock.scale, 0.5f) << "pressed again, it stays slow";
+    EXPECT_EQ(clock.scale, 0.5f) << "stays slow when the button is pressed again";
     hold(false);
     run(0.9);
     EXPECT_EQ(clock.scale, 1);
@@ -267,7 +267,7 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
         EXPECT_FLOAT_EQ(clock.step, step) << standstill;
     }
 
-    auto& early = world.create("Early").add<TimeController>(); // slowed before its first frame
+    auto& early = world.create("Early").add<TimeController>(); // SlowTime before the first frame
     early.SlowTime();
     hold(false);
     run(1.5);
@@ -275,23 +275,24 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
     EXPECT_FLOAT_EQ(clock.step, step);
 }
 
-// Behind the menu, a question or an ad.
-TEST_F(Workshop, TimeThatStandsStillGoesOnForNoButton) {
+// Time is stopped by the menu, or by a dialog or an ad.
+TEST_F(Workshop, SlowMotionDoesNotEndAPause) {
     auto& time = world.create("Time").add<TimeController>();
     Clock& clock = world.clock;
     run(0.1);
-    for (bool isScripts : {true, false})
+    for (bool isMenuPause : {true, false})
         for (bool wasSlow : {false, true}) {
-            SCOPED_TRACE(std::string(isScripts ? "paused" : "held") + (wasSlow ? " while slow" : ""));
+            SCOPED_TRACE(std::string(isMenuPause ? "paused by the menu" : "stopped by a dialog") +
+                         (wasSlow ? " while slow" : ""));
             time.ForceTimeScale = wasSlow;
             run(0.1);
-            std::optional<Standstill> question;
-            isScripts ? world.part<TimeHolds>().pause() : void(question.emplace(world));
+            std::optional<Standstill> dialog;
+            isMenuPause ? world.part<TimeHolds>().pause() : void(dialog.emplace(world));
             time.ForceTimeScale = !wasSlow;
             double before = clock.time;
             run(1);
             EXPECT_EQ(clock.time, before);
-            isScripts ? world.part<TimeHolds>().resume() : question.reset();
+            isMenuPause ? world.part<TimeHolds>().resume() : dialog.reset();
             time.ForceTimeScale = false;
             run(2);
             EXPECT_EQ(clock.scale, 1);
@@ -299,7 +300,7 @@ TEST_F(Workshop, TimeThatStandsStillGoesOnForNoButton) {
         }
 }
 
-TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
+TEST_F(Workshop, SceneLoaderClearsTheViewAfterUnknownOrInterruptedScenes) {
     SceneObject& eye = world.create("Eye");
     eye.add<Camera>();
     auto& fader = eye.add<ScreenFader>();
@@ -316,15 +317,15 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     loader.loadSceneMode = SceneLoader::LoadSceneMode::Additive;
     loader.LoadScene("First");
     run(0.2f);
-    loader.LoadScene("Second"); // while it gets dark
+    loader.LoadScene("Second"); // while the view fades out
     run(2);
     EXPECT_FALSE(world.find("First(Clone)"));
     ASSERT_TRUE(world.find("Second(Clone)"));
     world.find("Second(Clone)")->destroyNow();
-    EXPECT_FALSE(world.find("Second(Clone)")) << "it came twice";
+    EXPECT_FALSE(world.find("Second(Clone)")) << "loaded twice";
     EXPECT_FALSE(eye.child("ScreenFader")->isActiveSelf());
 
-    world.onSceneLoaded.add([&](SceneObject& scene) { // one room sends him on to the next
+    world.onSceneLoaded.add([&](SceneObject& scene) { // a room that sends the player on to the next one
         if (scene.name() == "First(Clone)") loader.LoadScene("Second");
     });
     loader.LoadScene("First");
@@ -332,7 +333,7 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     ASSERT_TRUE(world.find("First(Clone)") && world.find("Second(Clone)"));
     for (const char* name : {"First(Clone)", "Second(Clone)"}) world.find(name)->destroyNow();
 
-    for (bool isClosed : {true, false}) { // a button's panel, while it gets dark
+    for (bool isClosed : {true, false}) { // the loader is hidden or destroyed during the fade
         loader.LoadScene("First");
         run(0.2f);
         EXPECT_TRUE(eye.child("ScreenFader")->isActiveSelf());
@@ -344,8 +345,8 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     EXPECT_FALSE(world.find("First(Clone)"));
 }
 
-// As a door of the game does.
-TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
+// Like a door in the game.
+TEST(Rooms, SceneLoaderMovesThePlayerToTheNextRoom) {
     PlayedVisit visit("workshop");
     TestWorld& world = visit.world;
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Workshop(Clone)"); }, 15));
@@ -356,9 +357,9 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     EXPECT_TRUE(visit.playUntil(
         [&] { return player && distance(player->position(), world.find("PlayerStart")->position()) < 0.1f; }, 1));
     SceneObject* cover = world.find("ScreenFader");
-    EXPECT_TRUE(visit.playUntil([&] { return !cover || !cover->isActive(); }, 3)) << "it stays dark";
+    EXPECT_TRUE(visit.playUntil([&] { return !cover || !cover->isActive(); }, 3)) << "the view stays dark";
 
-    world.part<Playing>().isLive = true; // a person waits for all that the room needs
+    world.part<Playing>().isLive = true; // a real player enters only when the room is fully loaded
     world.create("Exit", world.find("Range(Clone)")).add<SceneLoader>().LoadScene("fun");
     bool wasReady = true;
     ASSERT_TRUE(visit.playUntil(
@@ -371,8 +372,8 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     EXPECT_TRUE(wasReady);
     world.part<Playing>().isLive = false;
 
-    // Escape on the way: the menu waits until the player sees again.
-    visit.frame(); // the view opens
+    // Escape is pressed during the fade: the menu opens when the view is clear again.
+    visit.frame(); // the view fades in
     world.create("Exit", world.find("FunRoom(Clone)")).add<SceneLoader>().LoadScene("clinic");
     visit.playUntil([] { return false; }, 0.3);
     world.part<Input>().report(Key::Escape, true);
@@ -386,7 +387,7 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     EXPECT_TRUE(visit.playUntil([&] { return !isPaused(); }, 1));
 
     Vm& scripts = *Varnholt::LuaManager::LuaEnv();
-    for (float pace : {0.3f, 1.0f}) { // after the menu slow time is still slow
+    for (float pace : {0.3f, 1.0f}) { // the menu restores the previous time scale
         world.clock.scale = pace;
         scripts.run("require('gameplay.pause'):toggle()");
         EXPECT_EQ(world.clock.scale, 0);
@@ -394,7 +395,7 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
         EXPECT_EQ(world.clock.scale, pace);
     }
 
-    // Who goes while the view closes for the next patient does not stay in that light.
+    // The player leaves while the view fades out for the next patient. It must be clear in the next room.
     scripts.run("app.room.next:SetActive(true) app.room.next:Find('Call'):GetComponent('engine.Button'):Press()");
     visit.playUntil([] { return false; }, 0.3);
     ASSERT_TRUE(cover->isActive());
@@ -402,7 +403,8 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     visit.playUntil([] { return false; }, 2);
     EXPECT_FALSE(cover->isActive());
 
-    // On a slow disk the menu comes in the dark, and stops time. It is there again once the player sees the next room.
+    // The menu opens while the view is dark, as with a slow disk, and stops time. The next room still appears, and the
+    // menu stays open.
     world.part<Input>().report(Key::Escape, false);
     scripts.run("engine.FindComponent(Hestan.ScreenFader):SetSceneAlpha(1, true)");
     visit.frame();
@@ -416,14 +418,14 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     EXPECT_TRUE(isPaused());
 }
 
-TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {
+TEST_F(Workshop, ZiplineTrolleysKeepTheirSpeedAtAnyFrameRate) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         SceneObject& line = put("zipline", {rate * 0.1f, 0, 0});
         auto& zipline = *line.inChildren<Zipline>();
         SceneObject& trolley = zipline.object();
         float begin = trolley.position().z;
-        trolley.get<Grabbable>()->BreakDistance = 0; // nobody hangs on this hand
-        take(*trolley.get<Grabbable>(), hand);
+        trolley.get<Grabbable>()->BreakDistance = 0; // the hand doesn't follow the trolley
+        grab(*trolley.get<Grabbable>(), hand);
         world.input->RightTrigger = 1;
         world.run(1, 1 / rate);
         EXPECT_NEAR(trolley.position().z - begin, 2.5f, 0.1f) << rate;
@@ -435,7 +437,7 @@ TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {
     }
 }
 
-TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
+TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     SceneObject& board = world.box("Board", {0, 1, 5}, {12, 1, 0.02f});
     board.setLayer(Layers::number("Surface"));
     SceneObject& pen = put("marker", {0, 1, 4});
@@ -447,8 +449,8 @@ TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
         pen.setRotation(euler(-90, 0, 0));
         pen.setPosition(Vector3(x, 1, 4.99f - marker.RaycastLength + depth) + pen.position() - tip.position());
     };
-    touch(-2.5f, 0.015f); // it is taken with its tip on the board
-    take(*pen.get<Grabbable>(), hand);
+    touch(-2.5f, 0.015f); // the tip touches the board when the marker is grabbed
+    grab(*pen.get<Grabbable>(), hand);
     for (int i = 0; i <= 500; ++i) { // 5 m
         touch(-2.5f + float(i) * 0.01f, 0.015f);
         world.frame(0.02f);
@@ -459,7 +461,7 @@ TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
     EXPECT_NEAR(end.x, -2.5f, 0.01f);
     for (LineRenderer* line : lines) {
         EXPECT_LE(line->positions.size(), 100u);
-        EXPECT_LT(distance(line->positions[0], end), 1e-5f) << "they join";
+        EXPECT_LT(distance(line->positions[0], end), 1e-5f) << "each line begins where the last one ended";
         EXPECT_NEAR(line->startWidth, marker.LineWidth / 2, 0.0005f);
         EXPECT_EQ(line->object().parent()->name(), "MarkerLineHolder");
         end = line->positions.back();
@@ -470,74 +472,74 @@ TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
     touch(0, 0.015f);
     world.run(0.1, frame);
     auto more = world.all<LineRenderer>();
-    EXPECT_EQ(more.size(), lines.size() + 1) << "lifted, it begins anew";
+    EXPECT_EQ(more.size(), lines.size() + 1) << "starts a new line after being lifted";
     EXPECT_EQ(more.back()->positions[0], more.back()->positions[1]);
 }
 
-TEST_F(Workshop, AHandleWithABodyOfItsOwnComesBackToItsPlace) {
+TEST_F(Workshop, HandlesWithTheirOwnBodyReturnToTheirPlace) {
     SceneObject& lid = world.box("Lid", {0, 1, 0}, {1, 0.05f, 1}, 3);
     lid.get<Body>()->setKinematic(true);
     SceneObject& place = world.create("Place", &lid);
     SceneObject& handle = world.create("Handle", &place);
     handle.add<BoxCollider>().setSize(Vector3(0.05f));
     handle.add<Body>().setUsesGravity(false);
-    Grabbable& grab = handle.add<Grabbable>();
+    Grabbable& item = handle.add<Grabbable>();
     auto& helper = handle.add<HandleHelper>();
     helper.ParentRigid = lid.get<Body>(), helper.HandleTransform = place;
     run(0.1);
     hand.target.setPosition(handle.position());
-    take(grab, hand);
-    grab.BreakDistance = 0.3f;
+    grab(item, hand);
+    item.BreakDistance = 0.3f;
     hand.moveTo(handle.position() + Vector3(0, 0.2f, 0), 0.3f);
-    EXPECT_TRUE(grab.BeingHeld);
+    EXPECT_TRUE(item.BeingHeld);
     hand.moveTo(handle.position() + Vector3(0, 0.6f, 0), 0.3f);
     run(0.2);
-    EXPECT_FALSE(grab.BeingHeld);
+    EXPECT_FALSE(item.BeingHeld);
     EXPECT_LT(distance(handle.position(), place.position()), 0.001f);
 }
 
-// Two hands that take, carry, pull, let go and switch off whatever there is, at any pace of time.
-TEST_F(Workshop, HandsThatDoAnythingBreakNothing) {
+// Two hands grab, carry, pull, release and hide the mechanisms at random, at various frame rates.
+TEST_F(Workshop, MechanismsSurviveRandomActions) {
     const char* names[] = {"door",    "cabinet",  "lever",   "joystick", "dial",   "slider", "steering", "bow",
                            "zipline", "platform", "grapple", "torch",    "marker", "crate",  "car"};
-    std::vector<Ref<SceneObject>> things;
+    std::vector<Ref<SceneObject>> objects;
     for (const char* name : names)
-        things.push_back(put(name, {float(things.size() % 4) * 4 - 6, 0.02f, float(things.size() / 4) * 4 - 6},
-                             chance().range(0.0f, 360.0f)));
-    SceneObject &leaf = *things[0]->descendant("Leaf"), &drawer = *things[1]->descendant("Drawer"),
-                &lever = *things[2]->descendant("Handle");
+        objects.push_back(put(name, {float(objects.size() % 4) * 4 - 6, 0.02f, float(objects.size() / 4) * 4 - 6},
+                              chance().range(0.0f, 360.0f)));
+    SceneObject &leaf = *objects[0]->descendant("Leaf"), &drawer = *objects[1]->descendant("Drawer"),
+                &lever = *objects[2]->descendant("Handle");
     Vector3 hinge = leaf.position(), rail = drawer.position();
     leaf.get<DoorHelper>()->RequireHandleTurnToOpen = false;
     TestHand* hands[] = {&hand, &other};
     for (int i = 0; i < 1500; ++i) {
         TestHand& by = *hands[chance().range(0, 2)];
-        SceneObject& thing = *things[size_t(chance().range(0, int(things.size())))];
-        int what = chance().range(0, 12);
-        if (what < 4) {
-            auto items = thing.allInChildren<Grabbable>();
+        SceneObject& object = *objects[size_t(chance().range(0, int(objects.size())))];
+        int action = chance().range(0, 12);
+        if (action < 4) {
+            auto items = object.allInChildren<Grabbable>();
             if (!items.empty()) {
                 Grabbable& item = *items[size_t(chance().range(0, int(items.size())))];
                 by.release();
                 by.target.setPosition(item.object().position());
-                run(0.2); // or it would throw as fast as it came
-                take(item, by);
+                run(0.2); // otherwise the item gets the speed of this jump
+                grab(item, by);
             }
-        } else if (what < 8) {
-            by.moveTo(by.target.position() + chance().insideSphere() * (what == 7 ? 2.0f : 0.4f),
+        } else if (action < 8) {
+            by.moveTo(by.target.position() + chance().insideSphere() * (action == 7 ? 2.0f : 0.4f),
                       chance().range(0.02f, 0.3f), 1 / (i % 3 ? 72.0f : 30.0f));
-        } else if (what == 8) {
+        } else if (action == 8) {
             (by.right ? world.input->RightTrigger : world.input->LeftTrigger) = chance().range(0.0f, 1.0f);
-        } else if (what == 9) {
+        } else if (action == 9) {
             by.release();
-        } else if (what == 10) {
-            thing.setActive(!thing.isActiveSelf());
+        } else if (action == 10) {
+            object.setActive(!object.isActiveSelf());
         } else {
             world.frames(2, 0); // time stands still
         }
         world.frame(frame);
-        for (auto& one : things) {
-            ASSERT_TRUE(one) << i;
-            for (Body* body : one->allInChildren<Body>()) {
+        for (auto& object : objects) {
+            ASSERT_TRUE(object) << i;
+            for (Body* body : object->allInChildren<Body>()) {
                 ASSERT_TRUE(isFinite(body->object().position()) && isFinite(body->object().rotation()))
                     << i << " " << body->object().name();
                 ASSERT_LT(length(body->object().position()), 500) << i << " " << body->object().name();
@@ -548,6 +550,6 @@ TEST_F(Workshop, HandsThatDoAnythingBreakNothing) {
         ASSERT_LT(std::abs(deltaAngle(0, lever.localEulerAngles().x)), 46) << i;
     }
     hand.release(), other.release();
-    for (auto& one : things) one->setActive(true);
+    for (auto& object : objects) object->setActive(true);
     run(1);
 }

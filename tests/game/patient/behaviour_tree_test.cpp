@@ -10,7 +10,7 @@
 using namespace engine;
 
 namespace {
-// A patient whose table in the scripts writes down what it is told.
+// A patient whose script object records the calls it gets.
 struct Scripted {
     TestWorld world;
     Vm vm;
@@ -23,30 +23,30 @@ struct Scripted {
         vm.setGlobal("b", Value(bridge));
         vm.setGlobal("patient", Value(patient));
         vm.run(R"lua(
-            told = ""
+            calls = ""
             recorder = setmetatable({uid = 7}, {__index = function(_, name)
                 return function(self, ...)
                     assert(self == recorder)
                     local words = {}
                     for i, word in ipairs({...}) do words[i] = tostring(word == patient and "patient" or word) end
-                    told = told .. name .. "(" .. table.concat(words, ", ") .. ")"
+                    calls = calls .. name .. "(" .. table.concat(words, ", ") .. ")"
                     return answer
                 end
             end}))lua");
     }
-    std::string told(const std::string& call) {
-        vm.run("told = '' " + call);
-        return vm.global("told").text();
+    std::string calls(const std::string& call) {
+        vm.run("calls = '' " + call);
+        return vm.global("calls").text();
     }
 };
 }
 
-TEST(BehaviourBridge, TellsTheScriptsWhatHappensToThePatient) {
+TEST(BehaviourBridge, CallsTheScriptsWhenSomethingHappensToThePatient) {
     Scripted s;
-    // What is logged when there is no such function, and when there is no table at all.
+    // Whether a missing script object is logged, or also a missing function.
     enum Logs { Nothing, NoTable, Both };
     struct {
-        const char *call, *told;
+        const char *call, *calls;
         Logs logs = Nothing;
     } cases[] = {
         {"OnTreeStarted()", "on_behaviour_tree_start_callback()"},
@@ -68,7 +68,7 @@ TEST(BehaviourBridge, TellsTheScriptsWhatHappensToThePatient) {
         {"NotifyNpcFall()", "notify_npc_iceshell_fall()"},
         {"NotifyNpcEnablePuppet()", "notify_npc_enable_puppet()"},
         {"NpcTummyOnPrick(true, patient)", "on_prick(true, patient)"},
-        {"NpcOnPrick(patient, true, patient)", ""}, // not the belly
+        {"NpcOnPrick(patient, true, patient)", ""}, // only pricks in the belly are reported
         {"OnPropEnterEar(10039, true)", "update_detailed_value(100092, 10039)"},
         {"OnPropLeaveEar(false)", "update_detailed_value(100091, 0)"},
         {"SetNpcTemperature(38)", "set_npc_value_by_treatment(1000404, 38.0)"},
@@ -86,20 +86,20 @@ TEST(BehaviourBridge, TellsTheScriptsWhatHappensToThePatient) {
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.call);
-        auto check = [&](const char* table, const std::string& told, size_t errors) {
+        auto check = [&](const char* table, const std::string& calls, size_t errors) {
             s.vm.run(std::string("b:SetLuaObject(") + table + ")");
             s.world.lines.clear();
-            EXPECT_EQ(s.told(std::string("b:") + c.call), told) << table;
+            EXPECT_EQ(s.calls(std::string("b:") + c.call), calls) << table;
             EXPECT_EQ(s.world.lines.size(), errors) << table;
         };
-        check("recorder", c.told, 0);
-        check("{}", "", c.logs == Nothing || !*c.told ? 0 : 1);
+        check("recorder", c.calls, 0);
+        check("{}", "", c.logs == Nothing || !*c.calls ? 0 : 1);
         check("nil", "", c.logs == Nothing ? 0 : 1);
         EXPECT_EQ(s.world.logged("luaObject is null"), c.logs == NoTable ? 1u : 0u);
     }
 }
 
-TEST(BehaviourBridge, AsksTheScriptsToo) {
+TEST(BehaviourBridge, ReadsValuesFromTheScripts) {
     Scripted s;
     EXPECT_EQ(s.bridge.GetUID(), 0);
     EXPECT_FALSE(s.bridge.NpcIsFrozen());
@@ -111,19 +111,19 @@ TEST(BehaviourBridge, AsksTheScriptsToo) {
     s.vm.run("answer = {name = 'Ann'}");
     EXPECT_FALSE(s.bridge.NpcIsFrozen());
     EXPECT_EQ(s.bridge.GetNpcLuaObject()->get("name"), Value("Ann"));
-    for (int i = 0; i < 20; ++i) { // a fever, and none
-        s.vm.run("told = '' b:OnPropEnterBody(10010)");
-        double hot = std::stod(s.vm.global("told").text().substr(36));
-        s.vm.run("told = '' b:OnPropLeaveBody(10010)");
-        double well = std::stod(s.vm.global("told").text().substr(36));
+    for (int i = 0; i < 20; ++i) { // with and without fever
+        s.vm.run("calls = '' b:OnPropEnterBody(10010)");
+        double hot = std::stod(s.vm.global("calls").text().substr(36));
+        s.vm.run("calls = '' b:OnPropLeaveBody(10010)");
+        double well = std::stod(s.vm.global("calls").text().substr(36));
         EXPECT_TRUE(hot >= 39 && hot <= 49 && hot == std::floor(hot)) << hot;
         EXPECT_TRUE(well == 35 || well == 36) << well;
     }
-    EXPECT_EQ(s.told("b:OnDestroy()"), "on_destroy()");
+    EXPECT_EQ(s.calls("b:OnDestroy()"), "on_destroy()");
     EXPECT_FALSE(s.bridge.GetLuaObject());
 }
 
-TEST(BehaviourBridge, TellsEveryoneOfAPunch) {
+TEST(BehaviourBridge, DispatchesPunchesToAllListeners) {
     TestWorld world;
     auto& scripts = Varnholt::LuaManager::Instance();
     scripts.luaEnv = std::make_unique<Vm>();
@@ -139,7 +139,7 @@ TEST(BehaviourBridge, TellsEveryoneOfAPunch) {
     EXPECT_EQ(world.logged("luaObject is null"), 1u);
 }
 
-TEST(BehaviourBridge, VariablesKeepTheirKind) {
+TEST(BehaviourBridge, VariablesKeepTheirType) {
     Scripted s;
     s.board.add("humanstate_id", 1);
     s.board.add("speed", 1.5f);
@@ -158,14 +158,14 @@ TEST(BehaviourBridge, VariablesKeepTheirKind) {
         EXPECT_EQ(stored.kind(), c.stored.kind()) << c.key << " = " << c.value;
     }
     EXPECT_EQ(s.world.logged("SetBlackboardVariable humanstate_id is"), 3u);
-    EXPECT_FALSE(s.bridge.GetBlackboardVariable("nobody knows it"));
+    EXPECT_FALSE(s.bridge.GetBlackboardVariable("unknown"));
     s.bridge.AddBodyGuardVar();
     EXPECT_EQ(s.board.get<float>("trun_speed"), 360);
     EXPECT_TRUE(s.board.get<bool>("can_move"));
 }
 
-// The graph that the patient comes with, driven from the scripts.
-TEST(BehaviourBridge, LeadsThroughAVisit) {
+// Runs the patient's own behaviour graph, driven by script calls.
+TEST(BehaviourBridge, GuidesThePatientThroughAVisit) {
     Scripted s;
     content().addFolder(SOURCE_FOLDER "/content");
     auto& loader = s.patient.add<DynamicBehaviourTreeLoader>();
@@ -182,12 +182,12 @@ TEST(BehaviourBridge, LeadsThroughAVisit) {
     s.world.frames(5);
     EXPECT_EQ(loaded, 1);
     auto after = [&](const char* change, double seconds = 1.5) {
-        s.vm.run(std::string("told = '' ") + change);
+        s.vm.run(std::string("calls = '' ") + change);
         s.world.run(seconds);
-        return s.vm.global("told").text();
+        return s.vm.global("calls").text();
     };
     EXPECT_EQ(after("b:RestartBehaviourTree()"), "on_behaviour_tree_start_callback()");
-    EXPECT_EQ(after("b:RestartBehaviourTree()"), "") << "a patient comes once";
+    EXPECT_EQ(after("b:RestartBehaviourTree()"), "") << "a patient arrives only once";
     EXPECT_EQ(after("b:EnableNpcMoveToDoctor(true)"), "on_start_move_to_seat()on_movement_complete_callback()");
     EXPECT_EQ(after("b:SetBlackboardVariable('is_treatment', true)"), "notify_treatment_start()");
     EXPECT_EQ(after("b:SetBlackboardVariable('is_treatment', false)"), "notify_treatment_complete()");

@@ -7,18 +7,19 @@
 using namespace engine;
 
 namespace {
-struct Falls : testing::TestWithParam<std::tuple<const char*, Vector3>> { // how, and what pushes its chest, m/s
+// The parameters are a name, and the velocity of the push in m/s.
+struct FallenPatient : testing::TestWithParam<std::tuple<const char*, Vector3>> {
     PatientScene scene;
     SceneObject& model = *scene.patient.childAt(0);
     float height() const { return scene.body.find("Bip001 Head")->transform->position().y; }
 };
 }
-INSTANTIATE_TEST_SUITE_P(Ways, Falls,
-                         testing::Values(std::tuple("OnItsBack", Vector3(0.4f, 0, -3)),
-                                         std::tuple("OnItsBelly", Vector3(-0.4f, 0, 3))),
+INSTANTIATE_TEST_SUITE_P(Ways, FallenPatient,
+                         testing::Values(std::tuple("OnTheirBack", Vector3(0.4f, 0, -3)),
+                                         std::tuple("OnTheirBelly", Vector3(-0.4f, 0, 3))),
                          [](auto& one) { return std::string(std::get<0>(one.param)); });
 
-TEST_P(Falls, AndGetsUpWhereItLies) {
+TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     scene.world.run(1);
     Muscle& pelvis = scene.muscle("Pelvis");
     float standing = height();
@@ -28,26 +29,27 @@ TEST_P(Falls, AndGetsUpWhereItLies) {
     scene.world.run(1.5);
     EXPECT_LT(height(), 0.5f);
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Fallen);
-    Vector3 lay = pelvis.transform->position();
-    EXPECT_GT(length(Vector3(lay.x, 0, lay.z)), 0.2f);
-    EXPECT_LT(distance(model.position(), Vector3(lay.x, 0, lay.z)), 0.02f); // whoever looks for it finds it here
+    Vector3 lyingPosition = pelvis.transform->position();
+    EXPECT_GT(length(Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.2f);
+    // Scripts find the patient at the model's position
+    EXPECT_LT(distance(model.position(), Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.02f);
 
     for (int i = 0; i < 600 && scene.body.balance() != RagdollController::Balance::Standing; ++i) {
         scene.world.frames(1);
-        EXPECT_LT(scene.fastest(), 6.5f) << i; // nobody pulls it up by strings
+        EXPECT_LT(scene.fastest(), 6.5f) << i; // no sudden jerks
         EXPECT_LT(scene.widestGap(), 0.03f) << i;
     }
     scene.world.run(1);
     EXPECT_NEAR(height(), standing, 0.05f);
     EXPECT_LT(scene.worst(), 0.03f);
-    EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lay * Vector3(1, 0, 1)), 0.9f);
+    EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)), 0.9f);
     EXPECT_LT(angle(model.up(), up), 1);
 }
 
-// It crawls out from under a table, and stands beside a post that is in its way.
+// The patient crawls out from under a table, and gets up beside a post.
 TEST(Patient, GetsUpWhereThereIsRoom) {
-    auto rise = [](auto place,
-                   bool isRevived = false) { // whatever stands there once it lies; returns where it has got up
+    // `place` adds obstacles once the patient lies. Returns where they have got up.
+    auto rise = [](auto place, bool isRevived = false) {
         PatientScene scene;
         scene.world.run(1);
         scene.body.risesByItself = false;
@@ -59,28 +61,28 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
         scene.body.state = RagdollController::State::Alive;
         scene.world.run(12);
         EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
-        EXPECT_LT(scene.worst(), 0.2f) << scene.worstOne();
+        EXPECT_LT(scene.worst(), 0.2f) << scene.worstMuscle();
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
         return scene.patient.childAt(0)->position();
     };
-    Vector3 stands = rise([](PlayWorld&, Vector3) {});
+    Vector3 standingPosition = rise([](PlayWorld&, Vector3) {});
     auto table = [](PlayWorld& world, Vector3 lies) {
         world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f});
     };
     rise(table);
     rise(table, true);
-    rise([&](PlayWorld& world, Vector3) { world.box("Post", stands + up, {0.2f, 2, 0.2f}); });
+    rise([&](PlayWorld& world, Vector3) { world.box("Post", standingPosition + up, {0.2f, 2, 0.2f}); });
 }
 
-// Nobody gets up on air, with the legs on a table or on somebody's back: it crawls off first, and nothing floats once
-// that is gone.
-TEST(Patient, GetsUpWhereOneFloorIsBelowIt) {
+// A patient who lies partly on a table, or on another patient, crawls off before getting up. Otherwise they would stand
+// in the air.
+TEST(Patient, GetsUpOnlyOnLevelGround) {
     struct {
         const char* what;
         Vector3 lies, angles;
     } cases[] = {{"at the edge of a table", {0, 0.8f, -0.45f}, {90, 0, 0}},
-                 {"across it", {0.15f, 0.8f, 0}, {90, 90, 0}},
-                 {"its legs on it", {0, 0.8f, 0.75f}, {90, 0, 0}}};
+                 {"across the table", {0.15f, 0.8f, 0}, {90, 90, 0}},
+                 {"with the legs on the table", {0, 0.8f, 0.75f}, {90, 0, 0}}};
     for (auto& c : cases) {
         SCOPED_TRACE(c.what);
         PatientScene scene;
@@ -91,12 +93,13 @@ TEST(Patient, GetsUpWhereOneFloorIsBelowIt) {
         EXPECT_TRUE(
             scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
         scene.world.run(1);
-        EXPECT_LT(scene.worst(), 0.1f) << scene.worstOne();
-        Vector3 stands = scene.patient.childAt(0)->position();
+        EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
+        Vector3 standingPosition = scene.patient.childAt(0)->position();
         for (Vector3 sole :
              {Vector3(0.08f, 0, 0), Vector3(-0.08f, 0, 0), Vector3(0, 0, 0.08f), Vector3(0, 0, -0.08f)}) {
-            bool isOnTable = std::abs(stands.x + sole.x) < 0.7f && std::abs(stands.z + sole.z) < 0.33f;
-            EXPECT_NEAR(stands.y, isOnTable ? 0.6f : 0, 0.02f);
+            bool isOnTable =
+                std::abs(standingPosition.x + sole.x) < 0.7f && std::abs(standingPosition.z + sole.z) < 0.33f;
+            EXPECT_NEAR(standingPosition.y, isOnTable ? 0.6f : 0, 0.02f);
         }
     }
 
@@ -113,8 +116,8 @@ TEST(Patient, GetsUpWhereOneFloorIsBelowIt) {
     EXPECT_NEAR(scene.patient.childAt(0)->position().y, 0, 0.02f);
 }
 
-// Lifted by a foot it hangs, also when it comes to life there. A hand that holds it up on its knees helps it up.
-TEST(Patient, GetsUpWhereTheFloorIsNear) {
+// A patient who hangs by a foot doesn't get up, even when revived. One who is held up on their knees does.
+TEST(Patient, GetsUpOnlyWhenCloseToTheFloor) {
     PatientScene scene;
     SceneObject &grip = scene.world.create("Grip"), &model = *scene.patient.childAt(0);
     auto lift = [&](Muscle& limb, float high) {
@@ -145,21 +148,23 @@ TEST(Patient, GetsUpWhereTheFloorIsNear) {
     EXPECT_NEAR(model.position().y, 0, 0.01f);
 }
 
-TEST(Patient, IsAliveAgainWhereItLay) {
+TEST(Patient, RevivesWhereTheyLay) {
     PatientScene scene;
     scene.world.run(1);
     scene.body.state = RagdollController::State::Dead;
     scene.muscle("Spine1").body->addForce({0, 0, 4}, ForceMode::VelocityChange);
     scene.world.run(3);
-    Vector3 lay = scene.muscle("Pelvis").transform->position();
+    Vector3 lyingPosition = scene.muscle("Pelvis").transform->position();
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(6);
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
     EXPECT_LT(scene.worst(), 0.03f);
-    EXPECT_LT(distance(scene.muscle("Pelvis").transform->position() * Vector3(1, 0, 1), lay * Vector3(1, 0, 1)), 0.9f);
+    EXPECT_LT(
+        distance(scene.muscle("Pelvis").transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)),
+        0.9f);
 }
 
-// At any frame rate, and with an animator that only now and then goes on.
+// Moves the model at a constant speed, at various frame rates and with a stopped animator.
 TEST(Patient, WalksWithoutJudder) {
     for (float rate : {30.0f, 72.0f, 90.0f, 120.0f}) {
         PatientScene scene;
@@ -179,14 +184,14 @@ TEST(Patient, WalksWithoutJudder) {
     }
 }
 
-// An animator that goes on in every third frame only shows the same walk.
-TEST(Patient, GoesOnBetweenTheStepsOfItsAnimator) {
+// Compares the walk with one whose animator advances only in every third frame.
+TEST(Patient, MovesSmoothlyWhenTheAnimatorSkipsFrames) {
     auto walk = [](int every) {
         PatientScene scene;
         auto& animator = *scene.patient.inChildren<Animator>();
         animator.setBool("walks", true);
         if (every > 1) animator.speed = 0;
-        std::vector<Vector3> way;
+        std::vector<Vector3> path;
         for (int i = 1; i <= 216; ++i) {
             if (every > 1 && i % every == 0) {
                 animator.speed = 1;
@@ -194,24 +199,23 @@ TEST(Patient, GoesOnBetweenTheStepsOfItsAnimator) {
                 animator.speed = 0;
             }
             scene.world.frame(1 / 72.0f);
-            way.push_back(scene.patient.childAt(0)->descendant("Bip001 L Foot")->position());
+            path.push_back(scene.patient.childAt(0)->descendant("Bip001 L Foot")->position());
         }
-        return way;
+        return path;
     };
-    auto fine = walk(1), rough = walk(3);
-    float fastest = 0, fastestRough = 0, slowest = 1;
-    for (size_t i = 73; i < fine.size(); ++i) {
-        float speed = distance(fine[i], fine[i - 1]) * 72, roughSpeed = distance(rough[i], rough[i - 1]) * 72;
-        fastest = std::max(fastest, speed), fastestRough = std::max(fastestRough, roughSpeed);
-        if (speed > 1) slowest = std::min(slowest, roughSpeed);
+    auto smooth = walk(1), coarse = walk(3);
+    float fastest = 0, fastestCoarse = 0, slowest = 1;
+    for (size_t i = 73; i < smooth.size(); ++i) {
+        float speed = distance(smooth[i], smooth[i - 1]) * 72, coarseSpeed = distance(coarse[i], coarse[i - 1]) * 72;
+        fastest = std::max(fastest, speed), fastestCoarse = std::max(fastestCoarse, coarseSpeed);
+        if (speed > 1) slowest = std::min(slowest, coarseSpeed);
     }
     EXPECT_GT(fastest, 1);
-    EXPECT_LT(fastestRough, fastest * 1.4f);
-    EXPECT_GT(slowest, 0.3f); // it never stands in the middle of a step
+    EXPECT_LT(fastestCoarse, fastest * 1.4f);
+    EXPECT_GT(slowest, 0.3f); // the foot never stops in the middle of a step
 }
 
-// A hand turns the head aside; the eyes stay on whom they look at.
-TEST(Patient, KeepsItsEyesOnThePlayerWhileAHandTurnsItsHead) {
+TEST(Patient, KeepsTheirEyesOnThePlayerWhileAHandTurnsTheirHead) {
     PatientScene scene;
     auto& eyes = *scene.patient.inChildren<EyeModule>();
     SceneObject& player = scene.world.create("Player");
@@ -224,11 +228,11 @@ TEST(Patient, KeepsItsEyesOnThePlayerWhileAHandTurnsItsHead) {
     scene.helper.OnGrabbedEvent(&head, &grip);
     scene.world.run(1.5);
     SceneObject& eye = *eyes.leftEye;
-    EXPECT_GT(angle(eye.parent()->rotation(), head.animatedRotation()), 5); // it is turned indeed
+    EXPECT_GT(angle(eye.parent()->rotation(), head.animatedRotation()), 5); // the head is really turned
     EXPECT_LT(angle(eye.forward(), player.position() - eye.position()), 3);
 }
 
-TEST(Patient, ComesIntoTheWorldAtRestAndIsPutElsewhereAtRest) {
+TEST(Patient, IsAtRestAfterBeingCreatedOrMoved) {
     PatientScene scene({0, 0, 0});
     float fastest = 0;
     auto watch = [&](int frames) {
@@ -243,7 +247,7 @@ TEST(Patient, ComesIntoTheWorldAtRestAndIsPutElsewhereAtRest) {
     EXPECT_LT(fastest, 1);
 }
 
-TEST(Patient, WithoutAnArmKeepsTheNumbersOfItsOtherLimbs) {
+TEST(Patient, KeepsTheIndicesOfOtherMusclesWhenAnArmIsDestroyed) {
     PatientScene scene;
     scene.world.run(0.5);
     Muscle& foot = scene.muscle("L Foot");
@@ -262,7 +266,7 @@ TEST(Patient, WithoutAnArmKeepsTheNumbersOfItsOtherLimbs) {
 
 // --- the skin
 
-TEST(Patient, ATouchFindsTheSkin) {
+TEST(Patient, FindsTheSkinAtATouchedPoint) {
     PatientScene scene;
     scene.patient.inChildren<Animator>()->setBool("sits", true);
     scene.world.run(2);
@@ -282,8 +286,8 @@ TEST(Patient, ATouchFindsTheSkin) {
             ASSERT_TRUE(touched) << name;
             SkinPlace place = nearestPlace(skin, *limb.transform, limb.transform->toLocal(touched->point));
             ASSERT_GE(place.triangle, 0);
-            EXPECT_LT(place.distance, 0.03f) << name; // clothes press the skin in
-            // It lies on the triangle, as that is drawn, and no other is nearer than the limb's own.
+            EXPECT_LT(place.distance, 0.03f) << name; // the skin is pressed in below clothes
+            // The point lies on the triangle as drawn, and no vertex is much closer to the touch.
             Vector3 point(0);
             for (int i = 0; i < 3; ++i)
                 point += shown.vertices[triangles[size_t(place.triangle) * 3 + size_t(i)]] * place.shares[i];
@@ -300,7 +304,7 @@ TEST(Patient, ATouchFindsTheSkin) {
               palm.distance + 0.005f);
 }
 
-// At its usual pace a foot that carries it stays where it came down.
+// At the usual pace, the lower foot must not slide over the floor.
 TEST(Patient, WalksWithoutSliding) {
     PatientScene scene({-3, 0, 0});
     SceneObject& model = *scene.patient.childAt(0);
@@ -308,18 +312,18 @@ TEST(Patient, WalksWithoutSliding) {
     for (const char* name : {"Bip001 L Toe0", "Bip001 R Toe0"}) toes.push_back(model.descendant(name));
     scene.world.run(1);
     scene.patient.inChildren<Animator>()->setBool("walks", true);
-    float slid = 0, way = 0;
+    float slid = 0, walked = 0;
     for (int i = 0; i < 72 * 4; ++i) {
         std::vector<Vector3> stood;
         for (auto* toe : toes) stood.push_back(toe->position());
         model.setPosition(model.position() + model.forward() * (0.95f / 72));
         scene.world.frame(1 / 72.0f);
-        if (i < 72) continue; // it has set off
+        if (i < 72) continue; // the walk is just starting
         size_t low = toes[0]->position().y < toes[1]->position().y ? 0 : 1;
         Vector3 moved = toes[low]->position() - stood[low];
         slid += std::hypot(moved.x, moved.z);
-        way += 0.95f / 72;
+        walked += 0.95f / 72;
     }
-    EXPECT_LT(slid, 0.1f * way);
-    EXPECT_LT(scene.worst(), 0.1f) << scene.worstOne();
+    EXPECT_LT(slid, 0.1f * walked);
+    EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
 }

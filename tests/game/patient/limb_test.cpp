@@ -12,11 +12,11 @@ using Hestan::OtherGrabBehavior;
 using Hestan::TwoHandedDropMechanic;
 
 namespace {
-// Writes down the blows that reach the body, but for mere touches.
+// Records the blows that the body receives.
 struct HitCounter : RagdollBehaviour {
     std::vector<engine::MuscleHit> hits;
     void MuscleHit(const engine::MuscleHit& hit, bool) override {
-        if (hit.unPin >= 5) hits.push_back(hit); // no mere touch
+        if (hit.unPin >= 5) hits.push_back(hit); // ignores mere touches
     }
 };
 
@@ -48,11 +48,11 @@ struct Limbs : testing::Test {
 DESCRIBE(HitCounter, RagdollBehaviour) {}
 DESCRIBE(Ring, Component) {}
 
-TEST_F(Limbs, TheBodyRemembersWhichLimbsAreHeld) {
+TEST_F(Limbs, AreLooseWhileOthersAreHeld) {
     scene.helper.massScale = 2;
     float weight = mass(), spine = scene.muscle("Spine1").maxPinWeight;
     auto isOpen = [](Muscle& hand) { return hand.transform->get<CapsuleCollider>()->isTrigger(); };
-    auto state = [&](std::vector<Muscle*> held, float firmness, const char* when) {
+    auto expectHeld = [&](std::vector<Muscle*> held, float firmness, const char* when) {
         EXPECT_EQ(scene.helper.hasCustomTarget, int(held.size())) << when;
         EXPECT_TRUE(std::ranges::equal(scene.helper.muscleStack, held, {}, [](auto& m) { return m.get(); })) << when;
         for (Muscle* muscle : {&leftHand, &rightHand}) {
@@ -67,24 +67,24 @@ TEST_F(Limbs, TheBodyRemembersWhichLimbsAreHeld) {
     SceneObject &a = world.create("A"), &b = world.create("B");
     a.setPose(leftHand.transform->pose());
     b.setPose(rightHand.transform->pose());
-    std::string told;
-    scene.helper.OnDragGrabEvent.add([&](std::string name) { told += "+" + name; });
-    scene.helper.OnDragReleaseEvent.add([&](std::string name) { told += "-" + name; });
+    std::string events;
+    scene.helper.OnDragGrabEvent.add([&](std::string name) { events += "+" + name; });
+    scene.helper.OnDragReleaseEvent.add([&](std::string name) { events += "-" + name; });
     scene.helper.OnGrabbedEvent(&leftHand, &a);
-    state({&leftHand}, 0.06f, "one");
+    expectHeld({&leftHand}, 0.06f, "one hand held");
     scene.helper.OnGrabbedEvent(&rightHand, &b);
-    state({&leftHand, &rightHand}, 0.06f, "both");
+    expectHeld({&leftHand, &rightHand}, 0.06f, "both hands held");
     scene.helper.OnReleaseEvent(&rightHand);
-    state({&leftHand}, 0.06f, "one again");
+    expectHeld({&leftHand}, 0.06f, "one hand released");
     EXPECT_LE(scene.muscle("Spine1").pinWeightMultiplier, 0.8f);
     scene.helper.OnReleaseEvent(&leftHand);
-    state({}, spine, "none");
-    EXPECT_EQ(told, "+Bip001 L Hand+Bip001 R Hand-Bip001 R Hand-Bip001 L Hand");
+    expectHeld({}, spine, "both hands released");
+    EXPECT_EQ(events, "+Bip001 L Hand+Bip001 R Hand-Bip001 R Hand-Bip001 L Hand");
 }
 
-TEST_F(Limbs, OnlyAHandThatTouchesALimbTakesIt) {
-    right.target.setPosition(leftHand.transform->position() +
-                             Vector3(-0.15f, 0, 0.1f)); // within reach, without a touch
+TEST_F(Limbs, CanOnlyBeGrabbedByAHandThatTouchesThem) {
+    // Within reach, but without touching the limb
+    right.target.setPosition(leftHand.transform->position() + Vector3(-0.15f, 0, 0.1f));
     world.run(0.5);
     right.grab();
     EXPECT_FALSE(right.grabber->HoldingItem());
@@ -94,7 +94,7 @@ TEST_F(Limbs, OnlyAHandThatTouchesALimbTakesIt) {
     EXPECT_EQ(grab(leftHand).heldGrabber, right.grabber);
 }
 
-TEST_F(Limbs, LosesWhatItWearsPieceByPieceWhenPulled) {
+TEST_F(Limbs, LoseTheirItemsOneByOneWhenPulled) {
     RigidGrab& hand = grab(leftHand);
     std::vector<SceneObject*> lost;
     scene.helper.OnPulledOff.add([&](SceneObject* limb, SceneObject* item, Hestan::Grabber* by) {
@@ -124,11 +124,11 @@ TEST_F(Limbs, LosesWhatItWearsPieceByPieceWhenPulled) {
     ASSERT_EQ(counter.hits.size(), 1u);
     EXPECT_EQ(counter.hits[0].muscleIndex, leftHand.index);
     EXPECT_EQ(counter.hits[0].unPin, 10);
-    EXPECT_GT(length(counter.hits[0].force), 0.05f);           // newton seconds: it had pulled back
-    EXPECT_EQ(right.point.parent(), &right.grabber->object()); // the hand has its point back
+    EXPECT_GT(length(counter.hits[0].force), 0.05f);           // newton seconds, from the arm that was pulled
+    EXPECT_EQ(right.point.parent(), &right.grabber->object()); // the point is below the hand again
 }
 
-TEST_F(Limbs, IsFreeAgainWhenWhatHoldsOrDressesItIsDestroyed) {
+TEST_F(Limbs, AreFreeAfterTheirHolderOrItemWasDestroyed) {
     SceneObject &point = world.create("Point"), &ring = world.item("Ring", {3, 1, 0}, Vector3(0.02f)).object();
     point.add<SpringController>();
     grab(leftHand).targetTransform = point;
@@ -143,7 +143,7 @@ TEST_F(Limbs, IsFreeAgainWhenWhatHoldsOrDressesItIsDestroyed) {
     EXPECT_TRUE(right.take(*leftHand.transform));
 }
 
-TEST_F(Limbs, TearsLooseOnlyOnceABlowHasKilled) {
+TEST_F(Limbs, SlipOutOfTheHandOnlyAfterADeadlyBlow) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     right.target.move({-0.8f, 0.6f, 0.6f}, true);
     world.run(2);
@@ -155,7 +155,7 @@ TEST_F(Limbs, TearsLooseOnlyOnceABlowHasKilled) {
     EXPECT_EQ(scene.helper.hasCustomTarget, 0);
 }
 
-TEST_F(Limbs, GoFromHandToHandWithoutAJolt) {
+TEST_F(Limbs, MoveFromHandToHandWithoutAJolt) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     right.target.move({-0.2f, 0.2f, 0.3f}, true);
     world.run(2);
@@ -170,7 +170,7 @@ TEST_F(Limbs, GoFromHandToHandWithoutAJolt) {
     EXPECT_TRUE(counter.hits.empty());
 }
 
-TEST_F(Limbs, StayWithTheHandThatKeepsThem) {
+TEST_F(Limbs, FollowTheRemainingHand) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     Grabbable& item = *leftHand.transform->get<Grabbable>();
     item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
@@ -206,7 +206,7 @@ TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
     EXPECT_EQ(scene.helper.hasCustomTarget, 0);
 }
 
-TEST_F(Limbs, HangInTheHandWhenThePatientFalls) {
+TEST_F(Limbs, StayInTheHandWhenThePatientFalls) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     right.target.move({-0.15f, 0.2f, 0.15f}, true);
     world.run(1.5);
@@ -219,7 +219,7 @@ TEST_F(Limbs, HangInTheHandWhenThePatientFalls) {
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
 }
 
-TEST_F(Limbs, AreTunedByTheScripts) {
+TEST_F(Limbs, CanBeConfiguredByScripts) {
     Vm vm;
     vm.setGlobal("helper", Value(scene.helper));
     vm.setGlobal("body", Value(scene.body));
@@ -237,11 +237,10 @@ TEST_F(Limbs, AreTunedByTheScripts) {
     scene.body.OnHit({0, 0, 1}, {0, 1, 0}, true, true);
     EXPECT_EQ(vm.global("lost"), Value("Ring"));
     EXPECT_EQ(vm.global("killed"), Value(true));
-    EXPECT_TRUE(grab(leftHand).canBePulledOff); // the limbs hear of it all the same
+    EXPECT_TRUE(grab(leftHand).canBePulledOff); // the limbs are notified, too
 }
 
-// What vanishes with a hand on it gives the hand its point back, and the other way round.
-TEST_F(Limbs, NothingStaysBehindWhenOneOfThemGoes) {
+TEST_F(Limbs, AreReleasedWhenTheHandOrThePatientIsDestroyed) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     ASSERT_TRUE(left.take(*rightHand.transform));
     left.hand->object().destroyNow();
@@ -253,7 +252,7 @@ TEST_F(Limbs, NothingStaysBehindWhenOneOfThemGoes) {
     EXPECT_FALSE(right.grabber->HoldingItem());
 }
 
-TEST(GrabPointSpring, FollowsTheHandFurtherThanItWent) {
+TEST(GrabPointSpring, AmplifiesTheMovementOfTheHand) {
     for (float frame : {1 / 72.0f, 1 / 20.0f})
         for (float stiffness : {10.0f, 1000.0f}) {
             TestWorld world;
@@ -283,7 +282,7 @@ TEST(GrabPointSpring, FollowsTheHandFurtherThanItWent) {
 
 // --- blows
 
-TEST_F(Limbs, TheFifthBlowKillsAtTheLatest) {
+TEST_F(Limbs, FifthBlowKillsAtTheLatest) {
     auto& relay = *leftHand.transform->get<MuscleCollisionBroadcaster>();
     int deaths = 0, blows = 0;
     scene.body.OnHitEvent.add([&](Vector3, Vector3, bool isDead, bool isHit) { deaths += isDead, blows += isHit; });
@@ -297,26 +296,26 @@ TEST_F(Limbs, TheFifthBlowKillsAtTheLatest) {
     relay.Hit(1, {0, 0, 50}, leftHand.transform->position(), false, false);
     EXPECT_EQ(relay._cumulativeTimes, 0);
 
-    int most = 0;
+    int maxBlows = 0;
     for (int life = 0; life < 30; ++life) {
         blows = deaths = 0;
         while (scene.body.state == RagdollController::State::Alive && blows < 10) strike();
         EXPECT_EQ(deaths, 1);
-        most = std::max(most, blows);
-        strike(); // a dead one feels it, and dies no further
+        maxBlows = std::max(maxBlows, blows);
+        strike(); // the dead patient reacts, but doesn't die again
         EXPECT_EQ(deaths, 1);
         relay._cumulativeForce = 0, relay._cumulativeTimes = 0;
         scene.body.state = RagdollController::State::Alive;
     }
-    EXPECT_GT(most, 2);
-    EXPECT_LE(most, 5);
-    for (auto& hit : counter.hits) EXPECT_NEAR(length(hit.force), 67.9f, 0.1f); // whatever struck
+    EXPECT_GT(maxBlows, 2);
+    EXPECT_LE(maxBlows, 5);
+    for (auto& hit : counter.hits) EXPECT_NEAR(length(hit.force), 67.9f, 0.1f); // any blow pushes equally hard
     relay.deathThreshold = 0;
     for (int i = 0; i < 20; ++i) strike();
     EXPECT_EQ(scene.body.state, RagdollController::State::Alive);
 }
 
-TEST_F(Limbs, WhoIsKnockedOutIsNotThrownOverTheRoof) {
+TEST_F(Limbs, AreNotHurledAwayByAKnockout) {
     scene.body.hit_time = -30;
     leftHand.transform->get<MuscleCollisionBroadcaster>()->Hit(1, {0, 68, 0}, leftHand.transform->position(), false,
                                                                true, true);
@@ -324,9 +323,9 @@ TEST_F(Limbs, WhoIsKnockedOutIsNotThrownOverTheRoof) {
     EXPECT_LT(length(leftHand.body->velocity()), 7);
 }
 
-// --- the present patient
+// --- the current patient
 
-TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
+TEST(CurrentPatient, HeldPropsPassThroughTheirHead) {
     PatientScene scene;
     scene.world.frames(1);
     auto& data = GameDataController::Instance();
@@ -336,7 +335,7 @@ TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
     };
     Collider &spoon = colliderOf("Spoon"), &fork = colliderOf("Fork"), &cup = colliderOf("Cup");
     data.IgnoreHeadCollisionQueue({spoon, fork, spoon, cup});
-    data.IgnoreHeadCollision({fork}, false); // put away before there was a patient
+    data.IgnoreHeadCollision({fork}, false); // released before there was a patient
     cup.object().destroyNow();
     scene.world.frames(2);
     EXPECT_FALSE(spoon.ignores(head));
@@ -348,18 +347,18 @@ TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
     scene.world.frames(2);
     EXPECT_FALSE(spoon.ignores(head));
     EXPECT_EQ(data.GetNpc(), scene.patient.childAt(0));
-    data.IgnoreHeadCollision({spoon, fork}, true); // taken once more
+    data.IgnoreHeadCollision({spoon, fork}, true); // held again
     data.Reset();
     EXPECT_FALSE(data.GetNpc());
-    data.IgnoreHeadCollision({spoon}, false); // and let go while nobody is there
+    data.IgnoreHeadCollision({spoon}, false); // released while there is no patient
     EXPECT_FALSE(spoon.ignores(head));
     data.SetNpc(scene.patient.childAt(0));
     scene.world.frames(1);
     EXPECT_FALSE(spoon.ignores(head));
-    EXPECT_TRUE(fork.ignores(head)) << "it is still held";
+    EXPECT_TRUE(fork.ignores(head)) << "the fork is still held";
 }
 
-TEST(PresentPatient, HasLimbsOfItsOwnBesideAnotherOne) {
+TEST(CurrentPatient, IsNotAffectedWhenAnotherPatientIsGrabbed) {
     PatientScene scene;
     SceneObject &ward = scene.world.create("Ward"), &other = PatientScene::place(scene.world, {3, 0, 0});
     for (SceneObject* patient : {&scene.patient, &other}) patient->setParent(&ward);
@@ -371,7 +370,7 @@ TEST(PresentPatient, HasLimbsOfItsOwnBesideAnotherOne) {
     EXPECT_EQ(other.inChildren<RagdollMuscleHelper>()->hasCustomTarget, 1);
 }
 
-TEST(PresentPatient, FallsAloneWhenItIsStruck) {
+TEST(CurrentPatient, FallsAloneWhenStruck) {
     PatientScene scene;
     SceneObject &ward = scene.world.create("Ward"), &other = PatientScene::place(scene.world, {3, 0, 0});
     for (SceneObject* patient : {&scene.patient, &other}) patient->setParent(&ward);
@@ -388,7 +387,7 @@ TEST(PresentPatient, FallsAloneWhenItIsStruck) {
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
 }
 
-TEST(PresentPatient, UpdatesItsZonesAndMarksOnceAFrame) {
+TEST(CurrentPatient, UpdatesZonesAndRingsOncePerFrame) {
     PatientScene scene;
     scene.world.frames(1);
     auto& updater = *scene.patient.inChildren<NpcUpdateHelper>();

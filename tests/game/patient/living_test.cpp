@@ -18,14 +18,14 @@ namespace {
 struct Living : testing::Test {
     PlayWorld world;
     Living() { content().addFolder(SOURCE_FOLDER "/content"); }
-    SceneObject& at(const std::string& name, Vector3 place, SceneObject* parent = nullptr) {
+    SceneObject& create(const std::string& name, Vector3 place, SceneObject* parent = nullptr) {
         SceneObject& object = world.create(name, parent);
         object.setLocalPosition(place);
         return object;
     }
 };
-// One clip of a second that plays again and again, with parameters and behaviours as a test wants them.
-Keep<AnimatorController> looping(const std::string& parameters, const std::string& behaviours) {
+// Creates a controller that loops a clip of one second, with the given parameters and behaviours.
+Keep<AnimatorController> loopingController(const std::string& parameters, const std::string& behaviours) {
     auto clip = make<Clip>();
     clip->length = 1;
     clip->loops = true;
@@ -39,9 +39,9 @@ Keep<AnimatorController> looping(const std::string& parameters, const std::strin
 }
 }
 
-TEST_F(Living, ABlowIsToldOnceWithItsForce) {
+TEST_F(Living, BlowsAreReportedOnceWithTheirForce) {
     struct Case {
-        float speed, force; // force below 0: nothing is told
+        float speed, force; // a negative force: no blow is reported
         bool isHit;
     };
     for (auto [speed, force, isHit] : {Case{0.2f, -1, false}, {0.5f, 1, false}, {0.8f, 1.6f, true}, {10, 12, true}}) {
@@ -52,9 +52,9 @@ TEST_F(Living, ABlowIsToldOnceWithItsForce) {
         shoe.get<Body>()->setUsesGravity(false);
         auto& reaction = shoe.add<HitCollisionReaction>();
         reaction.ragdollLayer = 1 << 9;
-        int told = 0;
+        int calls = 0;
         reaction.onHitReactionCallback.add([&](float hit, Collider* who, Vector3 where, Vector3 direction, bool real) {
-            ++told;
+            ++calls;
             EXPECT_NEAR(hit, force, 0.05f);
             EXPECT_EQ(&who->object(), &patient);
             EXPECT_NEAR(where.z, -0.2f, 0.03f);
@@ -64,15 +64,15 @@ TEST_F(Living, ABlowIsToldOnceWithItsForce) {
         world.frames(2);
         shoe.get<Body>()->setVelocity({0, 0, speed});
         world.run(0.6);
-        EXPECT_EQ(told, force < 0 ? 0 : 1) << speed;
+        EXPECT_EQ(calls, force < 0 ? 0 : 1) << speed;
         patient.destroy();
         shoe.destroy();
         world.frames(1);
     }
 }
 
-// A hand that was caught at his chest, and springs along him from there.
-TEST_F(Living, WhatIsPressedOnThePatientStrikesNoBlow) {
+// A hand slides along the chest to the arm.
+TEST_F(Living, SlidingAlongThePatientIsNoBlow) {
     SceneObject &belly = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30),
                 &arm = world.box("Arm", {0.3f, 1, -0.25f}, {0.1f, 0.4f, 0.3f}, 30);
     for (auto* limb : {&belly, &arm}) {
@@ -83,24 +83,25 @@ TEST_F(Living, WhatIsPressedOnThePatientStrikesNoBlow) {
     hand.get<Body>()->setUsesGravity(false);
     auto& reaction = hand.add<HitCollisionReaction>();
     reaction.ragdollLayer = 1 << 9;
-    int told = 0;
-    reaction.onHitReactionCallback.add([&](float, Collider*, Vector3, Vector3, bool) { ++told; });
+    int calls = 0;
+    reaction.onHitReactionCallback.add([&](float, Collider*, Vector3, Vector3, bool) { ++calls; });
     world.frames(2);
     for (int i = 0; i < 20; ++i) {
         hand.get<Body>()->setVelocity({2, 0, 0.3f});
         world.frames(1);
     }
     EXPECT_GT(hand.position().x, 0.15f); // at the arm
-    EXPECT_EQ(told, 0);
+    EXPECT_EQ(calls, 0);
 }
 
-TEST_F(Living, EyesFollowTheHandsThatHoldSomething) {
-    SceneObject& patient = at("Patient", {});
+TEST_F(Living, EyesLookAtHandsThatHoldAnItem) {
+    SceneObject& patient = create("Patient", {});
     auto& eyes = patient.add<EyeModule>();
     auto& gaze = patient.add<EyeGazeEyelidController>();
-    SceneObject &player = at("Player", {0, 0, 2}), &left = at("Left", {-1, 0, 1}), &right = at("Right", {1, 0, 1});
+    SceneObject &player = create("Player", {0, 0, 2}), &left = create("Left", {-1, 0, 1}),
+                &right = create("Right", {1, 0, 1});
     gaze.SetTargetPlayer(&player, &left, &right);
-    gaze.EnableHead(false); // before it has found its eyes
+    gaze.EnableHead(false); // before the module has found the eyes
     gaze.SetStatue(EyeGazeEyelidController::EYEStatue::Normal);
     world.frames(2);
     EXPECT_FALSE(eyes.headFollows);
@@ -121,23 +122,23 @@ TEST_F(Living, EyesFollowTheHandsThatHoldSomething) {
     EXPECT_EQ(eyes.lookTarget, &right);
     world.run(1.1);
     EXPECT_EQ(eyes.lookTarget, &player);
-    SceneObject& lamp = at("Lamp", {0, 2, 1});
+    SceneObject& lamp = create("Lamp", {0, 2, 1});
     gaze.ForceSetTarget(&lamp);
     gaze.grabItem(ControllerHand::Left);
     world.run(5);
     EXPECT_EQ(eyes.lookTarget, &lamp);
 }
 
-TEST_F(Living, LidsShutBeforeWhatComesNear) {
-    SceneObject& patient = at("Patient", {});
-    SceneObject& left = at("yanqiu_l_root", {-0.03f, 0, 0}, &patient);
-    at("yanqiu_r_root", {0.03f, 0, 0}, &patient);
+TEST_F(Living, LidsCloseWhenAnObjectComesNear) {
+    SceneObject& patient = create("Patient", {});
+    SceneObject& left = create("yanqiu_l_root", {-0.03f, 0, 0}, &patient);
+    create("yanqiu_r_root", {0.03f, 0, 0}, &patient);
     auto& eyes = patient.add<EyeModule>();
     auto& gaze = patient.add<EyeGazeEyelidController>();
-    gaze.yanpis = {at("yanpi_l_up", {}, &left), at("yanpi_l_low", {}, &left)};
+    gaze.yanpis = {create("yanpi_l_up", {}, &left), create("yanpi_l_low", {}, &left)};
     gaze.yanpipos = {{0, -0.01f, 0}, {0, 0.01f, 0}};
     auto& lids = patient.add<EyelidController>();
-    SceneObject& needle = at("Needle", {-0.03f, 0, 0.5f});
+    SceneObject& needle = create("Needle", {-0.03f, 0, 0.5f});
     lids.SetTargetTransform(&needle);
     struct {
         float distance;
@@ -148,26 +149,26 @@ TEST_F(Living, LidsShutBeforeWhatComesNear) {
         world.frames(2);
         EXPECT_EQ(eyes.boneOverrides.size(), shut ? 2u : 0u) << distance;
     }
-    needle.destroy(); // while they are shut
+    needle.destroy(); // while the lids are closed
     world.frames(3);
     EXPECT_TRUE(eyes.boneOverrides.empty());
     gaze.CloseLeftEye(true);
     gaze.CloseLeftEye(true);
-    gaze.CloseRightEye(true); // has no lids
+    gaze.CloseRightEye(true); // the right eye has no lids
     EXPECT_EQ(eyes.boneOverrides.size(), 2u);
 }
 
-TEST_F(Living, SprayedEyesAreRedForAWhile) {
-    SceneObject& patient = at("Patient", {});
+TEST_F(Living, SprayedEyesStayRedForAWhile) {
+    SceneObject& patient = create("Patient", {});
     std::vector<MeshRenderer*> whites;
     for (auto* name : {"l_eye", "r_eye"}) {
-        whites.push_back(&at(name, {}, &patient).add<MeshRenderer>());
+        whites.push_back(&create(name, {}, &patient).add<MeshRenderer>());
         whites.back()->setSharedMaterial(Material::plain({1, 1, 1, 1}));
     }
     auto& colors = patient.add<EyeGazeController>();
     auto green = [&](int eye) { return whites[size_t(eye)]->material()->getColor("_BaseColor").g; };
     auto lens = Texture::plain({0, 1, 0, 1});
-    colors.SetRightEyeTexture(lens); // a new patient gets it at once
+    colors.SetRightEyeTexture(lens); // scripts set it before the first frame
     EXPECT_EQ(colors.GetRightEyeTexture(), lens);
     world.frames(1);
     for (int i = 0; i < 144; ++i) {
@@ -182,8 +183,8 @@ TEST_F(Living, SprayedEyesAreRedForAWhile) {
     EXPECT_GT(green(0), 0.9f);
 }
 
-TEST_F(Living, APupilIsTakenFromTheHandAndPutOn) {
-    SceneObject& eye = at("Eye", {0, 1, 0.5f});
+TEST_F(Living, PupilsLeaveTheHandWhenTheyTouchAnEye) {
+    SceneObject& eye = create("Eye", {0, 1, 0.5f});
     eye.add<SphereCollider>().setRadius(0.05f);
     eye.get<SphereCollider>()->setTrigger(true);
     eye.add<Eyeball>();
@@ -199,18 +200,18 @@ TEST_F(Living, APupilIsTakenFromTheHandAndPutOn) {
     EXPECT_FALSE(item.BeingHeld);
 }
 
-TEST_F(Living, ADraggedShoulderTurnsThePatient) {
+TEST_F(Living, DraggingAShoulderTurnsThePatient) {
     struct Case {
         bool left;
         float drag, turn;
     };
     for (auto [left, drag, turn] :
          {Case{true, 59, 0}, {true, 61, 90}, {true, -61, -90}, {false, 61, 90}, {false, -61, -90}}) {
-        SceneObject &patient = at("Patient", {}), &bones = at("Bones", {});
+        SceneObject &patient = create("Patient", {}), &bones = create("Bones", {});
         auto& control = patient.add<NPCTurnController>();
         control.npcRoot = patient;
-        control.leftShoulderJoint = at("L", {-0.2f, 1.4f, 0}, &bones);
-        control.rightShoulderJoint = at("R", {0.2f, 1.4f, 0}, &bones);
+        control.leftShoulderJoint = create("L", {-0.2f, 1.4f, 0}, &bones);
+        control.rightShoulderJoint = create("R", {0.2f, 1.4f, 0}, &bones);
         control.leftGrabHandle = world.item("LHandle", {-0.2f, 1.4f, 0});
         control.rightGrabHandle = world.item("RHandle", {0.2f, 1.4f, 0});
         for (auto& handle : {control.leftGrabHandle, control.rightGrabHandle})
@@ -233,10 +234,10 @@ TEST_F(Living, ADraggedShoulderTurnsThePatient) {
     }
 }
 
-TEST_F(Living, AThrownWeightKnocksThePatientOver) {
-    at("Ground", {});
+TEST_F(Living, ThrownWeightsKnockThePatientOver) {
+    create("Ground", {});
     SceneObject& patient = world.box("Patient", {0, 1, 0}, {0.4f, 1.6f, 0.3f}, 60);
-    at("Foot", {0, -0.9f, 0}, &patient);
+    create("Foot", {0, -0.9f, 0}, &patient);
     auto& body = *patient.get<Body>();
     body.setConstraints(Freeze::All);
     auto& fall = patient.add<FallDetector>();
@@ -259,12 +260,12 @@ TEST_F(Living, AThrownWeightKnocksThePatientOver) {
         weight.destroy();
         return fastest;
     };
-    hurl(20); // in its first two seconds nothing counts
+    hurl(20); // ignored in the first two seconds
     EXPECT_EQ(body.constraints(), Freeze::All);
     world.run(2);
-    hurl(4); // 16
+    hurl(4); // 16 kg m/s: too weak
     EXPECT_EQ(body.constraints(), Freeze::All);
-    hurl(20); // 80
+    hurl(20); // 80 kg m/s: strong enough
     EXPECT_EQ(body.constraints(), Freeze::None);
     EXPECT_TRUE(control.flying);
     EXPECT_NEAR(control.lastHitForce, 2, 1e-3f);
@@ -272,7 +273,7 @@ TEST_F(Living, AThrownWeightKnocksThePatientOver) {
     EXPECT_TRUE(fall.fallen);
     EXPECT_TRUE(body.isKinematic());
     control.setEnabled(false);
-    patient.setPose({0, -0.3f, 0}, noRotation); // its foot is below the ground
+    patient.setPose({0, -0.3f, 0}, noRotation); // with the foot below the ground
     control.setEnabled(true);
     EXPECT_FALSE(fall.fallen);
     EXPECT_FALSE(body.isKinematic());
@@ -280,10 +281,10 @@ TEST_F(Living, AThrownWeightKnocksThePatientOver) {
     EXPECT_NEAR(control.footTransform->position().y, 0.487f, 1e-3f);
 }
 
-TEST_F(Living, AStateSetsParametersOnceOnItsWay) {
-    SceneObject& figure = at("Figure", {});
+TEST_F(Living, AnimationStatesSetTheirParametersOnce) {
+    SceneObject& figure = create("Figure", {});
     auto& animator = figure.add<Animator>();
-    animator.controller = looping(
+    animator.controller = loopingController(
         R"({"name": "n", "kind": "Float"}, {"name": "n", "kind": "Int"}, {"name": "half", "kind": "Bool"}, {"name": "left", "kind": "Bool"})",
         R"({"type": "AnimationStateBehaviour", "onEnterEvents": [{"paramName": "n", "paramIntValue": 3, "paramFloatValue": 5}, {"paramName": "nobody"}],
             "onUpdateEvents": [{"paramName": "half", "paramBoolValue": true, "time": 0.5}], "onExitEvents": [{"paramName": "left", "paramBoolValue": true}]},
@@ -296,20 +297,20 @@ TEST_F(Living, AStateSetsParametersOnceOnItsWay) {
     EXPECT_TRUE(animator.getBool("half"));
     animator.setBool("half", false);
     world.run(2);
-    EXPECT_FALSE(animator.getBool("half")); // though the state has come past its middle twice
+    EXPECT_FALSE(animator.getBool("half")); // although the clip has looped twice
     animator.play("Stand");
     world.frames(2);
     EXPECT_TRUE(animator.getBool("left"));
     EXPECT_NEAR(figure.forward().x, 1, 1e-4f);
 }
 
-TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
-    SceneObject& figure = at("Figure", {});
-    at("Arm", {}, &figure);
+TEST_F(Living, ManuallyAdvancedAnimatorsKeepTheirSpeed) {
+    SceneObject& figure = create("Figure", {});
+    create("Arm", {}, &figure);
     auto& animator = figure.add<Animator>();
-    animator.controller = looping(R"({"name": "sick", "kind": "Bool"})", "");
+    animator.controller = loopingController(R"({"name": "sick", "kind": "Bool"})", "");
     auto& control = figure.add<ManualAnimatorController>();
-    control.SetAnimationParameter("sick", true); // a script may be quicker than the first frame
+    control.SetAnimationParameter("sick", true); // scripts may call it before the first frame
     world.frames(1);
     EXPECT_TRUE(animator.getBool("sick"));
     float before = animator.currentState().normalizedTime, last = before;
@@ -325,9 +326,9 @@ TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
     control.SetPerformanceTimer(true);
     before = last;
     for (int i = 0; i < 200; ++i) world.frame(0.01f);
-    EXPECT_NEAR(animator.currentState().normalizedTime - before, 1, 0.1f); // half of the time it rests
+    EXPECT_NEAR(animator.currentState().normalizedTime - before, 1, 0.1f); // the animator pauses half of the time
     for (int i = 0; i < 75; ++i) world.frame(0.01f);
-    figure.setActive(false); // amid a rest
+    figure.setActive(false); // during a pause
     world.frames(1);
     figure.setActive(true);
     before = animator.currentState().normalizedTime;
@@ -339,9 +340,9 @@ TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
     EXPECT_EQ(animator.updateMode, Animator::UpdateMode::Normal);
 }
 
-TEST_F(Living, AFrozenPatientHopsAlongItsPath) {
-    SceneObject& patient = at("Patient", {});
-    auto& path = at("Path", {}).add<SplineContainer>();
+TEST_F(Living, FrozenPatientsHopAlongTheirPath) {
+    SceneObject& patient = create("Patient", {});
+    auto& path = create("Path", {}).add<SplineContainer>();
     path.spline.knots = {{{0, 0, 0}}, {{2.3f, 0, 0}}};
     path.spline.data["DestinationDirection"].defaultValue = {0, 0, -1, 0};
     auto& board = patient.add<Blackboard>();
@@ -394,12 +395,12 @@ TEST_F(Living, AFrozenPatientHopsAlongItsPath) {
     }
 }
 
-TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
-    SceneObject& player = at("PlayerController", {}, &at("MaleContrller", {}));
-    at("FollowPoint", {0, 1, 0}, &player);
+TEST_F(Living, RobotsFollowThePlayerAroundAWall) {
+    SceneObject& player = create("PlayerController", {}, &create("MaleContrller", {}));
+    create("FollowPoint", {0, 1, 0}, &player);
     SceneObject& wall = world.box("Wall", {0.75f, 1, 1.5f}, {1, 3, 0.2f});
     wall.setLayer(11);
-    SceneObject& robot = at("Robot", {1, 1, 3});
+    SceneObject& robot = create("Robot", {1, 1, 3});
     robot.add<Body>().setUsesGravity(false);
     auto& form = robot.add<CapsuleCollider>();
     form.setRadius(0.1f);
@@ -416,7 +417,7 @@ TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
     EXPECT_FALSE(entered);
     EXPECT_FALSE(control.following);
     EXPECT_LT(control.curDistance, 0.51f);
-    player.setRotation(euler(0, 180, 0)); // it comes round to the player's front
+    player.setRotation(euler(0, 180, 0)); // the follow point moves to the other side
     world.run(8);
     EXPECT_FALSE(control.following);
     EXPECT_LT(robot.position().z, 0);
@@ -427,13 +428,13 @@ TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
     handle.OnGrab(nullptr);
     robot.setPosition({0, 1, 4});
     world.run(1);
-    EXPECT_EQ(robot.position().z, 4); // it stays in the hand
+    EXPECT_EQ(robot.position().z, 4); // doesn't move while held
     handle.OnRelease();
     world.run(0.5);
     EXPECT_NEAR(control.moveSpeed, 3, 1e-6f);
     EXPECT_LT(robot.position().z, 3.5f);
 
-    robot.setPosition({0.3f, 1, 1.25f}); // a script asks how it gets along the wall
+    robot.setPosition({0.3f, 1, 1.25f}); // scripts can ask for the way around the wall
     Vm vm;
     vm.setGlobal("robot", Value(control));
     vm.run("way, ahead = robot:AdjustMoveDirection(engine.Vector3(0.6, 0, 0.8), 0.3)");
@@ -441,13 +442,13 @@ TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
     EXPECT_EQ(vm.global("ahead"), Value(engine::right));
 }
 
-TEST_F(Living, ARobotComesAlongInAHandAndFallsWhereItIsLetGo) {
-    SceneObject& player = at("PlayerController", {}, &at("MaleContrller", {}));
-    at("FollowPoint", {3, 1, 0}, &player);
+TEST_F(Living, HeldRobotsFollowTheHandAndFallWhenReleased) {
+    SceneObject& player = create("PlayerController", {}, &create("MaleContrller", {}));
+    create("FollowPoint", {3, 1, 0}, &player);
     auto& events = world.itemWith<RobotFollowEvent>("Robot", {0, 1, 0.5f});
     SceneObject& robot = events.object();
     events.Robot = robot;
-    robot.get<Body>()->setKinematic(true); // it hovers
+    robot.get<Body>()->setKinematic(true); // the robot hovers
     robot.add<FollowController>();
     TestHand right{world, ControllerHand::Right, {0, 1, 0.5f}};
     right.grab();
@@ -460,16 +461,16 @@ TEST_F(Living, ARobotComesAlongInAHandAndFallsWhereItIsLetGo) {
 }
 
 namespace {
-// A patient of a head with a tongue in it, a metre above the floor.
+// A patient who is just a head with a tongue, 1 m above the floor.
 struct Tongue : Living {
-    SceneObject& patient = at("Patient", {});
+    SceneObject& patient = create("Patient", {});
     SceneObject& flesh = world.box("shetou", {0, 1, 0}, {0.03f, 0.01f, 0.06f});
     Grabbable& tongue = (flesh.add<Body>().setKinematic(true), flesh.add<Grabbable>());
     TongueController& control = patient.add<TongueController>();
     Tongue() {
         SceneObject* jaw = &patient;
         for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"})
-            jaw = &at(name, {}, jaw);
+            jaw = &create(name, {}, jaw);
         jaw->setPosition({0, 1, 0});
         jaw->add<Body>().setKinematic(true);
         jaw->add<Grabbable>();
@@ -481,9 +482,9 @@ struct Tongue : Living {
 };
 }
 
-TEST_F(Tongue, ComesOutAsFarAsItGoes) {
+TEST_F(Tongue, CanBePulledOutToItsLimit) {
     TestHand right{world, ControllerHand::Right, {0, 1, 0}, true};
-    SceneObject& target = at("Target", {}, &right.target);
+    SceneObject& target = create("Target", {}, &right.target);
     right.hand->AttachTo = target;
     world.frames(3);
     right.grab();
@@ -494,7 +495,7 @@ TEST_F(Tongue, ComesOutAsFarAsItGoes) {
     EXPECT_LT(distance(target.position(), {0.05f, 1.1f, -0.1f}), 1e-3f);
     right.moveTo({0.05f, 1.05f, -0.1f}, 0.3);
     EXPECT_FALSE(control.isConstraintActive);
-    EXPECT_LT(length(target.localPosition()), 1e-5f); // with the player's hand again
+    EXPECT_LT(length(target.localPosition()), 1e-5f); // the target is back at the player's hand
     right.moveTo({0, 1.3f, 0}, 0.3);
     right.release();
     EXPECT_FALSE(control.isGrabbed);
@@ -508,30 +509,30 @@ TEST_F(Tongue, ComesOutAsFarAsItGoes) {
     ASSERT_TRUE(control.isGrabbed);
     right.moveTo({0, 1.3f, 0}, 0.3);
     ASSERT_TRUE(control.isConstraintActive);
-    patient.destroy(); // the hand is free all the same
+    patient.destroy(); // the hand must be free afterwards
     right.squeeze(0);
     world.run(0.5);
     EXPECT_LT(length(target.localPosition()), 1e-5f);
     EXPECT_LT(distance(right.hand->object().position(), target.position()), 0.05f);
 }
 
-TEST_F(Tongue, TakesAHandThatComesNearWhenScriptsWantIt) {
+TEST_F(Tongue, AttachesToNearbyHandsWhenAScriptAsks) {
     Vm vm;
     TestHand right{world, ControllerHand::Right, {0, 1, 0.3f}, true};
     world.frames(3);
-    auto sticks = [&](float away) {
+    auto attachesAt = [&](float away) {
         right.moveTo({0, 1, away}, 0.2);
         world.frames(2);
         vm.run("engine.Find('Patient'):GetComponent('TongueController'):CheckForNearbyGrabbers()");
         EXPECT_EQ(tongue.AutoAttach, right.grabber->isAutoAttach);
         return tongue.AutoAttach;
     };
-    EXPECT_FALSE(sticks(0.12f));
-    EXPECT_TRUE(sticks(0.05f));
-    EXPECT_TRUE(sticks(0.12f)) << "a little way does not part them";
-    EXPECT_FALSE(sticks(0.3f));
+    EXPECT_FALSE(attachesAt(0.12f));
+    EXPECT_TRUE(attachesAt(0.05f));
+    EXPECT_TRUE(attachesAt(0.12f)) << "stays attached at a small distance";
+    EXPECT_FALSE(attachesAt(0.3f));
 
-    sticks(0.05f);
+    attachesAt(0.05f);
     right.grab();
     ASSERT_TRUE(control.isGrabbed);
     vm.run("engine.Find('Patient'):GetComponent('TongueController').isCanRelease = false");
@@ -539,8 +540,8 @@ TEST_F(Tongue, TakesAHandThatComesNearWhenScriptsWantIt) {
     EXPECT_TRUE(control.isGrabbed);
 }
 
-// Its glove is on the tongue, and the hand does not let go by itself.
-TEST_F(Tongue, GivesTheHandBackThatAScriptPutOnIt) {
+// An attached hand shows its glove on the tongue and can't release it by itself.
+TEST_F(Tongue, ReleasesAttachedHandsWhenThePatientDisappears) {
     for (bool isDestroyed : {false, true}) {
         TestHand right{world, ControllerHand::Right, {0, 1, 0.05f}, true};
         Ref<SceneObject> glove = world.create("Glove", &right.grabber->object());
@@ -556,14 +557,14 @@ TEST_F(Tongue, GivesTheHandBackThatAScriptPutOnIt) {
     }
 }
 
-TEST_F(Living, AFaceBeforeACameraIsShown) {
-    SceneObject& figure = at("Figure", {});
-    SceneObject& head = at("def:head", {}, &figure);
+TEST_F(Living, CapturedFacesAreShown) {
+    SceneObject& figure = create("Figure", {});
+    SceneObject& head = create("def:head", {}, &figure);
     std::vector<SkinnedMeshRenderer*> meshes;
-    for (int count : {136, 40}) { // the second one lacks most shapes
+    for (int count : {136, 40}) { // the second mesh lacks most blend shapes
         auto mesh = make<Mesh>();
         mesh->blendShapes.resize(size_t(count));
-        meshes.push_back(&at("Skin", {}, &figure).add<SkinnedMeshRenderer>());
+        meshes.push_back(&create("Skin", {}, &figure).add<SkinnedMeshRenderer>());
         meshes.back()->sharedMesh = mesh;
     }
     TcpListener camera(0, "127.0.0.1");
@@ -579,8 +580,8 @@ TEST_F(Living, AFaceBeforeACameraIsShown) {
         R"({"animationValues": {"jaw_open": 0.8, "mouth_phoneme_mbp": 0.5, "eyes_leftEye_blink": 0.2, "eyes_rightEye_blink": 0.5, )"
         R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})"
         "\n";
-    text.insert(0,
-                "{\"uvs\": " + std::string(400000, '[') + std::string(400000, ']') + "}\n"); // no stack has room for it
+    // Nested too deeply for a recursive parser
+    text.insert(0, "{\"uvs\": " + std::string(400000, '[') + std::string(400000, ']') + "}\n");
     line->send(ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
     for (int i = 0; i < 500 && meshes[0]->blendShapeWeight(64) == 0; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -3,7 +3,7 @@
 #include "game/patient/ragdoll_muscle_helper.h"
 #include "tests/support/player.h"
 
-// The patient as the clinic has it, on a floor.
+// The clinic's patient on a floor.
 struct PatientScene {
     PlayWorld world;
     engine::SceneObject& floor = world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
@@ -23,33 +23,36 @@ struct PatientScene {
     }
     engine::Muscle& muscle(const std::string& name) { return *body.find("Bip001 " + name); }
 
-    // How far the body is from where the animation wants it, metres.
+    // The largest distance between a muscle's body and its animated position, in metres.
     float worst() const {
-        float most = 0;
+        float largest = 0;
         for (auto& m : body.muscles)
-            most = std::max(most, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
-        return most;
+            largest = std::max(largest, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
+        return largest;
     }
-    std::string worstOne() const {
-        auto away = [](auto& m) { return engine::distance(m->body->simulatedPose().position, m->animatedPosition()); };
+    // Name of the muscle that is farthest from its animated position.
+    std::string worstMuscle() const {
+        auto offset = [](auto& m) {
+            return engine::distance(m->body->simulatedPose().position, m->animatedPosition());
+        };
         return (*std::max_element(body.muscles.begin(), body.muscles.end(),
-                                  [&](auto& a, auto& b) { return away(a) < away(b); }))
+                                  [&](auto& a, auto& b) { return offset(a) < offset(b); }))
             ->name;
     }
-    // The widest gap between two parts that a joint holds together.
+    // The widest gap between two bodies that a joint connects, in metres.
     float widestGap() const {
-        float most = 0;
+        float largest = 0;
         for (auto& m : body.muscles) {
             if (!m->joint) continue;
             engine::Pose above = body.muscles[size_t(m->parent)]->body->simulatedPose();
-            most = std::max(most, engine::distance((above * engine::Pose{m->joint->connectedAnchor()}).position,
-                                                   m->body->simulatedPose().position));
+            largest = std::max(largest, engine::distance((above * engine::Pose{m->joint->connectedAnchor()}).position,
+                                                         m->body->simulatedPose().position));
         }
-        return most;
+        return largest;
     }
-    // How far a joint is twisted past its limits, degrees.
-    float worstTwist(bool say = false) const {
-        float most = -1000;
+    // The largest angle by which a joint exceeds its limits, in degrees; negative when none does.
+    float worstTwist(bool prints = false) const {
+        float largest = -1000;
         for (auto& m : body.muscles) {
             if (!m->joint) continue;
             engine::Quaternion above = body.muscles[size_t(m->parent)]->body->simulatedPose().rotation;
@@ -62,22 +65,22 @@ struct PatientScene {
             const engine::ConfigurableJoint& j = *m->joint;
             float past = std::max({j.lowAngularXLimit.limit - twist, twist - j.highAngularXLimit.limit,
                                    std::abs(axis.y) - j.angularYLimit.limit, std::abs(axis.z) - j.angularZLimit.limit});
-            if (say)
+            if (prints)
                 std::printf("  %-20s bend %.0f twist %.0f lean %.0f\n", m->name.c_str(), double(twist), double(axis.y),
                             double(axis.z));
-            most = std::max(most, past);
+            largest = std::max(largest, past);
         }
-        return most;
+        return largest;
     }
     float fastest() const {
-        float most = 0;
-        for (auto& m : body.muscles) most = std::max(most, engine::length(m->body->velocity()));
-        return most;
+        float largest = 0;
+        for (auto& m : body.muscles) largest = std::max(largest, engine::length(m->body->velocity()));
+        return largest;
     }
     std::map<engine::SceneObject*, engine::Quaternion> rest;
 };
 
-// A physical hand with the point that a limb is pinned to.
+// A physical hand with the point that a grabbed limb follows.
 struct CaringHand : TestHand {
     engine::SceneObject& point = world.create("RigidGrabPoint", &grabber->object());
 
@@ -85,11 +88,11 @@ struct CaringHand : TestHand {
         hand->object().setTag("Hand");
         point.add<SpringController>();
     }
-    // Reaches for a limb until it touches it, then takes it.
+    // Moves to a limb until the hand touches it, then grabs it.
     bool take(engine::SceneObject& limb) {
         moveTo(limb.toWorld({-0.08f, 0, 0}), 1);
         world.runUntil(
-            [&] { // it gives way at first, and the hand goes after it
+            [&] { // follows the limb, which gives way at first
                 target.setPosition(engine::lerp(target.position(), limb.toWorld({-0.08f, 0, 0}), 0.2f));
                 return limb.get<LimbGrabbableCondition>()->CanThisHandGrabbed(right);
             },

@@ -4,18 +4,18 @@
 
 using namespace engine;
 
-// What no scene may ever show, at any step rate.
+// Joints must neither come apart nor exceed their limits.
 static void expectWhole(PatientScene& scene, const char* when, float gap = 0.01f) {
     EXPECT_LT(scene.widestGap(), gap) << when;
     EXPECT_LT(scene.worstTwist(), 3) << when;
 }
 static void expectStanding(PatientScene& scene, const char* when) {
-    EXPECT_LT(scene.worst(), 0.025f) << when << ": " << scene.worstOne();
-    EXPECT_LT(scene.fastest(), 0.15f) << when; // it breathes
+    EXPECT_LT(scene.worst(), 0.025f) << when << ": " << scene.worstMuscle();
+    EXPECT_LT(scene.fastest(), 0.15f) << when; // the patient breathes
     expectWhole(scene, when);
 }
 
-struct PatientAt : testing::TestWithParam<float> { // seconds a physics step
+struct PatientAt : testing::TestWithParam<float> { // seconds per physics step
     void SetUp() override { scene.world.clock.step = GetParam(); }
     PatientScene scene;
 };
@@ -30,17 +30,17 @@ TEST_P(PatientAt, StandsForTenMinutes) {
     }
 }
 
-TEST_P(PatientAt, GivesWayToAThrownCrateAndStandsAgain) {
+TEST_P(PatientAt, StaggersWhenHitByACrateAndStandsAgain) {
     scene.world.run(1);
     SceneObject& crate = scene.world.box("Crate", {0, 1.3f, 1}, Vector3(0.4f), 8);
     crate.get<Body>()->setVelocity({0, 1, -9});
-    float most = 0;
+    float largest = 0;
     for (int i = 0; i < 12; ++i) {
         scene.world.frames(1);
-        most = std::max(most, scene.worst());
+        largest = std::max(largest, scene.worst());
         expectWhole(scene, "struck");
     }
-    EXPECT_GT(most, 0.2f);
+    EXPECT_GT(largest, 0.2f);
     scene.world.run(2);
     expectStanding(scene, "afterwards");
 }
@@ -51,7 +51,7 @@ TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
     scene.body.state = RagdollController::State::Dead;
     for (int i = 0; i < 250; ++i) {
         scene.world.frames(1);
-        EXPECT_LT(scene.widestGap(), 0.03f) << i; // also at the blow itself
+        EXPECT_LT(scene.widestGap(), 0.03f) << i; // even at the impact
     }
     scene.world.run(4);
     expectWhole(scene, "lying");
@@ -59,23 +59,23 @@ TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
     for (auto& muscle : scene.body.muscles) EXPECT_GT(muscle->body->worldCenterOfMass().y, 0) << muscle->name;
     scene.world.run(20); // the head may roll over first
     for (auto& muscle : scene.body.muscles)
-        EXPECT_TRUE(muscle->body->isSleeping()) << muscle->name; // and costs nothing
+        EXPECT_TRUE(muscle->body->isSleeping()) << muscle->name; // sleeping bodies take no time
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(4);
 }
 
-TEST_P(PatientAt, CanBePulledByBothHandsAndLetGo) {
+TEST_P(PatientAt, CanBePulledAndReleasedByBothHands) {
     CaringHand right(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f}),
         left(scene.world, Hestan::ControllerHand::Left, {0.8f, 1, 0.5f});
     scene.world.run(1);
     ASSERT_TRUE(right.take(*scene.muscle("L Hand").transform));
     ASSERT_TRUE(left.take(*scene.muscle("R Hand").transform));
     EXPECT_EQ(scene.helper.hasCustomTarget, 2);
-    for (Vector3 way :
+    for (Vector3 offset :
          {Vector3(0.2f, 0.2f, 0.3f), Vector3(0.5f, 0.3f, 0.2f), Vector3(-0.6f, -0.8f, 0), Vector3(0.3f, 1.2f, -0.4f)}) {
-        Vector3 mirrored(-way.x, way.y, way.z);
+        Vector3 mirrored(-offset.x, offset.y, offset.z);
         for (int i = 0; i < 30; ++i) {
-            left.target.move(way / 30.0f, true);
+            left.target.move(offset / 30.0f, true);
             right.target.move(mirrored / 30.0f, true);
             scene.world.frames(1);
             expectWhole(scene, "pulled", 0.05f);
@@ -101,49 +101,50 @@ TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
     right.target.setPosition(foot.position() + Vector3(0, 0.5f, 0));
     scene.world.run(0.5);
     right.take(foot);
-    ASSERT_TRUE(right.grabber->HeldGrabbable); // the foot, or the calf that lies against it
+    ASSERT_TRUE(right.grabber->HeldGrabbable); // the foot or the adjacent calf
     SceneObject& held = right.grabber->HeldGrabbable->object();
     float grip = distance(held.position(), right.target.position());
-    Vector3 lay = pelvis.position();
+    Vector3 lyingPosition = pelvis.position();
     right.moveTo(right.target.position() + Vector3(0, 0.4f, 0), 1);
     right.moveTo(right.target.position() + Vector3(1.8f, 0, 2.4f), 5);
     scene.world.run(2);
-    EXPECT_GT(distance(pelvis.position(), lay), 1.8f);
-    EXPECT_LT(distance(held.position(), right.target.position()), grip + 0.2f); // it comes along, and runs no further
+    EXPECT_GT(distance(pelvis.position(), lyingPosition), 1.8f);
+    // The foot stays near the hand
+    EXPECT_LT(distance(held.position(), right.target.position()), grip + 0.2f);
     expectWhole(scene, "dragged");
     right.release();
     scene.world.run(3);
     EXPECT_LT(scene.fastest(), 0.1f);
 }
 
-// It walks beside the player, then lies there and is dragged: three metres each.
-TEST(Patient, GoesWithTheHandThatHoldsIt) {
+// The patient walks beside the player for 3 m, then lies down and is dragged for 3 m.
+TEST(Patient, FollowsTheHandThatHoldsThem) {
     PatientScene scene;
     CaringHand hand(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f});
     scene.world.run(1);
     SceneObject &model = *scene.patient.childAt(0), &held = *scene.muscle("L Hand").transform;
     ASSERT_TRUE(hand.take(held));
-    auto apart = [&] { return distance(held.position(), hand.target.position()); };
+    auto distanceToHand = [&] { return distance(held.position(), hand.target.position()); };
     for (int i = 0; i < 240; ++i) {
         Vector3 step{0, 0, 1 / 80.0f};
         model.move(step, true);
         hand.target.move(step, true);
         scene.world.frames(1);
-        EXPECT_LT(apart(), 0.2f) << i;
+        EXPECT_LT(distanceToHand(), 0.2f) << i;
     }
     scene.body.risesByItself = false;
     scene.body.fall();
     scene.world.run(2);
-    Vector3 lay = scene.muscle("Pelvis").transform->position();
+    Vector3 lyingPosition = scene.muscle("Pelvis").transform->position();
     hand.moveTo(hand.target.position() + Vector3(0, -0.4f, 3), 4);
     scene.world.run(1);
-    EXPECT_LT(apart(), 0.4f);
-    EXPECT_GT(distance(scene.muscle("Pelvis").transform->position(), lay), 1.8f);
+    EXPECT_LT(distanceToHand(), 0.4f);
+    EXPECT_GT(distance(scene.muscle("Pelvis").transform->position(), lyingPosition), 1.8f);
     expectWhole(scene, "dragged");
 }
 
-// Dropped from three metres, or thrown at a wall of 10 cm.
-TEST(Patient, EndsWithNoLimbInTheFloorOrAWall) {
+// The patient is dropped from 3 m, or thrown at a wall that is 10 cm thick.
+TEST(Patient, HasNoLimbInTheFloorOrAWallAfterAFall) {
     for (int i = 0; i < 12; ++i) {
         bool isThrown = i % 2;
         SCOPED_TRACE(std::to_string(i) + (isThrown ? " thrown" : " dropped"));
@@ -165,7 +166,7 @@ TEST(Patient, EndsWithNoLimbInTheFloorOrAWall) {
     }
 }
 
-TEST(Patient, StaysInOnePieceWhereverItIsPut) {
+TEST(Patient, StaysInOnePieceWhenMoved) {
     PatientScene scene;
     scene.world.run(1);
     SceneObject& model = *scene.patient.childAt(0);
@@ -177,9 +178,9 @@ TEST(Patient, StaysInOnePieceWhereverItIsPut) {
         }
     };
     scene.patient.setPose({-3, 0, 2}, euler(0, 180, 0));
-    check("all of it");
+    check("the whole patient");
     model.setPose({2, 0, 1}, euler(0, 90, 0));
-    check("the model alone");
+    check("only the model");
     for (int i = 0; i < 50; ++i) {
         scene.patient.move({0.01f, 0, 0}, true);
         model.move({0, 0, 0.01f}, true);
@@ -188,7 +189,7 @@ TEST(Patient, StaysInOnePieceWhereverItIsPut) {
     }
 }
 
-TEST(Patient, KeepsItsJointsWhileItIsSwitchedOff) {
+TEST(Patient, KeepsTheirJointsWhileInactive) {
     PatientScene scene;
     scene.patient.inChildren<Animator>()->setBool("sits", true);
     scene.world.run(3);
@@ -197,5 +198,5 @@ TEST(Patient, KeepsItsJointsWhileItIsSwitchedOff) {
     scene.patient.setActive(true);
     scene.patient.inChildren<Animator>()->setBool("sits", false);
     scene.world.run(5);
-    expectStanding(scene, "switched on again");
+    expectStanding(scene, "active again");
 }

@@ -2,15 +2,15 @@
 
 using namespace engine;
 
-static void furnish(PatientScene& scene) { // with the clinic's own walls, trolley and couch
+static void addClinic(PatientScene& scene) { // walls, trolley and couch
     scene.floor.setActive(false);
     content().load<Template>("models/clinic.glb")->instantiate(scene.world);
 }
 
-TEST(StuckPatient, StandsStillInFurnitureThatHeWasPutInto) {
+TEST(StuckPatient, StandsStillWhenPlacedInsideFurniture) {
     for (Vector3 place : {Vector3(0.7f, 0, 0.35f), Vector3(0.9f, 0, 0.35f), Vector3(1.3f, 0, 2)}) {
         PatientScene scene(place);
-        furnish(scene);
+        addClinic(scene);
         scene.world.run(3);
         float fastest = 0;
         for (int i = 0; i < 72; ++i) {
@@ -18,16 +18,16 @@ TEST(StuckPatient, StandsStillInFurnitureThatHeWasPutInto) {
             fastest = std::max(fastest, scene.fastest());
         }
         EXPECT_LT(fastest, 0.15f) << place.x;
-        EXPECT_LT(scene.worst(), 0.05f) << scene.worstOne();
-        EXPECT_EQ(scene.world.logged(" stands in "), 1u); // its author hears of it
+        EXPECT_LT(scene.worst(), 0.05f) << scene.worstMuscle();
+        EXPECT_EQ(scene.world.logged(" stands in "), 1u); // warns the scene's author
     }
 }
 
-// His head, or all of him but the feet, is in the wall or behind it.
+// The patient lies with the head, or all but the feet, in the wall or behind it.
 TEST(StuckPatient, ComesBackOutOfAWall) {
     for (float x : {3.1f, 2.1f}) {
         PatientScene scene({x, 0, 1.4f});
-        furnish(scene);
+        addClinic(scene);
         scene.world.run(0.5);
         scene.body.teleport({x, 0.25f, 1.4f}, euler({90, 90, 0}));
         scene.body.fall();
@@ -36,12 +36,12 @@ TEST(StuckPatient, ComesBackOutOfAWall) {
         scene.world.run(1);
         EXPECT_LT(scene.muscle("Head").transform->position().x, 3.5f);
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
-        EXPECT_LT(scene.worst(), 0.3f) << scene.worstOne();
+        EXPECT_LT(scene.worst(), 0.3f) << scene.worstMuscle();
     }
 }
 
-// The hand is a tool's length away from the limb that it lifts.
-TEST(StuckPatient, IsLiftedByAToolNoHigherThanTheToolGoes) {
+// The tool is 20 cm long: the hand is that far above the limb that it lifts.
+TEST(StuckPatient, IsLiftedByAToolOnlyAsFarAsTheToolMoves) {
     PlayWorld world;
     SceneObject &hand = world.create("Hand"), &point = world.create("Point");
     hand.setPosition({0, 1.2f, 0});

@@ -10,7 +10,7 @@
 using namespace engine;
 using Palmvane::Interaction::CenterRaycastInteraction;
 
-// The game's own scripts, as globals and for each other.
+// Loads the game's own scripts as globals, and as modules that they can require.
 static void load(Vm& vm, std::initializer_list<const char*> names) {
     for (const char* name : names) {
         vm.setGlobal(
@@ -20,8 +20,8 @@ static void load(Vm& vm, std::initializer_list<const char*> names) {
     }
 }
 
-// The dot in the middle of the screen, by the game's own script, in a room without an oximeter.
-TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
+// Aims with the dot in the middle of the screen, as the game's script does. The room has no oximeter.
+TEST(Aim, TheDotHitsAnyPartOfAnItem) {
     PlayWorld world;
     Vm vm;
     setScreenSize(1280, 720);
@@ -32,55 +32,55 @@ TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
     SceneObject& toy = content().load<Template>("props/plush_toy")->instantiate(world);
     toy.get<Body>()->setKinematic(true);
     toy.setPosition({0, 1.4f, 1});
-    Collider& skin = *toy.inChildren<Collider>();
+    Collider& collider = *toy.inChildren<Collider>();
     load(vm, {"lying", "aim"});
     auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
     world.frames(1);
     player.ElevateCameraIfNoHMDPresent = true;
-    auto seen = [&](Vector3 at) {
+    auto hitsToy = [&](Vector3 at) {
         eye.lookAt(at);
         for (int i = 0; i < 3; ++i) {
             world.frames(1);
-            vm.run("aim:update()"); // nothing fails
+            vm.run("aim:update()"); // must not raise an error
         }
         SceneObject* object = (*CenterRaycastInteraction::Instance)->LastHitObject();
         return object && object->isBelow(toy);
     };
-    Vector3 crown = skin.closestPoint(toy.position() + Vector3(0, 1, 0));
+    Vector3 crown = collider.closestPoint(toy.position() + Vector3(0, 1, 0));
     EXPECT_GT(angle(crown - eye.position(), toy.position() - eye.position()), 5);
-    EXPECT_TRUE(seen(toy.position()));
-    EXPECT_TRUE(seen(crown - Vector3(0, 0.02f, 0)));
-    EXPECT_FALSE(seen(crown + Vector3(0, 0.2f, 0)));
-    EXPECT_FALSE(seen({3, 1.6f, 0}));
+    EXPECT_TRUE(hitsToy(toy.position()));
+    EXPECT_TRUE(hitsToy(crown - Vector3(0, 0.02f, 0)));
+    EXPECT_FALSE(hitsToy(crown + Vector3(0, 0.2f, 0)));
+    EXPECT_FALSE(hitsToy({3, 1.6f, 0}));
 
-    // Of two in a line it is the one in front.
+    // Of two items in a line, the dot hits the front one.
     SceneObject& ball = content().load<Template>("props/rubber_ball")->instantiate(world);
     ball.get<Body>()->setKinematic(true);
     ball.setPosition(lerp(eye.position(), crown, 0.6f));
-    EXPECT_FALSE(seen(crown));
+    EXPECT_FALSE(hitsToy(crown));
     ball.setPosition(lerp(eye.position(), crown, 1.3f));
-    EXPECT_TRUE(seen(crown - Vector3(0, 0.02f, 0)));
+    EXPECT_TRUE(hitsToy(crown - Vector3(0, 0.02f, 0)));
 
-    // A body, a collider and a Grabbable make a thing, unless it hangs on something.
+    // Any Grabbable with a body and a collider counts as an item, unless a joint holds it.
     Hestan::Grabbable& mug = world.item("Mug", {1, 1.4f, 1});
     mug.object().get<Body>()->setUsesGravity(false);
-    auto sees = [&](const Hestan::Grabbable& thing) {
-        seen(thing.object().position());
-        return (*CenterRaycastInteraction::Instance)->LastHitObject() == &thing.object();
+    auto hits = [&](const Hestan::Grabbable& item) {
+        hitsToy(item.object().position());
+        return (*CenterRaycastInteraction::Instance)->LastHitObject() == &item.object();
     };
-    EXPECT_TRUE(sees(mug));
+    EXPECT_TRUE(hits(mug));
     mug.object().add<ConfigurableJoint>();
-    EXPECT_FALSE(sees(mug));
+    EXPECT_FALSE(hits(mug));
 
-    // The menu lies over it all.
+    // The menu covers everything.
     vm.run("aim:pause()");
     EXPECT_FALSE(*Hestan::ScreenCentre::lastHitObject);
     vm.run("aim:resume()");
-    EXPECT_TRUE(seen(crown - Vector3(0, 0.02f, 0)));
+    EXPECT_TRUE(hitsToy(crown - Vector3(0, 0.02f, 0)));
 }
 
-// A push button, and then a handle beside it: the hand that has pushed the one goes to the other.
-TEST(Aim, TheHandThatHasPushedAButtonGoesToAHandle) {
+// Grips a push button, then a handle beside it.
+TEST(Aim, TheHandReachesForAHandleAfterAButton) {
     PlayWorld world;
     Vm vm;
     SceneObject& eye = world.create("Eye");
@@ -98,8 +98,8 @@ TEST(Aim, TheHandThatHasPushedAButtonGoesToAHandle) {
     player.ElevateCameraIfNoHMDPresent = true;
     vm.run("app = {timers = {after = function(_, _, act) app.later = act end}}");
     load(vm, {"lying", "aim", "handles"});
-    auto gripAt = [&](const SceneObject& thing) {
-        eye.lookAt(thing.position());
+    auto gripAt = [&](const SceneObject& item) {
+        eye.lookAt(item.position());
         for (bool isDown : {false, true}) {
             world.frames(1);
             world.input->RightGripDown = isDown;

@@ -18,7 +18,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// Somebody of 1.6 m with a headset and two controllers, before a ladder to a loft of 3 m.
+// A player of 1.6 m with a headset and two controllers.
 struct PlayerBody : testing::Test {
     PlayerBody() {
         world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
@@ -33,7 +33,7 @@ struct PlayerBody : testing::Test {
         hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
         world.run(1, frame);
     }
-    void ladder() {
+    void addLadder() { // to a loft at a height of 3 m
         for (int i = 1; i <= 10; ++i) {
             SceneObject& rung = world.box("Rung", {0, float(i) * 0.3f, 0.45f}, {0.5f, 0.04f, 0.04f});
             rung.add<Climbable>();
@@ -45,25 +45,25 @@ struct PlayerBody : testing::Test {
     SceneObject& anchor(int side) { return *world.find(side ? "RightControllerAnchor" : "LeftControllerAnchor"); }
     Grabber& grabber(int side) {
         Grabber* found = nullptr;
-        world.each<Grabber>([&](Grabber& one) {
-            if (one.HandSide == (side ? ControllerHand::Right : ControllerHand::Left)) found = &one;
+        world.each<Grabber>([&](Grabber& grabber) {
+            if (grabber.HandSide == (side ? ControllerHand::Right : ControllerHand::Left)) found = &grabber;
         });
         return *found;
     }
     void squeeze(int side, float grip) { hands[side]->set(Control::Grip, grip); }
-    // Over the ground and the ladder, whatever the body does.
+    // Moves a controller to a point in the world, even while the body moves.
     void reach(int side, Vector3 place, float speed = 1) {
         Vector3 from = anchor(side).position();
         SceneObject& space = *anchor(side).parent()->parent();
-        for (float way = 0, whole = distance(from, place); way < whole;) {
-            way = std::min(whole, way + speed * frame);
-            hands[side]->set(Pose{space.toLocal(from + (place - from) * (way / whole))});
+        for (float moved = 0, whole = distance(from, place); moved < whole;) {
+            moved = std::min(whole, moved + speed * frame);
+            hands[side]->set(Pose{space.toLocal(from + (place - from) * (moved / whole))});
             world.frame(frame);
         }
     }
     template <class T> T& part() { return *body->inChildren<T>(true); }
     Vector3 place() { return body->position(); }
-    bool isSteady() { // on its feet, with nothing left of what it did
+    bool isSteady() { // on the ground, with gravity, walking and full height restored
         auto& capsule = part<CharacterCapsule>();
         return part<PlayerGravity>().GravityEnabled && part<PlayerGravity>().Gravity.y < -9 &&
                part<SmoothLocomotion>().UpdateMovement && capsule.isEnabled() && capsule.height() > 1.4f &&
@@ -77,8 +77,8 @@ struct PlayerBody : testing::Test {
 };
 }
 
-TEST_F(PlayerBody, ClimbsHandOverHandOntoTheLoft) {
-    ladder();
+TEST_F(PlayerBody, ClimbsALadderHandOverHandOntoTheLoft) {
+    addLadder();
     float last = place().y;
     for (int i = 4; i <= 11; ++i) {
         int side = i % 2;
@@ -88,7 +88,7 @@ TEST_F(PlayerBody, ClimbsHandOverHandOntoTheLoft) {
         ASSERT_TRUE(world.runUntil([&] { return grabber(side).HoldingItem(); }, 0.5, frame)) << "rung " << i;
         squeeze(1 - side, 0);
         world.frames(3, frame);
-        EXPECT_NEAR(place().y, last, 0.005f) << "it falls between two grips";
+        EXPECT_NEAR(place().y, last, 0.005f) << "falls between two grips";
         // Pull down by 0.45 m, at 1 m/s.
         float begin = place().y;
         Vector3 device = anchor(side).parent()->localPosition();
@@ -102,7 +102,7 @@ TEST_F(PlayerBody, ClimbsHandOverHandOntoTheLoft) {
         EXPECT_FALSE(part<PlayerGravity>().GravityEnabled);
     }
     EXPECT_GT(place().y, 2.5f);
-    // Over the edge, and let go.
+    // Pull the body over the edge and let go.
     Vector3 device = anchor(1).parent()->localPosition();
     for (int step = 1; step <= 60; ++step) {
         hands[1]->set(Pose{device - Vector3(0, 0, 0.9f * float(step) / 60)});
@@ -115,7 +115,7 @@ TEST_F(PlayerBody, ClimbsHandOverHandOntoTheLoft) {
     EXPECT_TRUE(isSteady());
 }
 
-TEST_F(PlayerBody, ALiftCarriesWhoHangsOnIt) {
+TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
     SceneObject& bar = world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f});
     bar.add<Climbable>().BreakDistance = 1;
     world.run(0.2, frame);
@@ -134,7 +134,7 @@ TEST_F(PlayerBody, ALiftCarriesWhoHangsOnIt) {
     EXPECT_TRUE(isSteady());
 }
 
-TEST_F(PlayerBody, WhoLetsGoInTheAirFallsFromWhereHeHangs) {
+TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
     world.box("Bar", {0.2f, 1.4f, 0.5f}, {1, 0.04f, 0.04f}).add<Climbable>();
     world.run(0.2, frame);
     reach(1, {0.2f, 1.4f, 0.5f});
@@ -150,12 +150,12 @@ TEST_F(PlayerBody, WhoLetsGoInTheAirFallsFromWhereHeHangs) {
     squeeze(1, 0);
     ASSERT_TRUE(world.runUntil([&] { return part<PlayerGravity>().GravityEnabled; }, 0.5, frame));
     world.frames(2, frame);
-    EXPECT_NEAR(place().y, high, 0.03f) << "not a whole step lower at once";
+    EXPECT_NEAR(place().y, high, 0.03f) << "starts to fall from there, instead of dropping at once";
 }
 
-TEST_F(PlayerBody, AHeadInAWallIsPushedBackAndInAThingItGetsDark) {
+TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     auto& fade = *world.first<HeadCollisionFade>();
-    auto darkness = [&] { // of the picture
+    auto darkness = [&] { // of the view, 0 to 1
         SceneObject* cover = world.find("ScreenFader");
         return cover ? cover->get<CanvasGroup>()->alpha : 0;
     };
@@ -168,10 +168,10 @@ TEST_F(PlayerBody, AHeadInAWallIsPushedBackAndInAThingItGetsDark) {
     SceneObject& wall = world.box("Wall", {0, 1.5f, 0.7f}, {4, 3, 0.2f});
     wall.setTag("World");
     SceneObject& eye = *world.find("CenterEyeAnchor");
-    for (float at = 0; at < 1; at += frame) { // a metre at 1 m/s: far through it
+    for (float at = 0; at < 1; at += frame) { // 1 m at 1 m/s, far beyond the wall
         head->set(Pose{{0, 1.6f, at}});
         world.frame(frame);
-        ASSERT_LT(eye.position().z, 0.6f - 0.05f) << "what the camera's near plane cuts off";
+        ASSERT_LT(eye.position().z, 0.6f - 0.05f) << "the near plane cuts into the wall";
     }
     EXPECT_EQ(darkness(), 0);
     wall.destroy();
@@ -189,7 +189,7 @@ TEST_F(PlayerBody, AHeadInAWallIsPushedBackAndInAThingItGetsDark) {
     cabinet.get<BoxCollider>()->setCenter({0, 0, 1.35f}); // its front stays
     look(1.2f);
     world.run(1, frame);
-    EXPECT_NEAR(darkness(), 0.95f, 0.01f) << "however deep he leans into it";
+    EXPECT_NEAR(darkness(), 0.95f, 0.01f) << "stays dark however deep the head is";
     head->set(Pose{{0, 1.6f, 0}});
     world.run(1, frame);
     EXPECT_EQ(darkness(), 0);
@@ -201,10 +201,10 @@ TEST_F(PlayerBody, AHeadInAWallIsPushedBackAndInAThingItGetsDark) {
     ASSERT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 0.5, frame));
     reach(1, eye.position(), 2);
     world.run(0.3, frame);
-    EXPECT_EQ(darkness(), 0) << "what he holds before his face";
+    EXPECT_EQ(darkness(), 0) << "an item held in front of the face doesn't darken the view";
 }
 
-TEST_F(PlayerBody, TheViewNarrowsWhileTheStickMovesHim) {
+TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
     SceneObject& boot = world.create("Boot");
     SceneObject& object = world.create("GlobalVolume", &boot);
     auto& volume = object.add<Volume>();
@@ -221,7 +221,7 @@ TEST_F(PlayerBody, TheViewNarrowsWhileTheStickMovesHim) {
     world.frames(3, frame);
     fader.DoFadeOut_Rotate();
     world.frames(3, frame);
-    EXPECT_EQ(vignette->intensity, 0.5f) << "he still walks";
+    EXPECT_EQ(vignette->intensity, 0.5f) << "the player still walks";
     hands[0]->set(Control::Primary2DAxis, Vector2(0));
     world.run(0.35, frame);
     EXPECT_EQ(vignette->intensity, 0);
@@ -243,7 +243,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     sit.endAction = make<InputAction>("up", "<XRController>{LeftHand}/{primary2DAxis}", true);
     sit.trackingYOffset = -0.3f;
     sit.directorEuler = {0, 90, 0};
-    seat.add<TriggerBox>().tags = {"Player"}; // not his hands
+    seat.add<TriggerBox>().tags = {"Player"}; // but not the player's hands
     world.run(0.3, frame);
     SceneObject& space = *world.find("TrackingSpace");
     auto press = [&] {
@@ -255,31 +255,31 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     body->setPosition({0, 0, 0.6f});
     world.run(0.3, frame);
     EXPECT_TRUE(sit.isStand);
-    for (int way = 0; way < 3; ++way) {
+    for (int method = 0; method < 3; ++method) {
         press();
-        ASSERT_FALSE(sit.isStand) << way;
+        ASSERT_FALSE(sit.isStand) << method;
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
-        if (way == 0) {
+        if (method == 0) {
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
             world.frames(3, frame);
             hands[0]->set(Control::Primary2DAxis, Vector2(0));
-        } else if (way == 1) {
+        } else if (method == 1) {
             part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
         } else {
             seat.setActive(false);
         }
         world.run(1, frame);
-        EXPECT_TRUE(sit.isStand) << way;
+        EXPECT_TRUE(sit.isStand) << method;
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
-        EXPECT_TRUE(isSteady()) << way;
+        EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
     }
 }
 
-TEST_F(PlayerBody, WhateverHeDoesInWhateverOrderLeavesHimAsHeWas) {
+TEST_F(PlayerBody, StandsNormallyAfterAnyOrderOfActions) {
     SceneObject& bar = world.box("Bar", {3, 1.4f, 0.3f}, {0.5f, 0.04f, 0.04f});
     bar.add<Climbable>();
     SceneObject& lift = world.box("Lift", {-3, 0.05f, 0}, {1.5f, 0.1f, 1.5f});
@@ -297,23 +297,23 @@ TEST_F(PlayerBody, WhateverHeDoesInWhateverOrderLeavesHimAsHeWas) {
     auto& rig = part<HestanPlayerController>();
     auto go = [&](Vector3 to) { part<PlayerTeleport>().TeleportPlayer(to, noRotation); };
     for (int i = 0; i < 40; ++i) {
-        int what = chance().range(0, 5);
-        if (what == 0) { // sits down
+        int action = chance().range(0, 5);
+        if (action == 0) { // sits down
             go({0.5f, 0, 3});
             world.run(0.5, frame);
             hands[1]->set(Control::PrimaryButton, 1);
             world.frames(3, frame);
             hands[1]->set(Control::PrimaryButton, 0);
-        } else if (what == 1) { // hangs on the bar
+        } else if (action == 1) { // hangs on the bar
             go({3, 0, 0});
             world.run(0.5, frame);
             reach(1, {3.1f, 1.4f, 0.3f}, 3);
             squeeze(1, 1);
             world.run(0.2, frame);
             hands[1]->set(Pose{{0.1f, 1, 0.3f}});
-        } else if (what == 2) { // stands on the lift
+        } else if (action == 2) { // stands on the lift
             go({-3, 0.1f, 0});
-        } else if (what == 3) {
+        } else if (action == 3) {
             rig.camRigScaleValue = chance().range(0.7f, 1.4f);
             rig.UpdateCameraRigScale();
         } else {
@@ -337,7 +337,7 @@ TEST_F(PlayerBody, WhateverHeDoesInWhateverOrderLeavesHimAsHeWas) {
     EXPECT_EQ(body->parent(), nullptr);
 }
 
-TEST_F(PlayerBody, ScaleAndHeightNeverGoWild) {
+TEST_F(PlayerBody, ScaleChangesSmoothlyAndStaysFinite) {
     SceneObject& avatar = content().load<Template>("models/patient.glb")->instantiate(world, body);
     auto& solver = avatar.add<FullBodyIk>();
     auto& scale = avatar.add<PlayerScale>();
@@ -352,23 +352,23 @@ TEST_F(PlayerBody, ScaleAndHeightNeverGoWild) {
     scale.SetScaleMulp(1);
     world.frames(10, frame);
     scale.SetScaleMulp(2);
-    for (float wanted : {1.2f, 1.4f, 1.6f, 1.8f, 2.0f, 2.0f}) {
+    for (float expected : {1.2f, 1.4f, 1.6f, 1.8f, 2.0f, 2.0f}) {
         world.frame(frame);
-        EXPECT_NEAR(solver.bones.root->localScale().x, wanted, 1e-4f);
+        EXPECT_NEAR(solver.bones.root->localScale().x, expected, 1e-4f);
     }
     rig.playerHeight = 0;
     scale.SetScaleMulp(1);
     EXPECT_TRUE(isFinite(rig.camRigScaleValue));
 }
 
-TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
+TEST_F(PlayerBody, AvatarAndMirrorFollowThePlayersHandsAndFeetStepInTurn) {
     SceneObject& tree = world.create("Tree");
     world.create("IKLeftTarget", &world.create("IKEyeTarget", &tree));
     world.create("TrackerHip", &tree);
     auto& found = tree.add<IKTargetReference>();
     found.FindAllIkTargets();
     ASSERT_EQ(found.ikTargets.size(), 2u);
-    EXPECT_EQ(found.ikTargets[0].name, "IKLeftTarget") << "the deepest first";
+    EXPECT_EQ(found.ikTargets[0].name, "IKLeftTarget") << "children come before their parents";
 
     auto& targets = *body->get<IKTargetReference>();
     SceneObject* grips[] = {targets.GetIKTarget("IKLeftTarget"), targets.GetIKTarget("IKRightTarget")};
@@ -396,7 +396,7 @@ TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
                            bones.rightHand->position() - bones.pelvis->position()),
                   0.005f);
     }
-    // A foot stands still until it is left behind, and one moves at a time.
+    // The feet step one at a time, when the body has moved away from them.
     hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
     int steps = 0, both = 0;
     Vector3 last[2] = {bones.leftFoot->position(), bones.rightFoot->position()};
@@ -423,7 +423,7 @@ TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
     world.frames(3, frame);
 }
 
-TEST_F(PlayerBody, SmallHelpersDoAsTheySay) {
+TEST_F(PlayerBody, HelpersSetHeightToggleObjectsAndPlaceAttachments) {
     auto& calibrate = body->add<CalibratePlayerHeight>();
     world.frames(2, frame);
     body->setActive(false); // for a moment
@@ -460,5 +460,5 @@ TEST_F(PlayerBody, SmallHelpersDoAsTheySay) {
     node.UpdatePositionAndRotation("Ear", nullptr);
     EXPECT_EQ(lamp.localPosition(), Vector3(1, 0, 0));
     node.UpdatePositionAndRotation("Nose", nullptr);
-    EXPECT_EQ(lamp.localPosition(), Vector3(1, 0, 0)) << "it has no rotation";
+    EXPECT_EQ(lamp.localPosition(), Vector3(1, 0, 0)) << "ignored, because the second node has no rotation";
 }

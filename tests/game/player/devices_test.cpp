@@ -14,7 +14,7 @@ using namespace Hestan;
 using Palmvane::MobileInputManager;
 
 namespace {
-// The game's own rig with devices as people have them: they wake late, vanish for a moment, or never come.
+// The game's own rig with devices that connect late, lose tracking or never connect.
 struct Devices : testing::Test {
     Devices() {
         world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
@@ -23,7 +23,7 @@ struct Devices : testing::Test {
         run(0.5);
     }
     void run(double seconds) { world.run(seconds, 1 / 72.0f); }
-    InputDevice& wake(uint32_t traits, Vector3 at) {
+    InputDevice& connect(uint32_t traits, Vector3 at) {
         InputDevice& device = input.connect(traits, "device");
         device.set(Pose{at, euler(0, 20, 0)});
         run(0.1);
@@ -31,7 +31,7 @@ struct Devices : testing::Test {
     }
     SceneObject& part(const char* name) { return *rig->descendant(name); }
     float eyeHeight() { return part("CenterEyeAnchor").position().y - rig->position().y; }
-    Vector3 placeOf(const InputDevice& device) { return part("TrackingSpace").toWorld(*device.position()); }
+    Vector3 positionOf(const InputDevice& device) { return part("TrackingSpace").toWorld(*device.position()); }
 
     PlayWorld world;
     Input& input = world.part<Input>();
@@ -39,17 +39,18 @@ struct Devices : testing::Test {
 };
 }
 
-TEST_F(Devices, HandsAreWhereTheControllersAreHoweverLateTheseWake) {
+TEST_F(Devices, HandsFollowControllersThatConnectLate) {
     SceneObject &left = part("LeftControllerAnchor"), &right = part("RightControllerAnchor"),
                 &eye = part("CenterEyeAnchor");
-    EXPECT_NEAR(distance(right.position(), eye.position()), 0.67f, 0.01f) << "the emulated one hangs before the eyes";
-    InputDevice& first = wake(InputDevice::RightHand, {0.2f, 1.1f, 0.4f});
+    EXPECT_NEAR(distance(right.position(), eye.position()), 0.67f, 0.01f)
+        << "the emulated hand is in front of the eyes";
+    InputDevice& first = connect(InputDevice::RightHand, {0.2f, 1.1f, 0.4f});
     EXPECT_LT(distance(right.position(), rig->position() + Vector3(0.2f, 1.1f, 0.4f)), 0.001f) << "no headset yet";
     EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
 
-    wake(InputDevice::Head, {0.1f, 1.5f, 0});
+    connect(InputDevice::Head, {0.1f, 1.5f, 0});
     EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
-    EXPECT_LT(distance(right.position(), placeOf(first)), 0.001f);
+    EXPECT_LT(distance(right.position(), positionOf(first)), 0.001f);
     EXPECT_NEAR(distance(left.position(), eye.position()), 0.67f, 0.01f) << "a hand without a controller stays in view";
 
     InputDevice& second = input.connect(InputDevice::LeftHand, "awake, but not seen yet");
@@ -57,37 +58,37 @@ TEST_F(Devices, HandsAreWhereTheControllersAreHoweverLateTheseWake) {
     EXPECT_NEAR(distance(left.position(), eye.position()), 0.67f, 0.01f);
     second.set(Pose{{-0.2f, 1, 0.4f}});
     run(0.5);
-    EXPECT_LT(distance(left.position(), placeOf(second)), 0.001f);
+    EXPECT_LT(distance(left.position(), positionOf(second)), 0.001f);
     HandPhysics& hand = *rig->inChildren<HestanPlayerController>()->leftHandPhysics;
-    EXPECT_LT(distance(hand.object().position(), placeOf(second)), 0.005f);
+    EXPECT_LT(distance(hand.object().position(), positionOf(second)), 0.005f);
 }
 
-TEST_F(Devices, ALostHeadsetLeavesTheViewWhereItIs) {
-    InputDevice& headset = wake(InputDevice::Head, {0.3f, 1.4f, 0.2f});
+TEST_F(Devices, ViewStaysWhenTheHeadsetIsLost) {
+    InputDevice& headset = connect(InputDevice::Head, {0.3f, 1.4f, 0.2f});
     SceneObject& eye = part("CenterEyeAnchor");
     Vector3 seen = eye.position();
     headset.losePose();
     run(0.1);
     EXPECT_LT(distance(eye.position(), seen), 0.001f);
-    EXPECT_TRUE(world.input->HMDActive) << "it is still worn";
+    EXPECT_TRUE(world.input->HMDActive) << "the headset is still worn";
     input.disconnect(headset);
     run(1);
     EXPECT_LT(distance(eye.position(), seen), 0.001f);
 
-    // Somebody at the desk wants to go on without it.
+    // The player continues with the keyboard.
     input.report(Key::W, true);
     run(1);
     EXPECT_GT(eye.position().z, seen.z + 0.8f);
     EXPECT_NEAR(eye.position().x, seen.x, 0.01f);
     EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
     input.report(Key::W, false);
-    wake(InputDevice::Head, {0, 1.5f, 0});
+    connect(InputDevice::Head, {0, 1.5f, 0});
     EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
 }
 
-TEST_F(Devices, AHandThatIsNotSeenForAMomentKeepsWhatItHolds) {
-    wake(InputDevice::Head, {0, 1.6f, 0});
-    InputDevice& device = wake(InputDevice::RightHand, {0.2f, 1.2f, 0.4f});
+TEST_F(Devices, HandsKeepTheirItemThroughAShortLossOfTracking) {
+    connect(InputDevice::Head, {0, 1.6f, 0});
+    InputDevice& device = connect(InputDevice::RightHand, {0.2f, 1.2f, 0.4f});
     SceneObject& hand = part("RightControllerAnchor");
     Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
     run(0.5);
@@ -114,7 +115,7 @@ TEST_F(Devices, AHandThatIsNotSeenForAMomentKeepsWhatItHolds) {
     EXPECT_EQ(gripped, 1);
     EXPECT_EQ(released, 0);
     Ref<InputDevice> present = device;
-    for (int lost : {1, 10}) { // its radio drops out
+    for (int lost : {1, 10}) { // the connection drops out
         input.disconnect(*present);
         world.frames(lost, 1 / 72.0f);
         present = input.connect(InputDevice::RightHand, "device");
@@ -126,21 +127,21 @@ TEST_F(Devices, AHandThatIsNotSeenForAMomentKeepsWhatItHolds) {
         ASSERT_LT(distance(hand.toLocal(item.object().position()), held), 0.01f) << lost;
     }
     released = 0;
-    input.disconnect(*present); // unplugged: nobody grips
+    input.disconnect(*present); // unplugged, so the grip is open
     run(0.5);
     EXPECT_FALSE(grabber.HoldingItem());
     EXPECT_EQ(released, 1);
     EXPECT_LT(distance(hand.position(), place), 0.001f);
 }
 
-TEST_F(Devices, ARigThatIsReplacedWithinAFrameWorksOn) {
+TEST_F(Devices, RigsWorkAfterReplacingAnotherInTheSameFrame) {
     for (bool isNewFirst : {false, true}) {
-        Ref<SceneObject> former = rig;
-        if (!isNewFirst) former->destroy();
+        Ref<SceneObject> previous = rig;
+        if (!isNewFirst) previous->destroy();
         rig = content().load<Template>("player/rig")->instantiate(world);
-        if (isNewFirst) former->destroy();
+        if (isNewFirst) previous->destroy();
         run(0.5);
-        ASSERT_TRUE(rig && !former);
+        ASSERT_TRUE(rig && !previous);
         EXPECT_EQ(&InputBridge::Instance().object(), rig);
         EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
         Vector3 start = rig->position();
@@ -152,14 +153,14 @@ TEST_F(Devices, ARigThatIsReplacedWithinAFrameWorksOn) {
     }
 }
 
-TEST_F(Devices, PhoneControlsAndPanelsThatAreReplacedWithinAFrameWorkOn) {
+TEST_F(Devices, PhoneControlsAndPanelsWorkAfterBeingReplacedInTheSameFrame) {
     auto replace = [&](const char* address, Ref<SceneObject>& present, bool isNewFirst) {
-        Ref<SceneObject> former = present;
-        if (!isNewFirst) former->destroy();
+        Ref<SceneObject> previous = present;
+        if (!isNewFirst) previous->destroy();
         present = content().load<Template>(address)->instantiate(world);
-        if (isNewFirst) former->destroy();
+        if (isNewFirst) previous->destroy();
         run(0.3);
-        EXPECT_TRUE(present && !former) << address;
+        EXPECT_TRUE(present && !previous) << address;
     };
     Ref<SceneObject> phone = content().load<Template>("player/fingers")->instantiate(world);
     Ref<SceneObject> panels = VRUISystem::Instance().object();
@@ -174,12 +175,12 @@ TEST_F(Devices, PhoneControlsAndPanelsThatAreReplacedWithinAFrameWorkOn) {
         EXPECT_EQ(&system.object(), panels);
         EXPECT_EQ(&(*EventSystem::current)->object(), panels);
         ASSERT_TRUE(system.EventData() && system.CameraCaster()) << isNewFirst;
-        EXPECT_TRUE(system.CameraCaster()->object().isBelow(*rig)) << "it looks along a hand";
-        EXPECT_EQ(rig->allInChildren<Camera>(true).size(), 2u) << "and the former one is gone";
+        EXPECT_TRUE(system.CameraCaster()->object().isBelow(*rig)) << "the camera for pointing is below the rig";
+        EXPECT_EQ(rig->allInChildren<Camera>(true).size(), 2u) << "the previous pointer camera is gone";
     }
 }
 
-TEST_F(Devices, ARigThatIsSwitchedOffOnTheWayComesBackWithAClearView) {
+TEST_F(Devices, RigsDisabledDuringAFadeReturnWithAClearView) {
     ScreenFader& fader = *rig->inChildren<ScreenFader>();
     PlayerTeleport& teleport = *rig->inChildren<PlayerTeleport>(true);
     auto darkness = [&] {
@@ -192,9 +193,9 @@ TEST_F(Devices, ARigThatIsSwitchedOffOnTheWayComesBackWithAClearView) {
         std::function<void()> begin;
         double after;
     } cases[] = {
-        {"half a cover", [&] { fader.DoFadeIn(); }, 0.5 / usual},
-        {"a cover that clears by itself", [&] { fader.bAutoFadeToWhite = true, fader.DoFadeIn(); }, 1 / usual + 0.02},
-        {"a teleport that waits",
+        {"a half-finished fade", [&] { fader.DoFadeIn(); }, 0.5 / usual},
+        {"a fade that clears by itself", [&] { fader.bAutoFadeToWhite = true, fader.DoFadeIn(); }, 1 / usual + 0.02},
+        {"a teleport that waits for its fade",
          [&] {
              teleport.BeforeTeleportFade(), teleport.TeleportPlayer({1, 0, 1}, noRotation);
          },
@@ -212,7 +213,7 @@ TEST_F(Devices, ARigThatIsSwitchedOffOnTheWayComesBackWithAClearView) {
     EXPECT_EQ(fader.FadeInSpeed, usual);
 }
 
-TEST_F(Devices, ALiftThatIsHiddenLeavesThePlayerStanding) {
+TEST_F(Devices, PlayersStayActiveWhenTheirLiftIsHidden) {
     rig->setPosition({0, 0.62f, 0});
     SceneObject& lift = world.box("Lift", {0, 0.5f, 0}, {2, 0.2f, 2}, 1);
     lift.get<Body>()->setKinematic(true);
@@ -226,10 +227,10 @@ TEST_F(Devices, ALiftThatIsHiddenLeavesThePlayerStanding) {
     lift.setActive(true);
     rig->setPosition({0, 0.62f, 0});
     run(0.5);
-    EXPECT_EQ(rig->parent(), &lift) << "it carries again";
+    EXPECT_EQ(rig->parent(), &lift) << "the lift carries the player again";
 }
 
-TEST_F(Devices, NeitherAPauseNorATeleportIsAThrow) {
+TEST_F(Devices, PausesAndTeleportsCauseNoThrowingSpeed) {
     SceneObject& hand = world.create("Hand");
     auto& speed = hand.add<VelocityTracker>();
     run(0.1);
@@ -249,10 +250,10 @@ TEST_F(Devices, NeitherAPauseNorATeleportIsAThrow) {
     hand.setPosition({0, 0, 3});
     PlayerMovement::afterTeleport->raise();
     world.frame(1 / 72.0f);
-    EXPECT_LT(speed.GetSpeedValue(), 0.01f) << "nor is a teleport";
+    EXPECT_LT(speed.GetSpeedValue(), 0.01f) << "a teleport is no throw";
 }
 
-TEST_F(Devices, PosesThatAreToldAreShown) {
+TEST_F(Devices, RemotePlayersShowReceivedPoses) {
     SceneObject& friends = world.create("Friend");
     world.create("CameraRig", &friends);
     SceneObject& hand = world.create("LeftControllerAnchor", &friends);
@@ -265,8 +266,8 @@ TEST_F(Devices, PosesThatAreToldAreShown) {
     EXPECT_NEAR(hand.localEulerAngles().y, 90, 0.01f);
 }
 
-TEST_F(Devices, WhoTypesDoesNotWalkAndWhoJumpsPressesNothing) {
-    VRUISystem::Instance().object().destroyNow(); // made for want of the game's own
+TEST_F(Devices, TypingDoesNotWalkAndJumpingDoesNotPressButtons) {
+    VRUISystem::Instance().object().destroyNow(); // created automatically when the scene has none
     content().load<Template>("ui/event_system")->instantiate(world);
     setScreenSize(800, 600);
     SceneObject& screen = world.create("Canvas");
@@ -289,7 +290,7 @@ TEST_F(Devices, WhoTypesDoesNotWalkAndWhoJumpsPressesNothing) {
         input.report(MouseButton::Left, false);
         run(0.1);
     };
-    auto strike = [&](Key key, double seconds) {
+    auto pressKey = [&](Key key, double seconds) {
         input.report(key, true);
         run(seconds);
         input.report(key, false);
@@ -297,18 +298,18 @@ TEST_F(Devices, WhoTypesDoesNotWalkAndWhoJumpsPressesNothing) {
     };
     click({300, 300});
     EXPECT_EQ(clicks, 1);
-    strike(Key::Space, 0.1);
+    pressKey(Key::Space, 0.1);
     EXPECT_EQ(clicks, 1);
     run(1);
     click({500, 300});
     ASSERT_TRUE(field.isFocused());
-    Vector3 stands = rig->position();
+    Vector3 before = rig->position();
     input.type("w");
-    strike(Key::W, 0.5);
-    EXPECT_LT(distance(rig->position(), stands), 0.001f);
+    pressKey(Key::W, 0.5);
+    EXPECT_LT(distance(rig->position(), before), 0.001f);
     EXPECT_EQ(field.text(), "w");
-    strike(Key::Enter, 0.1);
+    pressKey(Key::Enter, 0.1);
     EXPECT_FALSE(field.isFocused());
-    strike(Key::W, 0.5);
-    EXPECT_GT(distance(rig->position(), stands), 0.3f);
+    pressKey(Key::W, 0.5);
+    EXPECT_GT(distance(rig->position(), before), 0.3f);
 }

@@ -10,7 +10,7 @@
 using namespace engine;
 using namespace Hestan;
 
-// A player with a palm that others may touch.
+// A player with a palm that reports touches of other players.
 struct Palm {
     Palm(World& world, int id, bool isLocal, const Vector3& at, int layer)
         : body(world.create("Player")), palm(world.create("Palm", &body)) {
@@ -30,32 +30,32 @@ struct Palm {
     Ref<GestureInteractionMono> gesture;
 };
 
-TEST(Hands, APalmThatTouchesAnotherPlayersTellsWhoseItIs) {
+TEST(Hands, PalmsReportWhichPlayerTheyTouch) {
     TestWorld world;
     int layer = Layers::number("Interaction");
     Palm mine(world, 1, true, {0, 1, 0}, layer), myOther(world, 1, true, {0, 1, 0.05f}, layer);
     Palm friends(world, 2, false, {0, 1, 2}, layer), stranger(world, 3, false, {0, 1, 0.05f}, 0);
     friends.gesture->gestureInteractionType = GestureInteractionType::LeftHandBack;
-    std::string heard;
-    auto hear = [&](const char* what) {
-        return [&heard, what](int type, PlayerInfo* who) {
-            heard += format("{0} {1} of {2};", what, type, who->playerId);
+    std::string events;
+    auto recordAs = [&](const char* what) {
+        return [&events, what](int type, PlayerInfo* who) {
+            events += format("{0} {1} of {2};", what, type, who->playerId);
         };
     };
-    mine.gesture->InitCallBack(hear("touch"), hear("leave"));
-    friends.gesture->InitCallBack(hear("never"), hear("never"));
+    mine.gesture->InitCallBack(recordAs("touch"), recordAs("leave"));
+    friends.gesture->InitCallBack(recordAs("never"), recordAs("never"));
     world.run(0.2);
-    EXPECT_EQ(heard, ""); // neither one's own hand nor something on another layer
+    EXPECT_EQ(events, ""); // ignores the player's other hand and palms on other layers
     friends.palm.setPosition({0, 1, 0.1f});
     world.run(0.1);
     friends.palm.setPosition({0, 1, 2});
     world.run(0.1);
-    EXPECT_EQ(heard, "touch 4 of 2;leave 4 of 2;");
+    EXPECT_EQ(events, "touch 4 of 2;leave 4 of 2;");
     mine.gesture->ReleaseCallBack();
     EXPECT_FALSE(mine.gesture->isEnabled());
 }
 
-// A rig whose controllers tell their name.
+// An input bridge whose controller name is set by the test.
 class NamedController : public InputBridge {
 public:
     static inline std::string controller;
@@ -63,7 +63,7 @@ public:
 };
 DESCRIBE(NamedController, Hestan::InputBridge) {}
 
-TEST(Hands, TheHandAndItsModelFollowTheControllersName) {
+TEST(Hands, OffsetAndModelDependOnTheControllersName) {
     struct {
         const char* name;
         Vector3 leftOffset;
@@ -86,7 +86,7 @@ TEST(Hands, TheHandAndItsModelFollowTheControllersName) {
         models.add<ControllerModelSelector>();
         world.frames(3);
         EXPECT_EQ(hand.localPosition(), Vector3(0));
-        hand.setActive(false); // while the controller sleeps
+        hand.setActive(false); // as while the controller is off
         hand.setActive(true);
         NamedController::controller = c.name;
         bridge.setDeviceProperties();
@@ -97,7 +97,7 @@ TEST(Hands, TheHandAndItsModelFollowTheControllersName) {
     }
 }
 
-TEST(Hands, ADeveloperOpensThePanelOfTheTrackedHands) {
+TEST(Hands, DebugPanelShowsTrackedHands) {
     TestWorld world;
     setScreenSize(800, 600);
     auto& hands = world.create("Hands").add<HandVisualizer>();
@@ -114,7 +114,7 @@ TEST(Hands, ADeveloperOpensThePanelOfTheTrackedHands) {
     EXPECT_EQ(row(0), "Toggle Debug");
     EXPECT_EQ(screen.items().size(), 1u);
     Input& input = world.part<Input>();
-    input.moveMouse({400, 590}); // its button
+    input.moveMouse({400, 590}); // the button of the panel
     input.report(MouseButton::Left, true);
     world.frames(1);
     input.report(MouseButton::Left, false);

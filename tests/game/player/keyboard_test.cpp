@@ -10,7 +10,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// A field and keys on a panel before the right hand's pointer; a unit is a centimetre.
+// An input field on a panel in front of the right hand's pointer. One panel unit is 1 cm.
 struct Keyboards : testing::Test {
     PlayWorld world;
     Ref<VRUISystem> ui = VRUISystem::Instance();
@@ -64,7 +64,7 @@ struct Keyboards : testing::Test {
 };
 }
 
-TEST_F(Keyboards, ButtonsTypeWhereTheCaretStands) {
+TEST_F(Keyboards, KeysTypeAtTheCaret) {
     SceneObject& board = element("Keyboard", {0, 0}, {200, 60}, &canvas.object());
     board.add<KeepsSelection>();
     auto& keyboard = board.add<VRKeyboard>();
@@ -84,7 +84,7 @@ TEST_F(Keyboards, ButtonsTypeWhereTheCaretStands) {
     press(field.object());
     ASSERT_TRUE(field.isFocused());
     press(*keys["a"]);
-    EXPECT_TRUE(field.isFocused()) << "a key takes no focus";
+    EXPECT_TRUE(field.isFocused()) << "keys don't take the focus";
     press(*keys["c"]);
     EXPECT_EQ(field.text(), "ac");
     field.setCaretPosition(1);
@@ -107,10 +107,10 @@ TEST_F(Keyboards, ButtonsTypeWhereTheCaretStands) {
     press(password.object());
     press(*keys["c"]);
     EXPECT_EQ(password.text(), "c");
-    EXPECT_EQ(field.text(), "aAb c") << "a password went into the name";
+    EXPECT_EQ(field.text(), "aAb c") << "the password was typed into the name";
 }
 
-TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
+TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
     SceneObject& board = element("Rich", {0, 0}, {250, 60}, &canvas.object());
     SceneObject& row = element("Row", {0, 0}, {250, 30}, &board);
     std::map<std::string, SceneObject*> keys;
@@ -128,7 +128,7 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     keyboard.OnInputEvent.add([&] { refused += "full "; });
     keyboard.OnInputEventTip2.add([&] { refused += "digits "; });
     world.frames(2);
-    auto type = [&](const std::string& name) { // as the panel's pointer events call it
+    auto type = [&](const std::string& name) { // calls the keyboard as the panel's pointer events do
         hand.lookAt(keys[name]->position());
         world.frames(1);
         keyboard.OnEnterKeyBorder();
@@ -141,7 +141,7 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     struct {
         const char* what;
         RichInputFieldType kind;
-        int most;
+        int limit;
         std::vector<std::string> keys;
         std::string text, refused;
     } cases[] = {
@@ -149,13 +149,13 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
         {"a full name", common, 2, {"a", "a", "a", "7"}, "aa", "full full "},
         {"digits", num, 2, {"a", "7", "caps", "7", "a", "7"}, "77", "digits digits digits full "},
         {"caps", account, 0, {"caps", "a", "caps", "a"}, "Aa", ""},
-        {"taken back", password, 0, {"del", "a", "7", "del", "del", "del", "7"}, "7", ""},
+        {"deleted", password, 0, {"del", "a", "7", "del", "del", "del", "7"}, "7", ""},
     };
     for (auto& c : cases) {
         field.setText("");
         refused.clear();
         keyboard.inputFieldType = c.kind;
-        keyboard.num = c.most;
+        keyboard.num = c.limit;
         for (auto& key : c.keys) type(key);
         EXPECT_EQ(field.text(), c.text) << c.what;
         EXPECT_EQ(refused, c.refused) << c.what;
@@ -171,11 +171,11 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     EXPECT_EQ(field.caretPosition(), 1);
     type("7");
     EXPECT_EQ(field.text(), "a7a");
-    keyboard.MoveCaretUp(INT32_MAX); // a script's way to the end
+    keyboard.MoveCaretUp(INT32_MAX); // scripts use it to move to the end
     world.frames(1);
     EXPECT_EQ(field.caretPosition(), 3);
 
-    // A key that closes the keyboard while it is held can be pressed again afterwards.
+    // The keyboard is closed while a key is held. The key can be pressed again afterwards.
     keyboard.OnEnterKeyBorder();
     keyboard.OnPressDownKeyBorder();
     board.setActive(false);
@@ -184,7 +184,7 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     type("7");
     EXPECT_EQ(textLength(field.text()), 5u);
 
-    // A code has a box for each character.
+    // A code field has a box for each character.
     InputField& pin = makeField("Code", {0, 50});
     SceneObject& list = element("stylelist", {0, 0}, {100, 20}, &pin.object());
     std::vector<Label*> boxes;
@@ -205,7 +205,7 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     EXPECT_EQ(pin.text(), "7a77");
 }
 
-TEST_F(Keyboards, TheMousePressesWhatItIsOnWhereverTheHandPoints) {
+TEST_F(Keyboards, MousePressesKeysWhereverTheHandPoints) {
     setScreenSize(800, 600);
     Camera& eyes = world.create("Eyes").add<Camera>();
     eyes.object().setTag("MainCamera");
@@ -237,15 +237,15 @@ TEST_F(Keyboards, TheMousePressesWhatItIsOnWhereverTheHandPoints) {
     std::string chosen;
     panel.OnPress.add([&](std::string key) { chosen += key; });
 
-    auto wire = [](auto& keys) { // as content does
+    auto connect = [](auto& keys) { // as content does
         using Keys = std::remove_reference_t<decltype(keys)>;
         auto& events = keys.object().template add<PointerEvents>();
         events.OnPointerEnterEvent.add(keys, &Keys::OnEnterKeyBorder);
         events.OnPointerDownEvent.add(keys, &Keys::OnPressDownKeyBorder);
         events.OnPointerUpEvent.add(keys, [&keys](PointerEvent*) { keys.OnPressUpKeyBorder(); });
     };
-    wire(keyboard);
-    wire(panel);
+    connect(keyboard);
+    connect(panel);
     world.frames(2);
 
     auto click = [&](SceneObject& on) {
@@ -262,7 +262,7 @@ TEST_F(Keyboards, TheMousePressesWhatItIsOnWhereverTheHandPoints) {
     click(caps);
     click(a);
     EXPECT_EQ(field.text(), "aA");
-    EXPECT_EQ(sign.text(), "⇧") << "a key without capitals has got another caption";
+    EXPECT_EQ(sign.text(), "⇧") << "caps must not change the caption of keys without capitals";
     hand.lookAt(romania.position());
     click(ireland);
     press(romania);

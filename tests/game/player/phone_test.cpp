@@ -12,7 +12,7 @@ using namespace engine;
 using Palmvane::Interaction::CenterRaycastInteraction;
 using Palmvane::UI::VirtualJoystick;
 
-// A stick of 200 pixels whose middle lies at (150, 150) on a phone's screen.
+// A virtual stick of 200 pixels, centred at (150, 150) on a phone's screen.
 struct JoystickTest : testing::Test {
     JoystickTest() {
         setScreenSize(800, 600);
@@ -22,7 +22,7 @@ struct JoystickTest : testing::Test {
         screen.add<GraphicRaycaster>();
         auto& place = base.getOrAdd<engine::Rectangle>();
         place.setAnchors({0, 0}, {0, 0});
-        place.setPivot({0, 0}); // whatever the pivot, the middle is the middle
+        place.setPivot({0, 0}); // the pivot must not matter
         place.setSizeDelta({200, 200});
         place.setAnchoredPosition({50, 50});
         base.add<Image>();
@@ -43,13 +43,13 @@ struct JoystickTest : testing::Test {
     int releases = 0;
 };
 
-TEST_F(JoystickTest, OneFingerWalksForAsLongAsItIsHeld) {
+TEST_F(JoystickTest, FollowsItsFirstFingerUntilThatIsLifted) {
     touch(1, TouchPhase::Began, {150, 150});
     EXPECT_TRUE(stick->IsDragging());
     EXPECT_LT(length(stick->Value()), 0.01f);
     touch(1, TouchPhase::Moved, {190, 150});
     EXPECT_NEAR(stick->Value().x, 0.5f, 1e-3);
-    touch(1, TouchPhase::Moved, {150, 450}); // far beyond its edge
+    touch(1, TouchPhase::Moved, {150, 450}); // far beyond the stick's edge
     EXPECT_NEAR(stick->Value().y, 1, 1e-3);
     EXPECT_NEAR(stick->handle->anchoredPosition().y, 80, 1e-2);
     touch(2, TouchPhase::Began, {100, 150});
@@ -66,7 +66,7 @@ TEST_F(JoystickTest, OneFingerWalksForAsLongAsItIsHeld) {
     EXPECT_NEAR(stick->handle->anchoredPosition().y, 0, 0.2f);
 }
 
-TEST_F(JoystickTest, NobodyWalksOnOnceTheFingerOrTheStickIsGone) {
+TEST_F(JoystickTest, StopsWhenTheReleaseIsMissedOrTheStickIsHidden) {
     auto press = make<PointerEvent>(); // a press whose release never comes
     press->pointerId = 7;
     press->position = {200, 150};
@@ -96,22 +96,22 @@ struct CenterRaycastTest : testing::Test {
         far.setLayer(8);
         near.setLayer(8);
         center.interactLayerMask = center.ragdollLayerMask = 1u << 8;
-        center.OnCenterHit.add([this](SceneObject* o, const Hit&) { heard += "+" + o->name(); });
+        center.OnCenterHit.add([this](SceneObject* o, const Hit&) { events += "+" + o->name(); });
         center.OnCenterMiss.add(
-            [this](SceneObject* o) { heard += (center.LastHitObject() == o ? "-" : "?") + o->name(); });
+            [this](SceneObject* o) { events += (center.LastHitObject() == o ? "-" : "?") + o->name(); });
     }
     TestWorld world;
     SceneObject& eye = world.create("Eye");
     SceneObject& far = world.create("far");
     SceneObject& near = world.create("near");
     CenterRaycastInteraction& center = world.create("Center").add<CenterRaycastInteraction>();
-    std::string heard;
+    std::string events;
 };
 
-TEST_F(CenterRaycastTest, AScriptPicksWhatAPhonePlayerAimsAt) {
+TEST_F(CenterRaycastTest, ScriptsChooseTheTargetAmongTheHits) {
     Vm vm;
     world.frames(2);
-    EXPECT_FALSE(center.LastHitObject()); // nobody asked
+    EXPECT_FALSE(center.LastHitObject()); // no script has chosen one
     vm.run(R"(
         wanted = "far"
         local center = Palmvane.Interaction.CenterRaycastInteraction.Instance
@@ -127,11 +127,11 @@ TEST_F(CenterRaycastTest, AScriptPicksWhatAPhonePlayerAimsAt) {
            "test");
     world.frames(1);
     EXPECT_EQ(center.LastHitObject(), &far);
-    EXPECT_EQ(*Hestan::ScreenCentre::lastHitObject, &far); // what hands take from afar
+    EXPECT_EQ(*Hestan::ScreenCentre::lastHitObject, &far); // the target of remote grabs
     EXPECT_EQ(center.RagdollHitObject.size(), 2u);
     vm.run("wanted = 'near'", "test");
     world.frames(2);
-    EXPECT_EQ(heard, "+far-far+near");
+    EXPECT_EQ(events, "+far-far+near");
     center.SetAssistantLayerMask(8);
     world.frames(1);
     EXPECT_NEAR(center.GetAssistantHitPoint(&near)->z, 2.8f, 1e-3);
@@ -140,6 +140,6 @@ TEST_F(CenterRaycastTest, AScriptPicksWhatAPhonePlayerAimsAt) {
     world.frames(1);
     EXPECT_FALSE(center.GetAssistantHitPoint(&near));
     EXPECT_FALSE(center.LastHitObject());
-    EXPECT_EQ(heard, "+far-far+near-near");
-    for (auto& hit : center.raycastHits) EXPECT_FALSE(hit); // nothing stale for the scripts to pick
+    EXPECT_EQ(events, "+far-far+near-near");
+    for (auto& hit : center.raycastHits) EXPECT_FALSE(hit); // scripts must not see stale hits
 }

@@ -15,7 +15,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// A player on a floor, whose sticks the test holds.
+// A player on a floor. The test sets the thumbsticks.
 struct Rig : testing::Test {
     Rig() {
         world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
@@ -50,7 +50,7 @@ struct Rig : testing::Test {
 };
 }
 
-TEST_F(Rig, WalksAsFastAsItSaysAndStopsAtWalls) {
+TEST_F(Rig, WalksAtItsSpeedAndStopsAtWalls) {
     for (float length : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
         frame = length;
         click = false;
@@ -68,11 +68,11 @@ TEST_F(Rig, WalksAsFastAsItSaysAndStopsAtWalls) {
             world.frame(length);
             ASSERT_LT(place().z - last, 1.25f * length + 0.001f);
             ASSERT_LT(place().z, 5.95f - 0.16f + 0.001f);
-            ASSERT_NEAR(place().y, 0, 0.03f) << "neither sinks nor climbs";
+            ASSERT_NEAR(place().y, 0, 0.03f) << "neither sinks into the floor nor climbs the wall";
             last = place().z;
         }
         left = Vector2(0);
-        EXPECT_NEAR(last, 5.79f, 0.01f) << "it slides along, close to the wall";
+        EXPECT_NEAR(last, 5.79f, 0.01f) << "slides along the wall";
         wall.destroyNow();
     }
 }
@@ -83,8 +83,8 @@ TEST_F(Rig, ClimbsAStepJumpsAndFalls) {
     EXPECT_NEAR(place().y, 0.08f, 0.03f);
     float top = 0;
     part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
-    int asked = 0;
-    InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = asked++ == 0; });
+    int frames = 0;
+    InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = frames++ == 0; });
     for (int i = 0; i < 100; ++i) {
         world.frame(frame);
         top = std::max(top, place().y - 0.08f);
@@ -95,7 +95,7 @@ TEST_F(Rig, ClimbsAStepJumpsAndFalls) {
     EXPECT_NEAR(place().y, 0, 0.03f);
 }
 
-TEST_F(Rig, KeepsToASlopeInsteadOfHoppingDown) {
+TEST_F(Rig, StaysOnTheGroundWhenWalkingDownASlope) {
     SceneObject& ramp = world.box("Ramp", {0, 0, 5}, {4, 0.2f, 8});
     ramp.setEulerAngles({20, 0, 0});
     for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
@@ -108,21 +108,21 @@ TEST_F(Rig, KeepsToASlopeInsteadOfHoppingDown) {
             ASSERT_TRUE(part<CharacterCapsule>().isGrounded()) << length << " after " << t;
         }
         left = Vector2(0);
-        Vector3 stands = place();
-        EXPECT_NEAR(ramp.toLocal(stands).y, 0.1f, 0.01f);
+        Vector3 before = place();
+        EXPECT_NEAR(ramp.toLocal(before).y, 0.1f, 0.01f);
         world.run(1, frame);
-        EXPECT_LT(distance(place(), stands), 0.001f);
+        EXPECT_LT(distance(place(), before), 0.001f);
     }
 }
 
-TEST_F(Rig, CrouchesBelowATableAndBumpsItsHeadWhenItJumps) {
+TEST_F(Rig, FitsBelowATableOnlyWhenCrouchingAndStopsJumpsAtTheCeiling) {
     SceneObject& table = world.box("Table", {0, 1.05f, 0}, {2, 0.1f, 2});
     float& height = part<HestanPlayerController>().ElevateCameraHeight;
     height = 0.8f;
     world.part<Input>().hasKeyboard = true;
     world.part<Input>().report(Key::PageUp, true);
     world.run(1, frame);
-    EXPECT_LT(height, 1) << "keys do not lift the eyes through it";
+    EXPECT_LT(height, 1) << "keys must not lift the eyes through the table";
     table.setPosition({0, 1.05f, 2});
     world.run(1, frame);
     EXPECT_GT(height, 1.5f);
@@ -132,13 +132,13 @@ TEST_F(Rig, CrouchesBelowATableAndBumpsItsHeadWhenItJumps) {
     walk({0, 1}, 1.6);
     EXPECT_NEAR(place().z, 2, 0.1f);
     Vector3 below = place();
-    wearHeadset(1.7f); // the real head goes through, but the body is thrown nowhere
+    wearHeadset(1.7f); // the real head passes through the table, but the body stays
     EXPECT_LT(distance(place(), below), 0.001f);
     walk({0, 1}, 1.6);
     EXPECT_NEAR(place().z, 4, 0.1f);
     walk({0, 1}, 0.5);
     walk({0, -1}, 3);
-    EXPECT_GT(place().z, 3.1f) << "upright it does not fit below";
+    EXPECT_GT(place().z, 3.1f) << "too tall to fit below the table";
     table.setPosition({0, 2.03f, 4});
     part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
     int frames = 0;
@@ -147,7 +147,7 @@ TEST_F(Rig, CrouchesBelowATableAndBumpsItsHeadWhenItJumps) {
     EXPECT_TRUE(world.runUntil([&] { return place().y < 0; }, 0.35, frame)) << "the ceiling ends the jump";
 }
 
-TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
+TEST_F(Rig, MovesHandsAndHeldItemsAlong) {
     wearHeadset(1.7f);
     world.part<Input>().connect(InputDevice::LeftHand, "left").set(Pose{{-0.2f, 1.2f, 0.4f}});
     world.run(0.5, frame);
@@ -159,7 +159,7 @@ TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
     ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
     world.run(0.5, frame);
     Vector3 held = target.toLocal(item.object().position());
-    auto stays = [&](const char* during, double seconds) {
+    auto expectInPlace = [&](const char* during, double seconds) {
         for (double t = 0; t < seconds; t += frame) {
             world.frame(frame);
             ASSERT_LT(distance(hand.object().position(), target.position()), 0.003f) << during << ' ' << 1 / frame;
@@ -169,23 +169,23 @@ TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
     for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
         frame = length;
         left = {0, 1};
-        stays("a walk", 0.5);
+        expectInPlace("a walk", 0.5);
         left = {0, 0};
         right = {1, 0};
         part<PlayerRotation>().RotationType = RotationMechanic::Snap;
-        stays("a snap turn", 0.2);
+        expectInPlace("a snap turn", 0.2);
         part<PlayerRotation>().RotationType = RotationMechanic::Smooth;
-        stays("a steady turn", 0.5);
+        expectInPlace("a steady turn", 0.5);
         right = {0, 0};
         part<PlayerTeleport>().TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
-        stays("a teleport", 0.5);
+        expectInPlace("a teleport", 0.5);
         EXPECT_NEAR(place().x, 3, 0.01f);
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
-        stays("a teleport", 0.5);
+        expectInPlace("a teleport", 0.5);
     }
     EXPECT_TRUE(grabber.HoldingItem());
 
-    // Aimed past the item in the hand, facing where the stick points.
+    // The teleport arc ignores the held item, and the stick sets the new direction.
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     item.object().get<BoxCollider>()->setSize(Vector3(0.3f));
     part<PlayerTeleport>().TeleportBeginTransform->setLocalPose({0, 0, -0.3f}, euler(35, 0, 0));
@@ -195,7 +195,7 @@ TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
     EXPECT_NEAR(body->eulerAngles().y, 90, 1);
 }
 
-TEST_F(Rig, TeleportsPastItsOwnFingers) {
+TEST_F(Rig, TeleportArcIgnoresThePlayersHands) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     body->descendant("TrackingSpace")->setLocalEulerAngles({35, 0, 0}); // the hands point where the player looks
     world.run(0.5, frame);
@@ -204,7 +204,7 @@ TEST_F(Rig, TeleportsPastItsOwnFingers) {
     EXPECT_GT(place().z, 1);
 }
 
-TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
+TEST_F(Rig, BodyFollowsTheHeadWithoutMovingTheView) {
     SceneObject& eye = *body->descendant("CenterEyeAnchor");
     eye.setLocalPosition(eye.localPosition() + Vector3(0.3f, 0, 0));
     Vector3 seen = eye.position();
@@ -217,7 +217,7 @@ TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
     EXPECT_NEAR(place().x, 0.75f - 0.16f, 0.01f);
 }
 
-TEST_F(Rig, ADoorstepInThePlayersRoomLeavesItsHeight) {
+TEST_F(Rig, StepsLiftThePlayerOnlyTemporarily) {
     world.box("Step", {0, 0.05f, 1}, {2, 0.1f, 0.5f});
     wearHeadset(1.6f);
     InputDevice& headset = *world.part<Input>().device(InputDevice::Head);
@@ -251,14 +251,14 @@ TEST_F(Rig, RidesOnAPlatform) {
         EXPECT_NEAR(place().z, 3, 0.1f) << int(method);
         walk({1, 0}, 1.5);
         world.run(0.5, frame);
-        EXPECT_NEAR(place().y, 0, 0.03f) << "it walks off and falls to the floor";
+        EXPECT_NEAR(place().y, 0, 0.03f) << "walks off the platform and falls to the floor";
         EXPECT_FALSE(body->parent());
         platform.destroyNow();
         goal.destroyNow();
     }
 }
 
-TEST_F(Rig, StaysOnALiftAndOutlivesIt) {
+TEST_F(Rig, StaysOnALiftAndSurvivesItsDestruction) {
     for (auto method : {MovingPlatformMethod::PositionDifference, MovingPlatformMethod::ParentToPlatform})
         for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
             frame = length;
@@ -303,20 +303,20 @@ TEST_F(Rig, TurnsOnceForEachPushOfTheStick) {
     EXPECT_NEAR(deltaAngle(start, body->eulerAngles().y), -40, 1);
 }
 
-TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
+TEST_F(Rig, TeleportsOnlyToValidTargets) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, true);
     EXPECT_FALSE(part<SmoothLocomotion>().isEnabled());
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.SimulationVelocity = 500; // nearly straight
     SceneObject& aim = *teleport.TeleportBeginTransform;
-    std::string heard;
-    PlayerTeleport::OnBeforeTeleportFade->add([&] { heard += "fade "; });
-    PlayerMovement::beforeTeleport->add([&] { heard += "before "; });
-    PlayerMovement::afterTeleport->add([&] { heard += "after "; });
+    std::string events;
+    PlayerTeleport::OnBeforeTeleportFade->add([&] { events += "fade "; });
+    PlayerMovement::beforeTeleport->add([&] { events += "before "; });
+    PlayerMovement::afterTeleport->add([&] { events += "after "; });
 
     SceneObject& target = world.box("Target", {0, 0.1f, 2}, {1, 0.2f, 1});
     auto aimAndGo = [&] {
-        heard.clear();
+        events.clear();
         body->setPosition({0, 0, 0});
         body->setEulerAngles({0, 0, 0});
         world.frames(3, frame);
@@ -328,13 +328,13 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
         return length(Vector3(place().x, 0, place().z)) > 0.5f;
     };
     EXPECT_TRUE(aimAndGo());
-    EXPECT_EQ(heard, "fade before after ");
+    EXPECT_EQ(events, "fade before after ");
     EXPECT_NEAR(place().z, 2, 0.45f);
     EXPECT_NEAR(place().y, 0.2f, 0.03f);
 
     target.add<InvalidTeleportArea>();
     EXPECT_FALSE(aimAndGo());
-    EXPECT_EQ(heard, "");
+    EXPECT_EQ(events, "");
     SceneObject::destroyNow(*target.get<InvalidTeleportArea>());
     target.setEulerAngles({-61, 0, 0});
     EXPECT_FALSE(aimAndGo());
@@ -351,24 +351,24 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     EXPECT_NEAR(body->eulerAngles().y, 90, 0.5f);
     teleport.TeleportPlayer({1, 0, 1}, noRotation);
     world.run(0.5, frame);
-    EXPECT_EQ(arrivals, 1) << "another place is not that spot";
+    EXPECT_EQ(arrivals, 1) << "a teleport elsewhere doesn't count";
     EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
 }
 
-TEST(Locomotion, BeginsAsThePlayerHasChosen) {
-    for (auto [stored, way] : {std::pair(-1, LocomotionType::Teleport),
-                               {0, LocomotionType::Teleport},
-                               {5, LocomotionType::SmoothLocomotion}}) {
+TEST(Locomotion, StartsWithTheStoredType) {
+    for (auto [stored, type] : {std::pair(-1, LocomotionType::Teleport),
+                                {0, LocomotionType::Teleport},
+                                {5, LocomotionType::SmoothLocomotion}}) {
         TestWorld world;
         if (stored >= 0) world.settings->set("LocomotionSelection", int64_t(stored));
         auto& manager = world.create("Rig").add<LocomotionManager>();
         manager.LoadLocomotionFromPrefs = true;
         world.frames(1);
-        EXPECT_EQ(manager.SelectedLocomotion(), way) << stored;
+        EXPECT_EQ(manager.SelectedLocomotion(), type) << stored;
     }
 }
 
-TEST_F(Rig, StandsStillWhenItLeansAgainstTwoKnees) {
+TEST_F(Rig, StandsStillAgainstTwoKnees) {
     for (float x : {-0.12f, 0.13f}) {
         SceneObject& knee = world.create("Knee");
         knee.setPosition({x, 0.5f, 1});
@@ -383,11 +383,11 @@ TEST_F(Rig, StandsStillWhenItLeansAgainstTwoKnees) {
     }
 }
 
-TEST_F(Rig, LandsBesidePeopleNotInThem) {
+TEST_F(Rig, TeleportsBesidePeopleButNotIntoThem) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.SimulationVelocity = 500;                                        // nearly straight
-    SceneObject& person = world.box("Person", {5, 0.5f, 2}, {0.2f, 1, 0.2f}); // sits
+    SceneObject& person = world.box("Person", {5, 0.5f, 2}, {0.2f, 1, 0.2f}); // as tall as a seated patient
     person.setLayer(Layers::number("Ragdoll"));
     auto lands = [&](float beside) {
         body->setPose(Vector3(0), noRotation);
@@ -400,13 +400,13 @@ TEST_F(Rig, LandsBesidePeopleNotInThem) {
     };
     EXPECT_TRUE(lands(5));
     float where = place().z;
-    EXPECT_NEAR(where, 2.14f, 0.05f) << "else the person sits elsewhere";
+    EXPECT_NEAR(where, 2.14f, 0.05f) << "must land where the person is put next";
     EXPECT_FALSE(lands(0));
-    EXPECT_FALSE(lands(0.2f)) << "the arc passes by, the shoulders would not";
+    EXPECT_FALSE(lands(0.2f)) << "the arc passes the person, but the player's shoulders don't";
     EXPECT_TRUE(lands(0.4f));
 }
 
-TEST_F(Rig, StaysInTheRoomWhenAHandReachesThroughItsWall) {
+TEST_F(Rig, DoesNotTeleportWhenTheHandReachesThroughAWall) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.SimulationVelocity = 500; // nearly straight
@@ -421,8 +421,8 @@ TEST_F(Rig, StaysInTheRoomWhenAHandReachesThroughItsWall) {
     }
 }
 
-TEST_F(Rig, ThrowsTheArcAsFarInSlowTime) {
-    wearHeadset(1.7f); // without one the stick walks too
+TEST_F(Rig, TeleportArcIsAsLongInSlowMotion) {
+    wearHeadset(1.7f); // without a headset, the stick walks too
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.TeleportBeginTransform->setPose({0, 1.4f, 0.3f}, euler(10, 0, 0));
@@ -430,13 +430,13 @@ TEST_F(Rig, ThrowsTheArcAsFarInSlowTime) {
     world.frames(6, frame);
     Vector3 usual = teleport.TeleportMarker->position();
     EXPECT_GT(usual.z, 2);
-    world.clock.scale = 0.5f; // as a thing that slows time sets both
+    world.clock.scale = 0.5f; // like items that slow down time
     world.clock.step *= 0.5f;
     world.frames(6, frame);
     EXPECT_LT(distance(teleport.TeleportMarker->position(), usual), 0.02f);
 }
 
-TEST_F(Rig, AnActionAimsAnewOnlyFromThreeQuarters) {
+TEST_F(Rig, AimActionStartsAtThreeQuartersAndEndsAtAQuarter) {
     part<LocomotionManager>().ChangeLocomotionType(LocomotionType::Teleport);
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.ControlType = TeleportControls::None;
@@ -450,7 +450,7 @@ TEST_F(Rig, AnActionAimsAnewOnlyFromThreeQuarters) {
     }
 }
 
-TEST_F(Rig, ADoorSendsThePlayerElsewhere) {
+TEST_F(Rig, DoorsCanTeleportThePlayer) {
     SceneObject& door = world.box("Door", {0, 1, 1}, {1, 2, 0.2f});
     door.get<BoxCollider>()->setTrigger(true);
     SceneObject& goal = world.create("Goal");
@@ -461,10 +461,10 @@ TEST_F(Rig, ADoorSendsThePlayerElsewhere) {
     world.run(0.5, frame);
     EXPECT_LT(length(Vector3(place().x - 5, 0, place().z - 5)), 0.3f);
     EXPECT_NEAR(body->eulerAngles().y, 90, 0.5f);
-    EXPECT_EQ(part<ScreenFader>().FadeInSpeed, 10) << "scenes are covered as fast as before";
+    EXPECT_EQ(part<ScreenFader>().FadeInSpeed, 10) << "the door must restore the fade speed";
 }
 
-TEST_F(Rig, ScriptsReplaceWhatMovesThePlayer) {
+TEST_F(Rig, ScriptsCanReplaceMovementMethods) {
     Vm vm;
     vm.run(R"(calls = ""
         hotfix(Hestan.HestanPlayerController, "OnClimbingChange", function() calls = calls .. "climbing " end)
@@ -479,7 +479,7 @@ TEST_F(Rig, ScriptsReplaceWhatMovesThePlayer) {
     EXPECT_NEAR(place().x, 0, 0.01f);
 }
 
-TEST_F(Rig, WalksAndJumpsAsARigidBodyToo) {
+TEST_F(Rig, WalksAndJumpsAsARigidBody) {
     Json tree = Json::parse(files::readText(SOURCE_FOLDER "/content/player/rig.json"));
     Json parts = Json::array();
     for (Json& part : tree["components"]) {
@@ -502,44 +502,44 @@ TEST_F(Rig, WalksAndJumpsAsARigidBodyToo) {
         EXPECT_NEAR(place().z, 1.1f + 2.3f, 0.2f);
         float top = 0;
         part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
-        InputBridge::OnInputsUpdated->add([asked = 0]() mutable { InputBridge::Instance().AButton = asked++ < 3; });
+        InputBridge::OnInputsUpdated->add([frames = 0]() mutable { InputBridge::Instance().AButton = frames++ < 3; });
         for (float t = 0; t < 1.5f; t += length) {
             world.frame(length);
             top = std::max(top, place().y);
         }
-        EXPECT_NEAR(top, 0.4f, 0.1f) << "once, however long the button is held";
+        EXPECT_NEAR(top, 0.4f, 0.1f) << "jumps once, however long the button is held";
 
         InputDevice& headset = world.part<Input>().connect(InputDevice::Head, "headset");
         headset.set(Pose{{0, 1.7f, 0}, euler(0, 90, 0)});
         world.run(0.5, frame);
         Vector3 start = place();
         walk({0, 1}, 1);
-        EXPECT_NEAR(place().x - start.x, 1.1f, 0.15f) << "to where the head looks";
+        EXPECT_NEAR(place().x - start.x, 1.1f, 0.15f) << "walks where the head looks";
         world.run(0.5, frame);
         start = place();
         SceneObject& wall = world.box("Wall", start + Vector3(0.5f, 1, 0), {0.1f, 2, 4});
         headset.set(Pose{{0.9f, 1.7f, 0}, euler(0, 90, 0)});
         for (int i = 0; i < 30; ++i) {
             world.frame(length);
-            ASSERT_LT(place().x - start.x, 0.36f) << "the head may look into a wall, the body stays before it";
+            ASSERT_LT(place().x - start.x, 0.36f) << "the head may enter a wall, but the body stays in front of it";
         }
         wall.destroyNow();
         world.part<Input>().disconnect(headset);
     }
 }
 
-TEST_F(Rig, NeverLeavesItsBounds) {
+TEST_F(Rig, StaysWithinItsBounds) {
     SceneObject& area = world.create("Area");
     auto& bound = area.add<Plastrel_MonoBoxBound>();
     part<SmoothLocomotion>().BoxBound = bound;
     walk({0, 1}, 1);
-    EXPECT_NEAR(place().z, 1.25f, 0.05f) << "an unassigned bound is none";
+    EXPECT_NEAR(place().z, 1.25f, 0.05f) << "an unassigned bound has no effect";
     bound.BoxBound = make<BoxBound>(Vector3(0), Vector3(4));
     walk({0.5f, 1}, 3);
     EXPECT_NEAR(place().z, 2, 0.01f);
 }
 
-TEST_F(Rig, OnAPhoneFingersWalkLookAndGrip) {
+TEST_F(Rig, PhonePlayersWalkLookAndGripWithTheirFingers) {
     setScreenSize(1280, 720);
     Input& input = world.part<Input>();
     input.readsTouches = true;
@@ -557,7 +557,7 @@ TEST_F(Rig, OnAPhoneFingersWalkLookAndGrip) {
     input.report(1, TouchPhase::Moved, {180, 300});
     world.run(1, frame);
     EXPECT_NEAR(place().z, 1.25f, 0.1f);
-    input.report(2, TouchPhase::Began, {640, 500}); // the other thumb, meanwhile
+    input.report(2, TouchPhase::Began, {640, 500}); // the other thumb, while the first one still walks
     world.frames(2, frame);
     for (int i = 0; i < 20; ++i) {
         input.report(2, TouchPhase::Moved, {640 + i * 10, 500});

@@ -10,8 +10,8 @@ using Palmvane::MobileInputManager;
 using Palmvane::TouchInfo;
 
 namespace {
-// A phone's player with all that lies on the screen, whose fingers play recordings. It writes down what scripts hear,
-// and what goes on and on only once.
+// A phone's player with all on-screen controls. Plays recorded touches and records the raised events; those that are
+// raised continuously, such as drag, are recorded once.
 struct Strokes : testing::Test {
     Strokes() {
         world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
@@ -22,35 +22,35 @@ struct Strokes : testing::Test {
         world.part<Input>().hasKeyboard = world.part<Input>().hasMouse = false;
         world.run(0.3, 1 / 72.0f);
         using M = MobileInputManager;
-        M::OnTouchBegan->add([this](const TouchInfo& t) { hear("began", t.fingerId); });
-        M::OnTouchEnded->add([this](const TouchInfo& t) { hear("ended", t.fingerId); });
+        M::OnTouchBegan->add([this](const TouchInfo& t) { record("began", t.fingerId); });
+        M::OnTouchEnded->add([this](const TouchInfo& t) { record("ended", t.fingerId); });
         std::pair<Event<Vector2>*, const char*> placed[] = {
             {&*M::OnUITouch, "ui"},           {&*M::OnWorldTouch, "world"},      {&*M::OnSingleTap, "tap"},
             {&*M::OnLongPressStart, "press"}, {&*M::OnLongPressEnd, "pressEnd"}, {&*M::OnDragEnd, "dragEnd"}};
-        for (auto& [event, name] : placed) event->add([this, name = name](Vector2) { hear(name); });
-        M::OnDragStart->add([this](Vector2, Vector2) { hear("dragStart"); });
-        M::OnDrag->add([this](Vector2, Vector2) { hear("drag"); });
-        M::OnPinchStart->add([this](float, Vector2) { hear("pinchStart"); });
-        M::OnPinch->add([this](float, Vector2) { hear("pinch"); });
-        M::OnPinchEnd->add([this] { hear("pinchEnd"); });
-        M::OnMultiTouch->add([this](const std::vector<TouchInfo>& all) { hear("many", int(all.size())); });
+        for (auto& [event, name] : placed) event->add([this, name = name](Vector2) { record(name); });
+        M::OnDragStart->add([this](Vector2, Vector2) { record("dragStart"); });
+        M::OnDrag->add([this](Vector2, Vector2) { record("drag"); });
+        M::OnPinchStart->add([this](float, Vector2) { record("pinchStart"); });
+        M::OnPinch->add([this](float, Vector2) { record("pinch"); });
+        M::OnPinchEnd->add([this] { record("pinchEnd"); });
+        M::OnMultiTouch->add([this](const std::vector<TouchInfo>& all) { record("many", int(all.size())); });
     }
-    void hear(std::string what, int number = -1) {
+    void record(std::string what, int number = -1) {
         if (number >= 0) what += std::to_string(number);
-        bool goesOn = what == "drag" || what == "pinch" || what.starts_with("many");
-        if (!goesOn || std::find(heard.begin(), heard.end(), what) == heard.end()) heard.push_back(what);
+        bool isRepeated = what == "drag" || what == "pinch" || what.starts_with("many");
+        if (!isRepeated || std::find(events.begin(), events.end(), what) == events.end()) events.push_back(what);
     }
     struct Finger {
-        Vector2 from, to; // in shares of the screen
+        Vector2 from, to; // fractions of the screen size
     };
-    // All go down at once, move on in half a second, and come up after `held` seconds.
+    // All fingers go down together, move for half a second, and are lifted after `held` seconds. Returns the events.
     std::string play(const std::vector<Finger>& fingers, double held) {
-        heard.clear();
+        events.clear();
         std::string down, there;
         for (size_t i = 0; i < fingers.size(); ++i) {
-            auto at = [&](Vector2 share) {
-                return format("{0}\"{1}\": [{2}, {3}]", i ? ", " : "", i, share.x * screenSize().x,
-                              share.y * screenSize().y);
+            auto at = [&](Vector2 fraction) {
+                return format("{0}\"{1}\": [{2}, {3}]", i ? ", " : "", i, fraction.x * screenSize().x,
+                              fraction.y * screenSize().y);
             };
             down += at(fingers[i].from);
             there += at(fingers[i].to);
@@ -63,26 +63,26 @@ struct Strokes : testing::Test {
         world.run(held + 0.3, 1 / 72.0f);
         end();
         std::string all;
-        for (auto& one : heard) all += (all.empty() ? "" : " ") + one;
+        for (auto& one : events) all += (all.empty() ? "" : " ") + one;
         return all;
     }
     float yaw() const { return player->inChildren<Hestan::HestanPlayerController>()->object().eulerAngles().y; }
-    Vector2 middleOf(const char* control) { // in shares of the screen
+    Vector2 centreOf(const char* control) { // as a fraction of the screen size
         Vector3 place = phone->descendant(control)->position();
         return Vector2(place) / screenSize();
     }
 
     PlayWorld world;
     Ref<SceneObject> player, phone;
-    std::vector<std::string> heard;
+    std::vector<std::string> events;
 };
 }
 
-TEST_F(Strokes, GiveTheirEventsAndNoOthersOnEveryScreen) {
+TEST_F(Strokes, RaiseExactlyTheirEventsOnEveryScreen) {
     for (auto [width, height] : {std::pair(1080, 2340), {1920, 1080}}) {
         setScreenSize(width, height);
         world.frames(3);
-        const Vector2 sky{0.5f, 0.7f}, right{0.3f, 0}, walk = middleOf("Joystick"), grip = middleOf("RightHand");
+        const Vector2 sky{0.5f, 0.7f}, right{0.3f, 0}, walk = centreOf("Joystick"), grip = centreOf("RightHand");
         auto row = [&](size_t count, Vector2 by) {
             std::vector<Finger> fingers;
             for (size_t i = 0; i < count; ++i)
@@ -94,7 +94,7 @@ TEST_F(Strokes, GiveTheirEventsAndNoOthersOnEveryScreen) {
             std::vector<Finger> fingers;
             double held;
             bool turns;
-            std::string heard;
+            std::string events;
         } cases[] = {
             {"a tap", {{sky, sky}}, 0.1, false, "began0 world tap ended0"},
             {"a finger that stays", {{sky, sky}}, 0.8, false, "began0 world press pressEnd ended0"},
@@ -112,7 +112,7 @@ TEST_F(Strokes, GiveTheirEventsAndNoOthersOnEveryScreen) {
         };
         for (auto& c : cases) {
             float before = yaw();
-            EXPECT_EQ(play(c.fingers, c.held), c.heard) << c.what << " on " << width << 'x' << height;
+            EXPECT_EQ(play(c.fingers, c.held), c.events) << c.what << " on " << width << 'x' << height;
             EXPECT_EQ(std::abs(deltaAngle(before, yaw())) > 0.5f, c.turns)
                 << c.what << " on " << width << 'x' << height;
         }

@@ -43,21 +43,21 @@ struct VREmulatorTest : testing::Test {
     Ref<VREmulator> emulator;
 };
 
-TEST_F(VREmulatorTest, AKeyGripsOnceAndLetsGoOnce) {
-    std::string heard;
+TEST_F(VREmulatorTest, ButtonPressesAndReleasesTheGripOnce) {
+    std::string events;
     auto play = [&](int frames) {
-        heard.clear();
+        events.clear();
         for (int i = 0; i < frames; ++i) {
             world.frames(1);
-            heard += bridge.RightGripDown ? 'D' : bridge.RightGripUp ? 'U' : bridge.RightGrip > 0 ? '-' : '.';
+            events += bridge.RightGripDown ? 'D' : bridge.RightGripUp ? 'U' : bridge.RightGrip > 0 ? '-' : '.';
         }
-        return heard;
+        return events;
     };
     input.report(MouseButton::Left, true);
     EXPECT_EQ(play(3), "D--");
     input.report(MouseButton::Left, false);
     EXPECT_EQ(play(2), "U.");
-    // A controller that is really there is left alone.
+    // Doesn't override a real controller.
     InputDevice& hand = input.connect(InputDevice::RightHand, "right");
     hand.set(Pose{{0, 1, 0}});
     hand.set(Control::Grip, 0.5f);
@@ -65,7 +65,7 @@ TEST_F(VREmulatorTest, AKeyGripsOnceAndLetsGoOnce) {
     EXPECT_FLOAT_EQ(bridge.RightGrip, 0.5f);
 }
 
-TEST_F(VREmulatorTest, AClickOnAPanelIsNoGrip) {
+TEST_F(VREmulatorTest, ClicksOnPanelsDoNotGrip) {
     EventSystem::require();
     SceneObject& panel = world.create("Panel");
     panel.add<Canvas>().renderMode = CanvasMode::Overlay;
@@ -91,17 +91,17 @@ TEST_F(VREmulatorTest, AClickOnAPanelIsNoGrip) {
     EXPECT_TRUE(gripsAt({5, 5}));
 }
 
-TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
+TEST_F(VREmulatorTest, MouseLooksAroundFromEyeHeight) {
     world.frames(1);
     EXPECT_NEAR(eye.position().y, 1.8f, 1e-4);
     input.moveMouse({0, 0}, {50, 50});
     world.frames(1);
-    EXPECT_EQ(yaw(), 0); // only while it is held
+    EXPECT_EQ(yaw(), 0); // turns only while the right button is held
     input.report(MouseButton::Right, true);
     input.moveMouse({0, 0}, {100, 50});
     world.frames(1);
     EXPECT_NEAR(yaw(), 10, 1e-3);
-    EXPECT_GT(eye.forward().y, 0.05f); // away from the player is up
+    EXPECT_GT(eye.forward().y, 0.05f); // moving the mouse forward looks up
     EXPECT_TRUE(input.locksCursor && !input.showsCursor);
     input.moveMouse({0, 0}, {0, 5000});
     world.frames(1);
@@ -109,49 +109,49 @@ TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
     input.report(MouseButton::Right, false);
     input.report(Key::E, true);
     world.run(5);
-    EXPECT_NEAR(eye.position().y, 5, 1e-3); // the highest that it goes
+    EXPECT_NEAR(eye.position().y, 5, 1e-3); // the upper limit
     EXPECT_FALSE(input.locksCursor);
 
     InputDevice& headset = input.connect(InputDevice::Head, "headset");
     headset.set(Pose{{0, 1.6f, 0}});
     world.frames(2);
-    EXPECT_NEAR(eye.position().y, 1.6f, 1e-4); // the real head, and no tilted world
+    EXPECT_NEAR(eye.position().y, 1.6f, 1e-4); // the real head's height, and the tilt is gone
     EXPECT_NEAR(eye.up().y, 1, 1e-4);
     EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
 }
 
-TEST_F(VREmulatorTest, AGameControllersStickLooksUpAndDown) {
+TEST_F(VREmulatorTest, GamepadStickLooksUpAndDown) {
     InputDevice& pad = input.connect(InputDevice::GameController, "pad");
     world.frames(1);
     pad.set(Control::RightStick, Vector2(0, -1));
     world.run(0.5, 1 / 72.0f);
-    EXPECT_NEAR(pitch(), 45, 3); // down at a tray
+    EXPECT_NEAR(pitch(), 45, 3); // down, as at a tray
     input.disconnect(pad);
     world.run(0.5, 1 / 72.0f);
     EXPECT_NEAR(pitch(), 45, 3);
 }
 
-TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
+TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
     SceneObject &hand = *space.child("RightControllerAnchor"), &anchor = world.create("RightHandAnchor", &space);
     anchor.add<XRTrackedPoseDriver>().Device = TrackableXRDevice::RightController;
     hand.setParent(&anchor, false);
     world.frames(2);
     float height = eye.position().y;
     Vector3 before = hand.position() - eye.position();
-    for (bool takesOver : {false, false, true}) {
+    for (bool callsGoToDesk : {false, false, true}) {
         InputDevice &headset = input.connect(InputDevice::Head, "headset"),
                     &controller = input.connect(InputDevice::RightHand, "right");
         headset.set(Pose{{0.5f, 1.5f, 0}});
         controller.set(Pose{{0.3f, 1, 0.4f}});
         world.frames(3);
-        EXPECT_LT(distance(hand.position(), space.toWorld({0.3f, 1, 0.4f})), 1e-4f) << "beside the real hand";
+        EXPECT_LT(distance(hand.position(), space.toWorld({0.3f, 1, 0.4f})), 1e-4f) << "away from the controller";
         Vector3 seen = eye.position();
         input.disconnect(headset);
         input.disconnect(controller);
         world.frames(3);
-        EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "it may come back";
-        if (takesOver) emulator->goToDesk(); // from a recording, whose headset does not
-        else input.report(Key::H, true);     // the first key says so, too
+        EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "the view waits, because the headset may come back";
+        if (callsGoToDesk) emulator->goToDesk(); // as after a recording with a headset
+        else input.report(Key::H, true);         // the first key has the same effect
         world.frames(2);
         input.report(Key::H, false);
         EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f)
@@ -159,7 +159,7 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
         EXPECT_LT(distance(hand.position() - eye.position(), before), 1e-3f);
     }
 
-    // Nose to nose with a patient: hands that came out of his chest would throw him over.
+    // The patient is right in front of the player. Hands that appeared in their chest would knock them over.
     SceneObject& patient = world.create("Patient");
     patient.setLayer(Layers::number("Ragdoll"));
     patient.add<CapsuleCollider>().setHeight(4);
@@ -174,30 +174,29 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
     EXPECT_GT(distance(hand.position() * Vector3(1, 0, 1), patient.position() * Vector3(1, 0, 1)), 0.6f);
 }
 
-TEST_F(VREmulatorTest, APhoneThatIsHeldUprightShowsWhoSitsBesideTheMiddle) {
+TEST_F(VREmulatorTest, UprightPhonesHaveAWideEnoughView) {
     auto& camera = eye.add<Camera>();
-    auto aside = [&] {
-        return std::tan(camera.fieldOfView * toRadians / 2) * camera.aspect();
-    }; // metres, a metre ahead
+    // Half the view's width in metres, 1 m ahead
+    auto halfWidth = [&] { return std::tan(camera.fieldOfView * toRadians / 2) * camera.aspect(); };
     setScreenSize(1280, 720);
     world.frames(1);
     EXPECT_NEAR(camera.fieldOfView, 60, 1e-3f);
     setScreenSize(720, 1280);
     world.frames(1);
-    float usual = aside();
+    float usual = halfWidth();
     EXPECT_GT(usual, 0.45f);
-    camera.fieldOfView = 20; // a script looks through a spyglass
+    camera.fieldOfView = 20; // as if a script zoomed in
     world.frames(2);
-    EXPECT_LT(aside(), usual / 2);
+    EXPECT_LT(halfWidth(), usual / 2);
     setScreenSize(1280, 720);
     world.frames(1);
     EXPECT_NEAR(camera.fieldOfView, 20, 1e-3f);
 }
 
-TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
+TEST_F(VREmulatorTest, DraggingAFingerOverTheWorldTurnsThePlayer) {
     auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
     fingers.SetDragThreshold(1);
-    world.run(0.2); // until it listens
+    world.run(0.2); // until the emulator listens to touches
     input.report(1, TouchPhase::Began, {400, 300});
     world.frames(1);
     input.report(1, TouchPhase::Moved, {440, 300});
@@ -206,8 +205,8 @@ TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     float before = yaw();
     input.report(1, TouchPhase::Moved, {540, 300});
     world.frames(1);
-    EXPECT_NEAR(yaw() - before, 3.75f, 0.01f); // as fast as it gets
-    // A second finger, on the joystick for instance, does not turn anything.
+    EXPECT_NEAR(yaw() - before, 3.75f, 0.01f); // the speed limit
+    // A second finger, for example on the joystick, doesn't turn the player.
     input.report(2, TouchPhase::Began, {100, 100});
     world.run(1);
     before = yaw();
@@ -218,7 +217,7 @@ TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     world.run(1);
     EXPECT_TRUE(input.showsCursor);
 
-    // Switched off in the middle of a drag, it hears the next one all the same.
+    // After being disabled during a drag, the emulator still reacts to the next one.
     input.report(1, TouchPhase::Began, {400, 300});
     world.frames(1);
     input.report(1, TouchPhase::Moved, {440, 300});
@@ -237,32 +236,32 @@ TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     EXPECT_NEAR(yaw() - before, 3.5f, 0.01f);
 }
 
-TEST_F(VREmulatorTest, AFingerTurnsTheViewEvenlyAtEveryPace) {
+TEST_F(VREmulatorTest, FingerTurnsTheViewEvenlyAtEveryFrameRate) {
     auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
     fingers.SetDragThreshold(1);
     world.run(0.2);
     for (int rate : {30, 60, 72, 90, 120, 240}) {
-        float length = 1.0f / float(rate), x = 100, way = 240 * length; // pixels of a frame
+        float length = 1.0f / float(rate), x = 100, step = 240 * length; // pixels per frame
         input.report(rate, TouchPhase::Began, {x, 300});
         world.frame(length);
-        float least = 1e9f, most = 0, last = 0;
+        float slowest = 1e9f, fastest = 0, last = 0;
         for (int i = 0; i < rate; ++i) {
-            input.report(rate, TouchPhase::Moved, {x += way, 300});
+            input.report(rate, TouchPhase::Moved, {x += step, 300});
             world.frame(length);
             float turned = deltaAngle(last, yaw());
             last = yaw();
-            if (i < rate / 2) continue; // it has its pace by then
-            least = std::min(least, turned);
-            most = std::max(most, turned);
+            if (i < rate / 2) continue; // the speed is constant from here on
+            slowest = std::min(slowest, turned);
+            fastest = std::max(fastest, turned);
         }
-        EXPECT_NEAR(least, way * 0.25f, 0.02f * way) << rate;
-        EXPECT_NEAR(most, way * 0.25f, 0.02f * way) << rate;
+        EXPECT_NEAR(slowest, step * 0.25f, 0.02f * step) << rate;
+        EXPECT_NEAR(fastest, step * 0.25f, 0.02f * step) << rate;
         input.report(rate, TouchPhase::Ended, {x, 300});
         world.run(1);
     }
 }
 
-TEST_F(VREmulatorTest, AFingerTurnsTheViewAfterTheInputWasCleared) {
+TEST_F(VREmulatorTest, FingerTurnsTheViewAfterTheInputWasCleared) {
     auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
     world.run(0.2);
     auto drag = [&](int finger) {
@@ -284,7 +283,7 @@ TEST_F(VREmulatorTest, AFingerTurnsTheViewAfterTheInputWasCleared) {
     EXPECT_GT(drag(3), 5);
 }
 
-TEST(TrackedPose, TheHeadFollowsItsHeadsetInTheSameFrameAndStaysWhenItIsUnplugged) {
+TEST(TrackedPose, FollowsTheHeadsetInTheSameFrameAndStaysWhenItIsUnplugged) {
     TestWorld world;
     world.setRanks(gameRanks());
     Input& input = world.part<Input>();
@@ -292,7 +291,7 @@ TEST(TrackedPose, TheHeadFollowsItsHeadsetInTheSameFrameAndStaysWhenItIsUnplugge
     head.setLocalPosition({0, 1, 0});
     head.add<XRTrackedPoseDriver>();
     world.frames(1);
-    EXPECT_EQ(head.localPosition(), Vector3(0, 1, 0)); // none yet
+    EXPECT_EQ(head.localPosition(), Vector3(0, 1, 0)); // no headset yet
     InputDevice& headset = input.connect(InputDevice::Head, "headset");
     headset.set(Pose{{0.5f, 1.7f, 0}, euler(0, 30, 0)});
     world.frames(1);

@@ -17,7 +17,7 @@ struct Hall : TestWorld {
         clip->length = 1;
         content().put("stage/second.json", clip);
     }
-    // An animator with these states, a second each.
+    // Creates an animator with these states, each of one second.
     Animator& dancer(const std::string& name, std::initializer_list<const char*> states, const char* behaviour = "") {
         std::string list;
         for (const char* state : states)
@@ -35,7 +35,7 @@ template <class T> void set(T& object, const char* fields) {
 }
 }
 
-TEST(Stage, TheEndOfTheDanceIsToldOnce) {
+TEST(Stage, EndOfTheDanceIsReportedOnce) {
     Hall world;
     auto& scripts = Varnholt::LuaManager::Instance();
     scripts.luaEnv = std::make_unique<Vm>();
@@ -44,18 +44,18 @@ TEST(Stage, TheEndOfTheDanceIsToldOnce) {
     Observer::Instance().OnInit();
     auto& dance = world.dancer("b0001_1", {"Dance"}).object().add<DanceEvent>();
     MapChange::ischange = true;
-    auto told = [&] { return vm.global("heard").text(); };
+    auto events = [&] { return vm.global("heard").text(); };
     world.run(0.9);
-    EXPECT_EQ(told(), "");
-    world.run(5); // the state goes on
-    EXPECT_EQ(told(), "1006 1007 ");
+    EXPECT_EQ(events(), "");
+    world.run(5); // the state continues
+    EXPECT_EQ(events(), "1006 1007 ");
     EXPECT_FALSE(*MapChange::ischange);
     dance.isreturnscene = true;
     world.run(16);
-    EXPECT_EQ(told(), "1006 1007 3002 ");
+    EXPECT_EQ(events(), "1006 1007 3002 ");
 }
 
-TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
+TEST(Stage, AudienceIsInterruptedOnlyByBehavioursWithLowerIds) {
     Hall world;
     content().addFolder(std::filesystem::path(SOURCE_FOLDER) / "content");
     world.part<SoundEvents>().loadBank(files::readBytes(SOURCE_FOLDER "/content/bank/clinic.json"), "clinic");
@@ -68,20 +68,20 @@ TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
         {"id": 5, "name": "cheer", "animationRate": [0, 1], "soundEvent": "event:/gameplay/steth_heart"}, {"id": 6, "name": "idle"}]})");
     struct {
         const char* does;
-        int asked;
+        int requested;
         double wait;
         const char* plays;
     } steps[] = {{"begins idle", 0, 0.1, "idle"},
                  {"may applaud", 3, 0.1, "applause"},
-                 {"goes on without an end", 0, 5, "applause"},
-                 {"is not cheered over", 5, 0.1, "applause"},
-                 {"knows no such thing", 1, 0.1, "applause"},
-                 {"is calmed", 2, 0.5, "calm"},
+                 {"continues without an end", 0, 5, "applause"},
+                 {"is not interrupted by cheering", 5, 0.1, "applause"},
+                 {"ignores an unknown id", 1, 0.1, "applause"},
+                 {"calms down", 2, 0.5, "calm"},
                  {"falls back to idle", 0, 1, "idle"},
                  {"cheers", 5, 0.1, "cheer"},
-                 {"cheers louder", 5, 0.1, "cheer"}};
+                 {"cheers again", 5, 0.1, "cheer"}};
     for (auto& step : steps) {
-        if (step.asked) audience.StartBehavior(step.asked);
+        if (step.requested) audience.StartBehavior(step.requested);
         world.run(step.wait);
         EXPECT_EQ(audience.GetPlayingBehaviorName(), step.plays) << "it " << step.does;
     }
@@ -93,12 +93,12 @@ TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
     world.run(2);
     hall.setActive(true);
     world.run(0.5);
-    EXPECT_EQ(audience.GetPlayingBehaviorName(), "idle"); // it was over meanwhile
-    EXPECT_EQ(world.part<Audio>().playingCount(), 0u) << "and so was its sound";
+    EXPECT_EQ(audience.GetPlayingBehaviorName(), "idle"); // the behaviour has ended meanwhile
+    EXPECT_EQ(world.part<Audio>().playingCount(), 0u) << "its sound has ended, too";
 }
 
-// With no shot, with one, and with three to choose from; another one is asked for meanwhile, again and again.
-TEST(Stage, ShotsFollowEachOtherWhateverIsAskedFor) {
+// The pool has 0, 1 or 3 shots. Shot 1 is not in it and is requested repeatedly.
+TEST(Stage, ShotsFollowEachOtherBetweenRequestedOnes) {
     for (int pool : {0, 1, 3}) {
         Hall world;
         SceneObject& stage = world.create("Stage");
@@ -113,7 +113,7 @@ TEST(Stage, ShotsFollowEachOtherWhateverIsAskedFor) {
             cameras.screenCameraSets.push_back({id, format("shot {0}", id), shot, id == 1, id > 1 && id < 2 + pool});
         }
         cameras.setEnabled(false);
-        cameras.setEnabled(true); // it knows its pool again
+        cameras.setEnabled(true); // rebuilds the pool
         std::vector<int> seen;
         for (int i = 0; i < 200; ++i) {
             world.frames(1, 0.05f);
@@ -122,13 +122,14 @@ TEST(Stage, ShotsFollowEachOtherWhateverIsAskedFor) {
         }
         EXPECT_EQ(std::count(seen.begin(), seen.end(), 1), 5) << pool;
         EXPECT_EQ(cameras.playerCamera->position(), Vector3(1, 2, 3));
-        EXPECT_EQ(std::count(seen.begin(), seen.end(), 0), pool ? 0 : 6); // without a pool nothing plays between them
+        // Without a pool, nothing plays between the requests
+        EXPECT_EQ(std::count(seen.begin(), seen.end(), 0), pool ? 0 : 6);
         cameras.StartCamera(1, -1);
         EXPECT_EQ(world.logged("Error: index out of range"), 1u);
     }
 }
 
-TEST(Stage, ShotsGoOnAfterTheirDirectorWasOff) {
+TEST(Stage, ShotsContinueAfterTheirControllerWasDisabled) {
     Hall world;
     SceneObject& stage = world.create("Stage");
     auto& player = stage.add<TimelinePlayer>();
@@ -136,7 +137,7 @@ TEST(Stage, ShotsGoOnAfterTheirDirectorWasOff) {
     cameras.playableDirector = player;
     auto shot = make<Timeline>();
     shot->length = 0.5f;
-    cameras.screenCameraSets = {{1, "asked for", shot, false, false}, {2, "by itself", shot, false, true}};
+    cameras.screenCameraSets = {{1, "requested", shot, false, false}, {2, "automatic", shot, false, true}};
     cameras.setEnabled(false);
     cameras.setEnabled(true);
     world.run(0.1);
@@ -151,14 +152,14 @@ TEST(Stage, ShotsGoOnAfterTheirDirectorWasOff) {
     EXPECT_TRUE(player.isPlaying());
 }
 
-TEST(Stage, AShotMayBeAskedForBeforeTheFirstFrame) {
+TEST(Stage, ShotsCanBeRequestedBeforeTheFirstFrame) {
     Hall world;
     SceneObject& stage = world.create("Stage");
     auto& cameras = stage.add<ScreenCameraController>();
     cameras.playableDirector = stage.add<TimelinePlayer>();
     auto shot = make<Timeline>();
     shot->length = 0.5f;
-    cameras.screenCameraSets = {{1, "asked for", shot, false, false}, {2, "by itself", shot, false, true}};
+    cameras.screenCameraSets = {{1, "requested", shot, false, false}, {2, "automatic", shot, false, true}};
     cameras.setEnabled(false);
     cameras.setEnabled(true);
     cameras.StartCamera(1, 0);
@@ -171,7 +172,7 @@ TEST(Stage, AShotMayBeAskedForBeforeTheFirstFrame) {
 namespace {
 struct Concert : Hall {
     MusicPlayer& music;
-    std::vector<float> told;
+    std::vector<float> cues;                                                    // their times in seconds
     explicit Concert(int seconds) : music(create("Music").add<MusicPlayer>()) { // two beats a second
         content().put("sounds/song",
                       AudioClip::make("song", std::vector<float>(size_t(seconds) * 8000, 0.1f), 1, 8000));
@@ -184,16 +185,16 @@ struct Concert : Hall {
             cue->at = float(beat) / 2;
             music.track->events.push_back(cue);
         }
-        music.onEvent.add([this](MusicEvent* cue) { told.push_back(cue->at); });
+        music.onEvent.add([this](MusicEvent* cue) { cues.push_back(cue->at); });
     }
 };
 }
 
-// Slow frames, a pause, and a minute: each cue comes in the first frame after its moment.
+// Each cue comes in the first frame after its time, even with slow frames and a pause.
 TEST(Stage, CuesComeOnceAndOnTheBeat) {
     Concert world(60);
     MusicPlayer& music = world.music;
-    auto& told = world.told;
+    auto& cues = world.cues;
     float latest = 0;
     int ended = 0;
     music.onEvent.add([&](MusicEvent* cue) { latest = std::max(latest, music.time() - cue->at); });
@@ -201,19 +202,19 @@ TEST(Stage, CuesComeOnceAndOnTheBeat) {
     music.play();
     world.run(20.2, 0.05f);
     music.pause(true);
-    size_t before = told.size();
+    size_t before = cues.size();
     world.run(5, 0.05f);
-    EXPECT_EQ(told.size(), before);
+    EXPECT_EQ(cues.size(), before);
     music.pause(false);
     world.run(42, 0.05f);
-    EXPECT_EQ(told.size(), 120u);
-    EXPECT_TRUE(std::is_sorted(told.begin(), told.end()));
+    EXPECT_EQ(cues.size(), 120u);
+    EXPECT_TRUE(std::is_sorted(cues.begin(), cues.end()));
     EXPECT_LE(latest, 0.051f);
     EXPECT_EQ(ended, 1);
 }
 
-// What dances to it follows the game's time.
-TEST(Stage, TheMusicKeepsToTheGamesTime) {
+// Dancers follow the game's time, so the music has to, too.
+TEST(Stage, MusicFollowsTheGamesTime) {
     Concert world(10);
     world.music.play();
     double begun = world.clock.time;
@@ -222,15 +223,15 @@ TEST(Stage, TheMusicKeepsToTheGamesTime) {
         world.run(1.9);
         EXPECT_NEAR(world.music.time(), world.clock.time - begun, 0.05) << scale;
     }
-    EXPECT_EQ(world.told.size(), 10u);
+    EXPECT_EQ(world.cues.size(), 10u);
 }
 
-TEST(Stage, MusicBeginsWhereItIsTold) {
+TEST(Stage, MusicStartsAtTheGivenTime) {
     Concert world(2);
-    world.clock.scale = 0; // so that it stands at its first moment
+    world.clock.scale = 0; // so that the music stays at its start
     world.music.play(1.2345f);
     world.run(0.1);
-    EXPECT_EQ(world.told, std::vector<float>());
+    EXPECT_EQ(world.cues, std::vector<float>());
     world.clock.scale = 1;
     int again = 0, ended = 0;
     world.music.onEvent.add([&](MusicEvent* cue) {
@@ -238,16 +239,16 @@ TEST(Stage, MusicBeginsWhereItIsTold) {
     });
     world.music.onEnd.add([&] { ++ended; });
     world.music.track->events.back()->at = 1.95f;
-    world.frames(4, 0.35f); // the last cue comes with the end
+    world.frames(4, 0.35f); // the last cue comes in the same frame as the end
     EXPECT_EQ(again, 1);
     EXPECT_TRUE(world.music.isPlaying());
     EXPECT_EQ(ended, 0);
     world.run(3);
-    EXPECT_EQ(world.told, (std::vector<float>{1.95f, 0, 0.5f, 1, 1.95f}));
+    EXPECT_EQ(world.cues, (std::vector<float>{1.95f, 0, 0.5f, 1, 1.95f}));
     EXPECT_EQ(ended, 1);
 }
 
-TEST(Stage, PayloadsAreReadOffEventsAndPresets) {
+TEST(Stage, PayloadsAreReadFromEventsAndPresets) {
     Hall world;
     CameraPayloadPreset presets;
     set(presets,
@@ -264,7 +265,8 @@ TEST(Stage, PayloadsAreReadOffEventsAndPresets) {
     EXPECT_FALSE(CameraPayloadEventExtensions::HasCameraMovePayload(&empty));
     CameraPayloadEventExtensions::GetCameraMoveValue(&event)->speed = 3; // copies share their records
     EXPECT_EQ(presets.GetCameraPayload("A")->mMove->speed, 3);
-    EXPECT_EQ(LightPayloadEventExtensions::GetLightColorValue(&event)->colorlist.size(), 2u); // a new one
+    // Creates a payload with default values
+    EXPECT_EQ(LightPayloadEventExtensions::GetLightColorValue(&event)->colorlist.size(), 2u);
     EXPECT_FALSE(LightPayloadEventExtensions::HasLightColorPayload(&event));
 
     Vm vm;
@@ -272,7 +274,7 @@ TEST(Stage, PayloadsAreReadOffEventsAndPresets) {
         local move = CameraPayloadEventExtensions.GetCameraMoveValue(nil)
         move.curve = engine.Curve.linear(0, 0, 1, 1)
         local copy = move:Copy()
-        copy.curve:addKey(2, 5) -- a curve that both have
+        copy.curve:addKey(2, 5) -- copies share the curve
         copy.speed = 7
         assert(move.curve:endTime() == 2 and move.speed == 0)
         local flash = LightPayloadEventExtensions.GetLightFlashValue(nil)
@@ -301,7 +303,7 @@ TEST(Stage, DecorationMoves) {
     EXPECT_EQ(fade.aplan, 1);
     world.run(3.5, 0.01f);
     EXPECT_NEAR(fade.aplan, 0.5f, 0.02f);
-    EXPECT_NEAR(bottle.water, -0.37f, 0.01f); // empty, and so it stays
+    EXPECT_NEAR(bottle.water, -0.37f, 0.01f); // empty, and stays empty
     world.run(5, 0.01f);
     EXPECT_NEAR(fade.aplan, 0, 0.01f);
 }

@@ -9,7 +9,7 @@ using namespace engine;
 namespace States = Varnholt::ObjectStateManager;
 using Manager = States::ObjectStateManager;
 
-// A key of a keyboard: its look, its light, and the state of what stands below it.
+// A keyboard key whose states change its position, material and lamp, and the state of its cap.
 static const char* key = R"({
     "name": "Key",
     "components": [
@@ -26,7 +26,7 @@ static const char* key = R"({
                     {"propertyName": "_Smoothness", "propertyType": "Range", "floatValue": 0.75}]},
                 {"type": "MonoBehaviorState", "monoBehaviour": {"ref": "Lamp", "type": "engine.Light"}, "enable": true, "properties": [
                     {"propertyName": "intensity", "propertyType": "Float", "floatValue": 3},
-                    {"propertyName": "gone since", "propertyType": "Float", "floatValue": 3},
+                    {"propertyName": "removed", "propertyType": "Float", "floatValue": 3},
                     {"propertyName": "color", "propertyType": "Color", "colorValue": [0, 1, 0, 1]}]}
             ],
             "objectStateManagers": [{"ref": "Cap"}], "objectStateDefaultNames": ["Down"]}
@@ -38,12 +38,12 @@ static const char* key = R"({
     ]
 })";
 
-TEST(ObjectStates, AKeyChangesItsLookWithAllThatBelongsToIt) {
+TEST(ObjectStates, EnteringAStateChangesTheObjectAndItsParts) {
     TestWorld world;
     Keep<Material> paint = Material::plain({1, 1, 1, 1});
     content().put("paint", paint);
     SceneObject& first = Template::parse(key, "Key")->instantiate(world);
-    SceneObject& second = Template::of(first)->instantiate(world); // its states are about itself
+    SceneObject& second = Template::of(first)->instantiate(world); // its states refer to its own parts
     SceneObject& lamp = *second.child("Lamp");
     EXPECT_FALSE(lamp.isActiveSelf());
 
@@ -63,7 +63,7 @@ TEST(ObjectStates, AKeyChangesItsLookWithAllThatBelongsToIt) {
     EXPECT_TRUE(lamp.isActiveSelf());
 }
 
-TEST(ObjectStates, ManagersThatLeadBackToEachOtherComeToAnEnd) {
+TEST(ObjectStates, ManagersThatReferToEachOtherDoNotLoop) {
     TestWorld world;
     auto manager = [&](const char* name) -> Manager& {
         auto& made = world.create(name).add<Manager>();
@@ -72,10 +72,10 @@ TEST(ObjectStates, ManagersThatLeadBackToEachOtherComeToAnEnd) {
         return made;
     };
     Manager &door = manager("Door"), &lock = manager("Lock"), &bell = manager("Bell");
-    auto join = [](Manager& from, Manager& to) { from.stateGroups[0]->objectStateManagers.push_back(to); };
-    join(door, lock);
-    join(lock, door);
-    join(lock, bell); // nobody named its state
+    auto link = [](Manager& from, Manager& to) { from.stateGroups[0]->objectStateManagers.push_back(to); };
+    link(door, lock);
+    link(lock, door);
+    link(lock, bell); // without the name of a state
     door.stateGroups[0]->objectStateDefaultNames = lock.stateGroups[0]->objectStateDefaultNames = {"On"};
     door.EnterState("On");
     EXPECT_EQ(lock.currentState, "On");
@@ -116,7 +116,7 @@ TEST(ObjectStates, ScriptsFindManagersByObjectAndName) {
     EXPECT_TRUE(Manager::objectStateManagerDic->empty());
 }
 
-TEST(ObjectStates, ACameraTakesItsSettingsOnlyWhileItIsOn) {
+TEST(ObjectStates, CameraSettingsApplyOnlyWhileTheCameraIsEnabled) {
     TestWorld world;
     auto& camera = world.create("Camera").add<Camera>();
     States::CameraState state;
@@ -153,7 +153,7 @@ TEST(ObjectStates, ACameraTakesItsSettingsOnlyWhileItIsOn) {
     EXPECT_EQ(state.mainProperties.back().floatValue, 30);
 }
 
-TEST(ObjectStates, TheFieldsOfAComponentAreListedWithTheirValues) {
+TEST(ObjectStates, ComponentFieldsAreListedWithTheirValues) {
     TestWorld world;
     auto& label = world.create("Label").add<Label>();
     label.setText("21 °C");
@@ -169,9 +169,9 @@ TEST(ObjectStates, TheFieldsOfAComponentAreListedWithTheirValues) {
     ASSERT_TRUE(property("text"));
     EXPECT_EQ(property("text")->stringValue, "21 °C");
     property("text")->stringValue = "37 °C";
-    state.properties.push_back({"gone since", States::FieldKind::Int, 1});
+    state.properties.push_back({"removed", States::FieldKind::Int, 1});
     state.FreshProperties();
-    EXPECT_FALSE(property("gone since"));
+    EXPECT_FALSE(property("removed"));
     state.EnterState();
     EXPECT_EQ(label.text(), "37 °C");
 }

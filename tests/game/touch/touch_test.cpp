@@ -11,31 +11,31 @@
 using namespace engine;
 using namespace Palmvane;
 
-// A phone whose owner's fingers the test moves; it writes down what the listeners hear.
+// A phone with simulated fingers. Records the touch events.
 struct TouchTest : testing::Test {
     TouchTest() {
         world.setRanks(gameRanks());
         input.readsTouches = true;
         using M = MobileInputManager;
         auto at = [](Vector2 p) { return format("({0},{1})", int(p.x), int(p.y)); };
-        M::OnTouchBegan->add([this](const TouchInfo& t) { hear("began", t.fingerId); });
-        M::OnTouchEnded->add([this](const TouchInfo& t) { hear("ended", t.fingerId); });
-        M::OnUITouch->add([this](Vector2) { hear("ui"); });
-        M::OnWorldTouch->add([this](Vector2) { hear("world"); });
-        M::OnSingleTap->add([this](Vector2) { hear("tap"); });
-        M::OnLongPressStart->add([this](Vector2) { hear("press"); });
-        M::OnLongPressEnd->add([this](Vector2) { hear("pressEnd"); });
-        M::OnDragStart->add([this, at](Vector2 from, Vector2 to) { hear("dragStart", at(from) + at(to)); });
+        M::OnTouchBegan->add([this](const TouchInfo& t) { record("began", t.fingerId); });
+        M::OnTouchEnded->add([this](const TouchInfo& t) { record("ended", t.fingerId); });
+        M::OnUITouch->add([this](Vector2) { record("ui"); });
+        M::OnWorldTouch->add([this](Vector2) { record("world"); });
+        M::OnSingleTap->add([this](Vector2) { record("tap"); });
+        M::OnLongPressStart->add([this](Vector2) { record("press"); });
+        M::OnLongPressEnd->add([this](Vector2) { record("pressEnd"); });
+        M::OnDragStart->add([this, at](Vector2 from, Vector2 to) { record("dragStart", at(from) + at(to)); });
         M::OnDrag->add([this](Vector2, Vector2 delta) { dragged += delta, ++drags; });
-        M::OnDragEnd->add([this](Vector2) { hear("dragEnd"); });
-        M::OnPinchStart->add([this](float, Vector2) { hear("pinchStart"); });
+        M::OnDragEnd->add([this](Vector2) { record("dragEnd"); });
+        M::OnPinchStart->add([this](float, Vector2) { record("pinchStart"); });
         M::OnPinch->add([this](float scale, Vector2) { pinch = scale; });
-        M::OnPinchEnd->add([this] { hear("pinchEnd"); });
+        M::OnPinchEnd->add([this] { record("pinchEnd"); });
     }
-    template <class... Words> void hear(const Words&... words) { ((heard += format("{0}", words) + " "), ...); }
-    std::string take() {
-        if (!heard.empty()) heard.pop_back();
-        return std::exchange(heard, {});
+    template <class... Words> void record(const Words&... words) { ((events += format("{0}", words) + " "), ...); }
+    std::string takeEvents() {
+        if (!events.empty()) events.pop_back();
+        return std::exchange(events, {});
     }
     void down(int finger, Vector2 at) { input.report(finger, TouchPhase::Began, places[finger] = at); }
     void move(int finger, Vector2 by) { input.report(finger, TouchPhase::Moved, places[finger] += by); }
@@ -45,13 +45,13 @@ struct TouchTest : testing::Test {
     Input& input = world.part<Input>();
     MobileInputManager& manager = world.create("Touch").add<MobileInputManager>();
     std::map<int, Vector2> places;
-    std::string heard;
+    std::string events;
     Vector2 dragged{0};
     int drags = 0;
     float pinch = 0;
 };
 
-TEST_F(TouchTest, EachStartHasItsEnd) {
+TEST_F(TouchTest, EveryStartEventHasItsEndEvent) {
     struct {
         const char* what;
         std::function<void()> play;
@@ -98,13 +98,13 @@ TEST_F(TouchTest, EachStartHasItsEnd) {
     for (auto& c : cases) {
         c.play();
         world.frames(2);
-        EXPECT_EQ(take(), c.expected) << c.what;
+        EXPECT_EQ(takeEvents(), c.expected) << c.what;
         EXPECT_EQ(manager.GetActiveTouchCount(), 0) << c.what;
     }
     EXPECT_FLOAT_EQ(pinch, 2);
 }
 
-TEST_F(TouchTest, ThinnedOutDragsLoseNothingOfTheWay) {
+TEST_F(TouchTest, LimitedDragEventsCoverTheWholeDistance) {
     down(0, {100, 100});
     down(1, {500, 100});
     world.frame(0.004f);
@@ -115,21 +115,21 @@ TEST_F(TouchTest, ThinnedOutDragsLoseNothingOfTheWay) {
     }
     EXPECT_LE(drags, 2 * 22);
     EXPECT_GE(drags, 2 * 18);
-    EXPECT_NEAR(dragged.x, 180 - 9, 7); // without what came before the start, and since the last event
+    EXPECT_NEAR(dragged.x, 180 - 9, 7); // minus the distance before the drag's start and after its last event
     EXPECT_NEAR(dragged.y, 120 - 10, 5);
-    world.clock.scale = 0; // a paused game hears its fingers too
+    world.clock.scale = 0; // touches also work in a pause
     drags = 0;
     for (int i = 0; i < 10; ++i) move(0, {3, 0}), world.frames(1);
     EXPECT_EQ(drags, 10);
 }
 
-TEST_F(TouchTest, APanelInTheRoomIsWhereThePlayerSeesIt) {
+TEST_F(TouchTest, PanelsInTheRoomAreTouchedWhereThePlayerSeesThem) {
     setScreenSize(800, 600);
     EventSystem::require();
     SceneObject& eye = world.create("Eye");
     eye.setTag("MainCamera");
     eye.add<Camera>().fieldOfView = 60;
-    SceneObject& hand = world.create("Hand"); // its narrow camera looks at the floor
+    SceneObject& hand = world.create("Hand"); // its narrow pointer camera looks at the floor
     hand.setEulerAngles({90, 0, 0});
     auto& caster = hand.add<Camera>();
     caster.fieldOfView = 5;
@@ -151,7 +151,7 @@ TEST_F(TouchTest, APanelInTheRoomIsWhereThePlayerSeesIt) {
     EXPECT_FALSE(MobileInputManager::IsPointerOverUI({600, 300}));
 }
 
-TEST(Phone, TheControlsLieBesideEachOtherHoweverItIsHeld) {
+TEST(Phone, ControlsDoNotOverlapOnAnyScreen) {
     TestWorld world;
     EventSystem::require();
     SceneObject& phone = content().load<Template>("player/phone")->instantiate(world);
@@ -169,11 +169,11 @@ TEST(Phone, TheControlsLieBesideEachOtherHoweverItIsHeld) {
         }
         for (size_t i = 0; i + 1 < places.size(); ++i)
             EXPECT_LE(places[i].x + places[i].width, places[i + 1].x)
-                << "one lies on the other at " << width << 'x' << height;
+                << "controls overlap at " << width << 'x' << height;
     }
 }
 
-TEST_F(TouchTest, FingersOverPanelsAreKeptApart) {
+TEST_F(TouchTest, TouchesOfPanelsAndOfTheWorldAreSeparated) {
     setScreenSize(800, 600);
     EventSystem::require();
     SceneObject& screen = world.create("Canvas");
@@ -191,66 +191,66 @@ TEST_F(TouchTest, FingersOverPanelsAreKeptApart) {
 
     down(0, {200, 300});
     world.frames(1);
-    EXPECT_EQ(take(), "began 0 ui");
+    EXPECT_EQ(takeEvents(), "began 0 ui");
     EXPECT_TRUE(MobileInputManager::IsFingerOverUI(0));
     lift(0);
     world.frames(2);
-    take();
+    takeEvents();
     manager.SetIgnoreUITouches(true);
     down(0, {200, 300});
     down(1, {600, 300});
     world.frames(1);
     move(1, {0, 50});
     world.frames(1);
-    move(1, {-400, 0}); // a drag that ends over the panel ends all the same
+    move(1, {-400, 0}); // a drag that ends over the panel must end, too
     world.frames(1);
     lift(0);
     lift(1);
     world.frames(2);
-    EXPECT_EQ(take(), "began 1 world pinchStart dragStart (600,300)(600,350) dragEnd ended 1 pinchEnd");
+    EXPECT_EQ(takeEvents(), "began 1 world pinchStart dragStart (600,300)(600,350) dragEnd ended 1 pinchEnd");
 }
 
-TEST_F(TouchTest, StrokesAndTurnsAreRecognised) {
+TEST_F(TouchTest, SwipesDoubleTapsAndRotationsAreRecognised) {
     world.create("Gestures").add<GestureRecognizer>();
     using G = GestureRecognizer;
-    G::OnSwipeGesture->add([&](Vector2 way) { hear("swipe", format("{0:0.0}", way.x)); });
-    G::OnDoubleTap->add([&](Vector2) { hear("double"); });
-    G::OnRotationGesture->add([&](float degrees) { hear("turn", int(std::lround(degrees))); });
-    G::OnPinchGesture->add([&](float pixels) { hear("apart", int(pixels)); });
+    G::OnSwipeGesture->add([&](Vector2 direction) { record("swipe", format("{0:0.0}", direction.x)); });
+    G::OnDoubleTap->add([&](Vector2) { record("double"); });
+    G::OnRotationGesture->add([&](float degrees) { record("turn", int(std::lround(degrees))); });
+    G::OnPinchGesture->add([&](float pixels) { record("apart", int(pixels)); });
     manager.setEnabled(false);
-    auto stroke = [&](int frames, Vector2 step) {
+    auto swipe = [&](int frames, Vector2 step) {
         down(0, {400, 300});
         for (int i = 0; i < frames; ++i) world.frames(1), move(0, step);
         world.frames(1);
         lift(0);
         world.run(0.4);
-        return take();
+        return takeEvents();
     };
-    EXPECT_EQ(stroke(12, {10, 0}), "swipe 1.0"); // it starts slowly, as strokes do
-    EXPECT_EQ(stroke(60, {2, 0}), "");           // too slow
-    EXPECT_EQ(stroke(9, {10, 0}), "");           // too short
+    EXPECT_EQ(swipe(12, {10, 0}), "swipe 1.0"); // the first frame doesn't move, as with real swipes
+    EXPECT_EQ(swipe(60, {2, 0}), "");           // too slow
+    EXPECT_EQ(swipe(9, {10, 0}), "");           // too short
     auto tap = [&](Vector2 at) { down(0, at), world.frames(1), lift(0), world.run(0.1); };
     tap({100, 100});
-    tap({300, 100}); // elsewhere: no double tap, but the first of the next one
+    tap({300, 100}); // elsewhere, so no double tap, but the first tap of the next one
     tap({310, 100});
-    EXPECT_EQ(take(), "double");
+    EXPECT_EQ(takeEvents(), "double");
     world.run(1);
 
     float angle = 170 * toRadians;
     down(0, {400, 300});
     down(1, Vector2(400, 300) + 100.0f * Vector2(std::cos(angle), std::sin(angle)));
     world.frames(2);
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(takeEvents(), "");
     input.report(1, TouchPhase::Moved, Vector2(400, 300) + 103.5f * Vector2(std::cos(angle), -std::sin(angle)));
     world.frames(1);
-    EXPECT_EQ(take(), "apart 3 turn 20");
+    EXPECT_EQ(takeEvents(), "apart 3 turn 20");
 }
 
-TEST_F(TouchTest, TheConfiguratorSwitchesFingersOnAndTunesThem) {
+TEST_F(TouchTest, ConfiguratorEnablesTouchesAndSetsTheirSensitivity) {
     input.readsTouches = false;
     down(0, {0, 0});
     world.frames(1);
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(takeEvents(), "");
     lift(0);
     auto& configurator = world.create("Configurator").add<InputSystemConfigurator>();
     world.frames(1);
@@ -261,7 +261,7 @@ TEST_F(TouchTest, TheConfiguratorSwitchesFingersOnAndTunesThem) {
         world.frames(1);
         lift(0);
         world.frames(2);
-        return take().find("dragStart") != std::string::npos;
+        return takeEvents().find("dragStart") != std::string::npos;
     };
     EXPECT_FALSE(dragsAfter(20));
     EXPECT_TRUE(dragsAfter(21));

@@ -14,49 +14,49 @@ using namespace Palmvane;
 using namespace Palmvane::UI;
 
 namespace {
-// A button under a finger that the test moves.
+// A button with a simulated finger.
 struct TouchUi : testing::Test {
     TestWorld world;
     SceneObject& object = world.create("Play");
     Button& button = object.add<Button>();
     PointerEvent finger;
-    std::string heard;
+    std::string events;
 
     void listen(UIClickHandler& handler) {
         std::pair<Event<>*, const char*> plain[] = {{&handler.OnClick, "click "},
                                                     {&handler.OnDoubleClick, "double "},
                                                     {&handler.OnLongPress, "long "},
                                                     {&handler.OnLongPressEnd, "end "}};
-        for (auto& [event, name] : plain) event->add([this, name = std::string(name)] { heard += name; });
+        for (auto& [event, name] : plain) event->add([this, name = std::string(name)] { events += name; });
         std::pair<Event<Vector2>*, const char*> placed[] = {
             {&handler.OnDragStart, "drag "}, {&handler.OnDragUpdate, "move "}, {&handler.OnDragEnd, "drop "}};
-        for (auto& [event, name] : placed) event->add([this, name = std::string(name)](Vector2) { heard += name; });
+        for (auto& [event, name] : placed) event->add([this, name = std::string(name)](Vector2) { events += name; });
     }
-    // "d" down, "u" up, "b" the drag begins 40 pixels away, "c" 10 pixels away, "m" moves on; a number waits tenths of
-    // a second.
-    std::string play(UIClickHandler& handler, const char* strokes) {
-        heard.clear();
+    // Plays actions and returns the events: d finger down, u up, b begins a drag after 40 pixels, c after 10 pixels, m
+    // drags further; a digit waits for that many tenths of a second.
+    std::string play(UIClickHandler& handler, const char* actions) {
+        events.clear();
         finger.position = {100, 100};
-        for (const char* s = strokes; *s; ++s) {
+        for (const char* s = actions; *s; ++s) {
             if (*s >= '0' && *s <= '9') world.run((*s - '0') * 0.1, 0.01f);
             if (*s == 'd') handler.OnPointerDown(finger);
             if (*s == 'u') handler.OnPointerUp(finger), handler.OnEndDrag(finger);
             if (*s == 'b' || *s == 'c') finger.position.x += *s == 'b' ? 40 : 10, handler.OnBeginDrag(finger);
             if (*s == 'm') finger.position.x += 40, handler.OnDrag(finger);
         }
-        return heard;
+        return events;
     }
 };
 }
 
-TEST_F(TouchUi, AButtonTellsTapsPressesAndDragsApart) {
+TEST_F(TouchUi, ButtonsDistinguishTapsLongPressesAndDrags) {
     auto& handler = object.add<UIClickHandler>();
     listen(handler);
     world.frames(1);
-    for (float pace : {1.0f, 0.0f}) { // buttons of a menu work while the game stands still
-        world.clock.scale = pace;
+    for (float timeScale : {1.0f, 0.0f}) { // menu buttons also work in a pause
+        world.clock.scale = timeScale;
         struct {
-            const char *strokes, *wanted;
+            const char *actions, *expected;
         } cases[] = {{"d1u2", ""},
                      {"d1u4", "click "},
                      {"d1u1d1u5", "double "},
@@ -67,8 +67,8 @@ TEST_F(TouchUi, AButtonTellsTapsPressesAndDragsApart) {
                      {"d0cmmu5", "click "},
                      {"d9bu5", "long drag end drop "}};
         for (auto& c : cases) {
-            EXPECT_EQ(play(handler, c.strokes), c.wanted) << c.strokes << " at " << pace;
-            if (std::string(c.strokes) == "d1u2") world.run(0.5);
+            EXPECT_EQ(play(handler, c.actions), c.expected) << c.actions << " at " << timeScale;
+            if (std::string(c.actions) == "d1u2") world.run(0.5);
         }
     }
     world.clock.scale = 1;
@@ -77,13 +77,13 @@ TEST_F(TouchUi, AButtonTellsTapsPressesAndDragsApart) {
     button.setInteractable(true);
     play(handler, "d2");
     EXPECT_NEAR(object.localScale().x, 0.95f, 0.001f);
-    object.setActive(false); // it closes its own panel
+    object.setActive(false); // as when a button closes its own panel
     object.setActive(true);
     EXPECT_EQ(object.localScale(), Vector3(1));
     EXPECT_FALSE(handler.IsPressed());
 }
 
-TEST_F(TouchUi, ScriptsAddWhatAButtonLacksAndEachTouchCountsOnce) {
+TEST_F(TouchUi, ScriptsAddLongPressesAndDoubleClicksAndEachTouchCountsOnce) {
     Vm vm;
     auto& manager = world.create("Manager").add<UIInteractionManager>();
     vm.setGlobal("button", Value(&button));
@@ -92,11 +92,11 @@ TEST_F(TouchUi, ScriptsAddWhatAButtonLacksAndEachTouchCountsOnce) {
            "button:AddDoubleClick(function() double = double + 1 end, 0.2)");
     auto& handler = *object.get<UIClickHandler>();
     world.frames(2);
-    std::vector<std::string> told;
-    manager.OnAnyUIDoubleClick.add([&](std::string name) { told.push_back(name); });
+    std::vector<std::string> names;
+    manager.OnAnyUIDoubleClick.add([&](std::string name) { names.push_back(name); });
     play(handler, "d1u1d0u5");
     EXPECT_EQ(vm.global("double").whole(), 1);
-    EXPECT_EQ(told, (std::vector<std::string>{"Play"}));
+    EXPECT_EQ(names, (std::vector<std::string>{"Play"}));
     play(handler, "d9u5");
     EXPECT_EQ(vm.global("long").whole(), 1);
     play(handler, "d0bmu5");
@@ -109,17 +109,17 @@ TEST_F(TouchUi, ScriptsAddWhatAButtonLacksAndEachTouchCountsOnce) {
     EXPECT_EQ(handler.dragThreshold, 50);
     EXPECT_EQ(handler.pressedScale, 0.95f);
     object.setName("Start");
-    handler.OnClick.clear(); // as a script does that sets another listener
+    handler.OnClick.clear(); // as when a script replaces the listener
     vm.run("button:AddAdvancedClick()");
     manager.SimulateClick("Start");
     EXPECT_EQ(manager.TotalClicks(), 2);
     EXPECT_EQ(manager.GetElementHistory("Start").size(), 1u);
     manager.UnregisterHandler(&handler);
     handler.SimulateClick();
-    EXPECT_EQ(manager.TotalClicks(), 2) << "nobody listens any more";
+    EXPECT_EQ(manager.TotalClicks(), 2) << "unregistered handlers don't count";
 }
 
-TEST_F(TouchUi, ABackgroundFillsTheScreenWithoutSqueezingItsPicture) {
+TEST_F(TouchUi, BackgroundsFillTheScreenAndKeepTheirAspectRatio) {
     SceneObject& panel = world.create("Canvas");
     auto& canvas = panel.add<Canvas>();
     canvas.rectangle().setSizeDelta({1080, 2340});
@@ -134,7 +134,7 @@ TEST_F(TouchUi, ABackgroundFillsTheScreenWithoutSqueezingItsPicture) {
     EXPECT_TRUE(isFinite(fit.GetCurrentBackgroundSize().y));
 }
 
-TEST_F(TouchUi, ATestObjectKeepsItsColourAndItsGround) {
+TEST_F(TouchUi, TestObjectsReturnToTheirColourAndPosition) {
     SceneObject& cube = world.create("Cube");
     cube.add<BoxCollider>();
     cube.add<MeshRenderer>().setSharedMaterial(Material::plain({0, 1, 1, 1}));
@@ -150,7 +150,7 @@ TEST_F(TouchUi, ATestObjectKeepsItsColourAndItsGround) {
     GestureRecognizer::OnSwipeGesture->raise({-1, 0});
     EXPECT_EQ(cube.get<Renderer>()->material()->color().r, 1);
     world.run(0.5);
-    EXPECT_EQ(cube.get<Renderer>()->material()->color().r, 0) << "the first flash's red stayed";
+    EXPECT_EQ(cube.get<Renderer>()->material()->color().r, 0) << "still red after two overlapping flashes";
     GestureRecognizer::OnDoubleTap->raise(middle);
     world.run(0.2);
     EXPECT_GT(cube.position().y, 0.5f);
@@ -159,7 +159,7 @@ TEST_F(TouchUi, ATestObjectKeepsItsColourAndItsGround) {
     EXPECT_EQ(cube.position(), Vector3(0));
 }
 
-TEST_F(TouchUi, ThePanelHearsEachTouchOnceAndNoneAfterItsEnd) {
+TEST_F(TouchUi, InputTesterCountsEachTouchOnceAndNoneAfterBeingDestroyed) {
     SceneObject& panel = world.create("Tester");
     auto& tester = panel.add<InputTester>();
     tester.EnableTouchTesting(true);
@@ -178,7 +178,7 @@ TEST_F(TouchUi, ThePanelHearsEachTouchOnceAndNoneAfterItsEnd) {
     EXPECT_EQ(world.logged("核心组件: ❌ 异常"), 1u);
 }
 
-TEST_F(TouchUi, AnEmptySceneIsReadyForFingersAndStaysSo) {
+TEST_F(TouchUi, QuickSetupPreparesAnEmptySceneOnce) {
     world.create("Setup").add<QuickSetup>();
     world.frames(2);
     EXPECT_TRUE(world.part<Input>().readsTouches);
@@ -186,14 +186,14 @@ TEST_F(TouchUi, AnEmptySceneIsReadyForFingersAndStaysSo) {
     EXPECT_EQ(world.logged("[QuickSetup] ✓ Quick setup completed successfully!"), 1u);
     size_t count = world.objectCount();
     world.first<QuickSetup>()->PerformQuickSetup();
-    EXPECT_EQ(world.objectCount(), count) << "a second run makes nothing new";
+    EXPECT_EQ(world.objectCount(), count) << "a second run must not create anything";
     Vector2 cube(Camera::main()->worldToScreenPoint(world.find("TouchTestCube")->position()));
     TouchInfo touch;
     touch.position = cube;
     MobileInputManager::OnTouchBegan->raise(touch);
     EXPECT_EQ(world.find("TouchTestCube")->get<Renderer>()->material()->color().b, 4 / 255.0f);
 
-    // What cannot work does not say that it did.
+    // A setup without an input manager must not report success.
     world.first<MobileInputSetup>()->ResetSetup();
     auto& broken = world.create("Broken").add<MobileInputSetup>();
     broken.createInputManager = broken.createTestObjects = false;
@@ -201,7 +201,7 @@ TEST_F(TouchUi, AnEmptySceneIsReadyForFingersAndStaysSo) {
     EXPECT_FALSE(broken.IsSetupCompleted());
 }
 
-TEST_F(TouchUi, TheSelfTestPassesInACompleteScene) {
+TEST_F(TouchUi, SelfTestPassesInACompleteScene) {
     SceneObject& panel = world.create("Canvas");
     panel.add<Canvas>();
     panel.add<GraphicRaycaster>();
@@ -217,10 +217,10 @@ TEST_F(TouchUi, TheSelfTestPassesInACompleteScene) {
     world.run(2);
     EXPECT_EQ(tester.GetTestStatistics().passed, 13) << tester.GetTestResults();
     EXPECT_EQ(tester.GetTestStatistics().failed, 0);
-    EXPECT_EQ(world.objectCount(), count) << "it leaves nothing behind";
+    EXPECT_EQ(world.objectCount(), count) << "the test must remove its objects";
 }
 
-TEST_F(TouchUi, AJoystickMovesTheExamplesCube) {
+TEST_F(TouchUi, JoystickMovesTheExampleCube) {
     SceneObject& stick = world.create("Stick", &world.create("Canvas").add<Canvas>().object());
     stick.add<Rectangle>().setSizeDelta({200, 200});
     SceneObject& knob = world.create("Knob", &stick);

@@ -18,14 +18,14 @@ using namespace Hestan;
 namespace {
 constexpr float rates[] = {30, 72, 120};
 
-// A pistol of boxes in a hand, or in both. What it does, the hand feels; `said` keeps it: s a shot, e an empty click,
-// d the slide has loaded, m a magazine sits, o it is out.
+// A pistol made of boxes, in one or both hands. `events` records what it does: s a shot, e a click without a round,
+// d a round loaded by the slide, m a magazine inserted, o a magazine ejected.
 struct Pistol {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-0.1f, 1, 0}};
     RaycastWeapon* weapon;
     WeaponSlide* slide;
-    std::string said;
+    std::string events;
 
     explicit Pistol(bool inBothHands = false) {
         weapon = &world.itemWith<RaycastWeapon>("Pistol", {0, 1, 0}, Vector3(0.05f));
@@ -37,22 +37,22 @@ struct Pistol {
         SceneObject& back = world.create("Slide", &pistol);
         slide = &back.add<WeaponSlide>();
         weapon->SlideTransform = back;
-        weapon->onShootEvent.add([this] { said += 's'; });
-        weapon->onWeaponChargedEvent.add([this] { said += 'd'; });
-        weapon->onAttachedAmmoEvent.add([this] { said += 'm'; });
-        weapon->onDetachedAmmoEvent.add([this] { said += 'o'; });
+        weapon->onShootEvent.add([this] { events += 's'; });
+        weapon->onWeaponChargedEvent.add([this] { events += 'd'; });
+        weapon->onAttachedAmmoEvent.add([this] { events += 'm'; });
+        weapon->onDetachedAmmoEvent.add([this] { events += 'o'; });
         world.input->onVibrationAsked.add([this](float, float amplitude, float, ControllerHand) {
-            if (amplitude == 0.05f) said += 'e';
+            if (amplitude == 0.05f) events += 'e';
         });
         world.run(0.5);
         right.grab();
         if (inBothHands) left.target.setPosition({0, 1, 0}), world.frames(3), left.grab();
     }
     void trigger(float pull) { world.input->RightTrigger = pull; }
-    // p pulls and lets go, h holds for a second, b presses the button that lets the slide go, < > draw the slide back
-    // and ahead
+    // Plays inputs and returns the events: p pulls and releases the trigger, h holds it for a second, b presses the
+    // slide release, < and > move the slide back and forward.
     std::string play(const std::string& inputs) {
-        said.clear();
+        events.clear();
         for (char input : inputs) {
             if (input == 'p' || input == 'h') trigger(1);
             if (input == 'b') world.input->AButtonDown = true;
@@ -63,30 +63,30 @@ struct Pistol {
             trigger(0);
             world.frames(2);
         }
-        return said;
+        return events;
     }
 };
 }
 
-TEST(Weapons, SlideChamberRoundAndTriggerKeepTheirOrder) {
+TEST(Weapons, ShootAndLoadInTheRightOrder) {
     using enum ReloadType;
     const struct {
         ReloadType rounds;
-        int count; // beside the one in the chamber
+        int count; // not counting the one in the chamber
         bool inChamber, mustChamber, autoChamber;
-        FiringType how;
-        const char *inputs, *says;
+        FiringType method;
+        const char *inputs, *events;
     } cases[] = {
         {InfiniteAmmo, 0, false, false, true, FiringType::Semi, "pph", "sss"},
         {InternalAmmo, 1, false, false, true, FiringType::Semi, "ppppbp", "sseeds"}, // an empty chamber fires, too
         {InternalAmmo, 0, true, true, true, FiringType::Semi, "pppb", "seed"},
         {InternalAmmo, 2, false, true, true, FiringType::Semi, "pp<>ppp", "eedsse"},
-        {InternalAmmo, 3, true, true, true, FiringType::Semi, "<>pp", "dss"},     // the drawn round is thrown out
-        {InternalAmmo, 2, true, true, false, FiringType::Semi, "ppbpp", "sedse"}, // each one by hand
+        {InternalAmmo, 3, true, true, true, FiringType::Semi, "<>pp", "dss"}, // the slide ejects the chambered round
+        {InternalAmmo, 2, true, true, false, FiringType::Semi, "ppbpp", "sedse"}, // each round is loaded by hand
         {InternalAmmo, 0, false, true, true, FiringType::Semi, "<>p<>p", "dede"},
         {InternalAmmo, 2, true, true, true, FiringType::Automatic, "h", "ssse"},
         {ManualClip, 2, true, true, true, FiringType::Semi, "pppp", "ssse"},
-        {ManualClip, 1, false, true, true, FiringType::Semi, "<<>>p", "ds"}, // once a stroke
+        {ManualClip, 1, false, true, true, FiringType::Semi, "<<>>p", "ds"}, // one round per stroke
     };
     for (bool both : {false, true})
         for (auto& c : cases) {
@@ -98,17 +98,17 @@ TEST(Weapons, SlideChamberRoundAndTriggerKeepTheirOrder) {
             w.weapon->BulletInChamber = c.inChamber;
             w.weapon->MustChamberRounds = c.mustChamber;
             w.weapon->AutoChamberRounds = c.autoChamber;
-            w.weapon->FiringMethod = c.how;
-            EXPECT_EQ(w.play(c.inputs), c.says) << "case " << &c - cases << (both ? ", both hands" : "");
+            w.weapon->FiringMethod = c.method;
+            EXPECT_EQ(w.play(c.inputs), c.events) << "case " << &c - cases << (both ? ", both hands" : "");
         }
 }
 
-TEST(Weapons, AShotHurtsPushesAndMarksWhatItHits) {
+TEST(Weapons, ShotsDamagePushAndMarkTheirTarget) {
     Pistol w;
     SceneObject& can = w.world.box("Can", {0, 1, 3}, Vector3(0.2f), 0.5f);
     can.get<Body>()->setUsesGravity(false);
-    auto& life = can.add<Damageable>();
-    life.DestroyOnDeath = false;
+    auto& damageable = can.add<Damageable>();
+    damageable.DestroyOnDeath = false;
     SceneObject& effect = w.world.create("Effect");
     SceneObject& mark = w.world.create("Decal", &effect);
     effect.add<BulletHole>().BulletHoleDecal = mark;
@@ -116,21 +116,21 @@ TEST(Weapons, AShotHurtsPushesAndMarksWhatItHits) {
     w.weapon->HitFXPrefab = Template::of(effect);
     w.weapon->BulletImpactForce = 20;
     EXPECT_EQ(w.play("pp"), "ss");
-    EXPECT_EQ(life.Health, 50);
+    EXPECT_EQ(damageable.Health, 50);
     EXPECT_NEAR(can.get<Body>()->velocity().z, 2 * 20 * 0.02f / 0.5f, 0.1f);
-    EXPECT_EQ(can.childCount(), 2) << "marks";
-    life.DealDamage(50);
+    EXPECT_EQ(can.childCount(), 2) << "bullet marks";
+    damageable.DealDamage(50);
     w.world.frames(2);
     EXPECT_EQ(can.childCount(), 0);
 }
 
-// In slow motion one sees the bullet fly; it must still hit what it was flying at.
-TEST(Weapons, AShotInSlowMotionHitsWhenTimeRunsOn) {
+// In slow motion, the bullet is a visible projectile. It must still hit its target when time returns to normal.
+TEST(Weapons, ShotsInSlowMotionHitWhenTimeReturnsToNormal) {
     for (float rate : rates) {
         Pistol w;
         SceneObject& can = w.world.box("Can", {0, 1, 4}, Vector3(0.3f), 0.5f);
         can.get<Body>()->setUsesGravity(false);
-        auto& life = can.add<Damageable>();
+        auto& damageable = can.add<Damageable>();
         SceneObject& bullet = w.world.create("Projectile");
         bullet.setPosition({0, -60, 0});
         bullet.add<SphereCollider>().setRadius(0.01f);
@@ -143,19 +143,19 @@ TEST(Weapons, AShotInSlowMotionHitsWhenTimeRunsOn) {
         w.world.clock.scale = 0.1f;
         w.trigger(1);
         w.world.run(1, 1 / rate);
-        EXPECT_EQ(w.said, "s");
+        EXPECT_EQ(w.events, "s");
         ASSERT_EQ(w.world.all<Projectile>().size(), 2u);
         EXPECT_EQ(can.get<Body>()->velocity(), Vector3(0));
         w.world.clock.scale = 1;
         w.world.run(0.1, 1 / rate);
-        EXPECT_EQ(w.world.all<Projectile>().size(), 1u) << "gone";
+        EXPECT_EQ(w.world.all<Projectile>().size(), 1u) << "the fired projectile is gone";
         EXPECT_NEAR(can.get<Body>()->velocity().z, 5, 0.2f) << rate;
-        EXPECT_EQ(life.Health, 100);
-        EXPECT_EQ(can.childCount(), 1) << "the mark goes with it";
+        EXPECT_EQ(damageable.Health, 100);
+        EXPECT_EQ(can.childCount(), 1) << "the bullet mark is attached to the target";
     }
 }
 
-TEST(Weapons, NothingIsLeftOfFiftyShots) {
+TEST(Weapons, FiftyShotsLeaveNoObjectsBehind) {
     FullHands w(72);
     w.world.box("Wall", {0, 1.5f, 4}, {4, 3, 0.1f});
     Grabbable& pistol = w.take(w.sides[1], "toy_pistol");
@@ -180,26 +180,26 @@ TEST(Weapons, NothingIsLeftOfFiftyShots) {
 // --- the magazine
 
 namespace {
-// The toy pistol in the right hand, a magazine on its way in the left one.
+// The toy pistol in the right hand, and a magazine in the left one.
 struct Range : FullHands {
     explicit Range(float rate, GrabPhysics kind = GrabPhysics::Velocity) : FullHands(rate) {
         pistol = take(sides[1], "toy_pistol", kind);
         weapon = pistol->object().get<RaycastWeapon>();
         socket = pistol->object().inChildren<MagazineSlide>();
-        weapon->onAttachedAmmoEvent.add([this] { ++in; });
-        weapon->onDetachedAmmoEvent.add([this] { ++out; });
+        weapon->onAttachedAmmoEvent.add([this] { ++inserted; });
+        weapon->onDetachedAmmoEvent.add([this] { ++ejected; });
         run(0.5);
     }
     Grabbable& magazine() { return *sides[0].item; }
-    // The left hand brings it below the grip and pushes it up, as far as `upTo` metres below its place.
+    // The left hand pushes the magazine into the pistol from below, up to `upTo` metres from its final position.
     void push(float upTo) {
         Vector3 up = socket->object().up();
         for (float below = 0.25f; below > upTo; below -= 0.5f * frame) {
-            sides[0].device->set(Pose{socket->object().position() - up * below - palm()});
+            sides[0].device->set(Pose{socket->object().position() - up * below - gripOffset()});
             world.frame(frame);
         }
     }
-    Vector3 palm() {
+    Vector3 gripOffset() {
         return magazine().GetGrabPoint() ? magazine().object().position() - magazine().GetGrabPoint()->position()
                                          : Vector3(0);
     }
@@ -209,7 +209,7 @@ struct Range : FullHands {
         push(0);
         run(1);
     }
-    float gap() { // between the magazine and its place, as it is seen
+    float gap() { // between the shown magazine and its final pose, in metres
         SceneObject& there = magazine().object();
         return distance(there.position(), socket->object().position()) +
                0.1f * angle(there.rotation(), socket->object().rotation()) * toRadians;
@@ -217,32 +217,32 @@ struct Range : FullHands {
     Ref<Grabbable> pistol;
     Ref<RaycastWeapon> weapon;
     Ref<MagazineSlide> socket;
-    int in = 0, out = 0;
+    int inserted = 0, ejected = 0;
 };
 }
 
-TEST(Weapons, AMagazineIsPushedHomeAndStaysWhateverThePlayerDoes) {
+TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
     for (float rate : rates) {
         Range w(rate);
         w.take(w.sides[0], "toy_magazine");
         w.run(0.3);
         w.push(0.03f);
         EXPECT_EQ(w.socket->HeldMagazine, w.sides[0].item) << rate;
-        EXPECT_EQ(w.in, 0) << rate << ": it was taken less than a second ago";
+        EXPECT_EQ(w.inserted, 0) << rate << ": must not lock within a second after it was grabbed";
         w.run(1);
-        ASSERT_EQ(std::pair(w.in, w.out), std::pair(1, 0)) << rate;
+        ASSERT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 0)) << rate;
         EXPECT_FALSE(w.sides[0].hand->HoldingObject());
         w.sides[0].grip = 0;
-        float most = 0, shake = 0;
+        float largest = 0, shake = 0;
         Vector3 last(0);
         auto watch = [&](const char* during, float seconds, auto&& move) {
-            most = 0;
+            largest = 0;
             for (float t = 0; t < seconds; t += w.frame) {
                 move(t);
                 w.world.frame(w.frame);
-                most = std::max(most, w.gap());
+                largest = std::max(largest, w.gap());
             }
-            EXPECT_LT(most, 0.001f) << rate << ", " << during;
+            EXPECT_LT(largest, 0.001f) << rate << ", " << during;
         };
         Pose rest = w.sides[1].rest;
         watch("rest", 0.5f, [](float) {});
@@ -260,7 +260,7 @@ TEST(Weapons, AMagazineIsPushedHomeAndStaysWhateverThePlayerDoes) {
         w.turns = {0, 0};
         w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
         watch("a teleport", 1, [](float) {});
-        // And the hand does not feel it tremble.
+        // The pistol must not tremble in the hand.
         for (int i = 0; i < 50; ++i) {
             w.world.frame(w.frame);
             if (i > 0) shake = std::max(shake, distance(last, w.pistol->object().position()));
@@ -271,16 +271,16 @@ TEST(Weapons, AMagazineIsPushedHomeAndStaysWhateverThePlayerDoes) {
         w.weapon->EjectMagazine();
         w.weapon->EjectMagazine();
         w.run(0.5);
-        EXPECT_EQ(std::pair(w.in, w.out), std::pair(1, 1)) << rate;
+        EXPECT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 1)) << rate;
         EXPECT_LT(w.magazine().object().position().y, w.socket->object().position().y - 0.5f) << rate;
         EXPECT_FALSE(w.socket->HeldMagazine);
     }
 }
 
-TEST(Weapons, AHandAtTheMagazineTakesItInsteadOfThePistol) {
+TEST(Weapons, HandsAtTheMagazineGrabItInsteadOfThePistol) {
     Range w(72);
     w.load();
-    ASSERT_EQ(w.in, 1);
+    ASSERT_EQ(w.inserted, 1);
     w.sides[0].grip = 0;
     Grabbable& magazine = w.magazine();
     auto at = [&](float below) {
@@ -297,27 +297,27 @@ TEST(Weapons, AHandAtTheMagazineTakesItInsteadOfThePistol) {
     w.world.frame(w.frame);
     InputBridge::OnInputsUpdated->removeKey(down);
     EXPECT_EQ(w.sides[0].hand->ThisGrabber->HeldGrabbable, &magazine);
-    EXPECT_EQ(w.out, 1);
+    EXPECT_EQ(w.ejected, 1);
     EXPECT_TRUE(w.pistol->bGrabbable);
     at(0.5f);
     EXPECT_TRUE(magazine.BeingHeld);
     EXPECT_FALSE(w.socket->HeldMagazine);
 
-    // One that is destroyed in there leaves room for the next one.
+    // A magazine that is destroyed inside the pistol makes room for the next one.
     w.load();
-    ASSERT_EQ(w.in, 2);
+    ASSERT_EQ(w.inserted, 2);
     magazine.object().destroy();
     w.run(0.2);
-    EXPECT_EQ(w.out, 2);
+    EXPECT_EQ(w.ejected, 2);
     w.load();
-    EXPECT_EQ(w.in, 3);
+    EXPECT_EQ(w.inserted, 3);
     at(0.14f);
     EXPECT_FALSE(w.pistol->bGrabbable);
     w.socket->object().setActive(false);
-    EXPECT_TRUE(w.pistol->bGrabbable) << "what it took it gives back";
+    EXPECT_TRUE(w.pistol->bGrabbable) << "grabbable again once the magazine's slot is hidden";
 }
 
-TEST(Weapons, ANewMagazinePushesTheFormerOneOut) {
+TEST(Weapons, NewMagazinesEjectThePreviousOne) {
     PlayWorld world;
     Grabbable& tool = world.item("Tool", {0, 1, 2});
     tool.object().get<Body>()->setKinematic(true);
@@ -330,12 +330,12 @@ TEST(Weapons, ANewMagazinePushesTheFormerOneOut) {
         EXPECT_EQ(socket.HeldMagazine, magazines.back()) << name;
         EXPECT_FALSE(magazines.back()->isEnabled()) << name << " is not locked";
     }
-    Grabbable& out = *magazines.front();
-    EXPECT_FALSE(out.object().parent());
-    EXPECT_TRUE(out.isEnabled() && out.object().get<Collider>()->isEnabled());
+    Grabbable& ejected = *magazines.front();
+    EXPECT_FALSE(ejected.object().parent());
+    EXPECT_TRUE(ejected.isEnabled() && ejected.object().get<Collider>()->isEnabled());
 }
 
-TEST(Weapons, HandsThatVanishInTheAreaAreGone) {
+TEST(Weapons, HiddenHandsLeaveTheMagazineArea) {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}};
     Grabbable& tool = world.item("Tool", {0, 1, 2});
@@ -354,16 +354,16 @@ TEST(Weapons, HandsThatVanishInTheAreaAreGone) {
     EXPECT_FALSE(tool.bGrabbable);
     right.target.setActive(false);
     world.frames(3);
-    EXPECT_FALSE(tool.bGrabbable) << "the other one is still there";
+    EXPECT_FALSE(tool.bGrabbable) << "the other hand is still in the area";
     EXPECT_EQ(area.InArea, left.grabber);
     left.target.setPosition({0, 5, 0});
     world.frames(3);
     EXPECT_TRUE(tool.bGrabbable);
 }
 
-// --- what it shoots
+// --- ammunition
 
-TEST(Weapons, ADispenserHandsOutWhatTheWeaponInHandShoots) {
+TEST(Weapons, DispensersGiveAmmunitionForTheHeldWeapon) {
     Pistol w;
     SceneObject &box = w.world.create("Box"), &clip = w.world.create("PistolClip"), &shell = w.world.create("Shell");
     for (SceneObject* o : {&clip, &shell}) {
@@ -398,10 +398,10 @@ TEST(Weapons, ADispenserHandsOutWhatTheWeaponInHandShoots) {
     EXPECT_FALSE(body.isActive());
 }
 
-TEST(Weapons, SingleRoundsGoInUntilItIsFull) {
-    for (ReloadType how : {ReloadType::ManualClip, ReloadType::InternalAmmo}) {
+TEST(Weapons, SingleRoundsCanBeInsertedUntilTheWeaponIsFull) {
+    for (ReloadType method : {ReloadType::ManualClip, ReloadType::InternalAmmo}) {
         Pistol w;
-        w.weapon->ReloadMethod = how;
+        w.weapon->ReloadMethod = method;
         w.weapon->MaxInternalAmmo = 2;
         SceneObject& port = w.world.create("Port");
         port.setPosition({0, 1, 2});
@@ -417,7 +417,7 @@ TEST(Weapons, SingleRoundsGoInUntilItIsFull) {
     }
 }
 
-TEST(Weapons, TheToysOfTheTryingRoom) {
+TEST(Weapons, DemoScriptResetsItemsUpdatesTextsAndShoots) {
     PlayWorld world;
     SceneObject &room = world.create("Room"), &items = world.create("Items"), &ball = world.create("Ball"),
                 &muzzle = world.create("Muzzle");
@@ -456,10 +456,10 @@ TEST(Weapons, TheToysOfTheTryingRoom) {
 
     auto& strict = room.add<DemoScript>();
     strict.MaxLaunchedObjects = -1;
-    strict.ShootLauncher(); // there is nothing yet that could go for it
+    strict.ShootLauncher(); // must not fail although there is nothing to remove yet
 }
 
-TEST(Weapons, AHandTearsAPartOff) {
+TEST(Weapons, DetachedLimbsAppearInTheHand) {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}};
     SceneObject &doll = world.create("Doll"), &arm = world.create("Arm", &doll), &wound = world.create("Wound", &doll);
@@ -489,7 +489,7 @@ TEST(Weapons, AHandTearsAPartOff) {
     EXPECT_EQ(cup.object().get<Body>()->centerOfMass(), Vector3(0, -0.1f, 0));
 }
 
-TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
+TEST(Weapons, OtherHandPullsTheSlideWhichThenReturns) {
     const std::pair<float, GrabPhysics> cases[] = {{30, GrabPhysics::Velocity},     {72, GrabPhysics::Velocity},
                                                    {120, GrabPhysics::Velocity},    {72, GrabPhysics::Kinematic},
                                                    {72, GrabPhysics::PhysicsJoint}, {72, GrabPhysics::FixedJoint}};
@@ -529,8 +529,8 @@ TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
     }
 }
 
-// What people do with it: walk, turn, teleport and let go in the middle of everything.
-TEST(Weapons, NothingPartsWhileThePlayerMoves) {
+// The left hand holds the magazine or the slide while the player moves or the controller is lost.
+TEST(Weapons, SlideAndMagazineStayInPlaceWhileThePlayerMoves) {
     for (float rate : rates)
         for (const char* what : {"a walk", "a turn", "a teleport", "a twist of the hand", "a lost controller"})
             for (bool withSlide : {false, true}) {
@@ -583,7 +583,7 @@ TEST(Weapons, NothingPartsWhileThePlayerMoves) {
             }
 }
 
-TEST(Weapons, APistolThatFallsLiesStillAndWhole) {
+TEST(Weapons, DroppedPistolsLieStillInOnePiece) {
     for (float rate : rates) {
         Range w(rate);
         w.load();
@@ -598,11 +598,11 @@ TEST(Weapons, APistolThatFallsLiesStillAndWhole) {
         EXPECT_TRUE(w.pistol->object().get<Body>()->isSleeping()) << rate;
         EXPECT_LT(w.gap(), 0.0001f) << rate;
         EXPECT_EQ(w.pistol->object().child("toy_pistol_slide")->localPosition(), Vector3(0));
-        EXPECT_EQ(std::pair(w.in, w.out), std::pair(1, 0));
+        EXPECT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 0));
     }
 }
 
-TEST(Weapons, APistolThatIsPutAwayInTheMiddleOfAShotIsWholeAfterwards) {
+TEST(Weapons, SlideIsResetWhenThePistolIsHiddenDuringAShot) {
     for (int frames : {0, 1, 2}) {
         Pistol w;
         w.trigger(1);
@@ -615,10 +615,10 @@ TEST(Weapons, APistolThatIsPutAwayInTheMiddleOfAShotIsWholeAfterwards) {
     }
 }
 
-// Listeners that take back, let go or destroy, in the middle of what they are told.
-TEST(Weapons, ListenersMayDoAnything) {
-    const std::pair<const char*, std::function<void(Range&)>> plans[] = {
-        {"throws it out as it locks",
+// Listeners change the pistol or its magazine during the pistol's events.
+TEST(Weapons, ListenersMayEjectDropHideOrDestroy) {
+    const std::pair<const char*, std::function<void(Range&)>> listeners[] = {
+        {"ejects the magazine as it locks",
          [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.weapon->EjectMagazine(); }); }},
         {"destroys the magazine as it locks",
          [](Range& w) {
@@ -628,20 +628,20 @@ TEST(Weapons, ListenersMayDoAnything) {
          }},
         {"destroys the pistol as it locks",
          [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.pistol->object().destroyNow(); }); }},
-        {"lets the pistol go as it loads",
+        {"drops the pistol as it loads",
          [](Range& w) { w.weapon->onWeaponChargedEvent.add([&] { w.pistol->DropItem(false, true, false); }); }},
         {"destroys the pistol as it shoots",
          [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().destroyNow(); }); }},
-        {"switches the pistol off as it shoots",
+        {"hides the pistol as it shoots",
          [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().setActive(false); }); }},
-        {"throws it out as it shoots",
+        {"ejects the magazine as it shoots",
          [](Range& w) { w.weapon->onShootEvent.add([&] { w.weapon->EjectMagazine(); }); }},
         {"stops time as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.world.clock.scale = 0; }); }},
     };
-    for (auto& [what, plan] : plans) {
+    for (auto& [what, addListener] : listeners) {
         SCOPED_TRACE(what);
         Range w(72);
-        plan(w);
+        addListener(w);
         w.load();
         w.sides[0].grip = 0;
         if (w.pistol) {
@@ -660,7 +660,7 @@ TEST(Weapons, ListenersMayDoAnything) {
         for (auto& line : w.world.lines) EXPECT_EQ(line.trace, "") << line.text;
         auto* slide = w.pistol ? w.pistol->object().inChildren<WeaponSlide>() : nullptr;
         EXPECT_TRUE(!slide || std::abs(slide->object().localPosition().z) < 0.0311f);
-        for (auto& side : w.sides) { // each hand's model is at its hand
+        for (auto& side : w.sides) { // each hand's model must be at its controller
             side.grip = 0;
             w.run(0.1);
             EXPECT_LT(distance(side.hand->HandModelOffset->position(), side.anchor->position()), 0.2f) << side.isRight;
@@ -668,7 +668,7 @@ TEST(Weapons, ListenersMayDoAnything) {
     }
 }
 
-TEST(Weapons, ALoadedPistolIsCopiedHolsteredAndTakenAgain) {
+TEST(Weapons, LoadedPistolsCanBeCopiedHolsteredAndGrabbedAgain) {
     Range w(72);
     w.load();
     w.sides[0].grip = 0;
@@ -682,7 +682,7 @@ TEST(Weapons, ALoadedPistolIsCopiedHolsteredAndTakenAgain) {
     copy.get<RaycastWeapon>()->EjectMagazine();
     w.run(0.5);
     EXPECT_EQ(copy.get<RaycastWeapon>()->GetBulletCount(), 0);
-    EXPECT_EQ(w.weapon->GetBulletCount(), 7) << "the first one's stays";
+    EXPECT_EQ(w.weapon->GetBulletCount(), 7) << "the original keeps its magazine";
 
     SceneObject& holster = w.world.create("Holster");
     holster.setPosition({0, 1, 3});
@@ -697,8 +697,8 @@ TEST(Weapons, ALoadedPistolIsCopiedHolsteredAndTakenAgain) {
     w.run(1);
     EXPECT_TRUE(w.pistol->BeingHeld);
     EXPECT_LT(w.gap(), 0.0001f);
-    EXPECT_EQ(std::pair(w.in, w.out), std::pair(1, 0));
+    EXPECT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 0));
     w.weapon->EjectMagazine();
     w.run(0.5);
-    EXPECT_LT(w.magazine().object().position().y, 0.8f) << "it falls free";
+    EXPECT_LT(w.magazine().object().position().y, 0.8f) << "the ejected magazine falls";
 }
