@@ -205,7 +205,7 @@ void AssetBundleCacheManager::drop(const std::string& key, const BundleOptions& 
         if (!isOnlyCopy()) return; // another copy of the game may have replaced the file
         SaveToJson(CacheInfoPath());
     } else if (own && file != newerPath(*own, options.hash)) {
-        stramAssetCacheInfo.erase(fileNameIn(address)); // until the next start
+        stramAssetCacheInfo.erase(fileNameIn(address)); // the next start reads it again
         return;
     }
     fs::remove(file, none);

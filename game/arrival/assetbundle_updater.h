@@ -46,7 +46,7 @@ public:
     Routine DownloadLocalServerResVersion();
     Routine DownloadHostManifest(const std::string& downloadManifestUrl, bool isInternal);
     Routine GetDownloadAssetBundlesSize();
-    void Update(); // each frame
+    void Update(); // called each frame
     void DownloadGameSuccess();
     void DownloadGameFail();
 

@@ -20,7 +20,7 @@ bool TestChannel::DownloadGame(const std::vector<Value>& arguments) {
 }
 bool TestChannel::InstallApk() { return AndroidSDKHelper::FuncCall("InstallApk"); }
 
-// --- the facade
+// --- the manager
 
 void ChannelManager::Init(const std::string& channelName) {
     HOTFIX(void, Init, channelName);
