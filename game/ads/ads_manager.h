@@ -16,7 +16,7 @@ public:
     engine::Keep<AdsConfig> _adsConfig;
     engine::Event<bool> OnInitialized;
     engine::Event<> OnBannerLoaded, OnInterstitialLoaded, OnRewardedVideoLoaded;
-    engine::Event<std::string> OnBannerFailed, OnInterstitialFailed, OnRewardedVideoFailed; // with the reason
+    engine::Event<std::string> OnBannerFailed, OnInterstitialFailed, OnRewardedVideoFailed; // passes the reason
 
     void Initialize() { InitializeProvider(); }
     void InitializeProvider();

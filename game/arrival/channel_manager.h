@@ -55,11 +55,11 @@ public:
     bool IsGooglePlay();
     std::string GetProductName();
 
-    // Each ends with one callback, even if the device can't be called.
-    void InitSDK(Done callback);
+    void InitSDK(Done callback); // always calls back, even if the device can't be called
+    // Always ends with `succeed` or `fail`, even if the device can't be called.
     void StartDownloadGame(const std::string& url, Done succeed, Done fail, Progress progress,
                            const std::string& saveName);
-    void InstallGame(Done succeed, Done fail);
+    void InstallGame(Done succeed, Done fail); // always ends with `succeed` or `fail`, too
 
     // --- callbacks of the device
     void OnInitSDKCompleted(const std::string& msg);
@@ -68,10 +68,9 @@ public:
     void OnInstallGameFinished(bool succeed);
     void OnActionProgressValueChange(int progress);
     void OnActionFinshed(bool succeed);
-    // These do nothing unless a script's hot fix replaces them.
-    void OnLogin(const std::string& msg);
-    void OnLoginOut(const std::string& msg);
-    void Dispose();
+    void OnLogin(const std::string& msg);    // does nothing unless a script's hot fix replaces it
+    void OnLoginOut(const std::string& msg); // does nothing unless a script's hot fix replaces it
+    void Dispose();                          // does nothing unless a script's hot fix replaces it
 };
 
 struct AndroidSDKHelper {

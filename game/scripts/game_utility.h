@@ -107,12 +107,12 @@ public:
                             int64_t layerMask, engine::Triggers queryTriggerInteraction = engine::Triggers::Default);
     static bool Raycast(const Vector3& start, const Vector3& end, int64_t layerMask, Vector3& hitPoint,
                         Ref<SceneObject>& hitObject);
-    // Includes all colliders below the objects, also inactive ones. Pairs with a trigger need `IncludingTrigger`.
+    // Applies to all colliders of the objects and their children. Pairs with a trigger need `IncludingTrigger`.
     static void IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                 bool IncludingTrigger = false);
     static void IgnoreCollision(Ref<SceneObject> gameObject, Ref<engine::Collider> collider, bool ignore,
                                 bool IncludingTrigger = false);
-    // Only includes the objects' own colliders. Pairs of two triggers need `IncludingTrigger`.
+    // Applies to the objects' own colliders only. Pairs of two triggers need `IncludingTrigger`.
     static void IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                  bool IncludingTrigger = true);
     static void IgnoreSelfCollision(Ref<SceneObject> gameObject, bool ignore, bool IncludingTrigger = false);

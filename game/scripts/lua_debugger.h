@@ -9,7 +9,6 @@ namespace Varnholt::Framework {
 // Lets a developer debug the running scripts from another program. Takes commands from one client at a time, and passes
 // them to the Lua module "base.utils.ldb", which implements breakpoints and steps. The owner of the Lua machine calls
 // `Tick` once per frame, and closes the debugger before the machine.
-//
 // A message in either direction is a length (4 bytes, little-endian) and a UTF-8 text of that length. A client's first
 // message is the password, which is in "debugger.txt" in the data folder.
 class LuaDebugger : public engine::Object {
