@@ -73,7 +73,7 @@ static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into)
     }
 }
 void AssetBundleCacheManager::LoadFromJson(const Path& path) { read(path, cacheInfo); }
-void AssetBundleCacheManager::LoadFromJsonInStreamingAssetsPath(const Path& path) { read(path, stramAssetCacheInfo); }
+void AssetBundleCacheManager::LoadFromJsonInStreamingAssetsPath(const Path& path) { read(path, packagedCacheInfo); }
 
 void AssetBundleCacheManager::SaveToJson(const Path& path) {
     writer.finish();
@@ -112,7 +112,7 @@ fs::path AssetBundleCacheManager::GetCachePath(const std::string& url, const std
         if (names(cacheInfo) && fs::exists(*own, none)) return *own;
     }
     auto packaged = pathIn(World::current().packagedFolder / "ab", url);
-    return packaged && names(stramAssetCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
+    return packaged && names(packagedCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
 }
 
 // A file of the wrong size doesn't count, even if the records list it: a power failure may have truncated it.
@@ -205,7 +205,7 @@ void AssetBundleCacheManager::drop(const std::string& key, const BundleOptions& 
         if (!isOnlyCopy()) return; // another copy of the game may have replaced the file
         SaveToJson(CacheInfoPath());
     } else if (own && file != newerPath(*own, options.hash)) {
-        stramAssetCacheInfo.erase(fileNameIn(address)); // the next start reads it again
+        packagedCacheInfo.erase(fileNameIn(address)); // the next start reads it again
         return;
     }
     fs::remove(file, none);

@@ -20,8 +20,8 @@ public:
 
     ~AssetBundleCacheManager() override;
     static std::shared_ptr<AssetBundleCacheManager> Instance();
-    std::string RemoteUrl;                    // the content root; ends with "/"
-    CacheInfo cacheInfo, stramAssetCacheInfo; // records of the downloaded and of the packaged bundles
+    std::string RemoteUrl;                  // the content root; ends with "/"
+    CacheInfo cacheInfo, packagedCacheInfo; // records of the downloaded and of the packaged bundles
     std::vector<CatalogInfo> catalogInfos;
     std::map<std::string, std::vector<std::string>> diffCatalogKeys; // by catalog id
     static Path folder();                                            // of the downloaded bundles
@@ -59,7 +59,7 @@ public:
     void AddDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) {
         diffCatalogKeys.emplace(id, std::move(keys));
     }
-    // Returns the keys that were not added with `AddDiffCatalogKeys`.
+    // Returns the keys that weren't added with `AddDiffCatalogKeys`; none if nothing was added for this catalog.
     std::vector<std::string> GetDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) const;
     // Replaces the persistent record with the packaged one, without the bundles that are in the packaged folder.
     void CleanCacheInfoByFileName();
