@@ -22,7 +22,8 @@ static double number(const std::string& option, const std::string& text) {
 
 static double frameRate(const std::string& text) {
     double value = 0;
-    if (!engine::parseNumber(text, value) || !(value >= 10 && value <= 1000)) // slower games lose time
+    // Below 10, frames would be longer than `World::mostFrameTime`, and the game would lose time.
+    if (!engine::parseNumber(text, value) || !(value >= 10 && value <= 1000))
         throw Error("--rate wants 10 to 1000 frames a second, not \"{0}\"", text);
     return value;
 }
@@ -35,8 +36,8 @@ static void readSize(const std::string& text, Options& options) {
         throw Error("--size wants something like 1280x720, not \"{0}\"", text);
 }
 
-// Players start the program where it was installed, in the content root, and without any words.
-static std::filesystem::path contentAround() {
+// Returns the program's folder if it is a content root. Players start the installed game there, without options.
+static std::filesystem::path contentBesideProgram() {
     std::error_code none;
     std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe", none).parent_path();
     return std::filesystem::exists(folder / "catalog.json", none) ? folder : std::filesystem::path();
@@ -76,7 +77,7 @@ Options Options::read(int count, char** words) {
             throw Error("there is no option {0}\n{1}", word, help());
         }
     }
-    if (options.content.empty()) options.content = contentAround();
+    if (options.content.empty()) options.content = contentBesideProgram();
     if (options.content.empty() && !options.describe) throw Error("there is no game beside this program\n{0}", help());
     if (!options.visit.empty() && !options.devices.empty()) throw Error("a visit brings its own devices");
     return options;

@@ -5,19 +5,19 @@
 #include <string>
 #include <vector>
 
-// What the program was asked to do on its command line.
+// The program's command line.
 struct Options {
     std::filesystem::path content, data, visit, devices, picture;
     bool window = true;
-    bool fast = false;           // does not wait for the clock
-    double rate = 72;            // frames a second of such a game
-    double seconds = 0;          // until an orderly quit, slowed and paused time included; 0: until the player quits
-    double every = 0;            // a picture each so many seconds
-    std::vector<double> moments; // a picture at each of these seconds
-    std::optional<std::string> describe; // a class to tell of in place of playing; empty: all
-    int width = 1280, height = 720;      // of the window, or of pictures without one
-    bool bothEyes = false;               // beside each other in such a picture, each of that size: what a headset shows
+    bool fast = false;           // runs as fast as possible instead of in real time
+    double rate = 72;            // frames per second, with `fast` or without a frame rate in the quality settings
+    double seconds = 0;          // unscaled time until the game quits; 0: runs until the player quits
+    double every = 0;            // seconds between pictures; 0: none
+    std::vector<double> moments; // seconds at which pictures are taken
+    std::optional<std::string> describe; // describe this class instead of playing; empty: all classes
+    int width = 1280, height = 720;      // pixels of the window, or of pictures when there is no window
+    bool bothEyes = false;               // such pictures show both eyes side by side, each in this size
 
-    static Options read(int count, char** words); // throws an Error that says what is wrong
+    static Options read(int count, char** words); // throws an Error for invalid options
     static std::string help();
 };

@@ -18,12 +18,12 @@
 
 // Makes a content root from a folder like content/: one bundle for each folder in it, and a catalog.
 //
-//     ROOT/catalog.json            what comes with the program
-//     ROOT/ab/*.bundle             the same files serve a remote content root, with
-//     ROOT/ab/catalog_VERSION.json and its .hash
-//     ROOT/ab/AssetCacheInfo.json  which bundles are packaged
-//     ROOT/version.bytes           the application's version and this one
-//     ROOT/deployment.json and other single files as they are
+//     ROOT/catalog.json             the catalog of the packaged content
+//     ROOT/ab/*.bundle              the bundles, also for a server
+//     ROOT/ab/catalog_VERSION.json  the catalog for a server, with its .hash
+//     ROOT/ab/AssetCacheInfo.json   names and hashes of the packaged bundles
+//     ROOT/version.bytes            the versions of application and content
+//     ROOT/deployment.json          and other single files of the folder
 using namespace engine;
 namespace fs = std::filesystem;
 
@@ -34,14 +34,14 @@ namespace {
 struct Options {
     fs::path source, root, key;
     std::string remote, version = "1";
-    std::vector<std::string> enciphered; // folders whose bundles nobody reads without the deployment's "bundleKey"
+    std::vector<std::string> enciphered; // folders whose bundles are enciphered with the "bundleKey"
     bool enciphers(const std::string& name) const {
         return std::find(enciphered.begin(), enciphered.end(), name) != enciphered.end();
     }
 };
 }
 
-static bool liesIn(const fs::path& file, const fs::path& folder) {
+static bool isInside(const fs::path& file, const fs::path& folder) {
     auto whole = [](const fs::path& path) { return fs::weakly_canonical(fs::absolute(path)); };
     return *whole(file).lexically_relative(whole(folder)).begin() != "..";
 }
@@ -61,12 +61,12 @@ static Options readOptions(int count, char** words) {
     if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
     options.source = places[0], options.root = places[1];
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", places[0]);
-    if (!options.key.empty() && liesIn(options.key, options.source))
+    if (!options.key.empty() && isInside(options.key, options.source))
         throw Error("{0} lies in {1}: players would get the key", options.key.string(), places[0]);
     return options;
 }
 
-// --- what authors get wrong: all of it is told at once
+// --- the authors' mistakes, which are all reported at once
 
 using Mistakes = std::vector<std::string>;
 
@@ -83,13 +83,13 @@ static void checkReferences(const Json& json, const std::string& place, const st
     for (auto& [name, value] : json.items())
         checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
 }
-// A sound bank names its clips and buses in plain texts, and is missed only where something should be heard.
+// Checks the clips and buses that a sound bank names. The game would notice a wrong name only when the sound is played.
 static void checkBank(const Json& json, const std::string& file, const fs::path& banks, Mistakes& mistakes) {
     static const Class& type = *Class::find("engine.SoundBank");
     JsonReader reader;
     reader.file = file;
     reader.readFields(type, type.makeRecord().get(), json);
-    std::set<std::string> buses = {"bus:/"}; // of all banks
+    std::set<std::string> buses = {"bus:/"}; // of all sound banks
     for (auto& path : files::list(banks, ".json")) {
         Json bank = Json::parse(files::readText(path), nullptr, false, true);
         if (bank.is_object() && bank.contains("buses"))
@@ -116,7 +116,7 @@ static void collectNames(const std::vector<SceneObject*>& objects, std::vector<s
         collectNames(object->children(), names);
     }
 }
-// A scene may do without a start, and have something that is only named like one: so this is no mistake.
+// Warns if an object's name looks like a misspelt PlayerStart. That is no mistake, because scenes don't need a start.
 static void checkStart(const World& world, const std::string& scene) {
     static const std::string start = "PlayerStart";
     std::vector<std::string> names;
@@ -125,7 +125,7 @@ static void checkStart(const World& world, const std::string& scene) {
     std::string near = nearestNames(start, names);
     if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
 }
-// What the game would make of it: a tree of objects, or settings of a described class.
+// Loads the file as the game would: as a template, or as an asset of a described class.
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
     World world;
     auto has = [&](const char* name) { return json.is_object() && json.contains(name); };
@@ -140,7 +140,7 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
         has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
     if (type && type->isA(classOf<Asset>()) && mistakes.size() == before) content().load(file, *type);
 }
-// The game gets over a damaged picture or material: it logs an error, and shows something else.
+// Collects logged errors as mistakes: the game only logs a damaged picture or material, and shows a placeholder.
 class Complaints : public LogHandler {
 public:
     Complaints() {
@@ -149,8 +149,8 @@ public:
     ~Complaints() override { theLog().setHandler(usual); }
     void write(const LogLine& line) override {
         if (line.level == LogLevel::Info || line.level == LogLevel::Warning) return usual->write(line);
-        bool isKnown =
-            std::ranges::any_of(lines, [&](auto& known) { return line.text.starts_with(known); }); // "… (2 times more)"
+        // A repeated line begins with the first one and ends with "(2 times more)".
+        bool isKnown = std::ranges::any_of(lines, [&](auto& known) { return line.text.starts_with(known); });
         if (!isKnown) lines.push_back(line.text);
     }
     Mistakes lines;
@@ -164,7 +164,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
         if (!isJson) {
             content().load<Asset>(name);
             if (name.ends_with(".glb") || name.ends_with(".gltf"))
-                content().load<Model>(name)->makeParts(); // else read once they are shown
+                content().load<Model>(name)->makeParts(); // otherwise they are read only when they are shown
             return;
         }
         Json json = parseJson(files::readText(source / name), name);
@@ -196,17 +196,18 @@ static Mistakes allMistakes(const fs::path& source, const std::vector<std::strin
 
 struct Group {
     std::vector<fs::path> files;
-    std::string stamp; // changes with any file
+    std::string stamp; // hash that changes with any of the files
 };
 
-static std::string keyOf(const std::string& name) { // a script is asked for by its module's path
+// Scripts are requested by their module's path, without "scripts/" and ".lua".
+static std::string keyOf(const std::string& name) {
     bool isScript = name.starts_with("scripts/") && name.ends_with(".lua");
     return isScript ? name.substr(8, name.size() - 12) : name;
 }
 
 static bool isForAuthors(const fs::path& file) { return file.filename() == "README.md"; }
 
-static std::map<std::string, Group> look(const Options& options) {
+static std::map<std::string, Group> findGroups(const Options& options) {
     std::map<std::string, Group> groups;
     for (auto& path : files::list(options.source)) {
         auto relative = path.lexically_relative(options.source);
@@ -228,9 +229,9 @@ static std::map<std::string, Group> look(const Options& options) {
     return groups;
 }
 
-// A mistake about an address tells the nearest one.
-static std::string butThereIs(const std::string& mistake, const std::map<std::string, Group>& groups,
-                              const Options& options) {
+// Returns a hint with the most similar address if the mistake is about missing content; empty otherwise.
+static std::string nearestAddress(const std::string& mistake, const std::map<std::string, Group>& groups,
+                                  const Options& options) {
     static constexpr std::string_view before = "there is no content at ";
     size_t at = mistake.rfind(before);
     if (at == mistake.npos) return "";
@@ -240,7 +241,7 @@ static std::string butThereIs(const std::string& mistake, const std::map<std::st
         for (auto& path : group.files) {
             fs::path own = path.lexically_relative(options.source);
             std::string whole = own.generic_string(), stem = own.replace_extension().generic_string();
-            if (stem == wanted) return ", but " + whole; // whose ending nobody reads
+            if (stem == wanted) return ", but " + whole; // exists, but with an unknown ending
             names.push_back(fs::path(wanted).has_extension() ? whole : stem);
         }
     }
@@ -276,16 +277,17 @@ static void writeIfOther(const fs::path& path, const std::string& text) {
     if (files::tryReadText(path) != text) files::write(path, text);
 }
 
-static std::string signedBy(const Options& options, std::string catalog) {
+static std::string signedCatalog(const Options& options, std::string catalog) {
     std::string id = "catalog_" + options.version;
     if (!options.key.empty()) catalog = Catalog::sign(catalog, options.key);
     else if (!deployment().text("catalogKey").empty())
         throw Error("deployment.json has a \"catalogKey\", but this is not signed: add --sign KEY.pem");
-    Catalog::verify(catalog, id); // or no player would take it
+    Catalog::verify(catalog, id); // throws if players' games would reject it
     return catalog;
 }
 
-// Nobody misses a misspelt setting: without its "catalogKey" the game takes content from anybody.
+// Warns about unknown settings, because a misspelt one would go unnoticed: without its "catalogKey", for example, the
+// game accepts content from anybody.
 static void checkSettings(const fs::path& file) {
     static const std::vector<std::string> known = {
         "scriptKey",         "bundleKey",      "bundleStart",      "packetKey",
@@ -303,7 +305,7 @@ static void checkSettings(const fs::path& file) {
             logWarning("deployment.json: there is no setting {0}{1}", name, near.empty() ? "" : ", but " + near);
     }
 }
-// Whoever has the voice service's key can speak as anybody.
+// Returns the file's text without the voice service's key. Players who had it could speak as anybody.
 static std::string forPlayers(const fs::path& file) {
     std::string text = files::readText(file);
     if (file.filename() != "deployment.json") return text;
@@ -318,9 +320,9 @@ static void pack(const Options& options) {
     fs::path memory = options.root / ".packed.json";
     Json before = Json::object(), now = Json::object();
     if (auto text = files::tryReadText(memory))
-        guarded("what was packed before", [&] { before = parseJson(*text, ".packed.json"); });
+        guarded("reading what was packed before", [&] { before = parseJson(*text, ".packed.json"); });
 
-    auto groups = look(options);
+    auto groups = findGroups(options);
     auto isPacked = [&](const std::string& name, const Group& group) {
         auto known = before.find(name);
         return known != before.end() && known->value("stamp", std::string()) == group.stamp &&
@@ -328,13 +330,13 @@ static void pack(const Options& options) {
     };
     bool isSame = before.size() == groups.size();
     for (auto& [name, group] : groups) isSame &= isPacked(name, group);
-    if (!isSame) { // what one file refers to may have gone with another one
+    if (!isSame) { // check all files, because unchanged ones may refer to removed ones
         std::vector<std::string> names;
         for (auto& [name, group] : groups)
             for (auto& path : group.files) names.push_back(path.lexically_relative(options.source).generic_string());
         Mistakes mistakes = allMistakes(options.source, names);
         std::string all;
-        for (auto& mistake : mistakes) all += "\n  " + mistake + butThereIs(mistake, groups, options);
+        for (auto& mistake : mistakes) all += "\n  " + mistake + nearestAddress(mistake, groups, options);
         if (!mistakes.empty()) throw Error("nothing was packed:{0}", all);
         for (auto& line : missingTexts(options.source)) std::printf("%s\n", line.c_str());
     }
@@ -364,7 +366,7 @@ static void pack(const Options& options) {
     for (auto& [name, old] : before.items())
         if (!groups.contains(name)) fs::remove(options.root / "ab" / (name + ".bundle"));
 
-    bool gavePages =
+    bool hadReadmes =
         files::tryReadText(options.root / "catalog.json").value_or("").find("/README.md\"") != std::string::npos;
     std::string remoteCatalog = options.remote + "/catalog_" + options.version;
     if (!options.remote.empty()) catalog["remote"] = remoteCatalog;
@@ -374,17 +376,17 @@ static void pack(const Options& options) {
     if (!options.remote.empty()) {
         for (auto& bundle : catalog["bundles"])
             bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
-        std::string text = signedBy(options, withGameName(catalog.dump()));
+        std::string text = signedCatalog(options, withGameName(catalog.dump()));
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
     for (auto& path : files::list(options.source, {}, false)) {
         fs::path installed = options.root / path.filename();
-        if (isForAuthors(path) && gavePages)
-            fs::remove(installed); // the release that was packed here before; else it is one for players
+        if (isForAuthors(path) && hadReadmes)
+            fs::remove(installed); // left by an earlier release; any other README is for players
         else if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(installed, forPlayers(path));
     }
-    // The application's own version is the author's to raise, in SOURCE/version.bytes.
+    // Authors set the application's version in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
     std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";
     writeIfOther(options.root / "version.bytes",

@@ -13,20 +13,20 @@
 using namespace engine;
 
 namespace {
-struct Word {
-    enum Kind { Name, Text, Sign } kind = Sign;
+struct Token {
+    enum Kind { Name, Text, Symbol } kind = Symbol;
     std::string text;
     int line = 0;
     bool is(std::string_view wanted) const { return kind != Text && text == wanted; }
 };
 
-// A script that Lua understands, without its spaces, comments and long texts.
-class Words {
+// Splits a valid Lua script into tokens. White space, comments and long strings are left out.
+class Tokenizer {
 public:
-    explicit Words(std::string_view text) : text(text) {
+    explicit Tokenizer(std::string_view text) : text(text) {
         while (at < text.size()) next();
     }
-    std::vector<Word> all;
+    std::vector<Token> all;
 
 private:
     std::string_view text;
@@ -39,7 +39,7 @@ private:
         line += int(std::ranges::count(text.substr(at, end - at), '\n'));
         at = end;
     }
-    // The end of "[==[ … ]==]", if one begins here.
+    // The end of the long string "[==[ … ]==]" that begins at `from`; npos if none does.
     size_t endOfLong(size_t from) const {
         if (from >= text.size() || text[from] != '[') return text.npos;
         size_t second = text.find_first_not_of('=', from + 1);
@@ -56,11 +56,11 @@ private:
         size_t end = at + 1;
         if (c == '"' || c == '\'') {
             while (end < text.size() && text[end] != c) end += text[end] == '\\' ? 2 : 1;
-            all.push_back({Word::Text, std::string(text.substr(at + 1, end - at - 1)), line});
+            all.push_back({Token::Text, std::string(text.substr(at + 1, end - at - 1)), line});
             return skipTo(end + 1);
         }
         while (end < text.size() && (isLetter(c) ? isLetter(text[end]) : c == '.' && text[end] == '.')) ++end;
-        all.push_back({isLetter(c) ? Word::Name : Word::Sign, std::string(text.substr(at, end - at)), line});
+        all.push_back({isLetter(c) ? Token::Name : Token::Symbol, std::string(text.substr(at, end - at)), line});
         at = end;
     }
 };
@@ -68,96 +68,97 @@ private:
 class Script {
 public:
     Script(std::string_view text, const std::string& file, Vm& machine)
-        : file(file), words(Words(text).all), machine(machine) {}
+        : file(file), tokens(Tokenizer(text).all), machine(machine) {}
 
-    // What scripts give a meaning of their own: "near" in "function engine.near(…)" and "engine.near = …", a variable
-    // "local dao", and the module of package.preload["fair.prizes"].
+    // Collects names that scripts define themselves: "near" in "function engine.near(…)" and "engine.near = …", a
+    // variable "local dao", and the module of package.preload["fair.prizes"].
     void collectOwn(std::set<std::string>& names) const {
-        for (size_t i = 0; i < words.size(); ++i) {
-            if (word(i - 1).is("[") && (word(i - 2).is("preload") || word(i - 2).is("loaded")))
-                names.insert(words[i].text);
-            if (word(i - 1).is("local")) names.insert(words[i].text);
-            if (!word(i - 1).is(".") && !word(i - 1).is(":")) continue;
-            bool isWritten = word(i + 1).is("=") && !word(i + 2).is("=");
-            if (isWritten || word(i - 3).is("function")) names.insert(words[i].text);
+        for (size_t i = 0; i < tokens.size(); ++i) {
+            if (token(i - 1).is("[") && (token(i - 2).is("preload") || token(i - 2).is("loaded")))
+                names.insert(tokens[i].text);
+            if (token(i - 1).is("local")) names.insert(tokens[i].text);
+            if (!token(i - 1).is(".") && !token(i - 1).is(":")) continue;
+            bool isWritten = token(i + 1).is("=") && !token(i + 2).is("=");
+            if (isWritten || token(i - 3).is("function")) names.insert(tokens[i].text);
         }
     }
     void check(const std::set<std::string>& ownNames, std::vector<std::string>& into) {
         own = &ownNames, mistakes = &into;
-        for (size_t i = 0; i < words.size(); ++i)
-            if (gets("HasContent", i)) optional.insert(words[i].text);
-        for (size_t i = 0; i < words.size(); ++i) {
-            if (words[i].kind == Word::Text) checkText(i);
-            if (words[i].kind == Word::Name && !word(i - 1).is(".") && !word(i - 1).is(":")) checkName(i);
+        for (size_t i = 0; i < tokens.size(); ++i)
+            if (isArgumentOf("HasContent", i)) optional.insert(tokens[i].text);
+        for (size_t i = 0; i < tokens.size(); ++i) {
+            if (tokens[i].kind == Token::Text) checkText(i);
+            if (tokens[i].kind == Token::Name && !token(i - 1).is(".") && !token(i - 1).is(":")) checkName(i);
         }
     }
 
 private:
     std::string file;
-    std::vector<Word> words;
-    Vm& machine;                    // knows what the game gives to scripts
-    std::set<std::string> optional; // content that the script asks for before it uses it
+    std::vector<Token> tokens;
+    Vm& machine;                    // has the game's functions and classes for scripts
+    std::set<std::string> optional; // addresses that the script checks with `HasContent`
     const std::set<std::string>* own = nullptr;
     std::vector<std::string>* mistakes = nullptr;
 
-    const Word& word(size_t i) const { // also before the first and after the last
-        static const Word none;
-        return i < words.size() ? words[i] : none;
+    const Token& token(size_t i) const { // an empty token before the first and after the last one
+        static const Token none;
+        return i < tokens.size() ? tokens[i] : none;
     }
-    void tell(const Word& where, const std::string& missing, const std::string& wanted = {},
+    void tell(const Token& where, const std::string& missing, const std::string& wanted = {},
               const std::vector<std::string>& names = {}) {
         std::string near = nearestNames(wanted, names);
         mistakes->push_back(
             format("{0}:{1}: there is no {2}{3}", file, where.line, missing, near.empty() ? "" : ", but " + near));
     }
 
-    size_t called(size_t i) const { return word(i - 1).is("(") ? i - 2 : i - 1; }
-    // Whether this text, and nothing that is put together, is the first that such a function gets.
-    bool gets(std::string_view function, size_t i) const {
-        return word(i).kind == Word::Text && word(called(i)).is(function) && !word(i + 1).is("..");
+    size_t functionOf(size_t i) const { return token(i - 1).is("(") ? i - 2 : i - 1; }
+    // True if this token is a string and the first argument of a call of `function`. Concatenated strings don't count.
+    bool isArgumentOf(std::string_view function, size_t i) const {
+        return token(i).kind == Token::Text && token(functionOf(i)).is(function) && !token(i + 1).is("..");
     }
-    bool getsOf(std::string_view owner, std::initializer_list<std::string_view> functions, size_t i) const {
-        return word(called(i) - 2).is(owner) &&
-               std::ranges::any_of(functions, [&](auto function) { return gets(function, i); });
+    bool isArgumentOfMember(std::string_view owner, std::initializer_list<std::string_view> functions, size_t i) const {
+        return token(functionOf(i) - 2).is(owner) &&
+               std::ranges::any_of(functions, [&](auto function) { return isArgumentOf(function, i); });
     }
 
     void checkText(size_t i) {
         static const std::set<std::string> ofLua = {"string", "table",     "math",    "utf8", "os",
                                                     "debug",  "coroutine", "package", "_G"};
-        const std::string& text = words[i].text;
+        const std::string& text = tokens[i].text;
         std::string module = "scripts/" + replaceAll(text, ".", "/") + ".lua";
-        if (gets("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module))
-            tell(words[i], "content at " + module);
-        bool isAddress =
-            getsOf("engine", {"Instantiate", "Load", "EnterScene"}, i) || getsOf("app", {"enter", "prepare"}, i);
-        if (isAddress && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + text);
-        bool isBank = (gets("LoadBank", i) && !own->contains("LoadBank")) ||
-                      (gets("LoadBanksync", i) && !own->contains("LoadBanksync"));
+        if (isArgumentOf("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module))
+            tell(tokens[i], "content at " + module);
+        bool isAddress = isArgumentOfMember("engine", {"Instantiate", "Load", "EnterScene"}, i) ||
+                         isArgumentOfMember("app", {"enter", "prepare"}, i);
+        if (isAddress && !optional.contains(text) && !content().has(text)) tell(tokens[i], "content at " + text);
+        bool isBank = (isArgumentOf("LoadBank", i) && !own->contains("LoadBank")) ||
+                      (isArgumentOf("LoadBanksync", i) && !own->contains("LoadBanksync"));
         if (isBank && !optional.contains(text) && !content().has(text))
-            tell(words[i], "content at " + replaceAll(text, ":/", "/"));
+            tell(tokens[i], "content at " + replaceAll(text, ":/", "/"));
         for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren",
                               "GetComponentInParent", "AddComponent"})
-            if (gets(function, i) && !own->contains(function) && !Class::find(text))
-                tell(words[i], "class " + text, text, Class::allNames());
+            if (isArgumentOf(function, i) && !own->contains(function) && !Class::find(text))
+                tell(tokens[i], "class " + text, text, Class::allNames());
     }
 
-    // "Hestan.Grabbable", "AudioManager.PlayMode.Single": what a namespace holds, and an enumeration's values.
+    // Checks members of a namespace, such as "Hestan.Grabbable", and values of an enumeration, such as
+    // "AudioManager.PlayMode.Single".
     void checkName(size_t i) {
-        std::string name = words[i].text;
+        std::string name = tokens[i].text;
         if (own->contains(name)) return;
-        for (i += 2; word(i - 1).is(".") && word(i).kind == Word::Name && !own->contains(words[i].text); i += 2) {
-            const std::string& part = words[i].text;
+        for (i += 2; token(i - 1).is(".") && token(i).kind == Token::Name && !own->contains(tokens[i].text); i += 2) {
+            const std::string& part = tokens[i].text;
             std::string whole = name + "." + part;
             if (auto* enumeration = findEnumeration(name)) {
                 std::string values;
                 for (auto& [value, number] : enumeration->values) values += (values.empty() ? ", but " : ", ") + value;
-                if (!enumeration->find(part)) tell(words[i], whole + values);
+                if (!enumeration->find(part)) tell(tokens[i], whole + values);
                 return;
             }
             bool isInNamespace = !Class::find(name) && std::ranges::any_of(described(), [&](auto& one) {
                 return one.starts_with(name + ".");
             });
-            if (isInNamespace && machine.run("return " + whole).isNone()) tell(words[i], whole, whole, described());
+            if (isInNamespace && machine.run("return " + whole).isNone()) tell(tokens[i], whole, whole, described());
             if (!isInNamespace && !findEnumeration(whole)) return;
             name = whole;
         }
@@ -186,8 +187,8 @@ std::vector<std::string> mistakesInScripts(const std::map<std::string, std::stri
             machine.compile(text, file);
             scripts.emplace_back(text, file, machine);
         } catch (const Error& error) {
-            mistakes.push_back((text.starts_with('\x1b') ? file + ": " : "") +
-                               error.what()); // names the file and the line
+            // The message contains file and line, except for compiled scripts.
+            mistakes.push_back((text.starts_with('\x1b') ? file + ": " : "") + error.what());
         }
     }
     std::set<std::string> own;
@@ -198,13 +199,13 @@ std::vector<std::string> mistakesInScripts(const std::map<std::string, std::stri
 
 std::vector<std::string> sentencesIn(const std::string& script) {
     std::vector<std::string> sentences;
-    Words words(script);
-    for (auto& word : words.all) {
-        size_t end = word.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz'", 1);
-        bool begins = word.kind == word.Text && !word.text.empty() && std::isupper(uint8_t(word.text[0])) &&
-                      end != word.text.npos;
-        if (!begins || !std::strchr(" ,:!", word.text[end]) || word.text.find(' ') >= word.text.size() - 1) continue;
-        std::string text = word.text;
+    Tokenizer tokens(script);
+    for (auto& token : tokens.all) {
+        size_t end = token.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz'", 1);
+        bool begins = token.kind == token.Text && !token.text.empty() && std::isupper(uint8_t(token.text[0])) &&
+                      end != token.text.npos;
+        if (!begins || !std::strchr(" ,:!", token.text[end]) || token.text.find(' ') >= token.text.size() - 1) continue;
+        std::string text = token.text;
         for (size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
         sentences.push_back(text);
     }

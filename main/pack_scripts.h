@@ -4,9 +4,10 @@
 #include <string>
 #include <vector>
 
-// What is no Lua, and what scripts name that nobody has: modules, files, classes, values. Each with its file and line.
-// `texts` are all of a game, by their files: what one of them defines, others may use.
+// Returns syntax errors, and uses of modules, files, classes and enumeration values that don't exist, each with file
+// and line. `texts` holds all scripts of a game by file name, because scripts may use each other's definitions.
 std::vector<std::string> mistakesInScripts(const std::map<std::string, std::string>& texts);
 
-// What a script tells players, as far as one can see it: texts like "Well again!", and no errors, which begin small.
+// Returns the strings that look like texts for players, such as "Well again!". Errors are left out, because they begin
+// with a lowercase letter.
 std::vector<std::string> sentencesIn(const std::string& script);

@@ -21,7 +21,7 @@ struct Texts {
 };
 }
 
-static bool hasWords(std::string_view text) { // and not only "A" or "100 %"
+static bool hasWords(std::string_view text) { // false for "A" or "100 %"
     int letters = 0;
     for (char c : text) {
         letters = std::isalpha(uint8_t(c)) ? letters + 1 : 0;
@@ -29,7 +29,7 @@ static bool hasWords(std::string_view text) { // and not only "A" or "100 %"
     }
     return false;
 }
-// What a label says, and what a component writes into one later: "text", and "successText".
+// Collects the texts of labels, and those that components show later: the fields "text", "successText" and the like.
 static void collectLabels(const Json& json, Texts& texts) {
     if (json.is_object() && !json.value("isVerbatim", false))
         for (auto& [key, text] : json.items())
@@ -39,7 +39,8 @@ static void collectLabels(const Json& json, Texts& texts) {
         for (auto& part : json) collectLabels(part, texts);
 }
 
-// A line that gets a number or a name later can only be found by what stands between its tags.
+// Collects the line if the table lacks it. Of a line with placeholders such as "{0}", the texts between its tags are
+// collected instead, because the game can only find those.
 static void collectMissing(const MultiLangData& table, const std::string& line, Texts& missing) {
     if (!hasWords(line) || table.find(line)) return;
     Texts parts;
@@ -73,9 +74,9 @@ std::vector<std::string> missingTexts(const fs::path& source) {
     for (auto& path : files::list(folder)) {
         std::string name = path.filename().string();
         if (!tables.contains(name)) continue;
-        std::vector<std::string> squeezed; // the game reads them without their plain spaces
+        std::vector<std::string> squeezed; // the game drops plain spaces when it reads a table
         for (auto& row : parseJson(files::readText(path), name)) {
-            texts.add(row["id"]); // single words of scripts, too, once any table has them
+            texts.add(row["id"]); // includes texts that `sentencesIn` doesn't recognise
             auto* value = tables[name].find(row["id"]);
             if (value && *value != row["value"]) squeezed.push_back(row["value"].dump());
         }
@@ -88,7 +89,7 @@ std::vector<std::string> missingTexts(const fs::path& source) {
         Texts missing;
         for (auto& text : texts.all) {
             if (table.find(text)) continue;
-            for (auto& line : split(text, '\n')) // which a table may have one by one
+            for (auto& line : split(text, '\n')) // a table may have the lines separately
                 collectMissing(table, line, missing);
         }
         std::string list;

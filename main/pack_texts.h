@@ -4,6 +4,6 @@
 #include <string>
 #include <vector>
 
-// A line for each string table of the content in `source` that lacks some of its texts, and which, or that can't be
-// read.
+// Checks the string tables of the content in `source`. Returns a line for each table that can't be read, and for each
+// that lacks texts, with the missing ones.
 std::vector<std::string> missingTexts(const std::filesystem::path& source);

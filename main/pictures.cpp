@@ -12,14 +12,14 @@ Pictures::Pictures(World& world, const Options& options, Display* window)
     : world(world), options(options), display(window), moments(options.moments), next(options.every) {
     std::sort(moments.rbegin(), moments.rend());
     if (options.picture.empty() || display) return;
-    // Drawing without a graphics card takes far longer than playing: only what is saved is drawn.
+    // Drawing without a graphics card takes far longer than playing, so only saved frames are drawn.
     offScreen = std::make_unique<Display>(
         world, Display::Options{
                    .width = options.width, .height = options.height, .twoEyes = options.bothEyes, .everyFrame = false});
     display = offScreen.get();
     if (!options.bothEyes) return;
-    float up = 1.1f * float(options.height) /
-               float(options.width); // as far as a usual headset shows, in a picture of this shape
+    // The field of view of a usual headset, in the picture's aspect ratio.
+    float up = 1.1f * float(options.height) / float(options.width);
     eyeView(Eye::Left).reach = {-1.2f, 1, -up, up};
     eyeView(Eye::Right).reach = {-1, 1.2f, -up, up};
 }

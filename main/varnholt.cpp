@@ -31,17 +31,17 @@
 
 using namespace engine;
 
-static volatile std::sig_atomic_t asked = 0; // by the terminal or the system to end
+static volatile std::sig_atomic_t quitRequested = 0; // set by signals such as Ctrl+C
 
-static void askToEnd(int signal) {
-    static volatile std::sig_atomic_t before = 0;
-    // Whoever presses Ctrl+C twice has no patience left for a game in order. A logout says it in several ways at once.
-    if (before && signal == SIGINT) std::_Exit(130);
-    before = 1;
-    asked = 1;
+static void requestQuit(int signal) {
+    static volatile std::sig_atomic_t wasRequested = 0;
+    // A second Ctrl+C ends the program at once. Other signals don't, because a logout sends several.
+    if (wasRequested && signal == SIGINT) std::_Exit(130);
+    wasRequested = 1;
+    quitRequested = 1;
 }
 
-static std::filesystem::path usualDataFolder() {
+static std::filesystem::path defaultDataFolder() {
     std::string name = gameName();
     if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / name;
     if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
@@ -52,12 +52,12 @@ struct AlreadyRuns : Error {
     using Error::Error;
 };
 
-// Two games with the same saved progress would each write over what the other one earns. The lock ends with the
-// program, however that ends, and what it starts does not inherit it. False while there is no such folder.
-static bool keepForThisGame(const std::filesystem::path& folder) {
+// Locks the data folder, because two running games would overwrite each other's saved progress. The system releases the
+// lock when the program ends; child processes don't inherit it. Returns false while the folder doesn't exist.
+static bool lockDataFolder(const std::filesystem::path& folder) {
     int opened = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (opened < 0) return false;
-    constexpr int tries = 50; // a tenth of a second each: the game that the player has just left may still save
+    constexpr int tries = 50; // every 100 ms, because a game that has just been quit may still be saving
     for (int i = 0; ::flock(opened, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
         if (i == tries)
             throw AlreadyRuns("the game is already running, with the same saved progress in {0}", folder.string());
@@ -66,18 +66,18 @@ static bool keepForThisGame(const std::filesystem::path& folder) {
     return true;
 }
 
-// Who names a display wants to see the game there, not to have it run unseen.
-static void missDisplay() {
+// Throws if the environment names a display: the game would run invisibly, because that display could not be opened.
+static void requireNoDisplay() {
     const char* driver = std::getenv("SDL_VIDEODRIVER");
     if (driver && (std::string_view(driver) == "dummy" || std::string_view(driver) == "offscreen"))
-        return; // on purpose
+        return; // SDL is told to do without a display
     for (const char* name : {"WAYLAND_DISPLAY", "DISPLAY"})
         if (const char* display = std::getenv(name); display && *display)
             throw Error("the display {0} cannot be opened; with --no-window the game plays without one", display);
 }
 
-// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or
-// the headset that is found beside it. A recording plays first, if there is one, and the player may take over.
+// The player's devices: with a display a window, keyboard, mouse, touchscreen and game controllers, and a headset if
+// one is found. If there is a recording, it plays first, until the player takes over.
 struct Seat {
     Seat(World& world, const Options& options, const std::optional<Visit>& visit) : world(world) {
         world.part<Platform>().useThisMachine();
@@ -87,7 +87,7 @@ struct Seat {
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window) return;
         if (!Window::isPossible()) {
-            missDisplay();
+            requireNoDisplay();
             return;
         }
         window = std::make_unique<Window>(world, "Varnholt", options.width, options.height, Headset::wantsGlx());
@@ -102,10 +102,10 @@ struct Seat {
         std::exchange(recording, nullptr)();
         devices->waitForPlayer(nullptr);
         if (auto* emulator = world.first<Hestan::VREmulator>())
-            emulator->goToDesk(); // the recording may have worn a headset
+            emulator->goToDesk(); // leaves the headset that the recording may have used
         std::puts("You play now.");
     }
-    // As World::frame wants it; nothing while no headset sets the pace.
+    // Waits for the headset's next frame. Returns its seconds for `World::frame`, or null while no headset is in use.
     std::optional<float> waitForHeadset(World& world) {
         if (!window || recording) return {};
         if (!headset) {
@@ -120,14 +120,14 @@ struct Seat {
         return passed;
     }
     World& world;
-    EndPlaying recording; // while it plays
+    EndPlaying recording; // ends the recording; null when none plays
     std::unique_ptr<Window> window;
     std::unique_ptr<Display> display;
     std::unique_ptr<SdlDevices> devices;
     std::unique_ptr<Headset> headset;
 };
 
-// False when a visit did not go as its file says.
+// Runs the game. Returns false if it could not start, or if an expectation of the visit was not met.
 static bool play(Options options) {
     std::optional<Visit> visit;
     if (!options.visit.empty()) visit = Visit::read(options.visit);
@@ -142,19 +142,18 @@ static bool play(Options options) {
         throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played",
                     options.content.string());
     deployment().load(options.content / "deployment.json");
-    ::umask(077); // what the game writes is the player's alone
+    ::umask(077); // only the player may read the files that the game writes
     World world;
-    if (options.fast)
-        world.realTime = [&world] { return world.clock.unscaledTime; }; // what takes real minutes happens all the same
-    world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
-    std::error_code failure; // a full disk, or one that takes nothing: one plays all the same, and the game says what
-                             // it cannot save
+    // In a fast game, delays in real time pass as fast as game time.
+    if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; };
+    world.dataFolder = options.data.empty() ? defaultDataFolder() : options.data;
+    std::error_code failure; // the game also runs on a full or read-only disk, and reports what it cannot save
     std::filesystem::create_directories(world.dataFolder, failure);
     if (failure)
         std::fprintf(stderr, "varnholt: cannot make %s: %s\n", world.dataFolder.c_str(), failure.message().c_str());
     if (options.data.empty())
         std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all, failure);
-    bool isKept = keepForThisGame(world.dataFolder);
+    bool isLocked = lockDataFolder(world.dataFolder);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);
@@ -174,7 +173,7 @@ static bool play(Options options) {
     double last = world.realTime();
     bool hasAsked = false, isAsExpected = true;
     while (!world.isOver()) {
-        if (!isKept) isKept = keepForThisGame(world.dataFolder); // there is room for it now
+        if (!isLocked) isLocked = lockDataFolder(world.dataFolder); // the folder may exist by now
         world.part<Playing>().isLive = !options.fast && !seat.recording;
         std::optional<float> shown = seat.waitForHeadset(world);
         double now = world.realTime();
@@ -187,8 +186,8 @@ static bool play(Options options) {
         bool standsStill = !world.isFocused && !world.runsInBackground;
         float passed = standsStill ? 0 : shown ? *shown : options.fast ? frameLength : float(now - last);
         if (seat.recording)
-            passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slowly, and misses nothing
-        if (options.fast && BootLoader::isWaiting(world)) { // or the run would end before the game begins
+            passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slower, but skips nothing
+        if (options.fast && BootLoader::isWaiting(world)) { // otherwise the run could end before the game begins
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             passed = 0;
         }
@@ -201,28 +200,28 @@ static bool play(Options options) {
                 std::fprintf(stderr, "%s\n", unmet.what());
                 watch.reset();
                 isAsExpected = false;
-                if (!seat.window) asked = 1;
+                if (!seat.window) quitRequested = 1;
             }
         if (seat.window && visit && world.clock.unscaledTime >= visit->seconds) seat.takeOver();
         bool isTimeUp = options.seconds > 0 && world.clock.unscaledTime >= options.seconds;
-        bool isUnread = *StartMessage::isInTheWay && !seat.window; // nobody would ever press its button
-        if ((isTimeUp || isUnread) && !std::exchange(hasAsked, true)) asked = 1;
-        if (!asked) continue;
-        asked = 0;
+        bool isUnread = *StartMessage::isBlockingStart && !seat.window; // nobody can press the message's button
+        if ((isTimeUp || isUnread) && !std::exchange(hasAsked, true)) quitRequested = 1;
+        if (!quitRequested) continue;
+        quitRequested = 0;
         watch.reset();
-        pictures.takeLast(); // while everything is still there
-        world.quit();        // the game may refuse once, to put its things in order
+        pictures.takeLast(); // before the scene is gone
+        world.quit();        // the game may delay this to shut down its services
     }
     pictures.takeLast();
-    if (*StartMessage::isInTheWay) return false;
+    if (*StartMessage::isBlockingStart) return false;
     if (!watch || seat.window) return isAsExpected;
     std::fprintf(stderr, "%.1f s: the game has ended by itself\n", world.clock.unscaledTime);
     return false;
 }
 
-// For who clicked on the game in a folder, and reads no terminal.
+// Shows the error in a window, for players who started the game without a terminal.
 static void tellPlayer(const std::exception& failure) {
-    for (int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL); // there is nothing to put in order any more
+    for (int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL); // nothing is left to shut down
     if (dynamic_cast<const AlreadyRuns*>(&failure))
         return Window::tell("Varnholt", "The game is already running.\n\n游戏已经在运行。");
     std::string why = failure.what();
@@ -240,16 +239,16 @@ int main(int count, char** words) {
             endPool();
         }
     } end;
-    std::signal(SIGINT, askToEnd);
-    std::signal(SIGTERM, askToEnd);
-    if (std::signal(SIGHUP, askToEnd) == SIG_IGN)
-        std::signal(SIGHUP, SIG_IGN);         // its terminal was closed; `nohup` wants it to go on
-    std::signal(SIGPIPE, SIG_IGN);            // who read what it says has gone
-    std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
+    std::signal(SIGINT, requestQuit);
+    std::signal(SIGTERM, requestQuit);
+    if (std::signal(SIGHUP, requestQuit) == SIG_IGN)
+        std::signal(SIGHUP, SIG_IGN);         // started with `nohup`: keep running when the terminal closes
+    std::signal(SIGPIPE, SIG_IGN);            // keep running when the reader of the output ends
+    std::setvbuf(stdout, nullptr, _IOLBF, 0); // keeps the order of output and errors, also in a file
     try {
         Options options = Options::read(count, words);
         if (!options.describe) return play(options) ? 0 : 2;
-        World world; // new objects tell what their fields begin with
+        World world; // `describe` creates objects to read the default values of their fields
         std::fputs(describe(*options.describe).c_str(), stdout);
         return 0;
     } catch (const std::exception& error) {

@@ -47,9 +47,9 @@ Visit Visit::read(const std::filesystem::path& file) {
     return visit;
 }
 
-// What conditions may say beside all that scripts know: the("Tray") is the object, the("Board/Text", engine.Label) a
-// component of it or below.
-static constexpr const char* words = R"(local function the(path, class)
+// Functions for conditions, in addition to those of all scripts: the("Tray") returns the object, the("Board/Text",
+// engine.Label) its component, or one of its children's; held("Tray") is true while a hand holds it.
+static constexpr const char* helpers = R"(local function the(path, class)
     local thing = Visit.Find(path) or error("there is no " .. path, 0)
     return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
 end
@@ -61,7 +61,7 @@ bool VisitWatch::holds(const Visit::Expectation& expectation) {
     Vm* scripts = Varnholt::LuaManager::LuaEnv();
     if (!scripts) why = "the game's scripts do not run yet";
     else try {
-            Value answer = scripts->run(words + expectation.lua, "expect");
+            Value answer = scripts->run(helpers + expectation.lua, "expect");
             return answer.kind() == Value::Kind::Flag ? answer.flag() : !answer.isNone();
         } catch (const std::exception& error) {
             why = error.what();

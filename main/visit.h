@@ -4,33 +4,35 @@
 
 #include <optional>
 
-// A file of visits/: somebody plays a scene, and this must have happened by then. visits/README.md says what stands in
-// it.
+// A file of visits/: a recording of a played scene, with expectations that have to be met. visits/README.md describes
+// the format.
 struct Visit {
     struct Expectation {
-        double by = 0;             // the latest second for it to come true, once those before it have
-        double from = -1, to = -1; // in place of `by`: it holds all the time between these
-        std::string that, lua;     // in words, and as an expression for the game's scripts
+        double by = 0;             // second until which it has to be met, after all expectations before it
+        double from = -1, to = -1; // instead of `by`: seconds between which the condition always has to be true
+        std::string that;          // the condition in words
+        std::string lua;           // the condition as a Lua expression
         bool isLasting() const { return from >= 0; }
     };
     std::string about, scene;
     double seconds = 0;
-    engine::Vector2 phone{0};     // the pixels of the screen when it is a phone that plays
-    std::vector<double> pictures; // at these seconds
+    engine::Vector2 phone{0};     // size of the phone's screen in pixels; zero: not played on a phone
+    std::vector<double> pictures; // seconds at which pictures are taken
     std::vector<Expectation> expect;
 
     static Visit read(const std::filesystem::path& file);
-    // "trolley/pen" is a pen somewhere below a trolley: of several trolleys, one that has a pen.
+    // Finds an object: "trolley/pen" is a pen at any depth below a trolley. Null if there is none.
     static engine::SceneObject* Find(const std::string& path);
-    // What the game holds at this moment.
+    // The current numbers of objects, components, colliders, bodies and sounds, and the heap's size.
     static std::map<std::string, double> Counts();
 };
 
-// Sees to it that a visit goes as its file says.
+// Checks the expectations of a visit while it is played.
 class VisitWatch {
 public:
     VisitWatch(engine::World& world, Visit visit) : world(world), visit(std::move(visit)) {}
-    // After each frame; `tell` hears what has come true. Throws an Error for what has not.
+    // Call it after each frame. Passes each met expectation to `tell`, and throws an Error for one that wasn't met in
+    // time.
     void look(const std::function<void(const std::string&)>& tell);
 
 private:
@@ -39,11 +41,11 @@ private:
 
     engine::World& world;
     Visit visit;
-    size_t next = 0; // those before it are done
-    std::string why; // the last condition could not be answered
+    size_t next = 0; // index of the first expectation that isn't met yet
+    std::string why; // why the last condition could not be evaluated, or empty
 };
 
-// Brings the recorded devices to the things that the recording names: a hand to where it takes them.
+// Moves recorded devices to the objects that the recording names, for example a hand to an item's grip.
 std::shared_ptr<engine::Guide> visitGuide(engine::World& world);
-// Asks for the visit's scene and plays its devices.
+// Requests the visit's scene and plays back its devices.
 engine::EndPlaying playVisit(engine::World& world, const Visit& visit, const std::filesystem::path& file);

@@ -13,7 +13,7 @@ using namespace engine;
 
 std::map<std::string, double> Visit::Counts() {
     World& world = World::current();
-    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // others still give back what a room has left
+    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // other threads may still be freeing the last scene
     auto heap = mallinfo2();
     return {{"objects", double(world.objectCount())},
             {"components", double(world.all<Component>(true).size())},

@@ -53,8 +53,8 @@ public:
     }
 
 private:
-    // Where mouse or finger come to when they turn the view, by so many degrees a pixel, until the thing is in its
-    // middle, or in line with what hangs on the view.
+    // The position to which mouse or finger have to be dragged so that the view turns to the object. With `place.with`,
+    // an object that moves with the view points to it instead. `sensitivity` is in degrees per pixel.
     std::optional<Vector2> dragged(const NamedPlace& place, Vector2 now, Vector2 sensitivity) {
         SceneObject* thing = find(world, place.at);
         SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
@@ -70,7 +70,7 @@ private:
         SceneObject* thing = find(world, place.at);
         if (!thing) return {};
         if (Canvas* canvas = Canvas::above(*thing);
-            canvas && canvas->mode() == CanvasMode::Overlay) // its units are its own
+            canvas && canvas->mode() == CanvasMode::Overlay) // positions on an overlay are pixels
             return Vector2(thing->toWorld(place.offset));
         Vector3 seen =
             Camera::main() ? Camera::main()->worldToScreenPoint(thing->position() + place.offset) : Vector3(0);
@@ -78,7 +78,7 @@ private:
         return Vector2(seen);
     }
 
-    // Pitch and yaw of a level head, in degrees, that bring a point of its own, such as a hand, into this direction.
+    // Pitch and yaw, in degrees, of a head without roll that turn `own`, a point in the head's frame, into `direction`.
     static Vector3 viewTo(const Vector3& direction, const Vector3& own) {
         float rise = std::asin(clamp(normalized(direction).y * length(own) / std::hypot(own.y, own.z), -1, 1));
         float pitch = std::atan2(own.y, own.z) - rise;
@@ -93,7 +93,7 @@ private:
         return {from, lookRotation(point - from)};
     }
 
-    // Where the hand is when it holds the thing.
+    // The grab point where this hand holds the item; null if it has none.
     static SceneObject* grip(Hestan::Grabbable* item, Hestan::ControllerHand side) {
         if (!item) return nullptr;
         auto points = item->GetGrabPoints(side);
@@ -109,9 +109,9 @@ private:
         Vector3 there = thing.position() + place.offset;
         if (place.with.empty()) {
             auto* item = thing.inParents<Hestan::Grabbable>();
-            if (item && grabber && grabber->HeldGrabbable == item) return now; // it has arrived with it
-            SceneObject* point =
-                thing.get<Hestan::GrabPoint>() ? &thing : grip(item, side); // one of several that is named itself
+            if (item && grabber && grabber->HeldGrabbable == item) return now; // the hand already holds the item
+            // The recording may name one of several grab points itself.
+            SceneObject* point = thing.get<Hestan::GrabPoint>() ? &thing : grip(item, side);
             if (!point) return Pose{there, place.rotation.value_or(now.rotation)};
             Pose held = item->object().pose().inverse() * point->pose();
             Quaternion turned = place.rotation ? *place.rotation * inverse(held.rotation) : item->object().rotation();
@@ -129,7 +129,7 @@ private:
         auto* item = tool ? tool->inParents<Hestan::Grabbable>() : nullptr;
         SceneObject* point = grip(item, side);
         if (!point && !(item && grabber && grabber->HeldGrabbable == item)) return {};
-        Pose held = point ? point->pose() : now; // without a grip of its own it lies in the hand as it was taken
+        Pose held = point ? point->pose() : now; // an item without grab points stays in the hand as it was grabbed
         return Pose{there, place.rotation.value_or(thing.rotation())} * (tool->pose().inverse() * held);
     }
 

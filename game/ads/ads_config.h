@@ -18,12 +18,12 @@ struct AndroidAdsConfig : engine::Counted {
     std::string AppId, BannerAdUnitId, InterstitialAdUnitId, RewardedVideoAdUnitId;
 };
 
-// The older ad layer's settings. What is set for Android counts before the general values.
+// Settings of the older ad layer. Values for Android take precedence over the general ones.
 class AdsConfig : public engine::Asset {
 public:
     std::string AppId, BannerAdUnitId, InterstitialAdUnitId, RewardedVideoAdUnitId;
     bool HasUserConsent = true, IsAgeRestrictedUser = false;
-    bool EnableTestMode = false; // tells the service of the test devices
+    bool EnableTestMode = false; // registers `TestDeviceIds` with the ad service
     std::vector<std::string> TestDeviceIds;
     bool EnableABTesting = false;
     std::string ABTestVariant = "default";
@@ -50,10 +50,10 @@ public:
     BannerPosition GetBannerPosition() const { return GetABTestingConfig()->bannerPosition; }
     float GetInterstitialInterval() const { return GetABTestingConfig()->interstitialInterval; }
     float GetRewardMultiplier() const { return GetABTestingConfig()->rewardMultiplier; }
-    // Changed while the game runs, they reach the service at once.
+    // These also inform the ad service while the game runs.
     void setHasUserConsent(bool consents);
     void setIsAgeRestrictedUser(bool isRestricted);
-    std::string GetCustomParameter(const std::string& key) const; // empty when there is none
+    std::string GetCustomParameter(const std::string& key) const; // empty if there is no such parameter
 
 private:
     DESCRIBED;

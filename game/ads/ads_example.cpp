@@ -16,7 +16,7 @@ void AdsExample::onStart() {
     bind(showRewardedVideoButton, &AdsExample::OnShowRewardedVideoClicked);
     bind(consentButton, &AdsExample::OnConsentClicked);
     bind(ageRestrictedButton, &AdsExample::OnAgeRestrictedClicked);
-    say("广告SDK初始化中...");
+    showStatus("广告SDK初始化中...");
     if (rewardText) rewardText->setText("奖励次数: 0");
     AdsManager* ads = manager();
     if (!ads) return;
@@ -36,39 +36,40 @@ void AdsExample::onDestroy() {
     ads->OnRewardedVideoFailed.remove(*this, &AdsExample::OnRewardedVideoFailed);
 }
 
-void AdsExample::say(const std::string& status) {
+void AdsExample::showStatus(const std::string& status) {
     if (statusText) statusText->setText(status);
 }
 void AdsExample::OnInitialized(bool succeeded) {
-    say(succeeded ? "广告SDK初始化成功" : "广告SDK初始化失败");
+    showStatus(succeeded ? "广告SDK初始化成功" : "广告SDK初始化失败");
     for (auto* button : {&showBannerButton, &hideBannerButton, &showInterstitialButton, &showRewardedVideoButton})
         if (*button) (*button)->setInteractable(succeeded);
 }
 
 void AdsExample::OnShowInterstitialClicked() {
-    if (!manager() || !manager()->IsInterstitialReady()) return say("插屏广告未准备好");
-    auto told = [self = Ref(this)](const char* status) {
+    if (!manager() || !manager()->IsInterstitialReady()) return showStatus("插屏广告未准备好");
+    auto statusSetter = [self = Ref(this)](const char* status) {
         return [self, status] {
-            if (self) self->say(status);
+            if (self) self->showStatus(status);
         };
     };
-    manager()->ShowInterstitial(told("插屏广告已显示"), told("插屏广告已关闭"), [self = Ref(this)](std::string error) {
-        if (self) self->say("插屏广告显示失败: " + error);
-    });
+    manager()->ShowInterstitial(statusSetter("插屏广告已显示"), statusSetter("插屏广告已关闭"),
+                                [self = Ref(this)](std::string error) {
+                                    if (self) self->showStatus("插屏广告显示失败: " + error);
+                                });
 }
 void AdsExample::OnShowRewardedVideoClicked() {
-    if (!manager() || !manager()->IsRewardedVideoReady()) return say("激励视频广告未准备好");
-    auto told = [self = Ref(this)](const char* status) {
+    if (!manager() || !manager()->IsRewardedVideoReady()) return showStatus("激励视频广告未准备好");
+    auto statusSetter = [self = Ref(this)](const char* status) {
         return [self, status] {
-            if (self) self->say(status);
+            if (self) self->showStatus(status);
         };
     };
     auto completed = [self = Ref(this)](bool isCompleted) {
         if (self) self->countReward(isCompleted);
     };
-    manager()->ShowRewardedVideo(completed, told("激励视频广告已显示"), told("激励视频广告已关闭"),
+    manager()->ShowRewardedVideo(completed, statusSetter("激励视频广告已显示"), statusSetter("激励视频广告已关闭"),
                                  [self = Ref(this)](std::string error) {
-                                     if (self) self->say("激励视频广告显示失败: " + error);
+                                     if (self) self->showStatus("激励视频广告显示失败: " + error);
                                  });
 }
 void AdsExample::countReward(bool completed) {
@@ -79,13 +80,13 @@ void AdsExample::OnConsentClicked() {
     if (!manager() || !manager()->_adsConfig) return;
     bool consents = !manager()->_adsConfig->HasUserConsent;
     manager()->SetUserConsent(consents);
-    say(consents ? "用户已同意" : "用户未同意");
+    showStatus(consents ? "用户已同意" : "用户未同意");
 }
 void AdsExample::OnAgeRestrictedClicked() {
     if (!manager() || !manager()->_adsConfig) return;
     bool isRestricted = !manager()->_adsConfig->IsAgeRestrictedUser;
     manager()->SetAgeRestrictedUser(isRestricted);
-    say(isRestricted ? "年龄受限用户" : "非年龄受限用户");
+    showStatus(isRestricted ? "年龄受限用户" : "非年龄受限用户");
 }
 
 }

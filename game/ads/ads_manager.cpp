@@ -12,22 +12,22 @@ void AdsManager::onCreate() {
 
 void AdsManager::InitializeProvider() {
     if (!_adsConfig) return logError("[AdsPlugin] AdsConfig未设置！");
-    if (isStarting || isReady()) return; // one provider, or every event comes twice
-    _adsProvider = make<Providers::MediationAdsProvider>();
+    if (isStarting || isReady()) return; // a second provider would raise every event twice
+    provider = make<Providers::MediationAdsProvider>();
     logInfo("[AdsPlugin] 使用 Mediation 广告提供商");
     auto relay = [this](Event<std::string>& from, Event<>& to) { from.add(*this, [&to](std::string) { to.raise(); }); };
     auto relayFailure = [this](Event<std::string>& from, Event<std::string>& to) {
         from.add(*this, [&to](std::string why) { to.raise(why); });
     };
-    relay(_adsProvider->OnBannerLoaded, OnBannerLoaded);
-    relayFailure(_adsProvider->OnBannerFailed, OnBannerFailed);
-    relay(_adsProvider->OnInterstitialLoaded, OnInterstitialLoaded);
-    relayFailure(_adsProvider->OnInterstitialFailed, OnInterstitialFailed);
-    relay(_adsProvider->OnRewardedVideoLoaded, OnRewardedVideoLoaded);
-    relayFailure(_adsProvider->OnRewardedVideoFailed, OnRewardedVideoFailed);
-    if (_adsConfig->EnableTestMode) _adsProvider->SetTestDiveceIds(_adsConfig->TestDeviceIds);
+    relay(provider->OnBannerLoaded, OnBannerLoaded);
+    relayFailure(provider->OnBannerFailed, OnBannerFailed);
+    relay(provider->OnInterstitialLoaded, OnInterstitialLoaded);
+    relayFailure(provider->OnInterstitialFailed, OnInterstitialFailed);
+    relay(provider->OnRewardedVideoLoaded, OnRewardedVideoLoaded);
+    relayFailure(provider->OnRewardedVideoFailed, OnRewardedVideoFailed);
+    if (_adsConfig->EnableTestMode) provider->SetTestDiveceIds(_adsConfig->TestDeviceIds);
     isStarting = true;
-    _adsProvider->Initialize(_adsConfig->GetPlatformAppId(), [self = Ref(this)](bool succeeded) {
+    provider->Initialize(_adsConfig->GetPlatformAppId(), [self = Ref(this)](bool succeeded) {
         if (self) self->begin(succeeded);
     });
 }
@@ -35,8 +35,8 @@ void AdsManager::begin(bool succeeded) {
     isStarting = false;
     if (succeeded) {
         logInfo("[AdsPlugin] 广告SDK初始化成功");
-        _adsProvider->SetHasUserConsent(_adsConfig->HasUserConsent);
-        _adsProvider->SetIsAgeRestrictedUser(_adsConfig->IsAgeRestrictedUser);
+        provider->SetHasUserConsent(_adsConfig->HasUserConsent);
+        provider->SetIsAgeRestrictedUser(_adsConfig->IsAgeRestrictedUser);
         PreloadAds();
     } else {
         logError("[AdsPlugin] 广告SDK初始化失败");
@@ -44,29 +44,29 @@ void AdsManager::begin(bool succeeded) {
     OnInitialized.raise(succeeded);
 }
 void AdsManager::PreloadAds() {
-    if (auto id = _adsConfig->GetPlatformBannerAdUnitId(); !id.empty()) _adsProvider->LoadBanner(id);
-    if (auto id = _adsConfig->GetPlatformInterstitialAdUnitId(); !id.empty()) _adsProvider->LoadInterstitial(id);
-    if (auto id = _adsConfig->GetPlatformRewardedVideoAdUnitId(); !id.empty()) _adsProvider->LoadRewardedVideo(id);
+    if (auto id = _adsConfig->GetPlatformBannerAdUnitId(); !id.empty()) provider->LoadBanner(id);
+    if (auto id = _adsConfig->GetPlatformInterstitialAdUnitId(); !id.empty()) provider->LoadInterstitial(id);
+    if (auto id = _adsConfig->GetPlatformRewardedVideoAdUnitId(); !id.empty()) provider->LoadRewardedVideo(id);
 }
 
 void AdsManager::LoadInterstitial() {
     if (!isReady()) return logWarning("[AdsPlugin] 广告SDK未初始化");
-    _adsProvider->LoadInterstitial(_adsConfig->GetPlatformInterstitialAdUnitId());
+    provider->LoadInterstitial(_adsConfig->GetPlatformInterstitialAdUnitId());
 }
 void AdsManager::LoadRewardedVideo() {
     if (!isReady()) return logWarning("[AdsPlugin] 广告SDK未初始化");
-    _adsProvider->LoadRewardedVideo(_adsConfig->GetPlatformRewardedVideoAdUnitId());
+    provider->LoadRewardedVideo(_adsConfig->GetPlatformRewardedVideoAdUnitId());
 }
 void AdsManager::ShowInterstitial(VoidCallback shown, VoidCallback closed, StringCallback failed) {
     if (!isReady()) return failed("广告SDK未初始化");
-    if (_adsProvider->IsInterstitialReady()) return _adsProvider->ShowInterstitial(shown, closed, failed);
+    if (provider->IsInterstitialReady()) return provider->ShowInterstitial(shown, closed, failed);
     failed("插屏广告未准备好");
     LoadInterstitial();
 }
 void AdsManager::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed,
                                    StringCallback failed) {
     if (!isReady()) return failed("广告SDK未初始化");
-    if (_adsProvider->IsRewardedVideoReady()) return _adsProvider->ShowRewardedVideo(completed, shown, closed, failed);
+    if (provider->IsRewardedVideoReady()) return provider->ShowRewardedVideo(completed, shown, closed, failed);
     failed("激励视频广告未准备好");
     LoadRewardedVideo();
 }
@@ -74,12 +74,12 @@ void AdsManager::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, V
 void AdsManager::SetUserConsent(bool hasConsent) {
     if (!_adsConfig) return;
     _adsConfig->HasUserConsent = hasConsent;
-    if (_adsProvider) _adsProvider->SetHasUserConsent(hasConsent);
+    if (provider) provider->SetHasUserConsent(hasConsent);
 }
 void AdsManager::SetAgeRestrictedUser(bool isAgeRestricted) {
     if (!_adsConfig) return;
     _adsConfig->IsAgeRestrictedUser = isAgeRestricted;
-    if (_adsProvider) _adsProvider->SetIsAgeRestrictedUser(isAgeRestricted);
+    if (provider) provider->SetIsAgeRestrictedUser(isAgeRestricted);
 }
 
 }

@@ -7,8 +7,8 @@ namespace AdsPlugin {
 
 using Core::BoolCallback, Core::StringCallback, Core::VoidCallback;
 
-// The older of the two ad layers: one unit of each kind, and callbacks for each show. There is one, placed by the
-// scene.
+// The older of the two ad layers: one ad unit of each format, and callbacks for each ad that is shown. The scene
+// contains its only instance.
 class AdsManager : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<AdsManager>> Instance;
@@ -16,7 +16,7 @@ public:
     engine::Keep<AdsConfig> _adsConfig;
     engine::Event<bool> OnInitialized;
     engine::Event<> OnBannerLoaded, OnInterstitialLoaded, OnRewardedVideoLoaded;
-    engine::Event<std::string> OnBannerFailed, OnInterstitialFailed, OnRewardedVideoFailed; // why
+    engine::Event<std::string> OnBannerFailed, OnInterstitialFailed, OnRewardedVideoFailed; // passes the reason
 
     void Initialize() { InitializeProvider(); }
     void InitializeProvider();
@@ -25,22 +25,22 @@ public:
     void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed);
     void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed,
                            StringCallback onAdFailed);
-    bool IsInterstitialReady() const { return _adsProvider && _adsProvider->IsInterstitialReady(); }
-    bool IsRewardedVideoReady() const { return _adsProvider && _adsProvider->IsRewardedVideoReady(); }
+    bool IsInterstitialReady() const { return provider && provider->IsInterstitialReady(); }
+    bool IsRewardedVideoReady() const { return provider && provider->IsRewardedVideoReady(); }
     void SetUserConsent(bool hasConsent);
     void SetAgeRestrictedUser(bool isAgeRestricted);
-    void LoadBanner() {} // this layer has no banners of its own
-    void ShowBanner() {}
-    void HideBanner() {}
+    void LoadBanner() {} // no effect: this layer has no banners
+    void ShowBanner() {} // no effect: this layer has no banners
+    void HideBanner() {} // no effect: this layer has no banners
 
     void onCreate() override;
 
 private:
-    bool isReady() const { return _adsProvider && _adsProvider->IsInitialized(); }
+    bool isReady() const { return provider && provider->IsInitialized(); }
     void begin(bool succeeded);
     void PreloadAds();
 
-    engine::Keep<Core::IAdsProvider> _adsProvider;
+    engine::Keep<Core::IAdsProvider> provider;
     bool isStarting = false;
 };
 

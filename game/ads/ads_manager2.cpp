@@ -7,40 +7,41 @@ using namespace engine;
 namespace Varnholt::Framework {
 
 void AdsManager2::Initialize() {
-    bool isHearing = !relays.empty();                                       // not after `Dispose`
-    if (isHearing && (isStarting || _adsProvider->IsInitialized())) return; // one provider, or every event comes twice
+    bool isSubscribed = !relays.empty(); // false after `Dispose`
+    if (isSubscribed && (isStarting || provider->IsInitialized()))
+        return; // a second provider would raise every event twice
     logInfo("[AdsManager] Attempting initialize AdsManager...");
-    if (_adsProvider) { // one that failed, or that nobody hears
+    if (provider) { // it failed, or `Dispose` has removed its listeners
         UnregisterProviderEvents();
-        _adsProvider->Dispose();
+        provider->Dispose();
     }
-    _adsProvider = make<AdsProviderMediation>();
+    provider = make<AdsProviderMediation>();
     RegisterProviderEvents();
     OnProviderInitialized.remove(*this, &AdsManager2::begin);
     OnProviderInitialized.add(*this, &AdsManager2::begin);
     isStarting = true;
-    _adsProvider->Initialize(AppId());
+    provider->Initialize(AppId());
 }
 
 void AdsManager2::RegisterProviderEvents() {
-    relays.push_back(_adsProvider->OnProviderInitialized.add(*this, [this](bool succeeded) {
+    relays.push_back(provider->OnProviderInitialized.add(*this, [this](bool succeeded) {
         isStarting = false;
-        if (succeeded) InitPrivacySettings(); // before anybody hears of it: a listener may ask for an ad at once
+        if (succeeded) InitPrivacySettings(); // first, because listeners may request an ad at once
         OnProviderInitialized.raise(succeeded);
     }));
     for (auto event : units)
         relays.push_back(
-            (_adsProvider->*event).add(*this, [this, event](std::string unit) { (this->*event).raise(unit); }));
+            (provider->*event).add(*this, [this, event](std::string unit) { (this->*event).raise(unit); }));
     for (auto event : creatives)
-        relays.push_back((_adsProvider->*event).add(*this, [this, event](std::string unit, std::string creative) {
+        relays.push_back((provider->*event).add(*this, [this, event](std::string unit, std::string creative) {
             (this->*event).raise(unit, creative);
         }));
 }
 void AdsManager2::UnregisterProviderEvents() {
     for (const ListenerKey& relay : relays) {
-        _adsProvider->OnProviderInitialized.removeKey(relay);
-        for (auto event : units) (_adsProvider->*event).removeKey(relay);
-        for (auto event : creatives) (_adsProvider->*event).removeKey(relay);
+        provider->OnProviderInitialized.removeKey(relay);
+        for (auto event : units) (provider->*event).removeKey(relay);
+        for (auto event : creatives) (provider->*event).removeKey(relay);
     }
     relays.clear();
 }
@@ -52,20 +53,20 @@ void AdsManager2::begin(bool succeeded) {
     OnManagerInitialized.raise(succeeded);
 }
 void AdsManager2::InitPrivacySettings() {
-    _adsProvider->SetHasUserConsent(_hasUserConsent);
-    _adsProvider->SetIsAgeRestrictedUser(_isAgeRestrictedUser);
+    provider->SetHasUserConsent(_hasUserConsent);
+    provider->SetIsAgeRestrictedUser(_isAgeRestrictedUser);
 }
 void AdsManager2::PreloadAds() {
     auto each = [this](const std::vector<std::string>& ids, void (IAdsProvider2::*load)(const std::string&)) {
         for (const std::string& id : std::vector(ids))
-            if (!id.empty()) (_adsProvider->*load)(id);
+            if (!id.empty()) (provider->*load)(id);
     };
     each(BannerAdUnitIds(), &IAdsProvider2::LoadBanner);
     each(InterstitialAdUnitIds(), &IAdsProvider2::LoadInterstitial);
     each(RewardedAdUnitIds(), &IAdsProvider2::LoadRewarded);
 }
 
-// A list for Android counts even if it holds nothing but an empty id: so a format is switched off there.
+// A list for Android takes precedence even if it only contains an empty id, which disables the format there.
 static const std::vector<std::string>& firstOf(const std::vector<std::string>& android,
                                                const std::vector<std::string>& general) {
     return android.empty() ? general : android;
@@ -81,33 +82,33 @@ const std::vector<std::string>& AdsManager2::RewardedAdUnitIds() const {
 }
 
 bool AdsManager2::isReady(const char* what) const {
-    if (_adsProvider && _adsProvider->IsInitialized()) return true;
+    if (provider && provider->IsInitialized()) return true;
     logWarning("[AdsManager] Failed to {0} ad. AdsProvider is not initialized.", what);
     return false;
 }
 void AdsManager2::ShowBanner(const std::string& id) {
-    if (isReady("show banner")) _adsProvider->ShowBanner(id);
+    if (isReady("show banner")) provider->ShowBanner(id);
 }
 void AdsManager2::HideBanner(const std::string& id) {
-    if (isReady("hide banner")) _adsProvider->HideBanner(id);
+    if (isReady("hide banner")) provider->HideBanner(id);
 }
 void AdsManager2::ShowInterstitial(const std::string& id) {
-    if (isReady("show interstitial")) _adsProvider->ShowInterstitial(id);
+    if (isReady("show interstitial")) provider->ShowInterstitial(id);
 }
 void AdsManager2::ShowRewarded(const std::string& id) {
-    if (isReady("show rewarded")) _adsProvider->ShowRewarded(id);
+    if (isReady("show rewarded")) provider->ShowRewarded(id);
 }
 void AdsManager2::ShowAdDebugView() {
-    if (_enableTestMode && _adsProvider && _adsProvider->IsInitialized()) world().part<AdService>().openDebugger();
+    if (_enableTestMode && provider && provider->IsInitialized()) world().part<AdService>().openDebugger();
 }
 
 void AdsManager2::SetUserConsent(bool hasUserConsent) {
     _hasUserConsent = hasUserConsent;
-    if (_adsProvider) _adsProvider->SetHasUserConsent(hasUserConsent);
+    if (provider) provider->SetHasUserConsent(hasUserConsent);
 }
 void AdsManager2::SetAgeRestrictedUser(bool isAgeRestrictedUser) {
     _isAgeRestrictedUser = isAgeRestrictedUser;
-    if (_adsProvider) _adsProvider->SetIsAgeRestrictedUser(isAgeRestrictedUser);
+    if (provider) provider->SetIsAgeRestrictedUser(isAgeRestrictedUser);
 }
 
 void AdsManager2::ClearAllProviderEvents() {
@@ -117,7 +118,7 @@ void AdsManager2::ClearAllProviderEvents() {
 }
 void AdsManager2::Dispose() {
     ServiceBase::Dispose();
-    if (_adsProvider) UnregisterProviderEvents();
+    if (provider) UnregisterProviderEvents();
 }
 
 }

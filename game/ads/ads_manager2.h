@@ -5,7 +5,7 @@
 
 namespace Varnholt::Framework {
 
-// The game's one place for ads: scene content says which, scripts say when. Nothing comes before `Initialize`.
+// The game's ads: the scene defines the ad units, and scripts show them. Call `Initialize` first.
 class AdsManager2 : public MonoSingleton<AdsManager2>, public AdEvents {
 public:
     enum class BannerPosition { Top, Bottom, TopLeft, TopRight, BottomLeft, BottomRight };
@@ -33,7 +33,7 @@ public:
     void Dispose() override;
 
     bool EnableTestMode() const { return _enableTestMode; }
-    // Those for Android, where there are any.
+    // The value for Android if there is one, otherwise the general one. This also applies to the ids of ad units.
     const std::string& AppId() const { return _appIdAndroid.empty() ? _appId : _appIdAndroid; }
     const std::vector<std::string>& BannerAdUnitIds() const;
     const std::vector<std::string>& InterstitialAdUnitIds() const;
@@ -52,12 +52,12 @@ private:
     std::vector<std::string> _bannerAdUnitIds, _interstitialAdUnitIds, _rewardedAdUnitIds;
     std::vector<std::string> _bannerAdUnitIdsAndroid, _interstitialAdUnitIdsAndroid, _rewardedAdUnitIdsAndroid;
     bool _hasUserConsent = true, _isAgeRestrictedUser = false;
-    bool _enableABTesting = false; // this and the next two are for scripts
-    std::string _abTestingVariant = "default";
-    ABTestingConfig _abTestingConfig;
-    bool _enableTestMode = false; // opens the service's debugger
+    bool _enableABTesting = false;             // used by scripts only
+    std::string _abTestingVariant = "default"; // used by scripts only
+    ABTestingConfig _abTestingConfig;          // used by scripts only
+    bool _enableTestMode = false;              // allows `ShowAdDebugView`
     std::vector<std::string> _testDeviceIds;
-    engine::Keep<IAdsProvider2> _adsProvider;
+    engine::Keep<IAdsProvider2> provider;
     bool isStarting = false;
     std::vector<engine::ListenerKey> relays;
 };

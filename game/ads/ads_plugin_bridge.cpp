@@ -21,12 +21,12 @@ Routine AdsPluginBridge::InitializeAdsManager() {
     manager()->InitializeProvider();
 }
 
-// The callbacks are looked up when something happens: they may be set at any time.
+// Looks up the callbacks only when an event is raised, because they may be set at any time.
 void AdsPluginBridge::RegisterEvents() {
     AdsManager& ads = *manager();
     ads.OnInitialized.add(*this, [this](bool succeeded) {
-        _bInitialized = succeeded;
-        callbacks._onInitialized(succeeded);
+        initialized = succeeded;
+        callbacks.onInitialized(succeeded);
     });
     auto relay = [this](Event<>& event, VoidCallback Callbacks::*to) {
         event.add(*this, [this, to] { (callbacks.*to)(); });
@@ -34,67 +34,67 @@ void AdsPluginBridge::RegisterEvents() {
     auto relayFailure = [this](Event<std::string>& event, StringCallback Callbacks::*to) {
         event.add(*this, [this, to](std::string why) { (callbacks.*to)(why); });
     };
-    relay(ads.OnBannerLoaded, &Callbacks::_onBannerLoaded);
-    relayFailure(ads.OnBannerFailed, &Callbacks::_onBannerFailed);
-    relay(ads.OnInterstitialLoaded, &Callbacks::_onInterstitialLoaded);
-    relayFailure(ads.OnInterstitialFailed, &Callbacks::_onInterstitialFailed);
-    relay(ads.OnRewardedVideoLoaded, &Callbacks::_onRewardedLoaded);
-    relayFailure(ads.OnRewardedVideoFailed, &Callbacks::_onRewardedFailed);
+    relay(ads.OnBannerLoaded, &Callbacks::onBannerLoaded);
+    relayFailure(ads.OnBannerFailed, &Callbacks::onBannerFailed);
+    relay(ads.OnInterstitialLoaded, &Callbacks::onInterstitialLoaded);
+    relayFailure(ads.OnInterstitialFailed, &Callbacks::onInterstitialFailed);
+    relay(ads.OnRewardedVideoLoaded, &Callbacks::onRewardedLoaded);
+    relayFailure(ads.OnRewardedVideoFailed, &Callbacks::onRewardedFailed);
 }
 
 void AdsPluginBridge::SetInitializedCallback(BoolCallback callback) {
-    if (_bInitialized) callback(*_bInitialized);
-    else callbacks._onInitialized = std::move(callback);
+    if (initialized) callback(*initialized);
+    else callbacks.onInitialized = std::move(callback);
 }
 void AdsPluginBridge::SetBannerCallbacks(VoidCallback onLoaded, StringCallback onFailed) {
-    callbacks._onBannerLoaded = std::move(onLoaded);
-    callbacks._onBannerFailed = std::move(onFailed);
+    callbacks.onBannerLoaded = std::move(onLoaded);
+    callbacks.onBannerFailed = std::move(onFailed);
 }
 void AdsPluginBridge::SetInterstitialCallbacks(VoidCallback onLoaded, StringCallback onFailed) {
-    callbacks._onInterstitialLoaded = std::move(onLoaded);
-    callbacks._onInterstitialFailed = std::move(onFailed);
+    callbacks.onInterstitialLoaded = std::move(onLoaded);
+    callbacks.onInterstitialFailed = std::move(onFailed);
 }
 void AdsPluginBridge::SetRewardedVideoCallbacks(VoidCallback onLoaded, StringCallback onFailed) {
-    callbacks._onRewardedLoaded = std::move(onLoaded);
-    callbacks._onRewardedFailed = std::move(onFailed);
+    callbacks.onRewardedLoaded = std::move(onLoaded);
+    callbacks.onRewardedFailed = std::move(onFailed);
 }
 void AdsPluginBridge::ClearAllCallbacks() { callbacks = {}; }
 
 void AdsPluginBridge::ShowInterstitial(VoidCallback onShown, VoidCallback onClosed, StringCallback onFailed) {
-    callbacks._onInterstitialShown = std::move(onShown);
-    callbacks._onInterstitialClosed = std::move(onClosed);
-    callbacks._onInterstitialShowFailed = std::move(onFailed);
-    if (!manager()) return callbacks._onInterstitialShowFailed("广告SDK未初始化");
+    callbacks.onInterstitialShown = std::move(onShown);
+    callbacks.onInterstitialClosed = std::move(onClosed);
+    callbacks.onInterstitialShowFailed = std::move(onFailed);
+    if (!manager()) return callbacks.onInterstitialShowFailed("广告SDK未初始化");
     manager()->ShowInterstitial(
         [self = Ref(this)] {
-            if (self) self->callbacks._onInterstitialShown();
+            if (self) self->callbacks.onInterstitialShown();
         },
         [self = Ref(this)] {
-            if (self) self->callbacks._onInterstitialClosed();
+            if (self) self->callbacks.onInterstitialClosed();
         },
         [self = Ref(this)](std::string why) {
-            if (self) self->callbacks._onInterstitialShowFailed(why);
+            if (self) self->callbacks.onInterstitialShowFailed(why);
         });
 }
 void AdsPluginBridge::ShowRewardedVideo(BoolCallback onCompleted, VoidCallback onShown, VoidCallback onClosed,
                                         StringCallback onFailed) {
-    callbacks._onRewardedCompleted = std::move(onCompleted);
-    callbacks._onRewardedShown = std::move(onShown);
-    callbacks._onRewardedClosed = std::move(onClosed);
-    callbacks._onRewardedShowFailed = std::move(onFailed);
-    if (!manager()) return callbacks._onRewardedShowFailed("广告SDK未初始化");
+    callbacks.onRewardedCompleted = std::move(onCompleted);
+    callbacks.onRewardedShown = std::move(onShown);
+    callbacks.onRewardedClosed = std::move(onClosed);
+    callbacks.onRewardedShowFailed = std::move(onFailed);
+    if (!manager()) return callbacks.onRewardedShowFailed("广告SDK未初始化");
     manager()->ShowRewardedVideo(
         [self = Ref(this)](bool completed) {
-            if (self) self->callbacks._onRewardedCompleted(completed);
+            if (self) self->callbacks.onRewardedCompleted(completed);
         },
         [self = Ref(this)] {
-            if (self) self->callbacks._onRewardedShown();
+            if (self) self->callbacks.onRewardedShown();
         },
         [self = Ref(this)] {
-            if (self) self->callbacks._onRewardedClosed();
+            if (self) self->callbacks.onRewardedClosed();
         },
         [self = Ref(this)](std::string why) {
-            if (self) self->callbacks._onRewardedShowFailed(why);
+            if (self) self->callbacks.onRewardedShowFailed(why);
         });
 }
 bool AdsPluginBridge::IsInterstitialReady() const { return manager() && manager()->IsInterstitialReady(); }
@@ -109,26 +109,26 @@ void AdsPluginBridge::SetAgeRestrictedUser(bool isAgeRestricted) {
 // --- the dispatcher
 
 AdsMainThreadDispatcher& AdsMainThreadDispatcher::Instance() {
-    if (!*_instance) World::current().create("AdsMainThreadDispatcher").add<AdsMainThreadDispatcher>();
-    return **_instance;
+    if (!*instance) World::current().create("AdsMainThreadDispatcher").add<AdsMainThreadDispatcher>();
+    return **instance;
 }
 void AdsMainThreadDispatcher::onEnable() {
-    if (*_instance && *_instance != this) return object().destroyNow();
-    if (!*_instance) logInfo("AdsMainThreadDispatcher initialized.");
-    _instance = this;
+    if (*instance && *instance != this) return object().destroyNow();
+    if (!*instance) logInfo("AdsMainThreadDispatcher initialized.");
+    instance = this;
     object().survivesScenes = true;
 }
 void AdsMainThreadDispatcher::Enqueue(std::function<void()> action) {
     std::lock_guard guard(lock);
-    _executionQueue.push_back(std::move(action));
+    actions.push_back(std::move(action));
 }
-// What an action hands over is run in the same frame. The lock is not held meanwhile: others may hand over at any time.
+// Also runs actions that are enqueued meanwhile. No lock is held during an action, so that it can enqueue others.
 void AdsMainThreadDispatcher::onFrame() {
     while (true) {
         std::unique_lock guard(lock);
-        if (_executionQueue.empty()) return;
-        std::function<void()> action = std::move(_executionQueue.front());
-        _executionQueue.pop_front();
+        if (actions.empty()) return;
+        std::function<void()> action = std::move(actions.front());
+        actions.pop_front();
         guard.unlock();
         action();
     }

@@ -7,7 +7,7 @@
 
 namespace AdsPlugin {
 
-// For callers that hold no manager: they leave their callbacks here once, and are told as soon as there is one.
+// Can be used before there is an `AdsManager`: the callbacks are connected to it as soon as it exists.
 class AdsPluginBridge : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<AdsPluginBridge>> Instance;
@@ -36,33 +36,33 @@ private:
     void RegisterEvents();
 
     struct Callbacks {
-        BoolCallback _onInitialized;
-        VoidCallback _onBannerLoaded, _onInterstitialLoaded, _onRewardedLoaded;
-        StringCallback _onBannerFailed, _onInterstitialFailed, _onRewardedFailed;
-        VoidCallback _onInterstitialShown, _onInterstitialClosed;
-        StringCallback _onInterstitialShowFailed;
-        BoolCallback _onRewardedCompleted;
-        VoidCallback _onRewardedShown, _onRewardedClosed;
-        StringCallback _onRewardedShowFailed;
+        BoolCallback onInitialized;
+        VoidCallback onBannerLoaded, onInterstitialLoaded, onRewardedLoaded;
+        StringCallback onBannerFailed, onInterstitialFailed, onRewardedFailed;
+        VoidCallback onInterstitialShown, onInterstitialClosed;
+        StringCallback onInterstitialShowFailed;
+        BoolCallback onRewardedCompleted;
+        VoidCallback onRewardedShown, onRewardedClosed;
+        StringCallback onRewardedShowFailed;
     } callbacks;
-    std::optional<bool> _bInitialized; // what the manager reported; none: nothing so far
+    std::optional<bool> initialized; // the result that the manager reported; null before that
 };
 
-// Runs what other threads hand over, once a frame on the main thread.
+// Runs functions from other threads on the main thread, once per frame.
 class AdsMainThreadDispatcher : public engine::Component {
 public:
     static AdsMainThreadDispatcher& Instance();
-    static bool Exists() { return bool(*_instance); }
+    static bool Exists() { return bool(*instance); }
     static void CheckDispatcher() { Instance(); }
-    static void Enqueue(std::function<void()> action); // any thread
+    static void Enqueue(std::function<void()> action); // can be called from any thread
 
     void onEnable() override;
     void onFrame() override;
 
 private:
-    static inline engine::PerWorld<engine::Ref<AdsMainThreadDispatcher>> _instance;
+    static inline engine::PerWorld<engine::Ref<AdsMainThreadDispatcher>> instance;
     static inline std::mutex lock;
-    static inline std::deque<std::function<void()>> _executionQueue;
+    static inline std::deque<std::function<void()>> actions;
 };
 
 }

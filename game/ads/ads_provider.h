@@ -4,10 +4,10 @@
 
 namespace Varnholt::Framework {
 
-// What a provider tells of its ads, and the facade hands on: each event says which unit it is about.
+// The events of an ad provider, which `AdsManager2` passes on. Each has the id of its ad unit.
 struct AdEvents {
     using Unit = engine::Event<std::string>;
-    using Creative = engine::Event<std::string, std::string>; // the unit, and which ad of it was shown
+    using Creative = engine::Event<std::string, std::string>; // the ids of the ad unit and of the ad itself
 
     engine::Event<bool> OnProviderInitialized;
     Unit OnBannerAdLoaded, OnBannerAdLoadFailed, OnBannerAdClicked, OnBannerAdRevenuePaid, OnBannerAdExpanded,
@@ -23,7 +23,7 @@ struct AdEvents {
     static const std::vector<Creative AdEvents::*> creatives;
 };
 
-// Brings ads from one service. All it answers comes as events.
+// The interface to an ad service. All results are reported through events.
 class IAdsProvider2 : public engine::Counted, public AdEvents {
 public:
     virtual bool IsInitialized() = 0;
@@ -43,14 +43,14 @@ public:
 
 }
 
-// Both ad layers tell the service of consent alike: who is age-restricted consents to nothing, in whatever order the
-// two are told.
+// Passes the player's consent to the ad service, for both ad layers. An age-restricted player never consents, whichever
+// of the two values is set first.
 class AdConsent {
 public:
     void SetHasUserConsent(bool consents);
     void SetIsAgeRestrictedUser(bool isRestricted);
 
 private:
-    std::optional<bool> hasConsent; // none: nobody has said so far
+    std::optional<bool> hasConsent; // null until it is set
     bool isRestricted = false;
 };

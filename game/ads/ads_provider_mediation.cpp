@@ -6,47 +6,47 @@ static AdService& service() { return World::current().part<AdService>(); }
 
 namespace Varnholt::Framework {
 
-BannerWrapper::BannerWrapper(const std::string& adUnitId, Color background) : _adUnitId(adUnitId) {
+BannerWrapper::BannerWrapper(const std::string& adUnitId, Color background) : unit(adUnitId) {
     service().createBanner(adUnitId, background);
 }
 void BannerWrapper::Show() {
-    if (!std::exchange(IsShowing, true)) service().showBanner(_adUnitId);
+    if (!std::exchange(IsShowing, true)) service().showBanner(unit);
 }
 void BannerWrapper::Hide() {
-    if (std::exchange(IsShowing, false)) service().hideBanner(_adUnitId);
+    if (std::exchange(IsShowing, false)) service().hideBanner(unit);
 }
 void BannerWrapper::Destroy() {
-    service().destroyBanner(_adUnitId);
+    service().destroyBanner(unit);
     IsShowing = false;
 }
 
-bool FullScreenWrapper::IsReady() const { return service().isReady(format, _adUnitId); }
+bool FullScreenWrapper::IsReady() const { return service().isReady(format, unit); }
 void FullScreenWrapper::Load(bool showOnLoaded) {
-    service().load(format, _adUnitId);
+    service().load(format, unit);
     ReadyToShow = showOnLoaded;
 }
 int FullScreenWrapper::Show() {
     if (IsReady()) {
         ReadyToShow = false;
-        return service().show(format, _adUnitId);
+        return service().show(format, unit);
     }
     const char* pattern =
         format == AdFormat::Rewarded
             ? "[MediationRewardedWrapper] Rewarded ad not ready for unit ID: {0}, trying to reload."
             : "[MediationInterstitialWrapper] Interstitial ad not ready for unit ID: {0}, trying to reload.";
-    logWarning(pattern, _adUnitId);
+    logWarning(pattern, unit);
     Load(true);
     return 0;
 }
 
 // --- start and end
 
-void AdsProviderMediation::Initialize(const std::string&) { // the service knows its application by itself
+void AdsProviderMediation::Initialize(const std::string&) { // the ad service has its own application id
     if (isInitialized) {
         logWarning("[AdsProviderMediation] Already initialized.");
         return OnProviderInitialized.raise(true);
     }
-    if (!std::exchange(isHearing, true)) {
+    if (!std::exchange(isSubscribed, true)) {
         service().onStarted.add(*this, &AdsProviderMediation::OnSdkInitializedEvent);
         service().onNews.add(*this, &AdsProviderMediation::onNews);
     }
@@ -55,10 +55,10 @@ void AdsProviderMediation::Initialize(const std::string&) { // the service knows
 void AdsProviderMediation::Dispose() {
     service().onStarted.remove(*this, &AdsProviderMediation::OnSdkInitializedEvent);
     service().onNews.remove(*this, &AdsProviderMediation::onNews);
-    isHearing = isInitialized = false;
+    isSubscribed = isInitialized = false;
 }
 void AdsProviderMediation::OnSdkInitializedEvent(const AdStart& result) {
-    if (isInitialized) return; // the other layer has started the service once more
+    if (isInitialized) return; // the other ad layer has started the service again
     isInitialized = result.succeeded;
     if (isInitialized)
         logInfo("[AdsProviderMediation] SDK Initialized. Country Code: {0}, Consent: {1}, Test Mode: {2}",
@@ -74,21 +74,21 @@ void AdsProviderMediation::SetTestDeviceIds(const std::vector<std::string>& test
 
 void AdsProviderMediation::LoadBanner(const std::string& id) {
     if (!isInitialized) return logError("[AdsProviderMediation] SDK not initialized. Cannot load banner.");
-    if (_banners.contains(id)) return logWarning("[AdsProviderMediation] Banner already loaded for unit ID: {0}", id);
-    _banners.emplace(id, BannerWrapper(id, Color(1, 1, 1, 1)));
+    if (banners.contains(id)) return logWarning("[AdsProviderMediation] Banner already loaded for unit ID: {0}", id);
+    banners.emplace(id, BannerWrapper(id, Color(1, 1, 1, 1)));
 }
 void AdsProviderMediation::ShowBanner(const std::string& id) {
     if (!isInitialized) return logError("[AdsProviderMediation] SDK not initialized. Cannot show banner.");
-    if (auto known = _banners.find(id); known != _banners.end()) return known->second.Show();
+    if (auto known = banners.find(id); known != banners.end()) return known->second.Show();
     logWarning("[AdsProviderMediation] No banner loaded for unit ID: {0}. Trying to load.", id);
     LoadBanner(id);
 }
 void AdsProviderMediation::HideBanner(const std::string& id) {
-    if (auto known = _banners.find(id); known != _banners.end()) return known->second.Hide();
+    if (auto known = banners.find(id); known != banners.end()) return known->second.Hide();
     logWarning("[AdsProviderMediation] No banner loaded for unit ID: {0}. Cannot hide.", id);
 }
 
-// --- what fills the view
+// --- full-screen ads
 
 struct Words {
     const char *cannotLoad, *cannotShow, *isLoaded, *notLoaded;
@@ -120,15 +120,15 @@ void AdsProviderMediation::show(AdFormat format, const std::string& id) {
     load(format, id);
 }
 void AdsProviderMediation::show(FullScreenWrapper& wrapper) {
-    if (int number = wrapper.Show(); number && wrapper.format == AdFormat::Rewarded) owed.insert(number);
+    if (int number = wrapper.Show(); number && wrapper.format == AdFormat::Rewarded) pendingRewards.insert(number);
 }
 
-// --- what the service tells
+// --- events of the ad service
 
 struct Line {
     AdFormat format;
     AdNews what;
-    const char* text; // {0} the unit, {1} and {2} what else is known
+    const char* text; // {0}: the ad unit; {1} and {2}: details
     AdEvents::Unit AdEvents::*event = nullptr;
     AdEvents::Creative AdEvents::*creative = nullptr;
 };
@@ -189,8 +189,8 @@ void AdsProviderMediation::onNews(const AdEvent& news) {
         (isFailure ? logError<std::string, std::string, std::string>
                    : logInfo<std::string, std::string, std::string>)(std::string("[AdsProviderMediation] ") + line.text,
                                                                      news.unit, first, second);
-        // A reward is paid once, and by the layer that showed the ad.
-        if (news.what == AdNews::Rewarded && !owed.erase(news.show)) return;
+        // A reward counts once, and only for the ad layer that showed the ad.
+        if (news.what == AdNews::Rewarded && !pendingRewards.erase(news.show)) return;
         if (line.event) (this->*line.event).raise(news.unit);
         else (this->*line.creative).raise(news.unit, news.creativeId);
     }
@@ -200,7 +200,7 @@ void AdsProviderMediation::followUp(const AdEvent& news) {
     if (news.format == AdFormat::Banner) return;
     auto& known = wrappers(news.format);
     auto wrapper = known.find(news.unit);
-    if (news.what == AdNews::DisplayFailed) owed.erase(news.show);
+    if (news.what == AdNews::DisplayFailed) pendingRewards.erase(news.show);
     if (news.what == AdNews::Loaded && wrapper != known.end() && wrapper->second.ReadyToShow) show(wrapper->second);
     if (news.what != AdNews::Hidden) return;
     if (wrapper != known.end()) wrapper->second.Load(false);

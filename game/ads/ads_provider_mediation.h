@@ -6,29 +6,29 @@
 
 namespace Varnholt::Framework {
 
-// A banner of one unit; made hidden.
+// The banner of an ad unit. It is hidden at first.
 struct BannerWrapper {
     BannerWrapper(const std::string& adUnitId, engine::Color background);
     void Show();
     void Hide();
     void Destroy();
 
-    std::string _adUnitId;
+    std::string unit;
     bool IsShowing = false;
 };
 
-// An ad that fills the view: one unit, interstitial or rewarded.
+// The full-screen ad of an ad unit, interstitial or rewarded.
 struct FullScreenWrapper {
     engine::AdFormat format;
-    std::string _adUnitId;
-    bool ReadyToShow = false; // is shown as soon as it is here
+    std::string unit;
+    bool ReadyToShow = false; // true: show it as soon as it has loaded
 
     bool IsReady() const;
     void Load(bool showOnLoaded);
-    int Show(); // the number of the show; 0 while it is still to come
+    int Show(); // returns the ad service's number for this show; 0 if the ad has to load first
 };
 
-// The provider over the ad service: a wrapper a unit, which stays; what was closed is loaded anew.
+// The provider for `engine::AdService`. Keeps a wrapper for each ad unit, and reloads ads after they were closed.
 class AdsProviderMediation : public IAdsProvider2 {
 public:
     bool IsInitialized() override { return isInitialized; }
@@ -50,7 +50,7 @@ public:
 private:
     using Wrappers = std::map<std::string, FullScreenWrapper>;
     Wrappers& wrappers(engine::AdFormat format) {
-        return format == engine::AdFormat::Rewarded ? _rewardedAds : _interstitials;
+        return format == engine::AdFormat::Rewarded ? rewardedAds : interstitials;
     }
     void load(engine::AdFormat format, const std::string& unit);
     void show(engine::AdFormat format, const std::string& unit);
@@ -59,10 +59,10 @@ private:
     void onNews(const engine::AdEvent& news);
     void followUp(const engine::AdEvent& news);
 
-    bool isInitialized = false, isHearing = false;
-    std::map<std::string, BannerWrapper> _banners;
-    Wrappers _interstitials, _rewardedAds;
-    std::set<int> owed; // shows whose reward has not come yet
+    bool isInitialized = false, isSubscribed = false;
+    std::map<std::string, BannerWrapper> banners;
+    Wrappers interstitials, rewardedAds;
+    std::set<int> pendingRewards; // numbers of the shows whose reward has yet to arrive
     AdConsent consent;
 };
 

@@ -8,20 +8,20 @@ static AdService& service() { return World::current().part<AdService>(); }
 
 void MediationAdsProvider::SetTestDiveceIds(const std::vector<std::string>& ids) { service().setTestDevices(ids); }
 
-void MediationAdsProvider::Initialize(const std::string&,
-                                      BoolCallback callback) { // the service knows its application by itself
+// The application id is ignored, because the ad service has its own.
+void MediationAdsProvider::Initialize(const std::string&, BoolCallback callback) {
     if (isInitialized) return callback(true);
     bool isStarting = !waiting.empty();
     waiting.push_back(std::move(callback));
     if (isStarting) return;
-    if (!std::exchange(isHearing, true)) {
+    if (!std::exchange(isSubscribed, true)) {
         service().onStarted.add(*this, &MediationAdsProvider::onStarted);
         service().onNews.add(*this, &MediationAdsProvider::onNews);
     }
     service().start();
 }
 void MediationAdsProvider::onStarted(const AdStart& result) {
-    if (isInitialized) return; // the other layer has started the service once more
+    if (isInitialized) return; // the other ad layer has started the service again
     isInitialized = result.succeeded;
     if (isInitialized) logInfo("[AdsPlugin] Mediation SDK初始化成功");
     for (BoolCallback& callback : std::exchange(waiting, {}))
@@ -29,7 +29,7 @@ void MediationAdsProvider::onStarted(const AdStart& result) {
 }
 
 void MediationAdsProvider::load(AdFormat format, const std::string& unit) {
-    (format == AdFormat::Rewarded ? _rewardedVideoAdUnitId : _interstitialAdUnitId) = unit;
+    (format == AdFormat::Rewarded ? rewardedUnit : interstitialUnit) = unit;
     service().load(format, unit);
 }
 bool MediationAdsProvider::isReady(AdFormat format) const {
@@ -67,7 +67,7 @@ void MediationAdsProvider::onNews(const AdEvent& news) {
          "Rewarded video load failed: ",
          "[MediationAdsProvider] 激励广告显示, 广告来源: {0}, 广告位: {1}, 广告单元ID: {2}, 预估出价: {3}"}};
     const Line& line = lines[int(news.format)];
-    // A banner that has loaded is on view; the others are once they are displayed.
+    // Banners are shown as soon as they have loaded, other ads later.
     if (news.what == (news.format == AdFormat::Banner ? AdNews::Loaded : AdNews::Displayed))
         logInfo(line.shown, news.info.network, news.info.placement, news.info.unit, news.info.revenue);
     if (news.what == AdNews::Loaded) (this->*line.loaded).raise(news.unit);
@@ -76,25 +76,26 @@ void MediationAdsProvider::onNews(const AdEvent& news) {
 }
 void MediationAdsProvider::onShowNews(const AdEvent& news) {
     auto found = shows.find(news.show);
-    if (found == shows.end()) return;              // the other layer's
-    auto tell = [](auto& callback, auto... what) { // once for each show; whoever hears of it may ask for the next one
-        guarded("who hears of an ad", [&, once = std::exchange(callback, {})] { once(what...); });
+    if (found == shows.end()) return; // shown by the other ad layer
+    // Each callback is called once per show. It may show the next ad.
+    auto callOnce = [](auto& callback, auto... what) {
+        guarded("the callback of an ad", [&, once = std::exchange(callback, {})] { once(what...); });
     };
     bool isRewarded = news.format == AdFormat::Rewarded;
     Show& show = found->second;
-    if (news.what == AdNews::Displayed) tell(show.shown);
-    if (news.what == AdNews::Rewarded) tell(show.completed, true); // before or after it is closed
-    if (news.what == AdNews::Hidden) tell(show.closed);
+    if (news.what == AdNews::Displayed) callOnce(show.shown);
+    if (news.what == AdNews::Rewarded) callOnce(show.completed, true); // may arrive before or after the ad is closed
+    if (news.what == AdNews::Hidden) callOnce(show.closed);
     if (news.what == AdNews::DisplayFailed)
-        tell(show.failed,
-             (isRewarded ? "Rewarded video display failed: " : "Interstitial display failed: ") + news.error);
+        callOnce(show.failed,
+                 (isRewarded ? "Rewarded video display failed: " : "Interstitial display failed: ") + news.error);
     if (news.what == AdNews::Hidden || news.what == AdNews::DisplayFailed) {
         if (news.what == AdNews::DisplayFailed || !isRewarded) shows.erase(news.show);
         load(news.format, news.unit);
     }
 }
 
-// --- networks that are no part of this build
+// --- networks whose SDKs are not part of this build
 
 void NetworkTwoAdsProvider::Initialize(const std::string&, BoolCallback callback) {
     logWarning("[AdsPlugin] NetworkTwo SDK未定义，请添加 NETWORK_TWO 宏定义");

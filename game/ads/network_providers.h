@@ -8,10 +8,10 @@ using VoidCallback = engine::Callback<void()>;
 using BoolCallback = engine::Callback<void(bool)>;
 using StringCallback = engine::Callback<void(std::string)>;
 
-// One ad network, as the older layer sees it.
+// The older ad layer's interface to an ad network.
 class IAdsProvider : public engine::Counted {
 public:
-    // Loaded: the unit. Failed: why.
+    // The argument is the ad unit if it was loaded, and the reason if it failed.
     engine::Event<std::string> OnBannerLoaded, OnBannerFailed, OnInterstitialLoaded, OnInterstitialFailed,
         OnRewardedVideoLoaded, OnRewardedVideoFailed;
 
@@ -38,7 +38,7 @@ namespace AdsPlugin::Providers {
 
 using Core::BoolCallback, Core::StringCallback, Core::VoidCallback;
 
-// Over the ad service, which it shares with the other layer.
+// The provider for `engine::AdService`, which both ad layers share.
 class MediationAdsProvider : public Core::IAdsProvider {
 public:
     void SetTestDiveceIds(const std::vector<std::string>& ids) override;
@@ -55,13 +55,13 @@ public:
     bool IsRewardedVideoReady() const override { return isReady(engine::AdFormat::Rewarded); }
 
 private:
-    struct Show { // whom to tell of one show
+    struct Show { // the callbacks for one show
         BoolCallback completed;
         VoidCallback shown, closed;
         StringCallback failed;
     };
     const std::string& unitOf(engine::AdFormat format) const {
-        return format == engine::AdFormat::Rewarded ? _rewardedVideoAdUnitId : _interstitialAdUnitId;
+        return format == engine::AdFormat::Rewarded ? rewardedUnit : interstitialUnit;
     }
     void load(engine::AdFormat format, const std::string& unit);
     bool isReady(engine::AdFormat format) const;
@@ -70,14 +70,14 @@ private:
     void onNews(const engine::AdEvent& news);
     void onShowNews(const engine::AdEvent& news);
 
-    bool isInitialized = false, isHearing = false;
-    std::string _interstitialAdUnitId, _rewardedVideoAdUnitId; // asked for last
-    std::vector<BoolCallback> waiting;                         // for the service's start
+    bool isInitialized = false, isSubscribed = false;
+    std::string interstitialUnit, rewardedUnit; // the last ones that were loaded
+    std::vector<BoolCallback> waiting;          // callbacks for the service's start
     std::map<int, Show> shows;
     AdConsent consent;
 };
 
-// Networks whose kits are no part of this build say so, and bring nothing.
+// Networks whose SDKs are not part of this build. They log a warning and never have ads.
 class NetworkTwoAdsProvider : public Core::IAdsProvider {
 public:
     void Initialize(const std::string& appId, BoolCallback callback) override;

@@ -35,7 +35,7 @@ bool AppStoreReviewManager::IsAppInstalled(const std::string& packageName) {
 void AppStoreReviewManager::OpenSpecificAndroidMarket(const std::string& appPackageName,
                                                       const std::string& marketPackageName) {
     try {
-        if (!android()) throw Error("there is no Android");
+        if (!android()) throw Error("this device has no Android");
         android()->view("market://details?id=" + appPackageName, marketPackageName);
         logInfo("正在跳转到指定市场: {0}", marketPackageName);
     } catch (const std::exception& failure) {
@@ -45,7 +45,7 @@ void AppStoreReviewManager::OpenSpecificAndroidMarket(const std::string& appPack
 }
 
 void AppStoreReviewManager::open(const char* what, const std::string& link) {
-    guarded("a store's page", [&] { world().part<Platform>().openLink(link); });
+    guarded("opening a store page", [&] { world().part<Platform>().openLink(link); });
     logInfo("{0}: {1}", what, link);
 }
 void AppStoreReviewManager::OpenGenericAndroidMarket(const std::string& packageName) {

@@ -3,11 +3,11 @@
 #include "engine/platform/platform.h"
 #include "engine/scene/world.h"
 
-// Sends the player to the game's page in a store, to rate it. Who calls it decides when, and how often.
+// Opens the game's store page, so that the player can rate the game. Callers decide when and how often.
 class AppStoreReviewManager : public engine::Component {
 public:
     std::string iOSAppID, androidPackageName;
-    std::string googlePlayPackageName; // the store's own application, where it is installed
+    std::string googlePlayPackageName; // package of the store's app; opened when it is installed
 
     static inline engine::PerWorld<engine::Ref<AppStoreReviewManager>> _instance;
     static AppStoreReviewManager& Instance();
@@ -20,7 +20,7 @@ public:
     void OpenGenericAndroidMarket(const std::string& packageName);
     bool IsAppInstalled(const std::string& packageName);
     void OpeniOSAppStore();
-    void OpenWebStoreFallback(); // also where there is no Android
+    void OpenWebStoreFallback(); // used on devices without Android
 
     void onCreate() override;
 

@@ -15,15 +15,15 @@
 using namespace engine;
 using namespace Varnholt;
 
-static std::string usualHost() {
+static std::string defaultContentRoot() {
     std::string plain = URLSetting::address("contentHost", "http://{0}/harrowvinely/pc");
     return URLSetting::isSafeForContent(plain) ? plain
                                                : URLSetting::address("contentHost", "https://{0}/harrowvinely/pc");
 }
 
-// The content root: the host's folder for this version.
-static std::string pointAtContent(std::string root) {
-    guarded("the end of an update", AssetBundleCacheManager::finishSaving);
+// Sets the remote content root to this version's folder below `root`, and returns it.
+static std::string setContentRoot(std::string root) {
+    guarded("finishing an update", AssetBundleCacheManager::finishSaving);
     std::string resversion = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
     if (!root.empty()) {
         while (root.ends_with('/')) root.pop_back();
@@ -34,59 +34,59 @@ static std::string pointAtContent(std::string root) {
     return root;
 }
 
-// The content service's start, for a content root. Several loaders may follow each other, and it is begun once for them
-// all.
+// The start of the content service for a content root. Successive boot loaders share it.
 namespace {
 struct Start {
     std::string root;
     Task<void> task;
 };
 }
-static PerWorld<Start> begun;
+static PerWorld<Start> sharedStart;
 static Task<void> startContent(const std::string& root) {
-    if (!begun->task || begun->root != root) begun = Start{root, content().start(VersionExtends::isUpdated())};
-    return begun->task;
+    if (!sharedStart->task || sharedStart->root != root)
+        sharedStart = Start{root, content().start(VersionExtends::isUpdated())};
+    return sharedStart->task;
 }
 
 void BootLoader::chooseContent() {
-    guarded("looking for content", [] { startContent(pointAtContent(usualHost())); });
+    guarded("looking for content", [] { startContent(setContentRoot(defaultContentRoot())); });
 }
 
-// Of what the game is played with; an update may be on its way all the same.
-static std::vector<std::string> lackingKeys() {
+// The keys of incomplete catalogs, those of shaders first. Updates that are being downloaded don't count.
+static std::vector<std::string> missingKeys() {
     std::vector<std::string> keys;
     for (auto& catalog : content().catalogs())
         if (!content().isWhole(*catalog)) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
     std::stable_partition(keys.begin(), keys.end(),
-                          [](auto& key) { return key.starts_with("shaders/"); }); // with them it can be shown
+                          [](auto& key) { return key.starts_with("shaders/"); }); // nothing can be shown without them
     return keys;
 }
 
 void BootLoader::enter(const std::string& scene) {
     World& world = World::current();
-    if (!lackingKeys().empty()) {
+    if (!missingKeys().empty()) {
         world.create("BootLoader").add<BootLoader>().scene = scene;
         return;
     }
-    world.part<Panels>().material(); // where that is damaged, no panel can say what is wrong
+    world.part<Panels>().material(); // throws if it is damaged, because then no panel could show an error
     content().load<Template>(scene)->load(world, "boot");
 }
 
 bool BootLoader::isWaiting(const World& world) {
-    bool waits = false;
-    world.each<BootLoader>([&](BootLoader& loader) { waits |= loader.waits; });
-    return waits;
+    bool isLoading = false;
+    world.each<BootLoader>([&](BootLoader& loader) { isLoading |= loader.isLoading; });
+    return isLoading;
 }
 
 void BootLoader::onCreate() {
-    if (remoteurl.empty()) remoteurl = usualHost();
+    if (remoteurl.empty()) remoteurl = defaultContentRoot();
 }
 
 Routine BootLoader::Boot() {
-    waits = true;
+    isLoading = true;
     std::string failure;
     try {
-        remoteurl = pointAtContent(remoteurl);
+        remoteurl = setContentRoot(remoteurl);
     } catch (const std::exception& error) {
         failure = error.what();
     }
@@ -95,19 +95,20 @@ Routine BootLoader::Boot() {
         co_return;
     }
     co_await InitAddressable();
-    co_await BringMissing();
+    co_await DownloadMissing();
     if (!scene.empty()) {
-        enter(scene); // its own loader goes on from here
+        enter(scene); // the scene's own boot loader continues
         object().destroy();
         co_return;
     }
-    *begun = {};                                                                            // a restart looks anew
-    if (!remoteurl.empty() && deployment().text("versionUrl").empty()) start(BringNewer()); // else the updater does it
+    *sharedStart = {}; // a restart of the game starts the service again
+    if (!remoteurl.empty() && deployment().text("versionUrl").empty())
+        start(DownloadNewer()); // otherwise `Updater` downloads it
     object().survivesScenes = true;
     if (SceneObject* former = world().find("Boot")) former->destroyNow();
     Keep<Loading> handle = content().begin<Template>(bootPrefabAddress);
     co_await handle->task();
-    waits = false;
+    isLoading = false;
     OnBootPrefabLoaded(*handle);
 }
 
@@ -120,14 +121,14 @@ Routine BootLoader::InitAddressable() {
         cache->takeNewer();
         cache->takeNewFiles();
     } catch (const std::exception&) {
-        logException("the content service's start"); // what is here already may do
+        logException("the content service's start"); // the content on this device may suffice
     }
 }
 
-// A game that was installed without its bundles, or has lost some: nothing of it may stop the picture later on, so all
-// of it comes first, and the player sees how far it is.
-Routine BootLoader::BringMissing() {
-    for (auto keys = lackingKeys(); !keys.empty(); keys = lackingKeys()) {
+// Downloads all missing bundles, for example after an installation without them, and shows the progress. A download
+// during the game would freeze the picture.
+Routine BootLoader::DownloadMissing() {
+    for (auto keys = missingKeys(); !keys.empty(); keys = missingKeys()) {
         constexpr double megabyte = 1 << 20;
         double size = double(content().downloadSize(keys)) / megabyte;
         Keep<Loading> loading = content().download(keys);
@@ -141,19 +142,19 @@ Routine BootLoader::BringMissing() {
         shown.object().destroyNow();
         if (loading->status == LoadStatus::Succeeded) co_return;
         Logger::LogError("the game's content has not arrived: {0}", loading->failure);
-        triesAgain = waits = false;
+        retryRequested = isLoading = false;
         StartMessage::show(
             world(),
             "The game could not be downloaded. Is there a network,\nroom on this device, and is its date right?\n游戏下载失败，请检查网络、存储空间和日期。",
             "Try again 重试", [self = Ref<BootLoader>(this)] {
-                if (self) self->triesAgain = self->waits = true;
+                if (self) self->retryRequested = self->isLoading = true;
             });
-        co_await until([this] { return triesAgain; });
+        co_await until([this] { return retryRequested; });
     }
 }
 
-// What changed on the server, and what this device lacks, arrives beside the game, and counts once it is whole.
-Routine BootLoader::BringNewer() {
+// Downloads newer content in the background. It takes effect once it is complete.
+Routine BootLoader::DownloadNewer() {
     try {
         Task<std::vector<std::string>> looking = content().findUpdates();
         std::vector<std::string> changed = co_await looking, keys;
@@ -174,7 +175,7 @@ void BootLoader::OnBootPrefabLoaded(Loading& handle) {
     SceneObject* made = nullptr;
     try {
         made = &static_cast<Template&>(*handle.result()).instantiate(world());
-    } catch (const std::exception& error) { // what it is made of is read only here
+    } catch (const std::exception& error) { // assets that the prefab refers to are read only here
         return giveUp(error.what());
     }
     made->setName("Boot");
@@ -186,7 +187,7 @@ void BootLoader::OnBootPrefabLoaded(Loading& handle) {
 }
 
 void BootLoader::giveUp(const std::string& why) {
-    waits = false;
+    isLoading = false;
     Logger::LogError("the boot object {0} could not be loaded: {1}", bootPrefabAddress, why);
     StartMessage::giveUp(world(), "The game's content could not be loaded.\n游戏内容加载失败。");
 }

@@ -3,18 +3,18 @@
 #include "engine/content/loading.h"
 #include "engine/scene/world.h"
 
-// In the boot scene: finds out which content to play, brings what this device lacks of it, makes the object "Boot" from
-// it, and starts its launcher.
+// Starts the game in the boot scene: selects the content to play, downloads what is missing, instantiates the boot
+// prefab as the object "Boot", and starts its launcher.
 class BootLoader : public engine::Component {
 public:
     std::string bootPrefabAddress = "Assets/Res/settings/boot.prefab";
-    std::string remoteurl; // at first without the version; empty: all content came with the program
-    std::string scene;     // is entered in place of the boot object: the boot scene itself had yet to arrive
+    std::string remoteurl; // address of the remote content, without the version; empty: all content is packaged
+    std::string scene;     // scene to enter after the download; set when the boot scene itself was missing
 
-    // Before anything is loaded: takes the newest content that is whole, and asks whether there is newer.
+    // Selects the newest complete content, and looks for newer content. Call it before anything is loaded.
     static void chooseContent();
-    static void enter(const std::string& scene); // the first one
-    // Network and disk take their own time: who plays faster than the clock lets the game's stand still meanwhile.
+    static void enter(const std::string& scene); // loads the first scene, after downloading missing content
+    // True while content is loading. A world that runs faster than real time has to stop its clock meanwhile.
     static bool isWaiting(const engine::World& world);
 
     void onCreate() override;
@@ -23,9 +23,9 @@ public:
 private:
     engine::Routine Boot();
     engine::Routine InitAddressable();
-    engine::Routine BringMissing();
-    engine::Routine BringNewer();
+    engine::Routine DownloadMissing();
+    engine::Routine DownloadNewer();
     void OnBootPrefabLoaded(engine::Loading& handle);
     void giveUp(const std::string& why);
-    bool waits = false, triesAgain = false;
+    bool isLoading = false, retryRequested = false;
 };

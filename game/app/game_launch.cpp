@@ -35,14 +35,15 @@ template <class T> static T* partAt(World& world, const char* path) {
 }
 
 void GameLaunch::onCreate() {
-    std::string scheme = deployment().text("statisticsScheme", "https"); // the report tells of the player's device
+    // HTTPS by default, because the report contains data about the player's device.
+    std::string scheme = deployment().text("statisticsScheme", "https");
     if (logUrl.empty()) logUrl = URLSetting::address("statisticsHost", scheme + "://{0}:8030/clistatisticj");
 }
 void GameLaunch::onEnable() {
     quitQuery = world().addQuitQuery([this] { return HandleApplicationQuit(); });
 }
 void GameLaunch::onDisable() { world().removeQuitQuery(quitQuery); }
-// The boot loader starts it too: whoever comes first counts.
+// The boot loader calls these too; only the first call of each has an effect.
 void GameLaunch::onStart() {
     InitGameLauncher();
     StartGame();
@@ -50,7 +51,7 @@ void GameLaunch::onStart() {
 
 void GameLaunch::InitGameLauncher() {
     HOTFIX(void, InitGameLauncher);
-    if (std::exchange(isFilled, true)) return;
+    if (std::exchange(isInitialized, true)) return;
     if (enableDebugConsole) DebugConsole::Instance().Init();
     world().runsInBackground = true;
     Instance = Ref<GameLaunch>(this);
@@ -65,18 +66,18 @@ void GameLaunch::InitGameLauncher() {
 void GameLaunch::StartGame() {
     HOTFIX(void, StartGame);
     if (std::exchange(isStarted, true)) return;
-    if (Camera* camera = Camera::main()) camera->cullingMask = 1 << 5; // logo and notice; the app opens the rest
+    if (Camera* camera = Camera::main())
+        camera->cullingMask = 1 << 5; // the UI's layer, for logo and notice; the app enables the others
     start(ShowLogo());
     entering = start(EnterGame());
     world().clock.step = 0.02f;
 }
 
-// --- the queue of services
+// --- the start of the services
 
 Routine GameLaunch::EnterGame() {
     bool hasUpdate = false;
-    for (size_t finished = 0;
-         !monosingletons.empty();) { // a hot fix may add to them, once the scripts' host has started
+    for (size_t finished = 0; !monosingletons.empty();) { // a script may add services meanwhile
         Ref<ServiceBase> service = monosingletons.front();
         monosingletons.erase(monosingletons.begin());
         bool isUpdater = dynamic_cast<Updater*>(service.get());
@@ -95,12 +96,12 @@ Routine GameLaunch::EnterGame() {
 }
 
 Routine GameLaunch::startService(Ref<ServiceBase> service) {
-    constexpr double patience = 10, mostForOptional = 30; // real seconds
+    constexpr double warningInterval = 10, optionalTimeout = 30; // real seconds
     auto* contract = dynamic_cast<IInitializable*>(service.get());
     if (!contract) co_return;
     std::string name(classOf(*service).shortName());
-    double begun = world().realTime(), warned = begun;
-    auto tryIt = [service, contract] {
+    double startTime = world().realTime(), lastWarning = startTime;
+    auto attempt = [service, contract] {
         service->startupFailure.clear();
         try {
             contract->Startup();
@@ -109,32 +110,33 @@ Routine GameLaunch::startService(Ref<ServiceBase> service) {
             service->startupFailure = failure.what();
         }
     };
-    tryIt();
+    attempt();
     while (service && !contract->IsInitialized()) {
         double now = world().realTime();
-        if (now - warned >= patience) {
-            warned = now;
-            Logger::LogError("{0} is still not ready after {1:F0} s", name, now - begun);
-            if (!service->isRequired && now - begun >= mostForOptional) service->startupFailure = "it took too long";
+        if (now - lastWarning >= warningInterval) {
+            lastWarning = now;
+            Logger::LogError("{0} is still not ready after {1:F0} s", name, now - startTime);
+            if (!service->isRequired && now - startTime >= optionalTimeout)
+                service->startupFailure = "it took too long";
         }
         if (!service->startupFailure.empty()) {
             Logger::LogError("{0} could not start: {1}", name, service->startupFailure);
             if (!service->isRequired) co_return; // the game goes on without it
-            triesAgain = false;
+            retryRequested = false;
             StartMessage::show(world(), "The game could not load what it needs.\n游戏所需内容加载失败。",
                                "Try again 重试", [launcher = Ref<GameLaunch>(this)] {
-                                   if (launcher) launcher->triesAgain = true;
+                                   if (launcher) launcher->retryRequested = true;
                                });
-            co_await until([this] { return triesAgain; });
-            if (service) tryIt();
+            co_await until([this] { return retryRequested; });
+            if (service) attempt();
         }
         co_await nextFrame();
     }
-    Logger::Log("{0} started in {1:F1} ms", name, (world().realTime() - begun) * 1000);
+    Logger::Log("{0} started in {1:F1} ms", name, (world().realTime() - startTime) * 1000);
 }
 
 void GameLaunch::enterApp() {
-    if (_uiSafeMessage) _uiSafeMessage->destroy();
+    if (shownNotice) shownNotice->destroy();
     try {
         LuaManager::Instance().StartApp();
     } catch (const std::exception&) {
@@ -145,7 +147,7 @@ void GameLaunch::enterApp() {
     hasEnterGame = true;
 }
 
-// --- what the player sees meanwhile
+// --- logo and notice
 
 Routine GameLaunch::ShowLogo() {
     co_await nextFrame();
@@ -157,14 +159,14 @@ Routine GameLaunch::ShowLogo() {
     co_await seconds(0.5);
     if (startLogo && startLogoParent) {
         if (auto* panels = partAt<UIController>(world(), "Boot/UIRoot")) panels->ForceFrontCenter();
-        _startLogo = startLogo->instantiate(world(), startLogoParent);
-        _startLogo->setLocalPose(startLogoPos, noRotation);
-        _startLogo->setLocalScale(Vector3(1));
+        shownLogo = startLogo->instantiate(world(), startLogoParent);
+        shownLogo->setLocalPose(startLogoPos, noRotation);
+        shownLogo->setLocalScale(Vector3(1));
     }
     co_await seconds(startGameAnimTime);
-    if (_startLogo) _startLogo->destroy();
+    if (shownLogo) shownLogo->destroy();
     if (uiSafeMessage)
-        _uiSafeMessage = uiSafeMessage->instantiate(world(), startLogoParent); // it calls `BeginEnterGame`
+        shownNotice = uiSafeMessage->instantiate(world(), startLogoParent); // the notice calls `BeginEnterGame`
     else BeginEnterGame();
 }
 
@@ -183,9 +185,9 @@ void GameLaunch::OnApplicationFocus(bool focus) {
 }
 
 SceneObject& GameLaunch::InstantiateObject(Template& source) {
-    double begun = world().realTime();
+    double startTime = world().realTime();
     SceneObject& made = source.instantiate(world());
-    Logger::Log("Instantiate use {0}ms", int64_t((world().realTime() - begun) * 1000));
+    Logger::Log("Instantiate use {0}ms", int64_t((world().realTime() - startTime) * 1000));
     made.setParent(world().find("UIRoot/RootOffset/LuanchLayer"), false);
     if (auto* rectangle = made.get<Rectangle>()) {
         rectangle->setOffsetMin({0, 0});
@@ -196,23 +198,24 @@ SceneObject& GameLaunch::InstantiateObject(Template& source) {
     return made;
 }
 
-// --- the end
+// --- quitting
 
 bool GameLaunch::HandleApplicationQuit() {
     HOTFIX(bool, HandleApplicationQuit);
     if (isQuitting) return true;
     isQuitting = true;
-    if (entering) entering->stop(); // or services and scripts would start after their end
-    start(quitSoon());              // whatever fails while the services end
+    if (entering) entering->stop(); // otherwise services could start after their shutdown
+    start(quitSoon());              // first, so that the game quits even when a service fails to shut down
     BeforeApplicationQuit();
     return false;
 }
 Routine GameLaunch::quitSoon() {
-    co_await realSeconds(0.1); // game time may stand still
+    co_await realSeconds(0.1); // game time may be paused
     world().quit();
 }
 template <class... Services> static void endAll() {
-    (guarded(format("the end of {0}", classOf<Services>().shortName()), [] { Services::Instance().Dispose(); }), ...);
+    (guarded(format("shutting down {0}", classOf<Services>().shortName()), [] { Services::Instance().Dispose(); }),
+     ...);
 }
 void GameLaunch::BeforeApplicationQuit() {
     HOTFIX(void, BeforeApplicationQuit);
@@ -225,7 +228,7 @@ void GameLaunch::OnExitGame() {
 }
 void GameLaunch::OnQuitGameUI() {
     HOTFIX(void, OnQuitGameUI);
-    if (!_uiQuitMessage && uiQuitMessage) _uiQuitMessage = uiQuitMessage->instantiate(world(), quitParent);
+    if (!shownQuitMessage && uiQuitMessage) shownQuitMessage = uiQuitMessage->instantiate(world(), quitParent);
 }
 
 // --- the device's report
@@ -244,7 +247,7 @@ static std::string deviceReport(const Platform& platform, const std::string& ip)
 }
 void GameLaunch::SendDeviceInfo() {
     HOTFIX(void, SendDeviceInfo);
-    HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>(), externalIpAffress),
+    HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>(), externalIpAddress),
                                               [](WebRequest*, WebResponse* response) {
                                                   if (response->isSuccess())
                                                       Logger::Log("Request finished Successfully! " + response->text());
@@ -253,7 +256,7 @@ void GameLaunch::SendDeviceInfo() {
                                               });
 }
 
-// --- flags, and steps for the scripts to fill
+// --- flags, and steps that scripts may replace
 
 void GameLaunch::OnSetLoggerEnableState(bool on) {
     HOTFIX(void, OnSetLoggerEnableState, on);

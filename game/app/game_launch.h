@@ -8,30 +8,31 @@
 
 namespace Varnholt {
 
-// The launcher of the boot object: starts the services one after the other, shows logo and notice, enters the app, and
-// ends the game in order.
+// The launcher of the boot object: shows the logo and a notice, starts the services one after the other and then the
+// app, and shuts the services down before the game quits.
 class GameLaunch : public Launcher {
 public:
     static inline engine::PerWorld<engine::Ref<GameLaunch>> Instance;
-    static inline engine::PerWorld<std::map<std::string, engine::Keep<engine::TextAsset>>>
-        frameTextContents; // for scripts
+    // Used by scripts only.
+    static inline engine::PerWorld<std::map<std::string, engine::Keep<engine::TextAsset>>> frameTextContents;
 
-    bool haveHMD = true; // the logo waits for a worn headset; the emulated one counts
+    bool haveHMD = true; // true: the logo waits until a headset is worn or emulated
     bool IsRecordEnabled = false;
     bool enableDebugConsole = true;
     bool IsNewGuide = false;
     bool UseNewLogin = true;
     int DefaultServerIndex = -1;
     int deubgTimeStamps = 2147483647;
-    std::vector<engine::Ref<Framework::ServiceBase>> monosingletons; // the queue; scripts may add to it
+    // The services that still have to be started, in order. Scripts may add services.
+    std::vector<engine::Ref<Framework::ServiceBase>> monosingletons;
     engine::Keep<engine::Template> startLogo, uiSafeMessage, uiQuitMessage;
     engine::Ref<engine::SceneObject> startLogoParent, quitParent;
-    float startGameAnimTime = 5.5f; // seconds that the logo stays
+    float startGameAnimTime = 5.5f; // seconds that the logo is shown
     float gameStartTime = 0;
     engine::Vector3 startLogoPos{0};
     engine::Callback<void()> InitScene;
     bool isHttps = false;
-    std::string logUrl; // where `SendDeviceInfo` reports to
+    std::string logUrl; // address that `SendDeviceInfo` posts to
     bool loadFromAssetBundle = false;
     bool startApp = false;
 
@@ -45,13 +46,15 @@ public:
     void StartGame();
     void BeginEnterGame() override;
     void OnApplicationFocus(bool focus);
-    bool HandleApplicationQuit(); // whether the application may quit now
+    bool HandleApplicationQuit(); // false on the first call, which shuts the services down and then quits
     void OnExitGame() override;
     void OnQuitGameUI();
     void SendDeviceInfo();
-    void RecordStartupLog(int stepType) override; // does nothing; the scripts' hot-fix layer may
+    void RecordStartupLog(int stepType) override; // does nothing unless a script's hot fix replaces it
     engine::SceneObject& InstantiateObject(engine::Template& source);
-    engine::Routine InitAppVersion(); // these four end at once
+
+    // These do nothing unless a script's hot fix replaces them.
+    engine::Routine InitAppVersion();
     engine::Routine InitChannel();
     engine::Routine InitNoticeTipPrefab();
     engine::Routine InitLaunchPrefab();
@@ -73,9 +76,9 @@ private:
     engine::Routine enterSoon();
     engine::Routine quitSoon();
 
-    engine::Ref<engine::SceneObject> _startLogo, _uiSafeMessage, _uiQuitMessage;
-    std::string externalIpAffress;
-    bool isQuitting = false, isFilled = false, isStarted = false, triesAgain = false;
+    engine::Ref<engine::SceneObject> shownLogo, shownNotice, shownQuitMessage;
+    std::string externalIpAddress;
+    bool isQuitting = false, isInitialized = false, isStarted = false, retryRequested = false;
     int quitQuery = 0;
     engine::RoutineHandle entering;
 };

@@ -73,7 +73,7 @@ std::string ThirdPartyLoginMono::TransferLanguage(const std::string& name) {
             {"norwegian", "no"},   {"polish", "pl"},       {"portuguese", "pt"}, {"romanian", "ro"},
             {"russian", "ru"},     {"schinese", "zh-CN"},  {"spanish", "es"},    {"swedish", "sv"},
             {"tchinese", "zh-TW"}, {"thai", "th"},         {"turkish", "tr"},    {"ukrainian", "uk"},
-            {"vietnamese", "vn"}, // as the servers know it
+            {"vietnamese", "vn"}, // not "vi": the servers expect this code
         };
     auto found = codes.find(name);
     return found == codes.end() ? "" : found->second;

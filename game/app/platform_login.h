@@ -2,7 +2,7 @@
 
 #include "game/base/mono_singleton.h"
 
-// What the headset's platform says of the player. Scripts fill it in; token and proof are never logged.
+// The player's account on the headset's platform. Scripts fill it in. Token and proof are never logged.
 class HeadsetPlatformAuth : public Varnholt::Framework::MonoSingleton<HeadsetPlatformAuth> {
 public:
     std::string userId, accessToken, userProof, userName;
@@ -11,11 +11,11 @@ public:
     std::string GetAccessToken() const { return accessToken; }
     std::string GetUserProof() const { return userProof; }
     std::string GetUserName() const { return userName; }
-    void ChangeUserProof() { userProof.clear(); } // one serves once
+    void ChangeUserProof() { userProof.clear(); } // each proof is valid once
     void OpenShopUrl(const std::string& url);
 };
 
-// The account under which the game runs, whatever the platform. Scripts may replace each operation.
+// The player's account on the current platform. Scripts may replace each method.
 class ThirdPartyLoginMono : public Varnholt::Framework::MonoSingleton<ThirdPartyLoginMono> {
 public:
     enum class ThirdParty { None, Steam, HeadsetPlatform };
@@ -36,5 +36,6 @@ public:
     void ClearIpadShake();
     void ClearScoringCache();
     void ClearNpcAttachData();
-    static std::string TransferLanguage(const std::string& name); // "german" is "de"; empty for others
+    // Returns a language's code, "de" for "german"; empty for an unknown name.
+    static std::string TransferLanguage(const std::string& name);
 };

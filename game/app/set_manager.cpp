@@ -13,14 +13,14 @@ void SetManager::Startup() {
 
 template <class T> static const T& levelOf(const std::vector<T>& levels, int index, const char* what) {
     if (index < 0 || size_t(index) >= levels.size())
-        throw Error("there are {0} levels of {1}, and none has the number {2}", levels.size(), what, index);
+        throw Error("there is no {0} level {1}; there are {2} of them", what, index, levels.size());
     return levels[size_t(index)];
 }
 void SetManager::SetMaskDizziness(int index) {
     float weight = levelOf(weights, index, "comfort");
     if (speechFader) speechFader->SetIndensity(weight);
 }
-void SetManager::SetImpulse(int index) { impulse = levelOf(Impulses, index, "shaking"); }
+void SetManager::SetImpulse(int index) { impulse = levelOf(Impulses, index, "vibration"); }
 
 void SetManager::forget(const std::string& setting) {
     world().settings->set(setting, int64_t(0));

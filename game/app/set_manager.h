@@ -3,20 +3,20 @@
 #include "game/player/speech_fader.h"
 #include "game/sound/audio_manager.h"
 
-// How long a controller shakes, as a player chooses it.
+// A level of controller vibration.
 struct Impulse {
     float duration = 0, time = 0; // seconds
 };
 
-// What scripts set for the player: comfort, shaking, loudness, and what the game shall forget.
+// Applies the player's settings for scripts: comfort, vibration and volume. Also clears cached data.
 class SetManager : public Varnholt::Framework::MonoSingleton<SetManager>, public Varnholt::Framework::IInitializable {
 public:
     engine::Ref<Hestan::SpeechFader> speechFader;
-    std::vector<float> weights;    // how narrow the view gets while walking, one a level
-    std::vector<Impulse> Impulses; // one a level
-    Impulse impulse;               // the chosen one
+    std::vector<float> weights;    // strength of the vignette while the player moves, for each comfort level
+    std::vector<Impulse> Impulses; // vibration for each level
+    Impulse impulse;               // the selected vibration
     engine::Ref<AudioManager> audioManager;
-    bool show_effect = true; // for scripts
+    bool show_effect = true; // used by scripts only
 
     void SetMaskDizziness(int index);
     void SetImpulse(int index);

@@ -11,12 +11,12 @@ StartMessage& StartMessage::show(World& world, std::string text, std::string but
     message.text = std::move(text);
     message.button = std::move(button);
     message.onPressed = std::move(onPressed);
-    *isInTheWay = true;
+    *isBlockingStart = true;
     return message;
 }
 void StartMessage::giveUp(World& world, const std::string& text) {
     show(world, text, "Quit 退出", [] {
-        *isInTheWay = true;
+        *isBlockingStart = true;
         World::current().quit();
     });
 }
@@ -45,15 +45,15 @@ void StartMessage::onGui() {
     OnScreen& screen = world().part<OnScreen>();
     Rect area = showBox(world(), text);
     const Input& input = world().part<Input>();
-    bool wasHeld =
-        std::exchange(isHeld, isButtonHeld(input)); // one that is held as it appears was meant for something else
+    // A button that was already held when the message appeared doesn't count.
+    bool wasHeld = std::exchange(isHeld, isButtonHeld(input));
     bool isClicked = screen.button({area.x + area.width / 2 - 110, area.y + 140, 220, 40}, button);
     if (isClicked || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
 }
 
 void StartMessage::press() {
     auto call = std::exchange(onPressed, {});
-    *isInTheWay = false;
+    *isBlockingStart = false;
     object().destroy();
     if (call) call();
 }

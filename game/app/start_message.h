@@ -2,20 +2,21 @@
 
 #include "engine/scene/world.h"
 
-// What the player reads when the game cannot start, with the one way on. It needs nothing but the engine: content may
-// be what is missing. Mouse, finger, Enter and the controllers' first buttons press its button.
+// A message with one button, shown when the game cannot start. It uses no content, because that may be missing. Mouse,
+// touch, Enter and the controllers' primary buttons press the button.
 class StartMessage : public engine::Component {
 public:
     std::string text, button;
-    std::function<void()> onPressed; // it has gone by then
+    std::function<void()> onPressed; // called once the message has closed
 
-    static inline engine::PerWorld<bool> isInTheWay; // the game has not started, and does not without its player
+    static inline engine::PerWorld<bool> isBlockingStart; // a message waits for the player, or the game gave up
 
-    static void giveUp(engine::World& world, const std::string& text); // nothing is left to try
+    // Shows the text with a button that quits the game.
+    static void giveUp(engine::World& world, const std::string& text);
     static StartMessage& show(engine::World& world, std::string text, std::string button,
                               std::function<void()> onPressed);
-    static engine::Rect showBox(engine::World& world,
-                                const std::string& text); // the text in the middle of the screen, with room below it
+    // Draws a box with the text in the middle of the screen; returns its area, which has room for more below the text.
+    static engine::Rect showBox(engine::World& world, const std::string& text);
     void press();
     void onGui() override;
 

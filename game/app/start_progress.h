@@ -2,7 +2,7 @@
 
 #include "engine/scene/world.h"
 
-// What the player sees while the game itself is still on its way. Like the message it needs nothing but the engine.
+// Shows the progress of the first download. Like `StartMessage`, it uses no content.
 class StartProgress : public engine::Component {
 public:
     std::string text;

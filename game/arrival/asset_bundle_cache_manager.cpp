@@ -36,11 +36,11 @@ AssetBundleCacheManager::~AssetBundleCacheManager() {
     writer.finish();
     if (lock >= 0) ::close(lock);
 }
-bool AssetBundleCacheManager::isAlone() {
-    if (lock < 0) return true; // a folder without locks
-    bool isAlone = ::flock(lock, LOCK_EX | LOCK_NB) == 0;
-    ::flock(lock, LOCK_SH); // also after a failure, which takes the share
-    return isAlone;
+bool AssetBundleCacheManager::isOnlyCopy() {
+    if (lock < 0) return true; // no locks are available
+    bool isOnlyCopy = ::flock(lock, LOCK_EX | LOCK_NB) == 0;
+    ::flock(lock, LOCK_SH); // also after a failure, which releases the shared lock
+    return isOnlyCopy;
 }
 
 // --- the records
@@ -49,14 +49,14 @@ void AssetBundleCacheManager::InitManager() {
     writer.finish();
     if (lock < 0) {
         lock = ::open((World::current().dataFolder / "playing").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        if (!isAlone()) mark = "-" + std::to_string(::getpid());
+        if (!isOnlyCopy()) partialSuffix = "-" + std::to_string(::getpid());
     }
     LoadFromJson(CacheInfoPath());
     LoadFromJsonInStreamingAssetsPath(StreamingAssetCacheInfoPath());
     Logger::Log("AssetBundleCacheManager initialized");
 }
 
-// Two lists side by side, as other tools read them.
+// Reads a record: parallel lists of names and hashes, the format of other tools.
 static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into) {
     if (!fs::exists(path, none)) return;
     into.clear(); // an unreadable record counts as empty: its bundles are downloaded again
@@ -66,14 +66,14 @@ static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into)
         auto keys = json.at("keys").get<std::vector<std::string>>(),
              values = json.at("values").get<std::vector<std::string>>();
         for (size_t i = 0; i < std::min(keys.size(), values.size()); ++i)
-            if (!map.emplace(keys[i], values[i]).second) throw Error("it names {0} twice", keys[i]);
+            if (!map.emplace(keys[i], values[i]).second) throw Error("{0} is listed twice", keys[i]);
         into = std::move(map);
     } catch (const std::exception& failure) {
         Logger::LogError("The record {0} cannot be read: {1}", path.string(), failure.what());
     }
 }
 void AssetBundleCacheManager::LoadFromJson(const Path& path) { read(path, cacheInfo); }
-void AssetBundleCacheManager::LoadFromJsonInStreamingAssetsPath(const Path& path) { read(path, stramAssetCacheInfo); }
+void AssetBundleCacheManager::LoadFromJsonInStreamingAssetsPath(const Path& path) { read(path, packagedCacheInfo); }
 
 void AssetBundleCacheManager::SaveToJson(const Path& path) {
     writer.finish();
@@ -90,33 +90,32 @@ void AssetBundleCacheManager::SaveToJson(const Path& path, const CacheInfo& map)
 
 // --- the files
 
-static std::string nameIn(const std::string& url) { return url.substr(url.find_last_of('/') + 1); }
-static fs::path newer(const fs::path& file, const std::string& hash) { return file.string() + "." + hash; }
-static std::string hashOf(const fs::path& newer) { return newer.extension().string().substr(newer.has_extension()); }
+static std::string fileNameIn(const std::string& url) { return url.substr(url.find_last_of('/') + 1); }
+static fs::path newerPath(const fs::path& file, const std::string& hash) { return file.string() + "." + hash; }
+static std::string hashOf(const fs::path& file) { return file.extension().string().substr(file.has_extension()); }
 
-std::optional<fs::path> AssetBundleCacheManager::below(const Path& folder, const std::string& url) const {
+std::optional<fs::path> AssetBundleCacheManager::pathIn(const Path& folder, const std::string& url) const {
     if (!url.starts_with(RemoteUrl)) return {};
     std::string name = url.substr(RemoteUrl.size());
-    if (size_t scheme = name.find("://"); RemoteUrl.empty() && scheme != name.npos)
-        name.erase(0, scheme + 3); // taken as it stands
+    if (size_t scheme = name.find("://"); RemoteUrl.empty() && scheme != name.npos) name.erase(0, scheme + 3);
     if (name.starts_with('/') || name.starts_with('\\')) name.erase(0, 1);
     return files::inside(folder, name);
 }
 
 fs::path AssetBundleCacheManager::GetCachePath(const std::string& url, const std::string& hash) const {
     auto names = [&](const CacheInfo& record) {
-        auto found = record.find(nameIn(url));
+        auto found = record.find(fileNameIn(url));
         return found != record.end() && found->second == hash;
     };
-    if (auto own = below(folder(), url)) {
-        if (fs::exists(newer(*own, hash), none)) return newer(*own, hash);
+    if (auto own = pathIn(folder(), url)) {
+        if (fs::exists(newerPath(*own, hash), none)) return newerPath(*own, hash);
         if (names(cacheInfo) && fs::exists(*own, none)) return *own;
     }
-    auto packaged = below(World::current().packagedFolder / "ab", url);
-    return packaged && names(stramAssetCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
+    auto packaged = pathIn(World::current().packagedFolder / "ab", url);
+    return packaged && names(packagedCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
 }
 
-// One that a power cut has cut short is none, whatever the records say.
+// A file of the wrong size doesn't count, even if the records list it: a power failure may have truncated it.
 bool AssetBundleCacheManager::has(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
     return !file.empty() && (!options.size || fs::file_size(file, none) == options.size);
@@ -124,61 +123,62 @@ bool AssetBundleCacheManager::has(const std::string& key, const BundleOptions& o
 
 void AssetBundleCacheManager::start() {
     InitManager();
-    sound = files::tryReadText(soundFiles()).value_or("");
+    verified = files::tryReadText(verifiedListPath()).value_or("");
 }
-// Whoever writes to a file, or puts another in its place, changes this; giving it another name does not.
+// Identifies a verified file. The line changes when the file is written or replaced, but not when it is renamed.
 static std::string lineFor(const fs::path& file, const std::string& hash) {
     struct stat is = {};
     ::stat(file.c_str(), &is);
     return format("{0} {1} {2} {3}.{4}\n", hash, is.st_ino, is.st_size, is.st_mtim.tv_sec, is.st_mtim.tv_nsec);
 }
 bool AssetBundleCacheManager::isSound(const Path& file, const std::string& hash) {
-    if (hash.empty()) return true; // there is nothing to go by
+    if (hash.empty()) return true; // there is no hash to compare
     std::string line = lineFor(file, hash);
-    if (sound.find(line) != sound.npos) return true;
+    if (verified.find(line) != verified.npos) return true;
     try {
         if (bundleHash(files::readBytes(file)) != hash) return false;
-    } catch (const std::exception&) { // nobody can read it
+    } catch (const std::exception&) { // unreadable
         return false;
     }
-    sound += line;
-    guarded("noting a sound bundle", [&] { files::append(soundFiles(), line); });
+    verified += line;
+    guarded("recording a verified bundle", [&] { files::append(verifiedListPath(), line); });
     return true;
 }
+// True if the current catalogs load this bundle from the server.
 static bool isLeftToServer(const std::string& key) {
     for (auto& catalog : content().catalogs())
         for (auto& location : catalog->find(key))
             if (location->bundle && location->isRemote()) return true;
     return false;
 }
-// A power cut leaves damaged ones at their full size. A small installer that was unpacked over the former game names
-// what it left to the server, and finds the former bundles there.
+// Drops a bundle with a wrong hash: a power failure can damage a file without changing its size. Packaged bundles are
+// only checked if the catalogs load them from the server: then they may be left from an earlier installation.
 void AssetBundleCacheManager::check(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
-    bool isPackaged = file == below(World::current().packagedFolder / "ab", RemoteUrl + key);
+    bool isPackaged = file == pathIn(World::current().packagedFolder / "ab", RemoteUrl + key);
     if (file.empty() || (isPackaged && !isLeftToServer(key)) || isSound(file, options.hash)) return;
     logWarning("{0} is damaged, or of another version", file.string());
     drop(key, options);
-    if (place(key, options) != file) check(key, options); // one may have come with the program, too
+    if (place(key, options) != file) check(key, options); // a packaged one may have taken its place
 }
 
 void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {
-    auto own = below(folder(), url);
+    auto own = pathIn(folder(), url);
     if (!own) throw Error("{0} does not lie below the content root", url);
     fs::create_directories(own->parent_path());
-    auto present = cacheInfo.find(nameIn(url));
-    if (isAlone() && (present == cacheInfo.end() || present->second == hash || !fs::exists(*own, none))) {
+    auto present = cacheInfo.find(fileNameIn(url));
+    if (isOnlyCopy() && (present == cacheInfo.end() || present->second == hash || !fs::exists(*own, none))) {
         fs::rename(arrived, *own);
         return UpdateCacheInfo(url, hash);
     }
-    for (auto& file :
-         isAlone() ? files::list(own->parent_path(), {}, false) : std::vector<Path>()) // of an update that never ended
+    // Remove newer versions of this bundle that an unfinished update has left.
+    for (auto& file : isOnlyCopy() ? files::list(own->parent_path(), {}, false) : std::vector<Path>())
         if (file.string().starts_with(own->string() + ".") && !content().knowsBundle(hashOf(file)))
             fs::remove(file, none);
-    fs::rename(arrived, newer(*own, hash));
+    fs::rename(arrived, newerPath(*own, hash));
 }
 void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {
-    cacheInfo[nameIn(url)] = hash;
+    cacheInfo[fileNameIn(url)] = hash;
     writer.post([path = CacheInfoPath(), map = cacheInfo](std::stop_token) {
         guarded("writing the bundles' record", [&] { SaveToJson(path, map); });
     });
@@ -199,33 +199,33 @@ void AssetBundleCacheManager::replaceWith(const Path& other) {
 void AssetBundleCacheManager::drop(const std::string& key, const BundleOptions& options) {
     std::string address = RemoteUrl + key;
     Path file = GetCachePath(address, options.hash);
-    auto own = below(folder(), address);
+    auto own = pathIn(folder(), address);
     if (own && file == *own) {
-        cacheInfo.erase(nameIn(address));
-        if (!isAlone()) return; // another copy may have put a newer one there
+        cacheInfo.erase(fileNameIn(address));
+        if (!isOnlyCopy()) return; // another copy of the game may have replaced the file
         SaveToJson(CacheInfoPath());
-    } else if (own && file != newer(*own, options.hash)) {
-        stramAssetCacheInfo.erase(nameIn(address)); // until the next start
+    } else if (own && file != newerPath(*own, options.hash)) {
+        packagedCacheInfo.erase(fileNameIn(address)); // the next start reads it again
         return;
     }
     fs::remove(file, none);
 }
-static fs::path arrivals() { return AssetBundleCacheManager::folder() / "arriving"; }
+static fs::path partialFolder() { return AssetBundleCacheManager::folder() / "arriving"; }
 fs::path AssetBundleCacheManager::arrival(const std::string& key, const BundleOptions& options) {
-    return below(folder(), RemoteUrl + key) ? arrivals() / (options.hash + mark) : fs::path();
+    return pathIn(folder(), RemoteUrl + key) ? partialFolder() / (options.hash + partialSuffix) : fs::path();
 }
-// Before that a power cut could still damage it.
-static bool isOnDisk(const fs::path& path) {
+// Waits until the file is on the disk, where a power failure can't damage it any more.
+static bool flushToDisk(const fs::path& path) {
     int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    bool isThere = file >= 0 && ::fsync(file) == 0;
+    bool isFlushed = file >= 0 && ::fsync(file) == 0;
     if (file >= 0) ::close(file);
-    return isThere;
+    return isFlushed;
 }
 void AssetBundleCacheManager::keep(const std::string& key, const BundleOptions& options) {
     SaveAssetBundle(RemoteUrl + key, options.hash, arrival(key, options));
-    writer.post([file = place(key, options), hash = options.hash, into = soundFiles()](std::stop_token) {
-        guarded("noting a sound bundle", [&] {
-            if (isOnDisk(file)) files::append(into, lineFor(file, hash));
+    writer.post([file = place(key, options), hash = options.hash, into = verifiedListPath()](std::stop_token) {
+        guarded("recording a verified bundle", [&] {
+            if (flushToDisk(file)) files::append(into, lineFor(file, hash));
         });
     });
 }
@@ -237,8 +237,8 @@ void AssetBundleCacheManager::AddCatalogInfo(const Path& localCachePath, const s
     catalogInfos.push_back({localCachePath, catalogExt, remoteHashValue, catalogValue});
 }
 
-// First one file with all that changes together, then the files themselves.
-static fs::path together() { return World::current().dataFolder / "arrived.json"; }
+// All changes are written to this file before the files themselves, so that an interrupted save can be completed.
+static fs::path pendingChangesPath() { return World::current().dataFolder / "arrived.json"; }
 void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear, const std::string& version) {
     const Path& data = World::current().dataFolder;
     Json changes = Json::object();
@@ -249,19 +249,19 @@ void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear, const std::stri
     }
     if (!version.empty()) changes["version.bytes"] = version;
     if (changes.empty()) return;
-    files::write(together(), changes.dump());
+    files::write(pendingChangesPath(), changes.dump());
     finishSaving();
     if (clear) catalogInfos.clear();
 }
 void AssetBundleCacheManager::finishSaving() {
-    auto written = files::tryReadText(together());
+    auto written = files::tryReadText(pendingChangesPath());
     if (!written) return;
     Json changes = Json::parse(*written, nullptr, false);
     for (auto& [name, text] : changes.items()) {
         auto file = files::inside(World::current().dataFolder, name);
         if (file && text.is_string()) files::write(*file, text.get<std::string>());
     }
-    fs::remove(together(), none);
+    fs::remove(pendingChangesPath(), none);
 }
 
 bool AssetBundleCacheManager::takeNewer(const std::string& version) {
@@ -270,7 +270,7 @@ bool AssetBundleCacheManager::takeNewer(const std::string& version) {
     auto former = content().catalogs();
     if (!content().takeNewer(!isPlayed)) return false;
     if (content().catalogs() != former) {
-        Varnholt::HotUpdateLua::GetKeyValuePairs().clear(); // the texts of the former scripts
+        Varnholt::HotUpdateLua::GetKeyValuePairs().clear(); // the previous version's scripts
         if (Varnholt::LuaManager::LuaEnv()) Varnholt::LuaManager::Instance().StartHotfix(true);
     }
     SaveCataLogInfoToLocal(true, version);
@@ -279,7 +279,7 @@ bool AssetBundleCacheManager::takeNewer(const std::string& version) {
 }
 
 void AssetBundleCacheManager::takeNewFiles() {
-    if (!isAlone()) return; // they are found beside the former ones too
+    if (!isOnlyCopy()) return; // newer files are also found beside the current ones
     std::set<std::string> played;
     for (auto& catalog : content().catalogs())
         for (auto& key : catalog->keys)
@@ -292,9 +292,10 @@ void AssetBundleCacheManager::takeNewFiles() {
             moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hashOf(file);
     }
     if (moves.empty()) return;
-    SaveToJson(CacheInfoPath()); // first: a new file is found in both places
+    SaveToJson(CacheInfoPath()); // first, because newer files are found under both names
     for (auto& [from, to] : moves) fs::rename(from, to);
-    std::vector<std::string> keys; // what only the former ones named goes too
+    // Delete the bundles that only the previous catalogs used.
+    std::vector<std::string> keys;
     for (auto& catalogs : {content().catalogs(), content().newest()})
         for (auto& catalog : catalogs) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
     CleanCacheByContentKeys(keys);
@@ -319,9 +320,9 @@ AssetBundleCacheManager::GetUpdateCatalogKeys(const std::vector<std::string>& ca
 }
 
 void AssetBundleCacheManager::CleanCacheByContentKeys(const std::vector<std::string>& keys) {
-    if (!fs::exists(folder(), none) || !isAlone()) return;
-    for (auto& file : files::list(folder())) { // given up half way
-        bool isPart = file.parent_path() == arrivals(), isNewer = file.stem().extension() == ".bundle";
+    if (!fs::exists(folder(), none) || !isOnlyCopy()) return;
+    for (auto& file : files::list(folder())) { // left by unfinished downloads
+        bool isPart = file.parent_path() == partialFolder(), isNewer = file.stem().extension() == ".bundle";
         if ((isPart || isNewer) && !content().knowsBundle(isPart ? file.stem().string() : hashOf(file)))
             fs::remove(file, none);
     }

@@ -3,28 +3,28 @@
 #include "engine/content/content.h"
 #include "engine/scene/world.h"
 
-// Downloaded bundles, as plain files in the persistent folder "ab", and those that came with the program. A record
-// beside each names every file's hash. Enciphered bundles stay so on disk.
+// Stores bundles as plain files: downloaded ones in the persistent folder "ab", packaged ones in the program's. Each
+// folder has a record with the hashes of its files. Enciphered bundles stay enciphered on disk.
 //
-// What a newer version changes lies beside the file that it replaces until the game is played with it: whoever breaks
-// off an update plays the former version, also without a network. Several copies of the game may play from one folder:
-// only who is alone replaces and removes files.
+// A newer version of a bundle is stored beside the current file until the game uses it. After an interrupted update,
+// the current version can therefore still be played, also without a network. Several running copies of the game may
+// share the folder; they replace and remove files only while no other copy runs.
 class AssetBundleCacheManager : public engine::ContentStore {
 public:
     using CacheInfo = std::map<std::string, std::string>; // bundle's file name -> hash
     using Path = std::filesystem::path;
-    struct CatalogInfo { // waits to be written
+    struct CatalogInfo { // a new catalog that has yet to be saved
         Path localCachePath;
         std::string catalogExt, remoteHashValue, catalogValue;
     };
 
     ~AssetBundleCacheManager() override;
     static std::shared_ptr<AssetBundleCacheManager> Instance();
-    std::string RemoteUrl;                    // the content root, with "/" at its end
-    CacheInfo cacheInfo, stramAssetCacheInfo; // the persistent record, and the packaged one
+    std::string RemoteUrl;                  // the content root; ends with "/"
+    CacheInfo cacheInfo, packagedCacheInfo; // records of the downloaded and of the packaged bundles
     std::vector<CatalogInfo> catalogInfos;
-    std::map<std::string, std::vector<std::string>> diffCatalogKeys; // by catalog
-    static Path folder();                                            // persistent
+    std::map<std::string, std::vector<std::string>> diffCatalogKeys; // by catalog id
+    static Path folder();                                            // of the downloaded bundles
     static Path CacheInfoPath() { return folder() / "AssetCacheInfo.json"; }
     static Path StreamingAssetCacheInfoPath();
 
@@ -34,33 +34,35 @@ public:
     bool IsAssetBundleCached(const std::string& url, const std::string& hash) const {
         return !GetCachePath(url, hash).empty();
     }
-    Path GetCachePath(const std::string& url, const std::string& hash) const; // empty when neither folder has it
+    Path GetCachePath(const std::string& url, const std::string& hash) const; // empty if the bundle isn't stored
     void SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived);
     void UpdateCacheInfo(const std::string& url, const std::string& hash);
     void SaveToJson(const Path& path);
     static void SaveToJson(const Path& path, const CacheInfo& map);
-    void replaceWith(const Path& folder); // in place of all files, with its own record
+    void replaceWith(const Path& folder); // replaces all downloaded bundles and their record with this folder
 
     void AddCatalogInfo(const Path& localCachePath, const std::string& catalogExt, const std::string& remoteHashValue,
                         const std::string& catalogValue);
-    // `version`, when there is one, becomes the version file in the same moment, wherever the program is killed.
+    // Saves the new catalogs, and the version file unless `version` is empty. Either all of these files change or none,
+    // even if the program is killed meanwhile.
     void SaveCataLogInfoToLocal(bool clear, const std::string& version = "");
-    static void finishSaving(); // what a killed program had begun; before anything reads the version
-    // The newest content counts once all of it is here: at once, or from the next start on when the game is played
-    // already. False when some of it is missing.
+    static void finishSaving(); // completes an interrupted save; call it before the version is read
+    // Switches to the newest content: at once, or from the next start on if the app is already running. Returns false
+    // if some of that content is missing.
     bool takeNewer(const std::string& version = "");
-    void takeNewFiles(); // of the catalogs that the game is played with
+    void takeNewFiles(); // replaces bundles with the newer versions that the current catalogs use
     void ClearCacheInfos() { catalogInfos.clear(); }
-    // Keys of these catalogs that need remote bundles which are not here.
+    // Returns the keys of these catalogs that need missing remote bundles.
     std::vector<std::string> GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const;
-    void CleanCacheByContentKeys(const std::vector<std::string>& keys); // deletes bundles that no key names
+    // Deletes the bundles whose names aren't part of any key.
+    void CleanCacheByContentKeys(const std::vector<std::string>& keys);
     void AddDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) {
         diffCatalogKeys.emplace(id, std::move(keys));
     }
-    std::vector<std::string> GetDiffCatalogKeys(const std::string& id,
-                                                std::vector<std::string> keys) const; // those that were not added
-    void
-    CleanCacheInfoByFileName(); // the packaged record, but for bundles that lie beside it, becomes the persistent one
+    // Returns the keys that weren't added with `AddDiffCatalogKeys`; none if nothing was added for this catalog.
+    std::vector<std::string> GetDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) const;
+    // Replaces the persistent record with the packaged one, without the bundles that are in the packaged folder.
+    void CleanCacheInfoByFileName();
 
     // --- for the content service
     void start() override;
@@ -77,13 +79,14 @@ public:
     }
 
 private:
-    bool isAlone();
-    // Large games have gigabytes: a file's digest is taken once, and again when the file has changed.
+    bool isOnlyCopy();
+    // Verifies the file's hash. The result is stored until the file changes, because large games have gigabytes.
     bool isSound(const Path& file, const std::string& hash);
-    static Path soundFiles() { return engine::World::current().dataFolder / "sound_bundles"; }
-    std::string sound; // a line for each
-    int lock = -1;     // each copy has its share of it
-    std::string mark; // of what arrives for this one; empty for the first copy: it goes on where the last run broke off
-    std::optional<Path> below(const Path& folder, const std::string& url) const; // none for what lies outside the root
-    engine::Worker writer{"bundle record"}; // the disk may take a while when much has arrived
+    static Path verifiedListPath() { return engine::World::current().dataFolder / "sound_bundles"; }
+    std::string verified; // a line for each verified file
+    int lock = -1;        // file descriptor; each running copy of the game holds a shared lock
+    // Suffix of this copy's unfinished downloads. Empty for the first copy, which resumes those of the last run.
+    std::string partialSuffix;
+    std::optional<Path> pathIn(const Path& folder, const std::string& url) const; // null outside the content root
+    engine::Worker writer{"bundle record"};                                       // writes the record in the background
 };

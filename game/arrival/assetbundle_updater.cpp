@@ -16,15 +16,15 @@ using GameChannel::ChannelManager;
 using Varnholt::Logger;
 using Varnholt::URLSetting;
 
-// --- its panel
+// --- the panel
 
 void AssetbundleUpdater::onCreate() {
     if (SceneObject* text = object().child("ContentRoot/LoadingDesc")) statusText = Ref<Label>(text->get<Label>());
     if (SceneObject* bar = object().child("ContentRoot/SliderBar")) slider = Ref<Slider>(bar->get<Slider>());
     if (slider) slider->object().setActive(false);
 }
-void AssetbundleUpdater::onStart() { say("正在检测资源更新..."); }
-void AssetbundleUpdater::say(const std::string& status) {
+void AssetbundleUpdater::onStart() { showStatus("正在检测资源更新..."); }
+void AssetbundleUpdater::showStatus(const std::string& status) {
     if (statusText) statusText->setText(status);
 }
 void AssetbundleUpdater::showProgress(float progress) {
@@ -133,7 +133,7 @@ Routine AssetbundleUpdater::askForServers() {
     }
 }
 
-// The text becomes part of a file's name.
+// Other characters are rejected, because the version becomes part of a file's name.
 static bool isVersion(const std::string& text) {
     return std::all_of(text.begin(), text.end(),
                        [](char c) { return std::isalnum(uint8_t(c)) || c == '.' || c == '-'; });
@@ -178,7 +178,7 @@ Routine AssetbundleUpdater::CheckGameUpdate(bool isInternal) {
 Routine AssetbundleUpdater::update(bool isInternal) {
     Logger::Log("Resource download url : " + *URLSetting::SERVER_RESOURCE_URL);
     co_await timed("CheckIfNeededUpdate", CheckIfNeededUpdate(isInternal));
-    say("正在更新资源...");
+    showStatus("正在更新资源...");
     showProgress(0);
     co_await timed("Update", StartUpdate());
     showProgress(1);
@@ -186,12 +186,12 @@ Routine AssetbundleUpdater::update(bool isInternal) {
 }
 Routine AssetbundleUpdater::UpdateFinish() {
     HOTFIX(ScriptedRoutine, UpdateFinish);
-    say("正在准备资源...");
+    showStatus("正在准备资源...");
     return nothing();
 }
 Routine AssetbundleUpdater::StartGame() {
     HOTFIX(ScriptedRoutine, StartGame);
-    say("正在准备资源...");
+    showStatus("正在准备资源...");
     return nothing();
 }
 
@@ -203,7 +203,7 @@ Routine AssetbundleUpdater::DownloadGame() {
 void AssetbundleUpdater::DownloadGameForAndroid() {
     HOTFIX(void, DownloadGameForAndroid);
     showProgress(0);
-    say("正在下载游戏...");
+    showStatus("正在下载游戏...");
     auto& channel = ChannelManager::instance();
     std::string fileName = format(APK_FILE_PATH, channel.channelName, serverAppVersion);
     Logger::Log("Download game : {0}", fileName);
@@ -232,7 +232,7 @@ std::string AssetbundleUpdater::KBSizeToString(int kbSize) {
     return kbSize < 1024 ? std::to_string(kbSize) + "K" : format("{0:0.0}M", float(kbSize) / 1024);
 }
 
-// --- what the hot-fix layer fills
+// --- steps that only hot fixes implement
 
 Routine AssetbundleUpdater::InternalGetUrlList() {
     HOTFIX(ScriptedRoutine, InternalGetUrlList);

@@ -4,13 +4,13 @@
 #include "engine/ui/label.h"
 #include "engine/ui/slider.h"
 
-// Asks the start-up service for the game's servers and the current versions, and can fetch a whole new application. Its
-// scripts' hot-fix layer fills the steps that do nothing here.
+// Requests the addresses of the game's servers and the current versions from the start-up service, and can download a
+// new application. Some steps do nothing unless a script's hot fix replaces them.
 class AssetbundleUpdater : public engine::Component {
 public:
     using Routine = engine::Routine;
     static inline int MAX_DOWNLOAD_NUM = 5;
-    static inline int UPDATE_SIZE_LIMIT = 5242880;                       // bytes: the player is asked from here on
+    static inline int UPDATE_SIZE_LIMIT = 5242880; // bytes; the player is asked before downloads of this size
     static inline std::string APK_FILE_PATH = "/gameclient_{0}_{1}.apk"; // channel, version
 
     std::string resVersionPath, noticeVersionPath;
@@ -38,7 +38,7 @@ public:
     bool ShowUpdatePrompt(int downloadSize);
     std::string KBSizeToString(int kbSize);
 
-    // --- for the hot-fix layer to fill
+    // --- these do nothing unless a script's hot fix replaces them
     Routine InternalGetUrlList();
     Routine CheckIfNeededUpdate(bool isInternal);
     Routine StartUpdate();
@@ -46,19 +46,19 @@ public:
     Routine DownloadLocalServerResVersion();
     Routine DownloadHostManifest(const std::string& downloadManifestUrl, bool isInternal);
     Routine GetDownloadAssetBundlesSize();
-    void Update(); // each frame
+    void Update(); // called each frame
     void DownloadGameSuccess();
     void DownloadGameFail();
 
 private:
     DESCRIBED;
-    Routine timed(const char* step, Routine routine); // logs how long it took
+    Routine timed(const char* step, Routine routine); // logs the step's duration
     Routine checkAll();
     Routine askChannel();
     Routine compareVersions(bool isInternalVersion);
     Routine askForServers();
     Routine update(bool isInternal);
-    void takeServers(const std::string& answer); // throws for what is no list of them
-    void say(const std::string& status);
+    void takeServers(const std::string& answer); // throws if the answer is invalid
+    void showStatus(const std::string& status);
     void showProgress(float progress);
 };

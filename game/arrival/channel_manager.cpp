@@ -20,7 +20,7 @@ bool TestChannel::DownloadGame(const std::vector<Value>& arguments) {
 }
 bool TestChannel::InstallApk() { return AndroidSDKHelper::FuncCall("InstallApk"); }
 
-// --- the facade
+// --- the manager
 
 void ChannelManager::Init(const std::string& channelName) {
     HOTFIX(void, Init, channelName);
@@ -32,7 +32,7 @@ Keep<BaseChannel> ChannelManager::CreateChannel(const std::string& channelName) 
     HOTFIX(Keep<BaseChannel>, CreateChannel, channelName);
     double number = 0;
     bool isNumber = parseNumber(channelName, number);
-    TypeOf<ChannelType>::from(isNumber ? Value(number) : Value(channelName)); // throws for a name that is none
+    TypeOf<ChannelType>::from(isNumber ? Value(number) : Value(channelName)); // throws for an unknown channel
     return make<TestChannel>();
 }
 bool ChannelManager::IsInternalVersion() {
@@ -97,7 +97,7 @@ void ChannelManager::OnActionFinshed(bool succeed) {
     Done done = succeed ? onActionSucceed : onActionFailed;
     onActionSucceed = onActionFailed = nullptr;
     onActionProgressValueChange = nullptr;
-    done(); // may begin the next operation: after a download comes the install
+    done(); // may begin the next operation, such as the installation after a download
 }
 void ChannelManager::OnLogin(const std::string& msg) { HOTFIX(void, OnLogin, msg); }
 void ChannelManager::OnLoginOut(const std::string& msg) { HOTFIX(void, OnLoginOut, msg); }
@@ -137,7 +137,7 @@ void AndroidSDKListener::InstallApkCallback(const std::string& msg) {
     ChannelManager::instance().OnInstallGameFinished(numberIn(msg, -1) == 0);
 }
 void AndroidSDKListener::LoginCallback(const std::string& msg) {
-    Logger::Log(std::string("Login with msg")); // which may hold the account's token
+    Logger::Log(std::string("Login with msg")); // without the message, which may contain the account's token
     ChannelManager::instance().OnLogin(msg);
 }
 void AndroidSDKListener::LogoutCallback(const std::string& msg) {

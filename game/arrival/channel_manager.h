@@ -3,13 +3,13 @@
 #include "game/base/mono_singleton.h"
 #include "game/base/singleton.h"
 
-// The shop or site through which this build reached the player, and what it does for the game: start its own code,
-// fetch and install a whole new version.
+// The distribution channel of this build, such as an app store. It starts the channel's SDK, and downloads and installs
+// new versions of the application.
 namespace GameChannel {
 
 enum class ChannelType { Test };
 
-// Those that ask the device for something answer whether it could be asked.
+// Methods that call the device return whether it could be called.
 class BaseChannel : public engine::Counted {
 public:
     virtual bool Init() = 0;
@@ -31,13 +31,13 @@ public:
     std::string GetBundleID() override;
     std::string GetProductName() override;
     bool IsInternalChannel() override { return true; }
-    bool DownloadGame(const std::vector<engine::Value>& arguments) override; // address, file name
+    bool DownloadGame(const std::vector<engine::Value>& arguments) override; // arguments: address and file name
     bool InstallApk() override;
     void Login() override {}
     void Logout() override {}
 };
 
-// One operation at a time: a new one takes the place of that under way, whose end then reaches the new callbacks.
+// Runs one operation at a time. If a new one begins before the last has ended, its callbacks also receive that end.
 class ChannelManager : public Singleton<ChannelManager> {
 public:
     using Done = engine::Callback<void()>;
@@ -55,31 +55,30 @@ public:
     bool IsGooglePlay();
     std::string GetProductName();
 
-    // Each ends with one callback, also where the device can't be asked.
-    void InitSDK(Done callback);
+    void InitSDK(Done callback); // always calls back, even if the device can't be called
+    // Always ends with `succeed` or `fail`, even if the device can't be called.
     void StartDownloadGame(const std::string& url, Done succeed, Done fail, Progress progress,
                            const std::string& saveName);
-    void InstallGame(Done succeed, Done fail);
+    void InstallGame(Done succeed, Done fail); // always ends with `succeed` or `fail`, too
 
-    // --- the device's answers
+    // --- callbacks of the device
     void OnInitSDKCompleted(const std::string& msg);
     void OnDownloadGameFinished(bool succeed);
     void OnDownloadGameProgressValueChange(int progress);
     void OnInstallGameFinished(bool succeed);
     void OnActionProgressValueChange(int progress);
     void OnActionFinshed(bool succeed);
-    // For scripts to fill:
-    void OnLogin(const std::string& msg);
-    void OnLoginOut(const std::string& msg);
-    void Dispose();
+    void OnLogin(const std::string& msg);    // does nothing unless a script's hot fix replaces it
+    void OnLoginOut(const std::string& msg); // does nothing unless a script's hot fix replaces it
+    void Dispose();                          // does nothing unless a script's hot fix replaces it
 };
 
 struct AndroidSDKHelper {
-    // An operation of the Android activity; false, and a line in the log, when it could not be called.
+    // Calls a method of the Android activity. Logs an error and returns false if that fails.
     static bool FuncCall(const std::string& methodName, const std::vector<std::string>& arguments = {});
 };
 
-// The Android side sends its answers to the object of this name.
+// Receives the answers of the Android activity, which sends them to the object with this class's name.
 class AndroidSDKListener : public Varnholt::Framework::MonoSingleton<AndroidSDKListener>,
                            public Varnholt::Framework::IInitializable {
 public:

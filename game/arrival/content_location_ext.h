@@ -3,12 +3,12 @@
 #include "engine/content/content.h"
 #include "engine/scene/world.h"
 
-// Where remote content is fetched from: catalogs and bundles of one version lie side by side under one root.
+// The addresses of remote content: all catalogs and bundles of a version are in one folder.
 struct ContentLocationExt {
-    static inline engine::PerWorld<std::string>
-        CustomRemoteUrl; // ends in "/"; empty: every address is taken as it stands
+    // The address of that folder, with "/" at its end. Empty: addresses in catalogs are used unchanged.
+    static inline engine::PerWorld<std::string> CustomRemoteUrl;
     static inline engine::PerWorld<std::string> CachedBundleVersion{"0"};
 
     static void SetCustomAddress(const std::string& customRemoteUrl, const std::string& cacheBundleVersion);
-    static std::string InternalIdTransformFunc(const engine::Location& location); // the address to fetch
+    static std::string InternalIdTransformFunc(const engine::Location& location); // returns the download address
 };

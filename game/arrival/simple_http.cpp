@@ -22,34 +22,34 @@ void SimpleHttp::HttpPost(const std::string& url, std::map<std::string, std::str
 }
 
 Routine SimpleHttp::ask(HttpInfo info) {
-    m_info = std::move(info);
-    HttpRequest request{.url = m_info.url, .headers = {m_info.formData.begin(), m_info.formData.end()}};
-    if (m_info.type == HTTP_TYPE::POST) {
+    sentInfo = std::move(info);
+    HttpRequest request{.url = sentInfo.url, .headers = {sentInfo.formData.begin(), sentInfo.formData.end()}};
+    if (sentInfo.type == HTTP_TYPE::POST) {
         request.method = "POST";
-        request.body = m_info.byteData;
+        request.body = sentInfo.byteData;
     }
     HttpResponse response{.result = HttpResult::ConnectionError};
     try {
-        m_www = http::send(std::move(request));
-        Task<HttpResponse> answer = m_www.task();
+        call = http::send(std::move(request));
+        Task<HttpResponse> answer = call.task();
         response = co_await answer;
-    } catch (const std::exception& failure) { // no address at all
+    } catch (const std::exception& failure) { // invalid address
         response.error = failure.what();
     }
     finish(&response, "complete");
 }
 
 void SimpleHttp::onFrame() {
-    if (!m_www) return;
-    m_during += world().clock.unscaledFrameTime;
-    if (m_during < m_info.timeOut) return;
-    m_www.cancel();
+    if (!call) return;
+    elapsed += world().clock.unscaledFrameTime;
+    if (elapsed < sentInfo.timeOut) return;
+    call.cancel();
     finish(nullptr, "timeout");
 }
 
 void SimpleHttp::finish(const HttpResponse* response, const char* moment) {
-    m_www = {};
-    auto callback = std::exchange(m_info.callbackDel, nullptr);
+    call = {};
+    auto callback = std::exchange(sentInfo.callbackDel, nullptr);
     try {
         callback(response);
     } catch (const std::exception& failure) {

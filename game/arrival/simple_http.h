@@ -7,17 +7,17 @@
 enum class HTTP_TYPE { GET, POST };
 
 struct HttpInfo {
-    // With the finished request, whatever came of it; with none when the time was over.
+    // Called with the response, also after an error, or with null after a timeout.
     using Done = engine::Callback<void(const engine::HttpResponse*)>;
     std::string url;
     HTTP_TYPE type = HTTP_TYPE::GET;
     std::map<std::string, std::string> formData; // header fields
     engine::Bytes byteData;
-    float timeOut = 10; // real seconds, for all of it
+    float timeOut = 10; // real seconds for the whole request
     Done callbackDel;
 };
 
-// One request and its one answer, on an object that lives as long.
+// Sends one HTTP request. Its object is destroyed after the answer.
 class SimpleHttp : public engine::Component {
 public:
     static SimpleHttp& newInstance();
@@ -31,7 +31,7 @@ public:
 private:
     engine::Routine ask(HttpInfo info);
     void finish(const engine::HttpResponse* response, const char* moment);
-    HttpInfo m_info;
-    engine::HttpCall m_www;
-    float m_during = 0;
+    HttpInfo sentInfo;
+    engine::HttpCall call;
+    float elapsed = 0;
 };

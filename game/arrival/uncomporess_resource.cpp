@@ -19,7 +19,7 @@ void UncomporessResource::Init() {
         _url = Varnholt::URLSetting::address("firstPackageHost", "http://{0}:40000/cdnandroid/RemoteRes.zip");
 }
 
-static HttpRequest fresh(const std::string& url) {
+static HttpRequest uncachedRequest(const std::string& url) {
     if (!Varnholt::URLSetting::isSafeForContent(url))
         throw Error("{0} is neither HTTPS nor the deployment's own host", url);
     http::clearCookies();
@@ -28,7 +28,7 @@ static HttpRequest fresh(const std::string& url) {
 
 // --- versions
 
-// A hotel's login page answers too: only a record with all its texts is one.
+// Throws unless the answer contains all three texts, because a hotel's login page answers any request.
 static VersionInfo readVersion(const HttpResponse& response) {
     std::string text = response.text();
     VersionInfo info{VersionExtends::member(text, "appversion"), VersionExtends::member(text, "resversion"),
@@ -49,7 +49,7 @@ Routine UncomporessResource::CheckVersionInfo() {
     std::string failure;
     HttpResult result = HttpResult::ConnectionError;
     try {
-        HttpRequest request = fresh(Updater::Instance().VersionURL);
+        HttpRequest request = uncachedRequest(Updater::Instance().VersionURL);
         request.timeout = 10;
         Task<HttpResponse> asked = http::send(std::move(request)).task();
         HttpResponse response = co_await asked;
@@ -76,8 +76,8 @@ Routine UncomporessResource::CheckVersionInfo() {
 void UncomporessResource::CompareVersion() {
     recordStartupStep(12);
     std::error_code none;
-    // The content itself goes bundle by bundle once its replacement is here (`Updater::ClearCache`), also that of an
-    // update that was broken off: it goes on where it was.
+    // This doesn't delete bundles: `Updater::ClearCache` does so once their replacements have arrived, and an
+    // interrupted update continues with those that it has.
     if (!fs::exists(world().dataFolder / "version.bytes", none)) {
         Logger::Log("First time opening, initiating extraction.");
         ClearPersistentDataPath();
@@ -90,8 +90,8 @@ void UncomporessResource::CompareVersion() {
     initState = Varnholt::Framework::InitState::Inited;
 }
 
-// Sessions' logs stay: until a first update has come this happens at every start, and whoever asks for help has started
-// the game again.
+// Log files are kept. Until the first update, this runs at every start, and players who report a problem have often
+// restarted the game.
 void UncomporessResource::ClearPersistentDataPath() {
     std::error_code none;
     for (auto& file : files::list(world().dataFolder, ".txt", false))
@@ -102,13 +102,13 @@ void UncomporessResource::ClearPersistentDataPath() {
 
 Routine UncomporessResource::DownloadAndExtract() {
     Logger::Log("Starting download of initial resources.");
-    _savePath = world().dataFolder / FileName;
-    _extractPath = AssetBundleCacheManager::folder();
+    savePath = world().dataFolder / FileName;
+    extractPath = AssetBundleCacheManager::folder();
     std::string failure;
     try {
         ClearPersistentDataPath();
-        HttpRequest request = fresh(_url);
-        request.file = _savePath;
+        HttpRequest request = uncachedRequest(_url);
+        request.file = savePath;
         request.resume = true;
         request.mostBytes = uint64_t(16) << 30;
         HttpCall call = http::send(std::move(request));
@@ -121,9 +121,9 @@ Routine UncomporessResource::DownloadAndExtract() {
         failure = error.what();
     }
     if (failure.empty()) {
-        Logger::Log("File successfully downloaded and saved to " + _savePath.string());
+        Logger::Log("File successfully downloaded and saved to " + savePath.string());
         onDownloadSuccess.raise();
-        start(ExtractZipFile(_savePath, _extractPath));
+        start(ExtractZipFile(savePath, extractPath));
     } else {
         Logger::LogError("Download failed: " + failure);
         onDownloadFail.raise(failure);
@@ -131,18 +131,18 @@ Routine UncomporessResource::DownloadAndExtract() {
 }
 
 Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPath) {
-    double begun = world().realTime();
+    double startTime = world().realTime();
     std::string failure;
     std::error_code none;
-    fs::path beside = outPath.string() + ".new"; // what is played stays until all of it is here
+    fs::path newFolder = outPath.string() + ".new"; // the current content is kept until the new one is complete
     try {
-        fs::remove_all(beside);
+        fs::remove_all(newFolder);
         double total = double(fs::file_size(archivePath)), written = 0;
         ZipReader archive(archivePath);
         Bytes buffer(BufferSize);
         while (archive.next()) {
-            auto place = archive.placeIn(beside);
-            if (!place) continue; // its name leads elsewhere
+            auto place = archive.placeIn(newFolder);
+            if (!place) continue; // its path leads out of the folder
             fs::create_directories(archive.entry().isFolder() ? *place : place->parent_path());
             if (archive.entry().isFolder()) continue;
             std::ofstream file(*place, std::ios::binary);
@@ -155,20 +155,20 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
             file.close();
             if (!file) throw Error("cannot write {0}", place->string());
         }
-        AssetBundleCacheManager::Instance()->replaceWith(beside); // with the record that the package brought
+        AssetBundleCacheManager::Instance()->replaceWith(newFolder); // with the package's own record
         if (!content().catalogFolder.empty()) fs::remove_all(content().catalogFolder);
         fs::remove(world().dataFolder / "version.bytes", none);
     } catch (const std::exception& error) {
         failure = error.what();
     }
-    fs::remove(archivePath, none); // a damaged one too: the next attempt wants a new one
+    fs::remove(archivePath, none); // also a damaged one, so that the next attempt downloads it again
     if (!failure.empty()) {
-        fs::remove_all(beside, none);
+        fs::remove_all(newFolder, none);
         Logger::LogError("Extraction failed: " + failure);
         onDownloadFail.raise(failure);
         co_return;
     }
-    Logger::Log("Extracted zip file in {0} seconds.", world().realTime() - begun);
+    Logger::Log("Extracted zip file in {0} seconds.", world().realTime() - startTime);
     Logger::Log("Successfully extracted resources.");
     initState = Varnholt::Framework::InitState::Inited;
     onExtracted.raise();

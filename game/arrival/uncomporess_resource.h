@@ -2,8 +2,8 @@
 
 #include "game/arrival/updater.h"
 
-// Asks the server which version is current, clears what an older application left, and can fetch a first package with
-// the bundles that most players need.
+// Requests the current version from the server, deletes files of an older application, and can download the first
+// package, an archive with the bundles that most players need.
 class UncomporessResource : public Varnholt::Framework::MonoSingleton<UncomporessResource>,
                             public Varnholt::Framework::IInitializable {
 public:
@@ -13,13 +13,13 @@ public:
     engine::Event<float> onUncompressProgress, onDownProgress;
     engine::Event<std::string> FirstAddressError, onDownloadFail, onGetVersionInfo;
     engine::Event<> DisconnectNet, onDownloadSuccess, onExtracted;
-    std::string _url; // of the first package; the deployment names its host
-    std::filesystem::path _savePath, _extractPath;
+    std::string _url; // address of the first package; by default on the deployment's "firstPackageHost"
+    std::filesystem::path savePath, extractPath;
     VersionInfo versionInfo;
 
     void Init() override;
     void Startup() override { start(CheckVersionInfo()); }
-    // The version is known. It says nothing of the first package.
+    // True once the current version is known. The first package may still be missing.
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
 
     engine::Routine CheckVersionInfo();

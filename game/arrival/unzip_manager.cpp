@@ -28,7 +28,7 @@ static void unpack(const fs::path& from, const fs::path& to, std::stop_token sto
     }
 }
 
-// A package that lies where nobody may write is not deleted, and unpacked only once.
+// A read-only package can't be deleted after unpacking; its stamp prevents unpacking it again.
 static constexpr const char* unpacked = "UnpackedPackage";
 static std::string stampOf(const fs::path& file) {
     std::error_code none;
@@ -53,17 +53,17 @@ void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& 
     worker->post([zipPath, saveRoadDir, played, self = Ref<UnzipManager>(this)](std::stop_token stop) {
         std::string failure, stamp = stampOf(zipPath);
         std::error_code none;
-        // What is played stays until all of it is here. Any other folder keeps what else it has.
+        // The current content's folder is replaced once everything is unpacked. Other folders keep their files.
         bool isPlayed = saveRoadDir == played;
-        fs::path beside = isPlayed ? fs::path(saveRoadDir.string() + ".new") : fs::path(saveRoadDir);
+        fs::path target = isPlayed ? fs::path(saveRoadDir.string() + ".new") : fs::path(saveRoadDir);
         try {
-            if (isPlayed) fs::remove_all(beside);
-            unpack(zipPath, beside, stop);
+            if (isPlayed) fs::remove_all(target);
+            unpack(zipPath, target, stop);
         } catch (const std::exception& error) {
             failure = error.what();
-            if (isPlayed) fs::remove_all(beside, none);
+            if (isPlayed) fs::remove_all(target, none);
         }
-        mainThread().post([self, failure, stamp, beside, zipPath, isPlayed] {
+        mainThread().post([self, failure, stamp, target, zipPath, isPlayed] {
             if (!self) return;
             if (!failure.empty()) {
                 self->startupFailure = failure;
@@ -71,7 +71,7 @@ void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& 
             }
             std::error_code none;
             if (isPlayed) {
-                AssetBundleCacheManager::Instance()->replaceWith(beside);
+                AssetBundleCacheManager::Instance()->replaceWith(target);
                 self->world().settings->set(unpacked, stamp);
             }
             fs::remove(zipPath, none);
@@ -105,7 +105,7 @@ bool UnzipManager::Zip(const std::vector<std::string>& fileOrDirectoryArray, con
     return result;
 }
 
-// Adds one entry, unless the callback refuses it. False when it could not be added.
+// Adds an entry, unless the callback refuses it. Returns false if it could not be added.
 template <class Add> static bool addEntry(const ZipEntry& entry, UnzipManager::ZipCallback* callback, Add add) {
     if (callback && !callback->OnPreZip(entry)) return true;
     try {
@@ -118,7 +118,7 @@ template <class Add> static bool addEntry(const ZipEntry& entry, UnzipManager::Z
     return true;
 }
 static std::string nameBelow(const std::string& parent, const fs::path& path) {
-    fs::path whole = path.has_filename() ? path : path.parent_path(); // "notes/" is the folder notes
+    fs::path whole = path.has_filename() ? path : path.parent_path(); // "notes/" refers to the folder "notes"
     return parent.empty() ? whole.filename().string() : parent + "/" + whole.filename().string();
 }
 

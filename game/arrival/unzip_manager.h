@@ -3,7 +3,7 @@
 #include "engine/core/zip.h"
 #include "game/base/mono_singleton.h"
 
-// Unpacks the package of bundles that came with the application, beside the game; and writes archives.
+// Unpacks the application's package of bundles in the background, and writes zip archives.
 class UnzipManager : public Varnholt::Framework::MonoSingleton<UnzipManager>,
                      public Varnholt::Framework::IInitializable {
 public:
@@ -18,14 +18,14 @@ public:
 
     Path zipPath, saveRoadDir;
     float progress = 0;
-    engine::Callback<void()> onUnzipStart, onUnzipProgress, onUnzipFinish; // for scripts; nothing raises them
+    engine::Callback<void()> onUnzipStart, onUnzipProgress, onUnzipFinish; // never called
 
     void Startup() override;
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
     void UnllZip(const std::string& id) { CoUnZip(id, zipPath, saveRoadDir); }
     void CoUnZip(const std::string& id, const Path& zipPath, const Path& saveRoadDir);
 
-    // Folders with all that is in them. An archive that could not get all of it is deleted.
+    // Packs files, and folders with all their content. If anything fails, deletes the archive and returns false.
     static bool Zip(const std::vector<std::string>& fileOrDirectoryArray, const std::string& outputPathName,
                     const std::string& password = {}, ZipCallback* zipCallback = nullptr);
     static bool ZipDirectory(const Path& path, const std::string& parentRelPath, engine::ZipWriter& zipOutputStream,

@@ -25,9 +25,9 @@ void UpdateTip::onStart() {
     updater.DownloadComplete.add(*this, &UpdateTip::EndIniting);
     updater.UpdateError.add(*this, [this](std::string text) { showError(text, Retry::Download); });
     updater.DisconnectNet.add(*this, [this] { showError(tryAgain, Retry::Download); });
-    updater.ReconnectNet.add(*this, [this] { // it goes on by itself
-        if (Updater::Instance().GetHotState() == HotState::None)
-            return; // but not from a check that failed: the button does
+    updater.ReconnectNet.add(*this, [this] {
+        // A download resumes by itself, but a failed check has to be retried with the button.
+        if (Updater::Instance().GetHotState() == HotState::None) return;
         SetBtnActive(false);
         showSize();
     });
@@ -38,7 +38,7 @@ void UpdateTip::onStart() {
     if (retryBtn) retryBtn->onClick.add(*this, &UpdateTip::OnRetry);
 }
 
-// --- what it shows
+// --- texts and progress
 
 void UpdateTip::show(const std::string& text) {
     if (tipobj) tipobj->setActive(true);
@@ -88,7 +88,7 @@ void UpdateTip::SetPercent(float percent) {
     showSize();
 }
 
-// --- its buttons
+// --- the buttons
 
 void UpdateTip::OnCancel() {
     if (auto& launcher = *Varnholt::Launcher::running) launcher->OnExitGame();

@@ -5,18 +5,18 @@
 #include "engine/ui/slider.h"
 #include "game/arrival/uncomporess_resource.h"
 
-// The panel that shows how new content arrives, and what went wrong, with a button that tries the failed step again.
+// The panel that shows the progress and the errors of an update. Its button retries the failed step.
 class UpdateTip : public engine::Component {
 public:
     enum class Retry { Download, Address, FirstPackage, Version, Catalogs };
-    static inline engine::PerWorld<engine::Ref<UpdateTip>> Instance; // the youngest one
+    static inline engine::PerWorld<engine::Ref<UpdateTip>> Instance; // the most recently created panel
 
     engine::Ref<engine::SceneObject> tipobj;
     engine::Ref<engine::Button> cancleBtn, retryBtn;
     engine::Ref<engine::Label> tipText;
     engine::Ref<engine::Slider> slider;
     float totalSize = 0, currentSize = 0; // megabytes
-    Retry curErrorType = Retry::Download; // what the retry button starts
+    Retry curErrorType = Retry::Download; // the step that the retry button repeats
 
     void onCreate() override { Instance = engine::Ref<UpdateTip>(this); }
     void onStart() override;

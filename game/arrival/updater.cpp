@@ -22,7 +22,7 @@ static void append(std::vector<std::string>& keys, const std::vector<std::shared
 void Updater::Init() {
     isNeedUpdate = false;
     VersionURL = deployment().text("versionUrl", VersionURL);
-    LastNet = reachability();
+    lastReachability = reachability();
 }
 void Updater::Dispose() {
     endDownload();
@@ -32,8 +32,8 @@ Reachability Updater::reachability() const { return world().part<Platform>().rea
 
 void Updater::SetAddress() {
     recordStartupStep(13);
-    _versionInfo = UncomporessResource::Instance().GetVersionInfo();
-    auto& [appversion, resversion, remoteurl] = _versionInfo;
+    versionInfo = UncomporessResource::Instance().GetVersionInfo();
+    auto& [appversion, resversion, remoteurl] = versionInfo;
     Logger::Log("version info :" + appversion + " " + resversion + " " + remoteurl);
     std::string root = remoteurl, local;
     while (root.ends_with('/')) root.pop_back();
@@ -48,8 +48,8 @@ void Updater::SetAddress() {
     std::error_code none;
     bool isUsed = std::filesystem::exists(world().packagedFolder / "ab", none) ||
                   std::filesystem::exists(world().dataFolder / "version.bytes", none);
-    bool isNewest =
-        content().newest() == content().catalogs(); // the start may have found others that were not here yet
+    // At the game's start, newer catalogs may have been found whose bundles are still missing.
+    bool isNewest = content().newest() == content().catalogs();
     if (local == resversion && isUsed && isNewest) {
         finish();
     } else {
@@ -68,7 +68,7 @@ void Updater::checkFailed(const std::string& what, const std::string& why) {
 }
 
 void Updater::checkCatalogs() {
-    knowsKeys = false;
+    areKeysKnown = false;
     if (check) check->stop();
     check = start(CheckForCatalogUpdates());
 }
@@ -82,16 +82,16 @@ Routine Updater::CheckForCatalogUpdates() {
         Logger::LogError("检查更新结束：" + sinceStart());
         if (newer.empty()) {
             Logger::Log("No updates found");
-            append(_updateKeys, content().newest());
+            append(updateKeys, content().newest());
         } else {
             Logger::Log("Updates detected：" + sinceStart());
-            m_HotState = HotState::Json;
+            hotState = HotState::Json;
             failing = "Update failed";
             Logger::LogError("开始获取更新内容：" + sinceStart());
             Task<void> updating = content().update(newer);
             co_await updating;
             Logger::LogError("获取更新内容结束：" + sinceStart());
-            _updateKeys = AssetBundleCacheManager::Instance()->GetUpdateCatalogKeys(newer);
+            updateKeys = AssetBundleCacheManager::Instance()->GetUpdateCatalogKeys(newer);
             CheckNeedRestart();
         }
     } catch (const std::exception& error) {
@@ -101,11 +101,11 @@ Routine Updater::CheckForCatalogUpdates() {
         checkFailed(failing, failure);
         co_return;
     }
-    knowsKeys = true;
+    areKeysKnown = true;
     start(GetDownloadSize());
 }
 void Updater::CheckNeedRestart() {
-    for (auto& key : _updateKeys) isNeedRestart |= key.find("Res/settings/boot") != std::string::npos;
+    for (auto& key : updateKeys) isNeedRestart |= key.find("Res/settings/boot") != std::string::npos;
 }
 
 // --- bundles
@@ -114,7 +114,7 @@ Routine Updater::GetDownloadSize() {
     Logger::Log("获取下载大小");
     uint64_t size = 0;
     try {
-        size = content().downloadSize(_updateKeys);
+        size = content().downloadSize(updateKeys);
     } catch (const std::exception& failure) {
         checkFailed("Check for updates failed", failure.what());
         co_return;
@@ -130,28 +130,28 @@ Routine Updater::GetDownloadSize() {
 }
 
 void Updater::endDownload() {
-    if (IDownLoad) IDownLoad->stop();
-    IDownLoad = nullptr;
+    if (downloadRoutine) downloadRoutine->stop();
+    downloadRoutine = nullptr;
     if (download) download->release();
     download = nullptr;
 }
 void Updater::StartDownLoad() {
-    if (!knowsKeys) return checkCatalogs(); // without keys a download would end at once, and count as the new version
+    if (!areKeysKnown) return checkCatalogs(); // a download without keys would seem to complete the update
     endDownload();
-    IDownLoad = start(DownLoad());
+    downloadRoutine = start(DownLoad());
 }
 void Updater::StopDownLoad() {
-    m_HotState = HotState::StopDownload;
+    hotState = HotState::StopDownload;
     endDownload();
 }
 
 Routine Updater::DownLoad() {
-    m_HotState = HotState::Download;
+    hotState = HotState::Download;
     if (reachability() == Reachability::None) {
         DisconnectNet.raise();
         co_return;
     }
-    download = content().download(_updateKeys);
+    download = content().download(updateKeys);
     while (!download->isDone()) {
         DowonloadPercent.raise(download->progress());
         co_await nextFrame();
@@ -171,14 +171,14 @@ void Updater::finish() {
     std::string failure;
     try {
         EnterGame();
-    } catch (const std::exception& error) { // a full disk
+    } catch (const std::exception& error) { // for example on a full disk
         failure = error.what();
     }
     if (!failure.empty()) fail(failure);
 }
 
 void Updater::EnterGame() {
-    auto& [appversion, resversion, remoteurl] = _versionInfo;
+    auto& [appversion, resversion, remoteurl] = versionInfo;
     if (!AssetBundleCacheManager::Instance()->takeNewer(VersionExtends::text(appversion, resversion))) {
         if (isNeedUpdate) throw Error("some of the new content is missing");
         VersionExtends::SaveVersionInfo(appversion, resversion, false);
@@ -190,23 +190,23 @@ void Updater::EnterGame() {
     initState = Varnholt::Framework::InitState::Inited;
 }
 void Updater::ClearCache() {
-    append(_totalkeys, content().catalogs());
-    append(_totalkeys, content().newest());
-    if (!_totalkeys.empty()) AssetBundleCacheManager::Instance()->CleanCacheByContentKeys(_totalkeys);
+    append(allKeys, content().catalogs());
+    append(allKeys, content().newest());
+    if (!allKeys.empty()) AssetBundleCacheManager::Instance()->CleanCacheByContentKeys(allKeys);
 }
 
-// --- the network comes and goes
+// --- changes of the network
 
 void Updater::CheckNetworkStatus() {
     Reachability now = reachability();
-    if (now == LastNet) return;
-    LastNet = now;
-    if (IsInitialized()) return; // the game is played; nothing is on its way
+    if (now == lastReachability) return;
+    lastReachability = now;
+    if (IsInitialized()) return; // the update is complete
     if (now == Reachability::None) HandleNoNetwork();
     else HandleNetworkAvailable();
 }
 void Updater::HandleNoNetwork() {
-    if (m_HotState == HotState::Download) StopDownLoad();
+    if (hotState == HotState::Download) StopDownLoad();
     DisconnectNet.raise();
     Logger::LogError("网络链接未打开");
 }
@@ -216,9 +216,9 @@ void Updater::HandleNetworkAvailable() {
     Logger::Log("流量 OR  WIFI");
 }
 void Updater::TryAgin() {
-    Logger::Log(nameOf(m_HotState));
-    if (IsInitialized()) return; // it was done before
-    switch (m_HotState) {
+    Logger::Log(nameOf(hotState));
+    if (IsInitialized()) return; // the update is complete
+    switch (hotState) {
     case HotState::None: break;
     case HotState::Version: return SetAddress();
     case HotState::Hash:

@@ -4,32 +4,32 @@
 #include "engine/platform/platform.h"
 #include "game/base/mono_singleton.h"
 
-// What the server says is current.
+// The current version, as reported by the server.
 struct VersionInfo {
     std::string appversion, resversion, remoteurl;
 };
 
-void recordStartupStep(int step); // tells the launcher
+void recordStartupStep(int step); // reports the step to the launcher
 
 enum class HotState { None, Version, Hash, Json, Download, StopDownload };
 
-// Brings the content up to the version that `UncomporessResource` has found: catalogs, then what they name and this
-// device lacks, then the record of the new version. What has arrived stays when it is broken off.
+// Updates the content to the version that `UncomporessResource` has found: downloads the catalogs and then the missing
+// bundles, and records the new version. If the update is interrupted, downloaded bundles are kept.
 class Updater : public Varnholt::Framework::MonoSingleton<Updater>, public Varnholt::Framework::IInitializable {
 public:
-    HotState m_HotState = HotState::None; // the step that the network's return resumes
-    std::string VersionURL = "CDN地址";   // the deployment's "versionUrl"
+    HotState hotState = HotState::None; // the step to resume when the network is back
+    std::string VersionURL = "CDN地址"; // address of the version record; the deployment's "versionUrl"
     engine::Event<std::string> FirstAddressError, VerionCheckError, VerionUpdateError, UpdateError;
     engine::Event<float> ResourceSize;     // megabytes
     engine::Event<float> DowonloadPercent; // 0 to 1
     engine::Event<> DownloadComplete, DisconnectNet, ReconnectNet;
     bool isNeedRestart = true;
-    std::vector<std::string> _updateKeys;
-    engine::RoutineHandle IDownLoad;
-    engine::Reachability LastNet = engine::Reachability::None;
+    std::vector<std::string> updateKeys;
+    engine::RoutineHandle downloadRoutine;
+    engine::Reachability lastReachability = engine::Reachability::None;
     bool isNeedUpdate = false;
-    std::vector<std::string> _totalkeys;
-    VersionInfo _versionInfo;
+    std::vector<std::string> allKeys;
+    VersionInfo versionInfo;
 
     void Init() override;
     void Dispose() override;
@@ -37,17 +37,17 @@ public:
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
 
     void SetAddress();
-    void checkCatalogs(); // starts `CheckForCatalogUpdates`, in place of one under way
+    void checkCatalogs(); // starts `CheckForCatalogUpdates`, or restarts it if it is running
     engine::Routine CheckForCatalogUpdates();
     engine::Routine GetDownloadSize();
     void StartDownLoad();
     engine::Routine DownLoad();
     void StopDownLoad();
-    void CheckNetworkStatus(); // for its owner to call now and then
+    void CheckNetworkStatus(); // call it regularly to pause and resume the update with the network
     void HandleNoNetwork();
     void HandleNetworkAvailable();
     void TryAgin();
-    HotState GetHotState() const { return m_HotState; }
+    HotState GetHotState() const { return hotState; }
     void EnterGame();
     void CheckNeedRestart();
     void ClearCache();
@@ -55,10 +55,10 @@ public:
 private:
     engine::Reachability reachability() const;
     void endDownload();
-    void finish(); // enters the game, or says why it can't
+    void finish(); // enters the game, or reports why that failed
     void fail(const std::string& why);
     void checkFailed(const std::string& what, const std::string& why);
-    bool knowsKeys = false; // a check went through: `_updateKeys` is what this version needs
+    bool areKeysKnown = false; // true once a check has filled `updateKeys`
     engine::RoutineHandle check;
     engine::Keep<engine::Loading> download;
 };

@@ -3,6 +3,6 @@
 #include <string>
 
 struct BuildUtils {
-    // Whether the target is newer, by its first three numbers. Malformed versions are not.
+    // Returns whether the target is newer. Compares the first three numbers; malformed versions are never newer.
     static bool CheckIsNewVersion(const std::string& sourceVersion, const std::string& targetVersion);
 };

@@ -4,15 +4,15 @@
 
 namespace Varnholt {
 
-// What services and start-up panels ask of the launcher that started them.
+// The launcher's interface for services and start-up panels.
 class Launcher : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<Launcher>> running;
 
-    std::string cacheDebugTimeStampsKey =
-        "HarrowVinelyDebugTimeStamps"; // the stored setting that turns debug mode on for a day
-    bool hasEnterGame = false;         // the app runs: what it is made of stays as it is until the next start
-    virtual void BeginEnterGame() = 0; // once the player has confirmed the notice
+    // Name of the stored setting with the time at which debug mode was turned on. It stays on for a day.
+    std::string cacheDebugTimeStampsKey = "HarrowVinelyDebugTimeStamps";
+    bool hasEnterGame = false;         // the app runs; its content isn't replaced until the next start
+    virtual void BeginEnterGame() = 0; // called when the player has confirmed the notice
     virtual void RecordStartupLog(int stepType) = 0;
     virtual void OnExitGame() = 0;
 };

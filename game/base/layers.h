@@ -1,12 +1,12 @@
 #pragma once
 
-// The game's layers, beside the engine's own. Scenes know them by their names, stored masks by their numbers.
+// The game's layers, in addition to the engine's. Scenes refer to them by name, stored masks by number.
 namespace layers {
-constexpr int player = 8;      // what a stage's camera leaves out
-constexpr int interaction = 9; // zones that notice each other
-constexpr int grabbable = 10;  // things that are found from afar
-constexpr int marks = 12;      // only water looks for them
-constexpr int surface = 17;    // floors, walls and furniture: what meets them knocks
-constexpr int tiny = 26;       // what the ray between tweezers' tips looks for
-constexpr int ragdoll = 27;    // the patient's parts
+constexpr int player = 8;      // objects that a `CameraStage` doesn't show, such as the player's hands
+constexpr int interaction = 9; // zones that detect each other
+constexpr int grabbable = 10;  // items that can be grabbed from a distance
+constexpr int marks = 12;      // marks on the skin; only detected by water
+constexpr int surface = 17;    // floors, walls and furniture, on which impacts make a sound
+constexpr int tiny = 26;       // small items, which tweezers detect between their tips
+constexpr int ragdoll = 27;    // the patient's body parts
 }

@@ -28,7 +28,7 @@ void Logger::Assert(bool condition, const std::string& message) {
 }
 void Logger::LogStackTrace(const std::string& message) { LogError(message + "\n" + callStack()); }
 
-// Workers may come before the helper exists or after it is gone; then the engine's log takes the line itself.
+// While there is no helper, at the game's start and end, the line goes directly to the engine's log.
 static void queue(int type, const std::string& message) {
     if (LoggerHelper* helper = LoggerHelper::reachable()) helper->LogToMainThread(type, message);
     else write(type == 1 ? LogLevel::Error : LogLevel::Info, message);
@@ -38,7 +38,7 @@ void Logger::LogErrorToMainThread(const std::string& message) { queue(1, message
 
 std::string Logger::useMemory() {
     auto heap = mallinfo2();
-    return std::to_string((heap.uordblks + heap.hblkhd) / 1048576) + " mb"; // small and large blocks
+    return std::to_string((heap.uordblks + heap.hblkhd) / 1048576) + " mb"; // small and large allocations
 }
 
 // --- error reports
@@ -55,9 +55,9 @@ void Logger::CheckReportError() {
 }
 void Logger::DealWithReportError() {
     auto& errors = reports->m_errorList;
-    if (URLSetting::REPORT_ERROR_URL->empty()) { // the newest ones wait for an address
-        constexpr size_t most = 100;
-        if (errors.size() > most) errors.erase(errors.begin(), errors.end() - most);
+    if (URLSetting::REPORT_ERROR_URL->empty()) { // keep the newest errors until there is an address
+        constexpr size_t limit = 100;
+        if (errors.size() > limit) errors.erase(errors.begin(), errors.end() - limit);
         return;
     }
     if (errors.empty()) return;
@@ -74,9 +74,9 @@ static Task<void> upload(std::string text) {
                             .body = Bytes(text.begin(), text.end()),
                             .timeout = 60};
         co_await http::send(std::move(request)).task();
-    } catch (const Error&) { // no address at all
+    } catch (const Error&) { // invalid address
     }
-    if (World::exists()) Logger::reports->m_canTakeError = true; // whatever came of it
+    if (World::exists()) Logger::reports->m_canTakeError = true; // also after a failure
 }
 void Logger::SendToHttpSvr(std::string text) {
     if (text.empty()) return;
@@ -86,26 +86,26 @@ void Logger::SendToHttpSvr(std::string text) {
 
 // --- the service
 
-static std::atomic<LoggerHelper*> living;
-LoggerHelper* LoggerHelper::reachable() { return living; }
+static std::atomic<LoggerHelper*> liveHelper;
+LoggerHelper* LoggerHelper::reachable() { return liveHelper; }
 
-// Whoever asks for help has often started the game again meanwhile.
-static void forgetOldSessions(const std::filesystem::path& folder) {
-    constexpr size_t kept = 10; // the running one among them
+// Keeps several sessions, because players who report a problem have often restarted the game.
+static void deleteOldLogs(const std::filesystem::path& folder) {
+    constexpr size_t kept = 10; // including the current session
     std::vector<std::filesystem::path> logs;
     for (auto& file : files::list(folder, ".txt", false))
-        if (file.filename().string().starts_with("log_")) logs.push_back(file); // in the order of their times
+        if (file.filename().string().starts_with("log_")) logs.push_back(file); // sorted by time
     std::error_code none;
     for (size_t i = 0; i + kept <= logs.size(); ++i) std::filesystem::remove(logs[i], none);
 }
 
 void LoggerHelper::Init() {
-    living = this;
+    liveHelper = this;
     backList.reserve(100);
     frontList.reserve(100);
-    guarded("clearing up old logs", [&] { forgetOldSessions(world().dataFolder); });
+    guarded("clearing up old logs", [&] { deleteOldLogs(world().dataFolder); });
     logFileName = (world().dataFolder / ("log_" + timeText(unixTime(), "yyyyMMdd_HHmmss") + ".txt")).string();
-    if (tap) return; // a script begins a new file
+    if (tap) return; // a script has called this to begin a new file
     tap = theLog().tap([this, repeats = std::make_shared<Repeats>()](const LogLine& line) {
         for (LogLine& shown : repeats->pass(line)) LogHandler(shown.text, shown.trace, int(shown.level));
     });
@@ -116,9 +116,9 @@ void LoggerHelper::Startup() {
     HOTFIX(void, Startup);
     initState = Framework::InitState::Inited;
 }
-void LoggerHelper::onDestroy() { // not at `Dispose`, which repeats
+void LoggerHelper::onDestroy() { // not in `Dispose`, which may be called several times
     if (tap) theLog().untap(tap);
-    if (living == this) living = nullptr;
+    if (liveHelper == this) liveHelper = nullptr;
 }
 void LoggerHelper::Dispose() {
     HOTFIX(void, Dispose);
@@ -138,7 +138,7 @@ void LoggerHelper::onFrame() {
     {
         std::lock_guard guard(lock);
         if (backList.empty()) return;
-        backList.swap(frontList); // workers wait for one swap at most
+        backList.swap(frontList); // other threads only wait for the swap
     }
     for (auto& line : frontList) {
         if (line.type == 1) Logger::LogError(line.msg);
@@ -154,7 +154,7 @@ void LoggerHelper::WriteFile(const std::string& text) {
     HOTFIX(void, WriteFile, text);
     try {
         files::append(logFileName, text + "\n");
-    } catch (const Error&) { // a full disk costs the line, nothing else
+    } catch (const Error&) { // on a full disk, the line is lost
     }
 }
 void LoggerHelper::CheckReport() {
@@ -169,9 +169,9 @@ void LoggerFileHandler::write(const LogLine& line) {
     files::append(writer, line.text + "\n");
 }
 
-// --- what scripts call: a format with arguments, or a text as it stands
+// --- functions for scripts, with a format and its arguments or a plain text
 
-static std::string filled(const std::string& pattern, const Rest& rest) {
+static std::string formatted(const std::string& pattern, const Rest& rest) {
     std::vector<std::string> texts;
     for (const Value& value : rest)
         texts.push_back(value.kind() == Value::Kind::Text   ? value.text()
@@ -186,21 +186,21 @@ static std::string filled(const std::string& pattern, const Rest& rest) {
     return formatWords(pattern, words.data(), words.size());
 }
 static void scriptLog(const std::string& pattern, const Rest& rest) {
-    rest.empty() ? Logger::Log(pattern) : Logger::Log("{0}", filled(pattern, rest));
+    rest.empty() ? Logger::Log(pattern) : Logger::Log("{0}", formatted(pattern, rest));
 }
 static void info(const std::string& pattern, const Rest& rest) {
-    rest.empty() ? Logger::Info(pattern) : Logger::Info("{0}", filled(pattern, rest));
+    rest.empty() ? Logger::Info(pattern) : Logger::Info("{0}", formatted(pattern, rest));
 }
-static void warning(const std::string& pattern, const Rest& rest) { Logger::Warning(filled(pattern, rest)); }
-static void scriptLogError(const std::string& pattern, const Rest& rest) { Logger::LogError(filled(pattern, rest)); }
+static void warning(const std::string& pattern, const Rest& rest) { Logger::Warning(formatted(pattern, rest)); }
+static void scriptLogError(const std::string& pattern, const Rest& rest) { Logger::LogError(formatted(pattern, rest)); }
 static void assertThat(bool condition, const std::string& pattern, const Rest& rest) {
-    Logger::Assert(condition, filled(pattern, rest));
+    Logger::Assert(condition, formatted(pattern, rest));
 }
 static void logToMainThread(const std::string& pattern, const Rest& rest) {
-    Logger::LogToMainThread(filled(pattern, rest));
+    Logger::LogToMainThread(formatted(pattern, rest));
 }
 static void logErrorToMainThread(const std::string& pattern, const Rest& rest) {
-    Logger::LogErrorToMainThread(filled(pattern, rest));
+    Logger::LogErrorToMainThread(formatted(pattern, rest));
 }
 
 }

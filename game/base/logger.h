@@ -7,24 +7,24 @@
 namespace Varnholt {
 
 struct ErrorReports {
-    std::vector<std::string> m_errorList; // for the next report
-    bool m_canTakeError = true;           // none is on its way
+    std::vector<std::string> m_errorList; // errors for the next report
+    bool m_canTakeError = true;           // false while a report is being sent
     int counter = 0;                      // checks since the last report
 };
 
-// What compiled code and scripts log with: it formats, adds the time and heeds the launcher's logger flag.
+// Logging for the game and its scripts. Formats messages, adds the time, and respects the launcher's logger flag.
 class Logger {
 public:
-    static inline engine::PerWorld<bool> isEnabled; // the flag: off until the launcher says otherwise
+    static inline engine::PerWorld<bool> isEnabled; // the logger flag; off until the launcher sets it
     static bool flag() { return engine::World::exists() && *isEnabled; }
 
     static void Log(const std::string& message);
-    static void Info(const std::string& message); // a warning, so that it always shows
+    static void Info(const std::string& message); // logged as a warning, so that it is always shown
     static void Warning(const std::string& message);
     static void LogError(const std::string& message);
     static void Assert(bool condition, const std::string& message);
     static void LogStackTrace(const std::string& message);
-    static void LogToMainThread(const std::string& message); // any thread
+    static void LogToMainThread(const std::string& message); // can be called from any thread
     static void LogErrorToMainThread(const std::string& message);
 
     template <class... Words>
@@ -44,8 +44,8 @@ public:
         LogError(engine::format(format, words...));
     }
 
-    static void AddError(const std::string& text); // collected for the next report
-    static void CheckReportError();                // once a second
+    static void AddError(const std::string& text); // adds an error to the next report
+    static void CheckReportError();                // sends the report when it is due; called once per second
     static void Watch() {}
     static int useTime() { return 0; }
     static std::string useMemory();
@@ -62,7 +62,7 @@ private:
     static void SendToHttpSvr(std::string text);
 };
 
-// The first start-up service: writes the session's log file, replays what other threads logged, reports errors.
+// The first service that is started. Writes the session's log file, logs messages of other threads, and reports errors.
 class LoggerHelper : public Framework::MonoSingleton<LoggerHelper>, public Framework::IInitializable {
 public:
     struct log_info {
@@ -71,7 +71,7 @@ public:
     };
     std::string logFileName = "log.txt";
 
-    static LoggerHelper* reachable(); // for workers: none before it exists
+    static LoggerHelper* reachable(); // for other threads; null while there is no instance
 
     void Init() override;
     void Startup() override;
@@ -80,7 +80,7 @@ public:
     void onFrame() override;
     void onDestroy() override;
 
-    void LogToMainThread(int type, const std::string& msg); // any thread
+    void LogToMainThread(int type, const std::string& msg); // can be called from any thread
     void LogHandler(const std::string& condition, const std::string& stackTrace, int type);
     void WriteFile(const std::string& text);
     void CheckReport();
@@ -91,7 +91,7 @@ private:
     int tap = 0;
 };
 
-// Mirrors lines into a file of its own and passes them on.
+// Writes each line to a file, and passes it on to the previous handler.
 class LoggerFileHandler : public engine::LogHandler {
 public:
     explicit LoggerFileHandler(const std::string& filePath);

@@ -6,7 +6,7 @@ namespace Varnholt::Framework {
 
 enum class InitState { None, Initializing, Inited };
 
-// The start-up contract: `Startup` may finish at once or later.
+// The interface for the start of services. `Startup` may return before the service is initialised.
 class IInitializable {
 public:
     virtual ~IInitializable() = default;
@@ -16,12 +16,12 @@ public:
 
 class ServiceBase : public engine::Component {
 public:
-    InitState initState = InitState::None; // each service sets its own
-    std::string startupFailure;            // why `Startup` did not get it ready
-    bool isRequired = false;               // there is no game without it: the player may try again. Others are left out
+    InitState initState = InitState::None; // set by the service itself
+    std::string startupFailure;            // why the start failed, or empty
+    bool isRequired = false;               // true: if the start fails, the player has to retry it; false: it is skipped
 
     virtual void Init() {}
-    virtual void Dispose(); // may come several times
+    virtual void Dispose(); // may be called several times
     void onDisable() override { Dispose(); }
 
 protected:
@@ -29,7 +29,7 @@ protected:
     static engine::SceneObject& newServiceObject(const engine::Class& type);
 };
 
-// One live instance a service, made at first use below the object "Boot".
+// A service with a single instance, which is created at first use below the object "Boot".
 template <class T> class MonoSingleton : public ServiceBase {
 public:
     static inline engine::PerWorld<engine::Ref<T>> mInstance;
@@ -49,7 +49,7 @@ public:
     void onCreate() override {
         engine::Ref<T>& instance = *mInstance;
         if (instance && instance != static_cast<T*>(this)) {
-            object().destroy(); // the first one keeps serving
+            object().destroy(); // only the first instance is kept
             return;
         }
         instance = static_cast<T*>(this);
@@ -57,7 +57,7 @@ public:
     }
     void DestroySelf() {
         Dispose();
-        object().destroyNow(); // the next `Instance` makes a fresh one
+        object().destroyNow(); // the next call of `Instance` creates a new one
     }
 };
 

@@ -16,7 +16,7 @@ std::string URLSetting::address(const std::string& hostKey, std::string_view pat
 }
 
 bool URLSetting::isSafeForContent(std::string_view url) {
-    constexpr std::string_view plain = "http:", slashes = "//"; // other numbers of slashes lead there too
+    constexpr std::string_view plain = "http:", slashes = "//"; // HTTP clients may also accept other numbers of slashes
     if (lowered(url.substr(0, plain.size())) != plain) return true;
     url.remove_prefix(plain.size());
     if (!url.starts_with(slashes)) return false;

@@ -4,16 +4,15 @@
 
 namespace Varnholt {
 
-// Where the remote services live; the start-up configuration fills these in.
+// The addresses of remote services. The start-up service's answer sets most of them.
 struct URLSetting {
     static std::string START_UP_URL();
     static inline engine::PerWorld<std::string> SERVER_RESOURCE_URL, APP_DOWNLOAD_URL, LOGIN_URL, REPORT_ERROR_URL,
         SERVER_LIST_URL, NOTICE_URL;
 
-    // The deployment names each service's host under a key; `pattern` is the rest of its address. Empty without a host.
+    // Inserts the deployment's host with this key into the pattern. Empty if the deployment has no such host.
     static std::string address(const std::string& hostKey, std::string_view pattern);
-    // Scripts and bundles come over HTTPS; over plain HTTP only from the host that the deployment names
-    // "plainHttpHost".
+    // Scripts and bundles need HTTPS: false for plain HTTP, except from the deployment's "plainHttpHost".
     static bool isSafeForContent(std::string_view url);
 };
 

@@ -26,13 +26,13 @@ std::string VersionExtends::GetVersionInfo() {
     return *versionInfo;
 }
 
-static std::filesystem::path note() { return World::current().dataFolder / "packaged.bytes"; }
+static std::filesystem::path lastStartedPath() { return World::current().dataFolder / "packaged.bytes"; }
 bool VersionExtends::isUpdated() {
     World& world = World::current();
     std::string packaged = readable(world.packagedFolder), persistent = readable(world.dataFolder);
     if (packaged.empty()) return false;
-    // The server's record may name an application that this device got only later: the note knows better.
-    return files::tryReadText(note()).value_or(packaged) != packaged ||
+    // The versions alone aren't enough: the persistent file may already name an application that was installed later.
+    return files::tryReadText(lastStartedPath()).value_or(packaged) != packaged ||
            BuildUtils::CheckIsNewVersion(member(persistent, "appversion"), member(packaged, "appversion"));
 }
 void VersionExtends::noteApplication() {
@@ -40,7 +40,8 @@ void VersionExtends::noteApplication() {
     std::error_code none;
     if (isUpdated()) std::filesystem::remove(world.dataFolder / "version.bytes", none);
     std::string packaged = readable(world.packagedFolder);
-    if (!packaged.empty() && files::tryReadText(note()) != packaged) files::write(note(), packaged);
+    if (!packaged.empty() && files::tryReadText(lastStartedPath()) != packaged)
+        files::write(lastStartedPath(), packaged);
 }
 
 std::string VersionExtends::text(const std::string& appversion, const std::string& resversion) {

@@ -2,15 +2,15 @@
 
 #include "engine/scene/world.h"
 
-// The version file: which application this is, and which content it plays.
+// The version file, with the versions of application and content.
 struct VersionExtends {
-    static inline engine::PerWorld<std::string> versionInfo; // the last text read
+    static inline engine::PerWorld<std::string> versionInfo; // the text that was read last
 
-    // The persistent copy; the packaged one where there is none, it cannot be read, or the application itself is newer.
+    // Reads the persistent file, or the packaged one if the former is missing, invalid or older than the application.
     static std::string GetVersionInfo();
     static std::string text(const std::string& appversion, const std::string& resversion);
     static void SaveVersionInfo(const std::string& appversion, const std::string& resversion, bool isSaveToLocal);
-    static bool isUpdated();       // another application than at the last start: what came with it counts again
-    static void noteApplication(); // from here on it is the one of the last start
-    static std::string member(const std::string& info, const std::string& name); // empty when it is missing
+    static bool isUpdated();       // true if the application was updated since its last start
+    static void noteApplication(); // remembers this application as the last started one
+    static std::string member(const std::string& info, const std::string& name); // empty if the member is missing
 };

@@ -12,7 +12,7 @@ void VRUtils::onCreate() {
     if (!_instance.take(*this)) SceneObject::destroy(*this);
 }
 
-// --- the log in the room
+// --- the log in the scene
 
 void VRUtils::Log(const std::string& msg) {
     logInfo("{0}", msg);

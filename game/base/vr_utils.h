@@ -6,22 +6,22 @@
 
 namespace Hestan {
 
-// Sounds that need no source of their own, and a log that hangs in the room.
+// Plays sounds without a source of their own, and shows a log in the scene.
 class VRUtils : public engine::Component {
 public:
     engine::Color LogTextColor{0, 1, 1, 1}, WarnTextColor{1, 0.92156863f, 0.015686275f, 1}, ErrTextColor{1, 0, 0, 1};
-    engine::Ref<engine::SceneObject> DebugTextHolder; // the lines' parent; none: no log
+    engine::Ref<engine::SceneObject> DebugTextHolder; // parent of the log's lines; null: no log
     int MaxTextEntries = 10;
     std::string LastDebugMsg;
-    int lastDebugMsgCount = 0; // how often it came in a row
+    int lastDebugMsgCount = 0; // how often this message was logged in a row
 
-    static VRUtils& Instance(); // makes one where there is none
+    static VRUtils& Instance(); // creates the instance if there is none
     void Log(const std::string& msg);
     void Warn(const std::string& msg);
     void Error(const std::string& msg);
     void VRDebugLog(const std::string& msg, const engine::Color& color);
     void CullDebugPanel();
-    // Plays as fast as game time passes, also when that changes; the pitch varies by up to `randomizePitch`.
+    // Plays the clip at the speed of game time. The pitch varies randomly by up to `randomizePitch`.
     engine::AudioSource* PlaySpatialClipAt(engine::AudioClip* clip, const engine::Vector3& pos, float volume,
                                            float spatialBlend = 1, float randomizePitch = 0);
 
@@ -33,7 +33,7 @@ private:
     static inline engine::TheOne<VRUtils> _instance;
     struct Sound {
         engine::Ref<engine::AudioSource> source;
-        float pitch; // beside the pace of time
+        float pitch; // added to the clock's time scale
     };
     std::vector<Sound> sounds;
     engine::Ref<engine::Label> lastLine;

@@ -6,16 +6,16 @@ using namespace engine;
 
 namespace Varnholt::Framework {
 
-// Networks that know IPv6 alone translate names themselves here; a device whose system does not would ask it at this
-// point.
+// Always selects IPv4, because this system translates addresses itself in networks that only support IPv6. On other
+// systems the translation would belong here.
 std::string AddressFamilyHelper::GetIPv6(const std::string& mHost, const std::string&) { return mHost + "&&ipv4"; }
 
 AddressFamilyHelper::Address AddressFamilyHelper::getIPType(const std::string& serverIp,
                                                             const std::string& serverPort) {
     try {
-        std::string told = GetIPv6(serverIp, serverPort);
-        size_t mark = told.find("&&");
-        if (mark != std::string::npos && told.substr(mark + 2) == "ipv6") return {told.substr(0, mark), true};
+        std::string answer = GetIPv6(serverIp, serverPort);
+        size_t mark = answer.find("&&");
+        if (mark != std::string::npos && answer.substr(mark + 2) == "ipv6") return {answer.substr(0, mark), true};
     } catch (const std::exception& failure) {
         logError("getIPType err : {0}\n{1}", failure.what(), thrownFrom());
     }

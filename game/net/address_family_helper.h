@@ -4,7 +4,7 @@
 
 namespace Varnholt::Framework {
 
-// Tells which address of a server to use in the network that this device is in.
+// Selects the address of a server that can be used in the current network.
 class AddressFamilyHelper {
 public:
     struct Address {
@@ -12,7 +12,7 @@ public:
         bool isIPv6 = false;
     };
     static Address getIPType(const std::string& serverIp, const std::string& serverPort);
-    static std::string GetIPv6(const std::string& mHost, const std::string& mPort); // "10.0.0.1&&ipv4"
+    static std::string GetIPv6(const std::string& mHost, const std::string& mPort); // returns "10.0.0.1&&ipv4"
 };
 
 }

@@ -3,7 +3,7 @@
 #include "engine/core/cipher.h"
 #include "engine/reflect/types.h"
 
-// The bytes of a message. Scripts have them as a string: string.pack makes it, string.unpack reads it.
+// The bytes of a message. Scripts use strings instead, with string.pack and string.unpack.
 class ByteArray : public engine::Bytes {
 public:
     using engine::Bytes::Bytes;
@@ -12,7 +12,7 @@ public:
     ByteArray(engine::Bytes bytes) : engine::Bytes(std::move(bytes)) {}
 
     operator std::string_view() const { return engine::textOf(*this); }
-    // Bytes from `start` to before `end`; throws where the array has none.
+    // The bytes from `start` up to, but not including, `end`. Throws if the array is too short.
     engine::ByteView part(int64_t start, int64_t end) const {
         if (start < 0 || end < start || end > int64_t(size()))
             throw engine::Error("there are no bytes {0} to {1} in {2}", start, end, size());
@@ -24,7 +24,7 @@ public:
 };
 
 template <> struct engine::TypeOf<ByteArray> {
-    static ByteArray from(const Value& v); // out of the pool
+    static ByteArray from(const Value& v); // reuses an array of the pool
     static const Type& type() {
         static const Type type{Type::Kind::Text,
                                sizeof(ByteArray),

@@ -5,8 +5,7 @@
 
 namespace Varnholt::Framework {
 
-// A message on a stream: its length in 2 bytes, a check in 2 bytes, and then as many bytes as the length says. All
-// numbers have their high byte first.
+// The format of a message in a stream: length of the body (2 bytes), checksum (2 bytes), body. Numbers are big-endian.
 constexpr size_t lengthSize = 2, checkSize = 2, longestBody = UINT16_MAX;
 constexpr size_t longestDatagram = 65535;
 
@@ -16,8 +15,8 @@ inline void write16(std::span<uint8_t> to, size_t value) {
     to[1] = uint8_t(value);
 }
 
-// Takes whole messages, each with its check but without its length, off the first `length` bytes; the rest moves to the
-// front.
+// Moves the complete messages among the first `length` bytes into the queue, with their checksum but without their
+// length. The remaining bytes move to the front.
 void splitFrames(CustomDataStruct::StreamBuffer& stream, int& length, IMessageQueue& into);
 
 }

@@ -27,9 +27,9 @@ bool MessageQueue::Empty() const {
     return mMessageList.empty();
 }
 bool MessageQueue::isFlooded() const {
-    constexpr size_t mostMessages = 4000, mostBytes = 16 << 20; // what one frame can still hand on
+    constexpr size_t messageLimit = 4000, byteLimit = 16 << 20; // as much as a single frame can process
     std::lock_guard lock(mMutex);
-    return mMessageList.size() >= mostMessages || bytes >= mostBytes;
+    return mMessageList.size() >= messageLimit || bytes >= byteLimit;
 }
 void MessageQueue::Dispose() {
     std::lock_guard lock(mMutex);

@@ -11,20 +11,20 @@ class IMessageQueue {
 public:
     virtual ~IMessageQueue() = default;
     virtual void Add(ByteArray o) = 0;
-    virtual void MoveTo(std::vector<ByteArray>& destination) = 0; // in order, behind what it has
+    virtual void MoveTo(std::vector<ByteArray>& destination) = 0; // appends all messages in order
     virtual bool Empty() const = 0;
 };
 
-// Messages on their way from one thread to another.
+// Passes messages from one thread to another.
 class MessageQueue : public IMessageQueue {
 public:
-    static constexpr size_t usualMost = 500; // messages that wait without more memory
-    explicit MessageQueue(size_t capacity = usualMost) { mMessageList.reserve(capacity); }
+    static constexpr size_t defaultCapacity = 500; // number of messages that need no further allocation
+    explicit MessageQueue(size_t capacity = defaultCapacity) { mMessageList.reserve(capacity); }
     void Add(ByteArray o) override;
     void MoveTo(std::vector<ByteArray>& destination) override;
     bool Empty() const override;
-    bool isFlooded() const; // it still takes more, but whoever fills it should wait
-    void Dispose();         // what waits goes back to the pool; it may be used again, and disposed of again
+    bool isFlooded() const; // true: the sender should wait, although more messages are accepted
+    void Dispose();         // returns the messages to the pool; the queue stays usable
 
 private:
     mutable std::mutex mMutex;
@@ -32,9 +32,9 @@ private:
     size_t bytes = 0;
 };
 
-void recycle(std::vector<ByteArray>& messages); // gives them back to the pool, and empties the list
+void recycle(std::vector<ByteArray>& messages); // returns the messages to the pool, and empties the list
 
-// Counts what there is to do, for the one thread that waits for it.
+// A counting semaphore for a single waiting thread.
 class TruskSemaphore {
 public:
     void WaitResource(int count = 1);

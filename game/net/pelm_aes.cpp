@@ -11,7 +11,7 @@ using namespace Varnholt::Framework;
 
 #define HOTFIX_HERE(Result, operation, ...) HOTFIX_STATIC(PelmAES, Result, operation, __VA_ARGS__)
 
-constexpr size_t protoIdSize = 2, freshSize = 4, headSize = lengthSize + checkSize;
+constexpr size_t protoIdSize = 2, nonceSize = 4, headSize = lengthSize + checkSize;
 
 static Bytes setting(const char* name) {
     constexpr size_t size = 16;
@@ -32,27 +32,27 @@ ByteArray PelmAES::recEncypt(ByteArray data, int start, int end) {
     return data;
 }
 
-// --- making
+// --- encoding
 
-static Bytes startVector(ByteView fresh) {
+static Bytes initialisationVector(ByteView nonce) {
     Bytes start = PelmAES::ivdKey();
-    std::copy(fresh.begin(), fresh.end(), start.begin());
+    std::copy(nonce.begin(), nonce.end(), start.begin());
     return start;
 }
 
 ByteArray PelmAES::AESencode(const ByteArray& src) {
     HOTFIX_HERE(ByteArray, AESencode, src);
-    uint8_t fresh[freshSize];
-    for (uint8_t& byte : fresh) byte = uint8_t(chance().range(0, 255));
+    uint8_t nonce[nonceSize];
+    for (uint8_t& byte : nonce) byte = uint8_t(chance().range(0, 255));
     ByteArray message(headSize);
-    message.insert(message.end(), fresh, fresh + freshSize);
-    Bytes secret = encipher(Cipher::Aes128Cfb, src, savedKey(), startVector(fresh));
-    message.insert(message.end(), secret.begin(), secret.end());
+    message.insert(message.end(), nonce, nonce + nonceSize);
+    Bytes ciphertext = encipher(Cipher::Aes128Cfb, src, savedKey(), initialisationVector(nonce));
+    message.insert(message.end(), ciphertext.begin(), ciphertext.end());
     return message;
 }
 
-// A check of 0 says that nothing is enciphered, so such a message is made anew.
-static ByteArray makeSecret(const ByteArray& body) {
+// Repeated while the checksum is 0, because that marks a plain message.
+static ByteArray makeEnciphered(const ByteArray& body) {
     for (;;) {
         ByteArray message = PelmAES::AESencode(body);
         uint16_t check = engine::crc16(ByteView(message).subspan(headSize));
@@ -68,7 +68,7 @@ ByteArray PelmAES::AESCFBEncrypt(int protoId, const ByteArray& plainText, bool b
     body.insert(body.end(), plainText.begin(), plainText.end());
     ByteArray message;
     if (bEncrypt) {
-        message = makeSecret(body);
+        message = makeEnciphered(body);
     } else {
         message.assign(headSize, 0);
         message.insert(message.end(), body.begin(), body.end());
@@ -79,18 +79,18 @@ ByteArray PelmAES::AESCFBEncrypt(int protoId, const ByteArray& plainText, bool b
     return message;
 }
 
-// --- reading
+// --- decoding
 
-// Whether a message is whole. `isPlain` where nothing in it is enciphered.
-static bool isWhole(const ByteArray& message, bool& isPlain) {
+// Returns whether the message's checksum is right. Sets `isPlain` if the message isn't enciphered.
+static bool isIntact(const ByteArray& message, bool& isPlain) {
     if (message.size() < checkSize) return false;
-    uint16_t told = read16(message);
-    isPlain = !told;
+    uint16_t expected = read16(message);
+    isPlain = !expected;
     if (isPlain) return true;
     uint16_t check = engine::crc16(ByteView(message).subspan(checkSize));
-    if (check == told) return true;
+    if (check == expected) return true;
     logInfo("{0}", check);
-    logInfo("{0}", told);
+    logInfo("{0}", expected);
     return false;
 }
 static ByteArray bodyOf(const ByteArray& message) { return ByteArray(ByteView(message).subspan(checkSize)); }
@@ -98,7 +98,7 @@ static ByteArray bodyOf(const ByteArray& message) { return ByteArray(ByteView(me
 std::optional<ByteArray> PelmAES::AESCFBDecrypt(ByteArray cipherText) {
     HOTFIX_HERE(std::optional<ByteArray>, AESCFBDecrypt, cipherText);
     bool isPlain = false;
-    if (!isWhole(cipherText, isPlain)) return std::nullopt;
+    if (!isIntact(cipherText, isPlain)) return std::nullopt;
     ByteArray body = bodyOf(cipherText);
     if (!isPlain) rc4(body, savedKey());
     return body;
@@ -106,14 +106,14 @@ std::optional<ByteArray> PelmAES::AESCFBDecrypt(ByteArray cipherText) {
 std::optional<ByteArray> PelmAES::AESCFBDecryptBk(const ByteArray& cipherText) {
     HOTFIX_HERE(std::optional<ByteArray>, AESCFBDecryptBk, cipherText);
     bool isPlain = false;
-    if (!isWhole(cipherText, isPlain)) return std::nullopt;
+    if (!isIntact(cipherText, isPlain)) return std::nullopt;
     return isPlain ? bodyOf(cipherText) : decode(cipherText, checkSize);
 }
 ByteArray PelmAES::decode(const ByteArray& src, int srcOffset) {
     HOTFIX_HERE(ByteArray, decode, src, srcOffset);
-    ByteView fresh = src.part(srcOffset, int64_t(srcOffset) + int64_t(freshSize));
-    ByteView secret = src.part(int64_t(srcOffset) + int64_t(freshSize), int64_t(src.size()));
-    return decipher(Cipher::Aes128Cfb, secret, savedKey(), startVector(fresh));
+    ByteView nonce = src.part(srcOffset, int64_t(srcOffset) + int64_t(nonceSize));
+    ByteView ciphertext = src.part(int64_t(srcOffset) + int64_t(nonceSize), int64_t(src.size()));
+    return decipher(Cipher::Aes128Cfb, ciphertext, savedKey(), initialisationVector(nonce));
 }
 
 double PelmAES::forluatime() {

@@ -2,25 +2,27 @@
 
 #include "game/net/byte_array.h"
 
-// Makes and reads the messages of the game's servers. Both ends share two settings, the packet key and the packet
-// start.
+// Encodes and decodes the messages of the game's servers. Game and servers share the settings "packetKey" and
+// "packetStart".
 class PelmAES {
 public:
-    static engine::Bytes savedKey(); // 16 bytes, for both ciphers
-    static engine::Bytes ivdKey();   // 16 bytes; the last 12 end every start vector
+    static engine::Bytes savedKey(); // 16 bytes; the key of both ciphers
+    static engine::Bytes ivdKey();   // 16 bytes; the last 12 are the end of every initialisation vector
 
-    static int crc16(const ByteArray& data, int i, int j); // of the bytes i to before j
+    // Checksum of the bytes from `i` up to, but not including, `j`.
+    static int crc16(const ByteArray& data, int i, int j);
     static ByteArray recEncypt(ByteArray data, int start, int end);
 
-    // A whole message for a client's `SendMessage`.
+    // Creates a complete message for a client's `SendMessage`.
     static ByteArray AESCFBEncrypt(int protoId, const ByteArray& plainText, bool bEncrypt);
-    // The body of a message as it comes from a client; none when it was damaged on its way.
+    // Returns the body of a message that a client has received; null if its checksum is wrong.
     static std::optional<ByteArray> AESCFBDecrypt(ByteArray cipherText);
     static std::optional<ByteArray> AESCFBDecryptBk(const ByteArray& cipherText);
 
-    static ByteArray AESencode(const ByteArray& src); // 4 empty bytes, 4 of the start vector, the secret
-    static ByteArray decode(const ByteArray& src,
-                            int srcOffset); // the 4 of the start vector stand there, the secret behind them
+    // Returns 4 zero bytes, the first 4 bytes of the initialisation vector, and the ciphertext.
+    static ByteArray AESencode(const ByteArray& src);
+    // Deciphers what `AESencode` has returned. `srcOffset` is the position of the initialisation vector's 4 bytes.
+    static ByteArray decode(const ByteArray& src, int srcOffset);
 
-    static double forluatime(); // s since the start
+    static double forluatime(); // seconds since the start
 };

@@ -109,7 +109,7 @@ void StreamBuffer::Dispose() {
     release();
 }
 ByteArray StreamBuffer::release() {
-    // A script may still hold the stream, or a reader over it: both end here.
+    // Also empties the stream itself, because a script may still hold it or a reader of it.
     ByteArray bytes = mMemStream ? std::move(mMemStream->buffer) : ByteArray();
     if (mMemStream) mMemStream->setPosition(0);
     if (mMemStream) mMemStream->buffer.clear();
@@ -125,12 +125,12 @@ namespace {
 struct Pool {
     std::mutex streamLock, bufferLock;
     std::map<size_t, std::vector<ByteArray>> streamPool; // by size
-    // By room, in powers of two: an array of one length serves for the next length as well.
+    // By capacity in powers of two, so that arrays can be reused for similar lengths.
     std::vector<ByteArray> bufferPool[33];
     int streamCount = 0, bufferCount = 0;
 };
 Pool& pool() {
-    static Pool& pool = *new Pool; // threads may end after all else
+    static Pool& pool = *new Pool; // never destroyed, because threads may still use it at the program's end
     return pool;
 }
 }
@@ -169,12 +169,12 @@ void StreamBufferPool::RecycleStream(StreamBuffer* stream) {
     pool().streamPool[buffer.size()].push_back(std::move(buffer));
 }
 
-// The array itself without its former content, with room for `size`.
+// Returns an empty array with a capacity of at least `size`, from the pool if possible.
 static ByteArray emptyBuffer(size_t size) {
-    size_t kind = size_t(std::bit_width(size - 1));
+    size_t sizeClass = size_t(std::bit_width(size - 1));
     {
         std::lock_guard lock(pool().bufferLock);
-        auto& same = pool().bufferPool[kind];
+        auto& same = pool().bufferPool[sizeClass];
         if (!same.empty()) {
             ByteArray buffer = std::move(same.back());
             same.pop_back();
@@ -183,7 +183,7 @@ static ByteArray emptyBuffer(size_t size) {
         }
     }
     ByteArray buffer;
-    buffer.reserve(size_t(1) << kind);
+    buffer.reserve(size_t(1) << sizeClass);
     return buffer;
 }
 ByteArray StreamBufferPool::copyOf(ByteView bytes) {
@@ -215,25 +215,25 @@ std::optional<ByteArray> StreamBufferPool::DeepCopy(const std::optional<ByteArra
 void StreamBufferPool::RecycleBuffer(ByteArray buffer) {
     HOTFIX_STATIC(StreamBufferPool, void, RecycleBuffer, buffer);
     if (buffer.empty()) return;
-    std::fill(buffer.begin(), buffer.end(), uint8_t(0)); // nobody reads another one's message
+    std::fill(buffer.begin(), buffer.end(), uint8_t(0)); // so that nobody can read the previous message
     buffer.clear();
-    size_t kind = size_t(std::bit_width(buffer.capacity())) - 1;
-    auto& kinds = pool().bufferPool;
-    ByteArray gone; // outside the lock
+    size_t sizeClass = size_t(std::bit_width(buffer.capacity())) - 1;
+    auto& sizeClasses = pool().bufferPool;
+    ByteArray discarded; // freed once the lock is released
     std::lock_guard lock(pool().bufferLock);
-    if (kind >= std::size(kinds)) return;
+    if (sizeClass >= std::size(sizeClasses)) return;
     if (pool().bufferCount > BUFFER_POOL_SIZE) {
-        // What comes back is in use: it takes the place of one of those that lie here most.
-        auto& most =
-            *std::max_element(std::begin(kinds), std::end(kinds), [](auto& a, auto& b) { return a.size() < b.size(); });
-        if (&most == &kinds[kind]) return;
-        gone = std::move(most.back());
-        most.pop_back();
+        // The pool is full: replace an array of the most frequent size, because the returned size is in use.
+        auto& fullest = *std::max_element(std::begin(sizeClasses), std::end(sizeClasses),
+                                          [](auto& a, auto& b) { return a.size() < b.size(); });
+        if (&fullest == &sizeClasses[sizeClass]) return;
+        discarded = std::move(fullest.back());
+        fullest.pop_back();
         --pool().bufferCount;
     }
     ++pool().bufferCount;
-    if (kinds[kind].empty()) kinds[kind].reserve(BUFFER_POOL_SIZE + 1);
-    kinds[kind].push_back(std::move(buffer));
+    if (sizeClasses[sizeClass].empty()) sizeClasses[sizeClass].reserve(BUFFER_POOL_SIZE + 1);
+    sizeClasses[sizeClass].push_back(std::move(buffer));
 }
 
 }

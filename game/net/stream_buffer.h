@@ -4,7 +4,7 @@
 
 namespace CustomDataStruct {
 
-// A place in a buffer of fixed size, where the next bytes are read or written.
+// A buffer of fixed size with a position, where the next bytes are read or written.
 class MemoryStream : public engine::Counted {
 public:
     explicit MemoryStream(size_t length) : buffer(length) {}
@@ -13,9 +13,9 @@ public:
     void setPosition(int64_t to);
 
     int ReadByte();                        // -1 at the end
-    ByteArray Read(int count);             // fewer at the end
-    void Write(const ByteArray& bytes);    // throws when there is no room for all
-    std::span<uint8_t> next(size_t count); // goes on by so many; throws when there are not
+    ByteArray Read(int count);             // returns fewer bytes at the end
+    void Write(const ByteArray& bytes);    // throws if there is not enough room
+    std::span<uint8_t> next(size_t count); // moves the position past these bytes; throws if there are fewer
 
     ByteArray buffer;
 
@@ -23,7 +23,7 @@ private:
     size_t position = 0;
 };
 
-// Numbers in a stream, the lowest byte first.
+// Reads little-endian numbers from a stream.
 class BinaryReader : public engine::Counted {
 public:
     explicit BinaryReader(engine::Keep<MemoryStream> stream) : stream(std::move(stream)) {}
@@ -38,6 +38,7 @@ public:
 private:
     engine::Keep<MemoryStream> stream;
 };
+// Writes little-endian numbers to a stream.
 class BinaryWriter : public engine::Counted {
 public:
     explicit BinaryWriter(engine::Keep<MemoryStream> stream) : stream(std::move(stream)) {}
@@ -49,7 +50,7 @@ private:
     engine::Keep<MemoryStream> stream;
 };
 
-// A buffer of fixed size that is read and written in any order. The pool gives it and takes it back.
+// A buffer of fixed size with random access, provided by `StreamBufferPool`.
 class StreamBuffer : public engine::Counted {
 public:
     StreamBuffer(int bufferSize, bool canWrite, bool canRead);
@@ -65,7 +66,7 @@ public:
     engine::Keep<BinaryWriter> binaryWriter();
 
     void CopyFrom(const ByteArray& src, int srcOffset, int dstOffset, int length);
-    ByteArray CopyTo(ByteArray dst, int srcOffset, int dstOffset, int length); // `dst` as it is then
+    ByteArray CopyTo(ByteArray dst, int srcOffset, int dstOffset, int length); // returns the changed `dst`
     ByteArray ToArray();
     ByteArray ToArray(int start, int len);
 
@@ -73,11 +74,11 @@ public:
     void SetPosition(int64_t pos);
     void ResetStream();
     void ClearBuffer();
-    void Dispose();      // it has no bytes from then on
-    ByteArray release(); // its bytes go to another one
+    void Dispose();      // the buffer can't be used afterwards
+    ByteArray release(); // disposes of the buffer and returns its bytes
 
 private:
-    MemoryStream& whole() const; // throws once it is disposed of
+    MemoryStream& whole() const; // throws after `Dispose`
 
     engine::Keep<MemoryStream> mMemStream;
     engine::Keep<BinaryReader> mBinaryReader;
@@ -85,23 +86,23 @@ private:
     bool canWrite = false, canRead = false;
 };
 
-// Buffers and byte arrays that are used again, by scripts and by the threads of sockets.
+// Reuses stream buffers and byte arrays, for scripts and for the threads of sockets.
 class StreamBufferPool {
 public:
     static constexpr int BUFFER_POOL_SIZE = 500;
 
     static engine::Keep<StreamBuffer> GetStream(int expectedSize, bool canWrite, bool canRead);
-    static void RecycleStream(StreamBuffer* stream); // whoever still holds it finds it disposed of
+    static void RecycleStream(StreamBuffer* stream); // also disposes of the stream
 
-    static ByteArray GetBuffer(int expectedSize); // all zero
+    static ByteArray GetBuffer(int expectedSize); // filled with zeros
     static ByteArray GetBuffer(StreamBuffer& stream);
     static ByteArray GetBuffer(StreamBuffer& stream, int start, int len);
     static std::optional<ByteArray> DeepCopy(const std::optional<ByteArray>& src);
     static void RecycleBuffer(ByteArray buffer);
 
     static ByteArray copyOf(engine::ByteView bytes);
-    static int streamCount(); // that wait for their next use
-    static int bufferCount();
+    static int streamCount(); // unused streams in the pool
+    static int bufferCount(); // unused arrays in the pool
 };
 
 }

@@ -16,8 +16,8 @@ void TruskSender::connect(const char* announcement) {
         reportNoConnection();
     }
 }
-void TruskSender::findServer() {
-    if (mClientSocket || mStatus == SOCKSTAT::CONNECTING) DoClose(); // a script connects without closing
+void TruskSender::resolveServer() {
+    if (mClientSocket || mStatus == SOCKSTAT::CONNECTING) DoClose(); // a script may connect again without closing
     std::string address = AddressFamilyHelper::getIPType(mIp, std::to_string(mPort)).text;
     if (!address.empty()) mIp = address;
 }
@@ -53,7 +53,7 @@ void TruskSender::StopAllThread() {
 
 void TruskSender::SendThread() {
     std::vector<ByteArray> messages;
-    messages.reserve(MessageQueue::usualMost);
+    messages.reserve(MessageQueue::defaultCapacity);
     try {
         while (mSendWork) {
             mSendSemaphore.WaitResource();

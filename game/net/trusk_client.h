@@ -5,22 +5,23 @@
 
 namespace Varnholt::Framework {
 
-// The half that sends: messages wait for a thread that takes them all at once.
+// The sending part of a client: messages are queued for a thread that sends them.
 class TruskSender : public TruskNetworkBase {
 public:
     using TruskNetworkBase::TruskNetworkBase;
 
-    void SendMessage(ByteArray msgObj) override; // before the line is up too; it goes out then
+    void SendMessage(ByteArray msgObj) override; // before the connection is established, messages wait
     void StartAllThread() override;
     void StopAllThread() override;
     void Dispose() override;
 
 protected:
     void connect(const char* announcement);
-    void findServer();                           // before each connection
-    void end() { TruskSender::StopAllThread(); } // the destructor of each client: its threads use it
+    void resolveServer(); // call it before each connection
+    // Call it in the destructor of each client, because the threads use the client.
+    void end() { TruskSender::StopAllThread(); }
 
-    // For the thread.
+    // For the sending thread.
     virtual void sendOne(const ByteArray& message) = 0;
     void sendDatagram(engine::ByteView datagram);
 
@@ -35,7 +36,7 @@ private:
     MessageQueue mSendMsgQueue;
 };
 
-// What a script may replace for one kind of client alone.
+// The methods that scripts may replace for each class of clients separately.
 template <class Client> class TruskClient : public TruskSender {
 public:
     using TruskSender::TruskSender;

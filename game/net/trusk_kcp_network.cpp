@@ -8,10 +8,10 @@ using namespace CustomDataStruct;
 
 namespace Varnholt::Framework {
 
-// A datagram with KCP: this mark, the check of the rest, the rest enciphered.
+// The format of a datagram with KCP: this mark, the checksum of the rest, the enciphered rest.
 constexpr uint8_t mark = 0x55;
 constexpr size_t markSize = 1, headSize = markSize + checkSize;
-constexpr float clockStep = 0.01f; // s
+constexpr float clockStep = 0.01f; // seconds
 
 TruskKcpNetwork::TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay)
     : TruskClient(maxBytesOnceSent, maxReceiveBuffer), WriteDelay(writeDelay), AckNoDelay(ackNoDelay) {
@@ -25,7 +25,7 @@ void TruskKcpNetwork::Connect() {
 }
 void TruskKcpNetwork::DoConnect() {
     HOTFIX(void, DoConnect);
-    findServer();
+    resolveServer();
     mStatus = SOCKSTAT::CONNECTING;
     mKCP = nullptr;
     if (!bUDP) {
@@ -38,7 +38,7 @@ void TruskKcpNetwork::DoConnect() {
         return std::make_shared<UdpSocket>(UdpSocket::connect(host, port));
     };
     const char* success = "TruskKcpNetwork connect to server success.";
-    if (isAddress(mIp)) comeUp(connect({}), success);
+    if (isAddress(mIp)) completeConnection(connect({}), success);
     else connectInBackground(connect, success);
 }
 
@@ -55,7 +55,7 @@ int TruskKcpNetwork::Send(const ByteArray& data, int index, int length) {
         sendDatagram(message);
         return length;
     }
-    if (mKCP->load().isFull()) return 0; // the server has not heard of us for a while: this one is lost
+    if (mKCP->load().isFull()) return 0; // the server hasn't acknowledged anything for a while; the message is lost
     if (!mKCP->send(message)) {
         logWarning("a message of {0} bytes is too long for the server", length);
         return 0;
@@ -72,7 +72,7 @@ void TruskKcpNetwork::RawSend(ByteView output) {
     auto rest = std::span(enciphered).subspan(headSize);
     rc4(rest, key);
     write16(std::span(enciphered).subspan(markSize), crc16(rest));
-    static_cast<UdpSocket&>(*mClientSocket).send(enciphered); // one without room is lost like others on their way
+    static_cast<UdpSocket&>(*mClientSocket).send(enciphered); // if the socket is full, KCP sends it again later
 }
 
 // --- receiving
@@ -102,7 +102,7 @@ void TruskKcpNetwork::KCPDoReceive(std::span<uint8_t> datagram) {
 
 void TruskKcpNetwork::queueMessages() {
     while (mKCP->receive(mKcpReceiveBuffer)) {
-        if (mKcpReceiveBuffer.size() < lengthSize) continue; // no message of ours
+        if (mKcpReceiveBuffer.size() < lengthSize) continue; // invalid message
         mReceiveMsgQueue.Add(StreamBufferPool::copyOf(ByteView(mKcpReceiveBuffer).subspan(lengthSize)));
     }
 }

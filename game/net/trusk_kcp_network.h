@@ -5,22 +5,21 @@
 
 namespace Varnholt::Framework {
 
-// Datagrams to the game server, either as they are or with KCP, which sees to it that each message arrives once and in
-// order.
+// A UDP connection to the game server, either plain or with KCP, which delivers each message exactly once and in order.
 class TruskKcpNetwork : public TruskClient<TruskKcpNetwork> {
 public:
     TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay);
     ~TruskKcpNetwork() override { end(); }
 
-    bool bUDP = true;                                 // without KCP; counts for the next connection
-    bool dropPackage() const { return mDropPackage; } // the oldest message gives way when the window is full
+    bool bUDP = true;                                 // true: without KCP; applies from the next connection on
+    bool dropPackage() const { return mDropPackage; } // true: the oldest message is dropped when the window is full
     void setDropPackage(bool drop) { mDropPackage = drop; }
-    const bool WriteDelay; // a message waits for the next round of sending while there is room
-    const bool AckNoDelay; // what arrives is confirmed at once
+    const bool WriteDelay; // true: messages are sent with KCP's next update unless the window is full
+    const bool AckNoDelay; // true: received data is acknowledged at once
 
     void Connect();
     void DoConnect() override;
-    void AdjustWindowSize(int sndWnd, int rcvWnd); // segments of 1376 bytes
+    void AdjustWindowSize(int sndWnd, int rcvWnd); // in segments of 1376 bytes
     void DoReceive(CustomDataStruct::StreamBuffer&, int&) override {}
     void ReceiveThread() override;
 
@@ -29,16 +28,16 @@ protected:
 
 private:
     using ByteView = engine::ByteView;
-    int Send(const ByteArray& data, int index, int length); // how much went on its way
+    int Send(const ByteArray& data, int index, int length); // returns the number of bytes sent
     void RawSend(ByteView output);
     void KCPDoReceive(std::span<uint8_t> datagram);
     void queueMessages();
 
     std::atomic<bool> mDropPackage{true};
-    std::unique_ptr<engine::Kcp> mKCP; // none while `bUDP` held at the last connect
+    std::unique_ptr<engine::Kcp> mKCP; // null if `bUDP` was true at the last connect
     engine::Bytes key;
-    engine::Bytes mKcpReceiveBuffer; // the receiving thread's
-    engine::Bytes enciphered;        // under way; KCP puts out one datagram at a time
+    engine::Bytes mKcpReceiveBuffer; // used by the receiving thread
+    engine::Bytes enciphered;        // the datagram that is being sent
 };
 
 }

@@ -10,28 +10,27 @@ namespace Varnholt::Framework {
 
 TruskNetworkBase::TruskNetworkBase(int maxBytesOnceSent, int maxReceiveBuffer)
     : mMaxBytesOnceSent(maxBytesOnceSent), mMaxReceiveBuffer(maxReceiveBuffer) {
-    mTempMsgList.reserve(MessageQueue::usualMost);
+    mTempMsgList.reserve(MessageQueue::defaultCapacity);
 }
-TruskNetworkBase::~TruskNetworkBase() {
-    mGivenUp.request_stop();
-} // the threads have ended with the class that they serve
+// The destructors of derived classes have already stopped the threads.
+TruskNetworkBase::~TruskNetworkBase() { mGivenUp.request_stop(); }
 
 NetworkHandler TruskNetworkBase::read(const Handler& handler) const {
     std::lock_guard lock(mNetworkEvtLock);
     return handler ? *handler : NetworkHandler();
 }
 void TruskNetworkBase::write(Handler& handler, NetworkHandler to) {
-    Handler made = to ? std::make_shared<const NetworkHandler>(std::move(to)) : nullptr;
+    Handler replaced = to ? std::make_shared<const NetworkHandler>(std::move(to)) : nullptr;
     std::lock_guard lock(mNetworkEvtLock);
-    handler.swap(made); // the former one ends outside the lock
+    handler.swap(replaced); // the previous handler is destroyed after the lock is released
 }
-void TruskNetworkBase::report(const Handler& handler, int result, const std::string& msg, unsigned line) {
+void TruskNetworkBase::report(const Handler& handler, int result, const std::string& msg, unsigned connectionNumber) {
     Handler present;
     {
         std::lock_guard lock(mNetworkEvtLock);
         present = handler;
     }
-    if (present) AddNetworkEvt({this, result, msg, std::move(present), line});
+    if (present) AddNetworkEvt({this, result, msg, std::move(present), connectionNumber});
 }
 void TruskNetworkBase::AddNetworkEvt(TruskNetworkEvt evt) {
     std::lock_guard lock(mNetworkEvtLock);
@@ -47,14 +46,14 @@ bool TruskNetworkBase::IsConnect() {
     return mStatus == SOCKSTAT::CONNECTED;
 }
 
-// --- coming up
+// --- connecting
 
 void TruskNetworkBase::connectInBackground(std::function<SocketPointer(std::stop_token)> connect, const char* success) {
     std::packaged_task<SocketPointer(std::stop_token)> work(std::move(connect));
     mConnecting = work.get_future();
     mGivenUp = std::stop_source();
     mSuccess = success;
-    // It is left to itself: nobody can end the system's search for a name, and no frame waits for it.
+    // The thread is detached, because a name lookup can't be cancelled and no frame may wait for it.
     std::thread([work = std::move(work), stop = mGivenUp.get_token()]() mutable {
         nameThisThread("connect");
         work(stop);
@@ -63,12 +62,12 @@ void TruskNetworkBase::connectInBackground(std::function<SocketPointer(std::stop
 void TruskNetworkBase::finishConnecting() {
     if (!mConnecting.valid() || mConnecting.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
     try {
-        comeUp(mConnecting.get(), mSuccess);
+        completeConnection(mConnecting.get(), mSuccess);
     } catch (...) {
         reportNoConnection();
     }
 }
-void TruskNetworkBase::comeUp(SocketPointer socket, const char* success) {
+void TruskNetworkBase::completeConnection(SocketPointer socket, const char* success) {
     mClientSocket = std::move(socket);
     if (*success) Logger::Log(std::string(success));
     OnConnected();
@@ -76,13 +75,13 @@ void TruskNetworkBase::comeUp(SocketPointer socket, const char* success) {
 void TruskNetworkBase::OnConnected() {
     isLost = false;
     mStatus = SOCKSTAT::CONNECTED;
-    ReportSocketConnected(0, "Connect successfully"); // before the threads can say that it is lost again
+    ReportSocketConnected(0, "Connect successfully"); // before the threads can report that the connection is lost
     StartAllThread();
 }
 void TruskNetworkBase::reportNoConnection() {
     mStatus = SOCKSTAT::CLOSED;
     std::exception_ptr why = std::current_exception();
-    StopAllThread(); // what was to be sent over this line
+    StopAllThread(); // drops the messages for this connection
     try {
         std::rethrow_exception(why);
     } catch (const ClosedSocketError& failure) {
@@ -97,20 +96,20 @@ void TruskNetworkBase::reportNoConnection() {
 void TruskNetworkBase::Close() {
     if (!mClientSocket && !mConnecting.valid()) return;
     mStatus = SOCKSTAT::CLOSED;
-    unsigned line = closedTimes;
+    unsigned connectionNumber = closedCount;
     try {
         DoClose();
-        report(mOnClosed, -5, "Disconnected!", line);
+        report(mOnClosed, -5, "Disconnected!", connectionNumber);
     } catch (const std::exception& failure) {
-        report(mOnClosed, -4, failure.what(), line);
+        report(mOnClosed, -4, failure.what(), connectionNumber);
     }
 }
 void TruskNetworkBase::DoClose() {
     mGivenUp.request_stop();
     mConnecting = {};
-    StopAllThread(); // first, for they use the socket
+    StopAllThread(); // first, because the threads use the socket
     mClientSocket = nullptr;
-    ++closedTimes;
+    ++closedCount;
 }
 
 void TruskNetworkBase::StartAllThread() {
@@ -132,7 +131,7 @@ void TruskNetworkBase::StopAllThread() {
 // --- the threads
 
 size_t TruskNetworkBase::read(std::span<uint8_t> into, float seconds) {
-    if (mReceiveMsgQueue.isFlooded()) { // the rest waits outside until a frame has taken what is here
+    if (mReceiveMsgQueue.isFlooded()) { // read more once a frame has processed the queue
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return 0;
     }
@@ -166,7 +165,7 @@ void TruskNetworkBase::endThread() {
     mStatus.compare_exchange_strong(expected, SOCKSTAT::CLOSED);
 }
 
-// A line is lost once: what the other thread runs into afterwards is the same news.
+// Only the first call reports the lost connection. The other thread then fails for the same reason.
 void TruskNetworkBase::reportLost(const LostCodes& codes) {
     endThread();
     if (isLost.exchange(true)) return;
@@ -181,14 +180,14 @@ void TruskNetworkBase::reportLost(const LostCodes& codes) {
     }
 }
 
-// --- the pump
+// --- the update in each frame
 
 void TruskNetworkBase::UpdateNetwork() {
-    if (isPumping) return; // a handler calls it again
+    if (isPumping) return; // called by a handler
     Keep<TruskNetworkBase> whileHandlersRun(this);
     isPumping = true;
     finishConnecting();
-    UpdateEvt(); // a server may greet at once, but first the script hears that it is connected
+    UpdateEvt(); // first, so that scripts are notified of the connection before they get messages
     UpdatePacket();
     isPumping = false;
 }
@@ -196,9 +195,9 @@ void TruskNetworkBase::UpdateNetwork() {
 void TruskNetworkBase::UpdatePacket() {
     if (mReceiveMsgQueue.Empty()) return;
     mReceiveMsgQueue.MoveTo(mTempMsgList);
-    unsigned line = closedTimes;
+    unsigned connectionNumber = closedCount;
     for (const ByteArray& message : mTempMsgList) {
-        if (closedTimes != line) break; // a handler has closed it: the rest came over a line that is no more
+        if (closedCount != connectionNumber) break; // a handler has closed the connection: drop its remaining messages
         guarded("ReceivePkgHandle", [&] { ReceivePkgHandle(message); });
     }
     recycle(mTempMsgList);
@@ -211,7 +210,8 @@ void TruskNetworkBase::UpdateEvt() {
         taken.swap(mNetworkEvtList);
     }
     for (const TruskNetworkEvt& evt : taken) {
-        if (evt.result && evt.line == closedTimes) UpdatePacket(); // what the server said before the line was lost
+        if (evt.result && evt.connectionNumber == closedCount)
+            UpdatePacket(); // deliver the messages that arrived before the connection was lost
         try {
             (*evt.evtHandle)(evt.sender, evt.result, evt.msg);
         } catch (...) {

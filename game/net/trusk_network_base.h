@@ -13,19 +13,19 @@ class TruskNetworkBase;
 
 enum class SOCKSTAT { CLOSED, CONNECTING, CONNECTED };
 
-// What scripts hear of a connection: 0 once it is there, else why it is not or no longer is.
+// Notified when a connection is established, with `result` 0, and when it fails or ends, with an error code.
 using NetworkHandler = std::function<void(TruskNetworkBase*, int result, const std::string& message)>;
 
 struct TruskNetworkEvt {
     engine::Ref<TruskNetworkBase> sender;
     int result;
     std::string msg;
-    std::shared_ptr<const NetworkHandler> evtHandle; // as it was when this happened
-    unsigned line;                                   // how many there had been before the one that this is of
+    std::shared_ptr<const NetworkHandler> evtHandle; // the handler at the time of the event
+    unsigned connectionNumber;                       // the value of `closedCount` during the event's connection
 };
 
-// A line to a game server. Threads of its own send and receive; scripts hear of it only in `UpdateNetwork`, once a
-// frame. What is not said to be for the threads is for the main thread alone.
+// A connection to a game server. Its own threads send and receive; scripts are notified in `UpdateNetwork`, once per
+// frame. All members are for the main thread unless they are marked as being for the threads.
 class TruskNetworkBase : public engine::Counted {
 public:
     TruskNetworkBase(int maxBytesOnceSent, int maxReceiveBuffer);
@@ -35,10 +35,10 @@ public:
     void setOnConnect(NetworkHandler handler) { write(mOnConnect, std::move(handler)); }
     NetworkHandler OnClosed() const { return read(mOnClosed); }
     void setOnClosed(NetworkHandler handler) { write(mOnClosed, std::move(handler)); }
-    engine::Callback<void(const ByteArray& message)> ReceivePkgHandle; // the array is used again afterwards
+    engine::Callback<void(const ByteArray& message)> ReceivePkgHandle; // the array is reused after the call
 
     void SetHostPort(const std::string& ip, int port);
-    bool IsConnect(); // the line may have come up since the last frame
+    bool IsConnect(); // also true if the connection was established since the last frame
     engine::Socket* ClientSocket() const { return mClientSocket.get(); }
 
     virtual void Dispose() { Close(); }
@@ -48,8 +48,8 @@ public:
     virtual void StopAllThread();
     virtual void DoClose();
     virtual void Close();
-    virtual void DoReceive(CustomDataStruct::StreamBuffer& stream,
-                           int& length) = 0; // takes whole messages off its front
+    // Removes complete messages from the front of the stream.
+    virtual void DoReceive(CustomDataStruct::StreamBuffer& stream, int& length) = 0;
     virtual void ReceiveThread();
     virtual void UpdateNetwork();
     virtual void SendMessage(ByteArray) {}
@@ -57,20 +57,21 @@ public:
 protected:
     using SocketPointer = std::shared_ptr<engine::Socket>;
 
-    // Connects on another thread and comes up in a later frame; `success` is logged then.
+    // Connects on another thread. A later frame completes the connection and logs `success`.
     void connectInBackground(std::function<SocketPointer(std::stop_token)> connect, const char* success);
-    void comeUp(SocketPointer socket, const char* success);
-    void reportNoConnection(); // while handling the failure
+    void completeConnection(SocketPointer socket, const char* success);
+    void reportNoConnection(); // call it while handling the exception
 
     // For the threads.
-    size_t read(std::span<uint8_t> into, float seconds = engine::Socket::forever); // 0 when woken, or after that time
+    // Returns 0 after the timeout, or when the threads have to stop.
+    size_t read(std::span<uint8_t> into, float seconds = engine::Socket::forever);
     struct LostCodes {
         int socketError, closedSocket, other;
     };
-    void reportLost(const LostCodes& codes); // while handling the failure that ends the thread
+    void reportLost(const LostCodes& codes); // call it while handling the exception that ends the thread
     void endThread();
-    void ReportSocketConnected(int result, const std::string& msg) { report(mOnConnect, result, msg, closedTimes); }
-    void ReportSocketClosed(int result, const std::string& msg) { report(mOnClosed, result, msg, closedTimes); }
+    void ReportSocketConnected(int result, const std::string& msg) { report(mOnConnect, result, msg, closedCount); }
+    void ReportSocketClosed(int result, const std::string& msg) { report(mOnClosed, result, msg, closedCount); }
     void AddNetworkEvt(TruskNetworkEvt evt);
 
     int mMaxBytesOnceSent, mMaxReceiveBuffer; // bytes
@@ -81,25 +82,25 @@ protected:
     std::thread mReceiveThread;
     std::atomic<bool> mReceiveWork{false};
     MessageQueue mReceiveMsgQueue;
-    engine::WakeUp mStopping; // rung while the threads have to end
+    engine::WakeUp mStopping; // signalled while the threads have to stop
 
 private:
     using Handler = std::shared_ptr<const NetworkHandler>;
     NetworkHandler read(const Handler& handler) const;
     void write(Handler& handler, NetworkHandler to);
-    void report(const Handler& handler, int result, const std::string& msg, unsigned line);
+    void report(const Handler& handler, int result, const std::string& msg, unsigned connectionNumber);
 
     void finishConnecting();
     void UpdatePacket();
     void UpdateEvt();
 
-    Handler mOnConnect, mOnClosed; // under the lock of the events
+    Handler mOnConnect, mOnClosed; // guarded by `mNetworkEvtLock`
     std::vector<TruskNetworkEvt> mNetworkEvtList;
     mutable std::mutex mNetworkEvtLock;
     std::vector<ByteArray> mTempMsgList;
     bool isPumping = false;
-    unsigned closedTimes = 0;        // changes only while no thread runs
-    std::atomic<bool> isLost{false}; // one of the threads has said so
+    unsigned closedCount = 0;        // number of closed connections; changes only while no thread runs
+    std::atomic<bool> isLost{false}; // a thread has already reported the lost connection
 
     std::future<SocketPointer> mConnecting;
     std::stop_source mGivenUp;

@@ -17,12 +17,12 @@ void TruskTcpNetwork::Connect() {
 }
 void TruskTcpNetwork::DoConnect() {
     HOTFIX(void, DoConnect);
-    findServer();
+    resolveServer();
     mStatus = SOCKSTAT::CONNECTING;
-    constexpr float asLongAsTheSystemTries = 3600; // s
+    constexpr float timeout = 3600; // seconds; the system gives up earlier
     connectInBackground(
         [host = mIp, port = mPort](std::stop_token stop) {
-            return std::make_shared<TcpSocket>(TcpSocket::connect(host, port, asLongAsTheSystemTries, stop));
+            return std::make_shared<TcpSocket>(TcpSocket::connect(host, port, timeout, stop));
         },
         "TruskTcpNetwork connect to server success.");
 }

@@ -4,7 +4,7 @@
 
 namespace Varnholt::Framework {
 
-// A stream to the game server.
+// A TCP connection to the game server.
 class TruskTcpNetwork : public TruskClient<TruskTcpNetwork> {
 public:
     TruskTcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer);

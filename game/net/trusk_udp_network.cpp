@@ -13,9 +13,9 @@ void TruskUdpNetwork::Connect() {
 }
 void TruskUdpNetwork::DoConnect() {
     HOTFIX(void, DoConnect);
-    findServer();
-    if (!isAddress(mIp)) throw Error("{0} is no address in numbers", mIp); // to look it up would hold up the frame
-    comeUp(std::make_shared<UdpSocket>(UdpSocket::connect(mIp, mPort)), "");
+    resolveServer();
+    if (!isAddress(mIp)) throw Error("{0} is not a numeric address", mIp); // a name lookup would block the frame
+    completeConnection(std::make_shared<UdpSocket>(UdpSocket::connect(mIp, mPort)), "");
 }
 
 void TruskUdpNetwork::DoReceive(StreamBuffer& stream, int& length) {
@@ -34,8 +34,8 @@ void TruskUdpNetwork::ReceiveThread() {
         ByteArray datagram(longestDatagram);
         for (int length = 0; mReceiveWork;) {
             size_t got = read(datagram);
-            if (!got) continue; // or an empty one
-            // After a wrong length all that follows would wait for a message that never ends.
+            if (!got) continue; // timeout, or an empty datagram
+            // After a wrong length, the buffer would fill up with a message that never ends.
             if (got > size_t(stream->size() - length))
                 throw Error("Receive from sever no enough buff size:{0}", size_t(length) + got);
             std::copy_n(datagram.begin(), got, stream->bytes().begin() + length);

@@ -4,7 +4,7 @@
 
 namespace Varnholt::Framework {
 
-// Datagrams to the game server: each message leaves as one, and what arrives is read like a stream.
+// A UDP connection to the game server. Each message is sent as a datagram; received datagrams are read as a stream.
 class TruskUdpNetwork : public TruskClient<TruskUdpNetwork> {
 public:
     using TruskClient::TruskClient;

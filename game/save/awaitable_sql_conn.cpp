@@ -12,7 +12,7 @@ Operation AwaitableSqlConn::describe(OperationType type, std::string query, std:
     return operation;
 }
 Task<OperationAnswer> AwaitableSqlConn::issue(const Operation& operation) {
-    _databaseThread.EnqueueOperation(operation);
+    thread.EnqueueOperation(operation);
     return operation->TaskCompletionSource.task();
 }
 Task<OperationAnswer> AwaitableSqlConn::issue(OperationType type, std::string query, std::vector<SqlValue> args) {
@@ -44,17 +44,17 @@ AwaitableSqlConnMgr& AwaitableSqlConnMgr::instance() {
 }
 
 AwaitableSqlConn& AwaitableSqlConnMgr::GetAsyncSqlConn() {
-    if (!_asyncSqlConn) {
+    if (!connection) {
         auto path = World::current().dataFolder / "game.db";
-        _asyncSqlConn = std::make_shared<AwaitableSqlConn>(path.string(), 6, fileSystem, dao::makeTables);
+        connection = std::make_shared<AwaitableSqlConn>(path.string(), 6, fileSystem, dao::makeTables);
     }
-    return *_asyncSqlConn;
+    return *connection;
 }
 void AwaitableSqlConnMgr::finish() {
-    if (_asyncSqlConn) _asyncSqlConn->Hurry();
+    if (connection) connection->Hurry();
     while (*waiting > 0) mainThread().drainWithin(std::chrono::milliseconds(5));
     Dispose();
 }
 void AwaitableSqlConnMgr::Dispose() {
-    if (_asyncSqlConn) _asyncSqlConn->Dispose();
+    if (connection) connection->Dispose();
 }

@@ -5,14 +5,14 @@
 
 enum class CreateTableResult { Created, Migrated };
 
-// What the game awaits of a database. Each call returns at once; its result or its error arrives on the main thread.
-// The work runs in the order of the calls, so a read sees the saves before it.
+// Asynchronous access to a database. Each call returns at once; its result or error arrives on the main thread.
+// Operations run in the order of the calls, so a read sees all earlier writes.
 class AwaitableSqlConn {
 public:
     explicit AwaitableSqlConn(const std::string& databasePath, int openFlags = 6, const char* fileSystem = nullptr,
                               DatabaseThread::Prepare prepare = {})
-        : _databaseThread(databasePath, openFlags, fileSystem, std::move(prepare)) {
-        _databaseThread.Start();
+        : thread(databasePath, openFlags, fileSystem, std::move(prepare)) {
+        thread.Start();
     }
 
     engine::Task<int> ExecuteAsync(std::string query, std::vector<engine::SqlValue> args = {});
@@ -37,7 +37,7 @@ public:
         auto answer = co_await issue(operation);
         co_return std::move(*static_cast<std::vector<T>*>(answer.records.get()));
     }
-    // An automatic key stands in the record once the task is done.
+    // Writes an automatic key into the record when the task completes.
     template <class T> engine::Task<int> InsertAsync(std::shared_ptr<T> record) {
         auto copy = std::make_shared<T>(*record);
         auto answer = co_await issueRecord(OperationType::Insert, engine::classOf<T>(), copy);
@@ -67,7 +67,7 @@ public:
         auto answer = co_await issue(operation);
         co_return CreateTableResult(answer.count);
     }
-    // Several statements that nothing may come between, on the worker.
+    // Runs several statements on the worker, without other operations in between.
     template <class T> engine::Task<T> WorkAsync(std::function<T(engine::Database&)> steps) {
         Operation operation = describe(OperationType::Work, {}, {});
         operation->Steps = [steps = std::move(steps)](engine::Database& database) -> std::shared_ptr<void> {
@@ -77,10 +77,10 @@ public:
         co_return std::move(*static_cast<T*>(answer.records.get()));
     }
 
-    const std::string& DatabasePath() const { return _databaseThread.DatabasePath; }
-    bool IsOpen() const { return _databaseThread.IsOpen(); }
-    void Dispose() { _databaseThread.Dispose(); }
-    void Hurry() { _databaseThread.Hurry(); }
+    const std::string& DatabasePath() const { return thread.DatabasePath; }
+    bool IsOpen() const { return thread.IsOpen(); }
+    void Dispose() { thread.Dispose(); }
+    void Hurry() { thread.Hurry(); }
 
 private:
     static void copyAutomaticKey(const engine::Class& type, void* from, void* to);
@@ -90,19 +90,17 @@ private:
     engine::Task<OperationAnswer> issueRecord(OperationType type, const engine::Class& recordClass,
                                               std::shared_ptr<void> record);
 
-    DatabaseThread _databaseThread;
+    DatabaseThread thread;
 };
 
-// Holds the connection to the player's save file, which opens at first use and closes with the game, after all that
-// was saved before.
+// Owns the connection to the player's save file. Opens it at first use, and closes it after the game's last save.
 class AwaitableSqlConnMgr {
 public:
     static AwaitableSqlConnMgr& instance();
-    AwaitableSqlConn& GetAsyncSqlConn(); // at once, whatever the file's disk or another program does
+    AwaitableSqlConn& GetAsyncSqlConn(); // never waits for the disk or for other programs
     void Dispose();
 
-    // Lives as long as somebody waits for the database, to store the answer or to log its failure: the game's end waits
-    // too.
+    // Keep one while waiting for the database: the game doesn't end before the result is used or the failure is logged.
     class Waiting {
     public:
         Waiting() { ++*count; }
@@ -113,10 +111,10 @@ public:
         std::shared_ptr<int> count = instance().waiting;
     };
 
-    static inline const char* fileSystem = nullptr; // another one than the system's, by SQLite's name for it
+    static inline const char* fileSystem = nullptr; // name of the SQLite VFS; null: the default one
 
 private:
     void finish();
-    std::shared_ptr<AwaitableSqlConn> _asyncSqlConn;
+    std::shared_ptr<AwaitableSqlConn> connection;
     std::shared_ptr<int> waiting = std::make_shared<int>(0);
 };

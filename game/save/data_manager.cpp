@@ -11,13 +11,13 @@ using Waiting = AwaitableSqlConnMgr::Waiting;
 
 static AwaitableSqlConn& connection() { return AwaitableSqlConnMgr::instance().GetAsyncSqlConn(); }
 
-// Scripts drop what a read gives back. Its failure was logged as it happened, not again when the garbage is collected.
+// Marks a failure as handled: it is logged when it happens, and not again when a script drops the task.
 static Done logged(Done task) {
     task.then([](const Done& done) { done.failureText(); });
     return task;
 }
 template <class Result>
-static void tell(const std::function<void(Result)>& callback, Result result, const std::string& what) {
+static void callBack(const std::function<void(Result)>& callback, Result result, const std::string& what) {
     try {
         if (!callback) throw Error("there is no callback for {0}", what);
         callback(std::move(result));
@@ -27,7 +27,7 @@ static void tell(const std::function<void(Result)>& callback, Result result, con
     }
 }
 
-// One statement; a failure becomes a log line.
+// Runs one statement. A failure is logged.
 static Done run(std::string errorPrefix, std::string infoLine, std::string statement,
                 std::vector<SqlValue> values = {}) {
     Waiting untilLogged;
@@ -39,7 +39,7 @@ static Done run(std::string errorPrefix, std::string infoLine, std::string state
         logError("{0}{1}", errorPrefix, error.what());
     }
 }
-// Puts a record in place of the one with its key.
+// Inserts the record, or updates the row with its key except for the column `stays`.
 template <class T> static Done store(std::string errorPrefix, std::optional<T> record, std::string_view stays = {}) {
     Waiting untilLogged;
     try {
@@ -63,7 +63,7 @@ template <class T> static Done readRows(std::string table, DataManager::Rows<T> 
         logError("Reading {0}: {1}", table, error.what());
         throw;
     }
-    tell(action, std::move(rows), "the rows of " + table);
+    callBack(action, std::move(rows), "the rows of " + table);
 }
 template <class T> static Done read(std::string table, DataManager::Rows<T> action) {
     return logged(readRows(std::move(table), std::move(action)));
@@ -91,7 +91,7 @@ struct FoundPlayer {
 }
 
 static Done readPlayer(std::function<void(MainPlayer)> d) {
-    // Looking and creating are one step: two early calls get the same player, and a failed look creates none.
+    // One transaction finds or creates the player, so that early calls get the same one and a failed read creates none.
     std::function<FoundPlayer(Database&)> find = [](Database& database) {
         FoundPlayer found;
         database.together([&] {
@@ -118,7 +118,7 @@ static Done readPlayer(std::function<void(MainPlayer)> d) {
     logInfo(
         "[DataManager] 获取玩家数据成功, ID: {0}, Coin: {1}, Reputation: {2}, LastLoginAt: {3:yyyy-MM-dd HH:mm:ss}, IsVip: {4}",
         player.Id, player.Coin, player.Reputation, Word::time(player.LastLoginAt), player.IsVip);
-    tell(d, player, "the player");
+    callBack(d, player, "the player");
 }
 Done DataManager::GetMainPlayerInfoAsync(std::function<void(MainPlayer)> d) { return logged(readPlayer(std::move(d))); }
 
@@ -215,14 +215,14 @@ Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAtt
     Waiting untilLogged;
     try {
         if (!npcAttachItem) throw Error("there is no record to store");
-        // One step, or quick successive calls would exceed the bound.
+        // One transaction, otherwise quick successive calls could exceed the limit.
         std::function<int(Database&)> append = [item = int64_t(npcAttachItem->ItemId), maxNum](Database& database) {
             int added = 0;
             database.together([&] {
                 try {
                     auto count = std::get<int64_t>(database.scalar("SELECT COUNT(*) FROM npc_attach_item"));
                     if (count >= maxNum) database.execute(dropOldest);
-                } catch (const std::exception& error) { // rather one too many than one lost
+                } catch (const std::exception& error) { // one entry too many is better than a lost one
                     logError("Check count error: {0}", error.what());
                 }
                 added = database.execute(R"(

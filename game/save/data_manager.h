@@ -3,8 +3,8 @@
 #include "game/save/awaitable_sql_conn.h"
 #include "game/save/records.h"
 
-// What scripts call to load and keep the player's progress. Each operation returns at once; its awaitable is done on
-// the main thread, after the callback. Stores log their failures and complete all the same; reads fail.
+// Loads and saves the player's progress, for scripts. Each operation returns at once; its task completes on the main
+// thread, after the callback. A failed write is logged and its task succeeds; the task of a failed read fails.
 class DataManager : public engine::Component {
 public:
     using Done = engine::Task<void>;

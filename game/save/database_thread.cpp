@@ -23,27 +23,27 @@ DatabaseOperation::DatabaseOperation() : Id(newGuid()) {}
 DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const char* fileSystem, Prepare prepare)
     : DatabasePath(path), openFlags(openFlags), fileSystem(fileSystem), prepare(std::move(prepare)) {}
 
-// While another program holds the file, what is to be saved waits on the worker, and nothing of it is lost.
+// While another program locks the file, operations wait on the worker, so that nothing is lost.
 std::unique_ptr<Database> DatabaseThread::open(const std::string& path) {
-    static constexpr std::chrono::seconds patience(60);
+    static constexpr std::chrono::seconds lockTimeout(60);
     std::error_code none;
-    std::filesystem::create_directories(std::filesystem::path(path).parent_path(),
-                                        none); // there was no room for it before
+    // On a full disk, the folder could not be created earlier.
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), none);
     auto database = std::make_unique<Database>(path, openFlags, fileSystem);
-    database->waitsWhile([this] { return Clock::now() < std::min(begun + patience, latest.load()); });
+    database->waitsWhile([this] { return Clock::now() < std::min(operationStart + lockTimeout, deadline.load()); });
     return database;
 }
-void DatabaseThread::Hurry() { latest = Clock::now() + std::chrono::seconds(3); }
+void DatabaseThread::Hurry() { deadline = Clock::now() + std::chrono::seconds(3); }
 
 static bool isFull(const std::exception& failure) {
     auto* known = dynamic_cast<const DatabaseError*>(&failure);
     return known && known->isFull();
 }
-// One bad spot on a disk need not cost the player everything: each table goes over as far as it can be read.
+// Copies the readable rows of each table to a fresh database, so that one damaged part doesn't cost all progress.
 static void salvage(Database& fresh, const std::string& damaged) {
-    fresh.execute("pragma writable_schema = on"); // else nothing is read of a file that was cut short
+    fresh.execute("pragma writable_schema = on"); // otherwise a truncated file can't be read at all
     fresh.execute("attach database ? as damaged", {damaged});
-    fresh.execute("pragma main.synchronous = off"); // or each row would wait for the disk
+    fresh.execute("pragma main.synchronous = off"); // otherwise each row would wait for the disk
     for (int64_t i = 0;; ++i) {
         SqlValue found = fresh.scalar(
             "select name from damaged.sqlite_master where type = 'table' and name not like 'sqlite_%' limit 1 offset ?",
@@ -66,19 +66,18 @@ static void salvage(Database& fresh, const std::string& damaged) {
         }
     }
     fresh.execute("pragma main.synchronous = full");
-    fresh.execute("pragma main.user_version = 0"); // a write, after which all of the file is on the disk
+    fresh.execute("pragma main.user_version = 0"); // any write, to flush the whole file to the disk
 }
 
-// After a game that was played as root the file may be one that this player's game can look at, at best: nothing would
-// be saved.
+// True if the player can't write to the file but can replace it, for example after the game was run as root.
 static bool isForeign(const std::string& path) {
     return euidaccess(path.c_str(), R_OK | W_OK) != 0 && errno == EACCES &&
            euidaccess(std::filesystem::path(path).parent_path().c_str(), W_OK) == 0;
 }
 
-// What is damaged or another user's is put aside, never replaced in silence, and only once there is room for what can
-// be read of it.
-std::unique_ptr<Database> DatabaseThread::openSound() {
+// Opens the file. If it is damaged or belongs to another user, it is renamed, and a new file with its readable content
+// takes its place. This is logged, and only happens if the disk has room for the new file.
+std::unique_ptr<Database> DatabaseThread::openOrRecover() {
     bool foreign = isForeign(DatabasePath);
     std::string trouble = "belongs to another user";
     try {
@@ -114,61 +113,63 @@ std::unique_ptr<Database> DatabaseThread::openSound() {
 }
 
 Database& DatabaseThread::connection() {
-    if (!_connection) {
-        _connection = openSound();
+    if (!opened) {
+        opened = openOrRecover();
         isPrepared = false;
         isOpen = true;
     }
     if (!isPrepared && prepare) {
         try {
-            prepare(*_connection);
-        } catch (const std::exception& failure) { // what is there already can be used all the same
+            prepare(*opened);
+        } catch (const std::exception& failure) { // existing tables can still be used
             logError("{0} could not be made ready: {1}", std::filesystem::path(DatabasePath).filename().string(),
                      failure.what());
-            return *_connection;
+            return *opened;
         }
     }
     isPrepared = true;
-    return *_connection;
+    return *opened;
 }
 void DatabaseThread::closeConnection() {
     isOpen = false;
-    _connection.reset();
+    opened.reset();
 }
 
 DatabaseThreadState DatabaseThread::State() const {
-    std::lock_guard lock(_stateLock);
-    return _state;
+    std::lock_guard lock(stateLock);
+    return currentState;
 }
 int DatabaseThread::PendingOperationsCount() const {
-    std::lock_guard lock(_stateLock);
-    return int(_operationQueue.size());
+    std::lock_guard lock(stateLock);
+    return int(queue.size());
 }
 
 void DatabaseThread::SetState(DatabaseThreadState state) {
     DatabaseThreadState old;
     {
-        std::lock_guard lock(_stateLock);
-        old = std::exchange(_state, state);
+        std::lock_guard lock(stateLock);
+        old = std::exchange(currentState, state);
     }
     tell(old, state);
 }
-void DatabaseThread::tell(DatabaseThreadState old, DatabaseThreadState state) { // a listener that fails stops nothing
+// A failure of the listener is only logged.
+void DatabaseThread::tell(DatabaseThreadState old, DatabaseThreadState state) {
     guarded("a change of the database's state", [&] { StateChanged(*this, {old, state}); });
 }
 
 void DatabaseThread::Start() {
     {
-        std::lock_guard lock(_stateLock);
-        if (_state != DatabaseThreadState::NotStarted) throw Error("Cannot start thread in state: {0}", nameOf(_state));
-        _state = DatabaseThreadState::Starting;
+        std::lock_guard lock(stateLock);
+        if (currentState != DatabaseThreadState::NotStarted)
+            throw Error("Cannot start thread in state: {0}", nameOf(currentState));
+        currentState = DatabaseThreadState::Starting;
         hasEnded = false;
     }
     tell(DatabaseThreadState::NotStarted, DatabaseThreadState::Starting);
-    _workerThread = std::thread([this] {
+    worker = std::thread([this] {
         nameThisThread("DatabaseWorkerThread");
         ProcessOperations();
-        std::lock_guard lock(_stateLock);
+        std::lock_guard lock(stateLock);
         hasEnded = true;
         ended.notify_all();
     });
@@ -181,11 +182,11 @@ std::exception_ptr DatabaseThread::notRunning(DatabaseThreadState state) {
 void DatabaseThread::EnqueueOperation(const Operation& operation) {
     DatabaseThreadState state;
     {
-        std::lock_guard lock(_stateLock);
-        state = _state;
+        std::lock_guard lock(stateLock);
+        state = currentState;
         if (!stopAsked && (state == DatabaseThreadState::Running || state == DatabaseThreadState::Starting)) {
-            _operationQueue.push_back(operation);
-            _signal.notify_all();
+            queue.push_back(operation);
+            queueChanged.notify_all();
             return;
         }
     }
@@ -194,30 +195,30 @@ void DatabaseThread::EnqueueOperation(const Operation& operation) {
 
 void DatabaseThread::Stop() {
     {
-        std::lock_guard lock(_stateLock);
-        if (_state == DatabaseThreadState::Starting) stopAsked = true; // the worker sees it when it begins
-        if (_state != DatabaseThreadState::Running) return;
-        _state = DatabaseThreadState::Stopping;
+        std::lock_guard lock(stateLock);
+        if (currentState == DatabaseThreadState::Starting) stopAsked = true; // the worker checks it when it begins
+        if (currentState != DatabaseThreadState::Running) return;
+        currentState = DatabaseThreadState::Stopping;
         stopAsked = true;
     }
     tell(DatabaseThreadState::Running, DatabaseThreadState::Stopping);
-    _signal.notify_all();
+    queueChanged.notify_all();
 }
 void DatabaseThread::Abort() {
     SetState(DatabaseThreadState::Aborted);
-    _signal.notify_all();
+    queueChanged.notify_all();
 }
 bool DatabaseThread::WaitForCompletion(int timeoutMs) {
-    std::unique_lock lock(_stateLock);
+    std::unique_lock lock(stateLock);
     return ended.wait_for(lock, std::chrono::milliseconds(timeoutMs), [this] { return hasEnded; });
 }
 void DatabaseThread::Dispose() {
     Stop();
-    if (!WaitForCompletion(5000)) { // never close it under the worker
+    if (!WaitForCompletion(5000)) { // the worker still uses the connection
         logWarning("The database is still busy; the game waits until all is saved.");
         while (!WaitForCompletion(1000)) {}
     }
-    if (_workerThread.joinable()) _workerThread.join();
+    if (worker.joinable()) worker.join();
     closeConnection();
 }
 
@@ -230,25 +231,24 @@ void DatabaseThread::report(std::exception_ptr failure, const Operation& operati
 void DatabaseThread::ProcessOperations() {
     bool begins;
     {
-        std::lock_guard lock(_stateLock);
-        begins = _state == DatabaseThreadState::Starting; // unless it was aborted meanwhile
-        if (begins) _state = DatabaseThreadState::Running;
+        std::lock_guard lock(stateLock);
+        begins = currentState == DatabaseThreadState::Starting; // unless it was aborted meanwhile
+        if (begins) currentState = DatabaseThreadState::Running;
     }
     if (begins) tell(DatabaseThreadState::Starting, DatabaseThreadState::Running);
     for (;;) {
         Operation next;
         {
-            std::unique_lock lock(_stateLock);
-            _signal.wait(lock, [this] {
-                return !_operationQueue.empty() || stopAsked || _state == DatabaseThreadState::Aborted;
-            });
-            if (_state == DatabaseThreadState::Aborted || _operationQueue.empty()) break;
-            next = std::move(_operationQueue.front());
-            _operationQueue.pop_front();
+            std::unique_lock lock(stateLock);
+            queueChanged.wait(
+                lock, [this] { return !queue.empty() || stopAsked || currentState == DatabaseThreadState::Aborted; });
+            if (currentState == DatabaseThreadState::Aborted || queue.empty()) break;
+            next = std::move(queue.front());
+            queue.pop_front();
         }
         try {
             ProcessOperation(next);
-        } catch (...) { // a listener of an event
+        } catch (...) { // thrown by a listener
             std::string text = message(std::current_exception());
             logError("Error in database thread: {0}", text);
             guarded("reporting it", [&] { report(std::current_exception(), nullptr); });
@@ -257,16 +257,16 @@ void DatabaseThread::ProcessOperations() {
     std::deque<Operation> left;
     DatabaseThreadState state;
     {
-        std::lock_guard lock(_stateLock);
-        left.swap(_operationQueue);
-        state = _state;
+        std::lock_guard lock(stateLock);
+        left.swap(queue);
+        state = currentState;
     }
     for (auto& operation : left) operation->TaskCompletionSource.fail(notRunning(state));
     if (state != DatabaseThreadState::Aborted) SetState(DatabaseThreadState::Stopped);
 }
 
 void DatabaseThread::ProcessOperation(const Operation& operation) {
-    begun = Clock::now();
+    operationStart = Clock::now();
     std::exception_ptr failure;
     try {
         OperationAnswer answer = ExecuteOperation(*operation);
@@ -281,7 +281,7 @@ void DatabaseThread::ProcessOperation(const Operation& operation) {
         operation->TaskCompletionSource.fail(failure);
         report(failure, operation);
     }
-    if (OperationCompleted) OperationCompleted(*this, {operation, !failure, failure, Clock::now() - begun});
+    if (OperationCompleted) OperationCompleted(*this, {operation, !failure, failure, Clock::now() - operationStart});
 }
 
 OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {

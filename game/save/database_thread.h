@@ -20,29 +20,29 @@ enum class OperationType {
 };
 enum class DatabaseThreadState { NotStarted, Starting, Running, Stopping, Stopped, Aborted, Error };
 
-// A record on its way to the worker: its own copy, with the class that describes it.
+// A copy of a record for the worker, with its class.
 struct StoredRecord {
     const engine::Class* type = nullptr;
     std::shared_ptr<void> record;
 };
-// What an operation gives: a number, a value, or a list of records behind a pointer.
+// The result of an operation: a number, a value, or a list of records.
 struct OperationAnswer {
     int count = 0;
     engine::SqlValue value;
     std::shared_ptr<void> records;
 };
 
-// One piece of work for the database. It is answered exactly once.
+// An operation for the database thread. Its task completes exactly once.
 struct DatabaseOperation {
-    std::string Id; // a GUID, for those who follow the events
+    std::string Id; // a GUID that identifies the operation in events
     OperationType Type = OperationType::Execute;
     std::string Query;
     std::vector<engine::SqlValue> Parameters;
     std::vector<StoredRecord> Records;
-    const engine::Class* ResultType = nullptr; // of the records that a query gives
-    // Makes the list for the rows, and the function that adds one to it.
+    const engine::Class* ResultType = nullptr; // class of the records that a query returns
+    // Creates the list for the rows, and the function that appends a record to it.
     std::function<std::pair<std::shared_ptr<void>, std::function<void*()>>()> NewList;
-    const engine::Class* TemplateParame1Type = nullptr;            // whose table is created
+    const engine::Class* TemplateParame1Type = nullptr;            // class of the table to create
     std::function<std::shared_ptr<void>(engine::Database&)> Steps; // several statements that belong together
     engine::Task<OperationAnswer>::Source TaskCompletionSource;
 
@@ -57,7 +57,7 @@ struct DatabaseThreadStateChangedEventArgs {
 };
 struct DatabaseThreadExceptionEventArgs {
     std::exception_ptr Exception;
-    ::Operation Operation; // none when the failure belongs to no single one
+    ::Operation Operation; // null if the failure doesn't belong to an operation
     int64_t Timestamp = engine::unixTime();
 };
 struct DatabaseOperationCompletedEventArgs {
@@ -68,24 +68,23 @@ struct DatabaseOperationCompletedEventArgs {
     int64_t Timestamp = engine::unixTime();
 };
 
-// Owns one database and the one thread that touches it. Operations run one at a time, in the order in which they came.
+// Owns a database and the only thread that uses it. Operations run one at a time, in the order of the queue.
 //
-// A file that cannot be opened or made ready, or a connection that has gone bad, costs the present operation: the next
-// one tries anew.
+// If the file can't be opened or the connection is lost, the current operation fails, and the next one reopens it.
 class DatabaseThread {
 public:
-    using Prepare = std::function<void(engine::Database&)>; // runs ahead of all operations, until it has succeeded
+    using Prepare = std::function<void(engine::Database&)>; // runs before each operation until it succeeds
     explicit DatabaseThread(const std::string& path, int openFlags, const char* fileSystem = nullptr,
                             Prepare prepare = {});
     ~DatabaseThread() { Dispose(); }
 
-    void Start(); // once
+    void Start(); // call it once
     void EnqueueOperation(const Operation& operation);
-    void Stop();  // after all that is queued
-    void Abort(); // after the running one; the rest fails
+    void Stop();  // ends the thread after all queued operations
+    void Abort(); // ends the thread after the current operation; the others fail
     bool WaitForCompletion(int timeoutMs);
     void Dispose();
-    void Hurry(); // the game ends: from now on nobody waits long for another program that holds the file
+    void Hurry(); // for the game's end: from now on, waits at most 3 seconds for a locked file
 
     bool IsRunning() const { return State() == DatabaseThreadState::Running; }
     bool IsStopped() const {
@@ -96,7 +95,7 @@ public:
     DatabaseThreadState State() const;
     const std::string DatabasePath;
 
-    // Raised on the thread that causes them; attach before `Start`.
+    // Called on the thread that causes the event. Set these before `Start`.
     engine::Callback<void(DatabaseThread&, const DatabaseThreadStateChangedEventArgs&)> StateChanged;
     engine::Callback<void(DatabaseThread&, const DatabaseThreadExceptionEventArgs&)> ExceptionOccurred;
     engine::Callback<void(DatabaseThread&, const DatabaseOperationCompletedEventArgs&)> OperationCompleted;
@@ -105,9 +104,9 @@ private:
     void ProcessOperations();
     void ProcessOperation(const Operation& operation);
     OperationAnswer ExecuteOperation(DatabaseOperation& operation);
-    engine::Database& connection(); // the worker's
+    engine::Database& connection(); // for the worker only
     std::unique_ptr<engine::Database> open(const std::string& path);
-    std::unique_ptr<engine::Database> openSound();
+    std::unique_ptr<engine::Database> openOrRecover();
     void closeConnection();
     void SetState(DatabaseThreadState state);
     void tell(DatabaseThreadState old, DatabaseThreadState state);
@@ -117,16 +116,16 @@ private:
     const int openFlags;
     const char* const fileSystem;
     const Prepare prepare;
-    std::unique_ptr<engine::Database> _connection;
+    std::unique_ptr<engine::Database> opened;
     bool isPrepared = false;
     std::atomic<bool> isOpen = false;
     using Clock = std::chrono::steady_clock;
-    Clock::time_point begun; // of the present operation
-    std::atomic<Clock::time_point> latest = Clock::time_point::max();
-    mutable std::mutex _stateLock; // guards all below
-    std::condition_variable _signal, ended;
-    std::deque<Operation> _operationQueue;
-    DatabaseThreadState _state = DatabaseThreadState::NotStarted;
+    Clock::time_point operationStart;
+    std::atomic<Clock::time_point> deadline = Clock::time_point::max(); // for waiting for a locked file
+    mutable std::mutex stateLock;                                       // guards all members below
+    std::condition_variable queueChanged, ended;
+    std::deque<Operation> queue;
+    DatabaseThreadState currentState = DatabaseThreadState::NotStarted;
     bool stopAsked = false, hasEnded = true;
-    std::thread _workerThread;
+    std::thread worker;
 };

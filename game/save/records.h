@@ -2,7 +2,7 @@
 
 #include "engine/database/database.h"
 
-// The rows of the save file. Scripts create them, fill them in and get them back under these names.
+// The records in the save file's tables. Scripts use them under these names.
 namespace dao {
 
 struct MainPlayer {
@@ -39,10 +39,10 @@ struct AchievementList {
     int64_t CreateAt = 0;
     bool IsCheck = false;
 };
-struct NpcAttachItem { // a bounded list: the larger the id, the later it came
+struct NpcAttachItem { // an entry of a list with limited length; later entries have larger ids
     int Id = 0, ItemId = 0;
 };
 
-void makeTables(engine::Database& database); // all eight, with the columns that an older file lacks
+void makeTables(engine::Database& database); // creates all tables, and adds columns that an older file lacks
 
 }

@@ -9,8 +9,7 @@ struct Player {
 };
 }
 
-// Tries the awaited connection end to end, on the player's own file: each time a scene has it, that gains a row in a
-// table apart.
+// Tests `AwaitableSqlConn` with the player's save file. Each start adds a row to the separate table "Player".
 class TestMB : public Component {
 public:
     void onStart() override { TestAwaitableSqlComponent(); }

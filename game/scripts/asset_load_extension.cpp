@@ -20,7 +20,7 @@ using Varnholt::Logger;
 
 using Handle = AssetLoadExtension::Handle;
 
-// Of a class that lives on a floor above; the file names it too.
+// Loads an asset of a class that this code may not include, because it belongs to a higher layer.
 static Handle beginNamed(const std::string& address, std::string_view name) {
     const Class* type = Class::find(name);
     return content().begin(address, type ? *type : classOf<Asset>());
@@ -80,8 +80,8 @@ void AssetLoadExtension::Release(Ref<Loading> handle) {
 
 // --- scenes
 
-// The game's rules, when they know how to do this with a scene.
-static bool tellApp(const char* what, const std::string& address) {
+// Calls a function of the scripts' app with a scene's address. Returns false if the app has no such function.
+static bool callApp(const char* what, const std::string& address) {
     Keep<Table> app = Varnholt::LuaManager::LuaEnv() ? Varnholt::LuaManager::Instance().App : nullptr;
     Keep<Function> function = app ? app->get(what).function() : nullptr;
     if (!function) return false;
@@ -90,14 +90,14 @@ static bool tellApp(const char* what, const std::string& address) {
 }
 void AssetLoadExtension::prepare(const std::string& address) {
     guarded("preparing " + address, [&] {
-        if (!tellApp("prepare", address)) prepareContent({address}); // they know what comes with it
+        if (!callApp("prepare", address)) prepareContent({address}); // the app also knows what else the scene needs
     });
 }
 
-// Most scenes are rooms of the game: its rules take the player there, who keeps his rig.
+// Most scenes are rooms: the scripts' app enters them and keeps the player's rig. Returns false if it can't.
 static bool enterRoom(const std::string& address) {
-    if (!tellApp("enter", address)) return false;
-    Table* app = Varnholt::LuaManager::Instance().App.get(); // another one, when the rules have begun anew there
+    if (!callApp("enter", address)) return false;
+    Table* app = Varnholt::LuaManager::Instance().App.get(); // a new one if the scripts were restarted meanwhile
     if (auto* room = app ? app->get("scene").as<SceneObject>() : nullptr) World::current().onSceneLoaded.raise(*room);
     return true;
 }
@@ -107,7 +107,7 @@ std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, i
         auto& wanted = static_cast<Template&>(*scene.result());
         World& world = World::current();
         if (!wanted.isScene() && mode != 0)
-            world.onSceneLoaded.raise(wanted.instantiate(world)); // a room beside the present one
+            world.onSceneLoaded.raise(wanted.instantiate(world)); // a room in addition to the current one
         else if (wanted.isScene() || !enterRoom(scene.address)) wanted.load(world, name, mode == 0);
         return {};
     } catch (const std::exception& failure) {
@@ -128,14 +128,14 @@ bool AssetLoadExtension::LoadSceneSync(const std::string& address, int mode) {
 }
 
 void AssetLoadExtension::LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB) {
-    Varnholt::LuaManager::Instance().start(
-        FadeThenLoadScene(address, mode, std::move(action), throughAB)); // outlives the scene
+    // Runs on `LuaManager`, because that outlives the scene.
+    Varnholt::LuaManager::Instance().start(FadeThenLoadScene(address, mode, std::move(action), throughAB));
 }
 
 Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB) {
     if (!*sf) sf = Ref<Hestan::ScreenFader>(World::current().first<Hestan::ScreenFader>());
     std::string name = sceneNameIn(address),
-                mark = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
+                prefix = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
     if (*UseSceenFader) {
         if (auto& fader = *sf) fader->DoFadeIn();
         prepare(throughAB ? address : "scenes/" + name);
@@ -148,18 +148,18 @@ Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Act
     }
     std::string shown = throughAB ? address : name;
     Handle handle = LoadGameObjectAsync(throughAB ? address : "scenes/" + name);
-    Logger::Log(mark + shown + " start， Time:" + timeText(unixTime()));
+    Logger::Log(prefix + shown + " start， Time:" + timeText(unixTime()));
     handle->onDone.add([=](Loading* done) {
         std::string failure = enter(*done, name, throughAB ? mode : 0);
         auto& fader = *sf;
         if (failure.empty()) {
-            Logger::Log(mark + shown + " completed， Time:" + timeText(unixTime()));
-            if (fader && !fader->FadeOnSceneLoaded) fader->DoFadeOut(); // else it clears by itself
+            Logger::Log(prefix + shown + " completed， Time:" + timeText(unixTime()));
+            if (fader && !fader->FadeOnSceneLoaded) fader->DoFadeOut(); // otherwise it does so by itself
             action();
         } else {
             Logger::LogError("[AssetLoad] LoadSceneAsync " + shown + " failed");
             Logger::LogError(failure);
-            if (fader) fader->DoFadeOut(); // the player stays where he is, and sees it
+            if (fader) fader->DoFadeOut(); // the player stays in the current scene
         }
     });
 }
@@ -175,8 +175,8 @@ Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneM
 Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {
     Handle handle = AssetLoadExtension::LoadGameObjectAsync("scenes/" + sceneName);
     co_await handle->task();
-    std::string failure =
-        AssetLoadExtension::enter(*handle, sceneName, loadSceneMode); // may end this component's object
+    // This may destroy this component's object.
+    std::string failure = AssetLoadExtension::enter(*handle, sceneName, loadSceneMode);
     if (failure.empty()) onLoaded();
     else Logger::LogError("The scene " + sceneName + " could not be loaded: " + failure);
 }

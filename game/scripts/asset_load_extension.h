@@ -4,60 +4,60 @@
 #include "engine/scene/world.h"
 #include "game/render/screen_fader.h"
 
-// What compiled code and scripts load content with, by address. Whoever asks owns the handle, reads in it how the load
-// went, and releases it.
+// Loads content by address, for the game and its scripts. The caller owns the returned handle, which has the load's
+// status and result, and releases it.
 class AssetLoadExtension {
 public:
     using Handle = engine::Keep<engine::Loading>;
     using Load = Handle(const std::string& address);
-    using Loaded = engine::Callback<void(engine::Object*)>; // with none when it failed
+    using Loaded = engine::Callback<void(engine::Object*)>; // called with null if the load failed
     using Action = engine::Callback<void()>;
 
     static Load LoadAOCAssetAsync, LoadAssetAsync, LoadAnimationClipAsync, LoadSpriteAsync, LoadTexture2DAsync,
         LoadGameObjectAsync, LoadMaterialAsync, LoadDressSlotDataAssetAsync, LoadHandPoseDataAssetAsync,
         LoadOverlayDataAssetAsync, LoadBakeVerticesAsync, LoadPlastrelTextureDataAsync, LoadBehaviourTreeAsync,
         LoadBlackboardAsync, LoadAnimatorControllerAsync, LoadRichFontAssetAsync;
-    static Load LoadSpriteAtlasAsync; // the result lists its sprites
+    static Load LoadSpriteAtlasAsync; // the result contains the sprites
     static Handle LoadAsset(const std::string& address, Loaded callback);
-    static engine::Keep<engine::Asset>
-    LoadByResource(const std::string& path);                  // a font that came with the program, or none
-    static void Release(engine::Ref<engine::Loading> handle); // nothing when that was done before
+    // Returns a font of the program's own resources, or null.
+    static engine::Keep<engine::Asset> LoadByResource(const std::string& path);
+    static void Release(engine::Ref<engine::Loading> handle); // has no effect on a released handle
 
-    // Scenes; mode 0 takes the place of those that are loaded, 1 comes beside them.
+    // Loads a scene. Mode 0 replaces the loaded scenes, mode 1 adds to them.
     static bool LoadSceneSync(const std::string& address, int mode);
     static void LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB);
-    // Covers the view first. Not through bundles: the scene of that name among those of the build, always in place of
-    // others.
+    // Covers the view, and then loads the scene. If `throughAB` is false, loads the build's scene of that name instead,
+    // and always replaces the loaded scenes.
     static engine::Routine FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB);
 
-    static inline engine::PerWorld<bool> UseSceenFader;                  // the cover fades in; else it is there at once
-    static inline engine::PerWorld<engine::Ref<Hestan::ScreenFader>> sf; // the first one found
-    static inline engine::PerWorld<float> ScreenFadeTime{0.5f}; // seconds between the fade's start and the load's
+    static inline engine::PerWorld<bool> UseSceenFader; // true: the view fades out; false: it is covered at once
+    static inline engine::PerWorld<engine::Ref<Hestan::ScreenFader>> sf; // the fader in use
+    static inline engine::PerWorld<float> ScreenFadeTime{0.5f};          // seconds from the fade's start to the load's
 
-    // Whoever covers the view before a scene is loaded has its content read meanwhile.
+    // Preloads the scene's content. Call it while the view is being covered, before the scene is loaded.
     static void prepare(const std::string& address);
-    // Puts a loaded scene into the world; answers what went wrong.
+    // Adds a loaded scene to the world. Returns the reason if that fails, otherwise an empty text.
     static std::string enter(engine::Loading& scene, const std::string& name, int mode);
 };
 
-// Puts an object from content into the scene, at its own creation.
+// Instantiates an object from content when it is created itself.
 class AssetObjectLoader : public engine::Component {
 public:
     std::string addressableObjectName, instantiateName;
     void onCreate() override;
 };
 
-// Its object survives changes of scene, unless one of its parents has the same task.
+// Keeps its object when the scene changes. Has no effect below another `DontDestroyObject`.
 class DontDestroyObject : public engine::Component {
 public:
     void onCreate() override;
 };
 
-// Loads the scenes of the build, by name.
+// Loads scenes of the build by name.
 class SceneLoader : public engine::Component {
 public:
     using Action = engine::Callback<void()>;
-    static inline engine::PerWorld<engine::Ref<SceneLoader>> Instance; // the youngest one
+    static inline engine::PerWorld<engine::Ref<SceneLoader>> Instance; // the most recently created instance
 
     void onCreate() override { Instance = engine::Ref<SceneLoader>(this); }
     void LoadScene(const std::string& sceneName, int loadSceneMode, Action onLoaded);

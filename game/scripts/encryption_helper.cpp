@@ -11,6 +11,6 @@ std::string EncryptionHelper::DecryptToString(const std::string& text) { return 
 
 DESCRIBE(EncryptionHelper, Record) {
     method<&Self::Encrypt>("Encrypt");
-    method<&Self::DecryptToString>("Decrypt"); // bytes are a text for a script
+    method<&Self::DecryptToString>("Decrypt"); // scripts get bytes as a string
     method<&Self::DecryptToString>("DecryptToString");
 }

@@ -2,25 +2,25 @@
 
 #include "game/base/mono_singleton.h"
 
-// What an event brings along; it stays from one raise to the next.
+// The arguments of an event. They are kept between dispatches.
 class GameEventArg {
 public:
     std::vector<engine::Value> mArgList;
 
-    void SetArg(int index, engine::Value value); // the list grows as far as needed
-    engine::Value GetArg(int index) const;       // none beyond the end
+    void SetArg(int index, engine::Value value); // extends the list if necessary
+    engine::Value GetArg(int index) const;       // an empty value beyond the end
     template <class T> T GetArg(int index) const {
         engine::Value value = GetArg(index);
         return value.isNone() ? T{} : engine::TypeOf<T>::from(value);
     }
-    // These take numbers and texts alike, and fail for a text that is no such thing.
+    // These also convert texts. They throw if the value can't be converted.
     int GetArgInt(int index) const;
     uint32_t GetArgUint(int index) const;
     float GetArgFloat(int index) const;
     bool GetArgBool(int index) const;
 };
 
-// Hears an event. Copies are the same listener: keep one to take it off again.
+// A callback for an event. Copies count as the same listener: keep one to unregister it.
 class EventListener {
 public:
     using Call = std::function<void(GameEventArg&)>;
@@ -34,21 +34,21 @@ private:
 
 class GameEvent {
 public:
-    void Dispatch(); // the first listener that fails ends it
+    void Dispatch(); // stops at the first listener that throws
     void RegisterEvent(const EventListener& listener);
-    void UnRegisterEvent(const EventListener& listener); // the last one, if it is there several times
+    void UnRegisterEvent(const EventListener& listener); // removes only the last of several registrations
     void SetArg(int index, engine::Value value) { mArg.SetArg(index, std::move(value)); }
     GameEventArg& GetEventArg() { return mArg; }
 
 private:
-    // Lists never change, they are replaced: a raise keeps to its own, and threads may register side by side.
+    // Lists are replaced, never changed, so that other threads can register listeners, also during a dispatch.
     using EventListernerType = std::vector<EventListener>;
     template <class Change> void replace(const Change& change);
     GameEventArg mArg;
     std::atomic<std::shared_ptr<const EventListernerType>> mListener;
 };
 
-// Events among compiled code, by number. Scripts have no part in them.
+// Numbered events between compiled components. Scripts can't use them.
 class EventDispatcher : public Varnholt::Framework::MonoSingleton<EventDispatcher> {
 public:
     GameEvent& GetEvent(int id) { return mEvents[id]; }

@@ -11,7 +11,7 @@ using Varnholt::Logger;
 
 #define HOTFIX_HERE(Result, operation, ...) HOTFIX_STATIC(GameUtility, Result, operation, __VA_ARGS__)
 
-// --- places and values
+// --- transforms and values
 
 Vector3 GameUtility::GetPosition(SceneObject& transform) {
     HOTFIX_HERE(Vector3, GetPosition, transform);
@@ -174,7 +174,7 @@ void GameUtility::OnRangeSliderValueChangeCallBack(Ref<RangeSlider> slider,
 
 // --- physics
 
-// A script in place of a ray's operation gives what it hit as further results.
+// Calls the script that replaces a ray function, if there is one. The script returns the hit as additional results.
 static bool rayByScript(HotfixSlot& slot, std::initializer_list<Value> arguments,
                         std::initializer_list<Value*> results) {
     if (!hotfixApplies(slot)) return false;
@@ -253,13 +253,13 @@ void GameUtility::IgnoreLayerCollision(int layer1, int layer2, bool ignore) {
 void GameUtility::PausePhysics(bool pause) {
     HOTFIX_HERE(void, PausePhysics, pause);
     World& world = World::current();
-    std::optional<bool>& before = *originSimulationMode;
+    std::optional<bool>& previousMode = *originSimulationMode;
     if (pause) {
-        if (!before) before = world.simulatesByItself; // a second pause must not remember the first
+        if (!previousMode) previousMode = world.simulatesByItself; // a second pause must keep the original value
         world.simulatesByItself = false;
         world.simulate(0.003f);
-    } else if (before) {
-        world.simulatesByItself = *std::exchange(before, std::nullopt);
+    } else if (previousMode) {
+        world.simulatesByItself = *std::exchange(previousMode, std::nullopt);
     }
 }
 void GameUtility::PauseGame() {

@@ -5,11 +5,11 @@
 #include "engine/physics/physics.h"
 #include "engine/ui/slider.h"
 
-// Each object's layer at one moment.
+// Recorded layers of objects.
 using LayerRecord = std::unordered_map<engine::Ref<engine::SceneObject>, int, engine::SameObject<engine::SceneObject>,
                                        engine::SameObject<engine::SceneObject>>;
 
-// What compiled code and scripts share. Scripts may replace each operation. Whatever comes as a Ref may be none.
+// Helper functions for the game and its scripts. Scripts may replace each of them. `Ref` parameters may be null.
 class GameUtility {
 public:
     using SceneObject = engine::SceneObject;
@@ -20,7 +20,7 @@ public:
     template <class T> using Maybe = std::optional<T>;
     using Texts = std::vector<std::string>;
 
-    // --- files: those named Safe log what goes wrong, and answer false or none
+    // --- files; functions named Safe log failures, and then return false or null
     static bool SafeWriteAllBytes(const std::string& outFile, const Maybe<std::string>& outBytes);
     static bool SafeWriteAllLines(const std::string& outFile, const Maybe<Texts>& outLines);
     static bool SafeWriteAllText(const std::string& outFile, const std::string& text);
@@ -36,11 +36,11 @@ public:
     static void DeleteDirectory(const std::string& dirPath);
     static void CheckFileAndCreateDirWhenNeeded(const std::string& filePath);
     static void CheckDirAndCreateWhenNeeded(const std::string& folderPath);
-    // Below the folder, at any depth; endings in lower case: ".lua".
+    // Returns the files below the folder, at any depth. Extensions are in lower case: ".lua".
     static Maybe<Texts> GetSpecifyFilesInFolder(const std::string& path, const Maybe<Texts>& extensions = {},
                                                 bool exclude = false);
-    static Maybe<Texts> GetSpecifyFilesInFolder(const std::string& path,
-                                                const std::string& pattern); // "*.png", "page?.txt"
+    // The pattern is for names, such as "*.png" or "page?.txt".
+    static Maybe<Texts> GetSpecifyFilesInFolder(const std::string& path, const std::string& pattern);
     static Maybe<Texts> GetAllFilesInFolder(const std::string& path);
     static Texts GetAllDirsInFolder(const std::string& path);
     static std::string GetFileExtension(const std::string& path);
@@ -50,7 +50,7 @@ public:
     static Maybe<std::string> GetMD5Hash(const std::string& input);
     static Maybe<std::string> GetFileMD5Hash(const std::string& filename);
 
-    // --- places and values, for scripts
+    // --- transforms and values, for scripts
     static Vector3 GetPosition(SceneObject& transform);
     static void SetPosition(SceneObject& transform, const Vector3& position);
     static Quaternion GetRotation(SceneObject& transform);
@@ -69,15 +69,16 @@ public:
     static engine::Vector2 CreateVector2(float x, float y);
     static Quaternion CreateQuaternionEuler(float x, float y, float z);
     static float DistanceBetweenPoints(const Vector3& point1, const Vector3& point2);
-    double GetCSTime(); // game time
+    double GetCSTime(); // game time in seconds
 
     // --- objects and components
     static bool IsNull(const engine::Value& target);
-    static void Destroy(Ref<engine::Object> target); // at once
+    static void Destroy(Ref<engine::Object> target); // destroys it immediately
     static engine::Component* FindObjectOfType(const engine::Class& type);
     static SceneObject* GetTopmostParent(Ref<SceneObject> transform);
-    static SceneObject* FindGameObjectInParents(Ref<SceneObject> go, const std::string& name); // itself first
-    // Below the parent: its own children come before deeper ones, also as a path "a/b".
+    // Begins with the object itself.
+    static SceneObject* FindGameObjectInParents(Ref<SceneObject> go, const std::string& name);
+    // Searches below the parent. The name may be a path, such as "a/b". Direct children come before deeper ones.
     static SceneObject* RecursiveSearchChildren(Ref<SceneObject> parent, const std::string& childName);
     static void SetGameObjectLayer(Ref<SceneObject> go, int layer, bool includeChildren = true);
     static LayerRecord RecordLayers(Ref<SceneObject> root);
@@ -101,17 +102,17 @@ public:
     static void OnRangeSliderValueChangeCallBack(Ref<engine::RangeSlider> slider,
                                                  std::function<void(float, float, int)> callback);
 
-    // --- physics; masks of layers, with or without a sign
+    // --- physics; layer masks may be signed or unsigned
     static bool RayCastUtil(const Vector3& origin, const Vector3& direction, engine::Hit& hitInfo, float maxDistance,
                             int64_t layerMask, engine::Triggers queryTriggerInteraction = engine::Triggers::Default);
     static bool Raycast(const Vector3& start, const Vector3& end, int64_t layerMask, Vector3& hitPoint,
                         Ref<SceneObject>& hitObject);
-    // All colliders of both trees, inactive ones too; pairs with a trigger only when asked for.
+    // Applies to all colliders of the objects and their children. Pairs with a trigger need `IncludingTrigger`.
     static void IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                 bool IncludingTrigger = false);
     static void IgnoreCollision(Ref<SceneObject> gameObject, Ref<engine::Collider> collider, bool ignore,
                                 bool IncludingTrigger = false);
-    // Of the two objects alone; only pairs of two triggers may be left out.
+    // Applies to the objects' own colliders only. Pairs of two triggers need `IncludingTrigger`.
     static void IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                  bool IncludingTrigger = true);
     static void IgnoreSelfCollision(Ref<SceneObject> gameObject, bool ignore, bool IncludingTrigger = false);
@@ -119,7 +120,7 @@ public:
     static void PausePhysics(bool pause);
     static void PauseGame();
     static void ResumeGame();
-    // Whether physics ran by itself before it was paused; none while it is not paused.
+    // The value of `World::simulatesByItself` before physics was paused; null while it isn't paused.
     static inline engine::PerWorld<std::optional<bool>> originSimulationMode;
 
     // --- materials
@@ -132,14 +133,14 @@ public:
                                          const Maybe<engine::PropertyBlock>& propertyBlock, int index = 0);
 
     // --- comparing and converting; any thread
-    static bool IsColorApproximatelyEqual(const engine::Color& a, const engine::Color& b); // whatever their alpha
+    static bool IsColorApproximatelyEqual(const engine::Color& a, const engine::Color& b); // ignores alpha
     static bool IsVectorsApproximatelyEqual(const Vector3& a, const Vector3& b); // less than a millimetre apart
-    static engine::Color HexToColor(const std::string& hex);                     // white when it is no colour
+    static engine::Color HexToColor(const std::string& hex);                     // white if the text is invalid
     static void ModifyKnotPosition(Ref<engine::SplineContainer> spline, int knotIndex, const Vector3& pos);
 };
 
 struct HierarchyExtension {
-    // Itself first, then depth first.
+    // Searches the object itself, and then its children depth-first.
     static engine::SceneObject* FindChildRecursive(engine::Ref<engine::SceneObject> parent, std::string_view name);
 };
 struct EnumerableExtension {

@@ -13,8 +13,8 @@ namespace fs = std::filesystem;
 using MaybeText = std::optional<std::string>;
 using MaybeTexts = std::optional<std::vector<std::string>>;
 
-// Scripts arrive from outside: they reach the game's own folders only. Other names count from the data folder.
-static std::string own(const std::string& path, bool onlyReads = false) {
+// Resolves a path relative to the data folder. Scripts can be downloaded, so this throws outside the game's folders.
+static std::string resolved(const std::string& path, bool onlyReads = false) {
     if (path.empty()) return path;
     World& world = World::current();
     fs::path whole = fs::weakly_canonical(fs::absolute(world.dataFolder) / path);
@@ -26,7 +26,7 @@ static std::string own(const std::string& path, bool onlyReads = false) {
     throw Error("{0} lies outside the game's folders", path);
 }
 
-// `{0}` of the message is the path, the last word why it went wrong.
+// Runs `work`. If that throws, logs `failure` with the paths and the reason as arguments, and returns false or null.
 template <class Work, class... Paths>
 static auto safely(std::string_view failure, const Work& work, const Paths&... paths) {
     try {
@@ -36,7 +36,7 @@ static auto safely(std::string_view failure, const Work& work, const Paths&... p
         return decltype(work())();
     }
 }
-// Files that came from elsewhere may be read-only, or not even readable.
+// Makes the file readable and writable, because copied files may be neither.
 static void clearAttributes(const fs::path& file) {
     std::error_code notOurs;
     fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write, fs::perm_options::add, notOurs);
@@ -51,8 +51,9 @@ static bool writeFile(std::string_view failure, const std::string& path, const M
     return safely(
         failure,
         [&] {
-            if (!content) throw Error("there is nothing to write"); // not the same as an empty text: the file stays
-            files::write(own(path), *content);
+            // Unlike an empty text, null leaves the file unchanged.
+            if (!content) throw Error("there is nothing to write");
+            files::write(resolved(path), *content);
             return true;
         },
         path);
@@ -62,7 +63,7 @@ static MaybeText readFile(std::string_view failure, const std::string& path) {
     return safely(
         failure,
         [&] {
-            std::string file = own(path, true);
+            std::string file = resolved(path, true);
             if (!isFile(file)) return MaybeText();
             clearAttributes(file);
             return MaybeText(files::readText(file));
@@ -98,7 +99,7 @@ MaybeTexts GameUtility::SafeReadAllLines(const std::string& inFile) {
     MaybeText text = withoutMark(readFile("SafeReadAllLines failed! path = {0} with err = {1}", inFile));
     if (!text) return {};
     auto lines = split(replaceAll(replaceAll(*text, "\r\n", "\n"), "\r", "\n"), '\n');
-    if (!lines.empty() && lines.back().empty()) lines.pop_back(); // what follows the last line's end
+    if (!lines.empty() && lines.back().empty()) lines.pop_back(); // the empty rest after the last line break
     return lines;
 }
 MaybeText GameUtility::SafeReadAllText(const std::string& inFile) {
@@ -112,8 +113,8 @@ bool GameUtility::SafeClearDir(const std::string& folderPath) {
     return safely(
         "SafeClearDir failed! path = {0} with err = {1}",
         [&] {
-            if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
-            fs::create_directories(own(folderPath));
+            if (fs::exists(resolved(folderPath))) DeleteDirectory(folderPath);
+            fs::create_directories(resolved(folderPath));
             return true;
         },
         folderPath);
@@ -123,7 +124,7 @@ bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
     return safely(
         "SafeDeleteDir failed! path = {0} with err: {1}",
         [&] {
-            if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
+            if (fs::exists(resolved(folderPath))) DeleteDirectory(folderPath);
             return true;
         },
         folderPath);
@@ -133,7 +134,7 @@ bool GameUtility::SafeDeleteFile(const std::string& filePath) {
     return safely(
         "SafeDeleteFile failed! path = {0} with err: {1}",
         [&] {
-            if (isFile(own(filePath))) fs::remove(own(filePath));
+            if (isFile(resolved(filePath))) fs::remove(resolved(filePath));
             return true;
         },
         filePath);
@@ -144,11 +145,11 @@ bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::s
     return safely(
         "SafeRenameFile failed! path = {0} with err: {1}",
         [&] {
-            std::string from = own(sourceFileName), to = own(destFileName);
+            std::string from = resolved(sourceFileName), to = resolved(destFileName);
             if (!isFile(from)) return true;
             clearAttributes(from);
             std::error_code failure;
-            fs::rename(from, to, failure); // replaces what is there
+            fs::rename(from, to, failure); // replaces an existing file
             if (!failure) return true;
             if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", from, to, failure);
             files::write(to, files::readBytes(from));
@@ -162,9 +163,9 @@ bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& t
     return safely(
         "SafeCopyFile failed! formFile = {0}, toFile = {1}, with err = {2}",
         [&] {
-            std::string from = own(fromFile, true);
+            std::string from = resolved(fromFile, true);
             if (!isFile(from)) return false;
-            files::write(own(toFile), files::readText(from));
+            files::write(resolved(toFile), files::readText(from));
             return true;
         },
         fromFile, toFile);
@@ -172,10 +173,10 @@ bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& t
 
 void GameUtility::DeleteDirectory(const std::string& dirPath) {
     HOTFIX_HERE(void, DeleteDirectory, dirPath);
-    for (auto& entry : fs::directory_iterator(own(dirPath)))
+    for (auto& entry : fs::directory_iterator(resolved(dirPath)))
         if (entry.is_directory() && !entry.is_symlink()) DeleteDirectory(entry.path().string());
         else fs::remove(entry.path());
-    fs::remove(own(dirPath));
+    fs::remove(resolved(dirPath));
 }
 void GameUtility::CheckFileAndCreateDirWhenNeeded(const std::string& filePath) {
     HOTFIX_HERE(void, CheckFileAndCreateDirWhenNeeded, filePath);
@@ -183,12 +184,12 @@ void GameUtility::CheckFileAndCreateDirWhenNeeded(const std::string& filePath) {
 }
 void GameUtility::CheckDirAndCreateWhenNeeded(const std::string& folderPath) {
     HOTFIX_HERE(void, CheckDirAndCreateWhenNeeded, folderPath);
-    if (!folderPath.empty()) fs::create_directories(own(folderPath));
+    if (!folderPath.empty()) fs::create_directories(resolved(folderPath));
 }
 
 template <class Condition> static std::vector<std::string> below(const std::string& folder, const Condition& wanted) {
     std::vector<std::string> found;
-    for (auto& entry : fs::recursive_directory_iterator(own(folder, true)))
+    for (auto& entry : fs::recursive_directory_iterator(resolved(folder, true)))
         if (wanted(entry)) found.push_back(entry.path().string());
     std::sort(found.begin(), found.end());
     return found;
@@ -207,7 +208,7 @@ MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const M
 MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const std::string& pattern) {
     HOTFIX_HERE(MaybeTexts, GetSpecifyFilesInFolder, path, pattern);
     if (path.empty()) return {};
-    bool isAll = pattern == "*.*"; // files without an ending too
+    bool isAll = pattern == "*.*"; // also matches files without an extension
     return below(path, [&](const fs::directory_entry& entry) {
         return !entry.is_directory() && (isAll || fnmatch(pattern.c_str(), entry.path().filename().c_str(), 0) == 0);
     });
@@ -247,7 +248,7 @@ MaybeText GameUtility::GetMD5Hash(const std::string& input) {
 }
 MaybeText GameUtility::GetFileMD5Hash(const std::string& filename) {
     HOTFIX_HERE(MaybeText, GetFileMD5Hash, filename);
-    std::string file = own(filename, true);
+    std::string file = resolved(filename, true);
     if (!isFile(file)) return {};
     return hexText(md5(files::readBytes(file)));
 }

@@ -18,7 +18,7 @@ Routine HotUpdateLua::preload() {
         co_await UpdateLua("luascripts");
         initState = Framework::InitState::Inited;
     } catch (const std::exception& failure) {
-        logException("the preload of the scripts");
+        logException("preloading the scripts");
         startupFailure = failure.what();
     }
 }
@@ -30,7 +30,7 @@ Routine HotUpdateLua::UpdateLua(std::string label) {
     if (names.empty()) co_return;
     Keep<Loading> loading = content().beginAll(names, classOf<TextAsset>());
     co_await loading->task();
-    // One that is missing fails them all, so that no text ever stands under another one's name.
+    // If one text is missing, all fail, because the results would no longer match the names.
     if (loading->status != LoadStatus::Succeeded) throw Error("{0}", loading->failure);
     if (locations.size() != loading->results.size()) Logger::LogError("检查是否有重复key值的lua资源");
     for (size_t i = 0; i < std::min(names.size(), loading->results.size()); ++i)

@@ -4,12 +4,12 @@
 
 namespace Varnholt {
 
-// Loads every script text of a label before the Lua host starts; they stay enciphered until a module is required.
+// Preloads all script texts before `LuaManager` starts. They stay enciphered until their module is required.
 class HotUpdateLua : public Framework::MonoSingleton<HotUpdateLua>, public Framework::IInitializable {
 public:
-    static std::shared_ptr<LuaManager::Texts>& frameTextContents(); // shared with the host
-    std::vector<std::string> _updateKeys;                           // for the scripts' hot-fix layer, like the next
-    engine::Callback<void()> DownloadComplete;
+    static std::shared_ptr<LuaManager::Texts>& frameTextContents(); // shared with `LuaManager`
+    std::vector<std::string> _updateKeys;                           // used by scripts only
+    engine::Callback<void()> DownloadComplete;                      // used by scripts only
 
     HotUpdateLua() { isRequired = true; }
     void Startup() override { start(preload()); }

@@ -8,16 +8,16 @@ using namespace engine;
 
 namespace Varnholt::Framework {
 
-static constexpr int32_t longestCommand = 1 << 20; // who announces more is no debugger's client
-static constexpr float patience = 1;               // seconds for a client that takes nothing
+static constexpr int32_t maxCommandLength = 1 << 20; // bytes; no debugger sends longer ones
+static constexpr float sendTimeout = 1;              // seconds
 
-// Those who have not said the word yet. They wait beside the developer: nobody else puts him out.
-struct Caller {
+// A connection that hasn't sent the password yet. The current client stays connected meanwhile.
+struct Candidate {
     TcpSocket socket;
     Bytes said;
 };
-static constexpr size_t mostCallers = 8; // the oldest has to go
-static PerWorld<std::vector<std::shared_ptr<Caller>>> callers;
+static constexpr size_t maxCandidates = 8; // above that, the oldest is closed
+static PerWorld<std::vector<std::shared_ptr<Candidate>>> candidates;
 
 static const char usageTips[] = "\r\n"
                                 "        打印变量:               p <var>\r\n"
@@ -40,7 +40,7 @@ void LuaDebugger::Logger::Error(const std::string& text) {
     ErrorDelegate->raise(text);
 }
 
-LuaDebugger::LuaDebugger(Vm& L) : m_LuaEnv(L) {
+LuaDebugger::LuaDebugger(Vm& L) : machine(L) {
     L.isDebugged = true;
     if (Ref<LuaDebugger> former = *Instance) former->CloseConnect();
     *Instance = this;
@@ -50,63 +50,63 @@ LuaDebugger::LuaDebugger(Vm& L) : m_LuaEnv(L) {
 
 // --- the connection
 
-// It runs whatever a client sends, so only this machine is heard unless a setting says otherwise, and only who can read
-// the player's own files.
+// Clients can run any code. So by default only this machine can connect, and the password is in a file that only the
+// player can read.
 void LuaDebugger::StartConnect() {
     std::string address = deployment().text("scriptDebuggerAddress", "127.0.0.1");
     try {
         auto file = World::current().dataFolder / "debugger.txt";
-        m_Word = hexText(randomBytes(16));
+        password = hexText(randomBytes(16));
         files::write(file, "");
         std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-        files::append(file, m_Word);
-        m_Server.emplace(std::stoi(deployment().text("scriptDebuggerPort", "10240")), address);
+        files::append(file, password);
+        server.emplace(std::stoi(deployment().text("scriptDebuggerPort", "10240")), address);
         Logger::Log("opened lua ldb debugger at " + address + ":" + std::to_string(port()));
     } catch (const std::exception& failure) {
         Logger::Error(std::string("ldblua listened failed for reason:") + failure.what());
     }
 }
 void LuaDebugger::StartNetLdbDebugOnce() {
-    if (m_Open) return;
+    if (isModuleLoaded) return;
     try {
-        m_LuaEnv.run("require 'base.utils.ldb'", "chunk");
-        m_Open = true;
+        machine.run("require 'base.utils.ldb'", "chunk");
+        isModuleLoaded = true;
     } catch (const std::exception& failure) {
         Logger::Error(failure.what());
     }
 }
 
-static bool hearTo(Caller& caller, size_t count) {
-    size_t had = caller.said.size();
+static bool receiveUpTo(Candidate& candidate, size_t count) {
+    size_t had = candidate.said.size();
     if (had >= count) return true;
-    caller.said.resize(count);
-    auto got = caller.socket.receive(std::span(caller.said).subspan(had));
+    candidate.said.resize(count);
+    auto got = candidate.socket.receive(std::span(candidate.said).subspan(had));
     if (got.state == Socket::State::Ended) throw Error("a caller has gone");
-    caller.said.resize(had + (got.state == Socket::State::Got ? got.count : 0));
-    return caller.said.size() == count;
+    candidate.said.resize(had + (got.state == Socket::State::Got ? got.count : 0));
+    return candidate.said.size() == count;
 }
-// None while he has not finished. Nothing past it is read: that is his first command.
-static std::optional<std::string> firstWord(Caller& caller) {
-    if (!hearTo(caller, 4)) return {};
+// Returns the candidate's first message, or null while it is incomplete. Reads no further: a command may follow.
+static std::optional<std::string> firstMessage(Candidate& candidate) {
+    if (!receiveUpTo(candidate, 4)) return {};
     size_t length = 0;
-    for (size_t i = 0; i < 4; ++i) length |= size_t(caller.said[i]) << 8 * i;
+    for (size_t i = 0; i < 4; ++i) length |= size_t(candidate.said[i]) << 8 * i;
     if (length > 100) throw Error("a caller says too much");
-    if (!hearTo(caller, 4 + length)) return {};
-    return trimmed(textOf(ByteView(caller.said).subspan(4)));
+    if (!receiveUpTo(candidate, 4 + length)) return {};
+    return trimmed(textOf(ByteView(candidate.said).subspan(4)));
 }
-static std::optional<TcpSocket> whoSays(const std::string& word, const TcpListener& door) {
-    while (auto socket = door.accept()) {
-        callers->push_back(std::make_shared<Caller>(Caller{std::move(*socket), {}}));
-        if (callers->size() > mostCallers) callers->erase(callers->begin());
+static std::optional<TcpSocket> acceptClient(const std::string& word, const TcpListener& listener) {
+    while (auto socket = listener.accept()) {
+        candidates->push_back(std::make_shared<Candidate>(Candidate{std::move(*socket), {}}));
+        if (candidates->size() > maxCandidates) candidates->erase(candidates->begin());
     }
     std::optional<TcpSocket> developer;
-    std::erase_if(*callers, [&](auto& caller) {
-        if (developer) return false; // the others have their turn in the next frame
+    std::erase_if(*candidates, [&](auto& candidate) {
+        if (developer) return false; // the others are checked in the next frame
         try {
-            auto said = firstWord(*caller);
-            if (said == word) developer = std::move(caller->socket);
+            auto said = firstMessage(*candidate);
+            if (said == word) developer = std::move(candidate->socket);
             return said.has_value();
-        } catch (const Error&) { // let go without an answer
+        } catch (const Error&) { // closed without an answer
             return true;
         }
     });
@@ -115,17 +115,17 @@ static std::optional<TcpSocket> whoSays(const std::string& word, const TcpListen
 
 void LuaDebugger::OnClientConnect(TcpSocket client) {
     OnClientDisConnect();
-    m_Client = std::move(client);
-    m_PackageLen = 0;
-    m_NReadBytes = 0;
+    connection = std::move(client);
+    commandLength = 0;
+    receivedBytes = 0;
     welcome();
 }
 void LuaDebugger::welcome() {
-    m_IsKnown = true;
+    isAuthenticated = true;
     Logger::LogDelegate->add(*this, &LuaDebugger::AddLog);
     Logger::WarningDelegate->add(*this, &LuaDebugger::AddWarning);
     Logger::ErrorDelegate->add(*this, &LuaDebugger::AddError);
-    Logger::Log("new debug session connected! " + m_Client.peer());
+    Logger::Log("new debug session connected! " + connection.peer());
     Send("ret ok");
 }
 void LuaDebugger::unsubscribe() {
@@ -135,14 +135,14 @@ void LuaDebugger::unsubscribe() {
 }
 void LuaDebugger::OnClientDisConnect() {
     unsubscribe();
-    m_Client.close();
-    m_IsKnown = false;
+    connection.close();
+    isAuthenticated = false;
 }
 void LuaDebugger::CloseConnect() {
-    if (!m_Server && !m_Client.isOpen()) return;
+    if (!server && !connection.isOpen()) return;
     OnClientDisConnect();
-    callers->clear();
-    m_Server.reset();
+    candidates->clear();
+    server.reset();
     Logger::Log("Closed lua debugger.");
 }
 
@@ -152,24 +152,25 @@ void LuaDebugger::Send(const std::string& text) {
     for (int shift = 0; shift < 32; shift += 8) message.push_back(uint8_t(text.size() >> shift));
     message.insert(message.end(), text.begin(), text.end());
     try {
-        m_Client.send(message, patience);
+        connection.send(message, sendTimeout);
     } catch (const std::exception& failure) {
-        OnClientDisConnect(); // ahead of the line, which would be sent too
+        OnClientDisConnect(); // before logging, because the log line would be sent, too
         Logger::Error(failure.what());
     }
 }
 void LuaDebugger::wait(float seconds) const {
-    if (m_Client.isOpen()) m_Client.waitToReceive(seconds);
-    else if (!callers->empty()) callers->back()->socket.waitToReceive(seconds);
+    if (connection.isOpen()) connection.waitToReceive(seconds);
+    else if (!candidates->empty()) candidates->back()->socket.waitToReceive(seconds);
 }
 
-// --- serving the client
+// --- commands of the client
 
 void LuaDebugger::Tick() {
-    Ref<LuaDebugger> self = this; // a command may end the scripts, and this with them
-    if (auto developer = m_Server ? whoSays(m_Word, *m_Server) : std::nullopt) OnClientConnect(std::move(*developer));
-    while (self && m_Client.isOpen()) {
-        AtBreakpoint pause; // a stopped function waits as long as the developer likes
+    Ref<LuaDebugger> self = this; // a command may end the scripts, and this debugger with them
+    if (auto developer = server ? acceptClient(password, *server) : std::nullopt)
+        OnClientConnect(std::move(*developer));
+    while (self && connection.isOpen()) {
+        AtBreakpoint pause; // time at a breakpoint doesn't count for the limit of a script's running time
         std::optional<std::string> command;
         try {
             command = RecvCmd();
@@ -188,28 +189,28 @@ void LuaDebugger::Tick() {
 }
 
 bool LuaDebugger::receive(size_t length) {
-    auto got = m_Client.receive(std::span(m_RecvBuffer).subspan(m_NReadBytes, length - m_NReadBytes));
+    auto got = connection.receive(std::span(receiveBuffer).subspan(receivedBytes, length - receivedBytes));
     if (got.state == Socket::State::Ended)
         throw Error("{0}", got.why.empty() ? "the debugger's client has gone" : got.why);
-    if (got.state == Socket::State::Got) m_NReadBytes += got.count;
-    if (m_NReadBytes < length) return false;
-    m_NReadBytes = 0;
+    if (got.state == Socket::State::Got) receivedBytes += got.count;
+    if (receivedBytes < length) return false;
+    receivedBytes = 0;
     return true;
 }
-// A frame reads a length or a command, so that a busy client leaves the game its time.
+// Reads at most one command per frame, so that a busy client doesn't slow the game down.
 std::optional<std::string> LuaDebugger::RecvCmd() {
-    if (m_PackageLen == 0) {
+    if (commandLength == 0) {
         if (!receive(4)) return {};
-        for (size_t i = 0; i < 4; ++i) m_PackageLen |= int32_t(uint32_t(m_RecvBuffer[i]) << 8 * i);
-        if (m_PackageLen < 0 || m_PackageLen > longestCommand) throw Error("Invalid packaged received.");
-        if (m_RecvBuffer.size() < size_t(m_PackageLen)) m_RecvBuffer.resize(size_t(m_PackageLen));
+        for (size_t i = 0; i < 4; ++i) commandLength |= int32_t(uint32_t(receiveBuffer[i]) << 8 * i);
+        if (commandLength < 0 || commandLength > maxCommandLength) throw Error("Invalid packaged received.");
+        if (receiveBuffer.size() < size_t(commandLength)) receiveBuffer.resize(size_t(commandLength));
         return {};
     }
-    if (!receive(size_t(m_PackageLen))) return {};
-    return std::string(textOf(ByteView(m_RecvBuffer).first(size_t(std::exchange(m_PackageLen, 0)))));
+    if (!receive(size_t(commandLength))) return {};
+    return std::string(textOf(ByteView(receiveBuffer).first(size_t(std::exchange(commandLength, 0)))));
 }
 
-// --- commands; after one has asked the scripts, this debugger may be gone
+// --- the commands; a call of the scripts may destroy this debugger
 
 static constexpr const char *watch = "watch", *showBreakPointList = "showBreakPointList",
                             *clearBreakPoint = "clearBreakPoint", *bt = "bt", *goOn = "continue", *stepIn = "stepIn",
@@ -243,19 +244,18 @@ bool LuaDebugger::DoCommand(const std::string& text) {
 }
 
 Keep<Function> LuaDebugger::find(const char* operation) {
-    if (!m_Ldbtable) {
-        Value host = m_LuaEnv.global("ldbhost");
-        if (host.table()) m_Ldbtable = host.table()->get("ldb").table();
+    if (!debugModule) {
+        Value host = machine.global("ldbhost");
+        if (host.table()) debugModule = host.table()->get("ldb").table();
     }
-    return m_Ldbtable ? m_Ldbtable->get(operation).function() : nullptr;
+    return debugModule ? debugModule->get(operation).function() : nullptr;
 }
 std::array<Value, 3> LuaDebugger::ask(const char* operation, std::initializer_list<Value> arguments) {
     Keep<Function> function = find(operation);
     if (!function) throw Error("the scripts have no debugger that knows \"{0}\"", operation);
-    std::array<Value, 4> results; // behind whether it still runs
-    // A stopped function stands in a hook, where nothing could end an endless loop: there it runs on a thread of its
-    // own.
-    if (m_LuaEnv.isRunning()) function->coroutine()->invoke(arguments.begin(), arguments.size(), results.data(), 4);
+    std::array<Value, 4> results; // the first one is the coroutine's state
+    // A breakpoint stops scripts in a debug hook, where an endless loop couldn't be ended. A coroutine avoids that.
+    if (machine.isRunning()) function->coroutine()->invoke(arguments.begin(), arguments.size(), results.data(), 4);
     else function->invoke(arguments.begin(), arguments.size(), &results[1], 3);
     return {results[1], results[2], results[3]};
 }
@@ -266,7 +266,7 @@ bool LuaDebugger::cmdp(const std::string& expression) {
     return answer[0].text() == "True";
 }
 
-// "main:10:7", without its empty parts.
+// Splits a place such as "main:10:7", without empty parts.
 static std::vector<std::string> partsOf(const std::string& place) {
     auto parts = split(place, ':');
     std::erase(parts, "");
@@ -289,7 +289,7 @@ bool LuaDebugger::cmdb(const std::string& place) {
     int line = numberIn(parts, 1);
     Value number = ask("addBreakPoint", {file, line})[0];
     Output(format("set break point #{0} at {1}.lua:{2}", number.whole(), file, line));
-    fetchLuaSource(file, line - 1, m_DefaultRange);
+    fetchLuaSource(file, line - 1, defaultRange);
     Output(file);
     return true;
 }
@@ -305,7 +305,7 @@ bool LuaDebugger::cmdfs(const std::string& place) {
     auto parts = partsOf(place);
     if (parts.empty()) return false;
     fetchLuaSource(trimmed(parts[0]), parts.size() > 1 ? numberIn(parts, 1) : -1,
-                   parts.size() > 2 ? numberIn(parts, 2) : m_DefaultRange);
+                   parts.size() > 2 ? numberIn(parts, 2) : defaultRange);
     return true;
 }
 bool LuaDebugger::cmdhelp(const std::string&) {
@@ -319,10 +319,10 @@ bool LuaDebugger::cmdquit(const std::string&) {
 
 void LuaDebugger::fetchLuaSource(const std::string& file, int index, int range) {
     Logger::Log("fetchLuaS:" + file);
-    guarded("a look at a script's source", [&] {
+    guarded("showing a script's source", [&] {
         std::string module = replaceAll(file, ".", "/");
-        auto text =
-            m_LuaEnv.loader ? m_LuaEnv.loader(module) : std::nullopt; // what runs, also where a plain file counts
+        // The loader returns the text that runs, which may come from a plain file.
+        auto text = machine.loader ? machine.loader(module) : std::nullopt;
         if (!text) throw Error("there is no script {0}", file);
         auto lines = split(*text, '\n');
         int first = index < 0 ? 0 : std::max(0, index - range),
@@ -334,7 +334,7 @@ void LuaDebugger::fetchLuaSource(const std::string& file, int index, int range) 
     });
 }
 
-// --- for the module
+// --- for the Lua module
 
 void LuaDebugger::Output(const std::string& text) {
     if (Ref<LuaDebugger> debugger = *Instance) debugger->Print(text);

@@ -6,19 +6,18 @@
 
 namespace Varnholt::Framework {
 
-// Lets a developer stop and question the running scripts from another program: it takes commands from one client at a
-// time and hands them to the module "base.utils.ldb", which knows of breakpoints and steps. Whoever owns the scripts'
-// machine owns this too, calls `Tick` once a frame, and closes it ahead of the machine.
-//
-// Each message, both ways, is a length (4 bytes, the lowest first) and as many bytes of UTF-8. The first one that a
-// client sends is the word that stands in "debugger.txt" of the data folder.
+// Lets a developer debug the running scripts from another program. Takes commands from one client at a time, and passes
+// them to the Lua module "base.utils.ldb", which implements breakpoints and steps. The owner of the Lua machine calls
+// `Tick` once per frame, and closes the debugger before the machine.
+// A message in either direction is a length (4 bytes, little-endian) and a UTF-8 text of that length. A client's first
+// message is the password, which is in "debugger.txt" in the data folder.
 class LuaDebugger : public engine::Object {
 public:
     explicit LuaDebugger(engine::Vm& L);
     ~LuaDebugger() override { CloseConnect(); }
     static inline engine::PerWorld<engine::Ref<LuaDebugger>> Instance;
 
-    // What is written here reaches the game's log and the client.
+    // Writes to the game's log and to the client.
     struct Logger {
         static inline engine::PerWorld<engine::Event<const std::string&>> LogDelegate, WarningDelegate, ErrorDelegate;
         static void Log(const std::string& text);
@@ -26,19 +25,19 @@ public:
         static void Error(const std::string& text);
     };
 
-    void Tick(); // serves the client, without waiting
-    bool IsConnected() const { return m_IsKnown && m_Client.isOpen(); }
-    bool Open() const { return m_Open; } // the module is there
-    void SetOpen(bool open) { m_Open = open; }
-    int port() const { return m_Server ? m_Server->port() : 0; }
-    void wait(float seconds) const; // until the client says something
+    void Tick(); // runs the client's commands; never blocks
+    bool IsConnected() const { return isAuthenticated && connection.isOpen(); }
+    bool Open() const { return isModuleLoaded; } // the Lua module is loaded
+    void SetOpen(bool open) { isModuleLoaded = open; }
+    int port() const { return server ? server->port() : 0; }
+    void wait(float seconds) const; // waits until the client sends something
 
     void Send(const std::string& text);
     void Print(const std::string& text) { Send("print " + text); }
     void CloseConnect();
     void OnClientDisConnect();
 
-    // --- for the module; without a client they do nothing
+    // --- for the Lua module; these have no effect without a client
     static void Output(const std::string& text);
     static void OnBreak(const std::string& source, int line, const std::string& lastmd5);
     static std::optional<std::string> MD5(const std::string& f);
@@ -51,12 +50,12 @@ private:
     void AddLog(const std::string& text) { Print(text); }
     void AddWarning(const std::string& text) { Print(text); }
     void AddError(const std::string& text) { Print(text); }
-    void welcome(); // it has said the word
+    void welcome(); // called once the client has sent the password
     void unsubscribe();
     std::optional<std::string> RecvCmd(); // throws when the connection has ended
-    bool receive(size_t length);          // the rest of so many bytes
+    bool receive(size_t length);          // false until so many bytes have arrived
     bool DoCommand(const std::string& text);
-    engine::Keep<engine::Function> find(const char* operation); // of the module
+    engine::Keep<engine::Function> find(const char* operation); // a function of the Lua module
     std::array<engine::Value, 3> ask(const char* operation, std::initializer_list<engine::Value> arguments = {});
     void fetchLuaSource(const std::string& file, int index, int range);
 
@@ -73,17 +72,17 @@ private:
     bool cmdquit(const std::string&);
     template <const char* const& operation> bool tell(const std::string&) { return ask(operation), true; }
 
-    engine::Vm& m_LuaEnv;
-    std::optional<engine::TcpListener> m_Server;
-    engine::TcpSocket m_Client;
-    std::string m_Word; // what a client has to say first; it stands in "debugger.txt" of the data folder
-    bool m_IsKnown = false;
-    engine::Bytes m_RecvBuffer = engine::Bytes(1024);
-    int32_t m_PackageLen = 0; // of the command that arrives; 0 while its length does
-    size_t m_NReadBytes = 0;
-    int m_DefaultRange = 7; // lines shown around one
-    bool m_Open = false;
-    engine::Keep<engine::Table> m_Ldbtable;
+    engine::Vm& machine;
+    std::optional<engine::TcpListener> server;
+    engine::TcpSocket connection;
+    std::string password; // also in "debugger.txt" in the data folder
+    bool isAuthenticated = false;
+    engine::Bytes receiveBuffer = engine::Bytes(1024);
+    int32_t commandLength = 0; // of the command that is being received; 0 before its length has arrived
+    size_t receivedBytes = 0;
+    int defaultRange = 7; // lines shown before and after the requested one
+    bool isModuleLoaded = false;
+    engine::Keep<engine::Table> debugModule;
 };
 
 }

@@ -46,7 +46,7 @@ void LuaManager::Startup() {
 
 void LuaManager::InitLuaEnv() {
     HOTFIX(void, InitLuaEnv);
-    closeMachine(); // a script may have asked for the new one
+    closeMachine(); // keeps the machine if one of its scripts has called this
     luaEnv = std::make_unique<Vm>();
     luaEnv->setGlobal("IsAndroid", true);
     luaEnv->setGlobal("IsDebug", IsDebugMode());
@@ -75,7 +75,7 @@ std::optional<std::string> LuaManager::CustomLoader(std::string& path) {
     return script->text.empty() ? "" : EncryptionHelper::DecryptToString(script->text);
 }
 
-// --- texts that the game runs
+// --- running scripts
 
 void LuaManager::StartHotfix(bool restart) {
     HOTFIX(void, StartHotfix, restart);
@@ -166,21 +166,21 @@ void LuaManager::StartApp() {
     AppDispose = GetLuaFunction(App.get(), "dispose");
     if (!AppInit) throw Error("the table \"app\" has no function \"init_app\"");
     AppInit->call(App);
-    cancelCalls("OnTimerTick"); // never more than one
+    cancelCalls("OnTimerTick"); // there must be only one timer
     callEvery(
         0, 0.1f, [this] { OnTimerTick(); }, "OnTimerTick");
 }
 void LuaManager::OnTimerTick() {
     HOTFIX(void, OnTimerTick);
-    tell(AppTimerTick, 0.1f);
+    callApp(AppTimerTick, 0.1f);
 }
-// By value: the script may end its own machine meanwhile.
-void LuaManager::tell(Keep<Function> function, float passed) {
+// Takes the function by value, because the script may close its own machine.
+void LuaManager::callApp(Keep<Function> function, float passed) {
     if (App && function) function->call(App, passed);
 }
 
 void LuaManager::onFrame() {
-    std::erase_if(ending, [](auto& machine) { return !machine.first->isRunning(); });
+    std::erase_if(closing, [](auto& machine) { return !machine.first->isRunning(); });
     if (luaEnv) {
         luaEnv->tick();
         constexpr size_t megabyte = 1024 * 1024;
@@ -189,10 +189,10 @@ void LuaManager::onFrame() {
             luaEnv->collect();
         }
     }
-    guarded("the app's update", [&] { tell(AppUpdate, world().clock.frameTime); });
+    guarded("the app's update", [&] { callApp(AppUpdate, world().clock.frameTime); });
     if (ldb) ldb->Tick();
 }
-void LuaManager::onAfterFrame() { tell(AppLateUpdate, world().clock.frameTime); }
+void LuaManager::onAfterFrame() { callApp(AppLateUpdate, world().clock.frameTime); }
 
 void LuaManager::StartGame() {
     HOTFIX(void, StartGame);
@@ -202,7 +202,7 @@ void LuaManager::StartGame() {
     HasGameStart = true;
 }
 
-// --- the end
+// --- shutting down
 
 void LuaManager::Dispose() {
     HOTFIX(void, Dispose);
@@ -222,8 +222,8 @@ void LuaManager::Dispose() {
 void LuaManager::closeMachine() {
     if (ldb) ldb->CloseConnect();
     clearHotfixes();
-    if (!luaEnv) return; // "dispose" has ended it already
-    if (luaEnv->isRunning()) ending.emplace_back(std::move(luaEnv), std::move(ldb));
+    if (!luaEnv) return; // already closed by the app's "dispose"
+    if (luaEnv->isRunning()) closing.emplace_back(std::move(luaEnv), std::move(ldb));
     ldb = nullptr;
     luaEnv = nullptr;
 }
@@ -237,12 +237,12 @@ void LuaManager::Restart() {
     StartApp();
 }
 
-// --- what scripts see: of the machine a handle that they can pass on, and false while there is none
+// --- functions for scripts, which get the Lua machine as a handle, or false if there is none
 
 static Value handleOf(Vm* machine) { return machine ? Value(ScriptMachine::of(*machine)) : Value(false); }
 static Value openMachine() { return handleOf(LuaManager::LuaEnv()); }
 static Value machineOf(LuaManager& host) { return handleOf(host.GetLuaEnv()); }
-static Value texts() { // the table itself, no copy
+static Value texts() { // returns the table itself, not a copy
     auto& shared = *LuaManager::frameTextContents;
     if (!shared) shared = std::make_shared<LuaManager::Texts>();
     return Value(make<Place>(typeOf<LuaManager::Texts>(), std::shared_ptr<void>(shared)));

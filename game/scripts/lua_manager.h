@@ -6,7 +6,7 @@
 
 namespace Varnholt {
 
-// Hosts the game's rules: the Lua machine, its loader, the hot-fix module, and the app's calls each frame.
+// Runs the game's scripts: owns the Lua machine, loads modules and hot fixes, and calls the scripts' app each frame.
 class LuaManager : public Framework::MonoSingleton<LuaManager>, public Framework::IInitializable {
 public:
     using Texts = std::map<std::string, engine::Keep<engine::TextAsset>>; // module path -> enciphered text
@@ -20,8 +20,8 @@ public:
     static inline engine::PerWorld<std::shared_ptr<Texts>> frameTextContents; // the table that HotUpdateLua fills
 
     LuaManager() { isRequired = true; }
-    static engine::Vm* LuaEnv(); // none while there is no open machine
-    static bool IsDebugMode();   // for a day after the stored moment
+    static engine::Vm* LuaEnv(); // null while there is no Lua machine
+    static bool IsDebugMode();   // true for a day after debug mode was turned on
     static int64_t GetCurrentTimestamp();
     static std::optional<std::string> CustomLoader(std::string& path);
     static engine::TextAsset* GetLuaScript(const std::string& path);
@@ -41,7 +41,7 @@ public:
     engine::Keep<engine::Function> GetLuaFunction(engine::Table* table, const std::string& name);
     void CallLuaFunction(engine::Table* table, const std::string& name, const engine::Rest& args);
 
-    void StartApp(); // throws when there is no app to start
+    void StartApp(); // throws if the scripts have no app
     void OnTimerTick();
     void StartGame();
     void Restart();
@@ -51,12 +51,12 @@ public:
     void onAfterFrame() override;
 
 private:
-    void tell(engine::Keep<engine::Function> function, float passed);
+    void callApp(engine::Keep<engine::Function> function, float passed);
     void closeMachine();
 
-    std::unique_ptr<Framework::LuaDebugger> ldb; // in debug mode
-    // A script asked for their end, and has yet to return.
-    std::vector<std::pair<std::unique_ptr<engine::Vm>, std::unique_ptr<Framework::LuaDebugger>>> ending;
+    std::unique_ptr<Framework::LuaDebugger> ldb; // null unless in debug mode
+    // Machines that were closed by their own scripts. They are destroyed once these have returned.
+    std::vector<std::pair<std::unique_ptr<engine::Vm>, std::unique_ptr<Framework::LuaDebugger>>> closing;
 };
 
 }

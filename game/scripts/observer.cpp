@@ -33,7 +33,7 @@ Value Observer::AddListener(int64_t eventId, std::function<void(bool)> listener)
 }
 void Observer::RemoveListener(const Value& listenerId) {
     HOTFIX(void, RemoveListener, listenerId);
-    // Who subscribed before the scripts were there has no handle.
+    // Listeners that were added before there was an event table have no handle.
     if (luaRemoveListener && !listenerId.isNone())
         luaRemoveListener->call(luaObserver, TypeOf<int32_t>::from(listenerId));
 }

@@ -2,17 +2,17 @@
 
 #include "game/base/mono_singleton.h"
 
-// Tells the scripts that something happened, and lets components hear what the scripts raise. The event table itself
-// is the scripts' "app.observer"; while there is none, everything here does nothing.
+// Exchanges events between components and scripts. The event table is the scripts' "app.observer"; while there is none,
+// all functions here have no effect.
 class Observer : public Varnholt::Framework::MonoSingleton<Observer> {
 public:
     engine::Keep<engine::Table> luaObserver;
     engine::Keep<engine::Function> luaAddListener, luaRemoveListener, luaDispatch;
 
-    void OnInit();  // again after a restart, for the new machine
-    bool IsValid(); // the scripts are there
+    void OnInit();  // call it again after the scripts were restarted
+    bool IsValid(); // true while there is an event table
 
-    // The handle takes the listener off again; none before the scripts are there.
+    // Returns a handle for `RemoveListener`, or an empty value while there is no event table.
     engine::Value AddListener(int64_t eventId, std::function<void()> listener);
     engine::Value AddListener(int64_t eventId, std::function<void(bool)> listener);
     void RemoveListener(const engine::Value& listenerId);

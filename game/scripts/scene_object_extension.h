@@ -2,7 +2,7 @@
 
 #include "engine/scene/world.h"
 
-// Single parts of an object's place, and points of the ground as seen from above: (a, b) is (a, any height, b).
+// Changes single coordinates of an object's transform, and converts points on the ground: (x, z) is (x, any height, z).
 struct SceneObjectExtension {
     using SceneObject = engine::SceneObject;
     using Vector2 = engine::Vector2;
@@ -15,7 +15,7 @@ struct SceneObjectExtension {
 
     static Vector2 ToVector2(const Vector3& p) { return {p.x, p.z}; }
     static Vector3 ToVector3(const Vector2& p, float y = 0) { return {p.x, y, p.y}; }
-    static void LookAt2D(SceneObject& transform, const Vector3& point); // keeps upright
+    static void LookAt2D(SceneObject& transform, const Vector3& point); // only turns around the vertical axis
 
     static void SetPositionX(SceneObject& transform, float value);
     static void SetPositionY(SceneObject& transform, float value);

@@ -19,7 +19,7 @@ void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void(bool
 void ScriptEvents::listen() {
     if (!Observer::Exists() || !Observer::Instance().IsValid() || Observer::Instance().luaObserver == table) return;
     table = Observer::Instance().luaObserver;
-    for (Listener& listener : listeners) listener.handle = listener.enter();
+    for (Listener& listener : listeners) listener.handle = listener.subscribe();
 }
 void ScriptEvents::stop() {
     if (table && Observer::Exists() && Observer::Instance().luaObserver == table)

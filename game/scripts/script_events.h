@@ -2,20 +2,20 @@
 
 #include "engine/scene/component.h"
 
-// What a component hears from the scripts. It listens from when their event table is there, anew after the scripts have
-// restarted, and until it stops or ends.
+// A component's listeners for events of the scripts. They are added once the scripts' event table exists, and again
+// after the scripts were restarted.
 class ScriptEvents {
 public:
     void on(engine::Component& owner, int64_t eventId, std::function<void()> heard);
-    void on(engine::Component& owner, int64_t eventId, std::function<void(bool)> heard); // one that says whether
-    void listen();                                                                       // in each frame
+    void on(engine::Component& owner, int64_t eventId, std::function<void(bool)> heard); // for an event with a flag
+    void listen();                                                                       // call it each frame
     void stop();
 
 private:
     struct Listener {
-        std::function<engine::Value()> enter; // at the table; gives the handle
+        std::function<engine::Value()> subscribe; // adds the listener to the table and returns its handle
         engine::Value handle;
     };
     std::vector<Listener> listeners;
-    engine::Keep<engine::Table> table; // where they are entered
+    engine::Keep<engine::Table> table; // the table with the listeners
 };
