@@ -3,8 +3,7 @@
 
 #include <benchmark/benchmark.h>
 
-// A figure's bones, moved by a walk: what it costs beside a plain loop that reads the same keys and turns the same
-// bones.
+// Time to animate 10 figures with 70 bones each, compared with a plain loop that interpolates the same keys.
 using namespace engine;
 
 namespace {

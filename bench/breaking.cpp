@@ -9,8 +9,8 @@
 
 using namespace engine;
 
-// What the player waits for: the frame in which a thing is loaded and cut, the same for the next one of its kind, or
-// the blow itself.
+// The timed moment: the first frame of a newly loaded object, which cuts it into pieces; the same for the next object
+// with that model; or the blow that breaks it.
 enum class Moment { First, Next, Blow };
 static void breaking(benchmark::State& state, const char* model, Moment moment) {
     content().addFolder(BENCH_CONTENT);
@@ -18,9 +18,9 @@ static void breaking(benchmark::State& state, const char* model, Moment moment) 
         World world;
         theLog().enabled = false;
         auto load = [&]() -> Breakable& {
-            SceneObject& thing = content().load<Template>(model)->instantiate(world);
-            thing.add<Body>();
-            auto& breakable = thing.add<Breakable>();
+            SceneObject& object = content().load<Template>(model)->instantiate(world);
+            object.add<Body>();
+            auto& breakable = object.add<Breakable>();
             breakable.pieces = 28;
             return breakable;
         };

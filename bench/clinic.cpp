@@ -15,8 +15,8 @@
 
 using namespace engine;
 
-// The clinic as a headset shows it, while the player of its visit takes the oximeter to the patient: how often the
-// driver is asked to draw, and what our own code takes for it.
+// Draws the clinic for two eyes while the recorded player of visits/clinic.json carries the oximeter to the patient.
+// Counts the draw calls and measures our own code without the driver.
 static void clinic_forAHeadset(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
     struct Folder {

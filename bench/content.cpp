@@ -4,7 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
-// Content against reading and decoding the same file bare.
+// Loading content, compared with only reading and decoding the same file.
 using namespace engine;
 
 static const std::filesystem::path folder = BENCH_CONTENT;
@@ -24,7 +24,7 @@ static void loadClinic_bare(benchmark::State& state) {
 }
 BENCHMARK(loadClinic_bare)->Unit(benchmark::kMillisecond);
 
-static void loadClinic_ours(benchmark::State& state) { // and stood in a world
+static void loadClinic_ours(benchmark::State& state) { // also creates the scene objects
     for (auto _ : state) {
         content().clear();
         content().addFolder(folder);

@@ -4,26 +4,28 @@
 
 #include <benchmark/benchmark.h>
 
-// What dressing costs, and what a dressed crowd costs afterwards against plain skinned meshes of as many triangles.
+// Time to dress characters, and the frame time of a dressed crowd compared with plain skinned meshes of as many
+// triangles.
 using namespace fitting;
 
 namespace {
-// Twelve things in three materials.
+// Twelve garments in three materials.
 struct Clothes {
     Keep<DressMaterial> cloths[3] = {definition("cotton"), definition("wool"), definition("silk")};
     Keep<DressRendererAsset> body = rendererNamed("body");
-    std::vector<Keep<DressSlotDataAsset>> things;
-    explicit Clothes(int segments) { // 77 make 3,000 vertices for each
+    std::vector<Keep<DressSlotDataAsset>> garments;
+    // With 77 segments, each garment has 3,000 vertices.
+    explicit Clothes(int segments) {
         std::vector<std::string> bones;
         for (int i = 0; i < 40; ++i) bones.push_back("Bone" + std::to_string(i));
         auto shape = Mesh::sphere(0.4f, segments);
         auto texture = make<Texture>(128, 128, PixelFormat::RGBA8, false);
         for (int i = 0; i < 12; ++i)
-            things.push_back(
+            garments.push_back(
                 thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body, bones));
     }
     void putOn(Avatar& avatar) {
-        for (auto& item : things) avatar.wear(item->asset->slotType, {item});
+        for (auto& item : garments) avatar.wear(item->asset->slotType, {item});
         avatar.combine();
     }
 };
@@ -32,8 +34,8 @@ struct Quiet : LogHandler {
 };
 }
 
-// Without a GPU: all but the drawing of the atlas.
-static void combineTwelveThings(benchmark::State& state) {
+// Without a GPU, so the texture atlas isn't drawn.
+static void combineTwelveGarments(benchmark::State& state) {
     theLog().setHandler(std::make_shared<Quiet>());
     content().addFolder(BENCH_CONTENT);
     World world;
@@ -43,9 +45,9 @@ static void combineTwelveThings(benchmark::State& state) {
     for (auto _ : state) avatar.combiner->CombineSkinMesh(nullptr, true, 0);
     state.counters["vertices"] = double(avatar.data->GetRenderer(0, 0)->sharedMesh->vertexCount());
 }
-BENCHMARK(combineTwelveThings)->Unit(benchmark::kMillisecond);
+BENCHMARK(combineTwelveGarments)->Unit(benchmark::kMillisecond);
 
-// Frames of 20 figures that move: 1 dressed, 0 single meshes.
+// Frame time of 20 moving figures. Argument 1: dressed; 0: each with a single plain mesh.
 static void crowd(benchmark::State& state) {
     theLog().setHandler(std::make_shared<Quiet>());
     content().addFolder(BENCH_CONTENT);
@@ -72,7 +74,7 @@ static void crowd(benchmark::State& state) {
         if (!state.range(0)) {
             SkinnedMeshRenderer& renderer = *one.data->GetRenderer(0, 0);
             renderer.sharedMesh = whole;
-            renderer.clearBlock(1), renderer.clearBlock(2); // it has a picture of its own, too
+            renderer.clearBlock(1), renderer.clearBlock(2); // block 0 stays, so each figure has its own texture
             renderer.setSharedMaterials({renderer.sharedMaterial()});
         }
         figures.push_back(one.bones[1]);
@@ -88,8 +90,7 @@ static void crowd(benchmark::State& state) {
 }
 BENCHMARK(crowd)->Arg(0)->Arg(1)->MinTime(1)->Unit(benchmark::kMillisecond);
 
-// Twenty who walk about in skirts, each with four levels of detail of it, while a camera sees nobody, or one level of
-// each.
+// Twenty walking figures in skirts with four levels of detail each. The camera sees none of them, or one level of each.
 static void skirts(benchmark::State& state) {
     theLog().setHandler(std::make_shared<Quiet>());
     content().addFolder(BENCH_CONTENT);

@@ -7,10 +7,10 @@
 
 #include <set>
 
-// What a player feels of a room's loading is the longest frame.
+// Players notice the longest frame while a room loads, so this measures that frame.
 using namespace whole;
 
-// What the GPU holds of the pictures on all that stands there, smaller copies included.
+// GPU memory of the textures on all renderers, mipmaps included.
 static double textureMegabytes(World& world) {
     std::set<const Texture*> textures;
     world.each<Renderer>([&](Renderer& renderer) {
@@ -40,8 +40,8 @@ static void entering(benchmark::State& state, const std::string& scene) {
         door.object().survivesScenes = true;
         auto goTo = [&](const std::string& room) {
             door.LoadScene(room);
-            double most = game.longestUntil([&] { return game.world.activeScene == room; });
-            return std::max(most, game.longestOf(settling));
+            double longest = game.longestUntil([&] { return game.world.activeScene == room; });
+            return std::max(longest, game.longestOf(settling));
         };
         goTo("letter");
         state.counters["ms from another room"] = goTo(scene);

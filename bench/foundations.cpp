@@ -5,7 +5,7 @@
 
 #include <benchmark/benchmark.h>
 
-// What the house costs against the bare thing, side by side in one run.
+// Scripting, events and frames of the engine, each compared with a bare implementation in the same run.
 using namespace engine;
 
 namespace {
@@ -154,8 +154,8 @@ template <class T> static void frame_ours(benchmark::State& state) {
 }
 BENCHMARK(frame_ours<Busy>);
 BENCHMARK(frame_ours<Idle>);
-static void frame_ofNothing(benchmark::State& state) {
+static void frame_ofAnEmptyWorld(benchmark::State& state) {
     World world;
     for (auto _ : state) world.frame(0.001f);
 }
-BENCHMARK(frame_ofNothing);
+BENCHMARK(frame_ofAnEmptyWorld);

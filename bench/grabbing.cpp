@@ -46,7 +46,7 @@ struct Room : World {
 };
 }
 
-// Two hands among things that lie still: 25 in reach of each, the others all over the room.
+// Two hands among resting items: 25 within reach of each hand, the others all over the room.
 static void grab_search(benchmark::State& state) {
     Room room;
     room.hand({0, 1, 0}, 0.2f);
@@ -62,8 +62,9 @@ static void grab_search(benchmark::State& state) {
 }
 BENCHMARK(grab_search)->Arg(50)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
-// 1,000 things that no hand is near: bare, and with all that marks them. With one hand, the other is looked for.
-static void marks_far_away(benchmark::State& state) {
+// 1,000 items out of reach. First argument 1: with outlines, highlights, rings and sounds. Second argument 0: only one
+// hand exists, so the helpers keep searching for the other.
+static void highlights_out_of_reach(benchmark::State& state) {
     Room room;
     content().addFolder(BENCH_CONTENT);
     SceneObject& eye = room.create("Eye");
@@ -84,11 +85,10 @@ static void marks_far_away(benchmark::State& state) {
     room.frames(100);
     for (auto _ : state) room.frame(0.02f);
 }
-BENCHMARK(marks_far_away)->Args({0, 1})->Args({1, 1})->Args({1, 0})->Unit(benchmark::kMicrosecond);
+BENCHMARK(highlights_out_of_reach)->Args({0, 1})->Args({1, 1})->Args({1, 0})->Unit(benchmark::kMicrosecond);
 
-// A room full of the sample's things, which lie on the floor while nobody is near: 4,000 should cost little more than
-// twice as much as 2,000.
-static void things_lying(benchmark::State& state) {
+// A floor full of props with nobody near them. 4,000 should take little more than twice as long as 2,000.
+static void items_at_rest(benchmark::State& state) {
     Room room;
     physics().gravity = {0, -9.81f, 0};
     content().addFolder(BENCH_CONTENT);
@@ -109,9 +109,9 @@ static void things_lying(benchmark::State& state) {
     for (auto _ : state) room.frame(1 / 72.0f);
     state.counters["awake"] = double(room.part<Physics>().awakeCount());
 }
-BENCHMARK(things_lying)->Arg(2000)->Arg(4000)->Iterations(500)->Unit(benchmark::kMicrosecond);
+BENCHMARK(items_at_rest)->Arg(2000)->Arg(4000)->Iterations(500)->Unit(benchmark::kMicrosecond);
 
-// One search of the auto poser: with nothing near, and around a pipe.
+// One search of `AutoPoser`: with nothing in reach, and around a pipe.
 static void close_fingers(benchmark::State& state) {
     Room room;
     content().addFolder(BENCH_CONTENT);
@@ -129,8 +129,8 @@ static void close_fingers(benchmark::State& state) {
 }
 BENCHMARK(close_fingers)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
-// A hundred things that follow a hundred hands. Bare, the same bodies hang on the same joints, or are given their
-// velocity in each step, without the items' own part.
+// A hundred held items that follow their hands. If `bare`, the `Grabbable`s are disabled, and the same bodies follow on
+// joints or with a velocity set in each step.
 static void hold(benchmark::State& state, GrabPhysics kind, bool bare) {
     Room room;
     std::vector<Body*> bodies;
@@ -155,18 +155,18 @@ static void hold(benchmark::State& state, GrabPhysics kind, bool bare) {
                 if (kind == GrabPhysics::Velocity) body->setVelocity({0, 0, 0.05f});
         });
     }
-    float way = 0;
+    float offset = 0;
     for (auto _ : state) {
-        way += 0.001f;
+        offset += 0.001f;
         for (SceneObject* hand : hands) {
             Vector3 place = hand->position();
-            hand->setPosition({place.x, place.y, way});
+            hand->setPosition({place.x, place.y, offset});
         }
         room.frame(0.02f);
     }
     bool allHold = true;
     for (SceneObject* hand : hands) allHold &= hand->get<Grabber>()->HoldingItem();
-    if (!allHold) state.SkipWithError("a hand lost its thing");
+    if (!allHold) state.SkipWithError("a hand lost its item");
 }
 static void hold_by_velocity(benchmark::State& state) { hold(state, GrabPhysics::Velocity, state.range(0) == 0); }
 static void hold_by_joint(benchmark::State& state) { hold(state, GrabPhysics::PhysicsJoint, state.range(0) == 0); }

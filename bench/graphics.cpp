@@ -10,9 +10,8 @@
 
 #include <benchmark/benchmark.h>
 
-// A frame of a clinic, 100 things, a skinned patient and 20 lamps, against a bare loop that gives OpenGL the same
-// triangles with the same shaders, targets and passes. The small picture shows what deciding and submitting cost, the
-// larger one what a player waits for.
+// A frame with 100 props, a skinned patient and 20 lamps, compared with a bare loop that submits the same triangles
+// with the same shaders, targets and passes. The small picture measures the CPU's part, the larger one the whole frame.
 using namespace engine;
 
 namespace {
@@ -20,7 +19,7 @@ struct Clinic {
     World world;
     Display display;
     Camera* camera;
-    std::vector<MeshRenderer*> things;
+    std::vector<MeshRenderer*> props;
     SkinnedMeshRenderer* patient;
     Keep<PipelineAsset> pipeline = &Quality::current().pipeline();
 
@@ -40,11 +39,11 @@ struct Clinic {
         std::vector<Keep<Material>> materials;
         for (int i = 0; i < 30; ++i) materials.push_back(Material::plain({float(i) / 30, 0.5f, 0.5f, 1}));
         for (int i = 0; i < 100; ++i) {
-            auto& thing = world.create("Thing").add<MeshRenderer>();
-            thing.object().setPosition({float(i % 10) * 0.5f - 2.3f, 0.4f, float(i / 10) * 0.5f});
-            thing.setSharedMesh(shapes[size_t(i % 4)]);
-            thing.setSharedMaterial(materials[size_t(i % 30)]);
-            things.push_back(&thing);
+            auto& prop = world.create("Thing").add<MeshRenderer>();
+            prop.object().setPosition({float(i % 10) * 0.5f - 2.3f, 0.4f, float(i / 10) * 0.5f});
+            prop.setSharedMesh(shapes[size_t(i % 4)]);
+            prop.setSharedMaterial(materials[size_t(i % 30)]);
+            props.push_back(&prop);
         }
         for (int i = 0; i < 20; ++i) {
             auto& lamp = world.create("Lamp").add<Light>();
@@ -67,14 +66,14 @@ struct Clinic {
     }
 };
 
-// Nothing but OpenGL: all that can be decided ahead is, and everything is drawn in one fixed order.
+// Draws the same scene with bare OpenGL calls, which are prepared in advance and submitted in a fixed order.
 struct Bare {
     struct Call {
         GLuint program, arrays;
         GLint firstObject;
         GLsizei indices;
         GLenum indexType;
-        std::vector<std::pair<GLint, Vector4>> values; // of the material, where it differs from the call before
+        std::vector<std::pair<GLint, Vector4>> values; // of the material's uniforms
         std::vector<GLint> floats;
     };
     Clinic& clinic;
@@ -118,8 +117,8 @@ struct Bare {
             shadowCalls.push_back(callOf(mesh, *shadow));
             colorCalls.push_back(callOf(mesh, material));
         };
-        for (MeshRenderer* thing : clinic.things)
-            add(*thing->sharedMesh(), *thing->sharedMaterial(), thing->object().matrix());
+        for (MeshRenderer* prop : clinic.props)
+            add(*prop->sharedMesh(), *prop->sharedMaterial(), prop->object().matrix());
         add(*patient, *clinic.patient->sharedMaterial(), Matrix(1));
         glActiveTexture(GL_TEXTURE0 + gl::shadowUnit);
         glBindTexture(GL_TEXTURE_2D, map);
@@ -150,7 +149,8 @@ struct Bare {
         }
     }
     void draw() {
-        for (int list : {0, 1}) { // the patient's new shape goes up, though nobody computes it here
+        // Upload the patient's vertices and normals as in a real frame, but without computing them.
+        for (int list : {0, 1}) {
             auto& places = list ? patient->normals : patient->vertices;
             glBindBuffer(GL_ARRAY_BUFFER, gl::readyMesh(*patient)->lists[list]);
             glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(places.size() * sizeof(Vector3)), places.data(), GL_DYNAMIC_DRAW);
@@ -179,7 +179,7 @@ struct Bare {
         submit(colorCalls, first);
 
         gl::Painter::get().forgetState();
-        gl::Painter::get().blit(color, screen, final, 0); // one rectangle, the same for both
+        gl::Painter::get().blit(color, screen, final, 0); // the same final pass as in our own frame
     }
 };
 }
@@ -196,14 +196,15 @@ static void clinic_ours(benchmark::State& state) {
     Clinic clinic(int(state.range(0)));
     float turn = 0;
     for (auto _ : state) {
-        clinic.patient->bones[0]->setPosition({0, 1.5f, turn += 1e-4f}); // it breathes
+        // Moving a bone makes the mesh be skinned again.
+        clinic.patient->bones[0]->setPosition({0, 1.5f, turn += 1e-4f});
         clinic.display.draw();
         glFinish();
     }
     state.counters["calls"] = clinic.display.counts().calls;
     state.counters["shadow calls"] = clinic.display.counts().shadowCalls;
 }
-// A board full of writing: 2000 pieces of a marker's line, 20 points each.
+// A whiteboard with 2000 pieces of marker lines, 20 points each.
 static void board_fullOfWriting(benchmark::State& state) {
     Clinic clinic(int(state.range(0)));
     SceneObject& board = clinic.world.create("MarkerLineHolder");
@@ -216,10 +217,10 @@ static void board_fullOfWriting(benchmark::State& state) {
             piece.positions.push_back({float(i % 40) * 0.04f - 0.8f + float(point) * 0.0018f,
                                        float(i / 40) * 0.02f + 1 + 0.004f * std::sin(float(point)), 3});
     }
-    for (int i = 0; i < 40; ++i) clinic.display.draw(); // until the lines count as still
+    for (int i = 0; i < 40; ++i) clinic.display.draw(); // until `StillLines` draws the lines
     auto lines = clinic.world.all<LineRenderer>();
     DrawList list;
-    for (auto _ : state) { // what they add to a frame, but for the triangles
+    for (auto _ : state) { // the lines' cost in a frame, except for drawing the triangles
         for (LineRenderer* line : lines) {
             benchmark::DoNotOptimize(line->bounds());
             benchmark::DoNotOptimize(line->shownMesh(clinic.camera));
@@ -239,7 +240,7 @@ static void clinic_oursForTwoEyes(benchmark::State& state) {
         clinic.display.draw();
         glFinish();
     }
-    state.counters["calls an eye"] = clinic.display.counts().calls / 2.0;
+    state.counters["calls per eye"] = clinic.display.counts().calls / 2.0;
 }
 BENCHMARK(clinic_oursForTwoEyes)->Arg(64)->Arg(640)->UseRealTime()->Unit(benchmark::kMillisecond);
 
@@ -254,14 +255,13 @@ static void skin_10000Vertices(benchmark::State& state) {
 }
 BENCHMARK(skin_10000Vertices)->Unit(benchmark::kMillisecond);
 
-// 400 things with 300 materials that differ in their colour only: as they are, merged, and with an outline on 20 of
-// them.
+// 400 props with 300 materials that differ only in colour: unchanged, merged, and with outlines on 20 props.
 namespace {
-struct Crowd {
+struct ManyProps {
     World world;
     Display display{(content().addFolder(BENCH_CONTENT), world), {.width = 640, .height = 360}};
-    std::vector<SceneObject*> things;
-    Crowd() {
+    std::vector<SceneObject*> props;
+    ManyProps() {
         theLog().filter = LogLevel::Error;
         world.create("Camera").add<Camera>().object().setPosition({0, 0, -9});
         auto& sun = world.create("Sun").add<Light>();
@@ -273,11 +273,11 @@ struct Crowd {
         for (int i = 0; i < 300; ++i)
             materials.push_back(Material::plain({float(i % 7) / 6, float(i % 11) / 10, float(i % 13) / 12, 1}));
         for (int i = 0; i < 400; ++i) {
-            auto& thing = world.create("Thing").add<MeshRenderer>();
-            thing.object().setPosition({float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});
-            thing.setSharedMesh(shapes[size_t(i % 4)]);
-            thing.setSharedMaterial(materials[size_t(i % 300)]);
-            things.push_back(&thing.object());
+            auto& prop = world.create("Thing").add<MeshRenderer>();
+            prop.object().setPosition({float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});
+            prop.setSharedMesh(shapes[size_t(i % 4)]);
+            prop.setSharedMaterial(materials[size_t(i % 300)]);
+            props.push_back(&prop.object());
         }
         world.frame(0.01f);
     }
@@ -291,19 +291,19 @@ struct Crowd {
     }
 };
 }
-static void crowd_asItIs(benchmark::State& state) { Crowd().measure(state); }
-static void crowd_merged(benchmark::State& state) {
-    Crowd crowd;
-    auto& merger = crowd.world.create("Merger").add<MaterialMonitor::UniqueMaterialManager>();
+static void manyProps_unchanged(benchmark::State& state) { ManyProps().measure(state); }
+static void manyProps_merged(benchmark::State& state) {
+    ManyProps scene;
+    auto& merger = scene.world.create("Merger").add<MaterialMonitor::UniqueMaterialManager>();
     merger.AnalyzeCurrentScene();
     merger.ApplyOptimization();
-    crowd.measure(state);
+    scene.measure(state);
 }
-static void crowd_with20Outlines(benchmark::State& state) {
-    Crowd crowd;
-    for (int i = 0; i < 20; ++i) crowd.things[size_t(i * 20 + i)]->add<Outline>();
-    crowd.measure(state);
+static void manyProps_with20Outlines(benchmark::State& state) {
+    ManyProps scene;
+    for (int i = 0; i < 20; ++i) scene.props[size_t(i * 20 + i)]->add<Outline>();
+    scene.measure(state);
 }
-BENCHMARK(crowd_asItIs)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(crowd_merged)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(crowd_with20Outlines)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(manyProps_unchanged)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(manyProps_merged)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(manyProps_with20Outlines)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

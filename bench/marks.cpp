@@ -13,8 +13,7 @@
 
 using namespace engine;
 
-// What so many stickers on a patient that breathes and sways add to a picture: each one is drawn without them and with
-// them.
+// Time that stickers on a breathing patient add to a frame. Frames are drawn alternately without and with them.
 static void stickersOnAPatient(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
     content().addFolder(BENCH_CONTENT);
@@ -62,7 +61,7 @@ static void stickersOnAPatient(benchmark::State& state) {
     for (auto _ : state) show(0), show(1);
     double times = 1000 / double(state.iterations());
     state.counters["ms without"] = spent[0] * times;
-    state.counters["ms they add"] = (spent[1] - spent[0]) * times;
+    state.counters["ms added"] = (spent[1] - spent[0]) * times;
     state.counters["calls"] = display.counts().calls;
 }
 BENCHMARK(stickersOnAPatient)

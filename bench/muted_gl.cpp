@@ -7,8 +7,8 @@
 
 bool isDriverMuted = false;
 
-// These stand before the driver's own, for all of this program. What only happens once, as shaders and new textures do,
-// is never muted.
+// These functions replace the driver's in the whole program. Calls that happen only once, such as compiling shaders and
+// creating textures, are never muted.
 #define MUTED(name, parameters, arguments)                                              \
     void name parameters {                                                              \
         static auto* real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \

@@ -1,4 +1,4 @@
 #pragma once
 
-// What the driver costs tells nothing about our own drawing code: while it is muted, nothing reaches it.
+// While true, OpenGL calls don't reach the driver, so that only our own drawing code is measured.
 extern bool isDriverMuted;

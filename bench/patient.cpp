@@ -8,7 +8,7 @@
 
 using namespace engine;
 
-// What patients cost a frame, physics and animation: standing, or lying in a heap.
+// Frame time of patients, with physics and animation. Limp patients lie on the floor.
 static void patients(benchmark::State& state) {
     World world;
     theLog().filter = LogLevel::Error;
@@ -25,11 +25,11 @@ static void patients(benchmark::State& state) {
     }
     for (int i = 0; i < 50; ++i) world.frame(0.02f);
     for (auto _ : state) world.frame(0.02f);
-    state.counters["a patient"] = benchmark::Counter(
+    state.counters["per patient"] = benchmark::Counter(
         double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-// A frame of the clinic and five patients, without drawing.
+// Frame time of the clinic with no or five patients, without drawing.
 static void clinic(benchmark::State& state) {
     World world;
     theLog().filter = LogLevel::Error;

@@ -5,7 +5,7 @@
 
 using namespace whole;
 
-// Frames of twenty people who stand about: 0 in gowns, 1 each in clothes of his own.
+// Frame time with twenty standing patients. Argument 1: each in their own clothes; 0: all in gowns.
 static void people(benchmark::State& state) {
     Game game("letter");
     game.longestUntil([] { return bool(Varnholt::LuaManager::Instance().App); });

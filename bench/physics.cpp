@@ -5,14 +5,14 @@
 
 #include <memory>
 
-// The room against the bare library, on the same scenes and in the same run.
+// Our physics compared with the bare library, on the same scenes and in the same run.
 using namespace engine;
 
 namespace {
 
-// Crates in heaps that do not touch each other.
+// Position of crate `i` in heaps of `each` crates. Heaps don't touch each other.
 Vector3 placeOf(int i, int each) {
-    int side = each < 100 ? 3 : 5, heap = i / each; // crates along each edge of a heap's ground
+    int side = each < 100 ? 3 : 5, heap = i / each; // crates along each edge of a heap's base
     i %= each;
     int layer = i / (side * side), row = i / side % side, column = i % side;
     Vector3 ground(float(heap % 10) * 6 - 30, 0, float(heap / 10) * 6 - 15);
@@ -66,7 +66,7 @@ struct Bare {
     std::vector<std::unique_ptr<btRigidBody>> bodies;
 };
 
-// One second from the moment that heaps of crates are let go, so both do the same work.
+// Simulates the first second of falling crates, so that both libraries do the same work.
 template <class Scene> void heap(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
@@ -79,16 +79,16 @@ template <class Scene> void heap(benchmark::State& state) {
     }
 }
 
-void sleepers(benchmark::State& state) {
+void sleepingCrates(benchmark::State& state) {
     Ours scene(int(state.range(0)), 0);
     for (int i = 0; i < 100; ++i) scene.step();
-    if (scene.world.part<Physics>().awakeCount()) state.SkipWithError("they do not sleep");
+    if (scene.world.part<Physics>().awakeCount()) state.SkipWithError("the crates are still awake");
     for (auto _ : state) scene.step();
 }
 
-// Walls and shelves that were made one after the other: the making with its first steps, or their end in the same
-// order.
-void row(benchmark::State& state) {
+// Fixed boxes in a row, like walls and shelves. Measures creating them with their first steps or, if `ending`,
+// destroying them in the same order.
+void fixedBoxes(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
         World world;
@@ -148,8 +148,12 @@ BENCHMARK(heap<Bare>)
     ->Args({40, 50})
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond);
-BENCHMARK(sleepers)->Name("physics/sleeping crates, one step")->Arg(500)->Arg(4000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(row)
+BENCHMARK(sleepingCrates)
+    ->Name("physics/sleeping crates, one step")
+    ->Arg(500)
+    ->Arg(4000)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK(fixedBoxes)
     ->Name("physics/fixed boxes in a row")
     ->ArgNames({"boxes", "ending"})
     ->ArgsProduct({{1000, 4000}, {0, 1}})

@@ -46,7 +46,8 @@ std::vector<float> play(const std::filesystem::path& file, const std::filesystem
         bool waits = BootLoader::isWaiting(world);
         if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         else if (isPreparingContent())
-            std::this_thread::sleep_for(std::chrono::duration<float>(visitFrame)); // as long as a player gives it
+            // Gives the workers as much time as in a real game.
+            std::this_thread::sleep_for(std::chrono::duration<float>(visitFrame));
         double begun = spent();
         world.frame(waits ? 0 : visitFrame);
         if (!waits) frames.push_back(float(spent() - begun));

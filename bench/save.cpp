@@ -5,7 +5,7 @@
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
-// The save API against the bare library with the same statements and the same durability.
+// The save API compared with the bare SQLite library, with the same statements and the same durability.
 using namespace engine;
 
 static constexpr int records = 2000;
@@ -55,7 +55,7 @@ static void save_ours(benchmark::State& state) {
 }
 BENCHMARK(save_ours)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// What one call costs the frame in which a script makes it.
+// Main-thread time of one save call from a script.
 static void save_scriptCall(benchmark::State& state) {
     World world;
     world.dataFolder = files::temporaryFolder("bench");
@@ -69,9 +69,8 @@ static void save_scriptCall(benchmark::State& state) {
 }
 BENCHMARK(save_scriptCall)->Iterations(3000);
 
-// How long a game that was played for long takes to keep one thing more, and to read them all: with so many
-// achievements.
-static void save_grown(benchmark::State& state) {
+// Time to update one achievement, and to read all of them, in a database that holds thousands.
+static void save_largeDatabase(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
     World world;
     world.dataFolder = files::temporaryFolder("bench");
@@ -86,11 +85,17 @@ static void save_grown(benchmark::State& state) {
         return (world.realTime() - start) * 1000 / times;
     };
     for (auto _ : state) {
-        state.counters["ms to keep"] = each([] { return DataManager::CheckAchievementAsync(1); });
+        state.counters["ms to update"] = each([] { return DataManager::CheckAchievementAsync(1); });
         state.counters["ms to read"] = each([] {
             return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); });
         });
     }
     std::filesystem::remove_all(world.dataFolder);
 }
-BENCHMARK(save_grown)->Arg(1000)->Arg(4000)->Arg(16000)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(save_largeDatabase)
+    ->Arg(1000)
+    ->Arg(4000)
+    ->Arg(16000)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

@@ -7,12 +7,11 @@
 
 #include <benchmark/benchmark.h>
 
-// The clay's arithmetic, and a pass of a brush beside a plain loop that measures the same distances.
+// The mesh algorithms for clay, and one pass of a brush compared with a plain loop over the same distances.
 using namespace engine;
 
-static Keep<Mesh> ball(int side) {
-    return PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball");
-} // 2 × side² triangles
+// A sphere with 2 × side² triangles.
+static Keep<Mesh> ball(int side) { return PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball"); }
 
 static void Subdivide40000(benchmark::State& state) {
     auto from = ball(141);
@@ -23,11 +22,11 @@ static void Subdivide40000(benchmark::State& state) {
         VertexSubdivision::Subdivide(*mesh, false);
     }
 }
-// Four balls of 25,281 vertices each, as one list.
-struct Large {
+// Five balls of 25,281 vertices each, in one mesh.
+struct LargeMesh {
     Vertices vertices;
     Indices triangles;
-    Large() {
+    LargeMesh() {
         auto one = ball(158);
         for (int i = 0; i < 5; ++i) {
             int base = int(vertices.size());
@@ -37,33 +36,33 @@ struct Large {
     }
 };
 static void Smooth100000(benchmark::State& state) {
-    Large mesh;
+    LargeMesh mesh;
     Neighbours neighbours(mesh.vertices, mesh.triangles);
     SculptingAttributes all{.includeWholeMesh = true};
     for (auto _ : state)
         benchmark::DoNotOptimize(LaplacianFilterSmoothing::LaplacianFilter(mesh.vertices, neighbours, 1, all));
 }
 static void SmoothHc100000(benchmark::State& state) {
-    Large mesh;
+    LargeMesh mesh;
     Neighbours neighbours(mesh.vertices, mesh.triangles);
     SculptingAttributes all{.includeWholeMesh = true};
     for (auto _ : state) benchmark::DoNotOptimize(HCFilterSmoothing::HCFilter(mesh.vertices, neighbours, all, 0.5f));
 }
-static void FindNeighbours100000(benchmark::State& state) { // once a mesh
-    Large mesh;
+static void FindNeighbours100000(benchmark::State& state) { // done once for each mesh
+    LargeMesh mesh;
     for (auto _ : state) benchmark::DoNotOptimize(Neighbours(mesh.vertices, mesh.triangles));
 }
 static void Normals100000(benchmark::State& state) {
-    Large mesh;
+    LargeMesh mesh;
     for (auto _ : state)
         benchmark::DoNotOptimize(AlternativeNormals::RecalculateNormals({mesh.vertices, mesh.triangles}, 90));
 }
 
-struct Modelled {
+struct ClayBall {
     World world;
     Plastrel_Model* model;
     SculptingInputData stroke;
-    explicit Modelled(int side = 158) {
+    explicit ClayBall(int side = 158) {
         SceneObject& object = world.create("Ball");
         object.add<MeshRenderer>().setSharedMesh(ball(side));
         model = &object.add<Plastrel_Model>();
@@ -76,7 +75,7 @@ struct Modelled {
     }
 };
 static void DistancesOnly(benchmark::State& state) {
-    Modelled clay;
+    ClayBall clay;
     std::vector<float> far(clay.model->workingModelData->m_vertices.size());
     for (auto _ : state) {
         for (size_t i = 0; i < far.size(); ++i)
@@ -85,16 +84,16 @@ static void DistancesOnly(benchmark::State& state) {
     }
 }
 static void BrushPass(benchmark::State& state) {
-    Modelled clay(int(state.range(0)));
+    ClayBall clay(int(state.range(0)));
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
 static void BruisePass(benchmark::State& state) {
-    Modelled clay(int(state.range(0)));
+    ClayBall clay(int(state.range(0)));
     clay.stroke.isCustomHit = true;
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
-// What a blow costs the main thread: in the frame in which it falls, and in the one that first shows it, beyond bending
-// the skin, which is done in each frame anyway. The dearer one counts.
+// Main-thread time of a blow that dents the patient's skin: of the frame with the blow or the frame that first shows
+// the dent, whichever takes longer. Skinning is subtracted, because it happens in each frame anyway.
 static void BlowToSkin(benchmark::State& state) {
     World world;
     theLog().filter = LogLevel::Error;
@@ -116,7 +115,7 @@ static void BlowToSkin(benchmark::State& state) {
     if (state.range(0)) brush.Kdt_SubdivideTarget(), settle();
     SkinnedMeshRenderer& skin = *model.skinnedMeshRenderer;
     SceneObject& arm = *patient.descendant("RagdollRoot")->descendant("Bip001 L Forearm");
-    auto spent = [] { // by this thread alone, seconds
+    auto spent = [] { // CPU time of this thread in seconds
         timespec time;
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
         return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
@@ -127,24 +126,24 @@ static void BlowToSkin(benchmark::State& state) {
         return spent() - begun;
     };
     for (auto _ : state) {
-        auto bend = [&] {
+        auto deformSkin = [&] {
             skin.bones[5]->setPosition(skin.bones[5]->position() + Vector3(0, 1e-6f, 0)), skin.bounds(),
                 skin.shownMesh();
         };
-        bend();
-        double usual = timed(bend);
+        deformSkin();
+        double usual = timed(deformSkin);
         double blow = timed([&] {
             SkinPlace place = nearestPlace(skin, arm, {-0.1f, 0, 0});
             brush.Kdt_OnCustomHitSculpting(&model, place.point, {0, -1, 0}, true, 0.05f, 0.01f, false);
         });
         rest();
-        double shown = timed([&] { mainThread().drain(), bend(); }) - usual;
+        double shown = timed([&] { mainThread().drain(), deformSkin(); }) - usual;
         state.SetIterationTime(std::max({blow, shown, 1e-9}));
     }
     state.counters["vertices"] = double(skin.sharedMesh->vertices.size());
 }
 BENCHMARK(BlowToSkin)
-    ->ArgName("finer")
+    ->ArgName("subdivided")
     ->Arg(0)
     ->Arg(1)
     ->Iterations(200)

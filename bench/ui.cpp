@@ -6,7 +6,7 @@
 
 using namespace engine;
 
-// A board with so many buttons and labels, which nobody touches; 0 is the frame itself.
+// Frame time of a panel with buttons and labels that nobody uses. 0 elements measure the empty frame.
 static void stillPanel(benchmark::State& state) {
     World world;
     auto& canvas = world.create("Board").add<Canvas>();
@@ -19,7 +19,8 @@ static void stillPanel(benchmark::State& state) {
     for (int i = 0; i < 20; ++i) world.frame(0.02f);
     for (auto _ : state) {
         if (state.range(1))
-            canvas.object().setPosition({0, 0, float(state.iterations() % 100)}); // it follows the player
+            // Like a panel that follows the player
+            canvas.object().setPosition({0, 0, float(state.iterations() % 100)});
         world.frame(0.011f);
     }
 }
@@ -30,7 +31,7 @@ BENCHMARK(stillPanel)
     ->Args({500, 1})
     ->Unit(benchmark::kMicrosecond);
 
-// One row further in every frame.
+// Scrolls by one row in each frame.
 static void scrollList(benchmark::State& state) {
     World world;
     auto& canvas = world.create("Board").add<Canvas>();
@@ -59,7 +60,7 @@ static void scrollList(benchmark::State& state) {
 }
 BENCHMARK(scrollList)->ArgName("rows")->Arg(100)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
-// A little further in every frame; 0 rows: the same panel without a list.
+// Scrolls a little in each frame.
 static void recycleList(benchmark::State& state) {
     World world;
     auto& canvas = world.create("Board").add<Canvas>();

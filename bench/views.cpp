@@ -10,8 +10,8 @@
 
 using namespace engine;
 
-// A board with 300 labels in a column, each bound to a field of its own or to none; in each frame so many fields
-// change, and with `width` the room that they want.
+// A panel with 300 labels in a column, each bound to its own field if `bound`. In each frame, `changes` fields get a
+// new text; with `width`, its width changes too.
 static void boundFields(benchmark::State& state) {
     World world;
     content().clear();

@@ -10,23 +10,21 @@ using namespace engine;
 
 constexpr double late = 2; // ms
 
-// The frame that comes late: the longest one of a visit once its room is entered. A headset's chip takes about four
-// times as long.
+// The longest frame of a visit after its room is entered. A standalone headset takes about four times as long.
 static void visits(benchmark::State& state, const std::string& name) {
-    std::filesystem::directory_iterator threads(
-        "/proc/self/task"); // a child would miss those that other benchmarks have begun
+    // Visits are played in a forked process, which would lack the threads that earlier benchmarks have started.
+    std::filesystem::directory_iterator threads("/proc/self/task");
     if (std::distance(begin(threads), end(threads)) > 1)
-        return state.SkipWithError("wants a run of its own: --benchmark_filter=visits");
-    std::vector<float> frames;
+        return state.SkipWithError("run it alone: --benchmark_filter=visits");
+    std::vector<float> frames; // for each frame, the shortest time of three runs, to exclude other load on the machine
     for (auto _ : state)
-        for (int run = 0; run < 3;
-             ++run) { // a frame is late that is late each time: the machine has other things to do, too
+        for (int run = 0; run < 3; ++run) {
             std::vector<float> now = framesOf(BENCH_CONTENT "/../visits/" + name + ".json");
             if (frames.empty()) frames = now;
             for (size_t i = 0; i < std::min(frames.size(), now.size()); ++i) frames[i] = std::min(frames[i], now[i]);
         }
     size_t first = size_t(visitEntered / visitFrame);
-    if (frames.size() <= first) return state.SkipWithError("it was not played");
+    if (frames.size() <= first) return state.SkipWithError("the visit was not played");
     std::vector<float> rest(frames.begin() + ptrdiff_t(first), frames.end());
     auto longest = std::ranges::max_element(rest);
     state.counters["longest ms"] = *longest;

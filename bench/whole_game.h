@@ -12,7 +12,7 @@
 #include <ctime>
 #include <thread>
 
-// The whole game with its packed content, without a window: what a frame costs is the main thread's processor time,
+// Runs the whole game with its packed content, but without a window. Frame times are the main thread's CPU time,
 // without drawing.
 namespace whole {
 using namespace engine;
@@ -50,19 +50,20 @@ struct Game {
         BootLoader::enter("scenes/boot");
     }
     ~Game() { std::filesystem::remove_all(world.dataFolder); }
-    // The longest frame until then. Each gets a quarter of its time, as a headset's chip is four times slower.
+    // Plays until the condition holds and returns the longest frame in ms. Each frame gets a quarter of its usual time,
+    // because a headset's processor is four times slower.
     template <class Condition> double longestUntil(Condition isOver) {
         constexpr float length = 1 / 72.0f;
-        double most = 0;
+        double longest = 0;
         while (!isOver()) {
             auto next = std::chrono::steady_clock::now() + std::chrono::duration<double>(length / 4);
             double begun = spent();
             world.frame(length);
             last = spent() - begun;
-            most = std::max(most, last);
+            longest = std::max(longest, last);
             std::this_thread::sleep_until(next);
         }
-        return most;
+        return longest;
     }
     double longestOf(double seconds) {
         double end = world.clock.unscaledTime + seconds;

@@ -13,18 +13,19 @@ struct Visits : testing::TestWithParam<std::string> {
         int status = std::system((command + " > " + (folder / "said").string() + " 2>&1").c_str());
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
-    std::string said() const { return files::readText(folder / "said"); }
+    std::string output() const { return files::readText(folder / "said"); }
     int play(const std::filesystem::path& visit, const std::string& options = "") {
         return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + root.string() + " --data " +
                    (folder / "data").string() + " --visit " + visit.string() + options);
     }
-    void playThrough(const std::string& visit, const std::string& options = "") { // all that it expects comes true
+    void playThrough(const std::string& visit, const std::string& options = "") { // expects that the visit passes
         files::write(folder / "some.json", std::string_view(visit));
-        EXPECT_EQ(play(folder / "some.json", options), 0) << said();
+        EXPECT_EQ(play(folder / "some.json", options), 0) << output();
     }
     void SetUp() override {
-        if (const char* packed = std::getenv("PACKED")) root = packed; // by ctest, for all who play visits
-        else ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string()), 0) << said();
+        // For ctest, the content is packed once for all visits.
+        if (const char* packed = std::getenv("PACKED")) root = packed;
+        else ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string()), 0) << output();
     }
 };
 
@@ -35,16 +36,16 @@ std::vector<std::string> all() {
 }
 }
 
-// Every file of visits/, by the real program: what must have happened stands in the file.
-TEST_P(Visits, GoAsTheirFilesSay) {
-    EXPECT_EQ(play(SOURCE_FOLDER "/visits/" + GetParam() + ".json"), 0) << said();
+// Plays each file in visits/ with the real program. The file lists what must have happened.
+TEST_P(Visits, MeetTheirExpectations) {
+    EXPECT_EQ(play(SOURCE_FOLDER "/visits/" + GetParam() + ".json"), 0) << output();
     for (const char* complaint : {"error: ", "exception: "})
-        EXPECT_EQ(said().find(complaint), std::string::npos) << said();
+        EXPECT_EQ(output().find(complaint), std::string::npos) << output();
 }
 INSTANTIATE_TEST_SUITE_P(All, Visits, testing::ValuesIn(all()), [](auto& test) { return test.param; });
 
 using VisitFiles = Visits;
-TEST_F(VisitFiles, TellWhatDidNotHappenAndWhy) {
+TEST_F(VisitFiles, FailuresNameTheExpectationAndTheReason) {
     struct {
         const char *expect, *says;
     } cases[] = {
@@ -57,29 +58,29 @@ TEST_F(VisitFiles, TellWhatDidNotHappenAndWhy) {
         files::write(folder / "some.json", R"({"scene": "scenes/props", "seconds": 14, "marks": [], "expect": [)" +
                                                std::string(c.expect) + "]}");
         EXPECT_EQ(play(folder / "some.json"), 2);
-        EXPECT_NE(said().find(c.says), std::string::npos) << said();
+        EXPECT_NE(output().find(c.says), std::string::npos) << output();
     }
     files::write(folder / "some.json", std::string_view(R"({"scene": "scenes/porps", "seconds": 14, "marks": []})"));
     EXPECT_EQ(play(folder / "some.json"), 1);
-    EXPECT_NE(said().find("there is no scene scenes/porps"), std::string::npos) << said();
+    EXPECT_NE(output().find("there is no scene scenes/porps"), std::string::npos) << output();
 }
 
-// At 15 frames a second the next patient needs longest, and a teleport uncovers the view whenever it likes.
-TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
+// At 15 frames a second the next patient takes longest to prepare, and a teleport meanwhile uncovers the view.
+TEST_F(VisitFiles, ViewStaysCoveredUntilTheNextPatientIsReady) {
     playThrough(R"~({"scene": "scenes/clinic", "seconds": 16, "marks": [], "expect": [
         {"by": 13, "that": "the player sees the room", "lua": "app.room.next and not engine.Camera.main.object:Find('ScreenFader').active"},
-        {"by": 13, "that": "a ball lies elsewhere", "lua": "(function() the('rubber_ball').position = engine.Vector3(2, 0.1, 0) return true end)()"},
-        {"by": 13, "that": "the next one is called", "lua": "(function() app.room.next:SetActive(true) app.room.next:Find('Call'):GetComponent('engine.Button'):Press() return true end)()"},
-        {"by": 14.5, "that": "the player teleports amid it", "lua": "not engine.IsAlive(app.room.patient) and (engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayer(engine.Vector3(0, 0, 0), engine.Quaternion.Euler(0, 0, 0)) or true)"},
-        {"from": 13.5, "to": 15.5, "that": "who sees the room sees the ball in its place, and somebody in his own clothes", "lua": "engine.Camera.main.object:Find('ScreenFader'):GetComponent('engine.CanvasGroup').alpha == 1 or the('rubber_ball').position.x < 1.5 and app.room.patient:FindDeep('outfit')"},
-        {"by": 15.9, "that": "he sees it", "lua": "not engine.Camera.main.object:Find('ScreenFader').active"}
+        {"by": 13, "that": "the ball lies elsewhere", "lua": "(function() the('rubber_ball').position = engine.Vector3(2, 0.1, 0) return true end)()"},
+        {"by": 13, "that": "the next patient is called", "lua": "(function() app.room.next:SetActive(true) app.room.next:Find('Call'):GetComponent('engine.Button'):Press() return true end)()"},
+        {"by": 14.5, "that": "the player teleports meanwhile", "lua": "not engine.IsAlive(app.room.patient) and (engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayer(engine.Vector3(0, 0, 0), engine.Quaternion.Euler(0, 0, 0)) or true)"},
+        {"from": 13.5, "to": 15.5, "that": "the view opens only when the ball is in its place and the patient is dressed", "lua": "engine.Camera.main.object:Find('ScreenFader'):GetComponent('engine.CanvasGroup').alpha == 1 or the('rubber_ball').position.x < 1.5 and app.room.patient:FindDeep('outfit')"},
+        {"by": 15.9, "that": "the player sees the room", "lua": "not engine.Camera.main.object:Find('ScreenFader').active"}
     ]})~",
                 " --rate 15");
 }
 
-// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and a second later to
-// the bottle: a hand looks about in every other frame. Who runs backwards is ahead of his own head.
-TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
+// At 15 frames a second, the mouse moves from the apple to the tweezers and clicks within one frame, but hands look for
+// items only in every other frame. The dot must also stay off the player's own head while they run backwards.
+TEST_F(VisitFiles, ClickTakesTheItemUnderTheDotInSlowFrames) {
     playThrough(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
         {"by": 13.5, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
         {"by": 14.9, "that": "the hand has the bottle", "lua": "held('bottle')"},
@@ -99,9 +100,9 @@ TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
                 " --rate 15");
 }
 
-// At a desk the right hand hangs before the trolley. What lies behind it comes to the hand, and the left one lays a
-// thing there, not on the fingers, from which it would fall.
-TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
+// With the mouse, the right hand hangs in front of the trolley. The player can still take an item behind it, and the
+// left hand puts an item on the trolley, not on the fingers, from which it would fall.
+TEST_F(VisitFiles, OwnHandsDoNotBlockTheDot) {
     playThrough(R"~({"scene": "scenes/clinic", "seconds": 16.5, "expect": [
         {"by": 12, "that": "the oximeter is behind the right hand", "lua": "(function() the('oximeter').position = engine.Vector3(1.09, 0.85, 0.17) return true end)()"},
         {"by": 13.4, "that": "the hand has it", "lua": "held('oximeter')"},
@@ -121,11 +122,11 @@ TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
     ]})~");
 }
 
-// From close by the dot comes to the cuff between its dial and its edge, where one saw the arm through it.
-TEST_F(VisitFiles, TakeTheCuffAndNotTheArmInIt) {
+// From close by, the dot lands between the cuff's dial and its edge, where it used to hit the arm.
+TEST_F(VisitFiles, CuffIsTakenInsteadOfTheArmInIt) {
     playThrough(R"~({"scene": "scenes/clinic", "seconds": 13.9, "expect": [
-        {"by": 12.5, "that": "it is on his arm, and the player close by", "lua": "engine.Time.time > 12 and (function() the('b_00001_1/bpmonitor_node_l', Hestan.SnapZone):GrabGrabbable(the('blood_pressure_monitor', Hestan.Grabbable), true) app:put_player(engine.Vector3(0.43, 0, 0.24), engine.Quaternion.Euler(0, -20, 0)) return true end)()"},
-        {"by": 13.8, "that": "the hand has its bulb", "lua": "held('blood_pressure_monitor')"}
+        {"by": 12.5, "that": "the cuff is on the patient's arm, and the player is close by", "lua": "engine.Time.time > 12 and (function() the('b_00001_1/bpmonitor_node_l', Hestan.SnapZone):GrabGrabbable(the('blood_pressure_monitor', Hestan.Grabbable), true) app:put_player(engine.Vector3(0.43, 0, 0.24), engine.Quaternion.Euler(0, -20, 0)) return true end)()"},
+        {"by": 13.8, "that": "the hand has the cuff's bulb", "lua": "held('blood_pressure_monitor')"}
     ], "marks": [
         {"at": 0, "mouse": {"position": [640, 360], "buttons": ["Right"]}},
         {"at": 12.6, "mouse": {"position": [640, 360]}},
@@ -134,14 +135,14 @@ TEST_F(VisitFiles, TakeTheCuffAndNotTheArmInIt) {
     ]})~");
 }
 
-// Whoever keeps the key down keeps the needle in the patient, and neither pushes nor pulls him off his stool by it. Who
-// lets go of it as soon as it is out does not throw it.
-TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
+// While the key is held, the needle stays in the patient and neither pushes nor pulls them off the stool. A syringe
+// that is released as soon as the needle is out isn't thrown.
+TEST_F(VisitFiles, InjectedPatientStaysSeated) {
     for (const char* place : {"Bip001 Spine1", "Bip001 L Foot"}) {
         playThrough(replaceAll(R"~({"scene": "scenes/surgery", "seconds": 27.3, "expect": [
-            {"from": 14, "to": 23.1, "that": "the needle is in him, and he sits there", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - engine.Vector3(0, 0.62, 0.96)).length < 0.04"},
-            {"from": 24, "to": 24.9, "that": "the hand has it again, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"},
-            {"from": 27, "to": 27.2, "that": "it lies where they can take it again", "lua": "not held('syringe') and (the('syringe').position - engine.Camera.main.object.position).length < 2.5"}
+            {"from": 14, "to": 23.1, "that": "the needle is in the patient, who stays seated", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - engine.Vector3(0, 0.62, 0.96)).length < 0.04"},
+            {"from": 24, "to": 24.9, "that": "the hand has the syringe again, and the patient is still seated", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"},
+            {"from": 27, "to": 27.2, "that": "the syringe lies within the player's reach", "lua": "not held('syringe') and (the('syringe').position - engine.Camera.main.object.position).length < 2.5"}
         ], "marks": [
             {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
             {"at": 11.6, "mouse": {"at": "syringe"}},
@@ -157,14 +158,14 @@ TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
     }
 }
 
-// Nor does he when they stand before him and turn round, or walk off from a needle in his leg, with the key down.
-TEST_F(VisitFiles, LeaveHimThereAsTheyTurnRoundOrWalkOff) {
+// The player turns round in front of the patient, or walks away from a needle in the leg, while the key is held.
+TEST_F(VisitFiles, InjectedPatientStaysSeatedWhenThePlayerTurnsOrLeaves) {
     for (auto [place, walks, looks] :
          {std::tuple{"Bip001 Spine1", "", "PlayerStart"}, {"Bip001 L Foot", R"(, "S")", "stool"}}) {
         std::string visit = R"~({"scene": "scenes/surgery", "seconds": 18, "expect": [
-            {"by": 15.3, "that": "the needle is in him", "lua": "the('syringe', PunctureController).IsPunctured"},
-            {"from": 14.5, "to": 17.9, "that": "he stays on his stool", "lua": "(the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.75"},
-            {"by": 17.9, "that": "the hand has it again", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured"}
+            {"by": 15.3, "that": "the needle is in the patient", "lua": "the('syringe', PunctureController).IsPunctured"},
+            {"from": 14.5, "to": 17.9, "that": "the patient stays on the stool", "lua": "(the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.75"},
+            {"by": 17.9, "that": "the hand has the syringe again", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured"}
         ], "marks": [
             {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
             {"at": 11.6, "mouse": {"position": [640, 360], "buttons": ["Right"]}},
@@ -183,11 +184,11 @@ TEST_F(VisitFiles, LeaveHimThereAsTheyTurnRoundOrWalkOff) {
     }
 }
 
-// Who is pulled by a leg falls, but not who is only taken by it.
-TEST_F(VisitFiles, TakeAPatientByHisLeg) {
+// A patient who is pulled by a leg falls, but not one whose leg is only held.
+TEST_F(VisitFiles, PullingALegMakesThePatientFall) {
     playThrough(R"~({"scene": "scenes/clinic", "seconds": 15, "expect": [
-        {"from": 12.5, "to": 13.4, "that": "the hand has his leg, and he sits there", "lua": "held('RagdollRoot/Bip001 L Calf') and app.room.company:stands()"},
-        {"by": 14.8, "that": "he falls", "lua": "not app.room.company:stands()"}
+        {"from": 12.5, "to": 13.4, "that": "the hand has the patient's leg, and the patient stays up", "lua": "held('RagdollRoot/Bip001 L Calf') and app.room.company:stands()"},
+        {"by": 14.8, "that": "the patient falls", "lua": "not app.room.company:stands()"}
     ], "marks": [
         {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
         {"at": 12, "mouse": {"at": "RagdollRoot/Bip001 L Foot"}},
@@ -196,13 +197,13 @@ TEST_F(VisitFiles, TakeAPatientByHisLeg) {
     ]})~");
 }
 
-// Whatever a standing patient is taken by, he steps along, also up to a player whose hand hangs at his side.
-TEST_F(VisitFiles, LeadAPatientOnHisFeet) {
+// A standing patient walks along when led by any part of the body, also close to a player whose hand hangs down.
+TEST_F(VisitFiles, LedPatientWalksAlong) {
     for (auto [limb, place] : {std::pair{"Pelvis", "0.05, -0.12"}, {"L Forearm", "-0.12, -0.04"}}) {
         std::string visit = R"~({"scene": "scenes/patient", "seconds": 19, "expect": [
-            {"by": 13, "that": "the hand has him there", "lua": "held('RagdollRoot/Bip001 LIMB')"},
-            {"from": 13, "to": 18.9, "that": "he stands on the floor", "lua": "the('RagdollRoot/Bip001 L Foot').position.y < 0.35 and the('RagdollRoot/Bip001 Head').position.y > 1.2"},
-            {"by": 18, "that": "he has come along", "lua": "app.room.figure.position.z < 0.95"}
+            {"by": 13, "that": "the hand holds the patient", "lua": "held('RagdollRoot/Bip001 LIMB')"},
+            {"from": 13, "to": 18.9, "that": "the patient stands on the floor", "lua": "the('RagdollRoot/Bip001 L Foot').position.y < 0.35 and the('RagdollRoot/Bip001 Head').position.y > 1.2"},
+            {"by": 18, "that": "the patient has come along", "lua": "app.room.figure.position.z < 0.95"}
         ], "marks": [
             {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
             {"at": 11.2, "rightController": {}},
@@ -214,12 +215,12 @@ TEST_F(VisitFiles, LeadAPatientOnHisFeet) {
             {"at": 17, "rightController": {"position": [0.3, 1, 0]}}
         ]})~";
         files::write(folder / "some.json", replaceAll(replaceAll(visit, "LIMB", limb), "PLACE", place));
-        EXPECT_EQ(play(folder / "some.json"), 0) << limb << said();
+        EXPECT_EQ(play(folder / "some.json"), 0) << limb << output();
     }
 }
 
-// What is let go over somebody's arm falls down, and hangs nowhere at his side.
-TEST_F(VisitFiles, LetAThingFallFromAnArm) {
+// An item that is released over the patient's arm must not get stuck at their side.
+TEST_F(VisitFiles, ItemReleasedOverAnArmFallsToTheFloor) {
     playThrough(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
         {"by": 13.5, "that": "the hand has the water gun", "lua": "held('water_gun')"},
         {"by": 15.8, "that": "it lies on the floor", "lua": "the('water_gun').position.y < 0.2"}
@@ -232,11 +233,11 @@ TEST_F(VisitFiles, LetAThingFallFromAnArm) {
     ]})~");
 }
 
-// Who is still on its way to him, or back from him, is not thrown.
-TEST_F(VisitFiles, DropAThingThatTheyHadPressedOnHim) {
+// The hand is still on its way to or from the patient when it releases the item.
+TEST_F(VisitFiles, ItemReleasedWhileUsedOnAPatientIsNotThrown) {
     playThrough(R"~({"scene": "scenes/fun", "seconds": 15.5, "expect": [
         {"by": 13.5, "that": "the hand has the stickers", "lua": "held('sticker_roll')"},
-        {"from": 15, "to": 15.4, "that": "they have fallen down before him", "lua": "the('sticker_roll').position.y < 0.1 and (the('sticker_roll').position - engine.Vector3(0, 0, 0.9)).length < 0.7"}
+        {"from": 15, "to": 15.4, "that": "the stickers have fallen down in front of the patient", "lua": "the('sticker_roll').position.y < 0.1 and (the('sticker_roll').position - engine.Vector3(0, 0, 0.9)).length < 0.7"}
     ], "marks": [
         {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
         {"at": 12, "mouse": {"at": "sticker_roll"}},
@@ -247,11 +248,11 @@ TEST_F(VisitFiles, DropAThingThatTheyHadPressedOnHim) {
     ]})~");
 }
 
-// From close by he stands in the way of the hand that hangs in the view, until it takes him.
-TEST_F(VisitFiles, TakeAPatientByHisChestWhomTheyStandBefore) {
+// From close by, the patient blocks the idle hand, which hangs in the view, until the hand takes them.
+TEST_F(VisitFiles, PatientCanBeTakenByTheChestFromCloseBy) {
     playThrough(R"~({"scene": "scenes/fun", "phone": [1080, 2340], "seconds": 17, "expect": [
-        {"by": 15.5, "that": "the hand has him by the chest", "lua": "held('RagdollRoot/Bip001 Spine1')"},
-        {"from": 15.5, "to": 16.9, "that": "he stays where he is", "lua": "(the('RagdollRoot/Bip001 Head').position - engine.Vector3(0, 1.5, 1.2)).length < 0.15"}
+        {"by": 15.5, "that": "the hand has the patient by the chest", "lua": "held('RagdollRoot/Bip001 Spine1')"},
+        {"from": 15.5, "to": 16.9, "that": "the patient stays in place", "lua": "(the('RagdollRoot/Bip001 Head').position - engine.Vector3(0, 1.5, 1.2)).length < 0.15"}
     ], "marks": [
         {"at": 0, "touches": {}},
         {"at": 11.7, "touches": {"0": "Dot"}},
@@ -270,8 +271,8 @@ TEST_F(VisitFiles, TakeAPatientByHisChestWhomTheyStandBefore) {
     ]})~");
 }
 
-// There the hand that hangs in the view is at his arm.
-TEST_F(VisitFiles, TakeWhatTheyPointAtFromBeforeAPatient) {
+// From close by, the idle hand in the view touches the patient's arm, but must still take the hammer.
+TEST_F(VisitFiles, HandNearAPatientTakesTheItemUnderTheDot) {
     playThrough(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
         {"by": 15.8, "that": "the hand has the hammer", "lua": "held('reflex_hammer')"}
     ], "marks": [
@@ -285,14 +286,14 @@ TEST_F(VisitFiles, TakeWhatTheyPointAtFromBeforeAPatient) {
     ]})~");
 }
 
-// A needle that was pressed deep into his leg or his belly, and is drawn out slowly, leaves him sitting, too.
-TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
+// The needle is pressed deep into the leg or the belly and slowly drawn out.
+TEST_F(VisitFiles, PatientStaysSeatedWhenANeedleIsDrawnOut) {
     for (auto [turn, before, deep, out] :
          {std::tuple{"90, 0, 0", "-0.52, 0.85, 0.3", "-0.52, 0.5, 0.3", "-0.52, 1.05, 0.3"},
           {"0, 0, 0", "-0.62, 0.74, 0.2", "-0.62, 0.74, 0.55", "-0.62, 0.74, 0"}}) {
         std::string visit = R"~({"scene": "scenes/surgery", "seconds": 18.5, "expect": [
-            {"from": 14, "to": 15.5, "that": "the needle is in him, and he is still on his stool, neither in it nor behind it", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.64"},
-            {"from": 17, "to": 18.4, "that": "it is out, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"}
+            {"from": 14, "to": 15.5, "that": "the needle is in the patient, who is still on the stool, neither in it nor behind it", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.64"},
+            {"from": 17, "to": 18.4, "that": "the needle is out, and the patient is still seated", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"}
         ], "marks": [
             {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
             {"at": 11.2, "rightController": {}},
@@ -309,11 +310,10 @@ TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     }
 }
 
-// A swab is pulled out by a hand that jerks it away to the side, too.
-TEST_F(VisitFiles, JerkASwabOutOfANose) {
+TEST_F(VisitFiles, SwabComesOutWhenJerkedSideways) {
     playThrough(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
         {"by": 14.6, "that": "the swab is in the nostril", "lua": "the('swab', NasalSwabController).wasInsert"},
-        {"from": 15.5, "to": 15.9, "that": "it is out, and in the hand", "lua": "not the('swab', NasalSwabController).wasInsert and (the('swab').position - the('rightphysichand').position).length < 0.2"}
+        {"from": 15.5, "to": 15.9, "that": "the swab is out, and in the hand", "lua": "not the('swab', NasalSwabController).wasInsert and (the('swab').position - the('rightphysichand').position).length < 0.2"}
     ], "marks": [
         {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
         {"at": 11.2, "rightController": {}},
@@ -326,15 +326,15 @@ TEST_F(VisitFiles, JerkASwabOutOfANose) {
     ]})~");
 }
 
-// What was on a syringe passed through a patient with that, and an apple on its needle through the hand: neither does
-// so for good.
-TEST_F(VisitFiles, AreStoppedByWhatWasOnASyringe) {
+// A bottle on a syringe passes through the patient together with the needle, and an apple on the needle passes through
+// the hand. Afterwards both must collide again.
+TEST_F(VisitFiles, ItemsFromASyringeCollideAgain) {
     for (
         auto [expect, marks] :
         {std::tuple{
-             R"~({"by": 12.6, "that": "it gets the bottle", "lua": "held('syringe') and (the('syringe/Seat', Hestan.SnapZone):GrabGrabbable(the('bottle', Hestan.Grabbable), true) or true)"},
-            {"by": 14.2, "that": "the needle is in his leg, and the bottle still there", "lua": "the('syringe', PunctureController).IsPunctured and the('syringe/Seat', Hestan.SnapZone).HeldItem"},
-            {"from": 16, "to": 16.4, "that": "he stops the bottle", "lua": "not the('syringe', PunctureController).IsPunctured and not the('bottle', engine.Collider):Ignores(the('RagdollRoot/Bip001 L Thigh', engine.Collider))"})~",
+             R"~({"by": 12.6, "that": "the syringe gets the bottle", "lua": "held('syringe') and (the('syringe/Seat', Hestan.SnapZone):GrabGrabbable(the('bottle', Hestan.Grabbable), true) or true)"},
+            {"by": 14.2, "that": "the needle is in the patient's leg, and the bottle still on the syringe", "lua": "the('syringe', PunctureController).IsPunctured and the('syringe/Seat', Hestan.SnapZone).HeldItem"},
+            {"from": 16, "to": 16.4, "that": "the patient collides with the bottle", "lua": "not the('syringe', PunctureController).IsPunctured and not the('bottle', engine.Collider):Ignores(the('RagdollRoot/Bip001 L Thigh', engine.Collider))"})~",
              R"~({"at": 12.9, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.85, 0.3], "rotation": [90, 0, 0]}},
             {"at": 13.7, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.5, 0.3], "rotation": [90, 0, 0]}},
             {"at": 14.3, "rightController": {"secondaryButton": true}},
@@ -342,7 +342,7 @@ TEST_F(VisitFiles, AreStoppedByWhatWasOnASyringe) {
             {"at": 15.5, "rightController": {"position": [0.2, 1.2, 0]}})~"},
          {
              R"~({"by": 14.9, "that": "the apple hangs on the needle", "lua": "the('apple', Hestan.Grabbable).attachToGrabbable and held('syringe')"},
-            {"from": 16, "to": 16.4, "that": "the apple stops the hand that has let go of both", "lua": "not held('syringe') and not the('rightphysichand/Bip001 R Finger42', engine.Collider):Ignores(the('apple', engine.Collider))"})~",
+            {"from": 16, "to": 16.4, "that": "the apple collides with the hand that has released both", "lua": "not held('syringe') and not the('rightphysichand/Bip001 R Finger42', engine.Collider):Ignores(the('apple', engine.Collider))"})~",
              R"~({"at": 13.2, "rightController": {"at": "apple", "with": "syringe/syringe_tip", "offset": [0, 0.12, 0], "rotation": [90, 0, 0]}},
             {"at": 13.9, "rightController": {"at": "apple", "with": "syringe/syringe_tip", "offset": [0, 0.03, 0], "rotation": [90, 0, 0]}},
             {"at": 15, "rightController": {"grip": 0}})~"}}) {
@@ -357,10 +357,10 @@ TEST_F(VisitFiles, AreStoppedByWhatWasOnASyringe) {
     }
 }
 
-// A hand feels no resistance, and goes on into him.
-TEST_F(VisitFiles, PressAThingOnAPatientWithoutATremble) {
+// A real hand feels no resistance and moves on into the patient.
+TEST_F(VisitFiles, BottlePressedOnAPatientLiesStill) {
     playThrough(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
-        {"from": 14.5, "to": 15.9, "that": "the bottle lies still on his chest", "lua": "held('bottle') and the('bottle').position.z < 0.9 and the('bottle', engine.Body).angularVelocity.length < 4"}
+        {"from": 14.5, "to": 15.9, "that": "the bottle lies still on the patient's chest", "lua": "held('bottle') and the('bottle').position.z < 0.9 and the('bottle', engine.Body).angularVelocity.length < 4"}
     ], "marks": [
         {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
         {"at": 11.2, "rightController": {}},
@@ -372,11 +372,11 @@ TEST_F(VisitFiles, PressAThingOnAPatientWithoutATremble) {
     ]})~");
 }
 
-// It has come there quickly, and does not swing about the place.
-TEST_F(VisitFiles, HoldAHammerToAnArmWithAKey) {
+// The hammer arrives quickly, but must not swing around its target.
+TEST_F(VisitFiles, HammerHeldToAnArmWithAKeyLiesStill) {
     playThrough(R"~({"scene": "scenes/fun", "seconds": 18, "expect": [
         {"by": 13.2, "that": "the hand has the hammer", "lua": "held('reflex_hammer')"},
-        {"from": 15, "to": 17.9, "that": "it lies still on his arm", "lua": "the('reflex_hammer', engine.Body).velocity.length < 0.3 and (the('reflex_hammer').position - the('RagdollRoot/Bip001 L UpperArm').position).length < 0.3"}
+        {"from": 15, "to": 17.9, "that": "the hammer lies still on the patient's arm", "lua": "the('reflex_hammer', engine.Body).velocity.length < 0.3 and (the('reflex_hammer').position - the('RagdollRoot/Bip001 L UpperArm').position).length < 0.3"}
     ], "marks": [
         {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
         {"at": 12, "mouse": {"at": "reflex_hammer"}},
@@ -386,10 +386,10 @@ TEST_F(VisitFiles, HoldAHammerToAnArmWithAKey) {
     ]})~");
 }
 
-// What is thin would rock on him from edge to edge.
-TEST_F(VisitFiles, PressASwabOnAThighWithoutARattle) {
+// A thin item would otherwise rock from edge to edge.
+TEST_F(VisitFiles, SwabPressedOnAThighLiesStill) {
     playThrough(R"~({"scene": "scenes/surgery", "seconds": 16.4, "expect": [
-        {"from": 15.2, "to": 16.3, "that": "the swab lies still on his thigh", "lua": "held('swab') and the('swab', engine.Body).angularVelocity.length < 0.5"}
+        {"from": 15.2, "to": 16.3, "that": "the swab lies still on the patient's thigh", "lua": "held('swab') and the('swab', engine.Body).angularVelocity.length < 0.5"}
     ], "marks": [
         {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1.35, 0.1], "rotation": [0, 0, 0]}},
         {"at": 11.3, "headset": {}, "rightController": {}},
@@ -402,11 +402,11 @@ TEST_F(VisitFiles, PressASwabOnAThighWithoutARattle) {
     ]})~");
 }
 
-// Where they have pressed a thing deep into him, the empty hand is in him.
-TEST_F(VisitFiles, GetTheirHandBackThatLetsGoOfAThingInHim) {
+// A hand that has pressed an item deep into the patient is inside the patient when it releases the item.
+TEST_F(VisitFiles, HandReturnsAfterReleasingAnItemInAPatient) {
     playThrough(R"~({"scene": "scenes/patient", "seconds": 17, "expect": [
-        {"by": 14.5, "that": "the hand has the hammer at his chest", "lua": "held('reflex_hammer') and the('rightphysichand').position.z > 1"},
-        {"from": 16.7, "to": 16.9, "that": "it is back at its player", "lua": "not held('reflex_hammer') and the('rightphysichand').position.z < 0.4"}
+        {"by": 14.5, "that": "the hand has the hammer at the patient's chest", "lua": "held('reflex_hammer') and the('rightphysichand').position.z > 1"},
+        {"from": 16.7, "to": 16.9, "that": "the hand is back at the player", "lua": "not held('reflex_hammer') and the('rightphysichand').position.z < 0.4"}
     ], "marks": [
         {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
         {"at": 11.2, "rightController": {}},
@@ -422,12 +422,12 @@ TEST_F(VisitFiles, GetTheirHandBackThatLetsGoOfAThingInHim) {
     ]})~");
 }
 
-// On a phone the hand is brought to the patient's head, and comes back once the mask is off.
-TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
+// On a phone, the hand moves to the patient's head by itself and returns with the mask.
+TEST_F(VisitFiles, ItemTakenOffAPatientStaysInTheHand) {
     playThrough(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [
         {"from": 12, "to": 12.01, "that": "the patient wears the mask", "lua": "(function() the('b_00001_1/glasses_virtual', Hestan.SnapZone):GrabGrabbable(the('eye_mask', Hestan.Grabbable), true) return the('eye_mask', Hestan.Grabbable).attachToGrabbable end)()"},
-        {"by": 15, "that": "the hand has it", "lua": "held('eye_mask')"},
-        {"from": 17, "to": 17.2, "that": "it is where the hand is", "lua": "held('eye_mask') and (the('eye_mask').position - the('rightphysichand').position).length < 0.3"}
+        {"by": 15, "that": "the hand has the mask", "lua": "held('eye_mask')"},
+        {"from": 17, "to": 17.2, "that": "the mask is in the hand", "lua": "held('eye_mask') and (the('eye_mask').position - the('rightphysichand').position).length < 0.3"}
     ], "marks": [
         {"at": 0, "touches": {}},
         {"at": 12.3, "touches": {"0": "Dot"}},
@@ -443,12 +443,12 @@ TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     ]})~");
 }
 
-// What fails outside all scripts takes the world away below a room that still stands.
-TEST_F(VisitFiles, EndInOrderWhenTheGameFails) {
+// A failure outside all scripts destroys the world while a room is still open. The room must not log errors about that.
+TEST_F(VisitFiles, RoomsEndWithoutErrorsWhenTheGameFails) {
     for (const char* name : {"patient", "touch_buttons"}) {
         files::write(folder / "some.json",
                      R"({"seconds": 13, "pictures": [12], "marks": [], "scene": "scenes/)" + std::string(name) + "\"}");
         EXPECT_EQ(play(folder / "some.json", " --picture /dev/null/no.png"), 1);
-        EXPECT_EQ(said().find("leave: "), std::string::npos) << said();
+        EXPECT_EQ(output().find("leave: "), std::string::npos) << output();
     }
 }

@@ -12,7 +12,7 @@ void* operator new(size_t size) {
     throw std::bad_alloc();
 }
 void* operator new[](size_t size) { return operator new(size); }
-void* operator new(size_t size, const std::nothrow_t&) noexcept { // stable sorting asks this way
+void* operator new(size_t size, const std::nothrow_t&) noexcept { // used by std::stable_sort
     ++count;
     return std::malloc(size ? size : 1);
 }

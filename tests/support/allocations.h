@@ -2,5 +2,5 @@
 
 #include <cstddef>
 
-// How often this thread took memory since the program began; the difference around a piece of code is what it cost.
+// Number of heap allocations of this thread so far. Tests compare it before and after a piece of code.
 size_t allocations();

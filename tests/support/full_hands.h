@@ -6,7 +6,7 @@
 #include "game/player/player_controller.h"
 #include "tests/support/player.h"
 
-// The player's own rig, hands and sticks, at one frame rate.
+// The player's rig with both controllers, at a fixed frame rate.
 struct FullHands {
     struct Side {
         bool isRight;
@@ -15,7 +15,7 @@ struct FullHands {
         engine::Ref<Hestan::HandPhysics> hand;
         engine::Ref<engine::SceneObject> anchor;
         engine::Ref<Hestan::Grabbable> item;
-        float grip = 0.7f; // neither takes nor lets go
+        float grip = 0.7f; // between the thresholds for grabbing and releasing
     };
 
     explicit FullHands(float rate) : frame(1 / rate) {
@@ -56,7 +56,7 @@ struct FullHands {
         side.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
         return *side.item;
     }
-    // Whether the grip of each item lies in the controller, for a while.
+    // Checks for some seconds that the grip of each held item stays at its controller.
     void expectInPlace(const std::string& during, float seconds, float metres) {
         for (float t = 0; t < seconds; t += frame) {
             world.frame(frame);

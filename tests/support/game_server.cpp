@@ -73,17 +73,17 @@ std::optional<Bytes> TestPort::receive(int milliseconds) {
     socklen_t size = sizeof sender;
     ssize_t got = ::recvfrom(number, datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&sender), &size);
     if (got < 0) return std::nullopt;
-    address = sender.sin_addr.s_addr;
-    from = sender.sin_port;
+    senderAddress = sender.sin_addr.s_addr;
+    senderPort = sender.sin_port;
     datagram.resize(size_t(got));
     return datagram;
 }
 void TestPort::answer(ByteView datagram) {
     sockaddr_in to = local(0);
-    to.sin_addr.s_addr = address;
-    to.sin_port = from;
+    to.sin_addr.s_addr = senderAddress;
+    to.sin_port = senderPort;
     if (isConnected) ::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL);
-    else if (from)
+    else if (senderPort)
         ::sendto(number, datagram.data(), datagram.size(), MSG_NOSIGNAL, reinterpret_cast<sockaddr*>(&to), sizeof to);
 }
 
@@ -100,7 +100,7 @@ GameServer::~GameServer() {
     for (auto& thread : threads) thread.request_stop();
 }
 
-// Takes whole messages off the front, and answers them.
+// Removes complete messages from the front of `received` and returns the answers.
 Bytes GameServer::answersTo(Bytes& received) {
     Bytes answers;
     for (;;) {
@@ -162,7 +162,7 @@ void GameServer::serveUdp(std::stop_token stop) {
 }
 
 void GameServer::serveKcp(std::stop_token stop) {
-    std::unique_ptr<Kcp> line;
+    std::unique_ptr<Kcp> connection;
     uint32_t conversation = 0;
     while (!stop.stop_requested()) {
         auto datagram = kcp.receive(5);
@@ -170,11 +170,11 @@ void GameServer::serveKcp(std::stop_token stop) {
             auto rest = std::span(*datagram).subspan(3);
             EXPECT_EQ(crc16(rest), (*datagram)[1] << 8 | (*datagram)[2]);
             rc4(rest, viewOf(key));
-            uint32_t its =
+            uint32_t id =
                 uint32_t(rest[0]) | uint32_t(rest[1]) << 8 | uint32_t(rest[2]) << 16 | uint32_t(rest[3]) << 24;
-            if (!line || its != conversation) { // a new client
-                conversation = its;
-                line = std::make_unique<Kcp>(its, [this](ByteView output) {
+            if (!connection || id != conversation) { // a new client
+                conversation = id;
+                connection = std::make_unique<Kcp>(id, [this](ByteView output) {
                     Bytes sent{0x55, 0, 0};
                     sent.insert(sent.end(), output.begin(), output.end());
                     rc4(std::span(sent).subspan(3), viewOf(key));
@@ -183,41 +183,41 @@ void GameServer::serveKcp(std::stop_token stop) {
                     sent[2] = uint8_t(check);
                     kcp.answer(sent);
                 });
-                line->setNoDelay(true, 10, 2, true);
-                line->setWindows(128, 128);
+                connection->setNoDelay(true, 10, 2, true);
+                connection->setWindows(128, 128);
             }
-            line->input(rest, false);
+            connection->input(rest, false);
         }
-        if (!line) continue;
-        for (Bytes message; line->receive(message);) line->send(answersTo(message));
-        line->update();
+        if (!connection) continue;
+        for (Bytes message; connection->receive(message);) connection->send(answersTo(message));
+        connection->update();
     }
 }
 
-// --- the network between
+// --- the relay
 
 Relay::Relay(int serverPort, Weather weather)
     : weather(weather), back(0, serverPort), thread([this](std::stop_token stop) { run(stop); }) {}
 
 void Relay::run(std::stop_token stop) {
-    Random luck(7);
-    std::multimap<Steady::time_point, std::pair<TestPort*, Bytes>> onTheWay;
+    Random random(7);
+    std::multimap<Steady::time_point, std::pair<TestPort*, Bytes>> inTransit;
     auto take = [&](TestPort& from, TestPort& to) {
         while (auto datagram = from.receive(0)) {
-            if (isCut || luck.fraction() < weather.loss) continue;
-            for (int copies = luck.fraction() < weather.repeat ? 2 : 1; copies > 0; --copies) {
-                int wait = weather.delay + (weather.jitter ? luck.range(0, weather.jitter) : 0);
-                onTheWay.emplace(Steady::now() + std::chrono::milliseconds(wait), std::pair(&to, *datagram));
+            if (isCut || random.fraction() < weather.loss) continue;
+            for (int copies = random.fraction() < weather.repeat ? 2 : 1; copies > 0; --copies) {
+                int wait = weather.delay + (weather.jitter ? random.range(0, weather.jitter) : 0);
+                inTransit.emplace(Steady::now() + std::chrono::milliseconds(wait), std::pair(&to, *datagram));
             }
         }
     };
     while (!stop.stop_requested()) {
         take(front, back);
         take(back, front);
-        while (!onTheWay.empty() && onTheWay.begin()->first <= Steady::now()) {
-            auto& [to, datagram] = onTheWay.begin()->second;
+        while (!inTransit.empty() && inTransit.begin()->first <= Steady::now()) {
+            auto& [to, datagram] = inTransit.begin()->second;
             to->answer(datagram);
-            onTheWay.erase(onTheWay.begin());
+            inTransit.erase(inTransit.begin());
         }
         std::this_thread::sleep_for(std::chrono::microseconds(500));
     }

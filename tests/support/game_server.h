@@ -8,18 +8,17 @@
 #include <map>
 #include <thread>
 
-// The other end of the game's sockets: a server that speaks the wire format from its description, not with the game's
-// own code. It answers each message with the same one, enciphered its own way.
+// One message in the server's wire format, which these functions implement independently of the game's code.
 struct ServerMessage {
     int protoId = 0;
     std::string payload;
     bool operator==(const ServerMessage&) const = default;
 };
-std::optional<ServerMessage> readAsServer(engine::ByteView checkAndBody); // none when it is damaged
+std::optional<ServerMessage> readAsServer(engine::ByteView checkAndBody); // empty if the message is damaged
 engine::Bytes writeAsServer(const ServerMessage& message, bool isSecret = true);
-void setPacketKeys(); // the same for both ends
+void setPacketKeys(); // configures the game to use the test server's keys
 
-// A datagram socket that remembers who spoke last.
+// A UDP socket that answers the sender of the last datagram.
 class TestPort {
 public:
     explicit TestPort(int port = 0, int connectedTo = 0);
@@ -32,23 +31,24 @@ public:
 private:
     int number;
     bool isConnected;
-    uint32_t address = 0; // of who spoke last, as the system has it
-    uint16_t from = 0;
+    uint32_t senderAddress = 0; // of the last datagram, in network byte order
+    uint16_t senderPort = 0;
 };
 
+// Answers each message with the same message, over TCP, UDP and KCP.
 class GameServer {
 public:
     struct Ports {
-        int tcp = 0, udp = 0, kcp = 0; // 0: a free one
+        int tcp = 0, udp = 0, kcp = 0; // 0: any free port
     };
     explicit GameServer(Ports ports);
     GameServer() : GameServer(Ports{}) {}
     ~GameServer();
 
     Ports ports;
-    std::atomic<int> heard{0};     // messages, over all lines
+    std::atomic<int> heard{0};     // number of messages received over all protocols
     std::atomic<int> delay{0};     // ms before each answer over TCP
-    std::atomic<int> pieceSize{0}; // bytes of an answer over TCP that go out together; 0: all
+    std::atomic<int> pieceSize{0}; // bytes of a TCP answer that are sent at once; 0: all
     std::atomic<bool> closesAfterAnswer{false};
 
 private:
@@ -62,16 +62,16 @@ private:
     std::jthread threads[3];
 };
 
-// Stands between a client and a server's datagram port, and does to datagrams what the open network does.
+// Relays datagrams between a client and a server, and delays, loses and repeats some of them like a real network.
 class Relay {
 public:
     struct Weather {
-        int delay = 0, jitter = 0;  // ms each way; jitter lets them overtake one another
-        float loss = 0, repeat = 0; // of all, 0 to 1
+        int delay = 0, jitter = 0;  // ms each way; jitter changes the order of datagrams
+        float loss = 0, repeat = 0; // fraction of all datagrams, 0 to 1
     };
     Relay(int serverPort, Weather weather);
     int port() const { return front.port; }
-    std::atomic<bool> isCut{false}; // nothing comes through
+    std::atomic<bool> isCut{false}; // drops all datagrams
 
 private:
     void run(std::stop_token stop);

@@ -5,11 +5,11 @@
 #include <filesystem>
 #include <iostream>
 
-// Leaks in libraries, for the sanitizer: libsndfile forgets a little of each Ogg file that it cannot read, and OpenXR's
-// loader of each runtime.
+// Known leaks in libraries, which the sanitizer ignores: libsndfile leaks for each unreadable Ogg file, the OpenXR
+// loader for each runtime.
 extern "C" const char* __lsan_default_suppressions() { return "leak:vorbis_info_init\nleak:libopenxr_loader\n"; }
 
-// "--of=tests/game/props/oximeter_test.cpp": the tests of that file, as ctest wants them.
+// Selects the tests of one source file, for ctest's `--of=tests/game/props/oximeter_test.cpp`. False if there are none.
 static bool choose(std::string_view file) {
     std::string chosen;
     auto& all = *testing::UnitTest::GetInstance();
@@ -26,8 +26,9 @@ static bool choose(std::string_view file) {
 }
 
 int main(int count, char** words) {
-    std::error_code shut; // to a program that has given its rights away
-    std::filesystem::current_path(RUNS_IN, shut);
+    // Ignored, because test programs without privileges can't enter the folder.
+    std::error_code error;
+    std::filesystem::current_path(RUNS_IN, error);
     if (int result = TestProgram::run(count, words); result >= 0) return result;
     testing::InitGoogleTest(&count, words);
     for (int i = 1; i < count; ++i) {

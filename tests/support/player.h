@@ -8,7 +8,7 @@
 #include "game/ranks.h"
 #include "tests/support/test_world.h"
 
-// A world with the game's order of things, and hands that a test moves and squeezes.
+// A world in which components run in the game's order, with helpers that create boxes and grabbable items.
 class PlayWorld : public TestWorld {
 public:
     PlayWorld() {
@@ -28,7 +28,7 @@ public:
                             float mass = 0.5f) {
         return box(std::move(name), position, size, mass).add<Hestan::Grabbable>();
     }
-    // With a listener, which a thing knows from its creation on.
+    // Adds the listener before the `Grabbable`, so that the item finds it when it is created.
     template <class Listener>
     Listener& itemWith(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f)) {
         engine::SceneObject& object = box(std::move(name), position, size, 0.5f);
@@ -38,7 +38,8 @@ public:
     }
 };
 
-// A hand as the rig has it: a grabber with its trigger; with `physical`, below a body that follows `target`.
+// A hand like those of the player's rig: a grabber with its trigger. If `physical`, its parent is a body that follows
+// `target`.
 struct TestHand {
     TestHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 position, bool physical = false)
         : world(world), right(side == Hestan::ControllerHand::Right),
@@ -75,7 +76,7 @@ struct TestHand {
         squeeze(0);
         world.frames(2);
     }
-    // At a steady pace, frame by frame.
+    // Moves at a constant speed, frame by frame.
     void moveTo(engine::Vector3 place, double duration, float frame = 1 / 72.0f) {
         engine::Vector3 from = target.position();
         int count = std::max(1, int(duration / frame));

@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
-// A test that must run in a process of its own registers it here and starts it with `startProgram`.
+// A function that must run in a process of its own is registered here and started with `startProgram`.
 struct TestProgram {
     using Main = int (*)(const std::vector<std::string>& arguments);
     TestProgram(const char* name, Main main);
-    static int run(int count, char** words); // -1 when none was asked for
+    static int run(int count, char** words); // -1 if the arguments name no program
 };
-// `before` runs in the child, ahead of the program. What it prints on standard output can be read from `output`.
+// `before` runs first in the child process. The standard output of the program can be read from `output`.
 pid_t startProgram(const std::string& name, const std::vector<std::string>& arguments, int* output = nullptr,
                    const std::function<void()>& before = {});

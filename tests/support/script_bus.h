@@ -3,7 +3,7 @@
 #include "engine/script/vm.h"
 #include "game/scripts/observer.h"
 
-// The event table as the scripts' app has it.
+// An event bus like the one in the game's scripts.
 class ScriptBus {
 public:
     explicit ScriptBus(engine::Vm& vm) : vm(vm) {

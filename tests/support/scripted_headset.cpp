@@ -13,7 +13,7 @@ namespace {
 
 ScriptedHeadset* headset = nullptr;
 
-// --- what a runtime keeps
+// --- the runtime's state
 
 struct Space {
     enum From { Head, Eyes, Room, Hand };
@@ -21,9 +21,9 @@ struct Space {
     From from;
     int hand;
     Pose offset;
-    Pose pose() const { // from the floor
+    Pose pose() const { // relative to the floor
         return (from == Head   ? headset->head
-                : from == Eyes ? headset->middle
+                : from == Eyes ? headset->localOrigin
                 : from == Hand ? headset->hands[hand]
                                : Pose{}) *
                offset;
@@ -38,9 +38,9 @@ std::vector<std::string> paths;
 std::map<std::string, std::vector<XrActionSuggestedBinding>> bindings; // by profile
 XrTime now = 1'000'000'000;
 
-template <class Handle> Handle handleOf(void* thing) { return reinterpret_cast<Handle>(thing); }
-template <class Thing, class Handle> Thing& behind(Handle handle) { return *reinterpret_cast<Thing*>(handle); }
-// What the same thing in raw numbers is: no axis is turned.
+template <class Handle> Handle handleOf(void* object) { return reinterpret_cast<Handle>(object); }
+template <class Object, class Handle> Object& objectOf(Handle handle) { return *reinterpret_cast<Object*>(handle); }
+// These convert between the two types, but not between the coordinate systems.
 Pose raw(const XrPosef& p) {
     return {{p.position.x, p.position.y, p.position.z},
             {p.orientation.w, p.orientation.x, p.orientation.y, p.orientation.z}};
@@ -56,7 +56,7 @@ template <class Item> XrResult list(std::initializer_list<Item> items, uint32_t 
 }
 const std::string& textOf(XrPath path) { return paths.at(size_t(path) - 1); }
 
-// A runtime may draw with a context of its own in all calls about pictures, and need not bring the game's back.
+// Unbinds the game's OpenGL context: a runtime may bind its own in calls about images and need not restore the game's.
 XrResult loseContext() {
     eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     return headset->session;
@@ -141,7 +141,7 @@ XrResult createHandSpace(XrSession, const XrActionSpaceCreateInfo* wanted, XrSpa
 XrResult locate(XrSpace space, XrSpace base, XrTime, XrSpaceLocation* place) {
     place->locationFlags =
         headset->isTracked ? XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT : 0;
-    if (headset->isTracked) place->pose = raw(behind<Space>(base).pose().inverse() * behind<Space>(space).pose());
+    if (headset->isTracked) place->pose = raw(objectOf<Space>(base).pose().inverse() * objectOf<Space>(space).pose());
     return headset->session;
 }
 XrResult locateEyes(XrSession, const XrViewLocateInfo* wanted, XrViewState* state, uint32_t, uint32_t* count,
@@ -149,8 +149,8 @@ XrResult locateEyes(XrSession, const XrViewLocateInfo* wanted, XrViewState* stat
     state->viewStateFlags = XR_VIEW_STATE_POSITION_VALID_BIT | XR_VIEW_STATE_ORIENTATION_VALID_BIT;
     *count = 2;
     for (int i = 0; i < 2; ++i) {
-        views[i].pose = raw(behind<Space>(wanted->space).pose().inverse() * headset->head * headset->eyes[i].pose);
-        views[i].fov = headset->eyes[i].reach;
+        views[i].pose = raw(objectOf<Space>(wanted->space).pose().inverse() * headset->head * headset->eyes[i].pose);
+        views[i].fov = headset->eyes[i].fov;
     }
     return headset->session;
 }
@@ -175,7 +175,7 @@ XrResult createChain(XrSession, const XrSwapchainCreateInfo* wanted, XrSwapchain
     return headset->session;
 }
 XrResult images(XrSwapchain chain, uint32_t capacity, uint32_t* count, XrSwapchainImageBaseHeader* into) {
-    XrSwapchainImageOpenGLESKHR image{XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_ES_KHR, nullptr, behind<Chain>(chain).texture};
+    XrSwapchainImageOpenGLESKHR image{XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_ES_KHR, nullptr, objectOf<Chain>(chain).texture};
     return list({image}, capacity, count, reinterpret_cast<XrSwapchainImageOpenGLESKHR*>(into));
 }
 XrResult acquire(XrSwapchain, const XrSwapchainImageAcquireInfo*, uint32_t* index) {
@@ -186,7 +186,7 @@ XrResult waitForImage(XrSwapchain, const XrSwapchainImageWaitInfo*) { return los
 XrResult release(XrSwapchain, const XrSwapchainImageReleaseInfo*) { return headset->session; }
 XrResult waitFrame(XrSession, const XrFrameWaitInfo*, XrFrameState* frame) {
     frame->predictedDisplayPeriod = 20'000'000;
-    frame->predictedDisplayTime = now += frame->predictedDisplayPeriod * (1 + std::exchange(headset->missed, 0));
+    frame->predictedDisplayTime = now += frame->predictedDisplayPeriod * (1 + std::exchange(headset->missedFrames, 0));
     frame->shouldRender = true;
     return headset->session;
 }
@@ -203,10 +203,10 @@ XrResult endFrame(XrSession, const XrFrameEndInfo* frame) {
     for (int i = 0; i < 2; ++i) {
         ScriptedHeadset::Eye& eye = headset->eyes[i];
         eye.shown = both.views[i];
-        eye.shown.pose = raw(behind<Space>(both.space).pose() * raw(eye.shown.pose));
+        eye.shown.pose = raw(objectOf<Space>(both.space).pose() * raw(eye.shown.pose));
         eye.pixels.resize(headset->size * headset->size * 4);
         glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
-                               behind<Chain>(eye.shown.subImage.swapchain).texture, 0);
+                               objectOf<Chain>(eye.shown.subImage.swapchain).texture, 0);
         glReadPixels(0, 0, headset->size, headset->size, GL_RGBA, GL_UNSIGNED_BYTE, eye.pixels.data());
     }
     glDeleteFramebuffers(1, &framebuffer);
@@ -233,12 +233,12 @@ XrResult attach(XrSession, const XrSessionActionSetsAttachInfo*) { return headse
 XrResult sync(XrSession, const XrActionsSyncInfo*) { return headset->session; }
 XrResult profileOf(XrSession, XrPath, XrInteractionProfileState* state) {
     state->interactionProfile = XR_NULL_PATH;
-    if (!headset->profile.empty() && !headset->areHandsAway)
+    if (!headset->profile.empty() && !headset->areControllersOff)
         toPath({}, headset->profile.c_str(), &state->interactionProfile);
     return headset->session;
 }
 std::optional<Vector2> valueOf(const XrActionStateGetInfo& wanted) {
-    if (headset->areHandsAway) return {};
+    if (headset->areControllersOff) return {};
     for (auto& [action, path] : bindings[headset->profile])
         if (action == wanted.action && textOf(path).starts_with(textOf(wanted.subactionPath)))
             return headset->inputs[textOf(path)];
@@ -303,7 +303,7 @@ XrResult find(XrInstance, const char* name, PFN_xrVoidFunction* function) {
     return *function ? XR_SUCCESS : XR_ERROR_FUNCTION_UNSUPPORTED;
 }
 
-struct Request { // as the loader has it
+struct Request { // laid out like the loader's XrNegotiateRuntimeRequest
     int type;
     uint32_t version;
     size_t size;
@@ -342,7 +342,7 @@ void ScriptedHeadset::report(XrSessionState state) {
                                                 handleOf<XrSession>(this), state, now});
 }
 void ScriptedHeadset::recenter(const Pose& to) {
-    middle = to;
+    localOrigin = to;
     post(events, XrEventDataReferenceSpaceChangePending{XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING, nullptr,
                                                         handleOf<XrSession>(this), XR_REFERENCE_SPACE_TYPE_LOCAL, now});
 }

@@ -6,28 +6,28 @@
 #include <map>
 #include <string>
 
-// A headset with two controllers that does what a test says. While it lives the real OpenXR loader finds it as the
-// system's runtime. Poses are OpenXR's own, from the floor: z points backwards.
+// A simulated headset with two controllers, controlled by the test. While it exists, the real OpenXR loader finds it as
+// the system's runtime. Poses are relative to the floor and use OpenXR's axes: z points backwards.
 struct ScriptedHeadset {
     ScriptedHeadset();
     ~ScriptedHeadset();
 
     // --- the player
     engine::Pose head{{0, 1.6f, 0}}, hands[2];
-    engine::Pose middle{{0, 1.6f, 0}};             // from where the player has chosen to measure
+    engine::Pose localOrigin{{0, 1.6f, 0}};        // origin of the "local" reference space
     std::map<std::string, engine::Vector2> inputs; // "/user/hand/right/input/trigger/value"
     std::string profile = "/interaction_profiles/oculus/touch_controller";
-    XrResult session = XR_SUCCESS; // what its calls answer: XR_ERROR_SESSION_LOST
+    XrResult session = XR_SUCCESS; // returned by all calls of the session, for example XR_ERROR_SESSION_LOST
     bool isPluggedIn = true, isTracked = true;
-    bool areHandsAway = false; // asleep, or without power
+    bool areControllersOff = false; // asleep or without power
     std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);
 
-    // --- how the eyes look, and what they saw last
+    // --- the view of each eye, and its last image
     struct Eye {
         engine::Pose pose;
-        XrFovf reach;
+        XrFovf fov;
         XrCompositionLayerProjectionView shown{};
         std::vector<uint8_t> pixels; // from the lower left corner
         engine::Color pixel(int x, int y) const {
@@ -37,8 +37,8 @@ struct ScriptedHeadset {
     };
     static constexpr int size = 128;
     Eye eyes[2] = {{{{-0.03f, 0, 0}}, {-0.9f, 0.7f, 0.8f, -0.8f}}, {{{0.03f, 0, 0}}, {-0.7f, 0.9f, 0.8f, -0.8f}}};
-    int frames = 0, pictures = 0; // that were ended, and those of them with pictures
-    int missed = 0;               // pictures that it shows twice, as the next one is late
+    int frames = 0, pictures = 0; // number of frames that ended, and of those with images
+    int missedFrames = 0;         // display periods that the next frame misses
 
     std::deque<XrEventDataBuffer> events;
     int sessions = 0;

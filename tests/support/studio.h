@@ -6,7 +6,7 @@
 
 namespace engine {
 
-// Each test draws a scene off-screen and looks at the picture.
+// Renders a scene off-screen; tests then check the picture.
 struct Studio : testing::Test {
     explicit Studio(int width = 160, int height = 120, bool isES = true) : width(width), height(height), isES(isES) {
         eye.setTag("MainCamera");
@@ -48,7 +48,7 @@ struct Studio : testing::Test {
         world.frames(1);
         picture = display.picture();
     }
-    Color seen(const Vector3& point) { // what the player sees there
+    Color seen(const Vector3& point) { // colour of the picture at this position in the world
         Vector3 at = camera.worldToScreenPoint(point);
         return picture->pixel(int(at.x), int(at.y));
     }

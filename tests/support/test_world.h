@@ -8,13 +8,13 @@
 
 #include <algorithm>
 
-// A world whose clock the test owns: nothing sleeps, chance repeats itself, and all log lines are kept.
+// A world whose clock the test controls: nothing sleeps, random numbers repeat, and all log lines are kept.
 class TestWorld : public engine::World {
 public:
     TestWorld() {
         realTime = [this] { return clock.unscaledTime; };
         dataFolder = engine::files::temporaryFolder("varnholt-test");
-        engine::content().clear(); // whatever the test before has left there
+        engine::content().clear(); // left over from the previous test
         engine::content().addFolder(SOURCE_FOLDER "/content");
         engine::chance().setSeed(1);
         formerHandler = engine::theLog().handler();
@@ -38,7 +38,7 @@ public:
     void run(double seconds, float frameLength = 0.02f) {
         for (double end = clock.unscaledTime + seconds - 1e-6; clock.unscaledTime < end;) frame(frameLength);
     }
-    // Frames until the condition holds; false when it does not within the given game seconds.
+    // Runs frames until the condition holds; false if it doesn't within the given seconds.
     template <class Condition> bool runUntil(Condition condition, double most = 10, float frameLength = 0.02f) {
         for (double end = clock.unscaledTime + most; !condition(); frame(frameLength))
             if (clock.unscaledTime > end) return false;

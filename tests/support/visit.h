@@ -6,10 +6,10 @@
 #include "main/visit.h"
 #include "tests/support/test_world.h"
 
-// A visit as ./play shows it, packed and with its recorded player, for what its own file cannot say well.
+// Plays a recorded visit with packed content, like `./play`, for checks that are hard to express in the visit's file.
 struct PlayedVisit {
     explicit PlayedVisit(const std::string& name) {
-        const char* packed = std::getenv("PACKED"); // by ctest, for all who play visits
+        const char* packed = std::getenv("PACKED"); // set by ctest, which packs the content once for all visits
         std::filesystem::path root = packed ? packed : world.dataFolder / "content";
         if (!packed &&
             std::system(
@@ -25,7 +25,8 @@ struct PlayedVisit {
         playVisit(world, Visit::read(file), file);
         engine::content().load<engine::Template>("scenes/boot")->load(world, "boot");
     }
-    ~PlayedVisit() { // what the rules still want from the database is answered here, not in the next test
+    // Finish the scripts' pending database requests here, not in the next test.
+    ~PlayedVisit() {
         AwaitableSqlConnMgr::instance().Dispose();
         engine::mainThread().drain();
     }

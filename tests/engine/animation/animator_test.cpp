@@ -7,7 +7,7 @@
 using namespace engine;
 
 namespace {
-struct Bell : Component { // something that clips call and move
+struct Bell : Component { // clips call its methods and animate its field
     std::string rung;
     float loudness = 0;
     int changes = 0;
@@ -64,7 +64,7 @@ DESCRIBE(Bell, Component) {
 }
 DESCRIBE(Diarist, StateBehaviour) { field<&Diarist::id>("id"); }
 
-TEST(Animator, WalksThroughItsStates) {
+TEST(Animator, FollowsItsTransitions) {
     Figure f;
     moves("idle", 0), moves("walk", 10), moves("wave", -1, "Arm", false);
     f.animator.controller = AnimatorController::parse(walker, "walker");
@@ -82,20 +82,20 @@ TEST(Animator, WalksThroughItsStates) {
     EXPECT_EQ(Diarist::lines, "Idle+Walk+Idle-");
     EXPECT_EQ(f.animator.getInteger("left"), 1);
 
-    f.animator.setBool("walks", false); // it leaves only in the middle of a stride
+    f.animator.setBool("walks", false); // the transition has an exit time in the middle of the clip
     f.world.frames(8);
     EXPECT_EQ(f.animator.currentState().name, "Walk");
     f.world.runUntil([&] { return f.animator.currentState().name == "Idle"; }, 0.3);
     EXPECT_EQ(f.animator.currentState().name, "Idle");
 
-    f.animator.setTrigger("wave"); // counts once
+    f.animator.setTrigger("wave"); // resets itself after one transition
     f.world.frames(1);
     EXPECT_EQ(f.animator.currentState().name, "Wave");
     f.world.run(1.2);
     EXPECT_EQ(f.animator.currentState().name, "Idle");
 }
 
-TEST(Animator, PlaysForthAndBackByItsSpeedParameter) {
+TEST(Animator, SpeedParameterPlaysForwardsAndBackwards) {
     Figure f;
     moves("idle", 0), moves("walk", 10), moves("wave", 1);
     f.animator.controller = AnimatorController::parse(walker, "walker");
@@ -108,14 +108,14 @@ TEST(Animator, PlaysForthAndBackByItsSpeedParameter) {
     f.world.frames(5);
     EXPECT_NEAR(f.animator.currentState().normalizedTime, 0.3f, 1e-4);
     f.world.frames(10);
-    EXPECT_LT(f.animator.currentState().normalizedTime, 0); // so that others can tell that it ran past its start
+    EXPECT_LT(f.animator.currentState().normalizedTime, 0); // so that callers can detect that it ran past its start
     f.animator.setFloat("pace", 2);
     f.animator.play("Walk", 0, 0.9f);
     f.world.frames(10);
     EXPECT_GT(f.animator.currentState().normalizedTime, 1);
 }
 
-TEST(Animator, StandsStillUntilItIsAdvancedByHand) {
+TEST(Animator, StandsStillAtSpeedZeroUntilItIsAdvanced) {
     Figure f;
     moves("idle", 0), moves("walk", 10), moves("wave", 1);
     f.animator.controller = AnimatorController::parse(walker, "walker");
@@ -133,13 +133,13 @@ TEST(Animator, StandsStillUntilItIsAdvancedByHand) {
     f.world.clock.scale = 0;
     f.world.frames(5);
     EXPECT_NEAR(f.armAt(), 4, 1e-3);
-    f.animator.setEnabled(false); // now the bones belong to others
+    f.animator.setEnabled(false); // a disabled animator doesn't move the bones
     f.arm.setLocalPosition({7, 0, 0});
     f.world.frames(2);
     EXPECT_EQ(f.armAt(), 7);
 }
 
-TEST(Animator, LayersCoverWhatTheirMaskAllows) {
+TEST(Animator, LayersOnlyMoveTheBonesInTheirMask) {
     Figure f;
     moves("open", 0, "Arm"), moves("fist", 4, "Arm", false);
     auto point = moves("point", 2, "Arm/Hand", false);
@@ -152,7 +152,7 @@ TEST(Animator, LayersCoverWhatTheirMaskAllows) {
                                                       "hand");
     f.animator.setFloat("Flex", 0.5f);
     f.animator.setLayerWeight(1, 0.25f);
-    f.animator.setLayerWeight(0, 0); // the base layer is always there
+    f.animator.setLayerWeight(0, 0); // the base layer ignores its weight
     f.world.run(1.1);
     EXPECT_NEAR(f.armAt(), 2, 1e-3);
     EXPECT_NEAR(f.hand.localPosition().x, 0.5f, 1e-3);
@@ -160,7 +160,7 @@ TEST(Animator, LayersCoverWhatTheirMaskAllows) {
     EXPECT_EQ(f.animator.layerWeight(7), 0);
 }
 
-TEST(Animator, OtherClipsTakeTheirPlaceWithoutAHitch) {
+TEST(Animator, OverriddenClipsContinueAtTheSameTime) {
     Figure f;
     auto idle = moves("idle", 0);
     moves("walk", 10), moves("wave", 1);
@@ -173,8 +173,8 @@ TEST(Animator, OtherClipsTakeTheirPlaceWithoutAHitch) {
     other->set("walk", dance);
     f.animator.controller = other;
     f.world.frames(5);
-    EXPECT_NEAR(f.armAt(), -6, 0.01); // the state went on from where it was
-    // One over another keeps what that one replaced, and both know the first clips by their names.
+    EXPECT_NEAR(f.armAt(), -6, 0.01); // the state continues at its current time
+    // An override of an override keeps the earlier replacements and knows the clips by their original names.
     auto third = make<OverrideController>(*f.animator.controller);
     third->set("idle", dance);
     ASSERT_EQ(third->pairs().size(), 3u);
@@ -184,7 +184,7 @@ TEST(Animator, OtherClipsTakeTheirPlaceWithoutAHitch) {
     EXPECT_FALSE(third->pairs()[2].replacement);
 }
 
-TEST(Animator, ClipsCallTheirObjectAndMoveItsFields) {
+TEST(Animator, ClipsCallMethodsAndAnimateFields) {
     Figure f;
     Bell& bell = f.body.add<Bell>();
     auto clip = moves("idle", 0);
@@ -210,7 +210,7 @@ TEST(Animator, ClipsCallTheirObjectAndMoveItsFields) {
     EXPECT_EQ(f.world.logged("Sneeze"), 1u);
 }
 
-TEST(Animator, WhatAStateCallsAtItsEndIsHeardThoughItIsLeftThen) {
+TEST(Animator, EventsAtTheEndOfAStateFireBeforeItIsLeft) {
     Figure f;
     Bell& bell = f.body.add<Bell>();
     moves("idle", 0), moves("walk", 1);
@@ -222,18 +222,18 @@ TEST(Animator, WhatAStateCallsAtItsEndIsHeardThoughItIsLeftThen) {
     EXPECT_EQ(bell.rung, "hi.");
 }
 
-TEST(Clip, TurnsEvenlyFromKeyToKey) {
+TEST(Clip, RotatesEvenlyBetweenKeys) {
     Quaternion far = euler(0, 160, 0);
     Channel turn{.kind = Channel::Kind::Rotation,
                  .times = {0, 1},
-                 .values = {0, 0, 0, 1, -far.x, -far.y, -far.z, -far.w}}; // the same turn
+                 .values = {0, 0, 0, 1, -far.x, -far.y, -far.z, -far.w}}; // the same rotation, negated
     for (float at : {0.25f, 0.5f, 0.75f}) {
         Vector4 q = turn.at(at);
         EXPECT_NEAR(angle(normalized(Quaternion(q.w, q.x, q.y, q.z)), noRotation), 160 * at, 0.1f);
     }
 }
 
-TEST(Animator, ContentFaultsNameTheirPlace) {
+TEST(Animator, ErrorsInContentNameTheirLocation) {
     moves("idle", 0);
     struct {
         const char *json, *says;
@@ -257,7 +257,7 @@ TEST(Animator, ContentFaultsNameTheirPlace) {
     }
 }
 
-TEST(Animator, ScriptsDriveIt) {
+TEST(Animator, CanBeControlledByScripts) {
     Figure f;
     moves("idle", 0), moves("walk", 10), moves("wave", 1);
     f.animator.controller = AnimatorController::parse(walker, "walker");
@@ -296,7 +296,7 @@ TEST(ClipPlayer, FadesFromOneClipToTheNext) {
     EXPECT_FALSE(player.play("fly"));
 }
 
-TEST(ClipPlayer, CallsWhatLiesAtTheEndsForwardsAndBackwards) {
+TEST(ClipPlayer, FiresEventsAtBothEndsForwardsAndBackwards) {
     Figure f;
     f.animator.setEnabled(false);
     Bell& bell = f.body.add<Bell>();
@@ -329,14 +329,14 @@ TEST(ClipPlayer, CallsWhatLiesAtTheEndsForwardsAndBackwards) {
     }
 }
 
-TEST(ClipPlayer, AFadeFromWhatHasEndedBeginsWhereThatEnded) {
+TEST(ClipPlayer, FadeFromAnEndedClipStartsAtItsLastPose) {
     Figure f;
     f.animator.setEnabled(false);
     ClipPlayer& player = f.body.add<ClipPlayer>();
     player.clips = {moves("sit", 1, "Arm", false), moves("stand", 0, "Arm")};
     player.play("sit");
     f.world.run(0.9);
-    player.crossFade("stand", 0.4f); // it ends meanwhile
+    player.crossFade("stand", 0.4f); // "sit" ends during the fade
     float before = f.armAt();
     for (int i = 0; i < 25; ++i) {
         f.world.frames(1);
@@ -346,7 +346,7 @@ TEST(ClipPlayer, AFadeFromWhatHasEndedBeginsWhereThatEnded) {
     EXPECT_NEAR(before, 0, 1e-3);
 }
 
-TEST(ClipPlayer, AFadeThatTurnsBackBeginsWhereItWas) {
+TEST(ClipPlayer, InterruptedFadeContinuesFromTheCurrentPose) {
     Figure f;
     f.animator.setEnabled(false);
     ClipPlayer& player = f.body.add<ClipPlayer>();
@@ -357,14 +357,15 @@ TEST(ClipPlayer, AFadeThatTurnsBackBeginsWhereItWas) {
     f.world.run(0.1);
     float before = f.armAt();
     for (int i = 0; i < 40; ++i) {
-        if (i % 10 == 0) player.crossFade(i % 20 ? "rest" : "raise", 0.4f); // each in the middle of the one before
+        if (i % 10 == 0)
+            player.crossFade(i % 20 ? "rest" : "raise", 0.4f); // each one halfway through the previous fade
         f.world.frames(1);
         EXPECT_LT(std::abs(f.armAt() - before), 0.08f) << i;
         before = f.armAt();
     }
 }
 
-TEST(Timeline, AnotherOneStartsFromItsBeginningAndOneCanRunBack) {
+TEST(Timeline, NewTimelineStartsAtItsBeginningAndCanPlayBackwards) {
     Figure f;
     Bell& bell = f.body.add<Bell>();
     auto brief = make<Timeline>(), lengthy = make<Timeline>();
@@ -394,7 +395,7 @@ TEST(Timeline, AnotherOneStartsFromItsBeginningAndOneCanRunBack) {
     EXPECT_EQ(stops, 3);
 }
 
-TEST(Timeline, ShowsItsItemsAndSaysWhenItStops) {
+TEST(Timeline, ShowsItsItemsAndRaisesOnStopped) {
     Figure f;
     SceneObject& glass = f.world.create("Glass", &f.body);
     Bell& bell = glass.add<Bell>();
@@ -414,7 +415,7 @@ TEST(Timeline, ShowsItsItemsAndSaysWhenItStops) {
     f.world.frames(10);
     EXPECT_FALSE(glass.isActive());
     player.setTime(0);
-    player.evaluate(); // whole again, without a sound
+    player.evaluate(); // shows the glass again, but calls nothing
     EXPECT_TRUE(glass.isActive());
     EXPECT_EQ(bell.rung, "crash");
     f.world.run(1.3);

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-TEST(Clip, MovesTheShapesOfAFace) {
+TEST(Clip, AnimatesBlendShapes) {
     TestWorld world;
     SceneObject& body = world.create("Body");
     auto& face = world.create("Face", &body).add<SkinnedMeshRenderer>();

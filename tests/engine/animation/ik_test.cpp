@@ -4,7 +4,7 @@
 using namespace engine;
 
 namespace {
-// A figure of 1.7 m in a T-pose that looks along z, its bones turned this way and that as modelling tools leave them.
+// A figure of 1.7 m in a T-pose that faces along z. Its bones have arbitrary rotations, as in exported models.
 struct Person {
     TestWorld world;
     SceneObject& body = world.create("Patient");
@@ -43,7 +43,7 @@ struct Person {
 };
 }
 
-TEST(HumanBones, AreFoundWhateverToolNamedThem) {
+TEST(HumanBones, AreDetectedForAllCommonNamingSchemes) {
     TestWorld world;
     const char* conventions[][8] = {
         {"Bip001 Pelvis", "Bip001 Spine", "Bip001 Head", "Bip001 L UpperArm", "Bip001 L Forearm", "Bip001 R Thigh",
@@ -57,7 +57,7 @@ TEST(HumanBones, AreFoundWhateverToolNamedThem) {
         SceneObject& figure = world.create("Figure");
         SceneObject* parent = &figure;
         for (const char* name : names) parent = &world.create(name, parent);
-        world.create("LeftHandAnimationReference", parent); // no bone
+        world.create("LeftHandAnimationReference", parent); // not a bone
         HumanBones bones = HumanBones::detect(figure);
         HumanBone wanted[] = {Pelvis, Spine, Head, LeftUpperArm, LeftForearm, RightThigh, RightCalf, RightToes};
         for (int i = 0; i < 8; ++i) EXPECT_TRUE(bones[wanted[i]] && bones[wanted[i]]->name() == names[i]) << names[i];
@@ -71,7 +71,7 @@ TEST(HumanBones, AreFoundWhateverToolNamedThem) {
     EXPECT_EQ(bones.chest, &person.at("Spine1"));
 }
 
-TEST(Ik, AnArmReachesAndKeepsItsLengths) {
+TEST(Ik, ArmReachesItsGoalAndKeepsItsLength) {
     Person person;
     SceneObject &upper = person.at("L UpperArm"), &lower = person.at("L Forearm"), &hand = person.at("L Hand");
     for (Vector3 goal : {Vector3(-0.3f, 1.2f, 0.3f), Vector3(-0.17f, 1.42f, 0.2f), Vector3(0.1f, 1.1f, 0.2f),
@@ -86,7 +86,7 @@ TEST(Ik, AnArmReachesAndKeepsItsLengths) {
     reach(upper, lower, hand, tooFar);
     EXPECT_NEAR(angle(hand.position() - upper.position(), tooFar - upper.position()), 0, 0.1);
     EXPECT_NEAR(distance(hand.position(), upper.position()), 0.53f, 1e-3);
-    reach(upper, lower, hand, upper.position()); // nowhere to point
+    reach(upper, lower, hand, upper.position()); // no direction to point in
     EXPECT_TRUE(isFinite(hand.position()));
 }
 
@@ -108,14 +108,14 @@ TEST(FullBodyIk, CrouchesWithItsFeetOnTheGround) {
     EXPECT_NEAR(distance(person.at("L Foot").position(), foot), 0, 0.01);
     EXPECT_NEAR(distance(person.at("L Hand").position(), ik.leftArmTarget->position()), 0, 1e-3);
     EXPECT_NEAR(distance(person.at("R Hand").position(), ik.rightArmTarget->position()), 0, 1e-3);
-    // Knees go ahead, not back; the hand points where its controller points.
+    // Knees bend forwards, and the hand points in the direction of its controller.
     EXPECT_GT(person.body.toLocal(person.at("L Calf").position()).z, 0.1f);
     Vector3 thumb = person.at("L Hand").toLocal(person.at("L Finger0").position());
     EXPECT_NEAR(distance(thumb, person.at("L Finger0").localPosition()), 0, 1e-5);
     EXPECT_GT(dot(person.at("L Finger0").position() - person.at("L Hand").position(), person.body.forward()), 0.04f);
 }
 
-TEST(FullBodyIk, TheBodyFollowsAHeadThatWalksAway) {
+TEST(FullBodyIk, BodyFollowsItsHead) {
     Person person;
     FullBodyIk& ik = person.body.add<FullBodyIk>();
     SceneObject& head = person.target({0, 1.55f, 0});
@@ -124,7 +124,7 @@ TEST(FullBodyIk, TheBodyFollowsAHeadThatWalksAway) {
     EXPECT_NEAR(distance(person.body.position(), {1, 0, 2}), 0, 1e-3); // at rest nothing moves
     EXPECT_LT(angle(person.at("Spine1").rotation() * inverse(person.at("Pelvis").rotation()), noRotation), 180);
     head.move({2, 0, 0}, true);
-    head.setEulerAngles({0, 0, 0}); // and looks to the left of where the body faced
+    head.setEulerAngles({0, 0, 0}); // looks to the left of the body
     person.world.frames(1);
     EXPECT_NEAR(person.body.position().x, 2.8f, 0.01);
     EXPECT_EQ(person.body.position().y, 0);

@@ -3,7 +3,7 @@
 
 using namespace engine;
 
-TEST(Spline, IsEvenAlongItsLength) {
+TEST(Spline, PositionsAreEvenlySpacedAlongItsLength) {
     TestWorld world;
     SceneObject& object = world.create("Path");
     object.setPosition({0, 1, 0});
@@ -14,14 +14,14 @@ TEST(Spline, IsEvenAlongItsLength) {
     EXPECT_NEAR(spline.length(), 3, 1e-3);
     for (float t : {0.0f, 0.2f, 0.5f, 0.9f, 1.0f})
         EXPECT_NEAR(distance(object.get<SplineContainer>()->position(t), {3 * t, 1, 0}), 0, 0.01) << t;
-    spline.knots[1].position = {6, 0, 0}; // somebody writes the knots: the length follows
+    spline.knots[1].position = {6, 0, 0}; // the length follows changes to the knots
     EXPECT_NEAR(spline.length(), 6, 0.01);
     spline.closed = true;
     EXPECT_GT(spline.length(), 11);
     EXPECT_NEAR(distance(spline.position(1), {0, 0, 0}), 0, 1e-4);
 }
 
-TEST(Spline, TangentsFollowTheMainOne) {
+TEST(Spline, TangentModesAdjustTheOtherTangent) {
     Spline spline;
     spline.knots.resize(3);
     spline.setKnot(1, {.tangentIn = {5, 0, 0}, .tangentOut = {1, 0, 0}, .mode = TangentMode::Mirrored});
@@ -33,7 +33,7 @@ TEST(Spline, TangentsFollowTheMainOne) {
     EXPECT_THROW(spline.setKnot(3, {}), Error);
 }
 
-TEST(Spline, ComesFromContentWithNamedData) {
+TEST(Spline, LoadsFromContentWithNamedData) {
     TestWorld world;
     SceneObject& path = Template::parse(R"({"components": [{"type": "engine.SplineContainer", "spline": {
         "knots": [{"position": [0, 0, 0]}, {"position": [1, 0, 0]}],

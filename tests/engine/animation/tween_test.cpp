@@ -4,21 +4,21 @@
 
 using namespace engine;
 
-TEST(Easing, StartsAtZeroEndsAtOneAndKeepsItsNumber) {
+TEST(Easing, GoesFromZeroToOneAndKeepsItsStoredNumber) {
     for (int i = 0; i <= int(Ease::InOutBounce); ++i) {
         EXPECT_EQ(eased(Ease(i), 0), 0) << i;
         EXPECT_EQ(eased(Ease(i), 1), 1) << i;
-        EXPECT_NEAR(eased(Ease(i), 0.001f), 0, 0.05) << i; // and gets there without a jump
+        EXPECT_NEAR(eased(Ease(i), 0.001f), 0, 0.05) << i; // without a jump at either end
         EXPECT_NEAR(eased(Ease(i), 0.999f), 1, 0.05) << i;
     }
-    EXPECT_FLOAT_EQ(eased(Ease(6), 0.5f), 0.75f); // as content stores it: quadratic out
+    EXPECT_FLOAT_EQ(eased(Ease(6), 0.5f), 0.75f); // content stores 6 for quadratic out
     EXPECT_FLOAT_EQ(eased(Ease::InCubic, 0.5f), 0.125f);
     EXPECT_FLOAT_EQ(eased(Ease::InOutQuad, 0.25f), 0.125f);
     EXPECT_LT(eased(Ease::InBack, 0.3f), 0);
     EXPECT_FLOAT_EQ(eased(Ease::OutBounce, 1 / 2.75f), 1);
 }
 
-TEST(Tween, FliesToItsPlaceAndSaysSo) {
+TEST(Tween, MovesToItsTargetAndRaisesItsEvents) {
     TestWorld world;
     SceneObject& tray = world.create("Tray");
     int started = 0, done = 0;
@@ -29,7 +29,7 @@ TEST(Tween, FliesToItsPlaceAndSaysSo) {
     flight->onComplete.add([&] { ++done; });
     world.frames(4);
     EXPECT_EQ(started, 0);
-    tray.setPosition({1, 0, 0}); // it starts from where it is by then
+    tray.setPosition({1, 0, 0}); // the tween starts from the position after the delay
     world.frames(6);
     EXPECT_EQ(started, 1);
     EXPECT_NEAR(tray.position().x, 1.5f, 1e-4);
@@ -54,7 +54,7 @@ TEST(Tween, EndsSilentlyWithItsTarget) {
     EXPECT_EQ(world.logged("tween"), 0u);
 }
 
-TEST(Tween, MayBeStartedAgainByWhoHearsItsEnd) {
+TEST(Tween, CanRestartInItsCompletionEvent) {
     TestWorld world;
     SceneObject& tray = world.create("Tray");
     int rounds = 0;
@@ -68,14 +68,14 @@ TEST(Tween, MayBeStartedAgainByWhoHearsItsEnd) {
     EXPECT_EQ(rounds, 3);
     EXPECT_FALSE(flight->isActive());
     flight->restart();
-    EXPECT_EQ(tray.position().x, 0); // at once
+    EXPECT_EQ(tray.position().x, 0); // immediately
     rounds = 0;
     flight->complete();
     EXPECT_EQ(rounds, 1);
     EXPECT_TRUE(flight->isActive());
 }
 
-TEST(Sequence, MayBeStartedAgainByItsOwnCall) {
+TEST(Sequence, CanRestartInOneOfItsCalls) {
     TestWorld world;
     SceneObject& box = world.create("Box");
     int calls = 0;
@@ -112,11 +112,11 @@ TEST(Tween, LoopsInThreeWays) {
     }
 }
 
-TEST(Tween, WithoutLengthIsOverAtOnce) {
+TEST(Tween, WithZeroDurationCompletesImmediately) {
     TestWorld world;
     float value = 0;
     int rounds = 0;
-    std::function<void()> again = [&] { // a caller that starts the next one in the completion must not hang the frame
+    std::function<void()> again = [&] { // starting the next tween in the completion event must not hang the frame
         ++rounds;
         tweens::value([&] { return value; }, [&](float v) { value = v; }, value + 1, 0)->onComplete.add(again);
     };
@@ -127,7 +127,7 @@ TEST(Tween, WithoutLengthIsOverAtOnce) {
     EXPECT_EQ(rounds, 6);
 }
 
-TEST(Tween, RunsOnTheClockThatItNames) {
+TEST(Tween, RunsOnItsChosenClock) {
     TestWorld world;
     world.clock.scale = 0;
     float frames = 0, real = 0, steps = 0, manual = 0;
@@ -151,7 +151,7 @@ TEST(Tween, RunsOnTheClockThatItNames) {
     EXPECT_NEAR(manual, 0.5f, 1e-4);
 }
 
-TEST(Tween, TurnsFurtherThanOnceRoundAndTheShortWay) {
+TEST(Tween, AnglesCanExceedOneTurnAndRotationsTakeTheShortWay) {
     TestWorld world;
     SceneObject &wheel = world.create("Wheel"), &door = world.create("Door");
     auto spin = tweens::angles(wheel, {0, 720, 0}, 1);
@@ -169,20 +169,20 @@ TEST(Tween, TurnsFurtherThanOnceRoundAndTheShortWay) {
     EXPECT_NEAR(door.eulerAngles().y, 32, 0.1);
 }
 
-TEST(Tween, SpeedAndSnapping) {
+TEST(Tween, SpeedBasedTweensSnapToWholeNumbers) {
     TestWorld world;
     float value = 0;
     auto tween = tweens::value([&] { return value; }, [&](float v) { value = v; }, 10, 20); // units a second
     tween->speedBased = tween->snapping = true;
     tween->ease = Ease::Linear;
     world.frames(7);
-    EXPECT_EQ(value, 3); // 2.8
+    EXPECT_EQ(value, 3); // snapped from 2.8
     EXPECT_FLOAT_EQ(tween->duration(), 0.5f);
     tween->complete(false);
     EXPECT_EQ(value, 10);
 }
 
-TEST(Sequence, PartsFollowAndJoinEachOther) {
+TEST(Sequence, AppendsJoinsAndInsertsParts) {
     TestWorld world;
     SceneObject& box = world.create("Box");
     std::string calls;
@@ -257,7 +257,7 @@ TEST(Sequence, HopsAlongAPath) {
     EXPECT_NEAR(distance(frog.position(), {2, 0, 0}), 0, 1e-3);
 }
 
-TEST(Tween, ScriptsStartThemToo) {
+TEST(Tween, CanBeStartedByScripts) {
     TestWorld world;
     Vm vm;
     SceneObject& tray = world.create("Tray");

@@ -14,8 +14,8 @@ static Keep<AudioClip> tone(float seconds, float pitch = 440, float volume = 0.5
     for (size_t i = 0; i < samples.size(); ++i) samples[i] = volume * std::sin(2 * pi * pitch * float(i) / Audio::rate);
     return AudioClip::make("tone", std::move(samples), 1, Audio::rate);
 }
-// Seconds in which something is to be heard.
-static double heardFor(const Audio& audio, double from = 0) {
+// Number of seconds that aren't silent.
+static double audibleSeconds(const Audio& audio, double from = 0) {
     double length = 0, piece = 0.001;
     for (double at = from; at < double(audio.recording.size()) / 2 / Audio::rate; at += piece)
         if (audio.loudness(at, at + piece) > 0.005f) length += piece;
@@ -30,7 +30,7 @@ static Peak peak(Spectrum& spectrum) {
     return {float(highest - left.begin()) * Audio::rate / float(left.size() * 2), *highest};
 }
 
-TEST(Audio, ASoundIsHeardFromItsSideAndFadesWithDistance) {
+TEST(Audio, SoundsComeFromTheirSideAndFadeWithDistance) {
     TestWorld world;
     SceneObject& player = world.create("Player");
     player.add<AudioListener>();
@@ -48,20 +48,20 @@ TEST(Audio, ASoundIsHeardFromItsSideAndFadesWithDistance) {
         world.run(0.5);
         left[i] = audio.loudness(i * 0.5, i * 0.5 + 0.4, Side::Left);
         right[i] = audio.loudness(i * 0.5, i * 0.5 + 0.4, Side::Right);
-        EXPECT_EQ(audio.loudness(i * 0.5 + 0.41, i * 0.5 + 0.5), 0); // over
+        EXPECT_EQ(audio.loudness(i * 0.5 + 0.41, i * 0.5 + 0.5), 0); // the sound has ended
     }
     EXPECT_GT(right[0], left[0] * 1.5f);
     EXPECT_GT(left[1], right[1] * 1.5f);
     EXPECT_LT(right[2], right[0] * 0.3f); // four metres instead of one
     EXPECT_GT(right[2], right[0] * 0.1f);
     EXPECT_EQ(right[3] + left[3], 0); // out of reach
-    EXPECT_GT(left[4], 0.1f);         // the same one, but not placed
+    EXPECT_GT(left[4], 0.1f);         // the same position, but without spatial blend
     EXPECT_NEAR(left[4], right[4], 1e-4f);
     ASSERT_EQ(audio.heard.size(), 5u);
     EXPECT_EQ(audio.heard[2].position, Vector3(10, 0, 6));
 }
 
-TEST(Audio, AChannelPausesSeeksLoopsAndEndsOnTheClock) {
+TEST(Audio, ChannelsPauseSeekLoopAndEndOnTime) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
@@ -79,9 +79,9 @@ TEST(Audio, AChannelPausesSeeksLoopsAndEndsOnTheClock) {
     world.run(0.2);
     EXPECT_FALSE(channel->isPlaying());
     EXPECT_EQ(audio.playingCount(), 0u);
-    EXPECT_NEAR(heardFor(audio), 0.3, 0.01); // each end rings for as long as the library's ears do
+    EXPECT_NEAR(audibleSeconds(audio), 0.3, 0.01); // the HRTF filter adds a short tail to each part
 
-    double start = audio.clock(); // once more, round and round, until a moment that lies within a frame
+    double start = audio.clock(); // again, looped, until a time within a frame
     channel->loop = true;
     channel->end = start + 1.507;
     audio.play(*channel);
@@ -89,10 +89,10 @@ TEST(Audio, AChannelPausesSeeksLoopsAndEndsOnTheClock) {
     EXPECT_NEAR(channel->time(), 0.4, 0.001);
     world.run(0.3);
     EXPECT_FALSE(channel->isPlaying());
-    EXPECT_NEAR(heardFor(audio, start), 1.507, 0.003);
+    EXPECT_NEAR(audibleSeconds(audio, start), 1.507, 0.003);
 }
 
-TEST(Audio, GroupsTurnTheirSoundsDownTogetherAndAFilteredOneKeepsItsPitch) {
+TEST(Audio, GroupsControlTheVolumeAndPitchOfTheirSounds) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
@@ -119,7 +119,7 @@ TEST(Audio, GroupsTurnTheirSoundsDownTogetherAndAFilteredOneKeepsItsPitch) {
     music->mute = false;
     music->volume = band->volume = 1;
 
-    // Twice the speed sounds an octave higher; the shift takes that back, without a hole once it has begun.
+    // Double speed sounds an octave higher. The pitch shift reverts that, without gaps after its start.
     music->pitch = 2;
     world.run(0.4);
     EXPECT_NEAR(peak(*spectrum).pitch, 3000, 24);
@@ -139,7 +139,7 @@ TEST(Audio, GroupsTurnTheirSoundsDownTogetherAndAFilteredOneKeepsItsPitch) {
     EXPECT_NEAR(channel->time() - before, 2.8, 0.02);
 }
 
-TEST(Audio, AMachineThatSleptHasPlayedNothingMeanwhile) {
+TEST(Audio, TimeInWhichTheMachineSleptIsNotMixed) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
@@ -147,8 +147,8 @@ TEST(Audio, AMachineThatSleptHasPlayedNothingMeanwhile) {
     EXPECT_LT(audio.recording.size(), 20u * Audio::rate);
 }
 
-TEST(Audio, ASoundCardMixesWhileTheGameWorks) {
-    setenv("SDL_AUDIODRIVER", "dummy", 1); // a card that takes its time and plays to nobody
+TEST(Audio, SoundCardMixesWhileTheGameRuns) {
+    setenv("SDL_AUDIODRIVER", "dummy", 1); // plays in real time, but silently
     TestWorld world;
     Audio& audio = world.part<Audio>();
     ASSERT_TRUE(audio.openDevice());
@@ -172,12 +172,12 @@ TEST(Audio, ASoundCardMixesWhileTheGameWorks) {
     unsetenv("SDL_AUDIODRIVER");
 }
 
-TEST(Audio, AnotherCardTakesOverAndAnUnseenGameIsSilent) {
+TEST(Audio, AnotherSoundCardTakesOverAndBackgroundGamesAreSilent) {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     TestWorld world;
     Audio& audio = world.part<Audio>();
     ASSERT_TRUE(audio.openDevice());
-    auto goesOn = [&] {
+    auto isAdvancing = [&] {
         double before = audio.clock();
         for (int i = 0; i < 500 && audio.clock() - before < 0.05; ++i) {
             world.frames(1);
@@ -185,19 +185,19 @@ TEST(Audio, AnotherCardTakesOverAndAnUnseenGameIsSilent) {
         }
         return audio.clock() - before >= 0.05;
     };
-    EXPECT_TRUE(goesOn());
-    for (SDL_AudioDeviceID card = 2; card < 20; ++card) SDL_CloseAudioDevice(card); // its plug is pulled
-    EXPECT_TRUE(goesOn());
+    EXPECT_TRUE(isAdvancing());
+    for (SDL_AudioDeviceID card = 2; card < 20; ++card) SDL_CloseAudioDevice(card); // as if it were unplugged
+    EXPECT_TRUE(isAdvancing());
     world.runsInBackground = false;
     world.setFocus(false);
     world.frames(1);
-    EXPECT_FALSE(goesOn());
+    EXPECT_FALSE(isAdvancing());
     world.setFocus(true);
-    EXPECT_TRUE(goesOn());
+    EXPECT_TRUE(isAdvancing());
     unsetenv("SDL_AUDIODRIVER");
 }
 
-TEST(Audio, NothingClicksWhenItPausesOrStops) {
+TEST(Audio, PausingAndStoppingDoNotClick) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
@@ -220,7 +220,7 @@ TEST(Audio, NothingClicksWhenItPausesOrStops) {
     EXPECT_LT(highest, 0.08f); // the tone itself moves by 0.013
 }
 
-TEST(Audio, OfTooManySoundsTheLoudOnesAreHeard) {
+TEST(Audio, LoudestSoundsAreHeardWhenThereAreTooMany) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
@@ -233,7 +233,7 @@ TEST(Audio, OfTooManySoundsTheLoudOnesAreHeard) {
     EXPECT_GT(audio.loudness(0.6, 0.9), 0.2f);
     EXPECT_EQ(audio.playingCount(), 401u);
     for (auto& channel : drops)
-        channel->volume = channel == drops.back() ? 1 : 0; // it comes near: in the middle of its clip
+        channel->volume = channel == drops.back() ? 1 : 0; // becomes audible in the middle of its clip
     world.run(1);
     EXPECT_NEAR(drops.back()->time(), 2, 0.03);
     EXPECT_GT(audio.loudness(1.6, 1.9), 0.2f);
@@ -241,7 +241,7 @@ TEST(Audio, OfTooManySoundsTheLoudOnesAreHeard) {
     EXPECT_EQ(audio.playingCount(), 0u);
 }
 
-// Grows louder with each minute.
+// An encoded tone that gets louder every minute.
 static Bytes march(bool isOgg, int seconds, int rate) {
     std::filesystem::path path = files::temporaryFolder("march") / "march";
     SF_INFO info{};
@@ -284,7 +284,7 @@ TEST(Audio, MusicIsDecodedWhileItPlays) {
     EXPECT_EQ(now(), 0);
     channel->paused = false;
     channel->pitch = 2;
-    world.frame(5); // the game was busy: no hole
+    world.frame(5); // a long frame must not cause a gap
     EXPECT_NEAR(channel->time(), 1120.5, 0.01);
     EXPECT_NEAR(now(), first * 19, first * 4);
     for (double at = audio.clock() - 4.9; at + 0.01 < audio.clock(); at += 0.01)
@@ -298,7 +298,7 @@ TEST(Audio, MusicIsDecodedWhileItPlays) {
     EXPECT_NEAR(now(), first, first / 10);
     channel->setTime(1199.9);
     world.frames(1);
-    channel->loop = false; // the next round was on its way
+    channel->loop = false; // the start of the next round was already queued
     world.run(0.3);
     EXPECT_FALSE(channel->isPlaying());
     EXPECT_EQ(audio.playingCount(), 0u);
@@ -307,7 +307,7 @@ TEST(Audio, MusicIsDecodedWhileItPlays) {
     EXPECT_NEAR(channel->time(), 0.2, 0.001);
 }
 
-TEST(Audio, WhatIsDecodedPieceByPieceSoundsTheSame) {
+TEST(Audio, StreamedClipsSoundLikeDecodedOnes) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
@@ -329,10 +329,10 @@ TEST(Audio, WhatIsDecodedPieceByPieceSoundsTheSame) {
     float most = 0;
     for (size_t i = Audio::rate / 10; i < size_t(1.9 * 2 * Audio::rate); ++i)
         most = std::max(most, std::abs(audio.recording[i] - audio.recording[half + i]));
-    EXPECT_LT(most, 0.005f); // a hole or a doubled piece is as high as the tone
+    EXPECT_LT(most, 0.005f); // a gap or a repeated piece would differ by the tone's full height
 }
 
-TEST(Audio, FilesThatLieAreRefused) {
+TEST(Audio, DamagedFilesAreRefused) {
     Bytes good = files::readBytes(std::filesystem::path(SOURCE_FOLDER) / "content/sounds/coin.ogg");
     auto clip = AudioClip::decode(good, "coin");
     EXPECT_NEAR(clip->length(), 0.67f, 0.01f);
@@ -351,7 +351,7 @@ TEST(Audio, FilesThatLieAreRefused) {
         return b;
     };
     EXPECT_EQ(AudioClip::decode(wav(1, 44100, 200), "good")->frames(), 100u);
-    EXPECT_LE(AudioClip::decode(wav(1, 44100, 1u << 30), "a gigabyte, it says")->frames(), 100u);
+    EXPECT_LE(AudioClip::decode(wav(1, 44100, 1u << 30), "claims a gigabyte")->frames(), 100u);
     struct Case {
         const char* name;
         Bytes bytes;
@@ -390,13 +390,13 @@ TEST(AudioSource, FollowsItsObjectAndStopsWithIt) {
     world.run(0.2);
     EXPECT_GT(audio.loudness(0, 0.2, Side::Right), 1.5f * audio.loudness(0, 0.2, Side::Left));
     EXPECT_GT(audio.loudness(0.25, 0.4, Side::Left), 1.5f * audio.loudness(0.25, 0.4, Side::Right));
-    source.pitch = 0; // the game stands still
+    source.pitch = 0; // as when game time stands still
     float at = source.time();
     world.run(0.2);
     EXPECT_NEAR(source.time(), at, 0.001f);
     source.pitch = 1;
 
-    // One part of the clip, as a bow plays its draw.
+    // Play a part of the clip, as a bow does while it is drawn.
     source.stop();
     source.setTime(2);
     source.loop = false;

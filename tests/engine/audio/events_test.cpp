@@ -24,11 +24,11 @@ struct Clinic : TestWorld {
     void load(const std::string& name, std::string_view json) {
         events.loadBank(Bytes(json.begin(), json.end()), name);
     }
-    float now() { return audio.loudness(audio.clock() - 0.02, audio.clock()); }
+    float currentLoudness() { return audio.loudness(audio.clock() - 0.02, audio.clock()); }
 };
 }
 
-TEST(SoundEvents, AnInstanceStartsAgainFadesAndEnds) {
+TEST(SoundEvents, InstancesRestartFadeAndEnd) {
     Clinic world;
     EXPECT_EQ(world.events.event("event:/ring").length(), 1000);
     auto ring = world.events.create("event:/ring");
@@ -41,18 +41,18 @@ TEST(SoundEvents, AnInstanceStartsAgainFadesAndEnds) {
     world.run(0.1);
     EXPECT_EQ(ring->state(), PlaybackState::Playing);
     EXPECT_NEAR(ring->timelinePosition(), 350, 2);
-    float full = world.now();
-    ring->start(); // from the beginning, and no second voice
+    float full = world.currentLoudness();
+    ring->start(); // restarts instead of playing twice
     world.run(0.1);
     EXPECT_NEAR(ring->timelinePosition(), 100, 2);
     EXPECT_EQ(world.audio.playingCount(), 1u);
-    EXPECT_NEAR(world.now(), full, 0.001f);
+    EXPECT_NEAR(world.currentLoudness(), full, 0.001f);
 
     ring->setParameter("level", 2);
     world.run(0.1);
     EXPECT_NEAR(ring->parameter("level"), 3.6f, 0.01f);
     world.run(0.5);
-    EXPECT_NEAR(world.now(), full / 2, 0.01f);
+    EXPECT_NEAR(world.currentLoudness(), full / 2, 0.01f);
     EXPECT_THROW(ring->setParameter("lever", 1), Error);
 
     Ref<SoundInstance> seen = ring.get();
@@ -60,18 +60,18 @@ TEST(SoundEvents, AnInstanceStartsAgainFadesAndEnds) {
     ring->release();
     world.run(0.25);
     EXPECT_EQ(ring->state(), PlaybackState::Stopping);
-    EXPECT_NEAR(world.now(), full / 4, 0.02f);
+    EXPECT_NEAR(world.currentLoudness(), full / 4, 0.02f);
     world.run(0.3);
-    EXPECT_EQ(world.now(), 0);
+    EXPECT_EQ(world.currentLoudness(), 0);
     EXPECT_FALSE(seen);
 }
 
-TEST(SoundEvents, BusesAndVolumeGroupsReachWhatPlays) {
+TEST(SoundEvents, BusesAndVolumeGroupsAffectPlayingSounds) {
     Clinic world;
     auto ring = world.events.create("event:/ring");
     ring->start();
     world.run(0.1);
-    float full = world.now();
+    float full = world.currentLoudness();
     struct Case {
         std::function<void(float)> turn;
     } cases[] = {{[&](float v) { world.events.bus("bus:/").volume = v; }},
@@ -82,14 +82,14 @@ TEST(SoundEvents, BusesAndVolumeGroupsReachWhatPlays) {
     for (auto& c : cases) {
         c.turn(0.5f);
         world.run(0.1);
-        EXPECT_NEAR(world.now(), full / 2, 0.002f) << &c - cases;
+        EXPECT_NEAR(world.currentLoudness(), full / 2, 0.002f) << &c - cases;
         c.turn(1);
     }
     EXPECT_THROW(world.events.bus("bus:/Musik"), Error);
 }
 
-// Scripts play sounds in the midst of other things.
-TEST(SoundEvents, ASoundThatCannotBeReadIsSilent) {
+// A missing sound must not interrupt the script that plays it.
+TEST(SoundEvents, UnreadableSoundsAreSilent) {
     Clinic world;
     world.load("damaged", R"({"events": {"event:/gone": {"clips": ["test/gone"], "loop": true}}})");
     for (int i = 0; i < 2; ++i) {
@@ -97,12 +97,12 @@ TEST(SoundEvents, ASoundThatCannotBeReadIsSilent) {
         gone->start();
         world.run(0.3);
         EXPECT_EQ(gone->state(), PlaybackState::Playing);
-        EXPECT_EQ(world.now(), 0);
+        EXPECT_EQ(world.currentLoudness(), 0);
     }
     EXPECT_EQ(world.logged("there is no content at test/gone (in event:/gone)"), 1u);
 }
 
-TEST(SoundEvents, ABankThatIsWrongChangesNothingAndOneThatGoesTakesItsSounds) {
+TEST(SoundEvents, DamagedBanksChangeNothingAndUnloadedBanksStopTheirSounds) {
     Clinic world;
     struct Case {
         const char *json, *says;
@@ -129,12 +129,12 @@ TEST(SoundEvents, ABankThatIsWrongChangesNothingAndOneThatGoesTakesItsSounds) {
     world.run(0.1);
     world.events.unloadBank("test");
     world.run(0.1);
-    EXPECT_EQ(world.now(), 0);
+    EXPECT_EQ(world.currentLoudness(), 0);
     EXPECT_FALSE(ring);
     EXPECT_THROW(world.events.create("event:/ring"), Error);
 }
 
-TEST(SoundEvents, AnEmitterPlaysWhereItsObjectIsWithAnotherClipEachTime) {
+TEST(SoundEvents, EmittersPlayAtTheirObjectWithAnotherClipEachTime) {
     Clinic world;
     SceneObject& door = world.create("Door");
     auto& emitter = door.add<SoundEmitter>();
@@ -158,7 +158,7 @@ TEST(SoundEvents, AnEmitterPlaysWhereItsObjectIsWithAnotherClipEachTime) {
     EXPECT_EQ(world.audio.playingCount(), 0u);
 }
 
-TEST(SoundEvents, TheGamesBanksHaveAllTheirClips) {
+TEST(SoundEvents, GameBanksHaveAllTheirClips) {
     TestWorld world;
     auto folder = std::filesystem::path(SOURCE_FOLDER) / "content";
     content().addFolder(folder);

@@ -8,7 +8,7 @@ namespace {
 struct FaceMesh : Asset {
     int index(const std::string& name) { return name == "mouth_a" ? 0 : name == "blink_left" ? 1 : -1; }
 };
-struct Face : Component { // stands in for what draws it
+struct Face : Component { // replaces the renderer
     Keep<FaceMesh> mesh = make<FaceMesh>();
     float mouth = 0, lid = 0;
     void set(int shape, float weight) { (shape == 0 ? mouth : lid) = weight; }
@@ -20,7 +20,7 @@ DESCRIBE(Face, Component) {
     method<&Face::set>("SetBlendShapeWeight");
 }
 
-TEST(LipSync, TheMouthOpensWithTheVoiceAndClosesInSilence) {
+TEST(LipSync, MouthOpensWithTheVoiceAndClosesInSilence) {
     TestWorld world;
     SceneObject& patient = world.create("Patient");
     auto& face = patient.add<Face>();
@@ -38,7 +38,7 @@ TEST(LipSync, TheMouthOpensWithTheVoiceAndClosesInSilence) {
     world.run(0.5);
     EXPECT_EQ(face.mouth, 0);
 
-    lips.analysis = nullptr; // its own again: the source on this object
+    lips.analysis = nullptr; // back to the default: the audio source on this object
     auto& voice = patient.add<AudioSource>();
     voice.clip = AudioClip::make("voice", std::vector<float>(24000, 0.2f), 1, 48000);
     voice.play();
@@ -48,7 +48,7 @@ TEST(LipSync, TheMouthOpensWithTheVoiceAndClosesInSilence) {
     EXPECT_EQ(face.mouth, 0);
 }
 
-TEST(EyeModule, AHeadLooksFromItsEyesNotFromItsNeck) {
+TEST(EyeModule, AimsFromTheEyesNotFromTheNeck) {
     TestWorld world;
     SceneObject &head = world.create("Head"), &eye = world.create("Eye", &head), &target = world.create("Target");
     eye.setLocalPosition({0, 0.1f, 0.08f});
@@ -65,7 +65,7 @@ TEST(EyeModule, AHeadLooksFromItsEyesNotFromItsNeck) {
     }
 }
 
-TEST(EyeModule, TheEyesGoFirstAndNeverStandStill) {
+TEST(EyeModule, EyesTurnBeforeTheHeadAndKeepMoving) {
     TestWorld world;
     SceneObject &head = world.create("Head"), &eye = world.create("Eye", &head), &target = world.create("Target");
     auto& eyes = head.add<EyeModule>();
@@ -93,11 +93,11 @@ TEST(EyeModule, TheEyesGoFirstAndNeverStandStill) {
     EXPECT_LT(jumps, 30);
 }
 
-TEST(EyeModule, LooksWithinItsLimitsBlinksAndGivesBonesBack) {
+TEST(EyeModule, StaysWithinItsLimitsBlinksAndRestoresBones) {
     TestWorld world;
     SceneObject& patient = world.create("Patient");
     SceneObject& head = world.create("Head", &patient);
-    head.setLocalRotation(euler(0, 0, 90)); // its axes are not those of the face
+    head.setLocalRotation(euler(0, 0, 90)); // the bone's axes differ from the face's
     SceneObject& eye = world.create("Eye", &head);
     eye.setRotation(noRotation);
     SceneObject& lid = world.create("Lid", &head);
@@ -113,13 +113,13 @@ TEST(EyeModule, LooksWithinItsLimitsBlinksAndGivesBonesBack) {
 
     target.setPosition({1, 0.2f, 1}); // 45 degrees to the side: first the eyes, then the head too
     world.run(0.1);
-    EXPECT_NEAR(angle(eye.forward(), forward), 39, 3); // 30 by itself, 9 by the head
+    EXPECT_NEAR(angle(eye.forward(), forward), 39, 3); // the eye turns by 30 degrees, the head by 9
     world.run(2);
     EXPECT_LT(looksAt(), 1);
     float faceTurn = angle(head.rotation() * inverse(euler(0, 0, 90)), noRotation);
     EXPECT_NEAR(faceTurn, 45, 3);
 
-    target.setPosition({1, 0, -4}); // behind: as far as neck and eyes go
+    target.setPosition({1, 0, -4}); // behind the head: turn as far as neck and eyes allow
     world.run(3);
     EXPECT_NEAR(angle(eye.forward(), forward), eyes.headLimit + eyes.eyeLimit, 2);
 
@@ -135,7 +135,7 @@ TEST(EyeModule, LooksWithinItsLimitsBlinksAndGivesBonesBack) {
 
     eyes.boneOverrides = {{lid, {0, 0.01f, 0}, euler(10, 0, 0), Vector3(1)}};
     world.run(0.05);
-    EXPECT_NEAR(angle(lid.localRotation(), noRotation), 5, 1.5f); // on its way
+    EXPECT_NEAR(angle(lid.localRotation(), noRotation), 5, 1.5f); // halfway there
     world.run(0.06);
     for (int i = 0; i < 200; ++i) {
         world.frames(1);

@@ -23,10 +23,10 @@ public:
     void afterLoad() override { force *= 2; }
 };
 
-// As the game keeps them: plain files, and which hash each has.
-class Shelf : public ContentStore {
+// Keeps plain files and the hash of each, like the game's own store.
+class TestStore : public ContentStore {
 public:
-    explicit Shelf(std::filesystem::path folder) : folder(std::move(folder)) {}
+    explicit TestStore(std::filesystem::path folder) : folder(std::move(folder)) {}
     bool has(const std::string& address, const BundleOptions& options) override {
         return hashes[address] == options.hash;
     }
@@ -53,7 +53,7 @@ struct ContentTest : testing::Test {
         content().clear();
         std::filesystem::remove_all(folder);
     }
-    // What the packer says, and whether it was content with the folder.
+    // Returns whether packing succeeded, and the packer's output.
     std::pair<bool, std::string> pack(const std::string& more = "") {
         std::string output = (folder / "said").string();
         int result = std::system((BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() + " " + more +
@@ -79,7 +79,7 @@ DESCRIBE(GripSettings, StoredAsset) {
     field<&Self::type>("type");
 }
 
-TEST_F(ContentTest, ThePackerNamesWhatALanguageLacks) {
+TEST_F(ContentTest, PackerListsMissingTranslations) {
     writeSmallGame();
     files::write(source / "ui/menu.json",
                  std::string_view(R"({"components": [{"type": "engine.Label", "text": "Go on\nStay"}], "children": [
@@ -108,7 +108,7 @@ TEST_F(ContentTest, ThePackerNamesWhatALanguageLacks) {
     EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Go on")"), said.npos) << said;
 }
 
-TEST_F(ContentTest, SettingsStandWhereTheyAreUsed) {
+TEST_F(ContentTest, SettingsCanBeWrittenInline) {
     files::write(
         source / "grip.json",
         std::string_view(
@@ -116,7 +116,7 @@ TEST_F(ContentTest, SettingsStandWhereTheyAreUsed) {
     content().addFolder(source);
     auto next = content().load<GripSettings>("grip")->next;
     ASSERT_TRUE(next && next->asset);
-    EXPECT_EQ(next->force, 6) << "and are put right there too";
+    EXPECT_EQ(next->force, 6) << "afterLoad also runs for inline settings";
     EXPECT_EQ(next->type, 5);
     EXPECT_EQ(next->asset->fingers, (std::vector{7, 8}));
 }
@@ -133,7 +133,7 @@ TEST_F(ContentTest, SettingsReferToOtherAssets) {
     EXPECT_EQ(firm->force, 6);
     EXPECT_EQ(firm->name, "firm");
     EXPECT_EQ(firm->note->text, "hold tight");
-    EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // the file says what it is
+    EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // the file names its type
     EXPECT_EQ(content().resources("grips", classOf<GripSettings>()).size(), 1u);
     EXPECT_FALSE(content().resource<GripSettings>("grips/none"));
     for (auto [address, why] : {std::pair{"round", "refers to itself"},
@@ -169,7 +169,7 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     EXPECT_EQ(pack().second, "notes: 1 files\n");
 }
 
-TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
+TEST_F(ContentTest, AssetsNamedInAScriptArePrefetched) {
     writeSmallGame();
     files::write(source / "scripts/rooms/tower.lua",
                  std::string_view(R"(local main = require "app.main" return {tray = "props/tray"})"));
@@ -193,14 +193,15 @@ TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
 
     prepare();
     auto ready = content().load<Texture>("pictures/dot");
-    EXPECT_FALSE(takePrepared("pictures/dot.png", classOf<Texture>())) << "a further load makes one anew";
+    EXPECT_FALSE(takePrepared("pictures/dot.png", classOf<Texture>()))
+        << "the load must have taken the prefetched texture";
     forgetPrepared();
     EXPECT_EQ(content().load<Texture>("pictures/dot"), ready);
     EXPECT_EQ(ready->name, "pictures/dot");
     EXPECT_EQ(ready->height(), 3);
 }
 
-TEST_F(ContentTest, AThingAndItsScriptMayHaveOneName) {
+TEST_F(ContentTest, PropAndItsScriptMayShareAName) {
     writeSmallGame();
     files::write(source / "scripts/props/pen.lua", std::string_view("return 'ink'"));
     ASSERT_TRUE(pack().first);
@@ -210,7 +211,7 @@ TEST_F(ContentTest, AThingAndItsScriptMayHaveOneName) {
     EXPECT_EQ(textOf(decipherScript(content().load<TextAsset>("props/pen")->text)), "return 'ink'");
 }
 
-TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
+TEST_F(ContentTest, FoldersCanBePackedEncrypted) {
     writeSmallGame();
     files::write(
         source / "deployment.json",
@@ -228,7 +229,7 @@ TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
     EXPECT_NE(pack("--encipher nots").second.find("has no such folder"), std::string::npos);
 }
 
-TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
+TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
     for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"},
                                      {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
                                      {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
@@ -242,7 +243,7 @@ TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
     }
 }
 
-TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
+TEST_F(ContentTest, SecretKeysAreNotPacked) {
     writeSmallGame();
     files::write(
         source / "deployment.json",
@@ -256,13 +257,14 @@ TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
     EXPECT_NE(pack().second.find("settings/voice.json: players would get"), std::string::npos);
 }
 
-TEST_F(ContentTest, WhatAuthorsReadStaysWithThem) {
+TEST_F(ContentTest, ReadmesAreNotPacked) {
     writeSmallGame();
     for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
     files::write(root / "README.md", std::string_view("how it was made"));
     files::write(
         root / "catalog.json",
-        std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // of a release that gave them to players
+        std::string_view(
+            R"({"assets": [{"key": "notes/README.md"}]})")); // from an older release, which still contained them
     ASSERT_TRUE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
     EXPECT_EQ(files::readText(root / "catalog.json").find("README"), std::string::npos);
@@ -271,7 +273,7 @@ TEST_F(ContentTest, WhatAuthorsReadStaysWithThem) {
     EXPECT_TRUE(std::filesystem::exists(root / "README.md"));
 }
 
-TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
+TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
     writeSmallGame();
     files::write(source / "deployment.json",
                  std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "catalogkey": "MCow"})"));
@@ -356,12 +358,12 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
         EXPECT_EQ(said.find(echo), std::string::npos) << said;
 }
 
-// Whatever the game reads from deployment.json: the packer would call a setting that it does not know misspelt.
-TEST_F(ContentTest, ThePackerAndItsGuideKnowEachSetting) {
+// The packer reports settings that it doesn't know as misspelt, so it must know all that the code reads.
+TEST_F(ContentTest, PackerAndReadmeKnowEverySetting) {
     const std::regex reading(R"re((?:deployment\(\)\.text|address|secret)\("(\w+)")re");
     Json settings;
-    for (std::string house : {"engine", "game", "main"})
-        for (auto& file : files::list(std::filesystem::path(SOURCE_FOLDER) / house, ".cpp")) {
+    for (std::string layer : {"engine", "game", "main"})
+        for (auto& file : files::list(std::filesystem::path(SOURCE_FOLDER) / layer, ".cpp")) {
             std::string code = files::readText(file);
             for (std::sregex_iterator found(code.begin(), code.end(), reading), end; found != end; ++found)
                 settings[(*found)[1]] = "";
@@ -374,8 +376,8 @@ TEST_F(ContentTest, ThePackerAndItsGuideKnowEachSetting) {
     EXPECT_EQ(said.find("there is no setting"), said.npos) << said;
 }
 
-// Some editors begin each text with an invisible mark, and end its lines in their own way.
-TEST_F(ContentTest, AnyEditorsTextsAreRead) {
+// Some editors start a file with a byte order mark, and end its lines with CR LF.
+TEST_F(ContentTest, FilesOfAllEditorsAreRead) {
     writeSmallGame();
     files::write(source / "pictures/dot.png", Texture(2, 3).toPng());
     for (auto [name, text] :
@@ -389,14 +391,14 @@ TEST_F(ContentTest, AnyEditorsTextsAreRead) {
     EXPECT_TRUE(packed) << said;
 }
 
-TEST_F(ContentTest, WithItsEndingAndWithoutItIsTheSameAsset) {
+TEST_F(ContentTest, FileExtensionsAreOptionalInAddresses) {
     writeSmallGame();
     content().addFolder(source);
     auto pen = content().load<Template>("props/pen");
     EXPECT_EQ(pen, content().load<Template>("props/pen.json"));
 }
 
-TEST_F(ContentTest, AnAssetOfAnyKindIsWhatItsFileSays) {
+TEST_F(ContentTest, AssetsHaveTheTypeThatTheirFileNames) {
     writeSmallGame();
     files::write(source / "scenes/ward.json", std::string_view(R"({"roots": [{"name": "Bed"}]})"));
     files::write(source / "notes/dance.json",
@@ -407,8 +409,8 @@ TEST_F(ContentTest, AnAssetOfAnyKindIsWhatItsFileSays) {
     EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("scenes/ward").get()));
 }
 
-// Whoever takes over the server, or sits between, has no key.
-TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
+// An attacker who controls the server or the connection doesn't have the private key.
+TEST_F(ContentTest, OnlySignedCatalogsAreAcceptedOnceAKeyIsSet) {
     writeSmallGame();
     auto run = [&](const std::string& command) {
         return std::system(("cd " + folder.string() + " && " + command + " 2> /dev/null").c_str()) == 0;
@@ -420,7 +422,7 @@ TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
     files::write(source / "deployment.json",
                  Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", key}}.dump());
     std::string remote = "--remote https://127.0.0.1/cdn --version 7";
-    EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // or no player would take it
+    EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // players would refuse the catalog
     EXPECT_NE(pack(remote + " --sign " + theirs).second.find("signed by somebody else"), std::string::npos);
     std::filesystem::copy_file(folder / "ours.pem", source / "ours.pem");
     EXPECT_NE(pack(remote + " --sign " + (source / "ours.pem").string()).second.find("players would get the key"),
@@ -443,7 +445,7 @@ TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
     EXPECT_NO_THROW(Catalog::verify(plain, "remote"));
 }
 
-// Two games on one host: neither takes the other's, whoever has signed it.
+// Two games on the same host must not accept each other's catalogs, even if the signature is valid.
 TEST_F(ContentTest, AnotherGamesCatalogIsRefused) {
     writeSmallGame();
     files::write(source / "deployment.json",
@@ -463,8 +465,8 @@ TEST_F(ContentTest, AnotherGamesCatalogIsRefused) {
         } catch (const Error& error) {
             EXPECT_STREQ(error.what(), "the catalog remote belongs to another game, the_hum: this one is the_drum");
         }
-        EXPECT_NO_THROW(
-            Catalog::verify(files::readText(root / "catalog.json"), "remote")); // as former releases have it
+        // Catalogs of older releases don't name their game.
+        EXPECT_NO_THROW(Catalog::verify(files::readText(root / "catalog.json"), "remote"));
     }
     deployment().set("dataFolder", "varnholt");
 }
@@ -474,10 +476,10 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     httplib::Server server;
     server.set_keep_alive_timeout(1);
     int port = server.bind_to_any_port("127.0.0.1");
-    std::atomic<int> asked = 0;
+    std::atomic<int> bundleRequests = 0;
     server.Get("/cdn/(.*)", [&](auto& request, auto& response) {
         auto text = files::tryReadText(root / "ab" / std::string(request.matches[1]));
-        asked += std::string(request.matches[1]).ends_with(".bundle");
+        bundleRequests += std::string(request.matches[1]).ends_with(".bundle");
         if (text) response.set_content(*text, "application/octet-stream");
         else response.status = 404;
     });
@@ -489,7 +491,7 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     files::write(shipped / "catalog.json", files::readText(root / "ab/catalog_7.json"));
     content().addFolder(shipped);
     content().catalogFolder = folder / "catalogs";
-    content().store = std::make_shared<Shelf>(folder / "shelf");
+    content().store = std::make_shared<TestStore>(folder / "shelf");
     content().start().wait();
 
     EXPECT_GT(content().downloadSize({"notes/pen.txt", "notes.bundle"}), 0u);
@@ -503,9 +505,9 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     EXPECT_EQ(download->status, LoadStatus::Succeeded) << download->failure;
     EXPECT_EQ(content().downloadSize({"notes/pen.txt"}), 0u);
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
-    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(bundleRequests, 1);
     EXPECT_EQ(content().begin<Template>("props/pen")->wait().status,
-              LoadStatus::Succeeded); // blocks, without any frame
+              LoadStatus::Succeeded); // blocks without running frames
 
     EXPECT_TRUE(content().findUpdates().wait().empty());
     files::write(source / "notes/pen.txt", std::string_view("a blue pen"));
@@ -513,7 +515,7 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     auto updates = content().findUpdates().wait();
     ASSERT_EQ(updates.size(), 1u);
     content().update(updates).wait();
-    EXPECT_FALSE(content().takeNewer(true)); // its bundles are not here yet
+    EXPECT_FALSE(content().takeNewer(true)); // its bundles aren't downloaded yet
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
     EXPECT_EQ(content().download(content().newest()[0]->keys)->wait().status, LoadStatus::Succeeded);
     EXPECT_TRUE(content().takeNewer(true));
@@ -529,7 +531,7 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     EXPECT_FALSE(content().takeNewer(true));
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
     EXPECT_NE(bad->failure.find("Unable to load asset bundle from : "), std::string::npos) << bad->failure;
-    files::write(root / "ab/catalog_7.json", std::string_view("{}")); // half an upload: the present catalog stays
+    files::write(root / "ab/catalog_7.json", std::string_view("{}")); // an incomplete upload: the current catalog stays
     files::write(root / "ab/catalog_7.hash", std::string_view("0123"));
     EXPECT_THROW(content().update(updates).wait(), Error);
     EXPECT_EQ(content().load<Template>("props/pen")->name, "Pen");
@@ -537,7 +539,7 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     thread.join();
 }
 
-TEST_F(ContentTest, AServerCannotBringAFormerReleaseBack) {
+TEST_F(ContentTest, ServerCannotBringBackAnOlderRelease) {
     writeSmallGame();
     std::string key = (folder / "key.pem").string();
     ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key + " && openssl pkey -in " + key +
@@ -572,18 +574,18 @@ TEST_F(ContentTest, AServerCannotBringAFormerReleaseBack) {
     thread.join();
 }
 
-TEST_F(ContentTest, AServerThatNeverAnswersDelaysThePlayerForThreeSecondsAtMost) {
+TEST_F(ContentTest, SilentServerDelaysTheStartOnlyBriefly) {
     writeSmallGame();
-    httplib::Server silent; // connections are taken, nobody reads them
+    httplib::Server silent; // accepts connections, but never answers
     int port = silent.bind_to_any_port("127.0.0.1");
     ASSERT_TRUE(pack("--version 3 --remote http://127.0.0.1:" + std::to_string(port) + "/cdn").first);
     EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"3")"), std::string::npos);
     content().addFolder(root);
     auto begun = std::chrono::steady_clock::now();
     content().start().wait();
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10)); // it would wait for half a minute
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10)); // the usual timeout is half a minute
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
-    // Without its bundles there is nothing to load; the picture stands still for it once, not each time.
+    // Nothing can be loaded without the bundles. Only the first load waits for the server.
     files::write(folder / "bare/catalog.json", files::readText(root / "ab/catalog_3.json"));
     content().clear();
     content().addFolder(folder / "bare");
@@ -594,14 +596,15 @@ TEST_F(ContentTest, AServerThatNeverAnswersDelaysThePlayerForThreeSecondsAtMost)
     EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"4")"), std::string::npos);
 }
 
-TEST(Bundle, DamagedOnesAreRefused) {
+TEST(Bundle, RefusesDamagedFiles) {
     Bytes good = Bundle::pack({{"a", Bytes(100, 'a')}, {"b", {}}});
     EXPECT_EQ(Bundle::open(good, {}, "good")->read("a").size(), 100u);
     EXPECT_THROW(Bundle::open(good, {.hash = std::string(32, '0')}, "other"), Error);
     for (size_t size = 0; size < good.size(); ++size)
         EXPECT_THROW(Bundle::open(Bytes(good.begin(), good.begin() + ptrdiff_t(size)), {}, "cut"), Error);
     chance().setSeed(1);
-    for (int i = 0; i < 20000; ++i) { // whatever it says, nothing is read past its end
+    // Damaged sizes and offsets must not cause reads past the end.
+    for (int i = 0; i < 20000; ++i) {
         Bytes bad = good;
         for (int k = 0; k < 3; ++k) bad[size_t(chance().range(0, 50))] = uint8_t(chance().range(0, 256));
         try {

@@ -9,23 +9,23 @@
 
 using namespace engine;
 
-TEST(Shelves, KeepEachThingsBytesWhileItGrowsAndShrinks) {
-    struct Thing {
+TEST(Shelves, KeepTheContentsOfBlocksThatGrowAndShrink) {
+    struct Block {
         void* place = nullptr;
         size_t size = 0;
     };
-    std::vector<Thing> things(300);
+    std::vector<Block> blocks(300);
     std::mt19937 random(1);
     for (int turn = 0; turn < 20000; ++turn) {
-        size_t i = random() % things.size(),
-               size = random() % 10 ? random() % 100 : random() % 5000; // none, small ones, and those of the heap
-        Thing& thing = things[i];
-        void* place = changePlace(thing.place, thing.size, size);
+        size_t i = random() % blocks.size(),
+               size = random() % 10 ? random() % 100 : random() % 5000; // empty, small and heap-allocated blocks
+        Block& block = blocks[i];
+        void* place = changePlace(block.place, block.size, size);
         ASSERT_EQ(place != nullptr, size > 0);
-        for (size_t k = 0; k < std::min(size, thing.size); ++k)
+        for (size_t k = 0; k < std::min(size, block.size); ++k)
             ASSERT_EQ(static_cast<unsigned char*>(place)[k], i % 251);
         if (place) std::memset(place, int(i % 251), size);
-        thing = {place, size};
+        block = {place, size};
     }
-    for (Thing& thing : things) changePlace(thing.place, thing.size, 0);
+    for (Block& block : blocks) changePlace(block.place, block.size, 0);
 }

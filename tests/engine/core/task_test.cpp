@@ -6,7 +6,7 @@ using namespace engine;
 
 static Task<void> waitFor(Task<void> answer, std::shared_ptr<int>) { co_await answer; }
 
-TEST(Tasks, WhoeverWaitsForAnAnswerThatNobodyCanGiveIsLetGo) {
+TEST(Tasks, ReleaseTheirWaitersWhenTheSourceIsDestroyed) {
     auto held = std::make_shared<int>();
     for (bool answers : {true, false}) {
         std::optional<Task<void>::Source> source(std::in_place);

@@ -8,15 +8,14 @@
 
 using namespace engine;
 
-// Two threads share out work of a few batches each, while jobs come and go: each batch is done once, whoever takes the
-// last one.
-TEST(Pool, DoesEachBatchAndJobOnce) {
+// Two threads run small parallel loops and start jobs at the same time. Each batch must run exactly once.
+TEST(Pool, RunsEachBatchAndJobOnce) {
     constexpr size_t rounds = 100000, count = 12;
     std::atomic<size_t> batches{0}, jobs{0};
     {
-        std::vector<std::jthread> askers;
+        std::vector<std::jthread> callers;
         for (int i = 0; i < 2; ++i)
-            askers.emplace_back([&] {
+            callers.emplace_back([&] {
                 for (size_t round = 0; round < rounds; ++round) {
                     parallelFor(count, 4, [&](size_t first, size_t below) { batches += below - first; });
                     if (round % 8 == 0) runInPool([&] { ++jobs; });

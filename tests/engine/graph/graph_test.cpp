@@ -13,7 +13,7 @@ struct Visitor : Component {
         return what != "no";
     }
 };
-// Counts up to a goal, one a frame.
+// Counts to a goal, by one in each frame.
 struct CountTask : GraphTask {
     static inline std::string lines;
     int goal = 3, reached = 0;
@@ -94,11 +94,11 @@ TEST(Graph, TasksReadTheirVariablesAndWriteThemBack) {
     p.world.frames(5);
     EXPECT_EQ(p.board.get<int>("progress"), 2);
     p.owner.resume();
-    p.board.set("goal", 3); // it follows while it runs
+    p.board.set("goal", 3); // a running task sees the change
     p.world.frames(1);
     EXPECT_EQ(CountTask::lines, "<=>");
     p.world.frames(1);
-    EXPECT_EQ(p.board.get<int>("progress"), 1); // once more
+    EXPECT_EQ(p.board.get<int>("progress"), 1); // started again
     p.body.setActive(false);
     p.world.frames(5);
     p.body.setActive(true);
@@ -108,7 +108,7 @@ TEST(Graph, TasksReadTheirVariablesAndWriteThemBack) {
     EXPECT_EQ(CountTask::lines, "<=><=>");
 }
 
-TEST(Graph, NodesComeToWhatTheirChildrenComeTo) {
+TEST(Graph, NodesDeriveTheirResultFromTheirChildren) {
     Patient p;
     auto Success = GraphStatus::Success, Failure = GraphStatus::Failure, Running = GraphStatus::Running;
     p.board.add("open", true);
@@ -149,7 +149,7 @@ TEST(Graph, NodesComeToWhatTheirChildrenComeTo) {
     EXPECT_EQ(p.world.logged("out of ideas"), 1u);
 }
 
-TEST(Graph, OneInsideAnotherSharesItsVariables) {
+TEST(Graph, NestedGraphsShareVariables) {
     Patient p;
     content().put("graphs/greet",
                   BehaviourGraph::parse(R"({"type": "SetNode", "key": "greeted", "to": true})", "greet"));
@@ -163,7 +163,7 @@ TEST(Graph, OneInsideAnotherSharesItsVariables) {
     EXPECT_EQ(p.world.logged("contain each other"), 1u);
 }
 
-TEST(Graph, ContentFaultsNameTheirPlace) {
+TEST(Graph, ErrorsInContentNameTheirLocation) {
     struct {
         const char *json, *says;
     } cases[] = {
@@ -181,7 +181,7 @@ TEST(Graph, ContentFaultsNameTheirPlace) {
     }
 }
 
-TEST(Blackboard, KeepsTheKindsOfItsVariables) {
+TEST(Blackboard, VariablesKeepTheirTypes) {
     Patient p;
     SceneObject& path = p.world.create("Path");
     SplineContainer& spline = path.add<SplineContainer>();
@@ -193,7 +193,7 @@ TEST(Blackboard, KeepsTheKindsOfItsVariables) {
     EXPECT_EQ(p.board.get("speed").kind(), Value::Kind::Number);
     EXPECT_FALSE(p.board.set("count", "many"));
     EXPECT_EQ(p.board.get<int>("count"), 1);
-    EXPECT_EQ(p.board.get<Vector3>("count"), Vector3(0)); // asked for as something else
+    EXPECT_EQ(p.board.get<Vector3>("count"), Vector3(0)); // read as another type
     EXPECT_TRUE(p.board.set("way", path));
     EXPECT_EQ(p.board.get<SplineContainer*>("way"), &spline);
     EXPECT_FALSE(p.board.set("door", p.visitor));
@@ -208,7 +208,7 @@ TEST(Blackboard, KeepsTheKindsOfItsVariables) {
     EXPECT_FALSE(p.world.create("Other").add<Blackboard>().get<bool>("night"));
 }
 
-TEST(Graph, ScriptsReachIt) {
+TEST(Graph, CanBeControlledByScripts) {
     Patient p;
     Vm vm;
     vm.setGlobal("patient", Value(p.body));

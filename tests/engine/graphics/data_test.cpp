@@ -13,7 +13,7 @@ struct TwoTriangles : testing::Test {
     Keep<Mesh> mesh = make<Mesh>();
     void SetUp() override {
         mesh->setSubmeshCount(2);
-        mesh->setTriangles({0, 1, 2}, 0); // ahead of the vertices they need
+        mesh->setTriangles({0, 1, 2}, 0); // before the vertices exist
         mesh->setTriangles({2, 1, 3}, 1);
         mesh->vertices = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}};
         mesh->recalculateBounds();
@@ -22,7 +22,7 @@ struct TwoTriangles : testing::Test {
 bool near(const Vector3& a, const Vector3& b) { return distance(a, b) < 1e-4f; }
 }
 
-TEST_F(TwoTriangles, ListsMayComeInAnyOrderAndFaultsAreTold) {
+TEST_F(TwoTriangles, ListsCanBeSetInAnyOrderAndFaultsAreReported) {
     EXPECT_EQ(mesh->fault(), "");
     mesh->setTriangles({0, 1, 2, 0, 2, 3}, 0); // the second submesh moves up behind it
     EXPECT_EQ(mesh->triangles(1), (std::vector<uint32_t>{2, 1, 3}));
@@ -35,7 +35,7 @@ TEST_F(TwoTriangles, ListsMayComeInAnyOrderAndFaultsAreTold) {
     EXPECT_EQ(mesh->fault(), "1 normals for 3 vertices");
 }
 
-TEST_F(TwoTriangles, NormalsPointToWhoSeesThem) {
+TEST_F(TwoTriangles, NormalsPointOutwards) {
     mesh->recalculateNormals();
     for (const Vector3& normal : mesh->normals) EXPECT_TRUE(near(normal, -forward));
     for (auto& shape : {Mesh::box(), Mesh::sphere(), Mesh::capsule(), Mesh::cylinder()}) {
@@ -50,7 +50,7 @@ TEST_F(TwoTriangles, NormalsPointToWhoSeesThem) {
     }
 }
 
-TEST_F(TwoTriangles, CombiningKeepsFacesWhenAPartIsMirrored) {
+TEST_F(TwoTriangles, CombiningKeepsMirroredPartsFacingOutwards) {
     auto both = make<Mesh>();
     mesh->recalculateNormals();
     both->combine({{mesh}, {mesh, 0, placement({5, 0, 0}, noRotation, {-1, 1, 1})}});
@@ -84,7 +84,7 @@ TEST(Skin, FollowsAnyNumberOfBonesAndShapes) {
         SceneObject& bone = world.create("Bone", &body);
         skin.bones.push_back(bone);
         mesh->bindPoses.write().push_back(Matrix(1));
-        mesh->boneWeights.write().push_back({i, 1 / 6.0f}); // one vertex hangs on six bones
+        mesh->boneWeights.write().push_back({i, 1 / 6.0f}); // one vertex is weighted to six bones
     }
     mesh->boneWeights.write().push_back({0, 1}), mesh->boneWeights.write().push_back({1, 1});
     mesh->bonesPerVertex = {6, 1, 1};
@@ -99,14 +99,14 @@ TEST(Skin, FollowsAnyNumberOfBonesAndShapes) {
     EXPECT_TRUE(near(baked.vertices[0], {0.5f, 0, 1.5f})); // a sixth of each bone, and half a smile
     EXPECT_TRUE(near(baked.vertices[1], {1, 0, 0}));
     EXPECT_TRUE(near(baked.vertices[2], {3, 1, 0}));
-    EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {1, 1, 0})); // what is drawn stands in the world
+    EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {1, 1, 0})); // the drawn mesh is in world space
     EXPECT_TRUE(skin.bounds().contains(skin.shownMesh()->vertices[2]));
 
-    mesh->vertices.write()[1] = {2, 0, 0}; // a stroke of the sculptor
+    mesh->vertices.write()[1] = {2, 0, 0}; // like a stroke of a sculpting brush
     EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {2, 1, 0}));
 }
 
-TEST(Skin, NormalsStandUprightOnWhatIsSquashedOrMirrored) {
+TEST(Skin, NormalsStayPerpendicularWhenScaledOrMirrored) {
     TestWorld world;
     SceneObject &body = world.create("Body"), &bone = world.create("Bone", &body);
     auto& skin = body.add<SkinnedMeshRenderer>();
@@ -119,14 +119,15 @@ TEST(Skin, NormalsStandUprightOnWhatIsSquashedOrMirrored) {
         bone.setLocalScale(scale);
         Mesh baked;
         skin.bake(baked);
-        for (size_t i = 0; i < baked.vertices.size(); ++i) { // of an ellipsoid
-            Vector3 upright = normalized(baked.vertices[i] / (scale * scale));
-            ASSERT_GT(dot(normalized(baked.normals[i]), upright), 0.99f) << scale.x << " " << scale.y << " " << i;
+        // The normals must be those of an ellipsoid.
+        for (size_t i = 0; i < baked.vertices.size(); ++i) {
+            Vector3 expected = normalized(baked.vertices[i] / (scale * scale));
+            ASSERT_GT(dot(normalized(baked.normals[i]), expected), 0.99f) << scale.x << " " << scale.y << " " << i;
         }
     }
 }
 
-TEST(Texture, PicturesReadAndWrite) {
+TEST(Texture, PixelsSurviveEncodingAndDecoding) {
     Texture picture(3, 2);
     picture.setPixels({{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {0, 0, 0, 1}, {0, 0, 0, 0.2f}, {1, 1, 1, 1}});
     auto again = Texture::decode(picture.toPng(), "again");
@@ -158,7 +159,7 @@ TEST(Texture, AtlasPacksWithoutOverlap) {
     EXPECT_LE(atlas.width(), 128);
 }
 
-TEST(Material, SharedOnesAndOwnCopies) {
+TEST(Material, RenderersShareMaterialsUntilTheyNeedACopy) {
     TestWorld world;
     auto red = Material::of("Lit");
     red->setColor("_BaseColor", {1, 0, 0, 1});
@@ -175,7 +176,7 @@ TEST(Material, SharedOnesAndOwnCopies) {
     EXPECT_EQ(red->getVector("_BaseMap_ST"), Vector4(1, 1, 0.5f, 0.25f));
 }
 
-TEST(MeshRenderer, ContentGivesItAMesh) {
+TEST(MeshRenderer, LoadsItsMeshFromContent) {
     TestWorld world;
     auto mesh = Mesh::box();
     content().put("meshes/box", mesh);
@@ -190,7 +191,7 @@ TEST(MeshRenderer, ContentGivesItAMesh) {
     EXPECT_EQ(copied.sortingOrder, 3);
 }
 
-TEST(Content, DamagedFilesAreNamedAndShowThePlaceholder) {
+TEST(Content, DamagedFilesAreLoggedAndReplacedByPlaceholders) {
     TestWorld world;
     files::write(world.dataFolder / "torn.png", "no picture at all");
     files::write(world.dataFolder / "broken.material", "{\"shader\": \"Lit\", \"properties\": {\"_BaseMap\": true}}");
@@ -221,13 +222,13 @@ TEST(Camera, PointsAndRaysAgree) {
     object.setPosition({1, 2, 3});
     object.setEulerAngles({20, 130, 5});
     auto& camera = object.add<Camera>();
-    camera.setEnabled(false); // it still answers
+    camera.setEnabled(false); // a disabled camera still converts coordinates
     camera.viewport = {0.5f, 0, 0.5f, 1};
     for (bool orthographic : {false, true}) {
         camera.orthographic = orthographic;
         EXPECT_TRUE(near(camera.worldToScreenPoint(object.toWorld({0, 0, 5})), {600, 200, 5}));
         Vector3 screen(650, 320, 7), point = camera.screenToWorldPoint(screen);
-        EXPECT_LT(distance(camera.worldToScreenPoint(point), screen), 1e-3f); // of a pixel
+        EXPECT_LT(distance(camera.worldToScreenPoint(point), screen), 1e-3f); // pixels
         Ray ray = camera.screenPointToRay(screen);
         EXPECT_LT(length(cross(point - ray.origin, ray.direction)), 1e-3f);
         EXPECT_GT(dot(point - ray.origin, ray.direction), 0);
@@ -248,7 +249,7 @@ TEST(LodGroup, ChoosesBySizeOnTheScreen) {
     EXPECT_EQ(group.levelFor(camera), 0);
 }
 
-TEST(ParticleEffect, ATimeAlwaysShowsTheSamePicture) {
+TEST(ParticleEffect, SameTimeShowsTheSameParticles) {
     TestWorld world;
     auto& drops = world.create().add<ParticleEffect>();
     drops.gravity = 1, drops.rate = 40;
@@ -266,7 +267,7 @@ TEST(ParticleEffect, ATimeAlwaysShowsTheSamePicture) {
     EXPECT_TRUE(world.runUntil([&] { return stopped == 1; }, 5)); // once the last drop is gone
 }
 
-TEST(Quality, ALevelNamesItsPipeline) {
+TEST(Quality, EachLevelHasItsPipeline) {
     TestWorld world;
     Quality& quality = Quality::current();
     quality.setLevel(0);

@@ -7,7 +7,7 @@
 
 using namespace engine;
 
-TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
+TEST_F(Studio, NearObjectsCoverFarOnesAndColoursAreExact) {
     put(Mesh::quad(), unlit({0.2f, 0.5f, 0.7f, 1}), {0, 0, 0});
     put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 1}), {0, 0, 0.5f});     // behind
     put(Mesh::box(Vector3(0.2f)), unlit({0, 1, 0, 1}), {0.3f, 0, -0.5f}); // in front
@@ -20,19 +20,19 @@ TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
     EXPECT_LT(bright(seen({0.9f, 0, 0})), 0.01f); // the background
 }
 
-TEST_F(Studio, WhereNoShaderCompilesNoDisplayOpens) {
-    Shader& last = Shader::placeholder(); // it stands in for all others
+TEST_F(Studio, DisplayFailsToOpenWhenNoShaderCompiles) {
+    Shader& last = Shader::placeholder(); // replaces all shaders that don't compile
     auto compiled = std::exchange(last.gpu, nullptr);
     auto code = std::exchange(last.passes[0].fragment, "no code");
     EXPECT_THROW(Display(world, {.width = 16, .height = 16}), Error);
     last.gpu = std::move(compiled), last.passes[0].fragment = code;
 }
 
-// Most headsets want the window's pictures from there.
+// Most headsets need desktop OpenGL instead of OpenGL ES.
 struct DesktopStudio : Studio {
     DesktopStudio() : Studio(160, 120, false) {}
 };
-TEST_F(DesktopStudio, TheOpenGLOfDesktopsShowsTheSameColours) {
+TEST_F(DesktopStudio, ShowsTheSameColours) {
     sun({50, 90, 0});
     put(Mesh::quad(), unlit({0.2f, 0.5f, 0.7f, 1}), {0, 0, 1});
     put(Mesh::sphere(0.3f), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0.5f, 0, 0});
@@ -42,11 +42,11 @@ TEST_F(DesktopStudio, TheOpenGLOfDesktopsShowsTheSameColours) {
     EXPECT_NEAR(seen({0, 0, 1}).r, 0.2f, 0.01f);
     EXPECT_NEAR(seen({0, 0, 1}).g, 0.5f, 0.01f);
     EXPECT_NEAR(seen({0, 0, 1}).b, 0.7f, 0.01f);
-    EXPECT_NEAR(seen({-1, 0, 0}).r, 0.735f, 0.02f); // half of the light, not of the number
+    EXPECT_NEAR(seen({-1, 0, 0}).r, 0.735f, 0.02f); // blended as linear light, not as sRGB values
     EXPECT_GT(bright(seen({0.3f, 0.1f, -0.2f})), bright(seen({0.65f, -0.1f, -0.2f})) + 0.1f);
 }
 
-TEST_F(Studio, TheLitSideIsBrightAndNothingIsBlack) {
+TEST_F(Studio, LitSideIsBrighterAndNothingIsBlack) {
     sun({50, 90, 0}); // from the upper left
     put(Mesh::sphere(0.5f), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, 0, 0});
     look();
@@ -55,7 +55,7 @@ TEST_F(Studio, TheLitSideIsBrightAndNothingIsBlack) {
     EXPECT_GT(bright(dark), 0.15f);
 }
 
-TEST_F(Studio, AThingStandsInItsShadow) {
+TEST_F(Studio, ObjectsCastShadows) {
     sun({90, 0, 0});
     eye.setPosition({0, 2, -3});
     eye.lookAt({0, 0, 0});
@@ -70,7 +70,7 @@ TEST_F(Studio, AThingStandsInItsShadow) {
     EXPECT_NEAR(bright(seen({0, -0.5f, 0.7f})), beside, 0.03f);
 }
 
-TEST_F(Studio, GlassTintsWhatLiesBehindWhateverTheOrder) {
+TEST_F(Studio, TransparentObjectsBlendInAnyOrder) {
     put(Mesh::quad(), unlit({0, 1, 0, 0.5f}), {0, 0, -0.2f});
     put(Mesh::quad(), unlit({1, 0, 0, 0.5f}), {0, 0, 0});
     put(Mesh::quad(), unlit({0, 0, 1, 1}), {0, 0, 0.5f});
@@ -81,7 +81,7 @@ TEST_F(Studio, GlassTintsWhatLiesBehindWhateverTheOrder) {
     EXPECT_GT(mixed.b, 0.3f);
 }
 
-TEST_F(Studio, CamerasFollowMasksDepthViewportsAndTargets) {
+TEST_F(Studio, CamerasUseTheirMaskDepthViewportAndTarget) {
     MeshRenderer& red = put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 0});
     red.object().setLayer(5);
     put(Mesh::quad(), unlit({0, 1, 0, 1}), {0, 0, 0.5f});
@@ -125,7 +125,7 @@ TEST_F(Studio, LaterCamerasDrawOverEarlierOnes) {
     }
 }
 
-TEST_F(Studio, LampsReachAsFarAsTheyShouldAndNoMoreThanAllowed) {
+TEST_F(Studio, LampsHaveTheirRangeAndALimitPerPixel) {
     Surroundings& dark = world.create("Night").add<Surroundings>();
     dark.ambientIntensity = 0;
     put(Mesh::plane(6), Material::plain({0.8f, 0.8f, 0.8f, 1}, 0, 0), {0, 0, 0}).object().setEulerAngles({-90, 0, 0});
@@ -145,7 +145,7 @@ TEST_F(Studio, LampsReachAsFarAsTheyShouldAndNoMoreThanAllowed) {
     Quality::current().pipeline().lightsPerPixel = 1;
     look();
     EXPECT_GT(seen({0, 0, 0}).r, 0.3f);
-    EXPECT_LT(seen({0, 0, 0}).b, 0.2f); // the weaker one has to go
+    EXPECT_LT(seen({0, 0, 0}).b, 0.2f); // the weaker lamp is left out
     Quality::current().pipeline().lightsPerPixel = 4;
     red.setEnabled(false);
     blue.type = LightType::Spot, blue.spotAngle = 40;
@@ -154,7 +154,7 @@ TEST_F(Studio, LampsReachAsFarAsTheyShouldAndNoMoreThanAllowed) {
     EXPECT_LT(seen({0.3f, 0, 0}).b, 0.05f); // outside its cone
 }
 
-TEST_F(Studio, PipelinesMayBeCheaperAndOfferWhatLiesBehind) {
+TEST_F(Studio, ShadersCanReadTheOpaquePictureAtAllQualities) {
     auto lens = make<Material>(
         Shader::parse(
             "@property _CameraOpaqueTexture texture black\n@queue 3000\n@pass Forward\n@fragment\n"
@@ -183,7 +183,7 @@ TEST_F(Studio, PipelinesMayBeCheaperAndOfferWhatLiesBehind) {
     check("the lowest quality");
 }
 
-TEST_F(Studio, ShadowsAndLayersOfDecalsFallWhereTheyShould) {
+TEST_F(Studio, DecalsOnlyMarkTheirAreaAndLayers) {
     sun({0, 0, 0});
     MeshRenderer& marked = put(Mesh::box(Vector3(0.8f)), Material::plain({0.8f, 0.8f, 0.8f, 1}), {-0.5f, 0, 0});
     put(Mesh::box(Vector3(0.8f)), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0.5f, 0, 0});
@@ -202,7 +202,7 @@ TEST_F(Studio, ShadowsAndLayersOfDecalsFallWhereTheyShould) {
     EXPECT_NEAR(other.r, other.g, 0.05f);
 }
 
-TEST_F(Studio, DamagedThingsAreSeenAndNamed) {
+TEST_F(Studio, DamagedMeshesAndShadersAreReplacedAndLogged) {
     auto torn = Mesh::quad();
     torn->name = "torn";
     torn->setTriangles({0, 1, 9});
@@ -210,7 +210,7 @@ TEST_F(Studio, DamagedThingsAreSeenAndNamed) {
     auto bad = Shader::parse("@pass Forward\n@fragment\nvoid main() { result = wobble; }\n", "Bad");
     put(Mesh::quad(), make<Material>(bad.get()), {1, 0, 0});
     look();
-    EXPECT_TRUE(isGreen(seen({0, 0, -0.1f}))); // a box in its place
+    EXPECT_TRUE(isGreen(seen({0, 0, -0.1f}))); // the placeholder box
     EXPECT_TRUE(isPlaceholder(picture->pixel(int(camera.worldToScreenPoint({1, 0, 0}).x), height / 2)));
     look();
     EXPECT_EQ(world.logged("The mesh torn is damaged: a triangle uses vertex 9 of 4"), 1u);
@@ -240,7 +240,7 @@ TEST_F(Studio, ImmediateDrawingFillsTargets) {
     Drawing& drawing = Drawing::current();
     auto target = make<RenderTexture>(64, 32, 0, PixelFormat::RGBAFloat, true);
     drawing.setTarget(target);
-    drawing.clear(true, true, {0.25f, 0, -3, 1}); // floats keep what bytes can't
+    drawing.clear(true, true, {0.25f, 0, -3, 1}); // values outside 0 to 1 need floats
     drawing.setPixelView(100, 100);
     auto halves = make<Texture>(2, 2, PixelFormat::RGBA8, false, true);
     halves->filter = FilterMode::Point;
@@ -265,7 +265,7 @@ TEST_F(Studio, ImmediateDrawingFillsTargets) {
 }
 
 namespace {
-struct Tint : RenderPass { // copies what is there, and draws it back in other colours
+struct Tint : RenderPass { // copies the picture and draws it back with other colours
     void draw(PassContext& context) override {
         ++calls;
         RenderTexture& copy = context.temporary();
@@ -287,7 +287,7 @@ struct TintFeature : RenderFeature {
 }
 DESCRIBE(TintFeature, engine::RenderFeature) {}
 
-TEST_F(Studio, FeaturesPlugInBetweenOpaqueAndTransparent) {
+TEST_F(Studio, RenderFeaturesRunBetweenOpaqueAndTransparentObjects) {
     auto feature = make<TintFeature>();
     Quality::current().pipeline().renderer().features.push_back(feature);
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.6f, 0, 0});
@@ -302,18 +302,18 @@ TEST_F(Studio, FeaturesPlugInBetweenOpaqueAndTransparent) {
 }
 
 namespace {
-struct Again : RenderPass { // draws what has passes of that name, on top
-    Again() { point = PassPoint::AfterTransparent; }
+struct FilteredPass : RenderPass { // draws all objects whose shaders have these passes
+    FilteredPass() { point = PassPoint::AfterTransparent; }
     void draw(PassContext& context) override { context.drawRenderers(filter); }
     PassContext::Filter filter;
 };
-struct AgainFeature : RenderFeature {
-    Keep<Again> pass = make<Again>();
+struct FilteredPassFeature : RenderFeature {
+    Keep<FilteredPass> pass = make<FilteredPass>();
     void addPasses(PassList& passes, Camera&) override { passes.add(*pass); }
 };
 }
 
-TEST_F(Studio, PassesDrawWhatIsTheirsInOrderAndByDistance) {
+TEST_F(Studio, CustomPassesDrawInOrderAndByDistance) {
     auto shader = Shader::parse(
         "@property _BaseColor color 1 1 1 1\n@pass First\n@state _ZTest 8\n@fragment\nvoid main() { result = vec4(1.0); }\n"
         "@pass Second\n@state _ZTest 8\n@fragment\nvoid main() { result = _BaseColor; }\n",
@@ -326,8 +326,8 @@ TEST_F(Studio, PassesDrawWhatIsTheirsInOrderAndByDistance) {
     put(Mesh::quad(), own({0, 1, 0, 1}), {0, 0, 0}); // nearer, but made first
     put(Mesh::quad(), own({1, 0, 0, 1}), {0, 0, 1});
     look();
-    EXPECT_LT(bright(seen({0, 0, 0})), 0.01f); // the camera has no part in them
-    auto feature = make<AgainFeature>();
+    EXPECT_LT(bright(seen({0, 0, 0})), 0.01f); // cameras don't draw these passes by themselves
+    auto feature = make<FilteredPassFeature>();
     Quality::current().pipeline().renderer().features.push_back(feature);
     feature->pass->filter.passes = {"First", "Second", "Third"};
     feature->pass->filter.backToFront = true;
@@ -338,7 +338,7 @@ TEST_F(Studio, PassesDrawWhatIsTheirsInOrderAndByDistance) {
     EXPECT_GT(bright(seen({0, 0, 0})), 0.8f);
 }
 
-TEST_F(Studio, LiquidFillsItsBottleToALevelHoweverItIsHeld) {
+TEST_F(Studio, LiquidStaysLevelWhenItsBottleIsTilted) {
     auto liquid = Material::of("Liquid");
     liquid->setColor("_BaseColor", {0.9f, 0.1f, 0.1f, 1}), liquid->setColor("_TopColor", {0.9f, 0.1f, 0.1f, 1});
     MeshRenderer& body = put(Mesh::box({0.4f, 1, 0.4f}), liquid, {0, 0, 0});
@@ -347,8 +347,8 @@ TEST_F(Studio, LiquidFillsItsBottleToALevelHoweverItIsHeld) {
     auto isWet = [&](float x, float y) { return seen({x, y, -0.2f}).r > 0.4f; };
     look();
     EXPECT_TRUE(isWet(0, -0.1f) && !isWet(0, 0.15f));
-    body.object().setEulerAngles({0, 0, 90}); // it lies: the same share of what is lower now
-    world.run(8);                             // until it stands still
+    body.object().setEulerAngles({0, 0, 90}); // the bottle lies on its side and is still half full
+    world.run(8);                             // until the liquid is still
     look();
     EXPECT_TRUE(isWet(-0.3f, -0.05f) && isWet(0.3f, -0.05f));
     EXPECT_FALSE(isWet(-0.3f, 0.12f) || isWet(0.3f, 0.12f));
@@ -362,7 +362,7 @@ TEST_F(Studio, LiquidFillsItsBottleToALevelHoweverItIsHeld) {
     EXPECT_TRUE(isFinite(filling.slosh.lean.x));
 }
 
-TEST_F(Studio, LinesKeepTheirWidthAndEffectsDarkenCorners) {
+TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     auto& line = world.create("Line").add<LineRenderer>();
     line.positions = {{-1, 0, 0}, {1, 0, 0}};
     line.setWidth(0.2f);
@@ -384,25 +384,25 @@ TEST_F(Studio, LinesKeepTheirWidthAndEffectsDarkenCorners) {
     EXPECT_NEAR(bright(picture->pixel(width / 2, height / 4)), before, 0.08f);
 }
 
-TEST_F(Studio, EdgesAreSmoothAndEachOptionChangesThePicture) {
+TEST_F(Studio, AntiAliasingSmoothsEdges) {
     MeshRenderer& leaning = put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0});
     leaning.object().setEulerAngles({0, 0, 7});
-    auto between = [&] {
+    auto countBlendedPixels = [&] {
         look();
         int count = 0;
         for (const Color& c : picture->pixels()) count += c.r > 0.1f && c.r < 0.85f;
         return count;
     };
-    int smooth = between();
+    int smooth = countBlendedPixels();
     camera.msaa = false;
-    int stairs = between();
+    int stairs = countBlendedPixels();
     EXPECT_GT(smooth, 60);
     EXPECT_LT(stairs, 5);
     camera.data.antiAliasing = AntiAliasing::Fast;
-    EXPECT_GT(between(), 30);
+    EXPECT_GT(countBlendedPixels(), 30);
 }
 
-// A clinic as the issue of this room describes it: 100 objects, a skinned patient, 20 lights with few on each.
+// A room with 100 objects, a skinned patient, and 20 lights of which only a few reach each object.
 namespace {
 struct Clinic : Studio {
     SkinnedMeshRenderer* patient = nullptr;
@@ -433,7 +433,7 @@ struct Clinic : Studio {
 };
 }
 
-TEST_F(Clinic, AFrameNeedsFewCallsAndNoMemory) {
+TEST_F(Clinic, FramesNeedFewDrawCallsAndNoAllocations) {
     world.frames(3);
     size_t before = allocations();
     for (int i = 0; i < 3; ++i) {
@@ -445,7 +445,7 @@ TEST_F(Clinic, AFrameNeedsFewCallsAndNoMemory) {
     EXPECT_GT(display.counts().objects, 100);
 }
 
-TEST(Display, TwoEyesSeeFromTwoPlaces) {
+TEST(Display, RendersEachEyeFromItsOwnPosition) {
     content().addFolder(SOURCE_FOLDER "/content");
     TestWorld world;
     Display display(world, {.width = 200, .height = 100, .twoEyes = true});
@@ -464,11 +464,11 @@ TEST(Display, TwoEyesSeeFromTwoPlaces) {
             if (picture->pixel(x, 50).r > 0.7f) sum += float(x - from), ++count;
         return sum / count;
     };
-    EXPECT_GT(middle(0), middle(200) + 8); // a near thing lies further right for the left eye
+    EXPECT_GT(middle(0), middle(200) + 8); // a near object appears further right to the left eye
     EXPECT_NEAR(middle(0) + middle(200), 200, 4);
 }
 
-TEST_F(Studio, SettingsMayAskForMoreSamplesThanThereAre) {
+TEST_F(Studio, UnsupportedSampleCountsAreCorrected) {
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 0});
     for (int samples : {64, 3, -1}) {
         Quality::current().pipeline().msaaSamples = samples;

@@ -2,43 +2,44 @@
 
 using namespace engine;
 
-// Which way things face, for the light and for who looks.
+// Lighting of bump maps and of mirrored objects.
 
-TEST_F(Studio, BumpsAreLitFromWhereTheyFace) {
+TEST_F(Studio, BumpsAreLitFromTheSideThatTheyFace) {
     struct {
         Color normal;
         Vector3 sun;
-    } leans[] = {{{1, 0.5f, 0.75f, 1}, {0, -60, 0}},
-                 {{0, 0.5f, 0.75f, 1}, {0, 60, 0}}, // to the right, to the left
-                 {{0.5f, 1, 0.75f, 1}, {60, 0, 0}},
-                 {{0.5f, 0, 0.75f, 1}, {-60, 0, 0}}}; // up, down
+    } slopes[] = {{{1, 0.5f, 0.75f, 1}, {0, -60, 0}},
+                  {{0, 0.5f, 0.75f, 1}, {0, 60, 0}}, // to the right, to the left
+                  {{0.5f, 1, 0.75f, 1}, {60, 0, 0}},
+                  {{0.5f, 0, 0.75f, 1}, {-60, 0, 0}}}; // up, down
     Light& light = sun({0, 0, 0});
     auto grey = Material::plain({0.6f, 0.6f, 0.6f, 1})->copy();
     grey->setFloat("_Cull", 0);
     MeshRenderer& wall = put(Mesh::quad(), grey, {0, 0, 0});
     auto target = make<Texture>(64, 64);
-    for (auto& lean : leans) {
-        auto bump = Texture::plain(lean.normal);
+    for (auto& slope : slopes) {
+        auto bump = Texture::plain(slope.normal);
         bump->setLinear(true);
         grey->setTexture("_BumpMap", bump);
-        enum { AsItIs, Mirrored, FromBehind };
-        for (int how : {AsItIs, Mirrored, FromBehind}) {
+        enum { Unchanged, Mirrored, FromBehind };
+        for (int how : {Unchanged, Mirrored, FromBehind}) {
             wall.object().setLocalScale({how == Mirrored ? -1.0f : 1.0f, 1, 1});
             wall.object().setEulerAngles({0, how == FromBehind ? 180.0f : 0.0f, 0});
-            // Mirrored, its picture and its bumps lie the other way round; from behind, hills are hollows as well.
-            bool turns = (how == Mirrored && lean.sun.y != 0) || (how == FromBehind && lean.sun.x != 0);
-            light.object().setEulerAngles(lean.sun);
+            // Mirroring reverses the bumps horizontally. From behind they are hollows, which reverses them vertically.
+            bool isReversed = (how == Mirrored && slope.sun.y != 0) || (how == FromBehind && slope.sun.x != 0);
+            light.object().setEulerAngles(slope.sun);
             look();
             float lit = bright(seen({0, 0, 0}));
-            light.object().setEulerAngles(-lean.sun);
+            light.object().setEulerAngles(-slope.sun);
             look();
             float unlit = bright(seen({0, 0, 0}));
-            EXPECT_GT(turns ? unlit - lit : lit - unlit, 0.05f) << lean.normal.r << " " << lean.normal.g << " " << how;
+            EXPECT_GT(isReversed ? unlit - lit : lit - unlit, 0.05f)
+                << slope.normal.r << " " << slope.normal.g << " " << how;
         }
     }
 }
 
-TEST_F(Studio, MirroredBonesTurnNothingInsideOut) {
+TEST_F(Studio, MirroredBonesKeepFacesOutwards) {
     sun({0, 0, 0}); // along the view
     auto mesh = Mesh::box(Vector3(0.8f));
     mesh->setFourBones(std::vector<FourBones>(size_t(mesh->vertexCount()), {{0, 0, 0, 0}, {1, 0, 0, 0}}));

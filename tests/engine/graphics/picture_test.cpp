@@ -9,7 +9,7 @@ using namespace engine;
 
 namespace {
 
-// Red above, blue below, as a camera stores it; or in print's four inks.
+// A JPEG that is red above and blue below, in RGB or, if `isPrint`, in CMYK.
 Bytes jpeg(int width, int height, bool isPrint = false) {
     jpeg_compress_struct writer{};
     jpeg_error_mgr errors{};
@@ -29,7 +29,7 @@ Bytes jpeg(int width, int height, bool isPrint = false) {
         Bytes row;
         for (int x = 0; x < width; ++x) {
             row.insert(row.end(), {uint8_t(y < height / 2 ? 255 : 0), 0, uint8_t(y < height / 2 ? 0 : 255)});
-            if (isPrint) row.push_back(255); // what is left of the light
+            if (isPrint) row.push_back(255); // the black channel is inverted: 255 is no ink
         }
         uint8_t* at = row.data();
         jpeg_write_scanlines(&writer, &at, 1);
@@ -50,7 +50,7 @@ std::string failure(const Bytes& file) {
     }
 }
 
-size_t find(const Bytes& file, uint8_t mark) { // of a JPEG's segment
+size_t find(const Bytes& file, uint8_t mark) { // position of a JPEG segment
     for (size_t i = 2; i + 1 < file.size(); i += 2 + size_t(file[i + 2] << 8 | file[i + 3]))
         if (file[i + 1] == mark) return i;
     throw Error("there is no such segment");
@@ -58,7 +58,7 @@ size_t find(const Bytes& file, uint8_t mark) { // of a JPEG's segment
 
 }
 
-TEST(Picture, PhotosStandUprightInTheirColours) {
+TEST(Picture, PhotosAreUprightWithCorrectColours) {
     for (bool isPrint : {false, true}) {
         auto texture = Texture::decode(jpeg(16, 32, isPrint), "photo");
         ASSERT_EQ(texture->width(), 16);
@@ -72,18 +72,18 @@ TEST(Picture, PhotosStandUprightInTheirColours) {
     }
 }
 
-TEST(Picture, ACraftedFileIsRefusedAndHurtsNobody) {
+TEST(Picture, MaliciousFilesAreRefused) {
     Bytes good = jpeg(16, 32), large = good, codes = good;
     size_t size = find(good, 0xc0) + 5; // height, width
     large[size] = large[size + 2] = 0x40;
     EXPECT_EQ(failure(large), "the picture is too large a picture: 16400 by 16416")
-        << "a few hundred bytes that want a gigabyte";
+        << "a small file must not allocate a gigabyte";
     size_t table = find(good, 0xc4) + 5;
     for (size_t i = 0; i < 16; ++i) codes[table + i] = 255; // more codes than a table has room for
     EXPECT_NE(failure(codes), "");
     Bytes png = Texture::decode(good, "photo")->toPng(), strip = png;
     strip[16 + 2] = 0x41;
-    EXPECT_EQ(failure(strip), "the picture is too large a picture: 16656 by 32") << "no device would show it";
+    EXPECT_EQ(failure(strip), "the picture is too large a picture: 16656 by 32") << "no GPU supports this size";
     png[16 + 2] = png[20 + 2] = 0x40;
     EXPECT_NE(failure(png).find("too large"), std::string::npos) << failure(png);
 

@@ -2,9 +2,9 @@
 
 using namespace engine;
 
-// The shadow of what stands still is drawn once. Whatever happens to it, the player sees what a camera sees that draws
-// all of it anew, as those with a target of their own do.
-TEST_F(Studio, ShadowsOfStillThingsFollowWhatHappensToThem) {
+// Shadows of static objects are cached. After each change, the picture must match that of a camera with a target of its
+// own, which draws all shadows from scratch.
+TEST_F(Studio, CachedShadowsFollowChanges) {
     Light& light = sun({50, 30, 0});
     eye.setPosition({0, 2, -3});
     eye.setEulerAngles({25, 0, 0});
@@ -13,23 +13,24 @@ TEST_F(Studio, ShadowsOfStillThingsFollowWhatHappensToThem) {
     put(Mesh::box({0.8f, 0.1f, 0.8f}), glass, {0, 0.8f, 0});
     MeshRenderer& cup = put(Mesh::box({0.2f, 0.3f, 0.2f}), white, {0.2f, 1, 0});
     MeshRenderer& lamp = put(Mesh::sphere(0.2f), white, {-1, 1, 0.5f});
-    Camera& fresh = eye.add<Camera>();
-    fresh.setEnabled(false); // only draws when it is asked to
-    fresh.clearFlags = camera.clearFlags, fresh.background = camera.background;
-    fresh.target = make<RenderTexture>(width, height, 24);
-    Texture wanted(width, height);
+    Camera& reference = eye.add<Camera>();
+    reference.setEnabled(false); // renders only on request
+    reference.clearFlags = camera.clearFlags, reference.background = camera.background;
+    reference.target = make<RenderTexture>(width, height, 24);
+    Texture expected(width, height);
 
     auto expectSame = [&](const char* after) {
         look();
-        fresh.render();
-        Drawing::current().read(fresh.target, wanted);
-        float most = 0;
+        reference.render();
+        Drawing::current().read(reference.target, expected);
+        float difference = 0;
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x)
-                most = std::max(most, std::abs(bright(picture->pixel(x, y)) - bright(wanted.pixel(x, y))));
-        EXPECT_LT(most, 0.12f) << after; // an edge may lie a texel further
+                difference =
+                    std::max(difference, std::abs(bright(picture->pixel(x, y)) - bright(expected.pixel(x, y))));
+        EXPECT_LT(difference, 0.12f) << after; // edges may differ by a texel
     };
-    auto rest = [&] { // what has often moved must stand longer
+    auto rest = [&] { // objects that have moved often are cached later
         for (int i = 0; i < 400 && (i < 2 || display.counts().shadowCalls); ++i) world.frames(1);
     };
     struct Change {

@@ -9,7 +9,7 @@
 using namespace engine;
 using Hestan::InputBridge;
 
-struct Worn : testing::Test {
+struct WornHeadset : testing::Test {
     ScriptedHeadset player;
     PlayWorld world;
     Input& input = world.part<Input>();
@@ -31,20 +31,21 @@ struct Worn : testing::Test {
         head.add<Hestan::XRTrackedPoseDriver>().Device = Hestan::TrackableXRDevice::HMD;
         return head;
     }
-    // The pixel at which an eye shows a place of OpenXR's space.
+    // The pixel at which an eye shows a position in OpenXR's space.
     std::pair<int, int> seen(const ScriptedHeadset::Eye& eye, const Vector3& place) {
         Pose from = player.head * eye.pose;
-        Vector3 way = inverse(from.rotation) * (place - from.position);
+        Vector3 direction = inverse(from.rotation) * (place - from.position);
         auto part = [&](float along, float low, float high) {
-            return int((along / -way.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size));
+            return int((along / -direction.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size));
         };
-        return {part(way.x, eye.reach.angleLeft, eye.reach.angleRight),
-                part(way.y, eye.reach.angleDown, eye.reach.angleUp)};
+        return {part(direction.x, eye.fov.angleLeft, eye.fov.angleRight),
+                part(direction.y, eye.fov.angleDown, eye.fov.angleUp)};
     }
 };
 
-TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
-    player.hands[1] = {{0.2f, 1.2f, -0.4f}, angleAxis(60, right)}; // a handle leans back when its hand points ahead
+TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
+    // The handle leans back while the hand points forwards.
+    player.hands[1] = {{0.2f, 1.2f, -0.4f}, angleAxis(60, right)};
     for (auto& [path, value] : std::map<std::string, Vector2>{{"right/input/trigger/value", {0.8f, 0}},
                                                               {"left/input/squeeze/value", {0.6f, 0}},
                                                               {"left/input/thumbstick", {0, 1}},
@@ -63,43 +64,43 @@ TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
     EXPECT_EQ(hand->name, "Touch Controller");
     EXPECT_LT(angle(*hand->rotation(), noRotation), 0.1f);
     EXPECT_LT(distance(*hand->position() + Vector3(0.015f, -0.005f, -0.008f), {0.2f, 1.2f, 0.4f}),
-              1e-4f); // the handle is in its fist
+              1e-4f); // the controller is inside the fist
 
-    player.report(XR_SESSION_STATE_VISIBLE); // a menu of the system
+    player.report(XR_SESSION_STATE_VISIBLE); // the system's menu is open
     frames(2);
     EXPECT_FALSE(world.isFocused);
     player.report(XR_SESSION_STATE_FOCUSED);
-    player.profile = "/interaction_profiles/khr/simple_controller"; // other ones are taken
+    player.profile = "/interaction_profiles/khr/simple_controller"; // the player takes other controllers
     player.inputs["/user/hand/left/input/select/click"] = {1, 0};
     frames(3);
     EXPECT_TRUE(world.isFocused);
     EXPECT_FLOAT_EQ(bridge.LeftGrip, 1);
     EXPECT_FLOAT_EQ(bridge.RightTrigger, 0);
-    player.profile = "/interaction_profiles/htc/vive_controller"; // a wand lies otherwise in the hand
+    player.profile = "/interaction_profiles/htc/vive_controller"; // a wand is held at another angle
     frames(3);
     EXPECT_NEAR(angle(*input.device(InputDevice::RightHand)->rotation(), noRotation), 15, 0.1f);
 }
 
-TEST_F(Worn, AControllerThatIsAwayForAMomentHoldsOn) {
+TEST_F(WornHeadset, ControllersLostForAMomentKeepTheirGrip) {
     player.inputs["/user/hand/right/input/squeeze/value"] = {1, 0};
     InputBridge& bridge = *world.input;
     bridge.InputSource = Hestan::XRInputSource::ActionInput;
     frames(5);
-    player.areHandsAway = true;
+    player.areControllersOff = true;
     for (int i = 0; i < 20; ++i) {
         frames(1);
         ASSERT_FLOAT_EQ(bridge.RightGrip, 1) << i;
     }
-    player.areHandsAway = false;
+    player.areControllersOff = false;
     frames(5);
     EXPECT_FLOAT_EQ(bridge.RightGrip, 1);
-    player.areHandsAway = true; // and stays away
+    player.areControllersOff = true; // this time they stay off
     frames(40);
     EXPECT_FLOAT_EQ(bridge.RightGrip, 0);
     EXPECT_FALSE(input.device(InputDevice::RightHand));
 }
 
-TEST_F(Worn, EachEyeSeesFromItsOwnPlaceAsFarAsItsLensShows) {
+TEST_F(WornHeadset, EachEyeHasItsOwnPositionAndFieldOfView) {
     SceneObject& head = eyesInTheDark();
     auto& ball = world.create("Ball").add<MeshRenderer>();
     ball.setSharedMesh(Mesh::box(Vector3(0.03f)));
@@ -107,44 +108,44 @@ TEST_F(Worn, EachEyeSeesFromItsOwnPlaceAsFarAsItsLensShows) {
     const Vector3 place(-0.25f, 1.45f, -0.3f); // in OpenXR's space
     ball.object().setPosition({place.x, place.y, -place.z});
     player.head = {{0.05f, 1.5f, 0.1f}, angleAxis(35, up)}; // looks to the left
-    player.eyes[1].pose.rotation = angleAxis(-4, up);       // and its right lens outwards
+    player.eyes[1].pose.rotation = angleAxis(-4, up);       // the right lens is turned outwards
     frames(5);
     ASSERT_GT(player.pictures, 0);
     for (auto& eye : player.eyes) {
         Pose from = player.head * eye.pose;
-        auto& [turned, at] = eye.shown.pose; // what the runtime hears of it
+        auto& [turned, at] = eye.shown.pose; // the pose submitted to the runtime
         EXPECT_LT(distance({at.x, at.y, at.z}, from.position), 1e-4f);
         EXPECT_LT(angle({turned.w, turned.x, turned.y, turned.z}, from.rotation), 0.1f);
         auto [x, y] = seen(eye, place);
         EXPECT_GT(eye.pixel(x, y).r, 0.8f) << x << ", " << y;
         for (int away : {-9, 9}) EXPECT_LT(eye.pixel(x + away, y).r + eye.pixel(x, y + away).r, 0.1f);
     }
-    // A player who chooses another middle stands there, on the same floor.
+    // After recentering, the player stands at the new origin, on the same floor.
     player.recenter({{0.05f, 1.2f, 0.1f}, angleAxis(35, up)});
     frames(2);
     EXPECT_LT(distance(head.localPosition(), {0, 1.5f, 0}), 1e-4f);
     EXPECT_LT(angle(head.localRotation(), noRotation), 0.1f);
-    // Lost from sight, the game still shows what was seen from there.
+    // Without tracking, the game continues to render from the last position.
     player.isTracked = false;
     int before = player.pictures;
     frames(2);
     EXPECT_EQ(player.pictures, before + 2);
     EXPECT_LT(distance(head.localPosition(), {0, 1.5f, 0}), 1e-4f);
-    // The window on the desk has it back as soon as the headset is put down.
+    // The window gets its size back when the headset is taken off.
     EXPECT_EQ(screenSize(), Vector2(player.size));
     player.report(XR_SESSION_STATE_SYNCHRONIZED);
     frames(2);
     EXPECT_EQ(screenSize(), Vector2(64, 48));
 }
 
-TEST_F(Worn, PanelsOfTheScreenHangBeforeTheEyes) {
+TEST_F(WornHeadset, ScreenPanelsFloatInFrontOfTheEyes) {
     eyesInTheDark();
     SceneObject& screen = world.create("Screen");
     screen.add<Canvas>().renderMode = CanvasMode::Overlay;
     auto& dot = world.create("Dot", &screen).add<Image>();
     dot.rectangle().setSizeDelta({8, 8});
     player.head = {{0.05f, 1.5f, 0.1f}, angleAxis(35, up)};
-    player.eyes[0].pose.position.x = -0.3f, player.eyes[1].pose.position.x = 0.3f; // so far apart that it shows
+    player.eyes[0].pose.position.x = -0.3f, player.eyes[1].pose.position.x = 0.3f; // far apart, so that errors show
     frames(5);
     for (auto& eye : player.eyes) {
         auto [x, y] = seen(eye, player.head.position + player.head.rotation * Vector3(0, 0, -1.5f));
@@ -153,36 +154,36 @@ TEST_F(Worn, PanelsOfTheScreenHangBeforeTheEyes) {
     }
 }
 
-TEST_F(Worn, WhatIsLostLeavesThePlayerAtTheDeskAndMayComeBack) {
+TEST_F(WornHeadset, LosingTheHeadsetReturnsToTheDesktopUntilItIsBack) {
     auto isWorn = [&] {
         return headset.isWorn() && input.device(InputDevice::Head) && input.device(InputDevice::LeftHand);
     };
-    auto isAtDesk = [&] {
+    auto isOnDesktop = [&] {
         return !headset.isWorn() && !input.device(InputDevice::Head) && !input.device(InputDevice::LeftHand);
     };
     ASSERT_TRUE(frames(10, isWorn));
     player.session = XR_ERROR_SESSION_LOST, player.isPluggedIn = false;
-    ASSERT_TRUE(frames(2, isAtDesk));
+    ASSERT_TRUE(frames(2, isOnDesktop));
     frames(300);
-    EXPECT_TRUE(isAtDesk());
+    EXPECT_TRUE(isOnDesktop());
     player.isPluggedIn = true;
     ASSERT_TRUE(frames(300, isWorn));
     player.session = XR_ERROR_INSTANCE_LOST; // the runtime itself has ended, and is started again
-    ASSERT_TRUE(frames(2, isAtDesk));
+    ASSERT_TRUE(frames(2, isOnDesktop));
     ASSERT_TRUE(frames(300, isWorn));
     EXPECT_EQ(player.sessions, 3);
-    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE); // it sleeps, and wakes
-    ASSERT_TRUE(frames(2, isAtDesk));
+    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE); // the headset sleeps and wakes up
+    ASSERT_TRUE(frames(2, isOnDesktop));
     player.report(XR_SESSION_STATE_READY);
     ASSERT_TRUE(frames(5, isWorn));
     player.report(XR_SESSION_STATE_STOPPING),
-        player.report(XR_SESSION_STATE_EXITING); // from the system's menu: for good
-    ASSERT_TRUE(frames(2, isAtDesk));
+        player.report(XR_SESSION_STATE_EXITING); // closed in the system's menu, permanently
+    ASSERT_TRUE(frames(2, isOnDesktop));
     frames(300);
-    EXPECT_TRUE(isAtDesk());
+    EXPECT_TRUE(isOnDesktop());
 }
 
-TEST_F(Worn, TheGameKeepsTheTimeOfWhatIsShown) {
+TEST_F(WornHeadset, GameTimeFollowsTheDisplayedFrames) {
     ASSERT_TRUE(frames(10, [&] { return headset.isWorn(); }));
     auto passes = [&](int pictures) {
         double before = world.clock.time;
@@ -190,15 +191,15 @@ TEST_F(Worn, TheGameKeepsTheTimeOfWhatIsShown) {
         return std::lround((world.clock.time - before) / 0.02);
     };
     EXPECT_EQ(passes(10), 10);
-    player.missed = 2; // the game was late: it goes on where the player expects it
+    player.missedFrames = 2; // the game was late and makes up for the missed time
     EXPECT_EQ(passes(10), 12);
     player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE),
         player.report(XR_SESSION_STATE_READY);
-    player.missed = 3000; // a minute on the shelf is none in the game
+    player.missedFrames = 3000; // time in which the headset isn't worn doesn't count
     EXPECT_EQ(passes(10), 10);
 }
 
-TEST(Headset, OneThatIsPluggedInAfterTheStartIsFound) {
+TEST(Headset, IsFoundWhenPluggedInAfterTheStart) {
     ScriptedHeadset player;
     player.isPluggedIn = false;
     PlayWorld world;
@@ -211,7 +212,7 @@ TEST(Headset, OneThatIsPluggedInAfterTheStartIsFound) {
     EXPECT_TRUE(headset.isWorn());
 }
 
-TEST(Headset, ARuntimeThatKnowsVulkanAloneLeavesThePlayerAtTheDeskAndTheLogSaysSo) {
+TEST(Headset, VulkanOnlyRuntimeIsLoggedAndTheGameStaysOnTheDesktop) {
     ScriptedHeadset player;
     player.extensions = {"XR_KHR_vulkan_enable2"};
     EXPECT_FALSE(Headset::wantsGlx());

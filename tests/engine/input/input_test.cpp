@@ -12,7 +12,7 @@ struct InputTest : testing::Test {
     Input& input = world.part<Input>();
 };
 
-TEST_F(InputTest, KeysCountFromTheNextFrameAndAQuickTapIsNotLost) {
+TEST_F(InputTest, KeysTakeEffectInTheNextFrameAndQuickTapsAreNotLost) {
     input.report(Key::W, true);
     EXPECT_FALSE(input.keys.isHeld(Key::W));
     world.frames(1);
@@ -27,8 +27,8 @@ TEST_F(InputTest, KeysCountFromTheNextFrameAndAQuickTapIsNotLost) {
     EXPECT_TRUE(input.keys.wentUp(Key::W) && !input.keys.any());
 }
 
-// What a listener sees of the fingers in a frame: "0B(10,20) 1M(5,5)"
-static std::string shown(const Input& input) {
+// Lists the touches of a frame by finger, phase and position: "0B(10,20) 1M(5,5)"
+static std::string describeTouches(const Input& input) {
     std::string text;
     for (const Touch& t : input.touches())
         text += format("{0}{1}({2},{3}) ", t.finger, std::string(1, "-BMECS"[int(t.phase)]), int(t.position.x),
@@ -37,16 +37,16 @@ static std::string shown(const Input& input) {
     return text;
 }
 
-TEST_F(InputTest, FingersKeepTheirNumberAndPlaceAndEachStartHasItsEnd) {
+TEST_F(InputTest, FingersKeepTheirNumberAndEachTouchHasAnEnd) {
     input.report(100, TouchPhase::Began, {10, 20});
     world.frames(1);
-    EXPECT_EQ(shown(input), ""); // nobody asked for touches yet
+    EXPECT_EQ(describeTouches(input), ""); // touches aren't read yet
     input.readsTouches = true;
-    EXPECT_EQ(shown(input), "0B(10,20)");
+    EXPECT_EQ(describeTouches(input), "0B(10,20)");
     input.report(200, TouchPhase::Began, {50, 50});
     input.report(100, TouchPhase::Moved, {14, 23});
     world.frames(1);
-    EXPECT_EQ(shown(input), "0M(14,23) 1B(50,50)");
+    EXPECT_EQ(describeTouches(input), "0M(14,23) 1B(50,50)");
     EXPECT_EQ(input.touches()[0].delta, Vector2(4, 3));
     EXPECT_EQ(input.touches()[0].startPosition, Vector2(10, 20));
     // The first one leaves, and a third comes and goes within the frame.
@@ -54,38 +54,38 @@ TEST_F(InputTest, FingersKeepTheirNumberAndPlaceAndEachStartHasItsEnd) {
     input.report(300, TouchPhase::Began, {1, 1});
     input.report(300, TouchPhase::Ended, {2, 1});
     world.frames(1);
-    EXPECT_EQ(shown(input), "0E(15,23) 1S(50,50) 2B(1,1)");
+    EXPECT_EQ(describeTouches(input), "0E(15,23) 1S(50,50) 2B(1,1)");
     input.report(400, TouchPhase::Began, {7, 7});
     world.frames(1);
-    EXPECT_EQ(shown(input), "1S(50,50) 2E(2,1) 3B(7,7)");
+    EXPECT_EQ(describeTouches(input), "1S(50,50) 2E(2,1) 3B(7,7)");
     input.releaseAll();
     world.frames(1);
-    EXPECT_EQ(shown(input), "1C(50,50) 3C(7,7)");
+    EXPECT_EQ(describeTouches(input), "1C(50,50) 3C(7,7)");
     world.frames(1);
     for (int finger = 0; finger < 12; ++finger) input.report(finger, TouchPhase::Began, {0, 0});
     world.frames(1);
     EXPECT_EQ(input.touches().size(), 10u);
 }
 
-TEST_F(InputTest, TheMouseStandsInForAFingerOnRequest) {
+TEST_F(InputTest, MouseActsAsAFingerOnRequest) {
     input.readsTouches = true;
     input.moveMouse({30, 40});
     input.report(MouseButton::Left, true);
     world.frames(1);
-    EXPECT_EQ(shown(input), "");
+    EXPECT_EQ(describeTouches(input), "");
     input.report(MouseButton::Left, false);
     input.mouseTouches = true;
     input.report(MouseButton::Left, true);
     world.frames(1);
     input.moveMouse({33, 40});
     world.frames(1);
-    EXPECT_EQ(shown(input), "0M(33,40)");
+    EXPECT_EQ(describeTouches(input), "0M(33,40)");
     input.report(MouseButton::Left, false);
     world.frames(1);
-    EXPECT_EQ(shown(input), "0E(33,40)");
+    EXPECT_EQ(describeTouches(input), "0E(33,40)");
 }
 
-TEST_F(InputTest, AClickCountsWhereItCameAndNotWhereTheMouseIsAtTheFramesEnd) {
+TEST_F(InputTest, ClicksKeepThePositionWhereTheButtonWentDown) {
     input.moveMouse({30, 40});
     input.report(MouseButton::Left, true);
     input.moveMouse({50, 40});
@@ -98,7 +98,7 @@ TEST_F(InputTest, AClickCountsWhereItCameAndNotWhereTheMouseIsAtTheFramesEnd) {
     EXPECT_EQ(input.mousePosition, Vector2(90, 40));
 }
 
-TEST_F(InputTest, EveryPathReadsItsOwnControlOfItsOwnHand) {
+TEST_F(InputTest, EachPathReadsOnlyItsControlAndItsHand) {
     struct {
         const char* control;
         Control sets;
@@ -133,7 +133,7 @@ TEST_F(InputTest, EveryPathReadsItsOwnControlOfItsOwnHand) {
     EXPECT_EQ(world.logged("names nothing"), 0u);
 }
 
-TEST_F(InputTest, ActionsTellWhenTheyArePerformed) {
+TEST_F(InputTest, ActionsReportWhenTheyArePerformed) {
     auto jump = make<InputAction>("jump", "<Keyboard>/space", false);
     auto walk = make<InputAction>();
     walk->bindings = {{"", "<Keyboard>/w", "<Keyboard>/s", "<Keyboard>/a", "<Keyboard>/d"}, {"<Gamepad>/leftStick"}};
@@ -154,10 +154,10 @@ TEST_F(InputTest, ActionsTellWhenTheyArePerformed) {
     press(Key::Space, false);
     EXPECT_EQ(press(Key::Space, true), List{"jump"});
     EXPECT_TRUE(jump->wasPerformed() && jump->isPressed());
-    EXPECT_EQ(press(Key::D, true), List{"walk (0.71, 0.71)"}); // no faster than straight on
+    EXPECT_EQ(press(Key::D, true), List{"walk (0.71, 0.71)"}); // no faster than straight ahead
     EXPECT_FALSE(jump->wasPerformed());
     press(Key::W, false);
-    EXPECT_EQ(press(Key::D, false), List()); // back to rest is no performance
+    EXPECT_EQ(press(Key::D, false), List()); // returning to rest doesn't perform the action
     input.connect(InputDevice::GameController, "pad").set(Control::LeftStick, Vector2(0, -1));
     world.frames(1);
     EXPECT_EQ(walk->value2D(), Vector2(0, -1));
@@ -171,13 +171,13 @@ TEST_F(InputTest, ActionsTellWhenTheyArePerformed) {
     EXPECT_EQ(world.logged("<Keyboard>/wheel"), 1u);
 }
 
-TEST_F(InputTest, TheGamesOwnKeysDoWhatTheySay) {
+TEST_F(InputTest, GameKeysTriggerTheirActions) {
     content().addFolder(SOURCE_FOLDER "/content");
     auto desktop = content().load<InputActionSet>("input/desktop");
     desktop->enable();
     InputAction* jump = desktop->find("body/jump");
     ASSERT_TRUE(jump);
-    EXPECT_EQ(jump, content().load<InputAction>("input/jump")); // who refers to it alone has the same one
+    EXPECT_EQ(jump, content().load<InputAction>("input/jump")); // loaded alone, it is the same action
     for (auto& [key, action, way] : {std::tuple(Key::Space, "jump", Vector2(1, 0)),
                                      {Key::S, "move", Vector2(0, -1)},
                                      {Key::RightArrow, "turn", Vector2(1, 0)},
@@ -192,14 +192,14 @@ TEST_F(InputTest, TheGamesOwnKeysDoWhatTheySay) {
     EXPECT_EQ(world.logged("names nothing"), 0u);
 }
 
-TEST_F(InputTest, AHeadsetIsWornWhenItSaysSoAndTheEmulatedOneOnlyWithoutAny) {
+TEST_F(InputTest, HeadsetIsWornWhenItsSensorOrItsTrackingSaysSo) {
     EXPECT_TRUE(input.isHeadsetWorn());
     input.emulatesHeadset = false; // a standalone headset that is still starting
     EXPECT_FALSE(input.isHeadsetWorn());
     Ref<InputDevice> headset = input.connect(InputDevice::Head, "headset");
     headset->set(Pose{{0, 1.7f, 0}});
     world.frames(1);
-    EXPECT_TRUE(input.isHeadsetWorn()); // it has no sensor for it, but is tracked
+    EXPECT_TRUE(input.isHeadsetWorn()); // tracked, but without a presence sensor
     headset->set(Control::UserPresence, 0.0f);
     world.frames(1);
     EXPECT_FALSE(input.isHeadsetWorn());
@@ -209,7 +209,7 @@ TEST_F(InputTest, AHeadsetIsWornWhenItSaysSoAndTheEmulatedOneOnlyWithoutAny) {
 
 // --- recordings
 
-TEST_F(InputTest, ARecordingHoldsValuesAndMovesPosesEvenly) {
+TEST_F(InputTest, RecordingsHoldValuesAndInterpolatePoses) {
     playDevices(world, R"({"marks": [
         {"at": 0, "rightController": {"position": [0, 1, 0], "rotation": [0, 0, 0], "grip": 0.25}},
         {"at": 1, "rightController": {"position": [1, 1, 0], "rotation": [0, 90, 0]}, "keys": ["w", "LeftShift"]},
@@ -225,7 +225,7 @@ TEST_F(InputTest, ARecordingHoldsValuesAndMovesPosesEvenly) {
     EXPECT_NEAR(hand->position()->x, 0.5, 1e-3);
     EXPECT_NEAR(eulerAngles(*hand->rotation()).y, 45, 0.1);
     EXPECT_EQ(hand->value(Control::Grip), 0.25f);
-    world.clock.scale = 0; // a paused game still hears its player
+    world.clock.scale = 0; // a paused game still receives input
     bool wasPressed = false, sprinted = false;
     world.runUntil([&] {
         wasPressed |= hand->isOn(Control::PrimaryButton);
@@ -244,7 +244,7 @@ TEST_F(InputTest, ARecordingHoldsValuesAndMovesPosesEvenly) {
     EXPECT_FALSE(hand);
 }
 
-TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
+TEST_F(InputTest, RecordedHandsFollowNamedObjectsUntilTheyGrip) {
     struct Table : Guide {
         Vector3 cup{1, 0, 0};
         std::optional<Pose> pose(uint32_t, const NamedPlace& place, const Pose&) override {
@@ -275,13 +275,14 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
     ASSERT_EQ(input.touches().size(), 2u);
     EXPECT_NEAR(input.touches()[0].position.x, 50, 3);
     EXPECT_LT(distance(input.touches()[1].position, {150, 100}), 5);
-    table->cup = {3, 0, 0}; // somebody moves it
+    table->cup = {3, 0, 0}; // the cup moves
     world.run(0.52);
     handIsAt({3, 1, 0});
     table->cup = {9, 0, 0};
     world.run(0.9);
-    handIsAt({3, 1, 0}); // until it has gripped
-    EXPECT_NEAR(input.device(InputDevice::Head)->position()->y, 1.6f, 1e-4f) << "it turns to the cup, and stays";
+    handIsAt({3, 1, 0}); // after the grip, the hand no longer follows the cup
+    EXPECT_NEAR(input.device(InputDevice::Head)->position()->y, 1.6f, 1e-4f)
+        << "the head turns to the cup, but doesn't move";
     world.run(0.6);
     handIsAt({4, 1, 0});
     EXPECT_TRUE(input.keys.isHeld(Key::W));
@@ -295,19 +296,19 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
     world.frames(1);
     EXPECT_FALSE(hand);
     EXPECT_FALSE(input.keys.any() && !input.keys.wentUp(Key::W));
-    input.report(Key::A, true); // the player's own
+    input.report(Key::A, true); // the player's own key
     world.frames(2);
     EXPECT_TRUE(input.keys.isHeld(Key::A) && !input.keys.isHeld(Key::W));
 }
 
-TEST_F(InputTest, ARecordedFingerRestsWhereItHasTurnedTheViewTo) {
+TEST_F(InputTest, RecordedFingersRestOnceTheyHaveTurnedTheView) {
     struct View : Guide {
         Input& input;
         explicit View(Input& input) : input(input) {}
         std::optional<Pose> pose(uint32_t, const NamedPlace&, const Pose&) override { return {}; }
         std::optional<Vector2> mouse(const NamedPlace&, Vector2) override { return {}; }
-        std::optional<Vector2> finger(const NamedPlace&,
-                                      Vector2 now) override { // the view has turned as far as the finger has come
+        // The view has turned by as much as the finger has moved.
+        std::optional<Vector2> finger(const NamedPlace&, Vector2 now) override {
             return input.touches().empty() ? now : now + Vector2(300, 100) - input.touches()[0].position;
         }
     };
@@ -324,7 +325,7 @@ TEST_F(InputTest, ARecordedFingerRestsWhereItHasTurnedTheViewTo) {
     }
 }
 
-TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
+TEST_F(InputTest, ErrorsInRecordingsNameTheirLocation) {
     struct {
         const char *json, *says;
     } cases[] = {
@@ -352,7 +353,7 @@ TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
 
 // --- the window's devices
 
-TEST_F(InputTest, APlayerWhoWatchesTakesOverWithAnyKey) {
+TEST_F(InputTest, WatchingPlayersTakeOverWithAnyKey) {
     SdlDevices devices(world);
     world.frames(1);
     int takes = 0;
@@ -370,18 +371,18 @@ TEST_F(InputTest, APlayerWhoWatchesTakesOverWithAnyKey) {
     SDL_PushEvent(&event);
     world.frames(1);
     EXPECT_EQ(takes, 0);
-    EXPECT_EQ(input.mouseDelta, Vector2(0)) << "a hand on the mouse does not disturb what plays";
+    EXPECT_EQ(input.mouseDelta, Vector2(0)) << "moving the mouse must not disturb the recording";
     press(SDLK_w);
     EXPECT_EQ(takes, 1);
-    EXPECT_FALSE(input.keys.any()) << "that key only said so";
+    EXPECT_FALSE(input.keys.any()) << "the first key only takes over";
     press(SDLK_a);
     EXPECT_EQ(takes, 1);
     EXPECT_TRUE(input.keys.isHeld(Key::A));
 }
 
-// A French player walks with Z Q S D, which lie where W A S D are, and copies with Ctrl and C, a German one takes back
-// with Ctrl and Z.
-TEST_F(InputTest, LettersArePlayedByPlaceAndShortcutsByLetter) {
+// French players walk with Z Q S D, which are in the positions of W A S D. German players undo with Ctrl and Z, which
+// is in the position of Y.
+TEST_F(InputTest, LettersWorkByPositionAndShortcutsByLetter) {
     SdlDevices devices(world);
     auto tell = [&](uint32_t type, SDL_Scancode place, SDL_Keycode letter, uint16_t with = 0) {
         SDL_Event event{};
@@ -395,11 +396,11 @@ TEST_F(InputTest, LettersArePlayedByPlaceAndShortcutsByLetter) {
     tell(SDL_KEYUP, SDL_SCANCODE_W, SDLK_z);
     tell(SDL_KEYDOWN, SDL_SCANCODE_Y, SDLK_z, KMOD_LCTRL);
     EXPECT_TRUE(input.keys.isHeld(Key::Z));
-    tell(SDL_KEYUP, SDL_SCANCODE_Y, SDLK_z); // Ctrl went up first
+    tell(SDL_KEYUP, SDL_SCANCODE_Y, SDLK_z); // Ctrl was released first
     EXPECT_FALSE(input.keys.any());
 }
 
-TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
+TEST_F(InputTest, WindowEventsArriveAndGameControllersCanBeUnplugged) {
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     int pad = -1;
     {
@@ -427,8 +428,8 @@ TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
         Ref<InputDevice> known = device;
         SDL_Joystick* stick = SDL_JoystickFromInstanceID(SDL_JoystickGetDeviceInstanceID(pad));
         ASSERT_TRUE(stick);
-        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -32767); // pushed away
-        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 2000);  // does not quite come back
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -32767); // pushed forwards
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 2000);  // doesn't return to zero exactly
         SDL_JoystickSetVirtualButton(stick, SDL_CONTROLLER_BUTTON_A, 1);
         world.frames(2);
         EXPECT_NEAR(device->axis(Control::LeftStick).y, 1, 1e-3);
@@ -438,5 +439,5 @@ TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
         world.frames(2);
         EXPECT_FALSE(known);
     }
-    world.frames(1); // nobody reads any more
+    world.frames(1); // the devices no longer exist
 }

@@ -7,13 +7,13 @@
 
 using namespace engine;
 
-// A lever of two bones: one triangle that hangs on both, with a shape to open and a clip that moves the tip.
+// A glTF file with a lever: a triangle weighted to two bones, a blend shape "open", and a clip that moves the tip.
 static Bytes lever(const std::function<void(Json&)>& change = {}) {
-    std::vector<float> numbers{0, 0, 0,     1, 0, 0, 0, 2, 0,          // places
+    std::vector<float> numbers{0, 0, 0,     1, 0, 0, 0, 2, 0,          // positions
                                0, 0, 0.25f, 0, 0, 1,                   // uv
                                1, 0, 0,     0, 1, 0, 0, 0, 1, 0, 0, 0, // weights
-                               0, 0, 0,     0, 0, 0, 0, 0, 1,          // shape
-                               0, 1, 3,     0, 0, 4, 0, 0};            // clip: two times, two places
+                               0, 0, 0,     0, 0, 0, 0, 0, 1,          // blend shape
+                               0, 1, 3,     0, 0, 4, 0, 0};            // clip: two times, two positions
     uint8_t joints[12] = {0, 1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0};
     Json json = parseJson(R"({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": [0]}],
         "nodes": [{"name": "lever", "children": [1, 2]}, {"name": "tip", "translation": [3, 0, 1], "rotation": [0, 0.7071068, 0, 0.7071068]},
@@ -54,8 +54,9 @@ struct ModelTest : testing::Test {
     ModelTest() {
         content().clear();
         files::write(folder / "lever.glb", lever());
+        // Later tests use the shaders that are read here.
         std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders",
-                              std::filesystem::copy_options::recursive); // later tests get what is read here
+                              std::filesystem::copy_options::recursive);
         content().addFolder(folder);
     }
     ~ModelTest() override {
@@ -64,13 +65,12 @@ struct ModelTest : testing::Test {
     }
 };
 
-TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
+TEST_F(ModelTest, IsInstantiatedWithItsBones) {
     auto& made = content().load<Template>("lever")->instantiate(world);
     SceneObject* tip = made.child("tip");
     ASSERT_TRUE(tip);
     EXPECT_TRUE(same(tip->localPosition(), Vector3(-3, 0, 1)));
-    EXPECT_TRUE(
-        same(tip->localRotation() * forward, Vector3(-1, 0, 0))); // mirrored: what looked along +x looks along -x
+    EXPECT_TRUE(same(tip->localRotation() * forward, Vector3(-1, 0, 0))); // mirrored: +x becomes -x
     auto* shown = made.inChildren<SkinnedMeshRenderer>();
     ASSERT_TRUE(shown);
     ASSERT_EQ(shown->bones.size(), 2u);
@@ -81,7 +81,7 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
     EXPECT_TRUE(same(mesh.vertices[1], Vector3(-1, 0, 0)));
     EXPECT_TRUE(same(mesh.uv[0][1], Vector2(0.25f, 1)));
     EXPECT_EQ(mesh.triangles(0), (std::vector<uint32_t>{0, 2, 1}));
-    EXPECT_TRUE(same(mesh.normals[0], Vector3(0, 0, 1))); // still faces where it faced
+    EXPECT_TRUE(same(mesh.normals[0], Vector3(0, 0, 1))); // still faces the same way
     EXPECT_EQ(mesh.blendShape("open"), 0);
     EXPECT_NEAR(shown->sharedMaterial()->getFloat("_Smoothness"), 0.75f, 1e-5f);
 
@@ -93,7 +93,7 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
     EXPECT_THROW(content().load<Template>("lever.glb#none"), Error);
 }
 
-TEST_F(ModelTest, AThingMayHaveTheNameOfItsModel) {
+TEST_F(ModelTest, PropsCanHaveTheNameOfTheirModel) {
     files::write(folder / "lever.json",
                  std::string_view(R"({"template": "lever.glb", "children": [{"name": "Knob"}]})"));
     EXPECT_TRUE(content().load<Template>("lever")->instantiate(world).child("Knob"));
@@ -101,9 +101,8 @@ TEST_F(ModelTest, AThingMayHaveTheNameOfItsModel) {
               "tip(Clone)"); // which only the model has
 }
 
-// What other tools write, and what was once read wrongly.
-// The plainer copy takes over by how large the thing looks, wherever its mesh lies beside the node.
-TEST_F(ModelTest, AThingWithPlainerCopiesKnowsItsSize) {
+// Levels of detail depend on how large the object appears, wherever its mesh lies relative to the node.
+TEST_F(ModelTest, ObjectsWithLevelsOfDetailKnowTheirSize) {
     files::write(folder / "jar.glb", lever([](Json& json) {
                      json["nodes"] = Json::parse(R"([{"name": "jar", "mesh": 0}, {"name": "jar_LOD1", "mesh": 0}])");
                      json["scenes"][0]["nodes"] = {0, 1};
@@ -114,22 +113,22 @@ TEST_F(ModelTest, AThingWithPlainerCopiesKnowsItsSize) {
     ASSERT_EQ(group->levels.size(), 2u);
     float size = group->size;
     Vector3 center = group->center;
-    group->recalculateBounds(); // measures what is there
+    group->recalculateBounds(); // measures the actual meshes
     EXPECT_NEAR(size, group->size, 1e-4f);
     EXPECT_TRUE(same(center, group->center));
     EXPECT_NEAR(size, 2, 1e-4f);
 }
 
-TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
+TEST_F(ModelTest, FilesOfOtherToolsAreReadCorrectly) {
     auto load = [&, count = 0](const std::function<void(Json&)>& change) mutable {
         std::string name = "other" + std::to_string(++count) + ".glb";
         files::write(folder / name, lever(change));
         return name;
     };
     std::string packed = load([](Json& json) { json["extensionsRequired"] = {"KHR_draco_mesh_compression"}; });
-    EXPECT_THROW(content().load<Template>(packed), Error); // it would show nothing
+    EXPECT_THROW(content().load<Template>(packed), Error); // unsupported compression
 
-    // Brothers of one name: the skin's second bone is the second of them.
+    // Two siblings have the same name, and the second one is the skin's second bone.
     std::string twins = load([](Json& json) {
         json["nodes"].push_back({{"name", "tip"}});
         json["nodes"][0]["children"] = {1, 3, 2};
@@ -138,7 +137,7 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     auto& made = content().load<Template>(twins)->instantiate(world);
     EXPECT_EQ(made.inChildren<SkinnedMeshRenderer>()->bones[1], made.childAt(1));
 
-    // Eight bones a vertex: the heaviest count, and hold all of its weight.
+    // Of eight bones per vertex, the four with the largest weights are kept, and their weights add up to 1.
     std::string heavy = load([](Json& json) {
         Json& attributes = json["meshes"][0]["primitives"][0]["attributes"];
         attributes["JOINTS_1"] = attributes["JOINTS_0"], attributes["WEIGHTS_1"] = attributes["WEIGHTS_0"];
@@ -146,7 +145,7 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     for (auto& four : content().load<Mesh>(heavy)->fourBones())
         EXPECT_NEAR(four.weights[0] + four.weights[1] + four.weights[2] + four.weights[3], 1, 1e-5f);
 
-    // One mesh on two skins hangs on the bones of each.
+    // A mesh with two skins follows the bones of each.
     std::string shared = load([](Json& json) {
         json["nodes"].push_back({{"name", "second"}, {"mesh", 0}, {"skin", 1}});
         json["nodes"][0]["children"] = {1, 2, 3};
@@ -159,9 +158,9 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     EXPECT_EQ(other->sharedMesh->bindPoses.size(), 3u);
     Mesh first, second;
     one->bake(first), other->bake(second);
-    EXPECT_FALSE(same(first.vertices[1], second.vertices[1])); // it hangs on the tip here, and on the lever there
+    EXPECT_FALSE(same(first.vertices[1], second.vertices[1])); // follows the tip in one skin and the lever in the other
 
-    // One part brings its normals, and another leaves them to us.
+    // One part has normals, and those of the other are computed.
     std::string half = load([](Json& json) {
         json["accessors"].push_back(
             {{"bufferView", 0}, {"byteOffset", 60}, {"componentType", 5126}, {"count", 3}, {"type", "VEC3"}});
@@ -172,7 +171,7 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     EXPECT_TRUE(same(normals[0], Vector3(0, 0, 1)));
     EXPECT_TRUE(same(normals[4], Vector3(0, 1, 0)));
 
-    // A face that is half a smile from the start, and a press that ends as it began and is over then.
+    // A blend shape that starts at 50 %, and a clip that doesn't loop although it ends as it began.
     std::string smiling = load([](Json& json) {
         json["nodes"][2]["weights"] = {0.5f};
         json["accessors"][6]["byteOffset"] = 108;
@@ -183,7 +182,7 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     EXPECT_FALSE(content().load<Clip>(smiling + "#pull")->loops);
 }
 
-TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
+TEST_F(ModelTest, TexturesUseTheSettingsInTheFile) {
     Bytes png = Texture::plain({0.5f, 0.5f, 0.5f, 1})->toPng();
     files::write(folder / "grey.png", png);
     files::write(folder / "painted.glb", lever([](Json& json) {
@@ -199,7 +198,7 @@ TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
     auto steel = content().load<Material>("painted.glb");
     Texture *color = steel->getTexture("_BaseMap"), *shade = steel->getTexture("_OcclusionMap");
     ASSERT_TRUE(color && shade);
-    EXPECT_FALSE(color->isLinear()); // one file serves as a colour and as numbers
+    EXPECT_FALSE(color->isLinear()); // the same picture is used as a colour and as data
     EXPECT_TRUE(shade->isLinear());
     EXPECT_EQ(color->wrapU, WrapMode::Clamp);
     EXPECT_EQ(color->wrapV, WrapMode::Mirror);
@@ -225,7 +224,7 @@ TEST_F(ModelTest, DamagedFilesAreRefused) {
     for (int i = 0; i < 3000; ++i) {
         Bytes bad = good;
         if (i % 10 == 0) bad.resize(size_t(chance().range(0, int(good.size()))));
-        for (int k = 0; k < 3 && !bad.empty(); ++k) { // digits are the claims about counts and places
+        for (int k = 0; k < 3 && !bad.empty(); ++k) { // changed digits falsify counts and offsets
             size_t at = size_t(chance().range(0, int(bad.size())));
             bad[at] = std::isdigit(bad[at]) ? uint8_t('0' + chance().range(0, 10))
                       : i % 2               ? uint8_t(chance().range(0, 256))
@@ -241,7 +240,7 @@ TEST_F(ModelTest, DamagedFilesAreRefused) {
     }
 }
 
-TEST_F(ModelTest, EverySampleModelCanBeMade) {
+TEST_F(ModelTest, AllSampleModelsCanBeInstantiated) {
     auto models = files::list(SOURCE_FOLDER "/content/models", ".glb");
     if (models.empty()) GTEST_SKIP() << "there are no models here";
     content().addFolder(SOURCE_FOLDER "/content");

@@ -9,36 +9,36 @@
 using namespace engine;
 
 namespace {
-// Two ends and the network between them, in a time of their own: a minute passes in a moment.
-struct Line {
-    struct Weather {
+// Two endpoints and a simulated network with its own clock, so that a simulated minute takes only a moment.
+struct Connection {
+    struct Conditions {
         uint32_t delay = 50; // ms each way
         float loss = 0, repeat = 0;
         int jitter = 0; // ms
-    } weather;
-    uint32_t time = 0xffffff00; // runs over soon
-    Random luck{11};
-    std::multimap<uint64_t, std::pair<Kcp*, Bytes>> onTheWay;
+    } conditions;
+    uint32_t time = 0xffffff00; // wraps around soon
+    Random random{11};
+    std::multimap<uint64_t, std::pair<Kcp*, Bytes>> inTransit;
     uint64_t passed = 0; // ms
     size_t sent = 0;     // datagrams
     Kcp game{77, [this](ByteView d) { carry(server, d); }, [this] { return time; }};
     Kcp server{77, [this](ByteView d) { carry(game, d); }, [this] { return time; }};
 
-    explicit Line(Weather weather) : weather(weather) {
+    explicit Connection(Conditions conditions) : conditions(conditions) {
         for (Kcp* end : {&game, &server}) end->setNoDelay(true, 20, 2, true);
     }
     void carry(Kcp& to, ByteView datagram) {
         ++sent;
-        if (luck.fraction() < weather.loss) return;
-        for (int copies = luck.fraction() < weather.repeat ? 2 : 1; copies > 0; --copies)
-            onTheWay.emplace(passed + weather.delay + uint64_t(luck.range(0, weather.jitter + 1)),
-                             std::pair(&to, Bytes(datagram.begin(), datagram.end())));
+        if (random.fraction() < conditions.loss) return;
+        for (int copies = random.fraction() < conditions.repeat ? 2 : 1; copies > 0; --copies)
+            inTransit.emplace(passed + conditions.delay + uint64_t(random.range(0, conditions.jitter + 1)),
+                              std::pair(&to, Bytes(datagram.begin(), datagram.end())));
     }
-    void pass() { // a millisecond
+    void pass() { // advances by one millisecond
         ++time, ++passed;
-        while (!onTheWay.empty() && onTheWay.begin()->first <= passed) {
-            auto [to, datagram] = onTheWay.begin()->second;
-            onTheWay.erase(onTheWay.begin());
+        while (!inTransit.empty() && inTransit.begin()->first <= passed) {
+            auto [to, datagram] = inTransit.begin()->second;
+            inTransit.erase(inTransit.begin());
             to->input(datagram, false);
         }
         if (passed % 10 == 0) game.update(), server.update();
@@ -52,7 +52,7 @@ Bytes numbered(uint32_t number, size_t size) {
 }
 }
 
-TEST(Kcp, SegmentsByHand) {
+TEST(Kcp, EncodesAndDecodesSegments) {
     uint32_t time = 0x01020304;
     std::vector<std::string> out;
     Kcp end(
@@ -60,7 +60,7 @@ TEST(Kcp, SegmentsByHand) {
     end.setNoDelay(true, 20, 2, true);
     end.send(viewOf("hi"));
     end.flush();
-    // conversation, push, last fragment, room for 32, time, number 0, expects 0, 2 bytes
+    // conversation, push command, last fragment, window of 32, time, sequence number 0, next expected number 0, 2 bytes
     ASSERT_EQ(out.size(), 1u);
     EXPECT_EQ(out[0], "44332211"
                       "51"
@@ -77,7 +77,7 @@ TEST(Kcp, SegmentsByHand) {
         for (size_t i = 0; i < hex.size(); i += 2) bytes.push_back(uint8_t(std::stoi(hex.substr(i, 2), nullptr, 16)));
         return end.input(bytes, true);
     };
-    // The other end confirms it and says "yo", which is confirmed at once, with its own time.
+    // The other end acknowledges it and sends "yo", which is acknowledged immediately, with the time of its segment.
     out.clear();
     EXPECT_TRUE(input("44332211"
                       "52"
@@ -110,7 +110,7 @@ TEST(Kcp, SegmentsByHand) {
     Bytes message;
     ASSERT_TRUE(end.receive(message));
     EXPECT_EQ(textOf(message), "yo");
-    // Asked for its room, it tells it.
+    // A window probe is answered with the window size.
     out.clear();
     EXPECT_TRUE(input("44332211"
                       "53"
@@ -135,7 +135,7 @@ TEST(Kcp, SegmentsByHand) {
                               "00000000"
                               "01000000"
                               "01000000"
-                              "00000000", // another's
+                              "00000000", // of another conversation
                               "44332211"
                               "50"
                               "00"
@@ -143,7 +143,7 @@ TEST(Kcp, SegmentsByHand) {
                               "00000000"
                               "01000000"
                               "01000000"
-                              "00000000", // no command
+                              "00000000", // unknown command
                               "44332211"
                               "51"
                               "00"
@@ -152,101 +152,100 @@ TEST(Kcp, SegmentsByHand) {
                               "01000000"
                               "01000000"
                               "ffffffff"
-                              "00"}) // longer than it is
+                              "00"}) // data shorter than its stated length
         EXPECT_FALSE(input(wrong)) << wrong;
     EXPECT_EQ(end.nextSize(), -1);
 }
 
-TEST(Kcp, AllArriveOnceAndInOrderWhateverTheWeather) {
+TEST(Kcp, MessagesArriveOnceAndInOrderDespiteLoss) {
     for (float loss : {0.0f, 0.05f, 0.2f, 0.4f}) {
-        Line line({.delay = 50, .loss = loss, .repeat = loss / 2, .jitter = loss > 0 ? 30 : 0});
-        if (loss > 0.2f)
-            line.game.setWindows(128, 128), line.server.setWindows(128, 128); // as a game in bad weather would
+        Connection connection({.delay = 50, .loss = loss, .repeat = loss / 2, .jitter = loss > 0 ? 30 : 0});
+        if (loss > 0.2f) connection.game.setWindows(128, 128), connection.server.setWindows(128, 128);
         constexpr uint32_t count = 1000;
         std::vector<uint64_t> took, left(count);
         uint32_t next = 0, full = 0;
-        for (Bytes message; took.size() < count && line.passed < 120000; line.pass()) {
-            if (line.passed % 20 == 0 && next < count) {
-                full += line.game.load().isFull();
-                left[next] = line.passed;
-                ASSERT_TRUE(line.game.send(numbered(next++, 200)));
-                line.game.flush();
+        for (Bytes message; took.size() < count && connection.passed < 120000; connection.pass()) {
+            if (connection.passed % 20 == 0 && next < count) {
+                full += connection.game.load().isFull();
+                left[next] = connection.passed;
+                ASSERT_TRUE(connection.game.send(numbered(next++, 200)));
+                connection.game.flush();
             }
-            while (line.server.receive(message)) {
+            while (connection.server.receive(message)) {
                 ASSERT_EQ(message, numbered(uint32_t(took.size()), 200)) << loss;
-                took.push_back(line.passed - left[took.size()]);
+                took.push_back(connection.passed - left[took.size()]);
             }
         }
         ASSERT_EQ(took.size(), count) << loss;
-        EXPECT_EQ(full, 0u) << "a game would have lost messages";
+        EXPECT_EQ(full, 0u) << "the send window was full, so a game would lose messages";
         std::sort(took.begin(), took.end());
         if (loss <= 0.2f) {
-            EXPECT_LE(took[count / 2], 250u) << "2.5 round trips";
+            EXPECT_LE(took[count / 2], 250u) << "more than 2.5 round trips";
         }
     }
 }
 
-TEST(Kcp, LongMessagesComeWholeAndTheOldestGivesWay) {
-    Line line({.loss = 0.2f});
+TEST(Kcp, LongMessagesArriveWholeAndTheOldestCanBeDropped) {
+    Connection connection({.loss = 0.2f});
     Bytes message, got;
     for (uint32_t size : {4u, 1376u, 1377u, 40000u}) {
-        ASSERT_TRUE(line.game.send(numbered(size, size)));
-        for (int i = 0; i < 20000 && !line.server.receive(got); ++i) line.pass();
+        ASSERT_TRUE(connection.game.send(numbered(size, size)));
+        for (int i = 0; i < 20000 && !connection.server.receive(got); ++i) connection.pass();
         EXPECT_EQ(got, numbered(size, size));
     }
-    EXPECT_FALSE(line.game.send(Bytes(33 * 1376))); // the other end has room for 32 segments
-    EXPECT_FALSE(line.game.dropOldest());
+    EXPECT_FALSE(connection.game.send(Bytes(33 * 1376))); // the other end has room for 32 segments
+    EXPECT_FALSE(connection.game.dropOldest());
 
-    for (int i = 0; i < 5000; ++i) line.pass();
+    for (int i = 0; i < 5000; ++i) connection.pass();
 
-    // What has begun to go out is finished; after it the oldest goes as a whole.
-    line.game.setWindows(1, 0);
-    for (uint32_t i = 1; i <= 4; ++i) line.game.send(numbered(i, 3000));
-    line.game.flush();
-    EXPECT_TRUE(line.game.dropOldest());
-    EXPECT_EQ(line.game.load().waiting, 9u);
+    // A message whose transmission has begun is completed; `dropOldest` removes the next one entirely.
+    connection.game.setWindows(1, 0);
+    for (uint32_t i = 1; i <= 4; ++i) connection.game.send(numbered(i, 3000));
+    connection.game.flush();
+    EXPECT_TRUE(connection.game.dropOldest());
+    EXPECT_EQ(connection.game.load().waiting, 9u);
     std::vector<Bytes> all;
-    for (int i = 0; i < 60000 && all.size() < 3; ++i, line.pass())
-        if (line.server.receive(got)) all.push_back(got);
+    for (int i = 0; i < 60000 && all.size() < 3; ++i, connection.pass())
+        if (connection.server.receive(got)) all.push_back(got);
     EXPECT_EQ(all, (std::vector{numbered(1, 3000), numbered(3, 3000), numbered(4, 3000)}));
 }
 
-TEST(Kcp, ALineThatWasCutGoesOnByItself) {
-    Line line({.delay = 30});
+TEST(Kcp, ContinuesAfterAnInterruption) {
+    Connection connection({.delay = 30});
     Bytes got;
-    line.weather.loss = 1;
-    line.game.send(numbered(1, 100));
-    for (int i = 0; i < 60000; ++i) line.pass();
-    EXPECT_LT(line.sent, 100u); // and nobody shouts meanwhile
-    line.weather.loss = 0;
+    connection.conditions.loss = 1;
+    connection.game.send(numbered(1, 100));
+    for (int i = 0; i < 60000; ++i) connection.pass();
+    EXPECT_LT(connection.sent, 100u); // few attempts during the interruption
+    connection.conditions.loss = 0;
     int waited = 0;
-    for (; waited < 5000 && !line.server.receive(got); ++waited) line.pass();
+    for (; waited < 5000 && !connection.server.receive(got); ++waited) connection.pass();
     EXPECT_LT(waited, 1200);
 
-    // A reader that stops: the sender waits for room, asks for it from time to time, and goes on.
-    for (uint32_t i = 0; i < 200; ++i) line.game.send(numbered(i, 100));
-    for (int i = 0; i < 30000; ++i) line.pass();
-    EXPECT_EQ(line.game.load().remoteWindow, 0u);
+    // When the receiver stops reading, the sender asks for the window size from time to time, and continues later.
+    for (uint32_t i = 0; i < 200; ++i) connection.game.send(numbered(i, 100));
+    for (int i = 0; i < 30000; ++i) connection.pass();
+    EXPECT_EQ(connection.game.load().remoteWindow, 0u);
     uint32_t next = 0;
-    for (int i = 0; i < 30000 && next < 200; ++i, line.pass())
-        while (line.server.receive(got)) ASSERT_EQ(got, numbered(next++, 100));
+    for (int i = 0; i < 30000 && next < 200; ++i, connection.pass())
+        while (connection.server.receive(got)) ASSERT_EQ(got, numbered(next++, 100));
     EXPECT_EQ(next, 200u);
 }
 
-TEST(Kcp, ForeignDatagramsDoNoHarm) {
-    Line line({});
-    Random luck(3);
+TEST(Kcp, DamagedDatagramsDoNoHarm) {
+    Connection connection({});
+    Random random(3);
     Bytes got, datagram;
     std::vector<Bytes> real;
     Kcp source(77, [&](ByteView d) { real.emplace_back(d.begin(), d.end()); });
-    for (int i = 0; i < 30; ++i) source.send(numbered(uint32_t(i), size_t(luck.range(4, 4000)))), source.flush();
+    for (int i = 0; i < 30; ++i) source.send(numbered(uint32_t(i), size_t(random.range(4, 4000)))), source.flush();
     for (int i = 0; i < 20000; ++i) {
-        datagram = real[size_t(luck.range(0, int(real.size())))];
-        for (int changes = luck.range(0, 6); changes > 0; --changes)
-            datagram[size_t(luck.range(4, int(std::min<size_t>(datagram.size(), 40))))] = uint8_t(luck.bits());
-        datagram.resize(size_t(luck.range(0, int(datagram.size()) + 1)));
-        line.game.input(datagram, i % 2);
-        while (line.game.receive(got)) EXPECT_LE(got.size(), 32 * Kcp::datagramSize);
-        if (i % 16 == 0) line.pass();
+        datagram = real[size_t(random.range(0, int(real.size())))];
+        for (int changes = random.range(0, 6); changes > 0; --changes)
+            datagram[size_t(random.range(4, int(std::min<size_t>(datagram.size(), 40))))] = uint8_t(random.bits());
+        datagram.resize(size_t(random.range(0, int(datagram.size()) + 1)));
+        connection.game.input(datagram, i % 2);
+        while (connection.game.receive(got)) EXPECT_LE(got.size(), 32 * Kcp::datagramSize);
+        if (i % 16 == 0) connection.pass();
     }
 }

@@ -8,7 +8,7 @@
 using namespace engine;
 
 namespace {
-// A server on this machine, for as long as a test.
+// A local HTTP server that runs during a test.
 struct Server : httplib::Server {
     int port = (set_keep_alive_timeout(1), bind_to_any_port("127.0.0.1"));
     std::thread thread{[this] { listen_after_bind(); }};
@@ -22,7 +22,7 @@ struct Server : httplib::Server {
 
 static std::string hexOf(const Bytes& bytes) { return hexText(bytes); }
 
-TEST(Cipher, PublishedExamples) {
+TEST(Cipher, MatchesPublishedTestVectors) {
     Bytes key;
     for (uint8_t i = 0; i < 32; ++i) key.push_back(i);
     Bytes plain;
@@ -39,7 +39,7 @@ TEST(Cipher, PublishedExamples) {
     EXPECT_THROW(fromBase64("YW5=" + std::string("Y===")), Error);
 }
 
-TEST(Cipher, ReadsWhatItWroteAndRefusesTheRest) {
+TEST(Cipher, RestoresThePlainTextAndRefusesInvalidInput) {
     std::string key32(32, 'k'), key16(16, 'k'), start(16, 's');
     for (Cipher cipher : {Cipher::Aes256Ecb, Cipher::Aes128Cbc, Cipher::Aes128Cfb}) {
         ByteView key = viewOf(cipher == Cipher::Aes256Ecb ? key32 : key16),
@@ -55,7 +55,7 @@ TEST(Cipher, ReadsWhatItWroteAndRefusesTheRest) {
     }
 }
 
-TEST(Zip, GoesThroughEntriesAndKeepsThemInTheFolder) {
+TEST(Zip, ReadsEntriesAndKeepsThemInTheFolder) {
     auto folder = files::temporaryFolder("zip");
     Bytes letters(100000, 'a');
     for (std::string password : {"open", ""}) {
@@ -77,11 +77,11 @@ TEST(Zip, GoesThroughEntriesAndKeepsThemInTheFolder) {
     ASSERT_TRUE(reader.next());
     EXPECT_FALSE(reader.placeIn(folder));
     EXPECT_FALSE(reader.next());
-    // Another program opens the one with a password, and only with it.
-    std::string look =
+    // Other programs can open the encrypted archive, but only with its password.
+    std::string openWithPython =
         "python3 -c 'import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); assert z.read(\"图/long.txt\", pwd=sys.argv[2].encode()) == b\"a\" * 100000' ";
-    EXPECT_EQ(std::system((look + (folder / "opena.zip").string() + " open").c_str()), 0);
-    EXPECT_NE(std::system((look + (folder / "opena.zip").string() + " shut 2> /dev/null").c_str()), 0);
+    EXPECT_EQ(std::system((openWithPython + (folder / "opena.zip").string() + " open").c_str()), 0);
+    EXPECT_NE(std::system((openWithPython + (folder / "opena.zip").string() + " shut 2> /dev/null").c_str()), 0);
 
     Bytes damaged = files::readBytes(folder / "a.zip");
     damaged.resize(damaged.size() / 2);
@@ -90,7 +90,7 @@ TEST(Zip, GoesThroughEntriesAndKeepsThemInTheFolder) {
     std::filesystem::remove_all(folder);
 }
 
-TEST(Http, AnswersAndFailuresInWords) {
+TEST(Http, ReturnsAnswersAndDescribesFailures) {
     Server server;
     server.Post("/echo", [](auto& request, auto& response) {
         response.set_content(request.body + request.get_header_value("X-Hand"), "text/plain");
@@ -125,7 +125,7 @@ TEST(Http, AnswersAndFailuresInWords) {
     EXPECT_EQ(cancelled.wait().error, "cancelled");
 }
 
-TEST(Http, GoesOnWhereADownloadBrokeOff) {
+TEST(Http, ResumesInterruptedDownloads) {
     Server server;
     std::string first;
     for (int i = 0; i < 50000; ++i) first += std::to_string(i);
@@ -152,14 +152,14 @@ TEST(Http, GoesOnWhereADownloadBrokeOff) {
     auto folder = files::temporaryFolder("http");
     HttpRequest request{.url = server.at("/file"), .file = folder / "file", .resume = true};
     EXPECT_FALSE(http::send(request).wait().isGood());
-    EXPECT_FALSE(std::filesystem::exists(request.file)); // never half a file
+    EXPECT_FALSE(std::filesystem::exists(request.file)); // never an incomplete file
     breaks = false;
     HttpResponse rest = http::send(request).wait();
     EXPECT_TRUE(rest.isGood());
     EXPECT_EQ(files::readText(request.file), first);
     EXPECT_EQ(rest.header("Asked"), "bytes=100000-");
 
-    breaks = true; // and when the server has another one by then, nothing is mixed
+    breaks = true; // when the file has changed on the server, the download starts again
     http::send(request).wait();
     breaks = false;
     isNewer = true;
@@ -168,7 +168,7 @@ TEST(Http, GoesOnWhereADownloadBrokeOff) {
     std::filesystem::remove_all(folder);
 }
 
-TEST(Http, WhatCannotBeStoredIsSaidAndLeavesNothing) {
+TEST(Http, ReportsFailedStorageAndLeavesNoFile) {
     Server server;
     std::atomic<int> sent = 0;
     server.Get("/small", [](auto&, auto& response) { response.set_content("small", "text/plain"); });
@@ -181,7 +181,7 @@ TEST(Http, WhatCannotBeStoredIsSaidAndLeavesNothing) {
     auto folder = files::temporaryFolder("http");
     files::write(folder / "a file", std::string_view("x"));
     auto below = http::send({.url = server.at("/small"), .file = folder / "a file/below/it"})
-                     .wait(); // no folder can be made there
+                     .wait(); // part of the path is a file
     EXPECT_EQ(below.result, HttpResult::DataProcessingError);
     EXPECT_FALSE(below.error.empty());
     auto huge =
@@ -193,7 +193,7 @@ TEST(Http, WhatCannotBeStoredIsSaidAndLeavesNothing) {
     std::filesystem::remove_all(folder);
 }
 
-TEST(Socket, TalksWithoutBlocking) {
+TEST(Socket, SendsAndReceivesWithoutBlocking) {
     TcpListener listener(0, "127.0.0.1");
     EXPECT_FALSE(listener.accept());
     TcpSocket client = TcpSocket::connect("127.0.0.1", listener.port());
@@ -214,9 +214,9 @@ TEST(Socket, TalksWithoutBlocking) {
     listener.close();
     EXPECT_THROW(TcpSocket::connect("127.0.0.1", port, 1), Error);
 
-    UdpSocket hears(0, "127.0.0.1");
-    UdpSocket speaks = UdpSocket::connect("127.0.0.1", hears.port());
-    EXPECT_TRUE(speaks.send(viewOf("dot")));
-    ASSERT_TRUE(hears.waitToReceive(2));
-    EXPECT_EQ(hears.receive(buffer).count, 3u);
+    UdpSocket receiver(0, "127.0.0.1");
+    UdpSocket sender = UdpSocket::connect("127.0.0.1", receiver.port());
+    EXPECT_TRUE(sender.send(viewOf("dot")));
+    ASSERT_TRUE(receiver.waitToReceive(2));
+    EXPECT_EQ(receiver.receive(buffer).count, 3u);
 }

@@ -13,7 +13,7 @@ TEST(Bodies, FallAndComeToRestOnTheFloorExactly) {
     capsule.setRadius(0.01f);
     capsule.setHeight(0.05f);
     capsule.setDirection(0);
-    world.weigh(pill, 0.01f);
+    world.addBody(pill, 0.01f);
     world.run(3);
     EXPECT_NEAR(crate.position().y, 0.2f, 5e-4f);
     EXPECT_NEAR(ball.position().y, 0.1f, 5e-4f);
@@ -23,7 +23,7 @@ TEST(Bodies, FallAndComeToRestOnTheFloorExactly) {
     EXPECT_LT(angle(crate.up(), up), 0.1f);
 }
 
-TEST(Bodies, AStackSleepsAndWakesWhenItsGroundGoes) {
+TEST(Bodies, StackSleepsAndFallsWhenItsTableIsRemoved) {
     PhysicsWorld world;
     world.floor();
     SceneObject& table = world.box({1, 0.5f, 1}, {0, 0.25f, 0}, 0, "Table");
@@ -37,7 +37,7 @@ TEST(Bodies, AStackSleepsAndWakesWhenItsGroundGoes) {
     EXPECT_NEAR(stack.front()->position().y, 0.1f, 2e-3f);
 }
 
-TEST(Bodies, WhatSleptOnAGuidedBodyFallsWhenThatIsPutElsewhere) {
+TEST(Bodies, SleepingBodyFallsWhenItsKinematicSupportIsMoved) {
     PhysicsWorld world;
     world.floor();
     SceneObject& tray = world.box({1, 0.1f, 1}, {0, 0.95f, 0}, 1, "Tray");
@@ -50,11 +50,11 @@ TEST(Bodies, WhatSleptOnAGuidedBodyFallsWhenThatIsPutElsewhere) {
     EXPECT_NEAR(crate.position().y, 0.1f, 2e-3f);
 }
 
-TEST(Bodies, WhatPassesPushesNothingAndBearsNothing) {
+TEST(Bodies, PassingBodiesNeitherPushNorCarryOthers) {
     PhysicsWorld world;
     world.floor();
     SceneObject& tray = world.box({1, 0.1f, 1}, {0, 0.95f, 0}, 1, "Tray");
-    SceneObject& knob = world.weigh(world.box({0.1f, 0.4f, 0.1f}, {0, 0.7f, 0}, 0, "Knob"), 0.1f);
+    SceneObject& knob = world.addBody(world.box({0.1f, 0.4f, 0.1f}, {0, 0.7f, 0}, 0, "Knob"), 0.1f);
     knob.setParent(&tray);
     for (SceneObject* part : {&tray, &knob}) bodyOf(*part).setKinematic(true);
     SceneObject& lying = world.box({0.2f, 0.2f, 0.2f}, {0.3f, 1.1f, 0});
@@ -77,7 +77,7 @@ TEST(Bodies, WhatPassesPushesNothingAndBearsNothing) {
     EXPECT_GT(distance(inTheWay.position(), {0, 0.1f, 1}), 0.3f);
 }
 
-TEST(Bodies, AThrownBallNeitherTunnelsNorSticks) {
+TEST(Bodies, ThrownBallsBounceWithoutTunnelling) {
     for (float speed : {3.0f, 15.0f, 60.0f}) {
         SCOPED_TRACE(speed);
         PhysicsWorld world;
@@ -99,7 +99,7 @@ TEST(Bodies, AThrownBallNeitherTunnelsNorSticks) {
     }
 }
 
-TEST(Bodies, AWrittenPlaceCountsBeforeTheNextQuery) {
+TEST(Bodies, QueriesSeeWrittenPositionsImmediately) {
     PhysicsWorld world;
     SceneObject& cart = world.at({0, 0, 0}, "Cart");
     SceneObject& crate = world.box({1, 1, 1}, {0, 0, 5}, 1, "Crate");
@@ -122,9 +122,9 @@ TEST(Bodies, AWrittenPlaceCountsBeforeTheNextQuery) {
     EXPECT_EQ(seen(5), nullptr);
 }
 
-// Fifty steps and seventy-two frames a second: what flies evenly is shown evenly, and a parent that moves each frame
-// takes none of its speed.
-TEST(Bodies, AreShownBetweenTheirSteps) {
+// With 50 steps and 72 frames a second, a ball at constant speed must move evenly from frame to frame, also while its
+// parent moves.
+TEST(Bodies, AreDisplayedBetweenTheirSteps) {
     for (bool onCart : {false, true}) {
         SCOPED_TRACE(onCart);
         PhysicsWorld world;
@@ -151,7 +151,7 @@ TEST(Bodies, AreShownBetweenTheirSteps) {
     }
 }
 
-TEST(Bodies, FlyOnWhileTheyChangeHands) {
+TEST(Bodies, KeepFlyingWhenTheirParentChanges) {
     PhysicsWorld world;
     SceneObject* carts[] = {&world.at({0, 0, 0}, "One"), &world.at({3, 1, 2}, "Other")};
     SceneObject& ball = world.ball(0.05f, {0, 1, 0});
@@ -165,7 +165,7 @@ TEST(Bodies, FlyOnWhileTheyChangeHands) {
     EXPECT_NEAR(bodyOf(ball).simulatedPose().position.y, 1, 1e-3f);
 }
 
-TEST(Bodies, AKinematicBodyPushesAndIsCarriedByADynamicOne) {
+TEST(Bodies, KinematicBodiesPushOthersAndFollowTheirParents) {
     PhysicsWorld world;
     world.floor();
     SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.1f, 0}, 1, "Crate");
@@ -190,7 +190,7 @@ TEST(Bodies, AKinematicBodyPushesAndIsCarriedByADynamicOne) {
     EXPECT_EQ(world.physics.ray(top, -up, 1).object()->name(), "Label");
 }
 
-TEST(Bodies, CompoundsKeepTheirMassRightWhilePartsComeAndGo) {
+TEST(Bodies, CompoundsUpdateTheirMassWhenTheirPartsChange) {
     PhysicsWorld world;
     SceneObject& tool = world.at({0, 1, 0}, "Tool");
     Body& body = tool.add<Body>();
@@ -207,7 +207,7 @@ TEST(Bodies, CompoundsKeepTheirMassRightWhilePartsComeAndGo) {
     right.setActive(false);
     EXPECT_NEAR(body.centerOfMass().x, -0.2f, 1e-6f);
     right.setActive(true);
-    right.get<BoxCollider>()->setTrigger(true); // weighs nothing
+    right.get<BoxCollider>()->setTrigger(true); // triggers have no mass
     EXPECT_NEAR(body.centerOfMass().x, -0.2f, 1e-6f);
     right.get<BoxCollider>()->setTrigger(false);
     for (int i = 0; i < 50; ++i) { // moves and switches each frame
@@ -219,29 +219,29 @@ TEST(Bodies, CompoundsKeepTheirMassRightWhilePartsComeAndGo) {
     right.setLocalPosition({0.2f, 0, 0});
     EXPECT_NEAR(body.centerOfMass().x, 0, 1e-6f);
     EXPECT_NEAR(distance(tool.position(), {0, 1, 0}), 0, 1e-5f);
-    // A rod's ends: 1 kg each at 0.2 m, and their own size.
+    // The inertia of 1 kg at each end of a rod, 0.2 m from its middle, plus that of the ends themselves.
     body.addTorque({0, 0.1f, 0}, ForceMode::Impulse);
     EXPECT_NEAR(body.angularVelocity().y, 0.1f / (2 * 0.04f + 2 * 0.01f / 6), 1e-2f);
 }
 
-TEST(Bodies, WhatIsNoNumberLeavesTheWorldSound) {
+TEST(Bodies, NonFiniteValuesAreRefused) {
     PhysicsWorld world;
     world.floor();
     SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.1f, 0}, 2);
     Body& body = bodyOf(crate);
     auto& joint = crate.add<ConfigurableJoint>();
-    float none = std::numeric_limits<float>::quiet_NaN(), endless = std::numeric_limits<float>::infinity();
+    float notANumber = std::numeric_limits<float>::quiet_NaN(), infinite = std::numeric_limits<float>::infinity();
     EXPECT_THROW(body.setMass(0), Error);
-    EXPECT_THROW(body.setMass(none), Error);
-    EXPECT_THROW(body.setVelocity({none, 0, 0}), Error);
-    EXPECT_THROW(body.addForce({endless, 0, 0}), Error);
-    EXPECT_THROW(crate.setPosition({none, 0, 0}), Error);
-    EXPECT_THROW(crate.get<BoxCollider>()->setSize({none, 1, 1}), Error);
+    EXPECT_THROW(body.setMass(notANumber), Error);
+    EXPECT_THROW(body.setVelocity({notANumber, 0, 0}), Error);
+    EXPECT_THROW(body.addForce({infinite, 0, 0}), Error);
+    EXPECT_THROW(crate.setPosition({notANumber, 0, 0}), Error);
+    EXPECT_THROW(crate.get<BoxCollider>()->setSize({notANumber, 1, 1}), Error);
     EXPECT_EQ(body.mass(), 2);
     joint.slerpDrive.spring = 5;
     world.frames(1);
-    world.physics.gravity.x = none;
-    joint.slerpDrive.spring = none;
+    world.physics.gravity.x = notANumber;
+    joint.slerpDrive.spring = notANumber;
     crate.setLocalScale({0, 0, 0});
     world.frames(5);
     EXPECT_EQ(joint.slerpDrive.spring, 5);
@@ -253,8 +253,8 @@ TEST(Bodies, WhatIsNoNumberLeavesTheWorldSound) {
     EXPECT_NEAR(crate.position().y, 0.1f, 1e-3f);
 }
 
-// 1e30 is a number, but its square is none.
-TEST(Bodies, WhatHasOutgrownTheNumbersTouchesNothing) {
+// 1e30 is finite, but its square isn't.
+TEST(Bodies, HugeValuesAreRefusedAndHugeObjectsTouchNothing) {
     PhysicsWorld world;
     world.floor();
     auto pyramid = [](float size) {
@@ -284,7 +284,7 @@ TEST(Bodies, WhatHasOutgrownTheNumbersTouchesNothing) {
     EXPECT_NEAR(rock.position().y, 0, 2e-3f);
 }
 
-TEST(Bodies, ExplosionsAndForcesActInRealUnits) {
+TEST(Bodies, ForcesAndExplosionsUseRealUnits) {
     PhysicsWorld world;
     world.physics.gravity = Vector3(0);
     SceneObject& near = world.box({0.1f, 0.1f, 0.1f}, {1, 0, 0}, 2);
@@ -302,10 +302,10 @@ TEST(Bodies, ExplosionsAndForcesActInRealUnits) {
     EXPECT_NEAR(bodyOf(far).simulatedPose().position.y, 0.0008f, 1e-4f);
 }
 
-TEST(Bodies, StepOnlyWhenAskedWhileTheWorldDoesNotSimulateByItself) {
+TEST(Bodies, StepOnlyOnRequestWhenTheWorldDoesNotSimulateByItself) {
     PhysicsWorld world;
     SceneObject& ball = world.ball(0.1f, {0, 10, 0});
-    world.frames(5, 0.013f); // stands between two steps
+    world.frames(5, 0.013f); // ends between two steps
     world.simulatesByItself = false;
     world.simulate(0.003f);
     float height = bodyOf(ball).simulatedPose().position.y;
@@ -316,7 +316,7 @@ TEST(Bodies, StepOnlyWhenAskedWhileTheWorldDoesNotSimulateByItself) {
     EXPECT_NEAR(height - ball.position().y, -bodyOf(ball).velocity().y * 0.003f, 1e-5f);
 }
 
-TEST(Bodies, LieAndRollOnGroundMadeOfTriangles) {
+TEST(Bodies, RestAndRollOnTriangleMeshes) {
     PhysicsWorld world;
     std::vector<Vector3> points;
     std::vector<uint32_t> triangles;
@@ -335,7 +335,7 @@ TEST(Bodies, LieAndRollOnGroundMadeOfTriangles) {
         world.frames(1);
         highest = std::max(highest, ball.position().y);
     }
-    EXPECT_LT(highest, 0.053f); // no edge trips it
+    EXPECT_LT(highest, 0.053f); // the ball doesn't bump against inner edges
     EXPECT_GT(ball.position().x, -1);
     world.run(1);
     EXPECT_NEAR(die.position().y, 0.015f, 1.2e-3f);

@@ -4,7 +4,7 @@
 using namespace engine;
 
 namespace {
-struct Ear : Component { // writes down what touches it
+struct Ear : Component { // logs its contacts
     std::vector<std::string> heard;
     std::vector<Contact> contacts;
     int stays = 0;
@@ -20,24 +20,24 @@ struct Ear : Component { // writes down what touches it
     void onTriggerEnter(Collider& c) override { note("enters", &c); }
     void onTriggerStay(Collider&) override { ++stays; }
     void onTriggerExit(Collider& c) override { note("leaves", &c); }
-    std::vector<std::string> taken() { return std::exchange(heard, {}); }
+    std::vector<std::string> takeLines() { return std::exchange(heard, {}); }
 };
 using Lines = std::vector<std::string>;
 }
 DESCRIBE(Ear, Component) {}
 
-TEST(Contacts, TellImpulseAndSpeedFromBefore) {
+TEST(Contacts, ReportTheirImpulseAndTheSpeedBeforehand) {
     PhysicsWorld world;
     SceneObject& floor = world.floor();
     SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.2f, 0}, 2, "Crate");
     Ear &above = crate.add<Ear>(), &below = floor.add<Ear>();
-    above.setEnabled(false); // hears all the same
+    above.setEnabled(false); // disabled components are notified, too
     bodyOf(crate).setVelocity({0, -3, 0});
     world.frames(3);
-    ASSERT_EQ(above.taken(), Lines{"touches Floor"});
-    ASSERT_EQ(below.taken(), Lines{"touches Crate"});
+    ASSERT_EQ(above.takeLines(), Lines{"touches Floor"});
+    ASSERT_EQ(below.takeLines(), Lines{"touches Crate"});
     const Contact &contact = above.contacts[0], &other = below.contacts[0];
-    EXPECT_NEAR(contact.relativeVelocity.y, 3.2f, 0.3f); // the floor comes nearer
+    EXPECT_NEAR(contact.relativeVelocity.y, 3.2f, 0.3f); // seen from the crate, the floor approaches
     EXPECT_NEAR(other.relativeVelocity.y, -contact.relativeVelocity.y, 1e-5f);
     EXPECT_NEAR(contact.impulse.y, 2 * 3.2f, 1.5f);
     EXPECT_EQ(contact.body, nullptr);
@@ -45,26 +45,26 @@ TEST(Contacts, TellImpulseAndSpeedFromBefore) {
     EXPECT_EQ(contact.points.size(), 4u);
     for (const ContactPoint& point : contact.points) EXPECT_NEAR(point.normal.y, 1, 1e-4f);
     world.run(0.4);
-    EXPECT_GE(above.stays, 20); // each step
+    EXPECT_GE(above.stays, 20); // in each step
     world.run(3);
     int stays = above.stays;
     world.run(1);
-    EXPECT_EQ(above.stays, stays);            // while it sleeps there is nothing to tell
-    floor.get<Collider>()->setEnabled(false); // but that the ground is gone
-    EXPECT_EQ(above.taken(), Lines{"parts from Floor"});
-    EXPECT_EQ(below.taken(), Lines{"parts from Crate"});
+    EXPECT_EQ(above.stays, stays);            // a sleeping crate reports nothing
+    floor.get<Collider>()->setEnabled(false); // wakes the crate, which reports the end of the contact
+    EXPECT_EQ(above.takeLines(), Lines{"parts from Floor"});
+    EXPECT_EQ(below.takeLines(), Lines{"parts from Crate"});
     floor.get<Collider>()->setEnabled(true);
     world.run(3);
-    EXPECT_EQ(above.taken(), Lines{"touches Floor"});
-    EXPECT_EQ(below.taken(), Lines{"touches Crate"});
+    EXPECT_EQ(above.takeLines(), Lines{"touches Floor"});
+    EXPECT_EQ(below.takeLines(), Lines{"touches Crate"});
     crate.setPosition({0, 2, 0});
     world.frames(1);
-    EXPECT_EQ(above.taken(), Lines{"parts from Floor"});
-    EXPECT_EQ(below.taken(), Lines{"parts from Crate"});
+    EXPECT_EQ(above.takeLines(), Lines{"parts from Floor"});
+    EXPECT_EQ(below.takeLines(), Lines{"parts from Crate"});
 }
 
 namespace {
-struct Hasty : Ear { // goes through a step of its own as soon as something touches it
+struct Hasty : Ear { // simulates another step in the middle of a contact report
     void onContactBegin(const Contact& c) override {
         Ear::onContactBegin(c);
         world().simulate(0.02f);
@@ -73,19 +73,19 @@ struct Hasty : Ear { // goes through a step of its own as soon as something touc
 }
 DESCRIBE(Hasty, Ear) {}
 
-TEST(Contacts, AreToldOnceAlsoWhereAListenerSteps) {
+TEST(Contacts, AreReportedOnceEvenIfAListenerSimulatesAStep) {
     PhysicsWorld world;
     Ear& below = world.floor().add<Ear>();
     for (int i = 0; i < 4; ++i) world.ball(0.1f, {float(i), 0.15f + 0.1f * float(i), 0}, 1, "Ball").add<Hasty>();
     world.run(4);
-    EXPECT_EQ(below.taken(), Lines(4, "touches Ball"));
+    EXPECT_EQ(below.takeLines(), Lines(4, "touches Ball"));
     world.each<Hasty>([](Hasty& ball) { ball.object().destroy(); });
     world.frames(2);
-    EXPECT_EQ(below.taken(), Lines(4, "parts from Ball"));
+    EXPECT_EQ(below.takeLines(), Lines(4, "parts from Ball"));
 }
 
 namespace {
-struct Bouncer : Ear { // sends whoever comes in away at once
+struct Bouncer : Ear { // removes everything that enters
     std::function<void(SceneObject&)> send;
     void onTriggerEnter(Collider& c) override {
         Ear::onTriggerEnter(c);
@@ -95,7 +95,7 @@ struct Bouncer : Ear { // sends whoever comes in away at once
 }
 DESCRIBE(Bouncer, Ear) {}
 
-TEST(Contacts, WhoHearsOfALeavingHasHeardOfTheEntering) {
+TEST(Contacts, ExitsAreOnlyReportedAfterEntries) {
     for (auto send : {+[](SceneObject& ball) { ball.setActive(false); },
                       +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
                       +[](SceneObject& ball) { ball.destroyNow(); }}) {
@@ -108,13 +108,13 @@ TEST(Contacts, WhoHearsOfALeavingHasHeardOfTheEntering) {
         bouncer.send = send;
         bodyOf(world.ball(0.1f, {0, 0, 0}, 1, "Ball")).setUsesGravity(false);
         world.frames(4);
-        EXPECT_EQ(before.taken(), (Lines{"enters Ball", "leaves Ball"}));
-        EXPECT_EQ(bouncer.taken(), (Lines{"enters Ball", "leaves Ball"}));
-        EXPECT_EQ(after.taken(), Lines{});
+        EXPECT_EQ(before.takeLines(), (Lines{"enters Ball", "leaves Ball"}));
+        EXPECT_EQ(bouncer.takeLines(), (Lines{"enters Ball", "leaves Ball"}));
+        EXPECT_EQ(after.takeLines(), Lines{});
     }
 }
 
-TEST(Contacts, TriggersSeeAllAndReportLeaving) {
+TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
     PhysicsWorld world;
     SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
     zone.get<BoxCollider>()->setTrigger(true);
@@ -126,19 +126,19 @@ TEST(Contacts, TriggersSeeAllAndReportLeaving) {
     SceneObject& ball = world.ball(0.05f, {-3, 0, 0}, 1, "Ball");
     bodyOf(ball).setUsesGravity(false);
     world.frames(1);
-    EXPECT_EQ(ear.taken(), Lines{"enters Shelf"});
+    EXPECT_EQ(ear.takeLines(), Lines{"enters Shelf"});
     hand.setPosition({0, 0, 0});
     ball.setPosition({0, 0.3f, 0});
     world.frames(1);
-    auto heard = ear.taken();
+    auto heard = ear.takeLines();
     std::sort(heard.begin(), heard.end());
     EXPECT_EQ(heard, (Lines{"enters Ball", "enters Hand"}));
-    hand.get<SphereCollider>()->setEnabled(false); // at once
-    EXPECT_EQ(ear.taken(), Lines{"leaves Hand"});
+    hand.get<SphereCollider>()->setEnabled(false); // reported immediately
+    EXPECT_EQ(ear.takeLines(), Lines{"leaves Hand"});
     hand.get<SphereCollider>()->setEnabled(true);
     world.frames(1);
-    EXPECT_EQ(ear.taken(), Lines{"enters Hand"});
-    auto& grip = hand.add<FixedJoint>(); // a hand still notices what it holds
+    EXPECT_EQ(ear.takeLines(), Lines{"enters Hand"});
+    auto& grip = hand.add<FixedJoint>(); // a hand's trigger also reports the held item
     grip.setConnectedBody(&bodyOf(ball));
     Ear& palm = hand.add<Ear>();
     ball.setPosition({0, 0.02f, 0});
@@ -147,15 +147,15 @@ TEST(Contacts, TriggersSeeAllAndReportLeaving) {
     SceneObject::destroyNow(grip);
     ball.destroyNow();
     shelf.setActive(false);
-    EXPECT_EQ(ear.taken(), (Lines{"leaves Ball", "leaves Shelf"}));
+    EXPECT_EQ(ear.takeLines(), (Lines{"leaves Ball", "leaves Shelf"}));
     hand.setPosition({0, 3, 0});
     world.frames(1);
-    EXPECT_EQ(ear.taken(), Lines{"leaves Hand"});
+    EXPECT_EQ(ear.takeLines(), Lines{"leaves Hand"});
 }
 
-TEST(Contacts, IgnoredPairsAreForgottenWithTheirColliders) {
+TEST(Contacts, IgnoredPairsAreRemovedWithTheirColliders) {
     PhysicsWorld world;
-    for (bool isActive : {true, false}) { // a pot's shards wait for the blow that may never come
+    for (bool isActive : {true, false}) { // also of inactive colliders, such as the shards of a pot that never breaks
         SceneObject& pot = world.at({0, 1, 0}, "Pot");
         pot.setActive(isActive);
         pot.add<SphereCollider>().ignore(pot.add<BoxCollider>());
@@ -165,7 +165,7 @@ TEST(Contacts, IgnoredPairsAreForgottenWithTheirColliders) {
     }
 }
 
-TEST(Contacts, IgnoredPairsStayIgnoredWhateverIsSwitched) {
+TEST(Contacts, IgnoredPairsStayIgnoredWhenCollidersAreToggled) {
     PhysicsWorld world;
     world.floor();
     SceneObject& table = world.box({1, 0.1f, 1}, {0, 1, 0}, 0, "Table");
@@ -177,7 +177,7 @@ TEST(Contacts, IgnoredPairsStayIgnoredWhateverIsSwitched) {
     grip.setCenter({0.1f, 0, 0});
     Collider& top = *table.get<BoxCollider>();
     head.ignore(top);
-    head.ignore(top); // twice set, once cleared
+    head.ignore(top); // set twice, cleared once
     world.run(0.5);
     EXPECT_GT(tool.position().y, 1); // the grip still lies on the table
     top.ignore(grip);
@@ -197,7 +197,7 @@ TEST(Contacts, IgnoredPairsStayIgnoredWhateverIsSwitched) {
     EXPECT_GT(tool.position().y, 1);
 }
 
-TEST(Contacts, LayersAndMaterialsCountForEachCollider) {
+TEST(Contacts, EachColliderUsesItsLayerAndMaterial) {
     PhysicsWorld world;
     SceneObject& slope = world.box({20, 1, 20}, {0, 0, 0}, 0, "Slope");
     slope.setEulerAngles({20, 0, 0});

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-// What people lean on, put things on and throw things at holds.
+// Surfaces stop items that lie on them, are thrown at them or get stuck in them.
 namespace {
 
 enum class Form { Capsule, Rod, Hull };
@@ -28,12 +28,12 @@ SceneObject& pen(PhysicsWorld& world, Form form, const Pose& pose) {
         mesh->indices = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
         object.add<MeshCollider>().setMesh(mesh);
     }
-    Body& body = bodyOf(world.weigh(object, 0.02f));
+    Body& body = bodyOf(world.addBody(object, 0.02f));
     body.setMaxAngularVelocity(50);
     return object;
 }
 
-// The same throws in each run.
+// Random numbers that are the same in each run.
 struct Chance {
     uint32_t state = 12345;
     float operator()(float low, float high) {
@@ -44,7 +44,7 @@ struct Chance {
 
 }
 
-TEST(Ground, NoPenFallsThroughATop) {
+TEST(Ground, PensDoNotFallThroughTables) {
     struct Case {
         const char* what;
         float thickness, height, speed, turning; // metres, metres a second, radians a second
@@ -80,7 +80,7 @@ TEST(Ground, NoPenFallsThroughATop) {
         }
 }
 
-TEST(Ground, AnArrowStopsAtAThinWall) {
+TEST(Ground, ArrowsStopAtThinWalls) {
     for (float speed : {5.0f, 25.0f, 60.0f}) {
         SCOPED_TRACE(speed);
         PhysicsWorld world;
@@ -97,26 +97,26 @@ TEST(Ground, AnArrowStopsAtAThinWall) {
     }
 }
 
-// A limb that was pressed in past its middle comes out where it went in.
-TEST(Ground, WhoIsInsideIsPushedOutAtTheNearestSide) {
-    for (float deep : {0.02f, 0.06f, 0.1f}) { // its middle below the floor's top
-        SCOPED_TRACE(deep);
+// A limb that was pressed into the floor by more than half comes out on top again.
+TEST(Ground, BodiesInsideAnotherComeOutOnTheNearestSide) {
+    for (float depth : {0.02f, 0.06f, 0.1f}) { // metres from the surface to the limb's centre
+        SCOPED_TRACE(depth);
         PhysicsWorld world;
         world.floor();
-        SceneObject& limb = world.at({3, -deep, 2}, "Limb");
+        SceneObject& limb = world.at({3, -depth, 2}, "Limb");
         limb.setEulerAngles({0, 0, 80});
         auto& form = limb.add<CapsuleCollider>();
         form.setRadius(0.05f);
         form.setHeight(0.4f);
-        world.weigh(limb, 3);
+        world.addBody(limb, 3);
         world.run(2);
         EXPECT_NEAR(limb.position().y, 0.05f, 0.01f);
         EXPECT_LT(distance(limb.position(), {3, 0, 2}), 0.3f);
     }
 }
 
-// A hand that jumps may leave its gun in a table top: the barrel wants out upwards, the grip downwards.
-TEST(Ground, WhatSticksInATopComesOut) {
+// A gun can get stuck in a table when the hand jumps. The table then pushes its barrel upwards and its grip downwards.
+TEST(Ground, GunsStuckInATableComeOut) {
     PhysicsWorld world;
     Chance chance;
     std::vector<SceneObject*> guns;
@@ -129,7 +129,7 @@ TEST(Ground, WhatSticksInATopComesOut) {
         auto& grip = world.create("Grip", &gun).add<BoxCollider>();
         grip.object().setLocalPose({0, -0.06f, -0.06f}, noRotation);
         grip.setSize({0.025f, 0.1f, 0.04f});
-        world.weigh(gun, 0.3f);
+        world.addBody(gun, 0.3f);
     }
     world.run(2);
     int stuck = 0;
@@ -145,10 +145,10 @@ TEST(Ground, WhatSticksInATopComesOut) {
     EXPECT_EQ(stuck, 0);
 }
 
-TEST(Ground, AJumpPushesNothing) {
+TEST(Ground, JumpingBodiesPushNothing) {
     struct Case {
         const char* what;
-        bool says, isAsked; // that it jumped; of a hand that `moveTo` drives
+        bool isAnnounced, isDriven; // `jumped` is called; `moveTo` drives the hand
     };
     for (auto& c : std::vector<Case>{{"a tracked hand moves", false, false},
                                      {"a written hand jumps", true, false},
@@ -161,16 +161,16 @@ TEST(Ground, AJumpPushesNothing) {
         bodyOf(hand).setKinematic(true);
         SceneObject& glass = world.box({0.05f, 0.1f, 0.05f}, {0.076f, 0.05f, 0}, 0.2f, "Glass");
         world.run(0.5);
-        if (c.isAsked) bodyOf(hand).moveTo({0, 0.1f, 0});
-        rig.setPosition({0.4f, 0, 0}); // beyond the glass that stands beside it
-        if (c.says) jumped(rig);
+        if (c.isDriven) bodyOf(hand).moveTo({0, 0.1f, 0});
+        rig.setPosition({0.4f, 0, 0}); // to the other side of the glass
+        if (c.isAnnounced) jumped(rig);
         float fastest = 0;
         for (int i = 0; i < 10; ++i) {
             world.frames(1, 0.02f);
             fastest = std::max(fastest, length(bodyOf(glass).velocity()));
         }
         EXPECT_NEAR(hand.position().x, 0.4f, 1e-3f);
-        if (c.says) EXPECT_LT(fastest, 0.01f);
+        if (c.isAnnounced) EXPECT_LT(fastest, 0.01f);
         else EXPECT_GT(fastest, 3);
     }
 }
@@ -199,8 +199,8 @@ struct Cart {
 };
 }
 
-TEST(Ground, ABrakedCartStaysWhereItStopped) {
-    for (float heading : {0.0f, 90.0f, 30.0f}) { // downhill, across, aslant
+TEST(Ground, BrakedCartsStayInPlace) {
+    for (float heading : {0.0f, 90.0f, 30.0f}) { // downhill, across, diagonally
         SCOPED_TRACE(heading);
         PhysicsWorld world;
         Quaternion slope = euler(10, 0, 0);
@@ -214,7 +214,7 @@ TEST(Ground, ABrakedCartStaysWhereItStopped) {
     }
 }
 
-TEST(Ground, AFreeWheelSlowsDown) {
+TEST(Ground, FreeWheelsSlowDown) {
     PhysicsWorld world;
     world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Road");
     Cart cart(world, {{0, 0.35f, 0}});
@@ -233,24 +233,23 @@ TEST(Ground, AFreeWheelSlowsDown) {
     world.run(30);
     float spin = cart.wheels[0]->rpm();
     world.run(10);
-    EXPECT_LT(cart.wheels[0]->rpm(), spin * 1.02f); // it has its limit
+    EXPECT_LT(cart.wheels[0]->rpm(), spin * 1.02f); // the speed has a limit
     cart.all(0, 0);
     world.run(10);
     EXPECT_LT(cart.wheels[0]->rpm(), spin * 0.2f);
 }
 
-TEST(Ground, WhoGrowsMakesRoom) {
+TEST(Ground, GrowingCharactersMakeRoomForThemselves) {
     struct Case {
         const char* what;
-        float ceiling, feet, height; // where it is put, and the body's length in the end
+        float ceiling, feet, height; // height of the ceiling and of the feet, and the capsule's final length
     };
-    for (auto& c : std::vector<Case>{
-             {"onto a loft", 5, -0.55f, 1.6f}, // hauled up: the short body is over the edge, the legs hang
-             {"under a low roof", 1, -0.55f, 0.5f},
-             {"from a rope to a low room", 1.5f, 0.01f, 1.05f}}) {
+    for (auto& c : std::vector<Case>{{"onto a loft", 5, -0.55f, 1.6f}, // pulled up over the edge, with hanging legs
+                                     {"under a low roof", 1, -0.55f, 0.5f},
+                                     {"from a rope to a low room", 1.5f, 0.01f, 1.05f}}) {
         SCOPED_TRACE(c.what);
         PhysicsWorld world;
-        world.box({4, 0.1f, 4}, {0, -0.05f, 0}, 0, "Loft"); // a long way up
+        world.box({4, 0.1f, 4}, {0, -0.05f, 0}, 0, "Loft"); // high above the ground
         world.box({4, 0.1f, 4}, {0, c.ceiling + 0.05f, 0}, 0, "Roof");
         SceneObject& player = world.at({0, c.feet, 0}, "Player");
         auto& capsule = player.add<CharacterCapsule>();
@@ -280,8 +279,8 @@ std::vector<SceneObject*> stack(PhysicsWorld& world, int count, Vector3 at, floa
         boxes.push_back(&world.box(Vector3(size), at + Vector3(0, size * (float(i) + 0.5f), 0), 0.5f));
     return boxes;
 }
-// What has a joint goes its way in smaller steps.
-void swing(PhysicsWorld& world) {
+// Adds a swinging lamp, because bodies with joints are simulated in smaller steps.
+void addSwingingLamp(PhysicsWorld& world) {
     SceneObject& lamp = world.ball(0.1f, {-8, 3, 0}, 1, "Lamp");
     auto& joint = lamp.add<ConfigurableJoint>();
     joint.setMotions(JointMotion::Locked, JointMotion::Free);
@@ -291,13 +290,13 @@ void swing(PhysicsWorld& world) {
 }
 }
 
-TEST(Ground, AStackStandsWhileItIsKeptAwake) {
+TEST(Ground, StacksStandWhileTheyAreKeptAwake) {
     for (int count : {6, 10})
         for (bool withLamp : {false, true}) {
             SCOPED_TRACE(std::to_string(count) + (withLamp ? " beside a swinging lamp" : ""));
             PhysicsWorld world;
             world.floor();
-            if (withLamp) swing(world);
+            if (withLamp) addSwingingLamp(world);
             auto boxes = stack(world, count, {0.5f, 0, 0.3f});
             Vector3 top = boxes.back()->position();
             for (int i = 0; i < 1000; ++i) {
@@ -309,14 +308,14 @@ TEST(Ground, AStackStandsWhileItIsKeptAwake) {
         }
 }
 
-TEST(Ground, AStackDoesNotFeelWhatFallsElsewhere) {
+TEST(Ground, StacksAreNotAffectedByDistantBodies) {
     std::vector<Vector3> tops;
     for (bool busy : {false, true}) {
         PhysicsWorld world;
         world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Floor");
         auto boxes = stack(world, 6, {0, 0, 0});
         world.box({0.1f, 0.1f, 0.1f}, {0, 0.65f, 0}, 10, "Weight");
-        if (busy) swing(world);
+        if (busy) addSwingingLamp(world);
         for (int i = 0; busy && i < 500; ++i)
             world.box(Vector3(0.4f),
                       {70 + float(i % 5) * 0.45f, 0.2f + 0.41f * float(i / 25), float(i / 5 % 5) * 0.45f}, 5, "Crate");
@@ -327,11 +326,11 @@ TEST(Ground, AStackDoesNotFeelWhatFallsElsewhere) {
         tops.push_back(boxes.back()->position());
     }
     EXPECT_NEAR(tops[0].y, 0.55f, 0.005f);
-    EXPECT_EQ(tops[0], tops[1]); // to the last bit, whoever solves it
+    EXPECT_EQ(tops[0], tops[1]); // identical to the last bit, whichever thread solves it
 }
 
-// Threads take the heaps as they come; what happens does not depend on it.
-TEST(Ground, ManyHeapsFallTheSameWayEachTime) {
+// Threads solve the heaps in any order, which must not change the result.
+TEST(Ground, HeapsFallTheSameWayInEachRun) {
     std::vector<Pose> first;
     for (int run = 0; run < 2; ++run) {
         PhysicsWorld world;
@@ -346,16 +345,16 @@ TEST(Ground, ManyHeapsFallTheSameWayEachTime) {
         world.run(2);
         if (!run)
             for (SceneObject* crate : crates) first.push_back(bodyOf(*crate).simulatedPose());
-        int others = 0;
+        int differences = 0;
         for (size_t i = 0; i < crates.size(); ++i) {
             Pose pose = bodyOf(*crates[i]).simulatedPose();
-            others += !(pose.position == first[i].position && pose.rotation == first[i].rotation);
+            differences += !(pose.position == first[i].position && pose.rotation == first[i].rotation);
         }
-        EXPECT_EQ(others, 0);
+        EXPECT_EQ(differences, 0);
     }
 }
 
-TEST(Ground, AHeapOfPropsComesToRest) {
+TEST(Ground, HeapsOfPropsComeToRest) {
     PhysicsWorld world;
     world.floor();
     for (int side = 0; side < 4; ++side)

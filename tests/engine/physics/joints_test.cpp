@@ -5,7 +5,7 @@ using namespace engine;
 namespace {
 constexpr JointMotion Locked = JointMotion::Locked, Limited = JointMotion::Limited, Free = JointMotion::Free;
 
-// What a player presses: it travels 4 mm along y and springs back.
+// A push button that travels 4 mm along y and springs back.
 struct Button {
     explicit Button(PhysicsWorld& world)
         : cap(world.box({0.02f, 0.01f, 0.02f}, {0, 1, 0}, 0.1f, "Button")), joint(cap.add<ConfigurableJoint>()) {
@@ -21,7 +21,7 @@ struct Button {
 };
 }
 
-TEST(Joints, AButtonTravelsFourMillimetresAndComesBack) {
+TEST(Joints, ButtonsTravelFourMillimetresAndSpringBack) {
     PhysicsWorld world;
     Button button(world);
     world.run(0.5);
@@ -54,11 +54,11 @@ TEST(Joints, AButtonTravelsFourMillimetresAndComesBack) {
     EXPECT_NEAR(button.travel(), 0, 2e-4);
 }
 
-TEST(Joints, AHandHoldsLightAndHeavyThingsSoftAndRigid) {
+TEST(Joints, HandsHoldLightAndHeavyItemsSoftlyAndRigidly) {
     for (float mass : {0.1f, 10.0f}) {
         SCOPED_TRACE(mass);
         PhysicsWorld world;
-        SceneObject& hand = world.weigh(world.at({0, 1, 0}, "Hand"), 1);
+        SceneObject& hand = world.addBody(world.at({0, 1, 0}, "Hand"), 1);
         bodyOf(hand).setKinematic(true);
         SceneObject& item = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, mass, "Item");
         auto& joint = hand.add<ConfigurableJoint>();
@@ -80,7 +80,7 @@ TEST(Joints, AHandHoldsLightAndHeavyThingsSoftAndRigid) {
         EXPECT_NEAR(1 - body.simulatedPose().position.y, mass * 9.81f / 3000, mass * 2e-4f + 1e-5f);
         EXPECT_LT(length(body.velocity()), 1e-3f);
 
-        // 5 cm off, then rigid: it comes home without overshooting.
+        // From 5 cm away, a rigid joint pulls the item back without overshooting.
         body.moveTo({0.05f, 1, 0});
         world.frames(1);
         item.setPosition({0.05f, 1, 0});
@@ -96,7 +96,7 @@ TEST(Joints, AHandHoldsLightAndHeavyThingsSoftAndRigid) {
         EXPECT_LT(beyond, 1e-3f);
         EXPECT_NEAR(distance(body.simulatedPose().position, {0, 1, 0}), 0, 2e-4f);
 
-        // It goes where the hand goes, without lagging behind.
+        // The item follows the hand without lag.
         for (int i = 1; i <= 25; ++i) {
             hand.setPosition({0.02f * float(i), 1, 0});
             world.frames(1);
@@ -109,7 +109,7 @@ TEST(Joints, AHandHoldsLightAndHeavyThingsSoftAndRigid) {
     }
 }
 
-TEST(Joints, AChainOfTwelveHangsStill) {
+TEST(Joints, ChainOfTwelveLinksHangsStill) {
     PhysicsWorld world;
     std::vector<SceneObject*> links;
     for (int i = 0; i < 12; ++i) {
@@ -126,7 +126,7 @@ TEST(Joints, AChainOfTwelveHangsStill) {
         EXPECT_NEAR(distance(body.simulatedPose().position, {0, 2 - 0.05f * float(i), 0}), 0, 5e-4f) << i;
         EXPECT_LT(length(body.velocity()), 1e-3f) << i;
     }
-    bodyOf(*links.back()).addForce({0.3f, 0, 0}, ForceMode::Impulse); // swings, and hangs again
+    bodyOf(*links.back()).addForce({0.3f, 0, 0}, ForceMode::Impulse); // swings and comes to rest again
     world.run(1);
     float stretch = 0;
     for (int i = 1; i < 12; ++i)
@@ -135,7 +135,7 @@ TEST(Joints, AChainOfTwelveHangsStill) {
     EXPECT_LT(stretch, 0.005f);
 }
 
-TEST(Joints, ADoorSwingsWithinItsLimitsAndSpringsBack) {
+TEST(Joints, DoorsSwingWithinTheirLimitsAndSpringBack) {
     PhysicsWorld world;
     SceneObject& door = world.box({0.9f, 2, 0.04f}, {0.45f, 1, 0}, 20, "Door");
     auto& hinge = door.add<HingeJoint>();
@@ -160,7 +160,7 @@ TEST(Joints, ADoorSwingsWithinItsLimitsAndSpringsBack) {
     EXPECT_NEAR(door.position().y, 1, 1e-3f);
 }
 
-TEST(Joints, ASpringHangsItsLoadAtRealLength) {
+TEST(Joints, SpringsStretchInRealUnits) {
     PhysicsWorld world;
     SceneObject& load = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, 2);
     auto& spring = load.add<SpringJoint>();
@@ -175,17 +175,17 @@ TEST(Joints, ASpringHangsItsLoadAtRealLength) {
     EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
 }
 
-TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
+TEST(Joints, ComputeTheirAnchorImmediatelyAndEndWithTheirBody) {
     PhysicsWorld world;
     SceneObject& needle = world.box({0.01f, 0.2f, 0.01f}, {1, 2, 3}, 0.1f, "Needle");
-    SceneObject& helper = world.weigh(world.at({1, 2.1f, 3}, "Helper"), 1);
+    SceneObject& helper = world.addBody(world.at({1, 2.1f, 3}, "Helper"), 1);
     auto& joint = helper.add<ConfigurableJoint>();
     joint.setConnectedBody(&bodyOf(needle));
     EXPECT_NEAR(distance(joint.connectedAnchor(), {0, 0.1f, 0}), 0, 1e-6f);
     joint.setMotions(Locked, Locked);
     joint.setAutomaticAnchor(false);
     joint.setConnectedAnchor({0, 0.05f, 0});
-    joint.connectedMassScale = 0.0001f; // the needle is not dragged by what it holds
+    joint.connectedMassScale = 0.0001f; // the helper doesn't drag the needle along
     bodyOf(needle).setUsesGravity(false);
     bodyOf(helper).setUsesGravity(false);
     world.run(1);
@@ -194,13 +194,13 @@ TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
     needle.destroyNow();
     bodyOf(helper).setVelocity({1, 0, 0});
     world.run(0.5);
-    EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // held by nothing
+    EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // no longer held
 }
 
-TEST(Joints, HoldWhatIsShownLaterWhereItIsThen) {
+TEST(Joints, HoldInactiveBodiesWhereTheyAreActivated) {
     PhysicsWorld world;
     SceneObject &lamp = world.box({0.1f, 0.1f, 0.1f}, {1, 2, 3}, 1, "Lamp"),
-                &hook = world.weigh(world.at({1, 2.2f, 3}, "Hook"), 1);
+                &hook = world.addBody(world.at({1, 2.2f, 3}, "Hook"), 1);
     bodyOf(hook).setKinematic(true);
     lamp.setActive(false);
     hook.add<FixedJoint>().setConnectedBody(&bodyOf(lamp));
@@ -212,16 +212,16 @@ TEST(Joints, HoldWhatIsShownLaterWhereItIsThen) {
     EXPECT_LT(angle(lamp.rotation(), euler(0, 90, 0)), 1);
 }
 
-// Tracked at 72 frames a second, simulated at 50 steps: the tool stays in the hand that is seen, whether that is the
-// tracked one or a body that follows it.
-TEST(Joints, WhatAHandHoldsIsShownInTheHand) {
+// With 72 tracked frames and 50 steps a second, the tool must stay in the displayed hand, whether that is the tracked
+// hand or a body that follows it.
+TEST(Joints, HeldItemsAreDisplayedInTheHand) {
     for (bool isPhysical : {false, true}) {
         SCOPED_TRACE(isPhysical);
         PhysicsWorld world;
         SceneObject& hand = world.ball(0.05f, {0, 1, 0}, 1, "Hand");
         bodyOf(hand).setUsesGravity(false);
         bodyOf(hand).setKinematic(!isPhysical);
-        SceneObject& grabber = world.weigh(world.at({0, 1, 0}, "Grabber", &hand), 1);
+        SceneObject& grabber = world.addBody(world.at({0, 1, 0}, "Grabber", &hand), 1);
         grabber.setPosition({0, 1, 0});
         bodyOf(grabber).setKinematic(true);
         SceneObject& tool = world.box({0.05f, 0.05f, 0.3f}, {0.1f, 1, 0.1f}, 2, "Tool");
@@ -244,19 +244,19 @@ TEST(Joints, WhatAHandHoldsIsShownInTheHand) {
 
 namespace {
 struct Feeler : Component {
-    double last = -1; // when it touched something
+    double last = -1; // time of the latest contact
     void onContactStay(const Contact&) override { last = world().clock.time; }
 };
 }
 DESCRIBE(Feeler, Component) {}
 
-// As the grabber does it: soft while the item touches something, rigid a tenth of a second later.
-TEST(Joints, AHeldThingStopsAtAWallAndComesBackToTheHand) {
+// Like a grabber, the test makes the joint soft while the item touches something, and rigid 0.1 s later.
+TEST(Joints, HeldItemsStopAtWallsAndReturnToTheHand) {
     for (float mass : {0.1f, 5.0f}) {
         SCOPED_TRACE(mass);
         PhysicsWorld world;
         world.box({2, 2, 0.1f}, {0, 1, 0.55f}, 0, "Wall");
-        SceneObject& hand = world.weigh(world.at({0, 1, 0}, "Hand"), 1);
+        SceneObject& hand = world.addBody(world.at({0, 1, 0}, "Hand"), 1);
         bodyOf(hand).setKinematic(true);
         SceneObject& item = world.box({0.1f, 0.1f, 0.2f}, {0, 1, 0}, mass, "Item");
         Feeler& feeler = item.add<Feeler>();
@@ -280,8 +280,8 @@ TEST(Joints, AHeldThingStopsAtAWallAndComesBackToTheHand) {
     }
 }
 
-// A script or a teleport puts one of two joined things elsewhere: they come together again, and nothing is shot away.
-TEST(Joints, ComeTogetherWithoutHasteWhenOneIsPutElsewhere) {
+// When a script or a teleport moves one of two joined bodies away, the joint must not hurl them back.
+TEST(Joints, PullBodiesTogetherGentlyAfterATeleport) {
     struct {
         const char* name;
         std::function<void(SceneObject&, Body&)> join;
@@ -327,7 +327,7 @@ TEST(Joints, ComeTogetherWithoutHasteWhenOneIsPutElsewhere) {
     }
 }
 
-TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
+TEST(Joints, BodiesSleepOnTheGroundButNotWhileSwingingOrCreeping) {
     PhysicsWorld world;
     world.floor();
     auto hang = [](SceneObject& object, Vector3 anchor, SceneObject* on = nullptr) -> HingeJoint& {
@@ -337,7 +337,7 @@ TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
         hinge.setAxis(forward);
         return hinge;
     };
-    // Two links that fell, a pendulum of four metres at its turning point, one on a stand, and a lever with a weak
+    // Two links on the floor, a pendulum of 4 m at its turning point, another one on a stand, and a lever with a weak
     // spring.
     SceneObject &link = world.box({0.2f, 0.05f, 0.05f}, {-3, 0.1f, 0}),
                 &next = world.box({0.2f, 0.05f, 0.05f}, {-2.8f, 0.1f, 0});
@@ -351,7 +351,7 @@ TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
     auto& weak = hang(lever, Vector3(0), &base);
     weak.useSpring = true;
     weak.spring = 0.02f;
-    weak.damper = 0.4f; // takes more than a minute
+    weak.damper = 0.4f; // needs more than a minute
     weak.targetAngle = 20;
     for (int i = 0; i < 500; ++i) {
         world.frames(1);
@@ -363,8 +363,8 @@ TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
     EXPECT_NEAR(weak.angle(), 20, 0.5f);
 }
 
-// While it is pulled hard it turns as if it were heavier, or the steps could not follow it.
-TEST(Joints, WhatWasLetGoTurnsAsLightlyAsBefore) {
+// A strongly pulled body gets a higher inertia to keep the simulation stable. That must end with the pull.
+TEST(Joints, ReleasedBodiesHaveTheirOriginalInertia) {
     PhysicsWorld world;
     world.physics.gravity = Vector3(0);
     SceneObject &held = world.box({0.02f, 0.2f, 0.02f}, {0, 1, 0}, 0.05f, "Pen"),
@@ -386,8 +386,8 @@ TEST(Joints, WhatWasLetGoTurnsAsLightlyAsBefore) {
     EXPECT_GT(bodyOf(other).angularVelocity().x, 0.1f);
 }
 
-// A body that weighs a hundred times what its feet do, and leans against the limit of its ankles.
-TEST(Joints, LightFeetBearAHeavyBody) {
+// A body that is a hundred times as heavy as its feet, and leans against the limits of its ankles.
+TEST(Joints, LightFeetCarryAHeavyBody) {
     PhysicsWorld world;
     world.floor();
     SceneObject& body = world.box({0.5f, 0.4f, 0.3f}, {0, 0.6f, 0}, 60);
@@ -409,7 +409,7 @@ TEST(Joints, LightFeetBearAHeavyBody) {
     for (int i = 0; i < 300; ++i) {
         bodyOf(body).wake();
         world.frames(1);
-        if (i < 200) continue; // it has leant over by then
+        if (i < 200) continue; // until the body leans against the limits
         for (SceneObject* part : {&body, feet[0], feet[1]})
             fastest = std::max(fastest, length(bodyOf(*part).velocity()));
     }
@@ -417,11 +417,11 @@ TEST(Joints, LightFeetBearAHeavyBody) {
     EXPECT_NEAR(angle(body.rotation(), noRotation), 5, 0.1f);
 }
 
-// A hand that goes on into the floor has no end of force, but what it holds is not torn off.
-TEST(Joints, AToolIsPressedAgainstTheFloor) {
+// A kinematic hand that moves into the floor has unlimited force, but must not tear the held tool off.
+TEST(Joints, ToolsCanBePressedAgainstTheFloor) {
     PhysicsWorld world;
     world.floor();
-    SceneObject& hand = world.weigh(world.at({0, 0.5f, 0}, "Hand"), 1);
+    SceneObject& hand = world.addBody(world.at({0, 0.5f, 0}, "Hand"), 1);
     bodyOf(hand).setKinematic(true);
     SceneObject& handle = world.box({0.05f, 0.3f, 0.05f}, {0, 0.5f, 0}, 0.3f);
     auto& held = handle.add<ConfigurableJoint>();

@@ -25,7 +25,7 @@ TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
     struct Case {
         const char* what;
         Vector3 size, position;
-        float slope, height; // degrees; where the feet end
+        float slope, height; // degrees; final height of the feet
     };
     for (auto& c : std::vector<Case>{{"a step of 0.1 m", {4, 0.1f, 4}, {0, 0.05f, 2.5f}, 0, 0.1f},
                                      {"a step of 0.12 m", {4, 0.12f, 4}, {0, 0.06f, 2.5f}, 0, 0},
@@ -45,8 +45,8 @@ TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
     }
 }
 
-// Who grazes a table's leg goes on past it, in steps of any length.
-TEST(People, WalkPastWhatTheyGraze) {
+// A player who grazes a table leg slides past it at any frame rate.
+TEST(People, SlidePastObstaclesThatTheyGraze) {
     for (float rate : {15.0f, 60.0f, 144.0f})
         for (float aside = 0.05f; aside < 0.2f; aside += 0.0037f) {
             SCOPED_TRACE(format("{0} frames a second, {1} m beside a post", rate, aside));
@@ -65,8 +65,8 @@ TEST(People, WalkPastWhatTheyGraze) {
         }
 }
 
-// A body that was held back by somebody's knee catches up with its head in one long move.
-TEST(People, RiseNoHigherThanWhatTheyStepOn) {
+// A capsule that was held back by a patient's knee catches up with the player's head in one long move.
+TEST(People, RiseNoHigherThanTheObstacle) {
     for (float way : {0.05f, 0.2f, 0.4f, 0.8f})
         for (float radius : {0.04f, 0.07f, 0.1f, 0.15f}) {
             SCOPED_TRACE(format("{0} m towards a limb of {1} m", way, radius));
@@ -89,8 +89,8 @@ TEST(People, RiseNoHigherThanWhatTheyStepOn) {
         }
 }
 
-// Whoever leans over a patient would hop on and off his toes, and the view and both hands with them.
-TEST(People, StepOnNobodysFeet) {
+// Otherwise a player who leans over a patient would hop on and off the patient's toes, with the view and both hands.
+TEST(People, DoNotStepOnFeet) {
     for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
         SCOPED_TRACE(aside);
         PhysicsWorld world;
@@ -111,7 +111,7 @@ TEST(People, StepOnNobodysFeet) {
     }
 }
 
-TEST(People, AreLiftedByWhatRisesBelowThem) {
+TEST(People, AreLiftedByARisingFloor) {
     PhysicsWorld world;
     SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
     bodyOf(lift).setKinematic(true);
@@ -125,10 +125,10 @@ TEST(People, AreLiftedByWhatRisesBelowThem) {
     EXPECT_NEAR(capsule.object().position().y, lift.position().y + 0.1f, 0.05f);
 }
 
-// Who kneels down beside a low shelf gets smaller, and his feet stay on the floor.
-TEST(People, KneelBesideAShelf) {
-    for (float speed : {0.2f, 0.3f, 0.6f, 1.2f}) // metres a second that the head comes down
-        for (float way : {0.0f, 0.2f, 0.6f})     // and goes towards the shelf
+// A player who kneels beside a low shelf gets smaller, and the feet must stay on the floor.
+TEST(People, StayOnTheFloorWhenKneelingBesideAShelf) {
+    for (float speed : {0.2f, 0.3f, 0.6f, 1.2f}) // metres per second, downwards
+        for (float way : {0.0f, 0.2f, 0.6f})     // metres per second, towards the shelf
             for (float rate : {15.0f, 72.0f, 120.0f}) {
                 SCOPED_TRACE(format("{0} m/s down, {1} m/s ahead, {2} frames a second", speed, way, rate));
                 PhysicsWorld world;
@@ -152,7 +152,7 @@ TEST(People, KneelBesideAShelf) {
             }
 }
 
-TEST(People, AreSeenByTriggersAndStandInTheWay) {
+TEST(People, BlockBodiesAndAreFoundByRays) {
     PhysicsWorld world;
     world.floor();
     CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
@@ -161,7 +161,7 @@ TEST(People, AreSeenByTriggersAndStandInTheWay) {
     bodyOf(ball).setVelocity({0, 0, 5});
     world.run(1);
     EXPECT_LT(ball.position().z, -0.29f);
-    capsule.object().setPosition({5, 0.01f, 0}); // a respawn counts at once
+    capsule.object().setPosition({5, 0.01f, 0}); // queries see the new position immediately
     EXPECT_EQ(world.physics.ray({5, 1, -3}, forward).object(), &capsule.object());
     EXPECT_FALSE(world.physics.ray({5, 1, 0}, -up, 0.5f)); // a ground ray starts inside the player
     EXPECT_EQ(capsule.move({0, 0, 0.5f}), 0);
@@ -187,7 +187,7 @@ struct Greeting : TriggerResponse {
 DESCRIBE(Latch, TriggerCondition) {}
 DESCRIBE(Greeting, TriggerResponse) { field<&Greeting::word>("word"); }
 
-TEST(TriggerBoxes, AnswerInOrderWhileSomebodyIsInsideAndAllConditionsHold) {
+TEST(TriggerBoxes, RespondInOrderWhileOccupiedAndAllConditionsHold) {
     PhysicsWorld world;
     world.floor();
     SceneObject& seat = world.box({1, 1, 1}, {0, 0.5f, 0}, 0, "Seat");
@@ -201,7 +201,7 @@ TEST(TriggerBoxes, AnswerInOrderWhileSomebodyIsInsideAndAllConditionsHold) {
     said();
     one.holds = other.holds = true;
     world.frames(3);
-    EXPECT_EQ(said(), Lines{}); // the floor is no visitor
+    EXPECT_EQ(said(), Lines{}); // the floor doesn't count as a visitor
     other.holds = false;
     CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
     world.frames(3);

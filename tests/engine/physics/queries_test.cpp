@@ -10,23 +10,23 @@ static Keep<PointSurface> cube(float size) {
                                                             2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5});
 }
 
-// Every form, seen by a ray, a ball and a capsule from outside, and not from inside.
-TEST(Queries, SeeEachFormFromOutsideOnly) {
-    for (std::string form : {"box", "sphere", "capsule", "hull", "mesh"}) {
-        SCOPED_TRACE(form);
+// Rays, spheres and capsules hit each shape from outside, but not from inside.
+TEST(Queries, HitEachShapeFromOutsideOnly) {
+    for (std::string shape : {"box", "sphere", "capsule", "hull", "mesh"}) {
+        SCOPED_TRACE(shape);
         PhysicsWorld world;
-        SceneObject& object = world.at({1, 2, 3}, form);
+        SceneObject& object = world.at({1, 2, 3}, shape);
         object.setLocalScale({0.5f, 0.5f, 0.5f});
-        if (form == "box") object.add<BoxCollider>().setSize({0.4f, 0.4f, 0.4f});
-        if (form == "sphere") object.add<SphereCollider>().setRadius(0.2f);
-        if (form == "capsule") {
+        if (shape == "box") object.add<BoxCollider>().setSize({0.4f, 0.4f, 0.4f});
+        if (shape == "sphere") object.add<SphereCollider>().setRadius(0.2f);
+        if (shape == "capsule") {
             auto& capsule = object.add<CapsuleCollider>();
             capsule.setRadius(0.2f);
             capsule.setHeight(1);
         }
-        if (form == "hull" || form == "mesh") {
+        if (shape == "hull" || shape == "mesh") {
             auto& mesh = object.add<MeshCollider>();
-            mesh.setConvex(form == "hull");
+            mesh.setConvex(shape == "hull");
             mesh.setMesh(cube(0.4f));
         }
         Physics& physics = world.physics;
@@ -51,7 +51,7 @@ TEST(Queries, SeeEachFormFromOutsideOnly) {
     }
 }
 
-TEST(Queries, KeepToLayersTriggersAndTheCallersBuffer) {
+TEST(Queries, RespectLayersTriggersAndTheBufferSize) {
     PhysicsWorld world;
     for (int i = 0; i < 5; ++i) world.box({1, 1, 0.1f}, {0, 0, float(i + 1)}, 0, std::to_string(i));
     world.find("0")->setLayer(2);
@@ -79,8 +79,8 @@ TEST(Queries, KeepToLayersTriggersAndTheCallersBuffer) {
     EXPECT_EQ(hits[1].object()->name(), "2");
 }
 
-// Made from one end to the other, moved and thinned out, each is found where it is.
-TEST(Queries, FindEachOfALongRow) {
+// Boxes in a long row must all be found after some were moved and others removed.
+TEST(Queries, FindEachBoxInALongRow) {
     PhysicsWorld world;
     constexpr int count = 600;
     std::vector<SceneObject*> row;
@@ -94,7 +94,7 @@ TEST(Queries, FindEachOfALongRow) {
             EXPECT_EQ(at({float(i), height, 0}), isThere(i) ? std::to_string(i) : "") << height;
     };
     expectAt(0, [](int) { return true; });
-    world.frames(4); // they rest
+    world.frames(4); // until the boxes are at rest
     expectAt(0, [](int) { return true; });
     for (int i = 0; i < count; i += 2) row[size_t(i)]->setPosition({float(i), 5, 0});
     for (int i = 1; i < count; i += 4) row[size_t(i)]->destroyNow();
@@ -128,13 +128,13 @@ TEST(Queries, DoNotAllocate) {
     EXPECT_EQ(allocations(), before);
 }
 
-TEST(Queries, AMeshOnAFallingBodyIsItsHull) {
+TEST(Queries, MeshesOnDynamicBodiesUseTheirConvexHull) {
     PhysicsWorld world;
     world.floor();
     SceneObject& object = world.at({0, 0.5f, 0});
     auto& mesh = object.add<MeshCollider>();
     mesh.setMesh(cube(0.04f));
-    world.weigh(object, 0.1f);
+    world.addBody(object, 0.1f);
     world.run(2);
     EXPECT_NEAR(object.position().y, 0.02f, 1.2e-3f);
     EXPECT_TRUE(bodyOf(object).isSleeping());

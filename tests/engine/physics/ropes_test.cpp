@@ -6,10 +6,10 @@
 using namespace engine;
 
 namespace {
-// Links on a hand, each hung on the one before.
+// A chain of links that hangs from a hand.
 struct Rope {
     Rope(PhysicsWorld& world, Vector3 at, Vector3 along, int count, float mass, float length = 0.06f) : length(length) {
-        hand = &world.weigh(world.at(at, "Hand"), 1);
+        hand = &world.addBody(world.at(at, "Hand"), 1);
         bodyOf(*hand).setKinematic(true);
         for (int i = 0; i < count; ++i) {
             SceneObject& link = world.at(at + along * (length * (float(i) + 0.5f)), "Link");
@@ -17,7 +17,7 @@ struct Rope {
             auto& form = link.add<CapsuleCollider>();
             form.setRadius(0.005f);
             form.setHeight(length);
-            world.weigh(link, mass);
+            world.addBody(link, mass);
             auto& joint = link.add<ConfigurableJoint>();
             joint.setMotions(JointMotion::Locked, JointMotion::Free);
             joint.setAnchor({0, length / 2, 0});
@@ -34,7 +34,7 @@ struct Rope {
         joint.setConnectedBody(links.back()->get<Body>());
         links.push_back(&weight);
     }
-    template <class PoseOf> std::vector<float> gaps(const PoseOf& poseOf) const { // metres, from the hand on
+    template <class PoseOf> std::vector<float> gaps(const PoseOf& poseOf) const { // metres, starting at the hand
         std::vector<float> all;
         Vector3 end = poseOf(*hand).position;
         for (SceneObject* link : links) {
@@ -46,7 +46,8 @@ struct Rope {
     }
     float stretch() const {
         auto all = gaps([](SceneObject& object) { return bodyOf(object).simulatedPose(); });
-        return std::accumulate(all.begin() + 1, all.end(), 0.0f); // between steps the hand is ahead
+        // Skips the first gap, because the hand is ahead between steps.
+        return std::accumulate(all.begin() + 1, all.end(), 0.0f);
     }
     float widestGapSeen() const {
         auto all = gaps([](SceneObject& object) { return object.pose(); });
@@ -79,16 +80,16 @@ TEST(Ropes, HoldTogetherWhileTheHandSwingsThem) {
         EXPECT_LT(most, 0.01f);
         EXPECT_LT(seen, 0.005f);
         world.run(3, frame);
-        EXPECT_LT(rope.fastest(), 0.05f); // it swings out like any pendulum
+        EXPECT_LT(rope.fastest(), 0.05f); // the swinging fades out
     }
 }
 
-TEST(Ropes, HoldTogetherOverATablesEdge) {
+TEST(Ropes, HoldTogetherOverTheEdgeOfATable) {
     for (float frame : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
         SCOPED_TRACE(frame);
         PhysicsWorld world;
-        world.box({0.6f, 0.04f, 0.6f}, {0.35f, 1.75f, 0}, 0,
-                  "Table"); // its edge is 5 cm beside the middle of the hand's way
+        // The table's edge is 5 cm beside the centre of the hand's path.
+        world.box({0.6f, 0.04f, 0.6f}, {0.35f, 1.75f, 0}, 0, "Table");
         Rope rope(world, {0, 2, 0}, -up, 10, 0.02f);
         for (SceneObject* link : rope.links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
         float most = 0, seen = 0;
@@ -99,11 +100,11 @@ TEST(Ropes, HoldTogetherOverATablesEdge) {
             seen = std::max(seen, rope.widestGapSeen());
         }
         EXPECT_LT(most, 0.01f);
-        EXPECT_LT(seen, 0.006f); // links that slip over the edge turn far between two steps
+        EXPECT_LT(seen, 0.006f); // links that slip over the edge rotate far between two steps
     }
 }
 
-TEST(Ropes, BearAHeavyLoadThatIsPushed) {
+TEST(Ropes, CarryAHeavySwingingLoad) {
     for (float push : {1.0f, 3.0f}) {
         SCOPED_TRACE(push);
         PhysicsWorld world;

@@ -3,7 +3,7 @@
 
 using namespace engine;
 
-TEST(PhysicsScripts, BuildPushAndAsk) {
+TEST(PhysicsScripts, CreateBodiesApplyForcesAndRunQueries) {
     PhysicsWorld world;
     Vm vm;
     vm.run(R"(

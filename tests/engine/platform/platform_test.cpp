@@ -41,7 +41,7 @@ TEST(Platform, OpensLinksButNeitherFilesNorPrograms) {
     EXPECT_EQ(opened, std::vector<std::string>{"market://details?id=a.b"});
 }
 
-TEST(Platform, KnowsThisMachine) {
+TEST(Platform, KnowsTheDeviceIdAndTheLanguage) {
     Platform platform, again;
     platform.useThisMachine();
     again.useThisMachine();
@@ -56,9 +56,9 @@ TEST(Platform, KnowsThisMachine) {
 }
 
 // Needs a display: `xvfb-run` gives one where there is none.
-TEST(Platform, TheWindowFollowsTheGame) {
+TEST(Platform, WindowFollowsTheGame) {
     if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
-    for (bool withGlx : {false, true}) { // as most headsets want it
+    for (bool withGlx : {false, true}) { // most headsets need GLX
         TestWorld world;
         Window window(world, "varnholt", 320, 200, withGlx);
         EXPECT_EQ(window.size(), Vector2(320, 200));

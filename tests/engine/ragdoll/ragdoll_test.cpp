@@ -4,7 +4,7 @@
 using namespace engine;
 
 namespace {
-// A figure of four parts, once as bones that an animation moves and once as bodies.
+// A figure with four parts: bones that an animation moves, and bodies that follow them.
 struct Figure {
     explicit Figure(PhysicsWorld& world) : world(world) {
         bones = &world.at({0, 1, 0}, "Hips");
@@ -29,8 +29,8 @@ struct Figure {
         behaviour = &doll->add<RagdollBehaviour>();
         for (MuscleRelay* relay : doll->allInChildren<MuscleRelay>()) relay->controller = controller;
     }
-    // How far the bodies are from where the animation wants them.
-    float worst() const {
+    // The largest distance between a body and its animated position.
+    float largestError() const {
         float most = 0;
         for (auto& muscle : controller->muscles)
             most = std::max(most, distance(muscle->body->simulatedPose().position, muscle->animatedPosition()));
@@ -43,27 +43,27 @@ struct Figure {
 };
 }
 
-TEST(Ragdoll, StandsGivesWayAndStandsAgain) {
+TEST(Ragdoll, YieldsToAHitAndStandsUpAgain) {
     PhysicsWorld world;
     world.floor();
     Figure figure(world);
     world.run(2);
     ASSERT_TRUE(figure.controller->isInitialised());
-    EXPECT_LT(figure.worst(), 0.01f);
+    EXPECT_LT(figure.largestError(), 0.01f);
 
     SceneObject& ball = world.ball(0.1f, {0, 1.7f, -0.6f}, 5, "Ball");
     bodyOf(ball).setVelocity({0, 1, 8});
     float most = 0, shown = 0;
     for (int i = 0; i < 25; ++i) {
         world.frames(1);
-        most = std::max(most, figure.worst());
+        most = std::max(most, figure.largestError());
         for (auto& muscle : figure.controller->muscles)
             shown = std::max(shown, distance(muscle->target->position(), muscle->transform->position()));
     }
     EXPECT_GT(most, 0.05f);
     EXPECT_LT(shown, 1e-4f); // the bones are shown where the bodies are
     world.run(4);
-    EXPECT_LT(figure.worst(), 0.01f);
+    EXPECT_LT(figure.largestError(), 0.01f);
 }
 
 TEST(Ragdoll, FollowsTheAnimationAndAHandThatHoldsIt) {
@@ -77,7 +77,7 @@ TEST(Ragdoll, FollowsTheAnimationAndAHandThatHoldsIt) {
     for (int i = 0; i < 50; ++i) world.frames(1);
     Muscle& hand = *figure.controller->find("Hand");
     EXPECT_NEAR(distance(hand.animatedPosition(), Vector3(0.3f * std::sin(60 * toRadians), 1.6f + 0.15f, 0)), 0, 1e-3f);
-    EXPECT_LT(figure.worst(), 0.01f);
+    EXPECT_LT(figure.largestError(), 0.01f);
     EXPECT_LT(angle(figure.controller->find("Arm")->transform->rotation(), euler(0, 0, -60)), 3);
 
     SceneObject& grip = world.at({0.2f, 1.7f, 0.2f}, "Grip");
@@ -89,7 +89,7 @@ TEST(Ragdoll, FollowsTheAnimationAndAHandThatHoldsIt) {
     grip.destroyNow();
     for (auto& muscle : figure.controller->muscles) muscle->maxPinWeight = 1;
     world.run(2);
-    EXPECT_LT(figure.worst(), 0.01f);
+    EXPECT_LT(figure.largestError(), 0.01f);
 }
 
 TEST(Ragdoll, FallsWhenDeadAndFollowsExactlyWhileKinematic) {
@@ -105,21 +105,21 @@ TEST(Ragdoll, FallsWhenDeadAndFollowsExactlyWhileKinematic) {
     EXPECT_TRUE(figure.controller->isSwitchingToAlive());
     world.run(5);
     EXPECT_FALSE(figure.controller->isSwitchingToAlive());
-    EXPECT_LT(figure.worst(), 0.01f);
+    EXPECT_LT(figure.largestError(), 0.01f);
 
     figure.controller->setMode(RagdollController::Mode::Kinematic);
-    figure.controller->fall(); // struck while it is held by ice
+    figure.controller->fall(); // hit while frozen in ice
     figure.bones->setPosition({2, 1, 0});
     world.frames(3);
     EXPECT_EQ(figure.controller->balance(), RagdollController::Balance::Standing);
-    EXPECT_LT(figure.worst(), 1e-4f);
+    EXPECT_LT(figure.largestError(), 1e-4f);
     figure.controller->setMode(RagdollController::Mode::Disabled);
     EXPECT_FALSE(world.physics.ray({2, 1.1f, -3}, forward, 10));
     figure.bones->setPosition({0, 1, 0});
     world.frames(2);
     figure.controller->setMode(RagdollController::Mode::Active);
     world.run(1);
-    EXPECT_LT(figure.worst(), 0.01f);
+    EXPECT_LT(figure.largestError(), 0.01f);
 
     figure.behaviour->MuscleHit({2, 0.6f, {0, 0, 20}, figure.controller->muscles[2]->transform->position()}, false);
     EXPECT_NEAR(figure.controller->muscles[2]->pinWeightMultiplier, 0.4f, 1e-5f);

@@ -11,29 +11,29 @@
 
 using namespace engine;
 
-// While this one is described, others ask for their first class, and then all classes are described.
-static std::atomic<bool> isAsked = false;
+// While this class is being described, other threads look up their first class; then all classes are described.
+static std::atomic<bool> isTesting = false;
 struct LongDescription {};
 DESCRIBE(LongDescription, Record) {
-    if (!isAsked) return;
+    if (!isTesting) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     Class::all();
 }
 
 static TestProgram describing("describing", [](const std::vector<std::string>&) {
-    ::alarm(60); // ends it if two wait for each other
-    isAsked = true;
-    std::vector<std::thread> askers;
-    askers.emplace_back([] { Class::find("LongDescription"); });
+    ::alarm(60); // ends the process after a deadlock
+    isTesting = true;
+    std::vector<std::thread> threads;
+    threads.emplace_back([] { Class::find("LongDescription"); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    askers.emplace_back([] { classOf<Asset>(); });
-    askers.emplace_back([] { classOf<Component>(); });
-    askers.emplace_back([] { classOf<SceneObject>(); });
-    for (auto& asker : askers) asker.join();
+    threads.emplace_back([] { classOf<Asset>(); });
+    threads.emplace_back([] { classOf<Component>(); });
+    threads.emplace_back([] { classOf<SceneObject>(); });
+    for (auto& asker : threads) asker.join();
     return 0;
 });
 
-TEST(Describing, ThreadsThatAskForTheirFirstClassNeverWaitForEachOther) {
+TEST(Describing, SimultaneousFirstLookupsDoNotDeadlock) {
     int status = -1;
     ::waitpid(startProgram("describing", {}), &status, 0);
     EXPECT_EQ(status, 0);

@@ -7,8 +7,8 @@
 
 using namespace engine;
 
-// The code's own words, kinds, starting values, what events pass, and what may be replaced.
-TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
+// Comments, types, default values, event arguments, and which operations can be replaced.
+TEST(Reference, DescribesClassesForScriptAuthors) {
     TestWorld world;
     std::string zone = describe("Hestan.SnapZone");
     for (
@@ -58,21 +58,21 @@ TEST(Reference, EveryClassCanBeDescribed) {
 }
 
 namespace {
-struct Listening {
-    virtual ~Listening() = default;
+struct Interface {
+    virtual ~Interface() = default;
     int heard = 0;
 };
-class Straight : public Component, public Listening {};
-class Askew : public Listening, public Component {};
+class ComponentFirst : public Component, public Interface {};
+class InterfaceFirst : public Interface, public Component {};
 }
 
-// Fields are found from where the object begins: behind an interface they would be somewhere else.
-TEST(Descriptions, RefuseAClassThatBeginsWithAnInterface) {
-    EXPECT_NO_THROW((checkBase<Straight, Component>()));
-    EXPECT_THROW((checkBase<Askew, Component>()), Error);
+// Fields are addressed relative to the start of the object, so the described base class must come first.
+TEST(Descriptions, RefuseAClassWhoseFirstBaseIsAnInterface) {
+    EXPECT_NO_THROW((checkBase<ComponentFirst, Component>()));
+    EXPECT_THROW((checkBase<InterfaceFirst, Component>()), Error);
 }
 
-TEST(Json, NothingLiftsTheLimitOnNesting) {
+TEST(Json, CommentsAndStringsDoNotBypassTheNestingLimit) {
     std::string open(5000, '['), close(5000, ']');
     for (std::string trick : {"", "// ]]]]\n", "//\r", "/* ]]]] */", "\"]]]]\","}) {
         std::string text;

@@ -4,7 +4,7 @@
 using namespace engine;
 
 namespace {
-struct Guest : Component { // of a party, and tells when it arrives
+struct Guest : Component { // logs its callbacks
     static inline std::vector<std::string> lines;
     std::string id;
     Ref<SceneObject> host;
@@ -22,7 +22,7 @@ const char* party = R"({"name": "Party", "children": [
 ]})";
 
 void putParty() {
-    std::string guests; // more than are made in one frame
+    std::string guests; // more than are created in one frame
     for (int i = 0; i < 20; ++i)
         guests +=
             R"({"name": "Seat", "components": [{"type": "Guest", "id": "guest )" + std::to_string(i) + R"("}]}, )";
@@ -33,15 +33,15 @@ void putParty() {
     content().put("party/party", Template::parse(replaceAll(party, "GUESTS", guests), "party/party"));
 }
 
-// All that one can tell of a party for which so many frames were left.
-std::vector<std::string> told(int frames) {
+// Prebuilds the party for some frames, instantiates it, and returns everything that other code can observe.
+std::vector<std::string> observe(int frames) {
     TestWorld world;
     putParty();
     Guest::lines.clear();
     if (frames) buildAhead(world, {"party/party"});
     world.frames(frames);
     EXPECT_EQ(world.all<Guest>(true).size() + world.roots().size() + Guest::lines.size(), 0u)
-        << "nobody meets it before";
+        << "prebuilt objects must stay hidden";
     world.create("Table").add<Guest>().id = "ida";
     world.activeScene = "tonight";
     SceneObject& made = content().load<Template>("party/party")->instantiate(world);
@@ -65,14 +65,14 @@ DESCRIBE(Guest, Component) {
     field<&Guest::host>("host");
 }
 
-TEST(Ahead, WhatIsBuiltAheadIsTheSameToAllButTheClock) {
-    auto atOnce = told(0);
+TEST(Ahead, PrebuiltObjectsBehaveLikeNewOnes) {
+    auto atOnce = observe(0);
     EXPECT_GT(atOnce.size(), 30u);
-    EXPECT_EQ(told(1), atOnce); // one that is not whole yet
-    EXPECT_EQ(told(9), atOnce);
+    EXPECT_EQ(observe(1), atOnce); // only partly built
+    EXPECT_EQ(observe(9), atOnce);
 }
 
-TEST(Ahead, WhatNobodyTakesLeavesNothingBehind) {
+TEST(Ahead, UnusedPrebuiltObjectsAreRemoved) {
     Guest::lines.clear();
     for (int frames : {0, 1, 9}) {
         TestWorld world;
@@ -82,11 +82,11 @@ TEST(Ahead, WhatNobodyTakesLeavesNothingBehind) {
         buildAhead(world, {"party/table"}); // the player goes somewhere else
         world.frames(1);
         EXPECT_LE(world.objectCount(), 2u);
-    } // and here the game ends
+    } // destroys the world
     EXPECT_TRUE(Guest::lines.empty());
 }
 
-TEST(Ahead, WhatCannotBeBuiltAheadIsMadeWhenItIsWanted) {
+TEST(Ahead, TemplatesThatCannotBePrebuiltAreInstantiatedOnDemand) {
     TestWorld world;
     content().put("party/late",
                   Template::parse(R"({"components": [{"type": "Guest", "host": "/Host"}]})", "party/late"));
@@ -94,7 +94,7 @@ TEST(Ahead, WhatCannotBeBuiltAheadIsMadeWhenItIsWanted) {
                   Template::parse(R"({"children": [{}, {"components": [{"type": "Ghost"}]}]})", "party/wrong"));
     buildAhead(world, {"party/wrong", "party/gone", "party/late"});
     world.frames(4);
-    SceneObject& host = world.create("Host"); // only now
+    SceneObject& host = world.create("Host"); // created after `buildAhead`
     EXPECT_EQ(content().load<Template>("party/late")->instantiate(world).get<Guest>()->host, &host);
     EXPECT_THROW(content().load<Template>("party/wrong")->instantiate(world), Error);
     world.frames(1);

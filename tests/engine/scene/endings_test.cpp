@@ -6,7 +6,7 @@
 
 using namespace engine;
 
-// What ends inside a callback may end others, itself, or what is ending already.
+// Callbacks of destroyed objects may destroy their own object, others, and ones that are already being destroyed.
 
 namespace {
 struct Mourner : Component {
@@ -30,7 +30,7 @@ struct Mourner : Component {
 }
 DESCRIBE(Mourner, Component) {}
 
-TEST(Endings, WhatDestroysItsObjectInItsOwnEndIsGone) { // a pill that vanishes when let go, destroyed in the hand
+TEST(Destruction, ObjectMayDestroyItselfInOnDestroy) { // a pill that vanishes on release is destroyed in the hand
     TestWorld world;
     for (bool componentOnly : {true, false}) {
         SceneObject& pill = world.create("Pill");
@@ -44,7 +44,7 @@ TEST(Endings, WhatDestroysItsObjectInItsOwnEndIsGone) { // a pill that vanishes 
     }
 }
 
-TEST(Endings, ABinDestroysTheBallThatIsSwitchedOffInIt) {
+TEST(Destruction, TriggerMayDestroyTheObjectThatLeavesIt) {
     TestWorld world;
     SceneObject& bin = world.create("Bin");
     bin.add<BoxCollider>().setTrigger(true);
@@ -66,7 +66,7 @@ TEST(Endings, ABinDestroysTheBallThatIsSwitchedOffInIt) {
     EXPECT_EQ(left, 4);
 }
 
-TEST(Endings, AParentThatInheritsFromItsDyingChildEndsWhole) {
+TEST(Destruction, ObjectsAddedDuringDestructionAreDestroyedToo) {
     TestWorld world;
     SceneObject &mother = world.create("Mother"), &child = world.create("Child", &mother);
     Ref<Mourner> heir;
@@ -83,23 +83,23 @@ TEST(Endings, AParentThatInheritsFromItsDyingChildEndsWhole) {
     EXPECT_EQ(world.first<Mourner>(true), nullptr);
 }
 
-TEST(Endings, RoutinesEndWithWhomTheyBelongTo) {
+TEST(Destruction, RoutinesEndWithTheirObject) {
     TestWorld world;
     SceneObject &room = world.create("Room"), &lamp = world.create("Lamp", &room);
     auto &mourner = room.add<Mourner>(), &waiting = lamp.add<Mourner>(), &other = world.create("Other").add<Mourner>();
-    RoutineHandle last; // a fade that begins in the end
+    RoutineHandle last; // a fade that starts in `onDestroy`
     other.atEnd = [&](Mourner& m) { last = m.start(m.Count(50)); };
     other.object().destroy();
     world.frames(2);
     EXPECT_FALSE(last && last->isRunning());
 
-    // The one that it waits for ends because both are switched off: that is no reason to go on.
+    // A routine must not resume when it and the routine that it waits for end because their objects are deactivated.
     waiting.start(waiting.After(mourner.start(mourner.Count(50))));
     world.frames(2);
     room.setActive(false);
     EXPECT_EQ(waiting.steps, 0);
 
-    // A coroutine that another one runs goes on while its own object is off.
+    // A routine that another object runs continues while its own object is inactive.
     auto& runner = world.create("Runner").add<Mourner>();
     room.setActive(true);
     RoutineHandle run = runner.start(mourner.Count(5));
@@ -109,18 +109,18 @@ TEST(Endings, RoutinesEndWithWhomTheyBelongTo) {
     EXPECT_FALSE(run->isRunning());
 }
 
-// --- anything at any time
+// --- random actions
 
 namespace {
-// Things that are created, destroyed, switched, moved to other parents and that wait, also from within each other's
-// callbacks, beside a plain list of what was asked for.
+// Creates, destroys, toggles and reparents random objects and starts routines, also inside their callbacks. Compares
+// the world with a plain list of the expected state.
 struct Play {
     struct Thing;
     struct Known {
         Ref<SceneObject> object;
         Ref<Thing> thing;
         Ref<SceneObject> parent;
-        bool isOn = true, isEnabled = true, isAsked = false; // to end
+        bool isOn = true, isEnabled = true, isDestroyed = false;
     };
     TestWorld world;
     std::mt19937 dice;
@@ -142,26 +142,26 @@ struct Play {
 };
 struct Play::Thing : Component {
     bool isMade = false, isOn = false, isStarted = false, isOver = false;
-    struct Open { // a routine puts this right however it ends
+    struct Open { // counts the routines that are running, however they end
         Open() { ++present->open; }
         ~Open() {
             if (present) --present->open;
         }
     };
-    void now(bool asPromised, const char* what) {
-        if (!present) return; // another test plays with all classes that there are
-        EXPECT_TRUE(asPromised && !isOver) << what << " of " << object().name();
+    void onCallback(bool isExpected, const char* what) {
+        if (!present) return; // another test creates components of all classes
+        EXPECT_TRUE(isExpected && !isOver) << what << " of " << object().name();
         if (present->roll(6) == 0) present->act();
     }
-    void onCreate() override { now(!std::exchange(isMade, true), "creation"); }
-    void onEnable() override { now(isMade && !std::exchange(isOn, true) && isActive(), "switching on"); }
-    void onStart() override { now(isOn && !std::exchange(isStarted, true), "start"); }
-    void onStep() override { now(isStarted && isOn, "step"); }
-    void onFrame() override { now(isStarted && isOn && isActive(), "frame"); }
-    void onAfterFrame() override { now(isStarted && isOn, "end of the frame"); }
-    void onDisable() override { now(std::exchange(isOn, false), "switching off"); }
+    void onCreate() override { onCallback(!std::exchange(isMade, true), "creation"); }
+    void onEnable() override { onCallback(isMade && !std::exchange(isOn, true) && isActive(), "switching on"); }
+    void onStart() override { onCallback(isOn && !std::exchange(isStarted, true), "start"); }
+    void onStep() override { onCallback(isStarted && isOn, "step"); }
+    void onFrame() override { onCallback(isStarted && isOn && isActive(), "frame"); }
+    void onAfterFrame() override { onCallback(isStarted && isOn, "end of the frame"); }
+    void onDisable() override { onCallback(std::exchange(isOn, false), "switching off"); }
     void onDestroy() override {
-        now(!isOn, "end");
+        onCallback(!isOn, "end");
         isOver = true;
     }
     Routine Wait(int kind, RoutineHandle other) {
@@ -172,7 +172,7 @@ struct Play::Thing : Component {
             else if (kind == 2) co_await frameEnd();
             else if (kind == 3 && other && other->isRunning()) co_await other;
             else co_await nextFrame();
-            now(object().isActive(), "a routine");
+            onCallback(object().isActive(), "a routine");
         }
     }
     RoutineHandle latest;
@@ -189,7 +189,7 @@ void Play::create() {
         if (made && known.object == made) known.thing = static_cast<Thing&>(thing);
 }
 void Play::act() {
-    if (depth > 3) return; // they answer each other
+    if (depth > 3) return; // callbacks trigger further actions
     ++depth;
     if (roll(3) == 0) create();
     else if (Known* one = any()) act(*one);
@@ -199,9 +199,9 @@ void Play::act(Known& known) {
     Ref<SceneObject> object = known.object;
     Ref<Thing> thing = known.thing;
     switch (roll(9)) {
-    case 0: known.isAsked = true; return object->destroy();
+    case 0: known.isDestroyed = true; return object->destroy();
     case 1:
-        known.isAsked = true;
+        known.isDestroyed = true;
         object->destroyNow();
         return;
     case 2:
@@ -233,7 +233,7 @@ void Play::act(Known& known) {
 void Play::check() {
     size_t living = 0;
     for (Known& known : all) {
-        EXPECT_FALSE(known.object && known.isAsked);
+        EXPECT_FALSE(known.object && known.isDestroyed);
         if (!known.object) continue;
         ++living;
         SceneObject& object = *known.object;
@@ -247,7 +247,7 @@ void Play::check() {
 }
 DESCRIBE(Play::Thing, Component) {}
 
-TEST(Endings, WhateverHappensAtAnyTimeThePromisesHold) {
+TEST(Destruction, RandomActionsKeepCallbacksInOrder) {
     auto begun = std::chrono::steady_clock::now();
     for (unsigned seed = 1; std::chrono::steady_clock::now() - begun < std::chrono::seconds(1); ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
@@ -260,7 +260,7 @@ TEST(Endings, WhateverHappensAtAnyTimeThePromisesHold) {
                 play.world.frame(lengths[play.roll(4)]);
                 play.check();
             }
-            play.depth = 100; // nothing new
+            play.depth = 100; // no further actions
             for (Play::Known& known : play.all)
                 if (known.object) known.object->destroyNow();
             play.world.frames(2);

@@ -5,7 +5,7 @@
 using namespace engine;
 
 namespace {
-struct Diary : Component { // writes down what happens to it
+struct Diary : Component { // logs its callbacks
     static inline std::vector<std::string> lines;
     std::string id = "a";
     float warmth = 0;
@@ -31,7 +31,7 @@ struct Faulty : Component {
         throw Error("out of bandages");
     }
 };
-std::vector<std::string> taken() { return std::exchange(Diary::lines, {}); }
+std::vector<std::string> takeLines() { return std::exchange(Diary::lines, {}); }
 using Lines = std::vector<std::string>;
 }
 DESCRIBE(Diary, Component) {
@@ -46,50 +46,50 @@ DESCRIBE(Diary, Component) {
 }
 DESCRIBE(Faulty, Component) {}
 
-TEST(World, ComponentsLiveInOrder) {
+TEST(World, CallbacksRunInOrder) {
     TestWorld world;
-    taken();
+    takeLines();
     SceneObject& room = world.create("Room");
     room.add<Diary>();
-    EXPECT_EQ(taken(), (Lines{"a created", "a enabled"}));
+    EXPECT_EQ(takeLines(), (Lines{"a created", "a enabled"}));
     world.frames(1);
-    EXPECT_EQ(taken(), (Lines{"a started", "a frame", "a after"}));
+    EXPECT_EQ(takeLines(), (Lines{"a started", "a frame", "a after"}));
     room.setActive(false);
     world.frames(1);
     room.setActive(true);
     world.frames(1);
-    EXPECT_EQ(taken(), (Lines{"a disabled", "a enabled", "a frame", "a after"}));
+    EXPECT_EQ(takeLines(), (Lines{"a disabled", "a enabled", "a frame", "a after"}));
     Ref<SceneObject> ref = room;
     room.destroy();
     EXPECT_TRUE(ref && ref->isEnding());
     world.frames(1);
     EXPECT_FALSE(ref);
-    EXPECT_EQ(taken(), (Lines{"a frame", "a after", "a disabled", "a destroyed"}));
+    EXPECT_EQ(takeLines(), (Lines{"a frame", "a after", "a disabled", "a destroyed"}));
     EXPECT_THROW(ref->name(), Error);
 }
 
 TEST(World, RanksOrderComponentsWithinAPhase) {
     TestWorld world;
     world.setRanks({{"Diary", 5}, {"Faulty", -5}});
-    taken();
+    takeLines();
     world.create("First").add<Diary>().id = "first";
     world.create("Second").add<Diary>().id = "second";
     Faulty& faulty = world.create("Third").add<Faulty>();
     world.frames(2);
-    EXPECT_EQ(faulty.frames, 2); // a failure is one line with its trace, and the frame goes on
+    EXPECT_EQ(faulty.frames, 2); // an exception is logged with its trace, and the frame continues
     EXPECT_EQ(world.logged("out of bandages"), 2u);
     EXPECT_FALSE(world.lines.at(0).trace.empty());
     EXPECT_EQ(std::count(Diary::lines.begin(), Diary::lines.end(), "second frame"), 2);
 }
 
-TEST(World, DestructionAtOnceEmptiesReferencesButKeepsTheRunningMethodAlive) {
+TEST(World, DestroyNowClearsReferencesAndFreesMemoryLater) {
     struct Suicidal : Object {};
     TestWorld world;
     SceneObject& parent = world.create("Patient");
     SceneObject& child = world.create("Arm", &parent);
     Diary& diary = child.add<Diary>();
     Ref<Diary> ref = diary;
-    taken();
+    takeLines();
     parent.destroyNow();
     EXPECT_FALSE(ref);
     EXPECT_EQ(diary.id, "a"); // the memory is there until the frame ends
@@ -99,7 +99,7 @@ TEST(World, DestructionAtOnceEmptiesReferencesButKeepsTheRunningMethodAlive) {
     EXPECT_EQ(world.objectCount(), 0u);
 }
 
-TEST(World, PathsMatchFromAnyLevel) {
+TEST(World, FindMatchesPathsFromAnyLevel) {
     TestWorld world;
     SceneObject& boot = world.create("Boot");
     SceneObject& ui = world.create("UIRoot", &boot);
@@ -112,7 +112,7 @@ TEST(World, PathsMatchFromAnyLevel) {
     EXPECT_EQ(world.find("RootOffset"), nullptr);
 }
 
-TEST(World, PlacesFollowTheTree) {
+TEST(World, TransformsFollowTheirParents) {
     TestWorld world;
     SceneObject& hand = world.create("Hand");
     hand.setPosition({1, 2, 3});
@@ -120,7 +120,7 @@ TEST(World, PlacesFollowTheTree) {
     hand.setLocalScale(Vector3(2));
     SceneObject& tool = world.create("Tool");
     tool.setPosition({1, 2, 5});
-    tool.setParent(&hand); // keeps its place
+    tool.setParent(&hand); // keeps its world position
     EXPECT_LT(distance(tool.position(), {1, 2, 5}), 1e-5f);
     EXPECT_LT(distance(tool.worldScale(), Vector3(1)), 1e-5f);
     hand.move({0, 0, 1}); // forward is +x now
@@ -153,18 +153,18 @@ static const char* trayJson = R"({
     "children": [{"name": "Cup", "tag": "Ear", "components": [{"type": "Diary", "id": "cup", "warmth": 0.5}]}]
 })";
 
-TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
+TEST(Template, FillsFieldsBeforeOnCreateAndPointsReferencesIntoTheCopy) {
     TestWorld world;
-    taken();
+    takeLines();
     auto tray = Template::parse(trayJson, "props/tray");
     Pose pose{{3, 0, 0}, noRotation};
     SceneObject& first = tray->instantiate(world, nullptr, &pose);
-    EXPECT_EQ(taken(), (Lines{"tray created", "tray enabled", "cup created", "cup enabled"}));
+    EXPECT_EQ(takeLines(), (Lines{"tray created", "tray enabled", "cup created", "cup enabled"}));
     EXPECT_EQ(first.name(), "Tray(Clone)");
     EXPECT_EQ(first.position(), (Vector3{3, 0, 0}));
     first.get<Diary>()->warmth = 7;
     first.get<Diary>()->byName = {{"cup", first.child("Cup")->get<Diary>()}, {"nobody", nullptr}};
-    SceneObject& second = Template::of(first)->instantiate(world); // a copy of the living one
+    SceneObject& second = Template::of(first)->instantiate(world); // a copy of the existing object
     for (SceneObject* made : {&first, &second}) {
         Diary& diary = *made->get<Diary>();
         SceneObject* cup = made->child("Cup");
@@ -180,8 +180,8 @@ TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
     EXPECT_EQ(second.name(), "Tray(Clone)(Clone)");
 }
 
-// A limb has one body, and flesh of several capsules.
-TEST(Template, WhatIsAddedToAnotherOneMayStandThereSeveralTimes) {
+// The first component of each type changes the one of the base template; others are added, such as a limb's capsules.
+TEST(Template, DerivedTemplateCanAddComponentsOfTheSameType) {
     TestWorld world;
     content().put("props/limb", Template::parse(R"({"components": [{"type": "Diary", "warmth": 1}]})", "dish"));
     auto& made =
@@ -197,7 +197,7 @@ TEST(Template, WhatIsAddedToAnotherOneMayStandThereSeveralTimes) {
     EXPECT_TRUE(diaries[1]->isEnabled());
 }
 
-TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
+TEST(Template, ErrorsNameTheFileAndTheLocationInIt) {
     TestWorld world;
     struct {
         const char *json, *says;
@@ -261,11 +261,11 @@ struct Bell : Component {
 }
 DESCRIBE(Bell, Component) {}
 
-TEST(Routine, WaitsForTimeForOthersAndForThreads) {
+TEST(Routine, WaitsForTimeOtherRoutinesAndThreads) {
     TestWorld world;
     Bell& bell = world.create("Bell").add<Bell>();
     RoutineHandle alarm = bell.start(bell.Alarm());
-    EXPECT_EQ(bell.rung, "ding "); // the first part runs inside the call
+    EXPECT_EQ(bell.rung, "ding "); // runs immediately until its first wait
     world.run(0.12);
     EXPECT_EQ(bell.rung, "ding ding ");
     world.run(0.12);
@@ -280,11 +280,11 @@ TEST(Routine, WaitsForTimeForOthersAndForThreads) {
     EXPECT_FALSE(bell.lampOn);
 }
 
-TEST(Routine, EndsWithItsObjectAndLeavesNothingHalfDone) {
+TEST(Routine, EndsWithItsObjectAndRunsDestructors) {
     TestWorld world;
     Bell& bell = world.create("Bell").add<Bell>();
     bell.start(bell.Alarm());
-    bell.setEnabled(false); // goes on
+    bell.setEnabled(false); // doesn't end the routine
     world.run(0.12);
     EXPECT_EQ(bell.rung, "ding ding ");
     EXPECT_TRUE(bell.lampOn);
@@ -294,12 +294,12 @@ TEST(Routine, EndsWithItsObjectAndLeavesNothingHalfDone) {
     EXPECT_EQ(bell.rung, "ding ding ");
 }
 
-TEST(World, ASteadyFrameTakesNoMemory) {
+TEST(World, IdleFramesAllocateNothing) {
     TestWorld world;
     for (int i = 0; i < 100; ++i) world.create("Ward").add<Diary>().onWarm.add([](float) {});
     world.frames(3);
     for (SceneObject* ward : std::vector<SceneObject*>(world.roots()))
-        SceneObject::destroyNow(*ward->get<Diary>()); // they write
+        SceneObject::destroyNow(*ward->get<Diary>()); // their logs allocate memory
     Bell& bell = world.create("Bell").add<Bell>();
     bell.callEvery(0, 0.01f, [] {});
     world.frames(3);

@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// Tries patterns of all kinds, sound ones and others, and notes what comes of them.
+// Runs random patterns, valid and invalid ones, and logs the results.
 static constexpr const char* trials = R"(
     local seed = 7
     local function chance(most) seed = seed * 48271 % 2147483647 return seed % most + 1 end
@@ -31,7 +31,7 @@ static constexpr const char* trials = R"(
     end
     return table.concat(log, '\n'))";
 
-TEST(Patterns, FindWhatTheLibraryFinds) {
+TEST(Patterns, MatchLikeLuasOwnLibrary) {
     std::unique_ptr<lua_State, decltype(&lua_close)> library(luaL_newstate(), lua_close);
     luaL_openlibs(library.get());
     ASSERT_EQ(

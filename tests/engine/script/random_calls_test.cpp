@@ -11,7 +11,7 @@
 
 using namespace engine;
 
-static std::vector<Value> pool(World& world, Vm& vm) {
+static std::vector<Value> possibleArguments(World& world, Vm& vm) {
     std::vector<Value> values = {Value(),
                                  Value(true),
                                  Value(false),
@@ -43,8 +43,8 @@ static std::vector<Value> pool(World& world, Vm& vm) {
     return values;
 }
 
-// Calls whatever is described with whatever a script might pass. It runs in a process of its own, since some operations
-// delete folders or quit the game.
+// Calls everything that is described with random arguments. Runs in its own process, because some operations delete
+// folders or quit the game.
 static int makeRandomCalls(const std::vector<std::string>& arguments) {
     uint64_t seed = std::stoull(arguments.at(0));
     int rounds = std::stoi(arguments.at(1));
@@ -63,7 +63,7 @@ static int makeRandomCalls(const std::vector<std::string>& arguments) {
         });
         subjects.emplace_back(type, subject);
     }
-    std::vector<Value> values = pool(world, vm);
+    std::vector<Value> values = possibleArguments(world, vm);
     for (auto& [type, subject] : subjects)
         if (subject) values.push_back(subject);
     auto call = vm.compile(R"(local subject, name, n, a, b, c, d = ...
@@ -84,13 +84,13 @@ static int makeRandomCalls(const std::vector<std::string>& arguments) {
             for (auto& field : type->fields) members.emplace_back(&field->name, true);
             for (auto& [name, isField] : members) {
                 Value self = subject ? subject : Value(*type);
-                // What it was doing, should it be the last thing it did.
+                // Records the call in a file, so that the test can report it after a crash.
                 std::string note = type->name + "." + *name + "\n";
                 (void)!::pwrite(3, note.data(), note.size(), 0);
                 (void)!::ftruncate(3, off_t(note.size()));
                 try {
                     call->call(self, *name, isField ? -1 : random.range(0, 5), any(), any(), any(), any());
-                } catch (const std::exception&) { // an error that a script could catch is what we want
+                } catch (const std::exception&) { // errors that a script can catch are fine
                 }
                 ++made;
             }
@@ -106,7 +106,7 @@ static int makeRandomCalls(const std::vector<std::string>& arguments) {
 
 static TestProgram randomCalls("random-calls", makeRandomCalls);
 
-TEST(Scripts, NoCallWithWhateverArgumentsBringsTheGameDown) {
+TEST(Scripts, RandomCallsNeverCrashTheGame) {
     auto folder = files::temporaryFolder("varnholt-calls");
     std::filesystem::permissions(folder, std::filesystem::perms::all);
     pid_t child = startProgram("random-calls", {"1", "12"}, nullptr, [&] {
@@ -115,7 +115,7 @@ TEST(Scripts, NoCallWithWhateverArgumentsBringsTheGameDown) {
         ::setenv("TMPDIR", folder.c_str(), 1);
         int last = ::open("last-call", O_RDWR | O_CREAT, 0666);
         ::dup2(last, 3);
-        if (::getuid() == 0) { // without network, then without rights
+        if (::getuid() == 0) { // drop network access, then privileges
             (void)!::unshare(CLONE_NEWNET);
             if (::setgid(65534) || ::setuid(65534)) ::_exit(9);
         }

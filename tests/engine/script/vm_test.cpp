@@ -49,7 +49,7 @@ public:
     void Each(std::function<void(int, Oximeter*)> call) { call(1, this); }
     int StartGame(int a) {
         HOTFIX(int, StartGame, a);
-        return int(unsigned(a) + 1); // random calls pass the greatest int, too
+        return int(unsigned(a) + 1); // wraps around, because random calls also pass the largest int
     }
     Routine Blink() { co_return; }
 
@@ -101,7 +101,7 @@ struct ScriptTest : testing::Test {
     Oximeter& tool = world.create("Oximeter").add<Oximeter>();
     Vm vm;
     ScriptTest() { vm.setGlobal("tool", Value(tool)); }
-    // A script that answers true, or says in its error what is wrong.
+    // Runs a script that must return true.
     void check(const std::string& text) {
         try {
             EXPECT_TRUE(vm.run(text).flag()) << text;
@@ -111,7 +111,7 @@ struct ScriptTest : testing::Test {
     }
 };
 
-TEST_F(ScriptTest, ReachesEverythingThatIsDescribed) {
+TEST_F(ScriptTest, ScriptsReachEverythingDescribed) {
     for (
         const char* text : {
             "return tool.beepVolume == 0.5 and tool.steps == 3 and math.type(tool.steps) == 'integer'",
@@ -140,7 +140,7 @@ TEST_F(ScriptTest, ReachesEverythingThatIsDescribed) {
         check(text);
 }
 
-TEST_F(ScriptTest, MisuseIsAnErrorThatExplainsItself) {
+TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
     world.create("Gone").add<Oximeter>();
     vm.setGlobal("gone", Value(world.find("Gone")->get<Oximeter>()));
     world.find("Gone")->destroyNow();
@@ -196,12 +196,12 @@ TEST_F(ScriptTest, MisuseIsAnErrorThatExplainsItself) {
     check("return engine.IsAlive(gone) == false and engine.IsAlive(tool)");
 }
 
-TEST_F(ScriptTest, ListenersComeAndGo) {
+TEST_F(ScriptTest, ListenersCanBeAddedAndRemoved) {
     check(R"(heard = 0
         function hear(value, who) heard = heard + value; last = who end
         tool.OnRead:add(hear) tool.OnRead:add(hear) return true)");
     tool.OnRead.raise(2, &tool);
-    check("tool.OnRead:remove(hear) return heard == 4 and last == tool"); // every copy of it
+    check("tool.OnRead:remove(hear) return heard == 4 and last == tool"); // removes both
     tool.OnRead.raise(2, &tool);
     check("tool.OnRead = hear return heard == 4");
     tool.OnRead.raise(1, &tool);
@@ -209,33 +209,33 @@ TEST_F(ScriptTest, ListenersComeAndGo) {
     EXPECT_TRUE(tool.OnRead.empty());
     check("tool.CheckCan:add(function() return true end) tool.CheckCan:add(function(n) return n > 3 end) return true");
     EXPECT_TRUE(tool.CheckCan(4));
-    EXPECT_FALSE(tool.CheckCan(3)); // the last answer counts
+    EXPECT_FALSE(tool.CheckCan(3)); // the last listener's result counts
     check("tool.OnRead:add(function() error('no finger') end) return true");
     tool.OnRead.raise(1, &tool);
     EXPECT_EQ(world.logged("no finger"), 1u);
 }
 
-TEST_F(ScriptTest, FunctionsOfTheGameAreFunctions) {
+TEST_F(ScriptTest, CppFunctionsAreOrdinaryFunctions) {
     vm.setGlobal("add", toValue(std::function<int(int, int)>([](int a, int b) { return a + b; })));
     check("local heard = add return type(add) == 'function' and heard == add and add(2, 3) == 5");
     check("local done, why = pcall(add, 'two', 3) return not done and why:find('whole number') ~= nil");
 }
 
-TEST_F(ScriptTest, AScriptMayReplaceAnOperation) {
+TEST_F(ScriptTest, ScriptsCanReplaceOperations) {
     EXPECT_EQ(tool.StartGame(1), 2);
     check("hotfix(Hestan.Oximeter, 'StartGame', function(self, a) return self.steps * a end) return true");
     EXPECT_EQ(tool.StartGame(5), 15);
     check("hotfix(Hestan.Oximeter, 'StartGame', nil) return true");
     EXPECT_EQ(tool.StartGame(1), 2);
     check("hotfix(Hestan.Oximeter, 'StartGame', function(self, a) return 10 * self:StartGame(a) end) return true");
-    EXPECT_EQ(tool.StartGame(1), 20); // a fix that asks the original
+    EXPECT_EQ(tool.StartGame(1), 20); // a replacement that calls the original
     EXPECT_EQ(tool.StartGame(2), 30);
     check("hotfix(Hestan.Oximeter, 'StartGame', function() return 0 end) return true");
     vm.close();
     EXPECT_EQ(tool.StartGame(1), 2);
 }
 
-TEST_F(ScriptTest, AClosedMachineLeavesNothingThatLives) {
+TEST_F(ScriptTest, ClosingTheVmReleasesItsValues) {
     check(
         "tool.LuaObject = {name = 'oximeter', read = function(self, n) return self.name .. n end} tool.OnRead:add(print) return true");
     EXPECT_EQ(tool.LuaObject->call("read", 5).text(), "oximeter5");
@@ -251,7 +251,7 @@ TEST_F(ScriptTest, AClosedMachineLeavesNothingThatLives) {
     EXPECT_TRUE(world.lines.empty());
 }
 
-TEST_F(ScriptTest, RoutinesAreCoroutines) {
+TEST_F(ScriptTest, ScriptsRunCoroutinesAsRoutines) {
     check(R"(steps = ''
         handle = tool:StartRoutine(function() steps = steps .. 'a' coroutine.yield() steps = steps .. 'b' coroutine.yield(0.1) steps = steps .. 'c' end)
         return steps == 'a' and handle.isRunning)");
@@ -263,7 +263,7 @@ TEST_F(ScriptTest, RoutinesAreCoroutines) {
     EXPECT_EQ(world.logged("lost the thread"), 1u);
 }
 
-TEST_F(ScriptTest, DroppedFunctionsAreReleasedAndNeverMixedUp) {
+TEST_F(ScriptTest, DroppedFunctionsAreReleased) {
     for (int i = 0; i < 300; ++i) {
         check("tool.OnRead = function() end return true");
         vm.tick();
@@ -278,7 +278,7 @@ TEST_F(ScriptTest, DroppedFunctionsAreReleasedAndNeverMixedUp) {
     EXPECT_LT(vm.memoryInUse(), before + 100000);
 }
 
-TEST_F(ScriptTest, ModulesComeFromTheLoaderWhichMayRenameThem) {
+TEST_F(ScriptTest, LoaderProvidesModulesAndMayRenameThem) {
     vm.loader = [](std::string& name) -> std::optional<std::string> {
         name = replaceAll(name, ".", "/");
         if (name == "gameplay/app") return "app = {} return 3";
@@ -287,28 +287,27 @@ TEST_F(ScriptTest, ModulesComeFromTheLoaderWhichMayRenameThem) {
     check("return require('gameplay.app') == 3 and app ~= nil");
     EXPECT_THROW(vm.run("require('gameplay.missing')"), ScriptError);
 }
-TEST_F(ScriptTest, ModulesThatRequireEachOtherAreNamed) {
+TEST_F(ScriptTest, CircularRequiresAreReported) {
     std::map<std::string, std::string> texts = {{"bell", "return {rope = require 'rope'}"},
                                                 {"rope", "return {tower = require 'tower'}"},
                                                 {"tower", "\xef\xbb\xbfreturn {bell = require 'bell'}"}};
     vm.loader = [&](std::string& name) { return std::optional(texts.at(name)); };
     try {
         vm.run("require 'bell'");
-        FAIL() << "it never ends";
+        FAIL() << "the circular require was accepted";
     } catch (const ScriptError& error) {
         EXPECT_NE(std::string(error.what()).find("tower:1: bell requires itself, by way of rope and tower"),
                   std::string::npos)
             << error.what();
     }
-    texts["tower"] = "\xef\xbb\xbfreturn {bell = function() return require 'bell' end}"; // as some editors begin a file
+    texts["tower"] = "\xef\xbb\xbfreturn {bell = function() return require 'bell' end}"; // with a byte order mark
     check("local bell = require 'bell' return bell.rope.tower.bell() == bell");
 }
 
-// Whatever an endless loop catches, and wherever it runs; the machine serves on.
-TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
+// The VM stops endless loops wherever they run, even if they catch errors, and stays usable afterwards.
+TEST_F(ScriptTest, EndlessLoopsAreStopped) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP()
-        << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+    GTEST_SKIP() << "the thread sanitizer delays signals until the next system call, which an endless loop never makes";
 #endif
     vm.longestCall = 0.3f;
     for (
@@ -331,7 +330,7 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
             "setmetatable({}, {__gc = setmetatable({}, {__call = function() while true do end end})}) collectgarbage() for i = 1, 9 do end",
             "table.sort(setmetatable({}, {__len = function() return 1 << 26 end, __index = rawlen, __newindex = rawequal}))",
         }) {
-        auto began = std::clock(); // what it works, however busy the machine is
+        auto began = std::clock(); // CPU time, which doesn't depend on other load on the machine
         try {
             vm.run(loop, "rules");
             ADD_FAILURE() << loop;
@@ -345,27 +344,27 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
         EXPECT_LT(double(std::clock() - began) / CLOCKS_PER_SEC, 5) << loop;
         check("local n = 0 for i = 1, 100000 do n = n + i end return n == 5000050000");
     }
-    try { // the place is the loop's, not that of who caught its end
+    try { // the error names the line of the loop, not of the code that caught the error
         vm.run("local function loop()\nwhile true do end end\npcall(loop)\nlocal n = 0 for i = 1, 9 do n = n + i end",
                "rules");
         ADD_FAILURE();
     } catch (const ScriptError& error) {
         EXPECT_TRUE(std::string(error.what()).starts_with("rules:2: this call took")) << error.what();
     }
-    check("return ('').rep('', 1 << 60) == '' and ('').rep('', 3, '-') == '--'"); // as fast as its result is short
+    check("return ('').rep('', 1 << 60) == '' and ('').rep('', 3, '-') == '--'"); // fast, because the result is short
     check(
         "return not pcall(table.concat, setmetatable({}, {__index = getmetatable, __metatable = ''}), '', 1, 1 << 60)");
     check("kept = coroutine.wrap(function() while true do coroutine.yield(1) end end) return kept() == 1");
     EXPECT_THROW(vm.run("kept() while true do end"), ScriptError);
-    check("return kept() == 1"); // it slept meanwhile, and is none of those that were ended
+    check("return kept() == 1"); // a suspended coroutine isn't stopped with the others
     vm.setGlobal("load",
                  toValue(std::function<void()>([] { std::this_thread::sleep_for(std::chrono::milliseconds(900)); })));
-    check("load() return true"); // the game's own time does not count
+    check("load() return true"); // time spent in C++ doesn't count
     vm.longestCall = 0;
     check("local begin = os.clock() while os.clock() - begin < 0.8 do end return true");
 }
 
-TEST_F(ScriptTest, ATableIsFinalizedAsItsMetatableSaysByThen) {
+TEST_F(ScriptTest, FinalizersAreLookedUpWhenTheyRun) {
     check(R"(
         local said, kind = {}, {}
         local function say(word) return function(t) said[#said + 1] = word .. t.name end end
@@ -385,8 +384,8 @@ TEST_F(ScriptTest, ATableIsFinalizedAsItsMetatableSaysByThen) {
     check("return not pcall(setmetatable, setmetatable({}, {__metatable = 1}), {__gc = print})");
 }
 
-// Somebody has changed the file by hand, or an older script had other things there.
-TEST_F(ScriptTest, AStoredNumberIsANumber) {
+// The settings file may have been edited by hand, or hold a value of another type from an older script.
+TEST_F(ScriptTest, StoredNumbersAreReadAsNumbers) {
     check(R"(
         local S = engine.Settings
         local function back(value, otherwise) S.Set('turn', value) return S.Get('turn', otherwise) end
@@ -394,7 +393,7 @@ TEST_F(ScriptTest, AStoredNumberIsANumber) {
             and back(2.5, 0) == 2.5 and back('third', '') == 'third' and back('3') == '3' and back(3, '') == 3)");
 }
 
-TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
+TEST_F(ScriptTest, MemoryOfScriptsIsLimited) {
     vm.mostMemory = 32 << 20;
     for (const char* greedy : {"local t = {} while true do t[#t + 1] = {} end", "return ('x'):rep(1 << 30)",
                                "local s = 'x' while true do s = s .. s end"}) {
@@ -403,7 +402,7 @@ TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
         EXPECT_LT(vm.memoryInUse(), size_t(4 << 20));
     }
     check("return #('x'):rep(1 << 20) == 1 << 20");
-    vm.setGlobal("full", toValue(std::function<void()>([this] { // even an error's text needs some
+    vm.setGlobal("full", toValue(std::function<void()>([this] { // the error's text needs memory, too
                      vm.mostMemory = 0;
                      throw Error("no more");
                  })));
@@ -415,8 +414,8 @@ TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
 
 // --- attacks
 
-// What a table's finalizer hands over while its machine closes is no more than what was there before.
-TEST_F(ScriptTest, WhatAMachineSaysLastIsForgottenToo) {
+// A finalizer can add listeners and tables while the VM closes. They must be released, too.
+TEST_F(ScriptTest, ValuesFromFinalizersAreReleasedOnClose) {
     check(
         "kept = setmetatable({}, {__gc = function() tool.OnRead:add(function() end) tool.LuaObject = {} end}) return true");
     vm.close();
@@ -424,7 +423,7 @@ TEST_F(ScriptTest, WhatAMachineSaysLastIsForgottenToo) {
     tool.OnRead.raise(1, &tool);
 }
 
-TEST_F(ScriptTest, ACoroutineThatRunsIsNotStartedAgain) {
+TEST_F(ScriptTest, RunningCoroutinesCannotBeStartedAgain) {
     check("tool:StartRoutine(coroutine.running()) tool.OnRead:add(coroutine.running()) return true");
     tool.OnRead.raise(1, &tool);
     check(R"(local t = coroutine.create(function() tool:StartRoutine(coroutine.running()) coroutine.yield(4) end)
@@ -432,7 +431,7 @@ TEST_F(ScriptTest, ACoroutineThatRunsIsNotStartedAgain) {
     EXPECT_EQ(world.logged("this coroutine runs already"), 3u);
 }
 
-TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
+TEST_F(ScriptTest, DebugLibraryCannotInspectCppFunctions) {
     check(R"(
         local function secrets(...) return debug.getupvalue(...) or debug.getlocal(...) end
         local inside
@@ -447,21 +446,21 @@ TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
             and debug.getupvalue(function() return own end, 1) == 'own')");
     check(
         "return io == nil and os.execute == nil and os.remove == nil and dofile == nil and loadfile == nil and string.dump == nil and package.loadlib == nil and debug.getregistry == nil and debug.setmetatable == nil");
-    // Inner functions, which nobody calls with such arguments but a script that lays hands on them.
+    // Internal functions must be unreachable, or safe with arguments that only a malicious script would pass.
     check("return getmetatable(_G).__index(5, 'engine') == nil");
     check(
         "local inner xpcall(function() return engine.Vector3(1, 2, 3) + {} end, function() inner = debug.getinfo(2, 'f').func end) return inner == nil");
 }
 
-// The table's metamethods take away the entry that the table is written to.
-TEST_F(ScriptTest, AnArgumentThatEndsItsOwnPlaceWritesNowhere) {
+// The assigned table's metamethod clears the list while one of its entries is being written.
+TEST_F(ScriptTest, AssignedTableMayClearTheListItIsWrittenTo) {
     check(R"(
         local function trap(list) return setmetatable({}, {__index = function(_, part) list:clear() return part == 'x' and 4 or 5 end}) end
         tool.places[1] = trap(tool.places)
         return #tool.places == 1 and tool.places[1] == engine.Vector3(4, 5, 5))");
 }
 
-TEST_F(ScriptTest, AThingCanBePutIntoACopyOfItself) {
+TEST_F(ScriptTest, ObjectCanBeCopiedIntoItself) {
     check(R"(
         local tray = engine.Create('Tray')
         engine.Create('Cup', tray)
@@ -469,7 +468,7 @@ TEST_F(ScriptTest, AThingCanBePutIntoACopyOfItself) {
         return tray.childCount == 2 and copy.childCount == 1 and copy:GetChild(0).childCount == 0)");
 }
 
-TEST_F(ScriptTest, ScenesAndScriptsGiveAColliderItsMesh) {
+TEST_F(ScriptTest, MeshCollidersTakeMeshesFromScenesAndScripts) {
     content().put("hill", Mesh::box(Vector3(2)));
     content().put(
         "park",
@@ -485,7 +484,7 @@ TEST_F(ScriptTest, ScenesAndScriptsGiveAColliderItsMesh) {
     EXPECT_NEAR(physics().ray({5, 5, 0}, -up, 9).distance, 4.5f, 0.01f);
 }
 
-TEST_F(ScriptTest, ContentNamesOnlyValuesThatThereAre) {
+TEST_F(ScriptTest, InvalidEnumValuesInContentAreRefused) {
     content().put("good",
                   Template::parse(R"({"name": "A", "components": [{"type": "Hestan.Oximeter", "side": 1}]})", "good"));
     content().put("bad",

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-// The sample board stands a metre ahead of the player, who looks at it, points at it and reads it.
+// The sample board stands one metre in front of the player.
 struct BoardTest : testing::Test {
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
     PanelWorld world;
@@ -23,7 +23,7 @@ struct BoardTest : testing::Test {
 };
 
 namespace {
-// Whatever the player points with: down, to another place, up.
+// A pointing device that is pressed, moved and released.
 struct Pointing {
     virtual ~Pointing() = default;
     virtual void down(Vector3 at) = 0;
@@ -47,7 +47,7 @@ struct ByFinger : Pointing {
     Camera& eye;
     Vector2 at{0};
 };
-// A ray from a hand: its place on the screen stays, its camera turns. Click comes ahead of up.
+// A ray from a hand: its position on the screen is constant, and its camera turns. The click precedes the release.
 struct ByHand : Pointing {
     ByHand(PanelWorld& world, SceneObject& board) : world(world), caster(world.create("Caster").add<Camera>()) {
         board.get<Canvas>()->worldCamera = caster;
@@ -91,7 +91,7 @@ struct ByHand : Pointing {
 };
 }
 
-TEST_F(BoardTest, EveryControlObeysMouseFingerAndHand) {
+TEST_F(BoardTest, ControlsWorkWithMouseFingerAndHand) {
     int measured = 0, rows = 0;
     part<Button>("Button").onClick.add([&] { ++measured; });
     for (auto* row : part<ScrollView>("List").content->object().allInChildren<Button>())
@@ -127,7 +127,7 @@ TEST_F(BoardTest, EveryControlObeysMouseFingerAndHand) {
         for (float y = 0.25f; y < 0.71f; y += 0.05f) pointer->move(placeOf("List/View", {0.5f, y}));
         EXPECT_GT(list.content->anchoredPosition().y, 100) << device;
         pointer->up();
-        EXPECT_EQ(rows, 1) << device << ": who scrolls does not press";
+        EXPECT_EQ(rows, 1) << device << ": scrolling must not press";
         world.run(4);
         list.setVerticalNormalizedPosition(1);
         world.frames(1);
@@ -141,7 +141,7 @@ TEST_F(BoardTest, EveryControlObeysMouseFingerAndHand) {
     }
 }
 
-TEST_F(BoardTest, ScriptsWorkItsControls) {
+TEST_F(BoardTest, ScriptsCanUseTheControls) {
     Vm vm;
     vm.setGlobal("board", Value(board));
     EXPECT_TRUE(vm.run(R"(
@@ -161,7 +161,7 @@ TEST_F(BoardTest, ScriptsWorkItsControls) {
                     .flag());
 }
 
-TEST_F(BoardTest, ALabelWithoutATextIsAWordInTheLog) {
+TEST_F(BoardTest, SettingATextToNilIsLogged) {
     Vm vm;
     vm.setGlobal("title", Value(board.child("Title")->get<Label>()));
     vm.run("local best = {score = 1}\ntitle.text = best.socre", "rooms/fair");
@@ -170,7 +170,7 @@ TEST_F(BoardTest, ALabelWithoutATextIsAWordInTheLog) {
     EXPECT_EQ(world.logged("a label's text"), 1u);
 }
 
-TEST_F(BoardTest, CanBeRead) {
+TEST_F(BoardTest, TextIsReadable) {
     Display display(world, {.width = 800, .height = 600});
     eye.clearFlags = ClearFlags::Color;
     eye.background = {0, 0, 0, 1};
@@ -182,7 +182,7 @@ TEST_F(BoardTest, CanBeRead) {
         Vector2 pixel = screenPoint(at, &eye);
         return picture->pixel(int(pixel.x), int(pixel.y));
     };
-    // Of each letter's quad some pixels are ink and some are paper.
+    // Each letter must have pixels that differ clearly from the background.
     for (const char* path : {"Title", "Notes", "Hint", "Button/Text", "List/View/Content/Row 1/Text"}) {
         auto& label = part<Label>(path);
         Color paper = seen(label.object().toWorld({label.lines()[0].left - 3, label.lines()[0].baseline, 0}));

@@ -20,7 +20,7 @@ struct ControlsTest : testing::Test {
     }
 };
 
-TEST_F(ControlsTest, AButtonIsPressedOnce) {
+TEST_F(ControlsTest, ButtonsArePressedOnceAndOnlyWhileInteractable) {
     auto& button = world.addControl<Button>("button", {100, 100}, {80, 30});
     button.onClick.add([this] { ++heard; });
     world.click({100, 100});
@@ -34,14 +34,14 @@ TEST_F(ControlsTest, AButtonIsPressedOnce) {
     EXPECT_EQ(button.state(), Selectable::State::Disabled);
     button.setInteractable(true);
     auto& group = world.canvas.object().add<CanvasGroup>();
-    group.interactable = false; // the whole panel sleeps
+    group.interactable = false; // disables the whole panel
     world.click({100, 100});
     EXPECT_EQ(heard, 2);
     world.run(0.2);
     EXPECT_NEAR(button.object().get<Image>()->shownTint().a, 0.5f, 1e-3f);
 }
 
-TEST_F(ControlsTest, WhatStandsInFrontOfAPanelFadesWithIt) {
+TEST_F(ControlsTest, NestedCanvasesFadeWithTheirPanel) {
     auto& page = world.addControl<CanvasGroup>("page", {300, 300}, {200, 200});
     auto& front = world.add<Canvas>("front", {0, 0}, {50, 50}, &page.object());
     front.overrideSorting = true;
@@ -63,7 +63,7 @@ TEST_F(ControlsTest, WhatStandsInFrontOfAPanelFadesWithIt) {
     }
 }
 
-TEST_F(ControlsTest, ATintGlidesWhileTheGameStandsStill) {
+TEST_F(ControlsTest, TintsFadeWhileTheGameIsPaused) {
     auto& button = world.addControl<Button>("button", {100, 100}, {80, 30});
     world.frames(1);
     world.clock.scale = 0;
@@ -80,7 +80,7 @@ TEST_F(ControlsTest, ATintGlidesWhileTheGameStandsStill) {
         << "the mouse is still on it";
 }
 
-TEST_F(ControlsTest, OneOfAGroupIsOn) {
+TEST_F(ControlsTest, OneToggleOfAGroupIsOn) {
     auto& group = world.canvas.object().add<ToggleGroup>();
     auto& left = world.addControl<Toggle>("left", {100, 100}, {30, 30});
     auto& right = world.addControl<Toggle>("right", {200, 100}, {30, 30});
@@ -95,7 +95,8 @@ TEST_F(ControlsTest, OneOfAGroupIsOn) {
     world.click({200, 100}); // stays on
     EXPECT_EQ(changes, "left+left-right+");
     EXPECT_TRUE(right.isOn());
-    auto& sex = world.create("Sex", &world.canvas.object()).add<ToggleGroup>(); // it may not be empty, from the start
+    // One toggle must be on from the start.
+    auto& sex = world.create("Sex", &world.canvas.object()).add<ToggleGroup>();
     auto& female = world.addControl<Toggle>("female", {300, 100}, {30, 30});
     auto& male = world.addControl<Toggle>("male", {400, 100}, {30, 30});
     female.setGroup(&sex), male.setGroup(&sex);
@@ -107,7 +108,7 @@ TEST_F(ControlsTest, OneOfAGroupIsOn) {
     EXPECT_EQ(changes, "left+left-right+");
 }
 
-TEST_F(ControlsTest, ASliderFollowsItsPointer) {
+TEST_F(ControlsTest, SlidersFollowThePointer) {
     auto& s = slider();
     s.setMaxValue(10);
     world.moveMouse({250, 300}); // beside the handle: it jumps there
@@ -131,7 +132,7 @@ TEST_F(ControlsTest, ASliderFollowsItsPointer) {
     s.setWholeNumbers(true);
     s.setValue(2.5f);
     EXPECT_EQ(s.value(), 2);
-    s.setMinValue(4); // out of the range now
+    s.setMinValue(4); // the value is out of range now
     EXPECT_EQ(s.value(), 4);
     EXPECT_EQ(heard, 2);
     world.strike(Key::RightArrow);
@@ -142,7 +143,7 @@ TEST_F(ControlsTest, ASliderFollowsItsPointer) {
     EXPECT_EQ(s.handleRect()->anchorMin().x, 1);
 }
 
-TEST_F(ControlsTest, ContentMayGiveAValueAheadOfItsEnds) {
+TEST_F(ControlsTest, ContentCanSetAValueBeforeItsLimits) {
     auto made = Template::parse(
         R"({"components": [{"type": "engine.Slider", "value": 30, "minValue": 20, "maxValue": 40}]})", "slider");
     EXPECT_EQ(made->instantiate(world, &world.canvas.object()).get<Slider>()->value(), 30);
@@ -154,7 +155,7 @@ TEST_F(ControlsTest, ContentMayGiveAValueAheadOfItsEnds) {
     EXPECT_EQ(range.highValue(), 40);
 }
 
-TEST_F(ControlsTest, AHandDragsByMovingItsCameraAlone) {
+TEST_F(ControlsTest, HandsDragByMovingOnlyTheirCamera) {
     auto& eye = world.create("Caster").add<Camera>();
     auto& board = world.create("Board").add<Canvas>();
     board.worldCamera = eye;
@@ -166,7 +167,7 @@ TEST_F(ControlsTest, AHandDragsByMovingItsCameraAlone) {
     s.object().get<Rectangle>()->setAnchoredPosition({0, 0});
     board.object().add<GraphicRaycaster>();
     world.frames(1);
-    Keep<PointerEvent> hand = make<PointerEvent>(); // its place on the screen never changes
+    Keep<PointerEvent> hand = make<PointerEvent>(); // its position on the screen never changes
     hand->position = {400, 300};
     std::vector<PointerHit> hits;
     EventSystem::require().RaycastAll(*hand, hits);
@@ -194,7 +195,7 @@ struct ListTest : ControlsTest {
     }
 };
 
-TEST_F(ListTest, ScrollsAndSwingsBack) {
+TEST_F(ListTest, ScrollsAndSpringsBack) {
     auto& row = world.addControl<Button>("row", {0, 0}, {200, 1000}, &content.object());
     row.onClick.add([this] { ++heard; });
     int moved = 0;
@@ -204,17 +205,17 @@ TEST_F(ListTest, ScrollsAndSwingsBack) {
     world.moveMouse({400, 300});
     world.pressMouse();
     for (int i = 1; i <= 5; ++i) world.moveMouse({400, 300 + 9.0f * float(i)});
-    EXPECT_NEAR(content.anchoredPosition().y, 27, 1) << "from where the drag began";
+    EXPECT_NEAR(content.anchoredPosition().y, 27, 1) << "measured from the start of the drag";
     world.pressMouse(false);
-    EXPECT_EQ(heard, 0) << "who scrolls does not press";
+    EXPECT_EQ(heard, 0) << "scrolling must not press";
     float before = content.anchoredPosition().y;
     world.run(0.5);
-    EXPECT_GT(content.anchoredPosition().y, before + 20) << "it rolls on";
+    EXPECT_GT(content.anchoredPosition().y, before + 20) << "the content keeps rolling";
     EXPECT_GT(moved, 5);
     world.run(5);
     int rest = moved;
     world.run(1);
-    EXPECT_EQ(moved, rest) << "and comes to rest";
+    EXPECT_EQ(moved, rest) << "the content comes to rest";
 
     view.setVerticalNormalizedPosition(1);
     world.moveMouse({400, 340});
@@ -222,7 +223,7 @@ TEST_F(ListTest, ScrollsAndSwingsBack) {
     world.moveMouse({400, 320});
     world.moveMouse({400, 260});
     EXPECT_LT(content.anchoredPosition().y, -10);
-    EXPECT_GT(content.anchoredPosition().y, -60) << "past the edge it follows less and less";
+    EXPECT_GT(content.anchoredPosition().y, -60) << "past the edge, the content moves less than the pointer";
     world.pressMouse(false);
     world.run(2);
     EXPECT_NEAR(content.anchoredPosition().y, 0, 0.01f);
@@ -231,12 +232,12 @@ TEST_F(ListTest, ScrollsAndSwingsBack) {
     EXPECT_GT(content.anchoredPosition().y, 5);
 }
 
-TEST_F(ListTest, BelongsToOneFingerAndFollowsScriptsMeanwhile) {
+TEST_F(ListTest, FollowsOneFingerAndScriptsAtTheSameTime) {
     auto& row = world.addControl<Button>("row", {0, 0}, {200, 1000}, &content.object());
     row.onClick.add([this] { ++heard; });
     world.frames(1);
     world.touch(1, TouchPhase::Began, {400, 300});
-    world.touch(1, TouchPhase::Moved, {402, 309}); // it trembles
+    world.touch(1, TouchPhase::Moved, {402, 309}); // the finger trembles
     world.touch(1, TouchPhase::Ended, {402, 309});
     EXPECT_EQ(heard, 1);
     view.inertia = false;
@@ -247,7 +248,7 @@ TEST_F(ListTest, BelongsToOneFingerAndFollowsScriptsMeanwhile) {
     world.touch(2, TouchPhase::Began, {450, 330});
     world.touch(2, TouchPhase::Moved, {450, 300});
     world.touch(2, TouchPhase::Moved, {450, 260});
-    EXPECT_NEAR(content.anchoredPosition().y, at, 0.01f); // the second finger has no say
+    EXPECT_NEAR(content.anchoredPosition().y, at, 0.01f); // the second finger is ignored
     content.setAnchoredPosition({0, at + 200});           // a script scrolls
     world.touch(1, TouchPhase::Moved, {400, 310});
     EXPECT_NEAR(content.anchoredPosition().y, at + 210, 0.01f);
@@ -256,13 +257,13 @@ TEST_F(ListTest, BelongsToOneFingerAndFollowsScriptsMeanwhile) {
     EXPECT_NEAR(content.anchoredPosition().y, at + 220, 0.01f);
     view.inertia = true;
     world.run(0.5);
-    content.setAnchoredPosition({0, at + 400}); // nobody threw it
+    content.setAnchoredPosition({0, at + 400}); // a script's jump adds no momentum
     world.touch(1, TouchPhase::Ended, {400, 320});
     world.run(1);
     EXPECT_NEAR(content.anchoredPosition().y, at + 400, 1);
 }
 
-TEST_F(ListTest, AndItsBarAgree) {
+TEST_F(ListTest, StaysInSyncWithItsScrollBar) {
     auto& bar = world.addControl<ScrollBar>("bar", {520, 300}, {20, 100});
     auto& handle = world.add<Image>("handle", {0, 0}, {0, 0}, &bar.object());
     bar.setDirection(SliderDirection::BottomToTop);
@@ -280,22 +281,22 @@ TEST_F(ListTest, AndItsBarAgree) {
     EXPECT_NEAR(content.anchoredPosition().y, 100, 2);
 }
 
-TEST_F(ListTest, ALongListHasFewRows) {
+TEST_F(ListTest, LongListsCreateOnlyVisibleRows) {
     auto& original = world.add<Label>("Item", {0, 0}, {0, 25}, &content.object());
     original.rectangle().setAnchors({0, 1}, {1, 1});
     auto& list = view.object().add<ListView>();
     list.templates.push_back(original.object());
     original.object().setActive(false);
-    int asked = 0;
+    int requestedRows = 0;
     list.Init(100000, [&](ListView* owner, int index) -> SceneObject* {
-        ++asked;
-        if (index == 2) return nullptr; // left out
+        ++requestedRows;
+        if (index == 2) return nullptr; // no row for this index
         SceneObject* row = owner->NewItem("Item");
         row->get<Label>()->setText(std::to_string(index));
         return row;
     });
     world.frames(2);
-    EXPECT_EQ(asked, 4);
+    EXPECT_EQ(requestedRows, 4);
     EXPECT_EQ(list.Row(2), nullptr);
     ASSERT_TRUE(list.Row(1));
     EXPECT_NEAR(list.Row(1)->get<Rectangle>()->offsetMax().y, -25, 1e-3f);
@@ -311,7 +312,7 @@ TEST_F(ListTest, ALongListHasFewRows) {
     EXPECT_NEAR(list.Row(0)->get<Rectangle>()->worldCorners()[1].y, 350, 0.1f);
 }
 
-TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
+TEST_F(ControlsTest, DropdownsOpenAndClose) {
     auto& dropdown = world.addControl<Dropdown>("ward", {300, 400}, {100, 20});
     auto& frame = world.add<Image>("Template", {0, -60}, {100, 100}, &dropdown.object());
     auto& line = world.addControl<Toggle>("Line", {0, 0}, {100, 20}, &frame.object());
@@ -337,7 +338,7 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     EXPECT_EQ(dropdown.captionText->text(), "眼科");
     world.click({300, 400});
     world.frames(1);
-    world.click({700, 100}); // beside it
+    world.click({700, 100}); // outside the dropdown
     world.frames(1);
     EXPECT_FALSE(dropdown.IsExpanded());
     EXPECT_EQ(dropdown.value(), 2);
@@ -348,9 +349,9 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     bool gamePauses = false;
     world.at(
         Stage::Input, [&] { gamePauses = gamePauses || world.input.plays(Key::Escape); }, 1);
-    EventSystem::require().sendNavigationEvents = false; // as the game has it
+    EventSystem::require().sendNavigationEvents = false; // as in the game
     world.input.report(Key::Escape, true);
-    world.frames(5); // nobody is faster
+    world.frames(5); // a real key press lasts several frames
     world.input.report(Key::Escape, false);
     world.frames(2);
     EXPECT_FALSE(dropdown.IsExpanded());
@@ -359,7 +360,7 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     EXPECT_TRUE(gamePauses);
 }
 
-TEST_F(ControlsTest, ADropdownOpensAtItsChosenLine) {
+TEST_F(ControlsTest, DropdownsOpenAtTheChosenLine) {
     auto& dropdown = world.addControl<Dropdown>("ward", {300, 400}, {100, 20});
     auto& frame = world.addControl<ScrollView>("Template", {0, -60}, {100, 100}, &dropdown.object());
     frame.object().add<RectMask>();
@@ -383,7 +384,7 @@ TEST_F(ControlsTest, ADropdownOpensAtItsChosenLine) {
         Vector3 at = line->position();
         auto window = world.find("Dropdown List")->get<Rectangle>()->worldCorners();
         EXPECT_TRUE(at.y > window[0].y && at.y < window[1].y) << chosen;
-        world.strike(Key::Escape); // the line has the focus, the dropdown hears it
+        world.strike(Key::Escape); // the focused line passes the key on to the dropdown
         EXPECT_FALSE(dropdown.IsExpanded());
     }
 }
@@ -401,7 +402,7 @@ struct InputFieldTest : ControlsTest {
     }
 };
 
-TEST_F(InputFieldTest, TakesWhatIsTyped) {
+TEST_F(InputFieldTest, AcceptsTypedText) {
     world.type("nobody listens");
     EXPECT_EQ(field.text(), "");
     EXPECT_TRUE(field.placeholder->isEnabled());
@@ -427,7 +428,7 @@ TEST_F(InputFieldTest, TakesWhatIsTyped) {
     EXPECT_FALSE(field.isFocused());
 }
 
-TEST_F(InputFieldTest, SharesWhatIsCopiedWithOtherPrograms) {
+TEST_F(InputFieldTest, CopiesAndPastesThroughTheClipboard) {
     std::string shared;
     world.part<Clipboard>().write = [&](const std::string& text) { shared = text; };
     world.part<Clipboard>().read = [&] { return shared; };
@@ -446,7 +447,7 @@ TEST_F(InputFieldTest, SharesWhatIsCopiedWithOtherPrograms) {
     EXPECT_EQ(field.text(), "安");
 }
 
-TEST_F(InputFieldTest, RefusesWhatDoesNotFit) {
+TEST_F(InputFieldTest, RefusesInvalidCharacters) {
     struct {
         InputField::ContentType type;
         int limit;
@@ -476,7 +477,7 @@ TEST_F(InputFieldTest, RefusesWhatDoesNotFit) {
     EXPECT_EQ(field.textComponent->text(), "**");
 }
 
-TEST_F(InputFieldTest, ItsCaretStaysInView) {
+TEST_F(InputFieldTest, KeepsItsCaretInView) {
     world.click({300, 300});
     world.type("a line that is far too long for such a small field");
     auto caretX = [&] {

@@ -6,7 +6,7 @@ using namespace engine;
 struct LabelTest : testing::Test {
     PanelWorld world;
     Label& label = world.add<Label>("text", {400, 300}, {200, 100});
-    std::string lines() { // as they are broken, with a bar between them
+    std::string lines() { // after wrapping, separated by bars
         std::string all;
         for (auto& line : label.lines()) {
             if (!all.empty()) all += '|';
@@ -18,13 +18,13 @@ struct LabelTest : testing::Test {
     }
 };
 
-TEST_F(LabelTest, ATextOfManyMegabytesDoesNotStopTheGame) {
+TEST_F(LabelTest, HugeTextsAreCutOff) {
     std::string letters;
     while (letters.size() < 10'000'000) letters += "血氧仪";
     label.setText(letters);
     EXPECT_GT(label.characters().size(), 60'000u);
     EXPECT_LT(label.characters().size(), 70'000u);
-    EXPECT_EQ(label.characters().back().letter, U'仪'); // a whole one
+    EXPECT_EQ(label.characters().back().letter, U'仪'); // not cut within a character
     EXPECT_EQ(label.text().size(), letters.size());
 }
 
@@ -50,7 +50,7 @@ TEST_F(LabelTest, BreaksLinesWhereAReaderExpectsIt) {
     }
 }
 
-TEST_F(LabelTest, TagsChangeLettersAndUnknownOnesAreText) {
+TEST_F(LabelTest, TagsFormatLettersAndUnknownTagsAreShown) {
     struct {
         const char *text, *shown;
     } cases[] = {
@@ -95,7 +95,7 @@ TEST_F(LabelTest, TagsChangeLettersAndUnknownOnesAreText) {
     EXPECT_EQ(label.links()[0].text, "cure");
 }
 
-TEST_F(LabelTest, ANewColourShowsInAllLettersWithoutTheirOwn) {
+TEST_F(LabelTest, SetColorChangesLettersWithoutAColourTag) {
     label.setText("a<color=#00FF00>b</color>");
     label.meshes();
     label.setColor({1, 0, 0, 1});
@@ -104,7 +104,7 @@ TEST_F(LabelTest, ANewColourShowsInAllLettersWithoutTheirOwn) {
     EXPECT_EQ(corners[4].color, Color(0, 1, 0, 1));
 }
 
-TEST_F(LabelTest, KeepsToItsRectangle) {
+TEST_F(LabelTest, StaysInsideItsRectangle) {
     label.setFontSize(20);
     label.setText("The patient is sleeping soundly in the second bed of the ward");
     label.setOverflow(Label::Overflow::Ellipsis);
@@ -120,7 +120,7 @@ TEST_F(LabelTest, KeepsToItsRectangle) {
         }
     size_t letters = 0;
     for (auto& c : label.characters()) letters += c.isVisible;
-    EXPECT_EQ(drawn, (letters + 1) * 4) << "the dots";
+    EXPECT_EQ(drawn, (letters + 1) * 4) << "all letters and the ellipsis";
     EXPECT_LT(letters, 30u);
 
     label.setOverflow(Label::Overflow::Overflow);
@@ -132,13 +132,13 @@ TEST_F(LabelTest, KeepsToItsRectangle) {
     float least = 1e9f;
     for (auto& line : lines) least = std::min(least, line.bottom);
     EXPECT_GT(lines.size(), 2u);
-    EXPECT_LT(least - r.y, 12) << "and fills it";
+    EXPECT_LT(least - r.y, 12) << "the text fills the rectangle";
     label.rectangle().setSizeDelta({120, 100});
     label.setText("Anaesthesia");
-    EXPECT_EQ(label.lineCount(), 1) << "rather small than broken";
+    EXPECT_EQ(label.lineCount(), 1) << "smaller letters are better than a broken word";
 }
 
-TEST_F(LabelTest, StandsWhereItIsAligned) {
+TEST_F(LabelTest, FollowsItsAlignment) {
     label.setFontSize(20);
     label.setText("88");
     Rect r = label.rectangle().rect();
@@ -153,7 +153,7 @@ TEST_F(LabelTest, StandsWhereItIsAligned) {
     EXPECT_GT(label.characters()[0].left, label.characters()[1].left);
 }
 
-TEST_F(LabelTest, SingleLettersJump) {
+TEST_F(LabelTest, SingleLettersCanBeMoved) {
     label.setText("Hi !");
     world.frames(1);
     auto height = [&](int i) {
@@ -190,22 +190,22 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
     EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
 }
 
-TEST_F(LabelTest, LettersAreDrawnAheadAFewAFrame) {
+TEST_F(LabelTest, LettersArePreparedAFewPerFrame) {
     Keep<Font> font = Font::standard();
     font->clear();
-    auto isDrawn = [&] {
+    auto inkedPixels = [&] {
         int inked = 0;
         for (uint8_t pixel : font->page(0)->data()) inked += pixel > 128;
         return inked;
     };
     drawLettersAhead(*font, "诊所血氧待治疗金币声望按键继续诊所");
     world.frames(1);
-    int first = isDrawn();
+    int first = inkedPixels();
     EXPECT_GT(first, 0);
     world.frames(8);
-    int all = isDrawn();
+    int all = inkedPixels();
     EXPECT_GT(all, 3 * first);
     label.setText("诊所血氧");
     world.frames(2);
-    EXPECT_EQ(isDrawn(), all);
+    EXPECT_EQ(inkedPixels(), all);
 }

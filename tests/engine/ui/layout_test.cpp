@@ -5,8 +5,8 @@ using namespace engine;
 struct LayoutTest : testing::Test {
     PanelWorld world;
     template <class Group> Group& group(Vector2 size) { return world.add<Group>("group", {400, 300}, size); }
-    // Where the children lie, from the group's upper left corner: "x y width height".
-    std::string places(LayoutGroup& group) {
+    // The rectangles of the children from the group's upper left corner, as "x y width height".
+    std::string childRectangles(LayoutGroup& group) {
         world.frames(1);
         std::string all;
         Rect r = group.object().get<Rectangle>()->rect();
@@ -27,26 +27,27 @@ struct LayoutTest : testing::Test {
     }
 };
 
-TEST_F(LayoutTest, ARowSharesItsWidth) {
+TEST_F(LayoutTest, RowsDistributeTheirWidth) {
     auto& row = group<HorizontalLayout>({200, 50});
     row.padding = {10, 10, 5, 5};
     row.spacing = 10;
     row.childForceExpandWidth = row.childForceExpandHeight = false;
     addTo(row, 40, 20);
     auto& second = addTo(row, 60, 30);
-    EXPECT_EQ(places(row), "10 5 40 20, 60 5 60 30, ");
+    EXPECT_EQ(childRectangles(row), "10 5 40 20, 60 5 60 30, ");
     row.childAlignment = Alignment::LowerRight;
-    EXPECT_EQ(places(row), "80 25 40 20, 130 15 60 30, ");
-    second.flexibleWidth = 1; // takes what is left
-    EXPECT_EQ(places(row), "10 25 40 20, 60 15 130 30, ");
+    EXPECT_EQ(childRectangles(row), "80 25 40 20, 130 15 60 30, ");
+    second.flexibleWidth = 1; // takes the remaining width
+    EXPECT_EQ(childRectangles(row), "10 25 40 20, 60 15 130 30, ");
     row.childForceExpandHeight = true;
-    row.object().get<Rectangle>()->setSizeDelta({100, 50}); // too narrow: all shrink alike towards their least
-    EXPECT_EQ(places(row), "10 5 28 40, 48 5 42 40, ");
+    // Too narrow: all children shrink equally towards their minimum.
+    row.object().get<Rectangle>()->setSizeDelta({100, 50});
+    EXPECT_EQ(childRectangles(row), "10 5 28 40, 48 5 42 40, ");
     row.object().child("child")->setActive(false);
-    EXPECT_EQ(places(row).substr(places(row).find(", ") + 2), "10 5 80 40, ");
+    EXPECT_EQ(childRectangles(row).substr(childRectangles(row).find(", ") + 2), "10 5 80 40, ");
 }
 
-TEST_F(LayoutTest, GroupsInsideGroupsAndFittersAgreeInOneFrame) {
+TEST_F(LayoutTest, NestedGroupsAndFittersSettleInOneFrame) {
     auto& column = group<VerticalLayout>({100, 10});
     column.childForceExpandHeight = false;
     column.object().add<SizeFitter>().verticalFit = SizeFitter::Fit::PreferredSize;
@@ -69,47 +70,48 @@ TEST_F(LayoutTest, GroupsInsideGroupsAndFittersAgreeInOneFrame) {
     EXPECT_LT(label.preferredHeight(), text / 2);
 }
 
-TEST_F(LayoutTest, AGridFillsRowByRowFromAnyCorner) {
+TEST_F(LayoutTest, GridsFillFromAnyCornerAlongEitherAxis) {
     auto& grid = group<GridLayout>({100, 100});
     grid.cellSize = {30, 20};
     grid.spacing = {5, 5};
     for (int i = 0; i < 4; ++i) addTo(grid, 1, 1);
-    EXPECT_EQ(places(grid), "0 0 30 20, 35 0 30 20, 70 0 30 20, 0 25 30 20, ");
+    EXPECT_EQ(childRectangles(grid), "0 0 30 20, 35 0 30 20, 70 0 30 20, 0 25 30 20, ");
     grid.startCorner = GridLayout::Corner::LowerRight;
-    EXPECT_EQ(places(grid), "70 25 30 20, 35 25 30 20, 0 25 30 20, 70 0 30 20, ");
+    EXPECT_EQ(childRectangles(grid), "70 25 30 20, 35 25 30 20, 0 25 30 20, 70 0 30 20, ");
     grid.startCorner = GridLayout::Corner::UpperLeft;
     grid.startAxis = GridLayout::Axis::Vertical;
     grid.constraint = GridLayout::Constraint::FixedColumnCount;
-    EXPECT_EQ(places(grid), "0 0 30 20, 0 25 30 20, 35 0 30 20, 35 25 30 20, ");
+    EXPECT_EQ(childRectangles(grid), "0 0 30 20, 0 25 30 20, 35 0 30 20, 35 25 30 20, ");
     grid.constraint = GridLayout::Constraint::Flexible;
-    grid.spacing = {-30, -20}; // any number fits
-    EXPECT_EQ(places(grid), "0 0 30 20, 0 0 30 20, 0 0 30 20, 0 0 30 20, ");
+    grid.spacing = {-30, -20}; // cells overlap completely, so any number fits
+    EXPECT_EQ(childRectangles(grid), "0 0 30 20, 0 0 30 20, 0 0 30 20, 0 0 30 20, ");
 }
 
-TEST_F(LayoutTest, AColumnFollowsWhateverChanges) {
+TEST_F(LayoutTest, ColumnsFollowAllChanges) {
     auto& column = group<VerticalLayout>({100, 200});
     column.childControlHeight = column.childForceExpandHeight = false;
-    auto row = [&](float height) -> SceneObject& { // shows nothing itself, and counts as much as a picture
+    // An invisible row counts as much as one with a picture.
+    auto row = [&](float height) -> SceneObject& {
         SceneObject& object = world.create("row", &column.object());
         object.add<Rectangle>().setSizeDelta({10, height});
         return object;
     };
     SceneObject &first = row(20), &second = row(30);
-    EXPECT_EQ(places(column), "0 0 100 20, 0 20 100 30, ");
+    EXPECT_EQ(childRectangles(column), "0 0 100 20, 0 20 100 30, ");
     column.spacing = 5;
-    EXPECT_EQ(places(column), "0 0 100 20, 0 25 100 30, ");
+    EXPECT_EQ(childRectangles(column), "0 0 100 20, 0 25 100 30, ");
     first.get<Rectangle>()->setSize(1, 40);
-    EXPECT_EQ(places(column), "0 0 100 40, 0 45 100 30, ");
+    EXPECT_EQ(childRectangles(column), "0 0 100 40, 0 45 100 30, ");
     second.setSiblingIndex(0);
-    EXPECT_EQ(places(column), "0 0 100 30, 0 35 100 40, ");
+    EXPECT_EQ(childRectangles(column), "0 0 100 30, 0 35 100 40, ");
     second.setParent(&world.canvas.object());
-    EXPECT_EQ(places(column), "0 0 100 40, ");
+    EXPECT_EQ(childRectangles(column), "0 0 100 40, ");
     column.childControlHeight = true;
     auto& element = first.add<LayoutElement>();
     element.preferredHeight = 60;
-    EXPECT_EQ(places(column), "0 0 100 60, ");
-    element.preferredHeight = 70; // a tween does it so
-    EXPECT_EQ(places(column), "0 0 100 70, ");
+    EXPECT_EQ(childRectangles(column), "0 0 100 60, ");
+    element.preferredHeight = 70; // as a tween sets it
+    EXPECT_EQ(childRectangles(column), "0 0 100 70, ");
 }
 
 TEST_F(LayoutTest, FittersFollowTheirSettings) {

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-// What masks leave of a white picture, as it is drawn.
+// Draws a white picture behind a mask and checks what remains visible.
 struct MaskTest : testing::Test {
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
     PanelWorld world;
@@ -20,7 +20,7 @@ struct MaskTest : testing::Test {
     Keep<Texture> drawn;
 };
 
-TEST_F(MaskTest, CutsByItsShapeHoweverItIsTurned) {
+TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     auto& mask = window.object().add<Mask>();
     mask.showMaskGraphic = false;
     window.setColor({1, 0, 0, 1});
@@ -36,7 +36,8 @@ TEST_F(MaskTest, CutsByItsShapeHoweverItIsTurned) {
     look();
     EXPECT_TRUE(shows({465, 365}));
     EXPECT_FALSE(shows({465, 235}));
-    picture.raycastTarget = false; // a gap between rows: the mask takes the pointer there, though it is not drawn
+    // As in a gap between rows: there the mask takes the pointer, although it isn't drawn.
+    picture.raycastTarget = false;
     auto takes = [&](Vector2 at) {
         auto data = make<PointerEvent>();
         data->position = at;
@@ -66,7 +67,7 @@ TEST_F(MaskTest, CutsByItsShapeHoweverItIsTurned) {
     EXPECT_TRUE(shows({312, 338}) && shows({302, 300}) && shows({320, 348}));
 }
 
-TEST_F(MaskTest, APanelOfPointsIsAsLargeOnEveryScreen) {
+TEST_F(MaskTest, PanelsKeepTheirPhysicalSizeOnEveryScreen) {
     world.canvas.object().add<CanvasScaler>().uiScaleMode = CanvasScaler::Mode::ConstantPhysicalSize;
     for (float density : {96.0f, 288.0f}) {
         screenDensity() = density;

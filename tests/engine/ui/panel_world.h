@@ -5,7 +5,7 @@
 #include "engine/ui/controls.h"
 #include "tests/support/test_world.h"
 
-// A screen of 800 by 600 with a panel over it, and a mouse and fingers to use it with.
+// A screen of 800 by 600 pixels with a panel, and a mouse, fingers and keys to use it.
 class PanelWorld : public TestWorld {
 public:
     PanelWorld() {
@@ -17,7 +17,8 @@ public:
         frames(1);
     }
 
-    // A thing on the panel; the place counts from the screen's lower left corner to its middle.
+    // Adds an object to the panel. Its centre is at `place`, from the screen's lower left corner or the parent's
+    // centre.
     template <class T> T& add(const std::string& name, engine::Vector2 place, engine::Vector2 size,
                               engine::SceneObject* parent = nullptr) {
         engine::SceneObject& object = create(name, parent ? parent : &canvas.object());
@@ -27,7 +28,7 @@ public:
         rectangle.setAnchoredPosition(place);
         return object.add<T>();
     }
-    // A button and the like, with a picture that takes the pointer.
+    // Adds a control with an image, which receives the pointer's events.
     template <class T> T& addControl(const std::string& name, engine::Vector2 place, engine::Vector2 size,
                                      engine::SceneObject* parent = nullptr) {
         return add<engine::Image>(name, place, size, parent).object().template add<T>();

@@ -5,10 +5,10 @@
 using namespace engine;
 
 namespace {
-std::string heard; // what happened to whom, in order
+std::string eventLog; // all pointer events, in order
 }
 
-// Writes down every pointer event that reaches it.
+// Logs each pointer event that it receives.
 class Witness : public Component,
                 public PointerEnterHandler,
                 public PointerExitHandler,
@@ -20,7 +20,7 @@ class Witness : public Component,
                 public EndDragHandler,
                 public DropHandler {
 public:
-    void note(const char* what) { heard += object().name() + "." + what + " "; }
+    void note(const char* what) { eventLog += object().name() + "." + what + " "; }
     void OnPointerEnter(PointerEvent&) override { note("enter"); }
     void OnPointerExit(PointerEvent&) override { note("exit"); }
     void OnPointerDown(PointerEvent&) override { note("down"); }
@@ -39,9 +39,9 @@ struct PointerTest : testing::Test {
     Witness& b = world.addControl<Witness>("b", {300, 100}, {100, 100});
     PointerTest() {
         world.moveMouse({700, 500});
-        heard.clear();
+        eventLog.clear();
     }
-    std::string take() { return std::exchange(heard, ""); }
+    std::string takeEvents() { return std::exchange(eventLog, ""); }
 };
 
 TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
@@ -64,7 +64,7 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
         {"from a to b",
          {{Step::Down, {100, 100}}, {Step::Move, {300, 100}}, {Step::Up, {300, 100}}},
          "a.enter a.down a.exit b.enter a.begin a.drag a.up b.drop a.end "},
-        {"let go beside everything",
+        {"released outside everything",
          {{Step::Down, {100, 100}}, {Step::Move, {500, 400}}, {Step::Up, {500, 400}}},
          "a.enter a.down a.exit a.begin a.drag a.up a.end "},
     };
@@ -74,9 +74,9 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
             if (step.what != Step::Move) world.input.report(MouseButton::Left, step.what == Step::Down);
             world.frames(1);
         }
-        EXPECT_EQ(take(), c.expected) << c.what << ", mouse";
+        EXPECT_EQ(takeEvents(), c.expected) << c.what << ", mouse";
         world.moveMouse({700, 500});
-        take();
+        takeEvents();
         for (auto& step : c.steps)
             world.touch(5,
                         step.what == Step::Move   ? TouchPhase::Moved
@@ -84,87 +84,87 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
                                                   : TouchPhase::Ended,
                         step.at);
         world.frames(2);
-        std::string got = take();
+        std::string got = takeEvents();
         if (got.ends_with("a.exit ")) got.resize(got.size() - 7); // a finger that is lifted leaves
         if (got.ends_with("b.exit ")) got.resize(got.size() - 7);
         EXPECT_EQ(got, c.expected) << c.what << ", finger";
     }
 }
 
-TEST_F(PointerTest, WhoLooksAroundClicksWithTheMiddleOfTheScreen) {
+TEST_F(PointerTest, ClicksGoToTheScreenCentreWhileTheCursorIsLocked) {
     world.addControl<Witness>("middle", screenSize() * 0.5f, {20, 20});
     world.input.locksCursor = true;
-    world.input.moveMouse({100, 100}); // the cursor is hidden, and a press there would be none of his
+    world.input.moveMouse({100, 100}); // ignored, because the cursor is hidden
     world.frames(1);
     for (bool isDown : {true, false}) {
         world.input.report(MouseButton::Left, isDown);
         world.frames(1);
     }
-    EXPECT_EQ(take(), "middle.enter middle.down middle.up middle.click ");
+    EXPECT_EQ(takeEvents(), "middle.enter middle.down middle.up middle.click ");
 }
 
-TEST_F(PointerTest, TwoFingersAndTheMouseWorkSideBySide) {
+TEST_F(PointerTest, TwoFingersAndTheMouseWorkIndependently) {
     world.touch(1, TouchPhase::Began, {100, 100});
     world.touch(2, TouchPhase::Began, {300, 100});
     world.touch(1, TouchPhase::Ended, {100, 100});
-    world.touch(2, TouchPhase::Canceled, {300, 100}); // a call came in: nobody meant to click
+    world.touch(2, TouchPhase::Canceled, {300, 100}); // for example by an incoming call: no click
     world.frames(2);
-    EXPECT_EQ(take(), "a.enter a.down b.enter b.down a.up a.click a.exit b.up b.exit ");
+    EXPECT_EQ(takeEvents(), "a.enter a.down b.enter b.down a.up a.click a.exit b.up b.exit ");
     EXPECT_FALSE(EventSystem::require().IsPointerOverGameObject(-1));
     world.moveMouse({100, 100});
     EXPECT_TRUE(EventSystem::require().IsPointerOverGameObject(-1));
 }
 
-TEST_F(PointerTest, AButtonThatTurnsTheViewPressesNothing) {
+TEST_F(PointerTest, ButtonThatTurnsTheViewDoesNotClick) {
     for (bool turnsView : {false, true}) {
         world.moveMouse({100, 100});
         world.input.locksCursor = turnsView;
-        world.frames(1); // the middle of the screen points then
-        take();
+        world.frames(1); // now the pointer is at the screen's centre
+        takeEvents();
         for (bool down : {true, false}) {
             world.input.report(MouseButton::Right, down);
             world.frames(1);
         }
-        EXPECT_EQ(take(), turnsView ? "" : "a.down a.up a.click ");
+        EXPECT_EQ(takeEvents(), turnsView ? "" : "a.down a.up a.click ");
     }
 }
 
-TEST_F(PointerTest, WhatEndsInTheMiddleOfAPressGetsNothingMore) {
+TEST_F(PointerTest, ObjectsRemovedDuringAPressGetNoMoreEvents) {
     world.moveMouse({100, 100});
     world.pressMouse();
-    take();
+    takeEvents();
     a.object().setActive(false);
     world.pressMouse(false);
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(takeEvents(), "");
     world.moveMouse({300, 100});
     world.pressMouse();
-    take();
+    takeEvents();
     b.object().destroyNow();
     world.moveMouse({400, 400});
     world.pressMouse(false);
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(takeEvents(), "");
     EXPECT_EQ(world.logged("pointer event"), 0u);
 }
 
-TEST_F(PointerTest, TheOneInFrontTakesIt) {
-    auto& lid = world.add<Image>("lid", {100, 100}, {50, 50}); // handles nothing, but lies in the way
+TEST_F(PointerTest, FrontmostObjectReceivesTheClick) {
+    auto& lid = world.add<Image>("lid", {100, 100}, {50, 50}); // handles no events, but blocks the pointer
     world.frames(1);
     world.click({100, 100});
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(takeEvents(), "");
     lid.raycastTarget = false;
     world.click({100, 100});
-    EXPECT_NE(take().find("a.click"), std::string::npos);
+    EXPECT_NE(takeEvents().find("a.click"), std::string::npos);
     lid.raycastTarget = true;
     lid.object().setSiblingIndex(0);
     world.moveMouse({700, 500});
-    take();
+    takeEvents();
     world.click({100, 100});
-    EXPECT_NE(take().find("a.click"), std::string::npos) << "it went behind";
+    EXPECT_NE(takeEvents().find("a.click"), std::string::npos) << "the lid is behind it now";
     a.object().add<CanvasGroup>().blocksRaycasts = false;
     world.moveMouse({700, 500});
-    take();
+    takeEvents();
     world.click({100, 100});
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(takeEvents(), "");
 }
 
 // Rays pass through the left half.
@@ -179,25 +179,25 @@ DESCRIBE(HalfHole, Component) {}
 TEST_F(PointerTest, MasksAndHolesLetRaysPass) {
     a.object().add<HalfHole>();
     world.moveMouse({80, 100});
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(takeEvents(), "");
     world.moveMouse({120, 100});
-    EXPECT_EQ(take(), "a.enter ");
+    EXPECT_EQ(takeEvents(), "a.enter ");
     auto& window = world.add<RectMask>("window", {400, 400}, {100, 100});
     world.addControl<Witness>("row", {0, 0}, {100, 300}, &window.object());
     world.frames(1);
     world.moveMouse({400, 440});
-    EXPECT_EQ(take(), "a.exit row.enter ");
+    EXPECT_EQ(takeEvents(), "a.exit row.enter ");
     world.moveMouse({400, 460});
-    EXPECT_EQ(take(), "row.exit ");
+    EXPECT_EQ(takeEvents(), "row.exit ");
 }
 
-TEST_F(PointerTest, APanelInTheWorldIsSeenThroughItsCamera) {
+TEST_F(PointerTest, WorldPanelsAreSeenThroughTheirCamera) {
     auto& eye = world.create("Eye").add<Camera>();
     auto& board = world.create("Board").add<Canvas>();
     board.worldCamera = eye;
     board.object().add<GraphicRaycaster>();
     board.rectangle().setSizeDelta({100, 100});
-    board.object().setLocalScale(Vector3(0.01f)); // a metre
+    board.object().setLocalScale(Vector3(0.01f)); // one metre wide
     board.object().setPose({0, 0, 2}, euler(0, 30, 0));
     auto& sign = world.create("sign", &board.object());
     sign.add<Rectangle>().setAnchoredPosition({40, 0});
@@ -207,15 +207,15 @@ TEST_F(PointerTest, APanelInTheWorldIsSeenThroughItsCamera) {
     world.frames(1);
     Vector2 at = screenPoint(sign.position(), &eye);
     world.moveMouse(at);
-    EXPECT_EQ(take(), "sign.enter ");
+    EXPECT_EQ(takeEvents(), "sign.enter ");
     auto& hit = world.find("EventSystem")->get<ScreenInput>()->pointer(-1)->pointerCurrentRaycast;
     EXPECT_LT(distance(hit.worldPosition, sign.position()), 0.01f);
-    board.object().setRotation(euler(0, 180, 0)); // from behind nobody can press it
+    board.object().setRotation(euler(0, 180, 0)); // can't be pressed from behind
     world.moveMouse(screenPoint(sign.position(), &eye));
-    EXPECT_EQ(take(), "sign.exit ");
+    EXPECT_EQ(takeEvents(), "sign.exit ");
 }
 
-TEST_F(PointerTest, CollidersTakeItWhereNoPanelDoes) {
+TEST_F(PointerTest, CollidersReceiveEventsWhereNoPanelDoes) {
     auto& eye = world.create("Eye").add<Camera>();
     eye.object().add<PhysicsRaycaster>();
     auto& box = world.create("box");
@@ -224,15 +224,15 @@ TEST_F(PointerTest, CollidersTakeItWhereNoPanelDoes) {
     box.add<Witness>();
     world.frames(2);
     world.click({400, 300});
-    EXPECT_EQ(take(), "box.enter box.down box.up box.click ");
+    EXPECT_EQ(takeEvents(), "box.enter box.down box.up box.click ");
     a.object().get<Rectangle>()->setAnchoredPosition({400, 300});
     world.frames(2);
-    take();
+    takeEvents();
     world.click({400, 300});
-    EXPECT_EQ(take(), "a.down a.up a.click ");
+    EXPECT_EQ(takeEvents(), "a.down a.up a.click ");
 }
 
-// A panel for developers is said anew in each frame.
+// Developer panels declare their controls again in each frame.
 class Developer : public Component {
 public:
     int reloads = 0, page = 0;
@@ -245,7 +245,7 @@ public:
 };
 DESCRIBE(Developer, Component) {}
 
-TEST_F(PointerTest, DevelopersHaveButtonsToo) {
+TEST_F(PointerTest, DeveloperPanelsHaveButtonsAndToolbars) {
     auto& developer = world.create("Developer").add<Developer>();
     world.frames(2);
     auto find = [&](std::string_view text) -> Vector2 {

@@ -21,11 +21,11 @@ struct RectangleTest : testing::Test {
     }
 };
 
-TEST_F(RectangleTest, HangsOnItsAnchors) {
+TEST_F(RectangleTest, FollowsItsAnchors) {
     struct {
         const char* what;
         Vector2 anchorMin, anchorMax, pivot, size, position, low, high, lowInWider,
-            highInWider; // the board grows to 400
+            highInWider; // on a board that is 400 wide instead of 200
     } cases[] = {
         {"in the middle", {.5f, .5f}, {.5f, .5f}, {.5f, .5f}, {20, 10}, {0, 0}, {-10, -5}, {10, 5}, {-10, -5}, {10, 5}},
         {"upper right corner", {1, 1}, {1, 1}, {1, 1}, {20, 10}, {-5, -5}, {75, 35}, {95, 45}, {175, 35}, {195, 45}},
@@ -54,7 +54,7 @@ TEST_F(RectangleTest, HangsOnItsAnchors) {
     }
 }
 
-TEST_F(RectangleTest, FollowsWhoMovesItsObject) {
+TEST_F(RectangleTest, FollowsMovesOfItsObject) {
     note.setAnchors({0, 0}, {0, 0});
     note.setAnchoredPosition({10, 10});
     note.object().setLocalPosition({0, 0, 3});
@@ -68,11 +68,11 @@ TEST_F(RectangleTest, FollowsWhoMovesItsObject) {
 
     auto& other = world.create("Other").add<Rectangle>();
     other.object().setPosition({1000, 0, 0});
-    note.object().setParent(&other.object()); // and its place in the world when it changes hands
+    note.object().setParent(&other.object()); // keeps its world position
     EXPECT_LT(std::abs(note.object().position().x + 100), 1e-3f);
 }
 
-TEST_F(RectangleTest, TellsOfARealChangeOfSizeOnly) {
+TEST_F(RectangleTest, ReportsOnlyRealChangesOfSize) {
     auto& hears = note.object().add<HearsSize>();
     note.fillParent();
     int before = hears.heard;
@@ -84,7 +84,7 @@ TEST_F(RectangleTest, TellsOfARealChangeOfSizeOnly) {
     EXPECT_EQ(note.size(), Vector2(300, 100));
 }
 
-TEST_F(RectangleTest, ContentAndCopiesKeepTheirPlaces) {
+TEST_F(RectangleTest, ContentAndCopiesKeepTheirPositions) {
     auto made = Template::parse(
         R"({"name": "Menu", "position": [7, 8, 9], "components": [{"type": "engine.Rectangle", "sizeDelta": [100, 60]}],
         "children": [{"name": "Close", "components": [{"type": "engine.Rectangle", "anchorMin": [1, 1], "anchorMax": [1, 1],
