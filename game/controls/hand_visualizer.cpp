@@ -18,6 +18,7 @@ static std::vector<std::string> namesOf(const std::vector<Keep<StaticHandGesture
         if (gesture) names.push_back(gesture->name());
     return names;
 }
+
 std::vector<std::string> HandTrackingCondition::leftGestureNames() const {
     return handPoseSet ? namesOf(handPoseSet->leftHandGestures) : std::vector<std::string>();
 }

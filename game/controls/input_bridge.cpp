@@ -24,8 +24,8 @@ InputBridge& InputBridge::Instance() {
 }
 
 void InputBridge::onCreate() {
-    if (Ref<InputBridge> present = *instance; present && present->isTemporary)
-        present->object().destroy(); // the rig's instance replaces the temporary one
+    if (Ref<InputBridge> current = *instance; current && current->isTemporary)
+        current->object().destroy(); // the rig's instance replaces the temporary one
     instance.take(*this);
 }
 
@@ -33,11 +33,13 @@ void InputBridge::onEnable() {
     CreateControllerActions();
     EnableActions();
 }
+
 void InputBridge::onStart() {
     if (!instance.take(*this)) return SceneObject::destroy(*this);
     handVisualizer = object().inChildren<HandVisualizer>();
     handGestures.clear();
 }
+
 void InputBridge::onDisable() {
     DisableActions();
     if (Ref<InputBridge> next = *instance; next && next != this && next->isActive())
@@ -59,6 +61,7 @@ void InputBridge::OnInputFocusLost() {
     hiddenBody = body; // an inactive object can't be found by its path again
     body->setActive(false);
 }
+
 void InputBridge::OnInputFocusAcquired() {
     if (hiddenBody) hiddenBody->setActive(true);
     hiddenBody = nullptr;
@@ -166,12 +169,14 @@ bool InputBridge::IsRightHandTracking() const { return handVisualizer && handVis
 bool InputBridge::GetSupportsXRInput() const {
     return InputSource != XRInputSource::WebXR && InputSource != XRInputSource::None;
 }
+
 ControllerType InputBridge::GetControllerType() const {
     return isValveIndexController ? ControllerType::Knuckles
            : isTouchFamilyDevice  ? ControllerType::TouchFamily
            : isHTCDevice          ? ControllerType::Wand
                                   : ControllerType::Unknown;
 }
+
 void InputBridge::setDeviceProperties() {
     isTouchFamilyDevice = GetIsTouchFamilyDevice();
     isStandaloneTouchHeadset = GetIsStandaloneTouchHeadset();

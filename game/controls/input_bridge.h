@@ -12,12 +12,12 @@ struct ControllerHandGestureCondition {
     std::string handGesture; // name of a gesture in the set
 };
 
-// Provides controller input to the game. Updates its fields once a frame, before anything that the player moves. On a
+// Provides controller input to the game. Updates its fields once a frame, before the components that use them. On a
 // desktop or phone, `VREmulator` then writes the input of keys, mouse and fingers.
 class InputBridge : public engine::Component {
 public:
-    // Never null: creates a temporary instance until the rig has its own. So call this again instead of storing the
-    // result.
+    // Returns the world's instance. Creates a temporary one until the rig has its own, so call this again instead of
+    // storing the result.
     static InputBridge& Instance();
 
     static inline engine::PerWorld<engine::Event<>> OnInputsUpdated; // raised after each update

@@ -103,6 +103,7 @@ static void setButton(bool isPressed, bool& button, bool& down, bool& up) {
     up = !isPressed && button;
     button = isPressed;
 }
+
 static void readButton(const Keep<InputAction>& action, bool& button, bool& down, bool& up) {
     setButton(read(action) > 0, button, down, up);
 }

@@ -10,6 +10,7 @@ void PointerEvents::OnPointerClick(PointerEvent& data) {
     coldTime = now;
     if (!DistanceExceeded(&data)) OnPointerClickEvent.raise(&data);
 }
+
 void PointerEvents::OnPointerEnter(PointerEvent& data) {
     if (!DistanceExceeded(&data)) OnPointerEnterEvent.raise(&data);
 }

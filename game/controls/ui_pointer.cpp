@@ -19,11 +19,13 @@ void UIPointer::onCreate() {
     for (int opens : {23002, 23004}) guidance.on(*this, opens, [this] { navisopen = true; });
     for (int closes : {23001, 23003, 23005}) guidance.on(*this, closes, [this] { navisopen = false; });
 }
+
 void UIPointer::onEnable() { updateUITransforms(); }
 void UIPointer::updateUITransforms() {
     registerAt(VRUISystem::Instance());
     uiSystem->UpdateControllerHand(ControllerSide);
 }
+
 void UIPointer::registerAt(VRUISystem& system) {
     uiSystem = system;
     if (!AutoUpdateUITransforms || isEnding()) return;

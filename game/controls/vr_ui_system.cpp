@@ -15,12 +15,13 @@ VRUISystem& VRUISystem::Instance() {
 }
 
 void VRUISystem::onCreate() {
-    if (!serves())
+    if (!becomeInstance())
         callAfter(0.1f, [this] {
-            if (!serves()) object().destroy(); // another instance serves the panels
+            if (!becomeInstance()) object().destroy(); // another instance serves the panels
         });
 }
-bool VRUISystem::serves() {
+
+bool VRUISystem::becomeInstance() {
     if (!instance.take(*this)) return false;
     if (eventData) return true;
     for (UIPointer* pointer : world().all<UIPointer>(true))
@@ -28,6 +29,7 @@ bool VRUISystem::serves() {
     InitEventSystem();
     return true;
 }
+
 void VRUISystem::onStart() {
     if (cameraCaster) AssignCameraToAllCanvases(cameraCaster);
 }
@@ -105,6 +107,7 @@ void VRUISystem::ContextMenu_AllowInput() {
     HOTFIX(void, ContextMenu_AllowInput);
     setAllowInput(!isInputAllowed);
 }
+
 void VRUISystem::setAllowInput(bool allow) {
     HOTFIX(void, set_allowInput, allow);
     if (allow != isInputAllowed) cancelPress();
@@ -113,6 +116,7 @@ void VRUISystem::setAllowInput(bool allow) {
     for (auto& hand : {LeftPointerTransform, RightPointerTransform})
         if (hand) hand->setActive(false);
 }
+
 void VRUISystem::SetGrabed(bool isHolding) {
     HOTFIX(void, SetGrabed, isHolding);
     isHandFull = isHolding;
@@ -128,16 +132,19 @@ Vector3 VRUISystem::GetCasterDirection() {
     HOTFIX(Vector3, GetCasterDirection);
     return cameraCaster ? cameraCaster->object().forward() : forward;
 }
+
 float VRUISystem::GetCasterDistance() {
     HOTFIX(float, GetCasterDistance);
     UIPointer* pointer = pointerOf(SelectedHand == ControllerHand::Left ? LeftPointerTransform : RightPointerTransform);
     return pointer ? pointer->GetCastDistance() : 2;
 }
+
 void VRUISystem::SetUIPointerColor(const Color& color) {
     HOTFIX(void, SetUIPointerColor, color);
     for (auto& hand : {LeftPointerTransform, RightPointerTransform})
         if (UIPointer* pointer = pointerOf(hand)) pointer->SetLineRenderColor(color);
 }
+
 void VRUISystem::HandTrackingProcess() { HOTFIX(void, HandTrackingProcess); }
 
 bool VRUISystem::isEnterScrollView() {
@@ -151,7 +158,7 @@ bool VRUISystem::isEnterScrollView() {
 
 void VRUISystem::Process() {
     HOTFIX(void, Process);
-    if (isInputAllowed && serves()) DoProcess();
+    if (isInputAllowed && becomeInstance()) DoProcess();
 }
 
 void VRUISystem::DoProcess() {
@@ -183,6 +190,7 @@ void VRUISystem::updateHit() {
     handlePointerExitAndEnter(*eventData, over);
     enterUi = over && (over->layer() == 5 || over->layer() == 10);
 }
+
 void VRUISystem::centrePointer() {
     if (!cameraCaster) return;
     Rect pixels = cameraCaster->pixelRect();
@@ -225,6 +233,7 @@ bool VRUISystem::CameraCasterReady() {
     HOTFIX(bool, CameraCasterReady);
     return cameraCaster && cameraCaster->object().isActive();
 }
+
 bool VRUISystem::InputReady() {
     HOTFIX(bool, InputReady);
     InputBridge& input = InputBridge::Instance();
@@ -292,6 +301,7 @@ void VRUISystem::Release() {
     send<EndDragHandler>(eventData->pointerDrag, *eventData);
     ClearAll();
 }
+
 // Ends the press without a click, because further input of the trigger isn't received or has another meaning.
 void VRUISystem::cancelPress() {
     isStale = true;
@@ -304,6 +314,7 @@ void VRUISystem::cancelPress() {
     if (down != pressed) send<PointerUpHandler>(down, *eventData);
     send<EndDragHandler>(dragged, *eventData);
 }
+
 void VRUISystem::ClearAll() {
     HOTFIX(void, ClearAll);
     SetPressingObject(nullptr, true);
@@ -318,6 +329,7 @@ void VRUISystem::SetPressingObject(SceneObject* target, bool isRelease) {
         send<PointerUpHandler>(std::exchange(heldDown, nullptr), *eventData);
     eventData->pointerPress = lastPressObject = PressingObject = target;
 }
+
 void VRUISystem::SetDraggingObject(SceneObject* target, bool isRelease) {
     HOTFIX(void, SetDraggingObject, target, isRelease);
     // A drag of a single frame isn't in `lastDragObject` yet.
@@ -327,6 +339,7 @@ void VRUISystem::SetDraggingObject(SceneObject* target, bool isRelease) {
     eventData->pointerDrag = target;
     lastDragObject = std::exchange(DraggingObject, Ref<SceneObject>(target));
 }
+
 void VRUISystem::SetReleasingObject(SceneObject* target) {
     HOTFIX(void, SetReleasingObject, target);
     ReleasingObject = target;

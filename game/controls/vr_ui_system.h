@@ -23,7 +23,7 @@ namespace Hestan {
 class VRUISystem : public engine::InputModule {
 public:
     using Transform = engine::SceneObject;
-    static VRUISystem& Instance(); // never null: added to the event system if the scene has none
+    static VRUISystem& Instance(); // added to the event system if the scene has none
 
     ControllerHand SelectedHand = ControllerHand::Right;
     engine::Ref<Transform> LeftPointerTransform, RightPointerTransform;
@@ -79,7 +79,7 @@ public:
 private:
     DESCRIBED;
     void createCaster();
-    bool serves();
+    bool becomeInstance(); // false if the world has another instance
     void cancelPress();
     void updateHit(); // finds what is under the ray
     void centrePointer();

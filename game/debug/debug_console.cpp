@@ -16,11 +16,12 @@ static constexpr size_t maxLines = 60;
 static constexpr float rowHeight = 36;
 
 DebugConsole::~DebugConsole() {
-    if (tap) theLog().untap(tap);
+    if (logSubscription) theLog().untap(logSubscription);
 }
+
 void DebugConsole::Init() {
-    if (tap) return;
-    tap = theLog().tap([this](const LogLine& line) {
+    if (logSubscription) return;
+    logSubscription = theLog().tap([this](const LogLine& line) {
         lines.push_back(textPart(line.text, 0, 300));
         if (lines.size() > maxLines) lines.erase(lines.begin());
     });
@@ -46,6 +47,7 @@ std::vector<Keep<DebugOption>> DebugConsole::options() const {
     });
     return all;
 }
+
 DebugOption* DebugConsole::find(std::string_view label) const {
     for (auto& option : options())
         if (option->label == label) return option;
@@ -65,6 +67,7 @@ static SceneObject& part(SceneObject& parent, const char* name, Vector2 anchorMi
     place.setOffsetMax(Vector2(0));
     return made;
 }
+
 static Label& write(SceneObject& object, const std::string& text) {
     auto& label = object.add<Label>();
     label.setRichText(false); // shows tags in log lines as plain text
@@ -74,11 +77,13 @@ static Label& write(SceneObject& object, const std::string& text) {
     label.setText(text);
     return label;
 }
+
 static Image& paint(SceneObject& object, const Color& color) {
     auto& image = object.add<Image>();
     image.setColor(color);
     return image;
 }
+
 static void addButton(SceneObject& object, const std::string& text, std::function<void()> press) {
     paint(object, {0.25f, 0.4f, 0.6f, 1});
     object.add<Button>().onClick.add(std::move(press));
@@ -148,9 +153,9 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
 }
 
 void DebugConsole::fill() {
-    SceneObject* present = panelRoot ? panelRoot->child("Board/View/List") : nullptr;
-    if (!present) return;
-    SceneObject& list = *present;
+    SceneObject* found = panelRoot ? panelRoot->child("Board/View/List") : nullptr;
+    if (!found) return;
+    SceneObject& list = *found;
     for (SceneObject* old : std::vector(list.children())) old->destroy();
     if (!showsOptions) {
         std::string text;
@@ -174,9 +179,11 @@ void DebugConsole::ShowPanel(bool optionsTab) {
     panel().setActive(true);
     fill();
 }
+
 void DebugConsole::HidePanel() {
     if (panelRoot) panelRoot->setActive(false);
 }
+
 // At a scale of 3, 1000 units of the panel are a metre.
 SceneObject& DebugConsole::EnableWorldSpace() {
     SceneObject& board = *panel().child("Board");

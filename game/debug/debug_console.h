@@ -27,7 +27,7 @@ public:
     ~DebugConsole();
     static DebugConsole& Instance() { return engine::World::current().part<DebugConsole>(); }
 
-    bool IsInitialized() const { return tap; }
+    bool IsInitialized() const { return logSubscription; }
     void Init(); // starts to record the log
     void AddOptionContainer(DebugOptionContainer& container);
     void RemoveOptionContainer(DebugOptionContainer& container);
@@ -49,5 +49,5 @@ private:
     engine::Ref<engine::SceneObject> panelRoot;
     std::vector<std::string> lines; // the latest lines of the log
     bool showsOptions = true;
-    int tap = 0;
+    int logSubscription = 0; // 0: not initialized
 };

@@ -8,11 +8,13 @@ Keep<DebugOptionContainer> DebugConsoleManager::CreateContainer() {
     containers.push_back(container);
     return container;
 }
+
 void DebugConsoleManager::RemoveContainer(DebugOptionContainer& container) {
-    Keep<DebugOptionContainer> until = &container;
+    Keep<DebugOptionContainer> keepAlive = &container; // until the end of this function
     DebugConsole::Instance().RemoveOptionContainer(container);
     std::erase(containers, &container);
 }
+
 void DebugConsoleManager::AddOption(DebugOption& option) {
     for (auto& container : containers) AddContainerOption(*container, option);
 }
@@ -26,6 +28,7 @@ DebugConsoleManager::Option DebugConsoleManager::newOption(DebugOption::Kind kin
     option->kind = kind;
     return option;
 }
+
 DebugConsoleManager::Option DebugConsoleManager::CreateOptionFromMethod(const std::string& label,
                                                                         const std::string& category, int sortPriority,
                                                                         std::function<void()> action) {

@@ -39,11 +39,13 @@ void GMCustomOptions::addOptions() {
     DebugConsole::Instance().refresh();
     logInfo("{0}", isManaged ? "选项已通过DebugConsoleManager注册" : "选项已注册到调试控制台");
 }
+
 void GMCustomOptions::onDestroy() {
     if (!container) return;
     DebugConsole::Instance().RemoveOptionContainer(*container);
     logInfo("动态选项容器已从调试控制台移除");
 }
+
 void GMCustomOptions::TestDebugConsole() {
     if (!DebugConsole::Instance().IsInitialized()) return logError("调试控制台实例不存在");
     logInfo("调试控制台实例存在");
@@ -83,6 +85,7 @@ static void reloadScene() {
     guarded("the restart of the scripts", [] { Varnholt::LuaManager::Instance().Restart(); });
     wanted = before;
 }
+
 void GMCustomOptions::addGameOptions() {
     const char* category = "GM工具";
     auto action = [&](const char* label, int priority, std::function<void()> run) {

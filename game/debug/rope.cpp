@@ -12,15 +12,17 @@ float Rope::pathLength() const {
     for (size_t i = 1; i < path.size(); ++i) sum += distance(path[i - 1], path[i]);
     return isLoop && path.size() > 1 ? sum + distance(path.back(), path.front()) : sum;
 }
+
 Vector3 Rope::pointAt(float at) const {
     for (size_t i = 1; i < path.size() + isLoop; ++i) {
         const Vector3 &from = path[i - 1], &to = path[i % path.size()];
-        float part = distance(from, to);
-        if (at <= part) return lerp(from, to, part > 0 ? at / part : 0);
-        at -= part;
+        float segment = distance(from, to);
+        if (at <= segment) return lerp(from, to, segment > 0 ? at / segment : 0);
+        at -= segment;
     }
     return path.empty() ? Vector3(0) : isLoop ? path.front() : path.back();
 }
+
 float Rope::length() const { return links.empty() ? 0 : letOut + linkLength * float(links.size() - 1); }
 
 Body& Rope::addLink(const Vector3& place) {
@@ -33,6 +35,7 @@ Body& Rope::addLink(const Vector3& place) {
     body.setDamping(0.5f);
     return body;
 }
+
 // Limits the distance between two links; they can come closer.
 void Rope::tie(Body& link, Body* to, float distance) {
     auto& joint = link.object().getOrAdd<ConfigurableJoint>();
@@ -42,6 +45,7 @@ void Rope::tie(Body& link, Body* to, float distance) {
     joint.setMotions(JointMotion::Limited, JointMotion::Free);
     joint.linearLimit.limit = distance;
 }
+
 void Rope::tieFirst() {
     Body* own = object().inParents<Body>();
     tie(*links.front(), own, letOut);
@@ -64,6 +68,7 @@ void Rope::generate() {
     tieFirst();
     if (isLoop) links.back()->setKinematic(true); // the last link stays at the start
 }
+
 void Rope::onDestroy() {
     for (auto& link : links)
         if (link) link->object().destroyNow();

@@ -11,6 +11,7 @@ void ShowFPS::restart() {
     totalFrameCount = 0;
     totalFrameTimeCount = 0;
 }
+
 void ShowFPS::setShowFps(bool show) {
     if (m_showFps == show) return;
     m_showFps = show;

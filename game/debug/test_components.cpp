@@ -29,6 +29,7 @@ void RaycastShooter::onFrame() {
         debugRay(camera->object().position(), direction * maxRayDistance, debugRayColor, debugRayDuration);
     shoot(direction); // whether or not the ray hits anything
 }
+
 void RaycastShooter::shoot(const Vector3& direction) {
     if (!ballPrefab) return logWarning("没有设置球体预制体！");
     Pose start{Camera::main()->object().position(), noRotation};
@@ -63,6 +64,7 @@ void RagdollMouseDrag::onStart() {
     line.setEnabled(false);
     dragLine = line;
 }
+
 Ray RagdollMouseDrag::mouseRay() const { return mainCamera->screenPointToRay(Vector3(input().mousePosition, 0)); }
 
 void RagdollMouseDrag::onFrame() {
@@ -74,6 +76,7 @@ void RagdollMouseDrag::onFrame() {
     targetPosition = place + clampLength(mouseRay().at(selectionDistance) + offset - place, maxDragDistance);
     dragLine->positions = {place, targetPosition};
 }
+
 void RagdollMouseDrag::select() {
     Ray ray = mouseRay();
     Hit hit = physics().ray(ray.origin, ray.direction, unlimited, 1u << (dragLayer & 31));
@@ -86,11 +89,13 @@ void RagdollMouseDrag::select() {
     dragLine->positions = {body->object().position(), ray.at(selectionDistance)};
     dragLine->setEnabled(true);
 }
+
 void RagdollMouseDrag::release() {
     selectedRigidbody = nullptr;
     isDragging = false;
     dragLine->setEnabled(false);
 }
+
 void RagdollMouseDrag::onStep() {
     if (!isDragging || !selectedRigidbody) return;
     Vector3 pull = (targetPosition - selectedRigidbody->object().position()) * springStrength -
@@ -113,6 +118,7 @@ void RopeController::onCreate() {
     }
     if (!rope->links.empty()) rope->links.back()->setKinematic(true);
 }
+
 void RopeController::onFrame() {
     if (!rope) return;
     rope->acceleration = acceleration;

@@ -18,16 +18,19 @@ void FixJoint::onStart() {
     oldLockPositionZ = own ? own->lockPositionZ : lockPositionZ;
     entity();
 }
+
 ScriptedEntity* FixJoint::entity() {
     if (!scriptedEntity) scriptedEntity = object().get<ScriptedEntity>();
     return scriptedEntity;
 }
+
 // A hidden item is pinned to its previous targets again once it is shown; otherwise it would float in mid-air.
 void FixJoint::onEnable() {
     auto [position, rotation] = std::exchange(savedTargets, {});
     if (position && rotation && !targetPosition && !targetRotation)
         targetPosition = position, targetRotation = rotation;
 }
+
 void FixJoint::onDisable() {
     if (!object().isActive()) savedTargets = {targetPosition, targetRotation};
     targetPosition = targetRotation = nullptr;
@@ -36,6 +39,7 @@ void FixJoint::onDestroy() {
     destroyAnchors();
     if (subscribedRagdoll) subscribedRagdoll->BeforeUpdate.remove(*this, &FixJoint::StepJoint);
 }
+
 void FixJoint::RegisterRagdollUpdateEvent(LimbBody* ragdoll) {
     if (stepAfterFrame || subscribedRagdoll || !ragdoll) return;
     subscribedRagdoll = ragdoll;
@@ -55,6 +59,7 @@ void FixJoint::updateAnchors() {
     if (targetPosition) positionAnchor->setPose(targetPosition->pose());
     if (targetRotation) rotationAnchor->setPose(targetRotation->pose());
 }
+
 void FixJoint::destroyAnchors() {
     for (auto* anchor : {&positionAnchor, &rotationAnchor})
         if (*anchor) std::exchange(*anchor, nullptr)->destroy();
@@ -71,11 +76,13 @@ void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool re
     referencePosition = positionAnchor->toLocal(offset->position());
     referenceRotation = inverse(rotationAnchor->rotation()) * offset->rotation();
 }
+
 void FixJoint::SetReference(bool resetPosition, bool resetRotation) {
     if (!positionAnchor || !rotationAnchor) updateAnchors();
     if (resetPosition && targetPosition) referencePosition = positionAnchor->toLocal(object().position());
     if (resetRotation && targetRotation) referenceRotation = inverse(rotationAnchor->rotation()) * object().rotation();
 }
+
 void FixJoint::ForceUpdateTransform() {
     if (!targetPosition || !targetRotation) return;
     if (!positionAnchor || !rotationAnchor) updateAnchors();
@@ -90,6 +97,7 @@ void FixJoint::RefreshConstraint() {
                       ? Vector3(!lockPositionX, !lockPositionY, !lockPositionZ) * (bMoveForward ? 1.0f : -1.0f)
                       : Vector3(0);
 }
+
 void FixJoint::SetContraint(bool x, bool y, bool z) {
     auto* own = fixJointCfgOverride.get();
     lockPositionX = own ? own->lockPositionX : x;
@@ -97,17 +105,20 @@ void FixJoint::SetContraint(bool x, bool y, bool z) {
     lockPositionZ = own ? own->lockPositionZ : z;
     RefreshConstraint();
 }
+
 void FixJoint::ResetContraint() {
     lockPositionX = oldLockPositionX;
     lockPositionY = oldLockPositionY;
     lockPositionZ = oldLockPositionZ;
     RefreshConstraint();
 }
+
 void FixJoint::SetMaxPushPullDepth(float push, float pull) {
     auto* own = fixJointCfgOverride.get();
     maxPositionOffset =
         own && own->bUseDepth ? Vector2(own->puncturePushDepth, own->puncturePullDepth) : Vector2(push, pull);
 }
+
 void FixJoint::SetBMoveForward(bool forward) {
     bMoveForward = fixJointCfgOverride ? fixJointCfgOverride->bMoveForward : forward;
 }
@@ -152,8 +163,8 @@ void FixJoint::ApplySpring(Vector3& step, Hestan::Grabber* by) {
     Vector3 offset = by->object().position() - springController->position();
     if (length(offset) <= 0.0001f) return;
     float time = world().clock.frameTime;
-    constexpr float pull = 1 / 72.0f; // seconds; stiffness and damper are tuned for this step, whatever the frame rate
-    velocity = (object().directionToLocal(offset) * springStiffness - velocity * damper) * pull;
+    constexpr float tunedStep = 1 / 72.0f; // seconds; stiffness and damper are tuned for this step
+    velocity = (object().directionToLocal(offset) * springStiffness - velocity * damper) * tunedStep;
     step = withoutLocked(step + velocity * time);
     if (!bSingleDirection) return;
     float along = dot(moveForward, step);
@@ -161,6 +172,7 @@ void FixJoint::ApplySpring(Vector3& step, Hestan::Grabber* by) {
     bool inward = punctureType == PunctureType::TinyItem || punctureType == PunctureType::Npc;
     if ((inward && positive) || (punctureType == PunctureType::Item && negative)) step = Vector3(0);
 }
+
 void FixJoint::ApplyAutoPull(Vector3& step) {
     if (!isAutoPulling || !autoPullEnabled || IsFixed()) return;
     step += withoutLocked(GetAutoPullDirection() * (autoPullSpeed * world().clock.frameTime));
@@ -170,6 +182,7 @@ void FixJoint::limitPull(float maximum) {
     float size = length(localPullOffset);
     if (size > maximum) localPullOffset *= maximum / size;
 }
+
 void FixJoint::slide(const Vector3& step) {
     localPullOffset += step;
     float pushed = PushDistance(), maximum = maxPositionOffset.x, minimum = maxPositionOffset.y;
@@ -192,6 +205,7 @@ void FixJoint::setPunctured(bool value) {
     punctured = value;
     (value ? LastPuncturedTime : LastPuncturedDropTime) = world().clock.time;
 }
+
 void FixJoint::OnPunctureGrab(Hestan::Grabber* by, Hestan::Grabbable* held) {
     if (!by) return;
     grabber = by;
@@ -204,6 +218,7 @@ void FixJoint::OnPunctureGrab(Hestan::Grabber* by, Hestan::Grabbable* held) {
     if (!held || held->object().name() != "earwax_2(Clone)") return;
     if (auto* bridge = held->object().get<ScriptedEntity>()) bridge->tell("pull_out_start");
 }
+
 void FixJoint::OnPunctureRelease() {
     pullPushDistance = 0;
     ResetContraint();
@@ -218,6 +233,7 @@ void FixJoint::notifyPullOutEnd() {
     if (!self) return;
     if (auto* prop = object().get<PropItem>(); prop && prop->luaPullOutEnd) prop->luaPullOutEnd->call(prop->luaObject);
 }
+
 void FixJoint::BreakJoint() {
     destroyAnchors();
     transFixJoint = nullptr;
@@ -233,10 +249,11 @@ void FixJoint::BreakJoint() {
     isAutoPulling = autoPullEnabled = false;
     OnBreakEvent.raise();
     if (self) notifyPullOutEnd();
-    // The item would otherwise stay attached in mid-air. A listener may have moved it elsewhere already.
+    // Otherwise the item would stay attached in mid-air. Not necessary if a listener has already moved it elsewhere.
     if (self && cameOut && item && from && item->attachToGrabbable == from && !targetPosition)
         item->DetachFromGrabbable(true);
 }
+
 Routine FixJoint::DelayedBreakCallback() {
     co_await nextFrame();
     try {
@@ -246,6 +263,7 @@ Routine FixJoint::DelayedBreakCallback() {
         logError("[FixJoint-一体机] 回调执行异常: {0}", error.what());
     }
 }
+
 Routine FixJoint::addPullOffForce(Vector3 direction, bool wasInZone) {
     co_await nextFrame();
     auto* item = object().get<Hestan::Grabbable>();

@@ -50,17 +50,18 @@ void Grabbable::onCreate() {
 
 void Grabbable::onDestroy() {
     if (BeingHeld && !quitting) {
-        // Drop it from each hand separately, from the primary one last; otherwise a hand would keep it.
+        // Release the item from each hand separately, from the primary one last; otherwise a hand would keep it.
         for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))
             if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
         DropItem(false, false, false);
     }
-    if (remoteGrabbing && !quitting) ResetGrabbing(); // the body may belong to a parent that stays
+    if (remoteGrabbing && !quitting) ResetGrabbing(); // the body may belong to a parent that isn't destroyed
     for (auto& carrier : {isOwnCarrier ? primaryCarrier : nullptr, secondaryCarrier}) // children of the hands
         if (carrier) carrier->destroy();
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
-    for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables)) // those that aren't destroyed too come off
+    // Detach the items that aren't destroyed together with this one.
+    for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables))
         if (hanging && !hanging->isEnding() && !world().isQuitting()) hanging->DetachFromGrabbable(true);
 }
 
@@ -78,11 +79,13 @@ bool Grabbable::canBeMoved() const {
     return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable;
 }
 bool Grabbable::isInZone() const { return snappedInto && snappedInto->HeldItem == this; }
+
 void Grabbable::leaveZone(const Transform& zone) {
     if (object().parent() == &zone) object().setParent(nullptr);
     for (auto* before : {&OldParent, &priorParent})
         if (*before == &zone) *before = nullptr;
 }
+
 bool Grabbable::isHandleOnJoint() const { return isHandle() && rigid->object().get<Joint>(); }
 Pose Grabbable::bodyPoseFor(const Pose& pose) const {
     return isHandle() ? pose * (object().pose().inverse() * carried().pose()) : pose;
@@ -114,6 +117,7 @@ SceneObject& Grabbable::grabTransform() {
     }
     return *primaryCarrier;
 }
+
 SceneObject& Grabbable::grabTransformSecondary() {
     if (!secondaryCarrier) {
         secondaryCarrier = world().create("Grab Transform Secondary", &object());
@@ -128,12 +132,14 @@ bool Grabbable::CanThisHandGrabbed(bool isRight) {
     auto* limb = object().layer() == layers::ragdoll ? object().get<LimbGrabbableCondition>() : nullptr;
     return !limb || limb->CanThisHandGrabbed(isRight);
 }
+
 void Grabbable::IgnoreCollisions(SceneObject* other, bool ignore) {
     if (!other) return;
     auto others = other->allInChildren<Collider>();
     for (Collider* own : object().allInChildren<Collider>())
         for (Collider* one : others) own->ignore(*one, ignore);
 }
+
 PlayerRig* Grabbable::GetHestanPlayerController() {
     if (player) return player;
     SceneObject* tagged = world().findByTag("Player");
@@ -162,6 +168,7 @@ Grabbable* Grabbable::otherHeldHandle() const {
             if (other != this && other->BeingHeld && other->rigid == rigid) return other;
     return nullptr;
 }
+
 // With several held handles, only one moves the body: the one whose `SecondaryGrabbable` is the other, otherwise the
 // one that was grabbed first.
 bool Grabbable::leads() const {
@@ -176,6 +183,7 @@ Grabber* Grabbable::GetPrimaryGrabber() const {
         if (grabber && isHeldBy(*grabber)) return grabber;
     return nullptr;
 }
+
 Grabber* Grabbable::GetClosestGrabber() const {
     Grabber* closest = nullptr;
     float nearest = 9999;
@@ -186,6 +194,7 @@ Grabber* Grabbable::GetClosestGrabber() const {
     }
     return closest;
 }
+
 void Grabbable::AddValidGrabber(Grabber* grabber) {
     if (grabber) addOnce(validGrabbers, grabber);
 }
@@ -196,6 +205,7 @@ void Grabbable::RemoveValidGrabber(Grabber* grabber) { std::erase(validGrabbers,
 GrabSettings Grabbable::settings() const {
     return {updateGrabbable, GrabPhysics, GrabMechanic, ParentToHands, ParentHandModel, SnapHandModel};
 }
+
 void Grabbable::apply(const GrabSettings& s) {
     updateGrabbable = s.updateGrabbable;
     GrabPhysics = s.GrabPhysics;
@@ -204,12 +214,14 @@ void Grabbable::apply(const GrabSettings& s) {
     ParentHandModel = s.ParentHandModel;
     SnapHandModel = s.SnapHandModel;
 }
+
 void Grabbable::SwitchToDrag() {
     if (std::exchange(isDragged, true)) return;
     apply(
         {dragUpdateGrabbable, dragGrabPhysic, dragMechanic, dragParentToHands, dragParentHandModel, dragSnapHandModel});
     originRemoteGrab = std::exchange(RemoteGrabbable, false);
 }
+
 void Grabbable::SwitchToOrigin() {
     isDragged = false;
     apply({originUpdateGrabbable, originGrabPhisic, originMechanic, originParentToHands, originParentHandModel,
@@ -226,6 +238,7 @@ std::vector<Ref<GrabPoint>> Grabbable::GetGrabPoints(ControllerHand handSide) co
             points.push_back(point);
     return points;
 }
+
 SceneObject* Grabbable::GetClosestGrabPoint(Grabber* grabber) {
     if (!grabber) return nullptr;
     SceneObject* chosen = nullptr;
@@ -241,6 +254,7 @@ SceneObject* Grabbable::GetClosestGrabPoint(Grabber* grabber) {
     }
     return chosen;
 }
+
 void Grabbable::autoAttach(Grabber* grabbedBy) {
     ResetGrabbing();
     primaryGrabOffset = GetClosestGrabPoint(grabbedBy);
@@ -351,7 +365,7 @@ DESCRIBE(Hestan::Grabbable, Component) {
     property<&Self::LinkType, &Self::setLinkType>("LinkType").isStored = true;
 
     // Current state, which copies don't inherit.
-    for (Field* present :
+    for (Field* state :
          {&field<&Self::ActiveGrabPoint>("ActiveGrabPoint"), &field<&Self::attachToGrabbable>("attachToGrabbable"),
           &field<&Self::attachedGrabbables>("attachedGrabbables"), &field<&Self::originMechanic>("originMechanic"),
           &field<&Self::originGrabPhisic>("originGrabPhisic"),
@@ -364,7 +378,7 @@ DESCRIBE(Hestan::Grabbable, Component) {
           &field<&Self::initialScale>("initialScale"), &field<&Self::BeingHeld>("BeingHeld"),
           &field<&Self::LastGrabTime>("LastGrabTime"), &field<&Self::LastDropTime>("LastDropTime"),
           &field<&Self::collisions>("collisions")})
-        present->isStored = false;
+        state->isStored = false;
     event<&Self::OnGrabBeforeEvent>("OnGrabBeforeEvent");
     event<&Self::OnGrabEvent>("OnGrabEvent");
     event<&Self::OnGrabFinalEvent>("OnGrabFinalEvent");

@@ -204,7 +204,7 @@ public:
     virtual void UpdateFixedJoints();
     virtual void UpdateKinematicPhysics();
     virtual void UpdateVelocityPhysics();
-    void showInHand(); // updates the displayed pose after the hand's has changed
+    void showInHand(); // updates the displayed pose after the hand's pose has changed
     virtual void RequestSpringTime(float seconds);
     virtual bool IsValidCollision(const engine::Contact& collision) {
         return IsValidCollision(collision.collider.get());
@@ -277,7 +277,7 @@ protected:
     bool isHandleOnJoint() const;                             // such as a door's handle
     engine::Pose bodyPoseFor(const engine::Pose& pose) const; // the body's pose when this object has `pose`
     engine::Vector3 gripOnBody() const;
-    bool isMovedHere() const;
+    bool movesItem() const;
     Grabbable* otherHeldHandle() const;
     bool leads() const;
     GrabSettings settings() const;
@@ -359,7 +359,7 @@ protected:
     // the item again.
     int grabCount = 0, attachCount = 0;
     bool isLeading = true; // whether this handle moves the item while several handles are held
-    std::optional<std::pair<Hestan::GrabPhysics, GrabType>> heldAs; // settings for which the present hold was set up
+    std::optional<std::pair<Hestan::GrabPhysics, GrabType>> heldAs; // settings with which the current hold was set up
     engine::Keep<HandPose> initialHandPose;
     HandPoseId initialHandPoseId{};
     HandPoseType initialHandPoseType{};

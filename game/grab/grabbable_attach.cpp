@@ -73,6 +73,7 @@ void Grabbable::UnsubscribeRigidGrabEvents() {
         limb->OnReleaseEvent(false);
     }
 }
+
 void Grabbable::SubscribeRigidGrabEvents(Grabber* grabbedBy) {
     if (!attachToGrabbable || !grabbedBy || grabbedBy->IsFakeHand() || forbidSubscribeRigidGrab) return;
     auto* limb = attachToGrabbable->object().get<RigidGrab>();
@@ -110,7 +111,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     detaching = false;
     detachedWhileHeld = BeingHeld;
     if (isDragged && !BeingHeld) SwitchToOrigin();
-    // `restoreBody` skips these, but attaching changed the body.
+    // `restoreBody` skips items with `GrabPhysics::None`, but attaching has changed their bodies too.
     if (rigid && GrabPhysics == Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic || isInZone());
         rigid->setUsesGravity(usedGravity);
@@ -136,6 +137,7 @@ void Grabbable::LinkToRope(Body* ropePoint, float maxLength) {
     RopeMaxLength = maxLength;
     RopeHaywireLength = RopeHaywireRate * maxLength;
 }
+
 void Grabbable::MoveWithRope() {
     if (linkType != RopeLinkType::BeFollowed) return;
     Vector3 position = object().position();
@@ -168,12 +170,13 @@ void Grabbable::SubscribeToMoveEvents() {
         subscribe(*event, &Grabbable::UnlockGrabbable);
     bool withRotation = GrabPhysics == Hestan::GrabPhysics::Kinematic && ParentToHands;
     bool isJointed = GrabPhysics == Hestan::GrabPhysics::FixedJoint || GrabPhysics == Hestan::GrabPhysics::PhysicsJoint;
-    // The hand's joint moves the item along.
+    // Without a physical hand, the joint alone moves the item along with the player.
     if (Grabber* hand = GetPrimaryGrabber(); isJointed && hand && !hand->handPhysics) return;
     subscribe(*PlayerMovement::beforeMove, withRotation
                                                ? &Grabbable::LockGrabbableWithRotation
                                                : static_cast<void (Grabbable::*)()>(&Grabbable::LockGrabbable));
 }
+
 void Grabbable::UnsubscribeFromMoveEvents() {
     // Remove the stored subscriptions, because the settings may have changed since they were added.
     for (auto& [event, key] : std::exchange(moveSubscriptions, {})) event->removeKey(key);
@@ -209,6 +212,7 @@ void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overrid
     }
     grabbableIsLocked = true;
 }
+
 void Grabbable::UnlockGrabbable() {
     if (!BeingHeld || !grabbableIsLocked || !lockingGrabber || isTeleporting) return;
     SceneObject& hand = lockingGrabber->object();
@@ -221,10 +225,11 @@ void Grabbable::UnlockGrabbable() {
         if (off > 0.0005f) carried().setPosition(sweptPlace(carried(), place));
         if (LockRot()) carried().setRotation(hand.rotation() * lockedRotation);
     }
-    // Even if `enableLockPos` or `enableLockRot` has changed since the lock.
+    // Restore the parent even if `enableLockPos` or `enableLockRot` has changed since the lock.
     if (positionLocked && rotationLocked) carried().setParent(priorParent);
     grabbableIsLocked = false;
 }
+
 void Grabbable::RequestLockGrabbable() {
     if (RecentlyCollided()) return;
     if (++lockRequests == 1) priorParent = carried().parent();
@@ -232,9 +237,11 @@ void Grabbable::RequestLockGrabbable() {
     carried().setParent(&lockingGrabber->GrabbableParent());
     lockedPosition = lockingGrabber->object().toLocal(carried().position());
 }
+
 void Grabbable::RequestUnlockGrabbable() {
     if (!RecentlyCollided()) ResetLockResets();
 }
+
 void Grabbable::ResetLockResets() {
     if (lockRequests <= 0) return;
     carried().setParent(priorParent);
@@ -250,6 +257,7 @@ SceneObject* Grabbable::GetPropRefPoint(Grabber* grabber) {
     if (grabber) PropRefTransform->setParent(&grabber->object());
     return PropRefTransform;
 }
+
 void Grabbable::MoveWithProp() {
     if (primaryGrabOffset) object().setPose(primaryGrabOffset->pose());
 }

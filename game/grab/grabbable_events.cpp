@@ -27,6 +27,7 @@ void GrabbableRelayEvents::OnGrab(Grabber* grabber) {
     thisGrabber = grabber;
     onGrab.raiseUnguarded(grabber);
 }
+
 void GrabbableRelayEvents::ClearAllListeners() {
     auto clear = [](auto&... events) { (events.removeAll(), ...); };
     clear(onGrab, onRelease, onBecomesClosestGrabbable, onNoLongerClosestGrabbable, onBecomesClosestRemoteGrabbable,
@@ -34,6 +35,7 @@ void GrabbableRelayEvents::ClearAllListeners() {
           onButton1Up, onButton2, onButton2Down, onButton2Up, onSnapZoneEnter, onSnapZoneExit, onPullOff, onGrabRemote,
           onSnapZoneGetIn, onSnapZoneGetOut);
 }
+
 static bool hearsTrigger(GrabbableRelayEvents& events) {
     return events.onTrigger || events.onTriggerDown || events.onTriggerUp;
 }

@@ -26,11 +26,12 @@ public:
     // Hand that the current input hook is called for; with two hands, each hook is called twice.
     engine::Ref<Grabber> inputGrabber;
 
-    // With two hands on an item, each input hook is called for both, and the idle hand's 0 would cancel the other one's
-    // trigger. Listeners that need a single value ignore calls while this is false: it is true for the hand that
-    // grabbed the item last, or for the first one that still holds it.
+    // False while an input hook is called for another hand than `meantHand`. Listeners that need a single value ignore
+    // such calls, because the other hand's trigger value of 0 would cancel the pull.
     bool isMeant() const;
-    Grabber* meantHand() const; // null while no hand holds the item
+    // Returns the hand that grabbed the item last or, after its release, the first one that still holds the item. Null
+    // while no hand holds it.
+    Grabber* meantHand() const;
 
     void onCreate() override; // overrides must call this
 
@@ -110,9 +111,9 @@ public:
 // Calls a hook of each listener. An exception is logged and skips the remaining listeners, but doesn't reach the
 // caller.
 template <class Listeners, class Call> void notifyListeners(const Listeners& listeners, Call&& call) {
-    auto present = listeners; // a copy, because listeners may change the list
+    auto copy = listeners; // because listeners may change the list
     engine::guarded("a grab listener", [&] {
-        for (auto& listener : present)
+        for (auto& listener : copy)
             if (engine::Ref<GrabbableEvents> alive = listener) call(*alive);
     });
 }

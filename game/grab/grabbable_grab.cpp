@@ -38,9 +38,9 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
     bool dual = SecondaryGrabBehavior == OtherGrabBehavior::DualGrab;
     bool handSwitched = BeingHeld && !dual && GetPrimaryGrabber() && GetPrimaryGrabber() != &grabbedBy;
     if (handSwitched) {
-        bool lets = !forceEnable && disableGrabTrans;
+        bool isFullRelease = !forceEnable && disableGrabTrans;
         Grabber* former = GetPrimaryGrabber();
-        DropItem(former, lets, true, !lets);
+        DropItem(former, isFullRelease, true, !isFullRelease);
         if (!self || !by || !isHeldBy(grabbedBy) || GetPrimaryGrabber()) return;
     }
     bool wasHeld = GetPrimaryGrabber();
@@ -101,6 +101,7 @@ void Grabbable::updateCarriedBy() {
     Grabber* first = GetPrimaryGrabber();
     if (first && (carriedBy != first || isLeading != leads() || needsNewHold())) continueWith(*first);
 }
+
 // True when the hold has to be set up again, because a script has changed the settings or detached the item.
 bool Grabbable::needsNewHold() const { return !attachToGrabbable && heldAs != std::pair(GrabPhysics, GrabMechanic); }
 
@@ -110,7 +111,7 @@ void Grabbable::continueWith(Grabber& next) {
     if (needsNewHold()) {
         if (object().parent() == &next.GrabbableParent()) object().setParent(originalParent);
         if (rigid && !otherHeldHandle()) {
-            // A held item isn't kinematic, even if it hovers when released, such as a robot.
+            // A held item isn't kinematic, even if it is when released, such as a hovering robot.
             bool isMoved = GrabPhysics != Hestan::GrabPhysics::None;
             rigid->setKinematic((wasKinematic && !isMoved) || isInZone());
             rigid->setUsesGravity(usedGravity);
@@ -137,6 +138,7 @@ void Grabbable::carryBy(Grabber& by) {
         if (GrabMechanic == GrabType::SnapThenPrecise) snapEndTime = world().clock.time + snapToPreciseTransitionTime;
     }
 }
+
 void Grabbable::setupGrab(Grabber& by) {
     isLeading = leads();
     heldAs = {GrabPhysics, GrabMechanic};
@@ -151,6 +153,7 @@ void Grabbable::setupGrab(Grabber& by) {
     }
     if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it moves as a part of the prop
 }
+
 void Grabbable::stopBody() {
     if (!rigid || !isLeading || rigid->isKinematic()) return; // a kinematic body has no velocity of its own
     rigid->setVelocity(Vector3(0));
@@ -262,7 +265,7 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     detachFromHand();
     int hold = grabCount;
     by.DidDrop();
-    if (!self || grabCount != hold) return; // a listener had a hand grab it again
+    if (!self || grabCount != hold) return; // a listener has made a hand grab it again
     primaryGrabOffset = nullptr;
 
     bool passedOn = withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::Transfer;
@@ -306,6 +309,7 @@ bool Grabbable::transferToOtherHand() {
     if (self && next && keepsModel && next->HandsGraphics) next->HandsGraphics->setPose(object().pose() * model);
     return true;
 }
+
 void Grabbable::dropSecondHand() {
     if (SecondaryGrabbable && SecondaryGrabbable->BeingHeld) SecondaryGrabbable->DropItem(false, false, false);
     else if (!heldByGrabbers.empty()) DropItem(Ref<Grabber>(heldByGrabbers.front()));
@@ -325,12 +329,13 @@ void Grabbable::keepWithOtherHand(Grabber& former) {
     former.DidDrop();
 }
 
-// When the item was detached in the hand, ends the drag and has the hold set up again.
+// Ends the drag of an item that was detached while a hand held it. `updateCarriedBy` then sets up the hold again.
 void Grabbable::endDragAfterDetach() {
     if (!std::exchange(detachedWhileHeld, false)) return;
     if (isDragged) SwitchToOrigin();
     heldAs.reset();
 }
+
 void Grabbable::restoreBody() {
     if (attachToGrabbable) return;
     // Uses the settings of the hold, because a script may have changed `GrabPhysics` since.
@@ -349,6 +354,7 @@ void Grabbable::restoreBody() {
     }
     if (isInZone()) rigid->setKinematic(true); // a listener has put it into a snap zone
 }
+
 void Grabbable::throwFrom(Grabber& by) {
     if (attachToGrabbable || isHandleOnJoint() || otherHeldHandle() || !rigid || !AddControllerVelocityOnDrop ||
         GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
@@ -358,6 +364,7 @@ void Grabbable::throwFrom(Grabber& by) {
     Release(by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0)),
             by.GetGrabberAveragedAngularVelocity() + (hand ? hand->angularVelocity() : Vector3(0)));
 }
+
 void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
     velocity *= ThrowForceMultiplier;
     angularVelocity *= ThrowForceMultiplierAngular;
@@ -365,6 +372,7 @@ void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
     rigid->setVelocity(velocity);
     rigid->setAngularVelocity(angularVelocity);
 }
+
 void Grabbable::ResetGrabbing() {
     if (rigid) setPassing(*rigid, false);
     if (rigid && !otherHeldHandle()) {
@@ -457,9 +465,9 @@ void Grabbable::callEvents(Grabber& grabber) {
         {right ? in.BButtonUp : in.YButtonUp, &GrabbableEvents::OnButton2Up},
     };
     Ref<Grabber> by(grabber);
-    auto present = events;
-    auto setInputGrabber = [&](Grabber* hand) { // for all of them, because one listener may forward a hook to another
-        for (auto& listener : present)
+    auto listeners = events;
+    auto setInputGrabber = [&](Grabber* hand) { // for all, because one listener may forward a hook to another
+        for (auto& listener : listeners)
             if (listener) listener->inputGrabber = hand;
     };
     setInputGrabber(by);
@@ -480,6 +488,7 @@ void Grabbable::parentHandGraphics(Grabber* g) {
     g->HandsGraphics->setParent(primaryGrabOffset ? primaryGrabOffset.get() : &object());
     didParentHands = true;
 }
+
 void Grabbable::checkParentHands(Grabber* g) {
     if (!ParentHandModel || !g) return;
     if (GrabMechanic == GrabType::Precise) return parentHandGraphics(g);

@@ -31,6 +31,7 @@ static Body* fixedTo(const Body& handle) {
             if (joint->connectedBody() == &handle) return lid;
     return nullptr;
 }
+
 static bool isHinged(const Body& lid, const Body& handle) {
     auto joints = lid.object().all<Joint>();
     return std::any_of(joints.begin(), joints.end(), [&](Joint* joint) { return joint->connectedBody() != &handle; });
@@ -52,9 +53,10 @@ void Grabbable::pullHandle() {
         part->addTorque(turn * 300.0f - part->angularVelocity() * 30.0f, ForceMode::Acceleration);
 }
 
-bool Grabbable::isMovedHere() const {
+bool Grabbable::movesItem() const {
     return updateGrabbable && isLeading && !BeingHeldByProp && (!disableGrabTrans || forceEnableGrabTrans);
 }
+
 void Grabbable::FixedUpdate() {
     if (remoteGrabbing) UpdateRemoteGrab();
     if (!BeingHeld) return;
@@ -64,7 +66,7 @@ void Grabbable::FixedUpdate() {
                                    [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
     sinceLimbContact = touchesLimb ? 0 : sinceLimbContact + world().clock.step;
     collisions.clear(); // filled again by the contacts of this step
-    if (!isMovedHere()) return;
+    if (!movesItem()) return;
     if (isHandleOnJoint()) return GrabPhysics == Hestan::GrabPhysics::None ? void() : pullHandle();
     switch (GrabPhysics) {
     case Hestan::GrabPhysics::PhysicsJoint: return UpdatePhysicsJoints();
@@ -82,14 +84,17 @@ Vector3 Grabbable::GetGrabberWithGrabPointOffset(Grabber* grabber, SceneObject* 
     Vector3 hand = grabber->object().position();
     return grabPoint ? hand + (object().position() - grabPoint->position()) : hand;
 }
+
 Quaternion Grabbable::GetGrabberWithOffsetWorldRotation(Grabber* grabber) const {
     return grabber ? grabber->object().rotation() : noRotation;
 }
+
 Vector3 Grabbable::GetGrabberVector3(Grabber* grabber, bool isSecondary) {
     if (GrabMechanic == GrabType::Snap)
         return GetGrabberWithGrabPointOffset(grabber, isSecondary ? secondaryGrabOffset : primaryGrabOffset);
     return (isSecondary ? grabTransformSecondary() : grabTransform()).position();
 }
+
 Quaternion Grabbable::GetGrabberQuaternion(Grabber* grabber, bool isSecondary) {
     if (GrabMechanic == GrabType::Snap) return GetGrabberWithOffsetWorldRotation(grabber);
     return (isSecondary ? grabTransformSecondary() : grabTransform()).rotation();
@@ -116,6 +121,7 @@ Quaternion Grabbable::lookAtSecond() {
     return lookRotation(offset, -hand->object().right()) * angleAxis(90, right) * angleAxis(180, forward) *
            angleAxis(-90, up);
 }
+
 Quaternion Grabbable::GetGrabbersAveragedRotation() {
     Quaternion first = GetGrabberQuaternion(GetPrimaryGrabber(), false), second;
     bool dual = SecondaryGrabBehavior == OtherGrabBehavior::DualGrab;
@@ -177,6 +183,7 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     rigid->setUsesGravity(false); // the hand carries its weight
     makeSpeculative();
 }
+
 void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     if (!rigid) return; // the joint would fix the hand to the world
     placeForJoint(grabbedBy, *rigid, object(),
@@ -194,12 +201,14 @@ void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     rigid->setUsesGravity(false);
     makeSpeculative();
 }
+
 void Grabbable::setupKinematicGrab(Grabber& grabbedBy, GrabType) {
     if (ParentToHands && !isHandle()) object().setParent(&grabbedBy.GrabbableParent());
     if (!rigid) return;
     rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
     rigid->setKinematic(true);
 }
+
 void Grabbable::setupVelocityGrab(Grabber&, GrabType) {
     if (!rigid) return;
     rigid->setUsesGravity(false);
@@ -262,7 +271,7 @@ void Grabbable::UpdateKinematicPhysics() {
     SceneObject& carrier = grabTransform();
     Grabber* hand = GetPrimaryGrabber();
     float step = world().clock.step;
-    // Then the item moves with the hand by itself.
+    // A child of the hand moves with it.
     bool isPartOfHand = ParentToHands && !isHandle() && carrier.parent() && object().parent() == carrier.parent();
     auto follow = [&] {
         isPartOfHand ? object().setLocalPose(carrier.localPosition(), carrier.localRotation()) : moveTo(carrier.pose());
@@ -304,7 +313,7 @@ static bool isKeptByRope(const Grabbable& end, const Body& body, const Vector3& 
 void Grabbable::showInHand() {
     // While the game is paused, this applies to all held items; otherwise the glove would stay behind with the item.
     bool isPaused = world().clock.frameTime <= 0 && GrabPhysics != Hestan::GrabPhysics::None;
-    bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && isMovedHere() &&
+    bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && movesItem() &&
                    !ParentToHands;
     if (!isRigid || attachToGrabbable || isHandleOnJoint()) return;
     Pose place = grabTransform().pose();
@@ -344,6 +353,7 @@ float Grabbable::followStrength() const { return sinceLimbContact < 0.05f ? 0.15
 float Grabbable::maxApproachSpeed(float offset, float change, float step) {
     return change * (std::sqrt(1 + 8 * offset / (change * step)) - 1) / 2;
 }
+
 void Grabbable::moveWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
     float change = followStrength(), step = world().clock.step; // metres per second, in each step
@@ -371,16 +381,17 @@ void Grabbable::moveWithVelocity() {
 
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    // As for the hand: a thin or small item would rock from edge to edge on a limb.
+    // At a limb, a held item gets more inertia, as the hand does; otherwise a thin or small one would rock from edge to
+    // edge.
     if (followStrength() < 1) turnHeavily(*rigid, 0.1f);
     float step = world().clock.step;
-    Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
+    Quaternion target = GetGrabbersAveragedRotation(), current = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) {
-        rigid->turnTo(rotation * inverse(present) * rigid->object().rotation());
+        rigid->turnTo(rotation * inverse(current) * rigid->object().rotation());
     };
     if (InstantMovement && collisions.empty() && timeWithoutCollision >= 0.5f)
-        return turnTo(slerp(present, target, step * SecondHandLookSpeed));
-    toAngleAxis(target * inverse(present), angle, axis);
+        return turnTo(slerp(current, target, step * SecondHandLookSpeed));
+    toAngleAxis(target * inverse(current), angle, axis);
     if (angle > 180) angle -= 360;
     if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
     // Limited so that the item doesn't turn past the target within one step, which would make it shake.
@@ -411,6 +422,7 @@ void Grabbable::makeLookAtTarget() {
         target.setParent(&second->object());
     }
 }
+
 void Grabbable::checkSecondaryLook() {
     if (BeingHeldWithTwoHands() && SecondaryGrabbable && !SecondaryLookAtTransform) makeLookAtTarget();
     if (SecondaryGrabbable && !SecondaryGrabbable->BeingHeld) clearLookAtTransform();
@@ -427,6 +439,7 @@ void Grabbable::checkSecondaryLook() {
     Vector3 angles = hand.localEulerAngles();
     hand.setLocalEulerAngles({angles.x, angles.y, roll});
 }
+
 void Grabbable::clearLookAtTransform() {
     if (SecondaryLookAtTransform && SecondaryLookAtTransform->name() == "LookAtTransformTemp")
         SecondaryLookAtTransform->destroy();
@@ -441,6 +454,7 @@ bool Grabbable::IsValidCollision(Collider* collider) const {
         if (collider->object().name().find(part) != std::string::npos) return false;
     return !collider->object().get<CharacterCapsule>();
 }
+
 void Grabbable::addCollision(Collider* collider) {
     if (IsValidCollision(collider)) addOnce(collisions, collider);
 }

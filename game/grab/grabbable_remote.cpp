@@ -18,10 +18,12 @@ void Grabbable::GrabRemoteItem(Grabber& grabbedBy) {
     remoteGrabbing = true;
     notifyListeners(events, [this](GrabbableEvents& listener) { listener.OnGrabRemote(this); });
 }
+
 void Grabbable::setRemoteGrabbing(bool flying) {
     if (flying) remoteGrabbing = true;
     else if (remoteGrabbing) ResetGrabbing(); // otherwise the item would float in mid-air
 }
+
 void Grabbable::UpdateRemoteGrab() {
     if (!flyingTo) return ResetGrabbing();
     switch (RemoteGrabMechanic) {
@@ -37,6 +39,7 @@ void Grabbable::remoteTarget(Vector3& position, Quaternion& rotation) {
     rotation = grabTransform().rotation();
     if (point) rotation = rotation * inverse(point->localRotation());
 }
+
 // Moves the item to its target at once, because a hand keeps the pose that the item has when grabbed.
 void Grabbable::moveToTarget() {
     Vector3 target;
@@ -44,6 +47,7 @@ void Grabbable::moveToTarget() {
     remoteTarget(target, turn);
     carried().setPose(bodyPoseFor({target, grabTransform().rotation()}));
 }
+
 void Grabbable::finishRemoteGrab() {
     moveToTarget();
     stopBody();
@@ -84,6 +88,7 @@ void Grabbable::CheckRemoteGrabVelocity() {
 void Grabbable::CheckRemoteGrabFlick() {
     if (!remoteGrabbing) initiatedFlick = false;
 }
+
 void Grabbable::InitiateFlick() {
     if (!rigid || !flyingTo) return;
     initiatedFlick = true;

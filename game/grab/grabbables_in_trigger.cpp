@@ -60,6 +60,7 @@ void GrabbablesInTrigger::findClosest() {
         ClosestGrabbable = grab;
     }
 }
+
 void GrabbablesInTrigger::findClosestRemote() {
     SceneObject* hit = *ScreenCentre::lastHitObject;
     closestRemoteGrabbable = hit ? hit->get<Grabbable>() : nullptr;
@@ -88,6 +89,7 @@ bool GrabbablesInTrigger::isValidGrabbable(Collider* col, Grabbable* grab) {
     return isUsable(col, grab) && distanceTo(*grab) <= 2 * nearbyGrabbableDistance && isCandidate(*grab) &&
            !(ClosestGrabbable == grab && grab->BreakDistance > 0 && distanceTo(*grab) > grab->BreakDistance);
 }
+
 const GrabbablesInTrigger::Map& GrabbablesInTrigger::SanitizeGrabbables(const Map& grabs) {
     filtered.clear();
     for (auto& [col, grab] : grabs)
@@ -96,6 +98,7 @@ const GrabbablesInTrigger::Map& GrabbablesInTrigger::SanitizeGrabbables(const Ma
             filtered.emplace(col, grab);
     return filtered;
 }
+
 const GrabbablesInTrigger::Map& GrabbablesInTrigger::GetValidGrabbables(const Map& grabs) {
     valid.clear();
     for (auto& [col, grab] : grabs)
@@ -140,6 +143,7 @@ void GrabbablesInTrigger::onTriggerEnter(Collider& collider) {
     auto& joined = reference->JoinGrabbablesInTrigger;
     addOnce(joined, this);
 }
+
 void GrabbablesInTrigger::onTriggerExit(Collider& collider) {
     NearbyGrabbables.erase(Ref<Collider>(collider));
     if (auto* reference = collider.object().get<GrabbableReference>())

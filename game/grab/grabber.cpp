@@ -50,6 +50,7 @@ void Grabber::onStart() {
     if (!RigidGrabPoint && springController) RigidGrabPoint = springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
 }
+
 SpringController* Grabber::GetSpringController() {
     if (!springController) springController = object().inParents<SpringController>();
     return springController;
@@ -94,9 +95,9 @@ bool Grabber::isControllerLost() {
     if (HandSide == ControllerHand::None) return false;
     InputDevice* controller = world().part<Input>().device(HandSide == ControllerHand::Right ? InputDevice::RightHand
                                                                                              : InputDevice::LeftHand);
-    bool isBack = controller && controller->has(Control::Grip);
-    float wasAwayFor = std::exchange(controllerLostFor, isBack ? 0 : controllerLostFor + world().clock.frameTime);
-    return wasAwayFor < grace && (!isBack || wasAwayFor > 0);
+    bool isConnected = controller && controller->has(Control::Grip);
+    float wasLostFor = std::exchange(controllerLostFor, isConnected ? 0 : controllerLostFor + world().clock.frameTime);
+    return wasLostFor < grace && (!isConnected || wasLostFor > 0);
 }
 
 void Grabber::updateFreshGrabStatus() {
@@ -109,6 +110,7 @@ void Grabber::updateFreshGrabStatus() {
     if (currentGrabTime > GrabCheckSeconds) FreshGrip = false;
     if (squeeze(GrabButton::GripOrTrigger) <= ReleaseGripAmount) waitsForRelease = false;
 }
+
 static constexpr const char* inheritWarning =
     "Inherit found on both Grabber and Grabbable. Consider updating the Grabber's DefaultHoldType";
 
@@ -119,6 +121,7 @@ HoldType Grabber::getHoldType(Grabbable* item) {
     logWarning(inheritWarning);
     return HoldType::HoldDown;
 }
+
 GrabButton Grabber::GetGrabButton(Grabbable* item) {
     GrabButton button = item ? item->GrabButton : GrabButton::Inherit;
     if (button == GrabButton::Inherit) button = DefaultGrabButton;
@@ -126,6 +129,7 @@ GrabButton Grabber::GetGrabButton(Grabbable* item) {
     logWarning(inheritWarning);
     return GrabButton::Grip;
 }
+
 float Grabber::getGrabInput(GrabButton button) {
     if (!input) input = InputBridge::Instance();
     if (HandSide == ControllerHand::None) return 0;
@@ -138,6 +142,7 @@ float Grabber::getGrabInput(GrabButton button) {
     default: return 0;
     }
 }
+
 bool Grabber::getToggleInput(GrabButton button) {
     if (!input) input = InputBridge::Instance();
     if (HandSide == ControllerHand::None) return false;
@@ -163,9 +168,11 @@ bool Grabber::GetInputDownForGrabbable(Grabbable* item) {
     if (waitsForRelease) return false;
     return squeeze(button) >= GripAmount;
 }
+
 float Grabber::squeeze(GrabButton button) {
     return std::max(getGrabInput(button), GrabAction ? GrabAction->value() : 0);
 }
+
 bool Grabber::inputCheckRelease() {
     Grabbable* item = flyingGrabbable ? flyingGrabbable : HeldGrabbable;
     if (!item) return false;
@@ -178,16 +185,17 @@ Grabbable* Grabber::getClosestOrRemote() const {
     return grabsInTrigger->ClosestGrabbable ? grabsInTrigger->ClosestGrabbable.get()
                                             : grabsInTrigger->ClosestRemoteGrabbable();
 }
+
 bool Grabber::InputCheckGrab() {
     Grabbable* item = getClosestOrRemote();
-    bool wants = GetInputDownForGrabbable(item);
+    bool isPressed = GetInputDownForGrabbable(item);
     if (!item || !item->BeingHeld || item->SecondaryGrabBehavior != OtherGrabBehavior::SwapHands ||
         !item->limitSwapHand || item->limitSwapHand->swapDistance <= 0)
-        return wants;
+        return isPressed;
     LimitSwapHand& limit = *item->limitSwapHand;
     double now = world().clock.time, elapsed = now - limit.lastNotPassedTime;
     if (distance(item->object().position(), object().position()) <= limit.swapDistance)
-        return wants && elapsed >= GrabCheckSeconds;
+        return isPressed && elapsed >= GrabCheckSeconds;
     if (elapsed >= 0.5f * GrabCheckSeconds) limit.lastNotPassedTime = now;
     return false;
 }
@@ -196,8 +204,8 @@ bool Grabber::InputCheckGrab() {
 
 void Grabber::checkGrabbableEvents() {
     if (!grabsInTrigger) return;
-    auto change = [this](Ref<Grabbable>& previous, Grabbable* present, auto noLonger, auto becomes) {
-        Ref<Grabbable> next(present);
+    auto change = [this](Ref<Grabbable>& previous, Grabbable* current, auto noLonger, auto becomes) {
+        Ref<Grabbable> next(current);
         if (previous == next) return;
         if (Ref<Grabbable> former = previous) {
             notifyListeners(former->object().all<GrabbableEvents>(), noLonger);
@@ -241,6 +249,7 @@ void Grabber::checkGrabbableEvents() {
 bool Grabber::mayGrab(const Grabbable& item) const {
     return !_onlyGrabSpecificItems || item.object().tag() == _specificItemTag;
 }
+
 bool Grabber::TryGrab() {
     if (HoldingItem() || !grabsInTrigger) return false;
     if (Grabbable* candidate = grabsInTrigger->ClosestGrabbable) {
@@ -251,18 +260,21 @@ bool Grabber::TryGrab() {
     Grabbable* remote = grabsInTrigger->ClosestRemoteGrabbable();
     return remote && !flyingGrabbable && mayGrab(*remote) && startRemoteGrab(*remote);
 }
+
 void Grabber::RemoteGrabGrabbable(Grabbable* item) {
     if (item && !flyingGrabbable) startRemoteGrab(*item);
 }
+
 bool Grabber::startRemoteGrab(Grabbable& item) {
-    bool keepsWhatItHas = HeldGrabbable && (isSnapToParent || !HeldGrabbable->CanBeDropped);
-    if (keepsWhatItHas || !item.IsGrabbable(true)) return false;
+    bool keepsHeldItem = HeldGrabbable && (isSnapToParent || !HeldGrabbable->CanBeDropped);
+    if (keepsHeldItem || !item.IsGrabbable(true)) return false;
     flyingGrabbable = item;
     flyingTime = 0;
     if (item.EnableTeleportGrab) TeleportGrab(&item, nullptr);
     else item.GrabRemoteItem(*this);
     return true;
 }
+
 void Grabber::resetFlyingGrabbable() {
     if (Ref<Grabbable> flying = std::exchange(flyingGrabbable, nullptr); flying && !flying->BeingHeld)
         flying->ResetGrabbing();
@@ -300,6 +312,7 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     onAfterGrabEvent.raise(item.get());
     if (item && self) item->OnGrabFinalEvent.raise(this);
 }
+
 void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
     if (!grabbable || HeldGrabbable == grabbable || !grabbable->IsGrabbable(false)) return;
     object().setPose(grabbable->object().pose());
@@ -326,6 +339,7 @@ void Grabber::DidDrop() {
     ResetHandGraphics();
     if (item) onReleaseEvent.raise(item.get());
 }
+
 void Grabber::TryRelease() {
     if (isSnapToParent) return;
     Ref<Grabber> self(this);
@@ -334,9 +348,11 @@ void Grabber::TryRelease() {
     returnToOrigin();
     resetFlyingGrabbable();
 }
+
 void Grabber::HideHandGraphics() {
     if (HandsGraphics) HandsGraphics->setActive(false);
 }
+
 void Grabber::ResetHandGraphics() {
     if (!HandsGraphics) return;
     HandsGraphics->setActive(true);
@@ -344,6 +360,7 @@ void Grabber::ResetHandGraphics() {
     HandsGraphics->setLocalPose(handsGraphicsPose.position, handsGraphicsPose.rotation);
     HandsGraphics->setLocalScale(handsGraphicsScale);
 }
+
 Vector3 Grabber::GetGrabberAveragedVelocity() {
     return velocityTracker ? velocityTracker->GetWeightedVelocity() : Vector3(0);
 }
@@ -361,6 +378,7 @@ void Grabber::SetGrabSpecificItem(const std::string& itemTag) {
     if (HeldGrabbable && HeldGrabbable->object().tag() != itemTag) TryRelease();
     logInfo("{0} Only Grab Item With Tag: {1}!!!", object().name(), itemTag);
 }
+
 void Grabber::AllowGrabAll() {
     _onlyGrabSpecificItems = false;
     logInfo("{0} Allow Grab All !!!", object().name());
@@ -380,23 +398,27 @@ void Grabber::PullDownGrabbable() {
     fixedJointController->setParent(&object());
     fixedJointController->setLocalPose(Vector3(0), noRotation);
 }
+
 void Grabber::PushIntoGrabbable(Grabbable* intoGrabbable, FixJoint*& fixJoint) {
     fixJoint = nullptr;
     if (!HeldGrabbable) return;
     fixJoint = HeldGrabbable->AttachToGrabbable(intoGrabbable, HandSide, 1, true, nullptr, PunctureType::Npc);
     if (fixJoint) RefreshSpingController(intoGrabbable, fixJoint);
 }
+
 void Grabber::RefreshSpingController(Grabbable*, FixJoint* fixJoint) {
     Ref<Grabbable> item = HeldGrabbable;
     Ref<FixJoint> pin(fixJoint);
     if (!item) return;
-    bool wasOn = item->BAttachToGrabbable();
+    bool wasAttached = item->BAttachToGrabbable();
     item->DropItem(this);
     if (!item) return;
-    if (item->BAttachToGrabbable() == wasOn) item->SwitchToDrag(); // otherwise a listener has attached or detached it
+    // If this has changed, a listener has attached or detached the item.
+    if (item->BAttachToGrabbable() == wasAttached) item->SwitchToDrag();
     GrabGrabbable(item, false, nullptr);
     GrabItemRefreshSpingController(pin);
 }
+
 void Grabber::GrabItemRefreshSpingController(FixJoint* fixJoint) {
     if (SceneObject* kept = object().child(fixedJointControllerName)) fixedJointController = kept;
     if (!fixedJointController) {

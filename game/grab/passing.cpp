@@ -23,6 +23,7 @@ static std::vector<Collider*> partsOf(SceneObject& thing) {
     });
     return parts;
 }
+
 void setPassThrough(SceneObject& one, SceneObject& other, bool passes) {
     auto others = partsOf(other);
     for (Collider* a : partsOf(one))
@@ -30,6 +31,7 @@ void setPassThrough(SceneObject& one, SceneObject& other, bool passes) {
 }
 
 Passing::Passing(Ref<SceneObject> one, Ref<SceneObject> other) : one(one), other(other) { renew(); }
+
 Passing& Passing::operator=(Passing&& from) {
     // End the old pair first, because the new one may be the same.
     Passing next(std::move(from));
@@ -39,6 +41,7 @@ Passing& Passing::operator=(Passing&& from) {
     renew();
     return *this;
 }
+
 void Passing::renew() {
     if (one && other) setPassThrough(*one, *other, true);
 }
@@ -46,6 +49,7 @@ void Passing::end() {
     Ref<SceneObject> first = std::exchange(one, nullptr), second = std::exchange(other, nullptr);
     if (first && second) guarded("restored collisions", [&] { setPassThrough(*first, *second, false); });
 }
+
 bool Passing::isApart() const {
     if (!one || !other) return true;
     auto others = other->allInChildren<Collider>();

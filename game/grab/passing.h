@@ -17,7 +17,7 @@ public:
     ~Passing() { end(); }
 
     void end();           // makes them collide again
-    void renew();         // repeats it, in case other code has made them collide
+    void renew();         // disables the collisions again, in case other code has enabled them
     bool isApart() const; // true when no collider's bounds overlap with the other object's
     explicit operator bool() const { return one && other; }
 

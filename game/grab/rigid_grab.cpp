@@ -15,6 +15,7 @@ void RigidGrab::onStart() {
     muscle = body->muscleOf(object());
     body->OnHitEvent.add(*this, &RigidGrab::OnHitEvent);
 }
+
 void RigidGrab::OnHitEvent(Vector3, Vector3, bool isDead, bool) { canBePulledOff |= isDead; }
 
 void RigidGrab::onFrame() {
@@ -96,11 +97,13 @@ void RigidGrab::OnReleaseEvent(bool switchHand) {
     springController = nullptr;
     if (!switchHand) releaseMuscle(unPin, forceVector()); // otherwise the other hand takes over
 }
+
 void RigidGrab::onDisable() {
     if (world().isQuitting()) return;
     targetTransform = nullptr;
     OnReleaseEvent(false);
 }
+
 void RigidGrab::DoHit(float unPinValue, const Vector3& forceDir) { releaseMuscle(unPinValue, forceDir); }
 
 void RigidGrab::releaseMuscle(float unPinValue, const Vector3& force) {
@@ -122,9 +125,11 @@ void RigidGrab::EquipGrabbable(SceneObject* item) {
     equipGrabbables.insert(place, Ref<SceneObject>(item));
     added->OnEquip(this);
 }
+
 void RigidGrab::UnequipGrabbable(SceneObject* item) {
     if (!std::erase(equipGrabbables, item)) logWarning("Grabbable object not found in equipped list.");
 }
+
 SceneObject* RigidGrab::PopEquipGrabbable() {
     if (equipGrabbables.empty()) {
         logWarning("No grabbable objects equipped.");
@@ -134,6 +139,7 @@ SceneObject* RigidGrab::PopEquipGrabbable() {
     equipGrabbables.pop_back();
     return last;
 }
+
 float RigidGrab::forceManual() {
     SceneObject* pinned = body ? body->customTarget(muscle) : nullptr;
     if (!pinned) return 0;

@@ -19,12 +19,14 @@ Pose SnapZoneOffset::offsetFor(const std::string& zone) const {
         if (own.SnapZoneName == zone) return {own.PositionOffset, euler(own.RotationOffset)};
     return {LocalPositionOffset, euler(LocalRotationOffset)};
 }
+
 void SnapZoneOffset::Replace() {
     if (SceneObject* parent = object().parent()) {
         Pose place = offsetFor(parent->name());
         object().setLocalPose(place.position, place.rotation);
     }
 }
+
 void SnapZoneOffset::AddOffset() {
     if (SceneObject* parent = object().parent())
         SnapZoneOffsets.push_back({parent->name(), object().localPosition(), object().localEulerAngles()});
@@ -41,8 +43,8 @@ SceneObject& SnapZone::SnapRefTransform() {
     return *snapRefTransform;
 }
 
-// Returns the parent for an item that the content placed in a zone: an object of the same scene, so that both end
-// together, but not below anything that moves.
+// Returns the parent for an item that the content placed in a zone: an object of the same scene, so that both
+// are destroyed together, but not a moving one.
 static SceneObject* fixedAncestorOf(SceneObject& zone) {
     SceneObject* ground = &zone.root();
     for (SceneObject* o = &zone; o; o = o->parent())
@@ -67,6 +69,7 @@ void SnapZone::onStart() {
     GrabGrabbable(first, true);
     SoundOnSnap = sound;
 }
+
 void SnapZone::onDestroy() {
     if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);
     if (HeldItem && !object().isEnding()) ReleaseAll(); // otherwise the item would stay disabled
@@ -140,6 +143,7 @@ bool SnapZone::accepts(Grabbable& item) const {
         if (name.find(part) != std::string::npos) return false;
     return item.BeingHeld || wasJustDropped(item);
 }
+
 Grabbable* SnapZone::getClosestGrabbable() {
     if (!gZone) return nullptr;
     Grabbable* closest = nullptr;
@@ -194,9 +198,11 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     }
     if (self) sendNotifications();
 }
+
 void SnapZone::addNotifications(Grabbable& item, bool isIn) {
     for (auto* listener : item.object().all<GrabbableEvents>()) notifications.push_back({listener, isIn});
 }
+
 void SnapZone::sendNotifications() {
     Ref<SnapZone> self(this);
     guarded("a grab listener", [&] {
@@ -273,6 +279,7 @@ void SnapZone::disableGrabbable(Grabbable& item) {
     auto* prop = item.object().get<PropItem>();
     if (DisableGrabbable && (!prop || !prop->SnapZoneItemGrabbable)) item.setEnabled(false);
 }
+
 void SnapZone::disableCollider(Grabbable& item) {
     if (!DisableColliders) return;
     for (Collider* collider : item.object().allInChildren<Collider>()) {
@@ -288,6 +295,7 @@ bool SnapZone::CanBeRemoved() {
     if (!CanRemoveItem) return false;
     return !HeldItem || HeldItem->Grabtype != HoldType::Toggle || world().clock.time - LastSnapTime >= 0.1;
 }
+
 void SnapZone::duplicate(Grabbable& item) {
     Pose place{object().position(), noRotation};
     SceneObject& copy = Template::of(item.object())->instantiate(world(), nullptr, &place);
@@ -296,6 +304,7 @@ void SnapZone::duplicate(Grabbable& item) {
     if (twin) twin->UpdateOriginalParent();
     GrabGrabbable(twin, true);
 }
+
 void SnapZone::GrabEquipped(Grabber* grabber) {
     if (!grabber || !HeldItem || !CanBeRemoved()) return;
     Ref<Grabber> hand(grabber);
@@ -306,11 +315,13 @@ void SnapZone::GrabEquipped(Grabber* grabber) {
     if (DuplicateItemOnGrab) duplicate(*item);
     if (hand) hand->GrabGrabbable(item, false, nullptr);
 }
+
 void SnapZone::GrabEquippedByPunch() {
     if (!HeldItem || !CanBeRemoved()) return;
     Ref<Grabbable> item = ReleaseAll();
     if (item && DuplicateItemOnGrab) duplicate(*item);
 }
+
 void SnapZone::playSound(const Keep<AudioClip>& clip) {
     if (clip && world().clock.time > 0.1)
         VRUtils::Instance().PlaySpatialClipAt(clip, object().position(), 0.75f); // start items snap silently

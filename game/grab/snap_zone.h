@@ -26,8 +26,8 @@ class SnapZoneOffset : public engine::Component {
 public:
     engine::Vector3 LocalPositionOffset{0}, LocalRotationOffset{0};
     std::vector<SnapZoneOffsetData> SnapZoneOffsets;
-    void Replace();   // moves the item to the offset for its present parent
-    void AddOffset(); // stores the present pose as the offset for the present parent
+    void Replace();   // moves the item to the offset for its current parent
+    void AddOffset(); // stores the current pose as the offset for the current parent
     engine::Pose offsetFor(const std::string& zone) const;
 };
 

@@ -16,6 +16,7 @@ void VisualTransform::Init(const SceneObject& from) {
     rotation = from.rotation();
     scale = from.localScale();
 }
+
 void VisualTransform::Apply(SceneObject& to) const {
     to.setPose(position, rotation);
     to.setLocalScale(scale);
@@ -29,12 +30,14 @@ void SpringController::onCreate() {
     defaults = *this;
     defaultIsRigid = isRigid;
 }
+
 void SpringController::onStart() {
     if (SceneObject* target = limbTarget()) OriginTarget = target->position();
     else if (attachedPoint) OriginTarget = attachedPoint->position();
     if (!oldParent) oldParent = object().parent();
     if (!controlPointC) controlPointC = oldParent;
 }
+
 void SpringController::SetEnableControl(bool enable) {
     controls = enable;
     if (controlPointC) controlVisualTransform.Init(*controlPointC);
@@ -50,6 +53,7 @@ void SpringController::TakeControl() {
     referenceRotation = inverse(controlPointC->rotation()) * object().rotation();
     offsetFromHand = inverse(controlPointC->rotation()) * (object().position() - controlPointC->position());
 }
+
 void SpringController::pullFrom(const Vector3& position) {
     if (controlPointC) controlVisualTransform.position = position - controlPointC->rotation() * offsetFromHand;
 }
@@ -57,11 +61,13 @@ void SpringController::carry(const Pose& displacement) {
     controlVisualTransform.position = (displacement * Pose{controlVisualTransform.position}).position;
     object().setPosition((displacement * Pose{object().position()}).position);
 }
+
 void SpringController::ResetSpring() {
     static_cast<SpringSettingsOfGrab&>(*this) = defaults;
     isRigid = defaultIsRigid;
     velocity = Vector3(0);
 }
+
 bool SpringController::IsConnected() const {
     return distance(object().position(), OriginTarget) < breakDistance && forceManual < breakForce;
 }

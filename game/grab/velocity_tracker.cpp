@@ -23,6 +23,7 @@ void VelocityTracker::History::add(const Vector3& sample, double now, float wind
     }
     weighted = weights > 0 ? sum / weights : Vector3(0);
 }
+
 Vector3 VelocityTracker::History::mean() const {
     Vector3 sum{0};
     for (int i = 0; i < filled; ++i) sum += ring[i];
@@ -34,6 +35,7 @@ void VelocityTracker::onStart() {
     PlayerMovement::afterTeleport->add(*this, &VelocityTracker::ignoreJump);
     ignoreJump();
 }
+
 void VelocityTracker::onFrame() {
     current = object().pose();
     if (world().clock.frameTime <= 0) { // the game is paused, but the hand still moves
@@ -43,6 +45,7 @@ void VelocityTracker::onFrame() {
     UpdateVelocities();
     last = current;
 }
+
 void VelocityTracker::UpdateVelocities() {
     UpdateVelocity();
     UpdateAngularVelocity();
@@ -51,6 +54,7 @@ void VelocityTracker::UpdateVelocity() {
     const Clock& clock = world().clock;
     linear.add((current.position - last.position) / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
 }
+
 void VelocityTracker::UpdateAngularVelocity() {
     const Clock& clock = world().clock;
     float degrees;
@@ -59,6 +63,7 @@ void VelocityTracker::UpdateAngularVelocity() {
     if (degrees > 180) degrees -= 360; // the shorter direction
     turning.add(axis * (degrees * toRadians / clock.frameTime), clock.time, timeWindow, AverageVelocityCount);
 }
+
 Vector3 VelocityTracker::GetVelocity() {
     if (trackingType == VelocityTrackingType::Device) {
         Vector3 device = InputBridge::Instance().GetControllerVelocity(controllerHand);

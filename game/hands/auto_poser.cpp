@@ -30,12 +30,14 @@ void AutoPoser::onFrame() {
     collisionPose = GetAutoPose();
     InspectedPose->UpdateHandPose(IdleHandPose, true);
 }
+
 void AutoPoser::UpdateAutoPose(bool lerp) {
     collisionPose = GetAutoPose();
     if (!collisionPose) return;
     InspectedPose->UpdateHandPose(*collisionPose, lerp);
     InspectedPose->AfterDoPsseUpdate.raise(InspectedPose);
 }
+
 void AutoPoser::UpdateAutoPoseOnce() {
     UpdateContinuously = true;
     cancelScheduledStop();
@@ -64,6 +66,7 @@ std::optional<HandPoseDefinition> AutoPoser::GetAutoPose() {
         }
     return tempPose;
 }
+
 // Opens the finger and returns the number of steps that close it. With nothing in reach, closes it and returns 0.
 int AutoPoser::openFinger(int finger) {
     const HandPoser::Bones& bones = *InspectedPose.*bonesOf[finger];
@@ -101,10 +104,12 @@ AutoPoser::Tip AutoPoser::tipOf(const HandPoser& poser, int finger) const {
     if (bones.size() > 1) tip += normalized(previous - tip) * FingerTipRadius;
     return {tip, FingerTipRadius};
 }
+
 bool AutoPoser::closeFinger(HandPoser& poser, int finger) {
     Tip tip = tipOf(poser, finger);
     return LoopThroughJoints(*tempPose.*jointsOf[finger], closedPose.*jointsOf[finger], tip.position, tip.radius);
 }
+
 bool AutoPoser::LoopThroughJoints(Joints& from, const Joints& to, const Vector3& tipPosition, float tipRadius) {
     for (size_t i = 0; i < std::min(from.size(), to.size()); ++i) {
         from[i].LocalPosition = moveTowards(from[i].LocalPosition, to[i].LocalPosition, 1);
@@ -112,11 +117,13 @@ bool AutoPoser::LoopThroughJoints(Joints& from, const Joints& to, const Vector3&
     }
     return !from.empty() && from.size() <= to.size() && touches(tipPosition, tipRadius);
 }
+
 bool AutoPoser::touches(const Vector3& center, float radius) {
     Ref<Collider> found[64];
     size_t count = physics().overlapSphere(center, radius, found, CollisionLayerMask, Triggers::Ignore);
     return std::any_of(found, found + count, [this](auto& collider) { return IsValidCollision(collider); });
 }
+
 // Fingers ignore the hand's own colliders and the player's capsule, but not the copied colliders of the held item.
 bool AutoPoser::IsValidCollision(Collider* collider) {
     return collider && !collider->isTrigger() && !dynamic_cast<CharacterCapsule*>(collider) &&

@@ -27,6 +27,7 @@ void CharacterIK::onStart() {
     rightShoulderJoint = animator->bone(HumanBone::RightShoulder);
     animator->onIk.add(*this, &CharacterIK::reachTargets);
 }
+
 void CharacterIK::onFrame() {
     auto hide = [](SceneObject* bone, bool isHidden, const Vector3& hiddenScale) {
         if (bone) bone->setLocalScale(isHidden ? hiddenScale : Vector3(1));
@@ -38,7 +39,9 @@ void CharacterIK::onFrame() {
     hide(rightHandJoint, HideRightHand, Vector3(0));
     hide(HipsJoint, HideLegs, Vector3(0));
 }
+
 void CharacterIK::onDisable() { clearGoals(animator); }
+
 void CharacterIK::reachTargets(int) {
     if (!isActive() || !animator) return;
     std::pair<Limb, SceneObject*> hands[] = {{Limb::LeftHand, FollowLeftController},
@@ -71,6 +74,7 @@ void CharacterIK::reachTargets(int) {
 SceneObject* IKDummy::SetParentAndLocalPosRot(const std::string& transformName, SceneObject* parentToSet) {
     return &world().create(transformName, parentToSet);
 }
+
 void IKDummy::onStart() {
     if (Camera* camera = Camera::main()) cam = camera->object();
     animator = object().get<Animator>();
@@ -90,6 +94,7 @@ void IKDummy::onStart() {
     leftHand.onPlayer = SetParentAndLocalPosRot("leftHandOnPlayer", PlayerTransform);
     rightHand.onPlayer = SetParentAndLocalPosRot("rightHandOnPlayer", PlayerTransform);
 }
+
 void IKDummy::onAfterFrame() {
     if (!HeadFollow || !PlayerTransform || !cam) return;
     object().lookAt(cam->position());
@@ -98,7 +103,9 @@ void IKDummy::onAfterFrame() {
     leftHand.follow(LeftHandFollow);
     rightHand.follow(RightHandFollow);
 }
+
 void IKDummy::onDisable() { clearGoals(animator); }
+
 // Gives the hand the same pose relative to this body as the player's hand has relative to the player.
 void IKDummy::Hand::follow(SceneObject* anchor) {
     if (!anchor || !dummy || !onPlayer) return;
@@ -107,6 +114,7 @@ void IKDummy::Hand::follow(SceneObject* anchor) {
     localRot = onPlayer->localRotation();
     dummy->setLocalPose(localPos, localRot);
 }
+
 void IKDummy::reachTargets(int) {
     if (!isActive() || !animator || !cam) return;
     animator->setLookAtWeight(1);
@@ -114,6 +122,7 @@ void IKDummy::reachTargets(int) {
     reachWith(Limb::LeftHand, leftHand, LeftHandsOffset);
     reachWith(Limb::RightHand, rightHand, RightHandsOffset);
 }
+
 void IKDummy::reachWith(Limb limb, const Hand& hand, const Vector3& offset) {
     if (!ThisEyeBone || !hand.dummy) return;
     animator->setGoalWeights(limb, 1, 1);

@@ -43,6 +43,7 @@ static ControllerOffset mirrored(const char* name, const Vector3& left, float pi
 ControllerOffset ControllerOffsetHelper::GetOpenXROffset() {
     return mirrored("Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60);
 }
+
 void ControllerOffsetHelper::DefineControllerOffsets() { // `GetControllerOffset` uses the first match
     ControllerOffsets = {mirrored("Touch Controller OpenXR", {0, -0.02f, 0.04f}, 60),
                          mirrored("Index Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60),

@@ -12,6 +12,7 @@ void FingerMapping::onStart() {
     if (!ik) ik = object().inParents<FullBodyIk>();
     if (ik) ik->onSolved.add(*this, &FingerMapping::AfterBodyIK);
 }
+
 void FingerMapping::AfterBodyIK() {
     if (weight <= 0) return;
     for (const Finger& finger : fingers) {
@@ -19,6 +20,7 @@ void FingerMapping::AfterBodyIK() {
         else copyRotations(finger);
     }
 }
+
 // Points each bone at the target skeleton's next joint.
 void FingerMapping::pointBones(const Finger& finger) const {
     auto& bones = finger.avatarBones;
@@ -29,6 +31,7 @@ void FingerMapping::pointBones(const Finger& finger) const {
         bones[i]->setRotation(slerp(noRotation, rotation, weight) * bones[i]->rotation());
     }
 }
+
 void FingerMapping::copyRotations(const Finger& finger) const {
     bool sameAxes =
         same(finger.avatarForwardAxis, finger.targetForwardAxis) && same(finger.avatarUpAxis, finger.targetUpAxis);
@@ -51,7 +54,7 @@ void BoneMapping::onFrame() {
 }
 
 void IKHandTargetMover::onStart() {
-    // Otherwise the IK target would be destroyed together with an item that is consumed.
+    // Return to the hand on release; otherwise the IK target would be destroyed together with a consumed item.
     if (grabber) grabber->onReleaseEvent.add(*this, &IKHandTargetMover::returnToHand);
 }
 void IKHandTargetMover::attachTo(SceneObject* parent, const Vector3& position, const Vector3& angles) {
@@ -61,6 +64,7 @@ void IKHandTargetMover::attachTo(SceneObject* parent, const Vector3& position, c
 void IKHandTargetMover::returnToHand(Grabbable*) {
     if (HandTarget) attachTo(HandTarget, Vector3(0), Vector3(0));
 }
+
 void IKHandTargetMover::onFrame() {
     Grabbable* item = grabber ? grabber->HeldGrabbable.get() : nullptr;
     if (!item) return returnToHand();

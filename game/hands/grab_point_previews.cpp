@@ -18,6 +18,7 @@ static void UpdatePreviewTransforms(GrabPoint& point) {
             preview->setLocalPose(*offsets[side], noRotation);
     }
 }
+
 template <class Poser> static std::vector<Poser*> posersAt(GrabPoint& point) {
     std::vector<Poser*> found;
     for (const char* name : previewNames)
@@ -25,15 +26,18 @@ template <class Poser> static std::vector<Poser*> posersAt(GrabPoint& point) {
             if (auto* poser = preview->inChildren<Poser>(true)) found.push_back(poser);
     return found;
 }
+
 static void UpdateHandPosePreview(GrabPoint& point) {
     if (point.handPoseType != HandPoseType::HandPose) return;
     for (HandPoser* poser : posersAt<HandPoser>(point)) poser->CurrentPose = point.SelectedHandPose;
 }
+
 static void UpdateAutoPoserPreview(GrabPoint& point) {
     bool automatic =
         point.handPoseType == HandPoseType::AutoPoseOnce || point.handPoseType == HandPoseType::AutoPoseContinuous;
     for (AutoPoser* poser : posersAt<AutoPoser>(point)) poser->UpdateContinuously = automatic;
 }
+
 static void UpdateChildAnimators(GrabPoint& point) {
     for (Animator* animator : point.object().allInChildren<Animator>(true)) {
         if (point.handPoseType == HandPoseType::AnimatorID) {

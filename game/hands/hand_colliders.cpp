@@ -34,12 +34,14 @@ void HandPhysics::IgnoreArrayCollisions(std::vector<Ref<Collider>> colliders, bo
         for (auto& own : handColliders)
             if (own && other) own->ignore(*other, ignorePhysics);
 }
+
 void HandPhysics::IgnoreGameObjectCollisions(SceneObject* go, bool ignorePhysics) {
     if (!go) return;
     // When collisions are restored, include inactive objects: an item may be hidden right after its release.
     auto parts = go->allInChildren<Collider>(!ignorePhysics);
     IgnoreArrayCollisions({parts.begin(), parts.end()}, ignorePhysics);
 }
+
 void HandPhysics::IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) {
     if (grab) IgnoreGameObjectCollisions(&grab->object(), ignorePhysics);
 }
@@ -60,6 +62,7 @@ static bool lagsBehind(const Grabbable& item, const Grabber* hand) {
                    item.LinkType() == RopeLinkType::None;
     return isMoved && item.GetPrimaryGrabber() == hand && item.object().get<Body>();
 }
+
 // The pose to which the item moves. The copies of its colliders are placed there; if they lagged behind with the item,
 // a table would stop them only after the hand has passed through it.
 static Pose targetPoseOf(Grabbable& item, const Grabber* hand) {
@@ -70,7 +73,8 @@ static Pose targetPoseOf(Grabbable& item, const Grabber* hand) {
     return {item.GetGrabbersAveragedPosition() - fromGrip + rotation * (inverse(item.object().rotation()) * fromGrip),
             rotation};
 }
-// Without this the item would slip out of fast fingers, and dip into a table that stops them.
+
+// Otherwise the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
 void showItemAtColliders(HandPhysics& hand) {
     Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     SceneObject* copies = hand.GrabbableColRoot();
@@ -92,12 +96,14 @@ void HandPhysics::watchHeldItem() {
     if (held && grabbableColRoot) grabbableColRoot->setPose(targetPoseOf(*held, ThisGrabber));
     previousGrabbable = held;
 }
+
 void HandPhysics::OnGrabbedObject(Grabbable* item) {
     if (previousGrabbable) OnReleasedObject(previousGrabbable);
     heldGrabbable = item;
     if (DisableHandCollidersOnGrab) DisableHandColliders();
     else IgnoreGrabbableCollisions(item, true);
 }
+
 void HandPhysics::OnReleasedObject(Grabbable*) {
     if (DisableHandCollidersOnGrab) EnableHandColliders();
     // The other hand may have released the same item before; this hand then collides with the player again.
@@ -109,6 +115,7 @@ void HandPhysics::OnReleasedObject(Grabbable*) {
     }
     heldGrabbable = nullptr;
 }
+
 Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
     struct Restore { // the destructor also runs when the hand is disabled during the delay
         Restore(HandPhysics& hand, Ref<Grabbable> item) : hand(hand), item(item) {}
@@ -147,12 +154,14 @@ bool HandPhysics::isReaching() const {
     Vector3 palm = object().right() * (controllerHand == ControllerHand::Left ? 1.0f : -1.0f);
     return palm.y < 0.5f && targetSpeed < blowSpeed;
 }
+
 bool HandPhysics::isSmallAndStill(Grabbable& item) const {
     Body* body = item.object().get<Body>();
     bool isSmall = body && !body->isKinematic() && body->mass() < 0.2f; // kilograms
     return isSmall && length(body->velocity()) < 0.5f && item.bGrabbable && item.CanBeMoved() &&
            item.IsGrabbable(false);
 }
+
 void HandPhysics::ignoreSmallItems() {
     constexpr float reach = 0.15f; // metres: the fingers and their movement in one step
     bool isHandReaching = isReaching();
@@ -255,7 +264,7 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
         while (item && item->BeingHeld) {
             float gap = distance(item->GetGrabbersAveragedPosition(), item->object().position());
             if (isReady())
-                gap += distance(AttachTo->position(), object().position()); // on a joint, the hand stays with the item
+                gap += distance(AttachTo->position(), object().position()); // an item on a joint holds the hand back
             bool isBlocked = gap > blockedDistance && (item->RecentlyCollided() || !collisions.empty());
             blockedTime = isBlocked ? blockedTime + world().clock.frameTime : 0;
             surfaces.slide(blockedTime > slideDelay);
@@ -276,6 +285,7 @@ void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
         CombineGrabbableColliders(item);
     if (item && item->CanBeMoved()) start(whileInHand(item));
 }
+
 void HandPhysics::OnReleaseEvent(Grabbable*) { removeColliderCopies(); }
 
 void HandPhysics::removeColliderCopies() {
@@ -286,6 +296,7 @@ void HandPhysics::removeColliderCopies() {
     for (auto& original : std::exchange(disabledColliders, {}))
         if (original) original->setEnabled(true);
 }
+
 void HandPhysics::CombineGrabbableColliders(Grabbable* item) {
     if (!item) return logWarning("未指定源对象。");
     removeColliderCopies(); // from an earlier call
@@ -293,6 +304,7 @@ void HandPhysics::CombineGrabbableColliders(Grabbable* item) {
     grabbableColRoot->setPose(item->object().pose());
     CopyColliders(item, grabbableColRoot);
 }
+
 void HandPhysics::CopyColliders(Grabbable* source, SceneObject* root) {
     if (!source || !root) return logWarning("未指定源对象。");
     SceneObject* player = world().findByTag("Player");
@@ -310,6 +322,7 @@ void HandPhysics::CopyColliders(Grabbable* source, SceneObject* root) {
     if (capsule)
         for (Collider* copy : root->allInChildren<Collider>()) copy->ignore(*capsule);
 }
+
 bool HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject& root) {
     SceneObject& from = original.object();
     SceneObject& copy = world().create(from.name() + "_RuntimeCopy", &root);

@@ -28,6 +28,7 @@ void HandController::onStart() {
     if (!grabPoseBlender) grabPoseBlender = object().inChildren<GrabHandPoseBlender>();
     SetHandAnimator();
 }
+
 void HandController::Update() {
     if (!HandPoseOverride && std::exchange(wasOverridden, false) && held())
         PreviousHeldObject = nullptr; // restarts the item's own pose
@@ -69,6 +70,7 @@ void HandController::CheckForGrabChange() {
     if (HandPoseOverride) isUsingGrabBlend = false; // blending restarts after the override
     else if (CheckGrabPoseBlending()) UpdateGrabBlending(hasCustomTrigger ? customTrigger : triggerOfHand());
 }
+
 void HandController::OnGrabChange(SceneObject* newlyHeldObject) {
     if (Grabbable* item = held(); item && !HandPoseOverride) {
         switch (item->handPoseType) {
@@ -86,6 +88,7 @@ void HandController::OnGrabChange(SceneObject* newlyHeldObject) {
     }
     PreviousHeldObject = newlyHeldObject;
 }
+
 void HandController::OnGrabDrop() {
     triggerdown = false;
     if (std::exchange(isUsingGrabBlend, false) && grabPoseBlender) grabPoseBlender->ResetBlending();
@@ -104,6 +107,7 @@ void HandController::OnGrabDrop() {
     }
     PreviousHeldObject = nullptr;
 }
+
 void HandController::OnGrabberGrabbed(Grabbable* item) {
     if (!item) return;
     if (!item->SelectedHandPose) {
@@ -112,12 +116,14 @@ void HandController::OnGrabberGrabbed(Grabbable* item) {
     }
     UpdateCurrentHandPose();
 }
+
 void HandController::OnGrabberReleased(Grabbable*) { OnGrabDrop(); }
 
 void HandController::UpdateHeldObjectState() {
     if (IsAnimatorGrabbable()) UpdateAnimimationStates();
     else if (IsHandPoserGrabbable()) UpdateHandPoser();
 }
+
 void HandController::UpdateIdleState() {
     switch (IdlePoseType) {
     case HandPoserType::HandPoser: return UpdateHandPoserIdleState();
@@ -126,12 +132,14 @@ void HandController::UpdateIdleState() {
     case HandPoserType::None: return;
     }
 }
+
 bool HandController::IsAnimatorGrabbable() const {
     return HandAnimator && held() && held()->handPoseType == HandPoseType::AnimatorID;
 }
 bool HandController::IsHandPoserGrabbable() const {
     return handPoser && held() && held()->handPoseType == HandPoseType::HandPose;
 }
+
 bool HandController::IsAutoPoserGrabbable() const {
     return autoPoser && held() &&
            (held()->handPoseType == HandPoseType::AutoPoseOnce ||
@@ -162,12 +170,14 @@ void HandController::SetGrabBlending(float triggerValue) {
     hasCustomTrigger = true;
 }
 bool HandController::CheckGrabPoseBlending() const { return held() && held()->HaveSecondHandPose; }
+
 void HandController::UpdateGrabBlending(float value) {
     if (!isUsingGrabBlend) InitializeGrabBlending();
     if (!grabPoseBlender) return;
     grabPoseBlender->IndexValue = lerp(grabPoseBlender->IndexValue, value, lerpAmount(HandAnimationSpeed));
     grabPoseBlender->UpdatePoseFromInputs();
 }
+
 void HandController::InitializeGrabBlending() {
     // The blender must be on the visible hand, because an avatar has its own hands.
     if (findPoser() && !(grabPoseBlender && &grabPoseBlender->object() == &handPoser->object()))
@@ -181,6 +191,7 @@ void HandController::InitializeGrabBlending() {
     if (handPoser) handPoser->CurrentPose = nullptr;
     isUsingGrabBlend = true;
 }
+
 void HandController::OnGrabTriggerChange(SceneObject*) {
     if (!handPoser || !held() || grabber->HandSide == ControllerHand::None) return;
     bool isDown = triggerOfHand() == 1;
@@ -203,10 +214,12 @@ void HandController::UpdateHandPoserIdleState() {
     poseBlender->IndexValue = lerp(poseBlender->IndexValue, index, amount);
     poseBlender->GripValue = gripInput;
 }
+
 HandPoser* HandController::findPoser() {
     if (!isUsable(handPoser)) handPoser = object().inChildren<HandPoser>();
     return handPoser;
 }
+
 bool HandController::SetupPoseBlender() {
     if (!findPoser()) return false;
     if (!isUsable(poseBlender)) poseBlender = handPoser->object().inChildren<HandPoseBlender>();
@@ -217,6 +230,7 @@ bool HandController::SetupPoseBlender() {
     poseBlender->Pose2 = GetDefaultClosedPose();
     return true;
 }
+
 Keep<HandPose> HandController::GetDefaultOpenPose() {
     return DefualtOpenHandPose ? DefualtOpenHandPose : content().resource<HandPose>("Open");
 }
@@ -240,6 +254,7 @@ void HandController::UpdateHandPoser() {
     if (HandPoseOverride || !handPoser->CurrentPose || handPoser->CurrentPose != held()->SelectedHandPose)
         UpdateCurrentHandPose();
 }
+
 void HandController::UpdateCurrentHandPose() {
     if (!handPoser) return;
     if (HandPoseOverride) handPoser->CurrentPose = HandPoseOverride;
@@ -252,6 +267,7 @@ void HandController::UpdateCurrentHandPose() {
 void HandController::SetHandAnimator() {
     if (!HandAnimator || !HandAnimator->object().isActive()) HandAnimator = object().inChildren<Animator>();
 }
+
 void HandController::UpdateAnimimationStates() {
     if (!DoUpdateAnimationStates) return;
     if (IsAnimatorGrabbable() && !HandAnimator->isActive()) EnableHandAnimator();
@@ -278,6 +294,7 @@ void HandController::UpdateAnimimationStates() {
     }
     HandAnimator->setInteger("Pose", held() ? PoseId : 0);
 }
+
 void HandController::setAnimatorBlend(float, float max, float input, int layer) {
     HandAnimator->setLayerWeight(layer, max * input);
 }
@@ -287,6 +304,7 @@ void HandController::setAnimatorBlend(float, float max, float input, int layer) 
 void HandController::EnableHandPoser() {
     if (handPoser) DisableHandAnimator();
 }
+
 void HandController::EnableAutoPoser(bool continuous) {
     if (!autoPoser || !autoPoser->object().isActive())
         autoPoser = (handPoser ? handPoser->object() : object()).inChildren<AutoPoser>();
@@ -299,11 +317,13 @@ void HandController::EnableAutoPoser(bool continuous) {
     DisableHandAnimator();
     DisablePoseBlender();
 }
+
 void HandController::DisableAutoPoser() {
     if (!autoPoser) return;
     autoPoser->cancelScheduledStop();
     autoPoser->UpdateContinuously = false;
 }
+
 void HandController::DisablePoseBlender() {
     if (poseBlender) poseBlender->UpdatePose = false;
 }
@@ -322,6 +342,7 @@ void HandCollision::onStart() {
     for (Collider* collider : object().allInChildren<Collider>(true))
         if (!collider->isTrigger()) handColliders.push_back(collider);
 }
+
 void HandCollision::onFrame() {
     if (!EnableHandCollision) return;
     bool holding = HandGrabber && HandGrabber->HoldingItem();
@@ -339,6 +360,7 @@ void HandCollision::onFrame() {
     for (auto& collider : handColliders)
         if (collider) collider->setEnabled(isSolid);
 }
+
 // True near an item that is held. A hand that has just loaded a magazine or released the slide is still inside the
 // pistol; if it collided at once, it would tear the pistol out of the other hand.
 bool HandCollision::isNearHeldItem() const {
@@ -350,6 +372,7 @@ bool HandCollision::isNearHeldItem() const {
         return item && item->BeingHeld;
     });
 }
+
 // True inside a patient. A hand that releases an item pressed on the patient moves on into the body; if it collided
 // before the fingers are out, it would get stuck there.
 bool HandCollision::isInPatient() {

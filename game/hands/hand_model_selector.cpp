@@ -17,9 +17,11 @@ void HandModelSelector::onStart() {
                                                 : DefaultHandsModel,
                      false);
 }
+
 void HandModelSelector::onFrame() {
     if (ExtensionMethods::GetDown(ToggleHandsInput)) ChangeHandsModel(selectedModel + 1, LoadHandSelectionFromPrefs);
 }
+
 void HandModelSelector::CacheHandModels() {
     auto modelsIn = [](SceneObject* holder) {
         return holder ? std::vector<Ref<SceneObject>>{holder->children().begin(), holder->children().end()}
@@ -52,6 +54,7 @@ void HandModelSelector::ChangeHandsModel(int childIndex, bool save) {
         uiPoint->object().setLocalPose(isController ? Vector3(0, 0, 0.0462f) : Vector3(0.0392f, 0.0033f, 0.0988f),
                                        noRotation);
 }
+
 void HandModelSelector::bindAnimators(bool isPhysical) { // physical hands have no animator
     auto controllerOf = [](SceneObject* holder) {
         return holder && holder->parent() ? holder->parent()->get<HandController>() : nullptr;

@@ -95,6 +95,7 @@ void HandPhysics::onEnable() {
     PlayerMovement::beforeMove->add(*this, &HandPhysics::LockOffset);
     PlayerMovement::afterMove->add(*this, &HandPhysics::UnlockOffset);
 }
+
 void HandPhysics::onDisable() {
     removeColliderCopies(); // another hand may take over the held item
     if (ThisGrabber) {
@@ -133,18 +134,21 @@ void HandPhysics::onFrame() {
     if (world().clock.frameTime > 0) velocity = distance(position, lastPosition) / world().clock.frameTime;
     lastPosition = position;
 }
+
 // An empty hand can get stuck, for example below a desk; move it back once the way is clear.
 void HandPhysics::returnStuckHand() {
     bool isAway = !HoldingObject() && distance(AttachTo->position(), object().position()) > stuckDistance;
     awayTime = isAway ? awayTime + world().clock.frameTime : 0;
     if (awayTime > stuckTime) returnToController(*this);
 }
+
 void HandPhysics::park() {
     if (!AttachTo) return;
     isParked = true;
     object().setParent(AttachTo);
     object().setLocalPose(Vector3(0), noRotation);
 }
+
 void HandPhysics::placeModel() {
     if (!HandModelOffset || !ThisGrabber) return;
     GrabbablesInTrigger* near = ThisGrabber->GrabsInTrigger();
@@ -207,6 +211,7 @@ static Grabbable* itemOnJoint(const Grabber* hand) {
         held && (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
     return isJointed && held->GetPrimaryGrabber() == hand ? held : nullptr;
 }
+
 // Gives an item on a joint the hand's velocity; otherwise the light hand would keep swinging with a heavy item.
 // `maxChange`: metres per second in one step; when it is small, an obstacle can stop the item and thereby the hand.
 static void matchHandVelocity(const Body& hand, const Grabbable& held, float maxChange) {
@@ -215,14 +220,18 @@ static void matchHandVelocity(const Body& hand, const Grabbable& held, float max
     item->setVelocity(moveTowards(item->velocity(), hand.velocityAt(item->worldCenterOfMass()), maxChange));
     item->setAngularVelocity(hand.angularVelocity());
 }
+
 Pose HandPhysics::targetPose() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
+
 // The space in which devices are tracked. It moves with the player.
 Pose HandPhysics::trackingSpace() const {
     Camera* eyes = Camera::main();
     SceneObject* space = eyes ? eyes->object().parent() : nullptr;
     return space && AttachTo->isBelow(*space) ? space->pose() : Pose{};
 }
+
 void HandPhysics::storeTrackedPose() { trackedPose = trackingSpace().inverse() * AttachTo->pose(); }
+
 // The controller's pose at the time of the current physics step, interpolated between the last two frames. Otherwise
 // the hand would move in jerks that the held item can't follow, because the number of frames between two steps varies.
 Pose HandPhysics::targetPoseInStep() {
@@ -237,6 +246,7 @@ Pose HandPhysics::targetPoseInStep() {
     return {lerp(goal.position, previous.position, previousWeight),
             slerp(goal.rotation, previous.rotation, previousWeight)};
 }
+
 void HandPhysics::followByVelocity() {
     Pose goal = targetPoseInStep();
     goal.position.y += riseAboveFurniture(*this, goal);
@@ -271,6 +281,7 @@ void HandPhysics::followByVelocity() {
     targetSpeed = lerp(targetSpeed, distance(goal.position, targetAtStep) / step, 0.3f);
     targetAtStep = goal.position;
 }
+
 void HandPhysics::followByForce() {
     float step = world().clock.step;
     const Pose goal = targetPose(), body = rigid->simulatedPose();
@@ -287,6 +298,7 @@ void HandPhysics::LockTransform() {
     isLocked = true;
     lockedPose = object().pose();
 }
+
 void HandPhysics::onAfterFrame() {
     if (!isReady() || isParked) return;
     if (HandModelOffset && !HandModelOffset->isActive()) placeModel(); // the held item was hidden in this frame
@@ -356,20 +368,24 @@ void HandPhysics::endTeleport() {
     isTeleporting = false;
     UnlockLocalPosition();
 }
+
 void HandPhysics::LockLocalPosition() {
     if (isParked || isTeleporting || !AttachTo) return;
     priorParent = object().parent();
     object().setParent(AttachTo);
 }
+
 void HandPhysics::UnlockLocalPosition() {
     if (isParked || isTeleporting) return;
     if (AttachTo) storeTrackedPose();
     object().setParent(priorParent);
     moveOutOfWall(*this);
 }
+
 void HandPhysics::LockOffset() {
     if (AttachTo) priorLocalPosition = AttachTo->toLocal(object().position());
 }
+
 void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
     storeTrackedPose();
@@ -387,11 +403,13 @@ bool HandPhysics::isValid(Collider* collider) const {
     Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
     return !above || !held || above->name() != held->object().name();
 }
+
 void HandPhysics::onContactBegin(const Contact&) {
     if (!animationController || hitCooldown > 0) return;
     animationController->OnHitCollider(controllerHand != ControllerHand::Left);
     hitCooldown = animationControllerForceCompleteCooldown;
 }
+
 void HandPhysics::onContactStay(const Contact& contact) {
     for (auto& point : contact.points)
         if (isValid(point.otherCollider)) addOnce(collisions, point.otherCollider);

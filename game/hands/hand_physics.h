@@ -20,7 +20,8 @@ public:
     void onFrame() override;
 };
 
-// On the tracked controller: hides or destroys the physical hand together with it, as the hand is no longer its child.
+// On the tracked controller: hides or destroys the physical hand together with the controller, because the hand is
+// no longer its child.
 class HandTether : public engine::Component {
 public:
     engine::Ref<HandPhysics> hand;

@@ -25,6 +25,7 @@ void FingerBlender::UpdateRing(float amount) {
 void FingerBlender::UpdatePinky(float amount) {
     if (Pose2 && findPoser()) handPoser->UpdateJoints(Pose2->Joints.PinkyJoints, handPoser->PinkyJoints, amount);
 }
+
 void FingerBlender::UpdateGrip(float amount) {
     MiddleValue = RingValue = PinkyValue = amount;
     UpdateMiddle(amount);
@@ -40,6 +41,7 @@ void HandPoseBlender::onFrame() {
     UpdatePoseFromInputs();
     if (findPoser()) handPoser->AfterDoPsseUpdate.raise(handPoser);
 }
+
 void HandPoseBlender::DoIdleBlendPose() {
     if (!Pose1 || !findPoser()) return;
     handPoser->UpdateHandPose(Pose1, false);
@@ -50,6 +52,7 @@ void HandPoseBlender::DoIdleBlendPose() {
     UpdateRing(RingValue);
     UpdatePinky(PinkyValue);
 }
+
 bool HandPoseBlender::FistBump() const {
     return std::min({ThumbValue, IndexValue, MiddleValue, RingValue, PinkyValue}) > 0.9f;
 }
@@ -71,6 +74,7 @@ void GrabHandPoseBlender::DoIdleBlendPose() {
     UpdateRing(IndexValue);
     UpdatePinky(IndexValue);
 }
+
 void GrabHandPoseBlender::ResetBlending() {
     ThumbValue = IndexValue = MiddleValue = RingValue = PinkyValue = GripValue = 0;
     UpdatePoseFromInputs();

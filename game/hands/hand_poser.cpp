@@ -16,6 +16,7 @@ static bool isOtherSide(const std::string& a, const std::string& b) {
     if (x == a.end() || !((*x == 'L' && *y == 'R') || (*x == 'R' && *y == 'L'))) return false;
     return std::equal(x + 1, a.end(), y + 1);
 }
+
 Pose poseFor(const SceneObject& bone, const FingerJoint& joint) {
     const Vector3& p = joint.LocalPosition;
     const Quaternion& q = joint.LocalRotation;
@@ -32,11 +33,13 @@ void HandPoser::onFrame() {
     CheckForPoseChange();
     if (ContinuousUpdate || doSingleAnimation) DoPoseUpdate();
 }
+
 void HandPoser::CheckForPoseChange() {
     if (previousPose && (!CurrentPose || CurrentPose->name == previousPose->name)) return;
     OnPoseChanged();
     previousPose = CurrentPose;
 }
+
 void HandPoser::DoPoseUpdate() {
     if (CurrentPose) {
         UpdateHandPose(CurrentPose->Joints, true);
@@ -54,6 +57,7 @@ void HandPoser::DoPoseUpdate() {
 void HandPoser::UpdateHandPose(HandPose* pose, bool lerp) {
     if (pose) UpdateHandPose(pose->Joints, lerp);
 }
+
 void HandPoser::UpdateHandPose(const HandPoseDefinition& pose, bool lerp) {
     if (!pose.WristJoint.isNone())
         UpdateJoint(pose.WristJoint, WristJoint, lerp, UpdateWristPosition, UpdateJointRotations);
@@ -64,9 +68,11 @@ void HandPoser::UpdateHandPose(const HandPoseDefinition& pose, bool lerp) {
     UpdateJoints(pose.PinkyJoints, PinkyJoints, lerp);
     UpdateJoints(pose.OtherJoints, OtherJoints, lerp);
 }
+
 void HandPoser::UpdateJoints(const Joints& joints, const Bones& bones, bool doLerp) {
     UpdateJoints(joints, bones, doLerp ? world().clock.frameTime * AnimationSpeed : 1);
 }
+
 void HandPoser::UpdateJoints(const Joints& joints, const Bones& bones, float amount) {
     if (IsUseHandPose) return;
     bool byIndex = joints.size() == bones.size(); // otherwise only joints with the bone's name
@@ -74,10 +80,12 @@ void HandPoser::UpdateJoints(const Joints& joints, const Bones& bones, float amo
         if (bones[i] && (byIndex || joints[i].TransformName == bones[i]->name()))
             UpdateJoint(joints[i], bones[i], amount, UpdateJointPositions, UpdateJointRotations);
 }
+
 void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, bool doLerp, bool updatePosition,
                             bool updateRotation) {
     UpdateJoint(joint, bone, doLerp ? world().clock.frameTime * AnimationSpeed : 1, updatePosition, updateRotation);
 }
+
 void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, float amount, bool updatePosition, bool) {
     if (IsUseHandPose || !bone) return;
     bool moves = amount == 1 ? UpdateJointPositions : updatePosition;
@@ -91,22 +99,26 @@ void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, float a
 FingerJoint HandPoser::GetJointFromTransform(SceneObject* bone) {
     return bone ? FingerJoint{bone->name(), bone->localPosition(), bone->localRotation()} : FingerJoint{};
 }
+
 HandPoser::Joints HandPoser::GetJointsFromTransforms(const Bones& bones) {
     Joints joints;
     for (auto& bone : bones)
         if (bone) joints.push_back(GetJointFromTransform(bone));
     return joints;
 }
+
 HandPoseDefinition HandPoser::GetHandPoseDefinition() {
     return {GetWristJoint(), GetThumbJoints(), GetIndexJoints(), GetMiddleJoints(),
             GetRingJoints(), GetPinkyJoints(), GetOtherJoints()};
 }
+
 int HandPoser::GetTotalJointsCount() const {
     size_t count = bool(WristJoint);
     for (auto* bones : {&ThumbJoints, &IndexJoints, &MiddleJoints, &RingJoints, &PinkyJoints, &OtherJoints})
         count += bones->size();
     return int(count);
 }
+
 Vector3 HandPoser::GetFingerTipPositionWithOffset(const Bones& bones, float tipRadius) {
     SceneObject* tip = GetTip(bones);
     if (!tip) return Vector3(0);
@@ -122,6 +134,7 @@ void HandPoser::CreateUniquePose(const std::string& poseName) {
     for (int k = 0; content().has(ResourcePath + name + ".asset"); ++k) name = format("{0} {1}", baseName, k);
     SavePoseAsAsset(name);
 }
+
 void HandPoser::SavePoseAsAsset(const std::string&) {
     logInfo("Pose assets can be saved only from the authoring editor. Use another format, such as JSON.");
 }

@@ -50,6 +50,7 @@ static bool isOfPlayer(const Collider& part) {
     auto* item = object.inParents<Grabbable>();
     return object.inParents<HandPhysics>() || object.inParents<CharacterCapsule>() || (item && item->BeingHeld);
 }
+
 bool returnToController(HandPhysics& hand) {
     Camera* eyes = Camera::main();
     if (!eyes || !hand.AttachTo) return false;

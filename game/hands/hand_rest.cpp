@@ -9,10 +9,11 @@ using namespace engine;
 
 namespace Hestan {
 
-static bool hasColliders(const HandPhysics& hand) {
+// False while the hand has no colliders that could rest on furniture.
+static bool needsNoSupport(const HandPhysics& hand) {
     Grabber* grabber = hand.ThisGrabber;
     if (!grabber) return true;
-    // At an immovable item the hand needs no colliders.
+    // An immovable item holds the hand itself.
     if (Grabbable* held = grabber->HeldGrabbable) return !held->CanBeMoved() || held->GrabPhysics == GrabPhysics::None;
     double since = hand.world().clock.time - grabber->LastDropTime;
     // After a release, the colliders support the hand only once they touch the table.
@@ -20,7 +21,7 @@ static bool hasColliders(const HandPhysics& hand) {
     return grabber->LastDropTime <= 0 || canSupport;
 }
 
-// How far a sphere has to rise to rest on the furniture below it. Surfaces above `top` don't count.
+// Returns how far a sphere has to rise to rest on the furniture below it. Surfaces above `top` don't count.
 static float riseOfSphere(const Vector3& position, float radius, float top) {
     constexpr float margin = 0.05f, softness = 0.004f; // metres
     float start = top + margin + radius, sweepLength = start - position.y - softness, travelled = 0;
@@ -39,7 +40,7 @@ static bool touchesOnlyFurniture(const HandPhysics& hand) {
     return !hand.collisions.empty() && std::none_of(hand.collisions.begin(), hand.collisions.end(), isMovable);
 }
 
-// The largest rise of the fingers and the palm after `displacement`.
+// Returns the largest rise that a finger or the palm needs after `displacement`.
 static float riseOfHand(const HandPhysics& hand, const Pose& displacement) {
     float largest = 0, top = hand.object().position().y;
     for (auto& part : hand.handColliders) {
@@ -64,13 +65,13 @@ static float riseOfHand(const HandPhysics& hand, const Pose& displacement) {
 
 float riseAboveFurniture(const HandPhysics& hand, const Pose& goal) {
     Grabbable* held = hand.ThisGrabber ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
-    bool isSupported = hasColliders(hand);
+    bool isSupported = needsNoSupport(hand);
     if (isSupported && (held || !touchesOnlyFurniture(hand))) return 0; // the hand may tilt to reach an item
     if (!isFixedNear(goal.position, 0.2f)) return 0;
     constexpr float reach = 0.01f, pressure = 0.004f; // metres; slight pressure keeps the contact with the table
     if (isSupported && riseOfHand(hand, {Vector3(0, -reach, 0)}) <= 0) return 0; // it touches a wall, not a table
 
-    // How the fingers move until the hand is at `goal` and the held item in the hand.
+    // Movement of the fingers until the hand is at `goal` and the held item is in the hand.
     Pose displacement = goal * hand.object().pose().inverse();
     if (held && hand.HandModelOffset && hand.HandModelOffset->isBelow(held->object()))
         displacement = displacement * held->grabTransform().pose() * held->object().pose().inverse();

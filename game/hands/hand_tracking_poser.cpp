@@ -15,6 +15,7 @@ void HandTrackingPoser::onCreate() {
     if (!visualizer || trackableDevice == TrackableDevice::HMD) return;
     (trackableDevice == TrackableDevice::LeftController ? visualizer->leftHand : visualizer->rightHand) = this;
 }
+
 void HandTrackingPoser::onHandTrackingChange(bool isTracking) {
     if (handPoseBlender) handPoseBlender->setEnabled(!isTracking);
 }
@@ -30,6 +31,7 @@ void HandTrackingPoser::UpdateJoint(SceneObject* bone, const Pose& jointPose) {
 void HandTrackingPoser::DebugUpdateJoint(SceneObject* bone, const Quaternion& rotation) {
     if (bone) bone->setRotation(toModelAxes(rotation));
 }
+
 void HandTrackingPoser::onFrame() {
     if (!enableDebug) return;
     onHandTrackingChange(true);

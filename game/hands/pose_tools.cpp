@@ -17,11 +17,13 @@ void SavePoseBinding::onStart() {
     handPoser = object().get<HandPoser>();
     if (SaveInput) SaveInput->enable();
 }
+
 void SavePoseBinding::onFrame() {
     if (!SaveInput || !SaveInput->wasPerformed() || !handPoser) return;
     handPoser->CreateUniquePose(SaveNamePrefix);
     logInfo("Created Hand Pose with prefix {0}", SaveNamePrefix);
 }
+
 void SavePoseBinding::onGui() {
     if (ShowKeybindingToolTip && SaveInput)
         world().part<OnScreen>().box({20, 20, 480, 24},

@@ -18,6 +18,7 @@ void SampleHandController::onStart() {
     }
     poseBlender->UpdatePose = false;
 }
+
 void SampleHandController::DoHandControllerUpdate() {
     UpdateXRDevices();
     UpdateFingerInputs();
@@ -36,11 +37,13 @@ float SampleHandController::getFeatureUsage(const InputDevice* device, Control u
     return device ? clamp01(device->value(usage)) : 0;
 }
 float SampleHandController::correctValue(float inputValue) { return float(roundEven(inputValue * 1000) / 1000); }
+
 bool SampleHandController::GetThumbIsNear() const {
     return getFeatureUsage(controller, Control::PrimaryTouched) > 0 ||
            getFeatureUsage(controller, Control::SecondaryTouched) > 0 ||
            getFeatureUsage(controller, Control::ThumbstickTouched) > 0;
 }
+
 bool SampleHandController::GetIndexIsNear() const { return getFeatureUsage(controller, Control::TriggerTouched) > 0; }
 
 void SampleHandController::UpdateFingerInputs() {
@@ -58,6 +61,7 @@ void SampleHandController::UpdateFingerInputs() {
 void SampleHandController::SetCurrentlyHeldObject(SceneObject* obj) {
     HeldObject = obj ? obj->get<PoseableObject>() : nullptr;
 }
+
 void SampleHandController::ClearCurrentlyHeldObject() {
     if (HeldObject) {
         HeldObject = nullptr;
@@ -65,6 +69,7 @@ void SampleHandController::ClearCurrentlyHeldObject() {
     }
     wasHoldingObject = false;
 }
+
 void SampleHandController::ResetToIdleComponents() {
     if (handPoser) {
         handPoser->setEnabled(true);
@@ -73,12 +78,14 @@ void SampleHandController::ResetToIdleComponents() {
     if (autoPoser) autoPoser->setEnabled(false);
     if (handAnimator) handAnimator->setEnabled(false);
 }
+
 void SampleHandController::DoIdlePose() {
     if (poseBlender) poseBlender->DoIdleBlendPose();
 }
 void SampleHandController::DisableContinousAutoPose() {
     if (autoPoser) autoPoser->UpdateContinuously = false;
 }
+
 void SampleHandController::DoHeldItemPose() { // only once after each grab
     if (std::exchange(wasHoldingObject, true)) return;
     bool automatic =

@@ -20,6 +20,7 @@ void Arrow::findParts() {
     if (!ShaftCollider) ShaftCollider = object().inChildren<Collider>();
     if (!impactSound) impactSound = object().get<AudioSource>();
 }
+
 void Arrow::onStart() {
     findParts();
     if (!ProjectileObject) {
@@ -51,10 +52,12 @@ void Arrow::ShootArrow(const Vector3& shotForce) {
     if (queueDestroy) queueDestroy->stop();
     queueDestroy = start(QueueDestroy());
 }
+
 Routine Arrow::ReEnableCollider() { // by then it has passed the bow
     for (int i = 0; i < 3; ++i) co_await physicsStep();
     if (ShaftCollider) ShaftCollider->setEnabled(true);
 }
+
 Routine Arrow::QueueDestroy() {
     co_await seconds(destroyTime);
     queueDestroy = nullptr;
@@ -80,6 +83,7 @@ void Arrow::onStep() {
     flightTime += world().clock.step;
     if (!isHeld) lookAhead();
 }
+
 // Finds what the tip will hit in this step, because an arrow can fly through a thin object within one step.
 void Arrow::lookAhead() {
     float travel = length(stepStartVelocity) * world().clock.step;
@@ -98,6 +102,7 @@ void Arrow::lookAhead() {
         struck->addForceAt(stepStartVelocity * rb->mass(), nearest.point, ForceMode::Impulse);
     strike(*nearest.collider, nearest.point, nearest.normal);
 }
+
 float Arrow::tipDistance() const { // distance from the origin to the tip, in metres
     if (auto* box = ShaftCollider ? dynamic_cast<BoxCollider*>(ShaftCollider.get()) : nullptr)
         return object().toLocal(box->object().toWorld(box->center() + box->size() * Vector3(0, 0, 0.5f))).z;
@@ -116,9 +121,11 @@ bool Arrow::belongsToShooter(const SceneObject& thing) const {
         if (one->tag() == "Player" || one->get<Bow>() || one->get<Arrow>() || one->get<HandBody>()) return true;
     return false;
 }
+
 void Arrow::onContactStay(const Contact& contact) { // the arrow may have been too slow when the contact began
     if (Flying && ZVel > minSpeed) onContactBegin(contact);
 }
+
 void Arrow::onContactBegin(const Contact& contact) {
     if (!contact.collider || contact.collider->isTrigger() || (grab && grab->BeingHeld)) return;
     if (object().parent() && contact.object == object().parent()) return;
@@ -154,11 +161,13 @@ void Arrow::strike(Collider& hit, const Vector3& point, const Vector3& normal) {
     if (ShaftCollider) ShaftCollider->setEnabled(true);
     playSoundInterval(impactSound, 2.462f, 2.68f, impactSound ? impactSound->volume : 1);
 }
+
 void Arrow::moveTipTo(const Vector3& point) {
     constexpr float depth = 0.005f; // metres that the tip enters the target
     Vector3 ahead = stepStartPose.rotation * forward;
     object().setPose(point - ahead * (tipDistance() - depth), stepStartPose.rotation);
 }
+
 void Arrow::stop(bool kinematic) {
     rb->setVelocity(Vector3(0));
     rb->setAngularVelocity(Vector3(0));
@@ -166,6 +175,7 @@ void Arrow::stop(bool kinematic) {
     rb->setCollisionMode(CollisionMode::Discrete);
     rb->setKinematic(true);
 }
+
 void Arrow::tryStickArrow(SceneObject& target, Body* struck) {
     isStuck = true;
     object().setParent(nullptr);

@@ -18,6 +18,7 @@ void Bow::onStart() {
     drawDefs = {{30, 0.1f, 0.1f}, {40, 0.1f, 0.1f}, {50, 0.1f, 0.1f}, {60, 0.1f, 0.1f},
                 {70, 0.1f, 0.1f}, {80, 0.1f, 0.1f}, {90, 0.1f, 0.9f}, {100, 0.1f, 1}};
 }
+
 void Bow::onFrame() {
     if (!ArrowKnock) return;
     updateDrawDistance();
@@ -38,6 +39,7 @@ void Bow::onFrame() {
     }
     alignBow();
 }
+
 void Bow::onDisable() {
     if (GrabbedArrow && !world().isQuitting()) ReleaseArrow();
 }
@@ -49,12 +51,14 @@ float Bow::inputOf(ControllerHand hand, bool trigger) const {
     if (hand == ControllerHand::Right) return trigger ? input->RightTrigger : input->RightGrip;
     return trigger ? input->LeftTrigger : input->LeftGrip;
 }
+
 float Bow::getGrabArrowInput() const { // trigger or grip of the drawing hand
     if (!arrowGrabber || !arrowGrabbable) return 0;
     GrabButton button = arrowGrabber->GetGrabButton(arrowGrabbable);
     if (button != GrabButton::Trigger && button != GrabButton::Grip) return 0;
     return inputOf(arrowGrabber->HandSide, button == GrabButton::Trigger);
 }
+
 bool Bow::canGrabArrowFromKnock() const {
     if (!CanGrabArrowFromKnock || !CanGrabArrow || GrabbedArrow || !ClosestGrabber || ClosestGrabber->HoldingItem())
         return false;
@@ -69,6 +73,7 @@ Bow::Transform* Bow::getArrowRest() const {
     Grabber* holder = grab ? grab->GetPrimaryGrabber() : nullptr;
     return holder && holder->HandSide == ControllerHand::Right && ArrowRestLeftHanded ? ArrowRestLeftHanded : ArrowRest;
 }
+
 void Bow::takeNewArrow() {
     Keep<Template> made = content().resource<Template>(ArrowPrefabName);
     if (!made) return;
@@ -84,6 +89,7 @@ void Bow::takeNewArrow() {
     }
     GrabArrow(arrow);
 }
+
 void Bow::GrabArrow(Arrow* arrow) {
     if (!arrow || !ClosestGrabber) return;
     arrowGrabber = ClosestGrabber;
@@ -99,6 +105,7 @@ void Bow::GrabArrow(Arrow* arrow) {
     auto* body = player ? player->inChildren<Collider>() : nullptr;
     if (body && GrabbedArrow && GrabbedArrow->ShaftCollider) GrabbedArrow->ShaftCollider->ignore(*body);
 }
+
 void Bow::ReleaseArrow() {
     playBowRelease();
     Ref<Arrow> arrow = std::exchange(GrabbedArrow, nullptr);
@@ -123,10 +130,12 @@ void Bow::updateDrawDistance() {
     DrawPercent = MaxStringDistance > 0 ? drawn / MaxStringDistance * 100 : 0;
     if (PercentageUI) PercentageUI->setText(format("{0}%", int(DrawPercent)));
 }
+
 void Bow::resetStringPosition() {
     ArrowKnock->setLocalPosition(
         lerp(ArrowKnock->localPosition(), initialKnockPosition, world().clock.frameTime * 100));
 }
+
 void Bow::setKnockPosition() {
     if (!arrowGrabber) return;
     Transform& knock = *ArrowKnock;
@@ -144,6 +153,7 @@ void Bow::setKnockPosition() {
     if (!AllowNegativeZ) position.z = std::min(position.z, initialKnockPosition.z);
     knock.setLocalPosition(position);
 }
+
 void Bow::alignArrow() {
     SceneObject& arrow = GrabbedArrow->object();
     arrow.setParent(&object());
@@ -166,6 +176,7 @@ void Bow::alignBow() {
     Vector3 turned = BowModel->localEulerAngles();
     BowModel->setLocalEulerAngles({turned.x, turned.y, 0});
 }
+
 void Bow::ResetBowAlignment() {
     if (BowModel) BowModel->setLocalRotation(noRotation);
 }
@@ -182,6 +193,7 @@ void Bow::checkDrawSound() {
     if (DrawPercent <= 30 || std::exchange(playedDrawSound, true)) return;
     playBowDraw();
 }
+
 void Bow::checkBowHaptics() {
     double now = world().clock.time;
     if (DrawPercent < lastDrawPercent || (lastHapticTime >= 0 && now - lastHapticTime < 0.11)) return;
@@ -201,6 +213,7 @@ static void setPassThrough(Grabber* hand, const Bow& bow, bool canPass) {
     if (hand && hand->handPhysics && bow.grab) hand->handPhysics->IgnoreGrabbableCollisions(bow.grab, canPass);
 }
 void ArrowGrabArea::onStart() { theBow = object().parent() ? object().parent()->get<Bow>() : nullptr; }
+
 void ArrowGrabArea::onTriggerEnter(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || (hand->HeldGrabbable && hand->HeldGrabbable == theBow->grab)) return;
@@ -212,6 +225,7 @@ void ArrowGrabArea::onTriggerEnter(Collider& collider) {
         theBow->GrabArrow(arrow);
     }
 }
+
 void ArrowGrabArea::onTriggerExit(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || theBow->ClosestGrabber != hand) return;
@@ -226,6 +240,7 @@ void BowArm::onStart() {
     if (RotateX) endRotation = euler(turned + Vector3(RotateDegrees, 0, 0));
     if (RotateZ) endRotation = euler(turned + Vector3(0, 0, RotateDegrees));
 }
+
 void BowArm::onFrame() {
     if (!BowItem) return;
     float drawn = BowItem->DrawPercent, maxStep = Speed * world().clock.frameTime;

@@ -25,6 +25,7 @@ void BulletHole::TryAttachTo(Collider* col) {
     if (isUniform) BulletHoleDecal->setParent(&hit);
     BulletHoleDecal->destroyAfter(isUniform || hit.isStatic ? DestroyTime : 0.1f);
 }
+
 void BulletHole::DestroySelf() {
     object().setParent(nullptr);
     object().destroy();

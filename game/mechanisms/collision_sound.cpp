@@ -25,6 +25,7 @@ void CollisionSound::onStart() {
     if (AudioManager::Exists() && AudioManager::Instance().isBankLoaded(bank))
         world().part<SoundEvents>().event(drop).length();
 }
+
 void CollisionSound::onContactBegin(const Contact& contact) {
     bool isSettling = world().clock.time - startTime < 0.2;
     if (isSettling || !col || !col->isEnabled() || !contact.object || contact.object->layer() != layers::surface)
@@ -41,6 +42,7 @@ void CollisionSound::onContactBegin(const Contact& contact) {
     RecentlyPlayedSound = true;
     callAfter(0.1f, [this] { RecentlyPlayedSound = false; });
 }
+
 void CollisionSound::PlayBreakVoice() { play("event:/items/water_bottel/break", object().position()); }
 
 void CollisionSound::onContactEnd(const Contact& contact) {

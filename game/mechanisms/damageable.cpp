@@ -18,6 +18,7 @@ void Damageable::DealDamage(float damageAmount) {
     Vector3 position = object().position();
     DealDamage(damageAmount, &position, nullptr, true, nullptr, nullptr);
 }
+
 void Damageable::DealDamage(float damageAmount, const Vector3*, const Vector3*, bool, SceneObject*, SceneObject*) {
     if (destroyed) return;
     Ref<Damageable> self(this);
@@ -62,6 +63,7 @@ void Damageable::DestroyThis() {
     }
     if (self && RemoveBulletHolesOnDeath) removeDecals();
 }
+
 void Damageable::removeDecals() {
     for (auto* hole : object().allInChildren<BulletHole>(true)) hole->object().destroy();
     auto clean = [](SceneObject& hit) { // removes the decals of hits
@@ -71,6 +73,7 @@ void Damageable::removeDecals() {
     clean(object());
     for (auto* part : object().allInChildren<Collider>(true)) clean(part->object());
 }
+
 void Damageable::respawn() {
     Ref<Damageable> self(this);
     destroyed = false;
@@ -79,7 +82,7 @@ void Damageable::respawn() {
     if (!self) return;
     if (rigid) rigid->setKinematic(initialWasKinematic);
     onRespawn.raise();
-    if (self && OnRespawn) guarded("a listener of a thing that came back", OnRespawn);
+    if (self && OnRespawn) guarded("a respawn listener", OnRespawn);
     if (self && spawned) spawned->destroyAfter(3);
 }
 
@@ -89,17 +92,20 @@ void DamageCollider::onStart() {
     if (!ColliderRigidbody) ColliderRigidbody = object().get<Body>();
     thisDamageable = object().get<Damageable>();
 }
+
 void DamageCollider::onContactBegin(const Contact& contact) {
     if (!isActive()) return;
     Ref<DamageCollider> self(this);
     OnCollisionEvent(contact);
     if (self) OnCollisionCheck(contact);
 }
+
 void DamageCollider::hurt(Damageable& victim, float amount, const Contact& collision) {
     const ContactPoint* first = collision.points.empty() ? nullptr : &collision.points[0];
     victim.DealDamage(amount, first ? &first->position : nullptr, first ? &first->normal : nullptr, true, &object(),
                       collision.object);
 }
+
 void DamageCollider::OnCollisionEvent(const Contact& collision) {
     LastDamageForce = length(collision.impulse);
     LastRelativeVelocity = length(collision.relativeVelocity);
@@ -108,6 +114,7 @@ void DamageCollider::OnCollisionEvent(const Contact& collision) {
     if (other) hurt(*other, Damage, collision);
     else if (TakeCollisionDamage && thisDamageable) hurt(*thisDamageable, CollisionDamage, collision);
 }
+
 void DamageCollider::OnCollisionCheck(const Contact& collision) {
     if (!collision.collider || collision.collider->object().tag() != ColliderTag) return;
     CrushingDamageForce = length(collision.impulse);

@@ -26,6 +26,7 @@ void DetachableLimb::DoDismemberment(Grabber* grabbedBy) {
     }
     if (EnableOnDetach) EnableOnDetach->setActive(true);
 }
+
 void DetachableLimb::ReverseDismemberment() {
     if (ShrinkBone) {
         ShrinkBone->setActive(true);

@@ -17,16 +17,19 @@ void CameraShake::ShakeFor(float forSeconds, float strength) {
     followedHead = hestanPlayerController->MoveCharacterWithCamera;
     hestanPlayerController->MoveCharacterWithCamera = false;
 }
+
 void CameraShake::undoOffset() {
     // Head tracking may have moved the camera since; if not, undo the last displacement.
     if (object().localPosition() == shakenPosition) object().setLocalPosition(shakenPosition - offset);
     offset = Vector3(0);
 }
+
 void CameraShake::stop() {
     if (!std::exchange(isShaking, false)) return;
     undoOffset();
     if (hestanPlayerController) hestanPlayerController->MoveCharacterWithCamera = followedHead;
 }
+
 void CameraShake::onBeforeRender() {
     if (!isShaking) return;
     if (timer >= seconds) return stop();
@@ -44,6 +47,7 @@ void Tooltip::onStart() {
     childTransform = object().childAt(0);
     if (DrawLineTo && lineTo) lineTo->ConnectTo = DrawLineTo;
 }
+
 void Tooltip::UpdateTooltipPosition() {
     if (!lookAt) {
         if (Camera* camera = Camera::main()) lookAt = camera->object();

@@ -26,8 +26,8 @@ private:
 
 namespace Hestan {
 
-// A label beside an object, with a line to it. Its z axis points to the camera, so text below it must be turned round
-// to be readable.
+// A label beside an object, with a line to it. Its z axis points to the camera, so a text on a child object must be
+// rotated by 180 degrees to be readable.
 class Tooltip : public engine::Component {
 public:
     engine::Vector3 TipOffset{1.5f, 0.2f, 0}; // metres, in the object's local space

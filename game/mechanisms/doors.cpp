@@ -19,6 +19,7 @@ void DoorHelper::onStart() {
     rigid = object().get<Body>();
     if (DoorLockTransform) initialLockPosition = DoorLockTransform->localPosition().x;
 }
+
 void DoorHelper::onFrame() {
     float turned = object().localEulerAngles().y;
     if (rigid) AngularVelocity = length(rigid->angularVelocity());
@@ -31,6 +32,7 @@ void DoorHelper::onFrame() {
     bool isShut = angle < 0.02f || std::abs(deltaAngle(turned, 180)) <= 0.5f;
     hold(isShut && (handleLocked || DoorIsLocked));
 }
+
 void DoorHelper::playSounds() {
     if (angle > 10 && !playedOpenSound) {
         sound(DoorOpenSound, object());
@@ -41,6 +43,7 @@ void DoorHelper::playSounds() {
     playedOpenSound = false;
     if (std::exchange(readyToPlayCloseSound, false)) sound(DoorCloseSound, object());
 }
+
 // Retracts the bolt, slowly at first; it is fully back once the handle is half down.
 void DoorHelper::moveBolt() {
     constexpr float travel = 0.025f, rotateAngles = 55; // metres, degrees
@@ -49,6 +52,7 @@ void DoorHelper::moveBolt() {
     Vector3 position = DoorLockTransform->localPosition();
     DoorLockTransform->setLocalPosition({initialLockPosition - std::min(retracted, travel), position.y, position.z});
 }
+
 void DoorHelper::hold(bool shut) {
     if (!rigid) return;
     CollisionMode mode = rigid->collisionMode();
@@ -62,6 +66,7 @@ void DoorHelper::hold(bool shut) {
 // --- handles
 
 void HandleGFXHelper::onStart() { initialRot = object().localEulerAngles(); }
+
 void HandleGFXHelper::onFrame() {
     Grabber* hand = HandleGrabbable && HandleGrabbable->BeingHeld ? HandleGrabbable->GetPrimaryGrabber() : nullptr;
     SceneObject* target = hand ? &hand->object() : LookAt.get();
@@ -82,9 +87,11 @@ void HandleHelper::onStart() {
     auto* parentCol = ParentRigid ? ParentRigid->object().get<Collider>() : nullptr;
     if (col && parentCol) col->ignore(*parentCol);
 }
+
 void HandleHelper::onContactBegin(const Contact& contact) {
     if (col && contact.collider) col->ignore(*contact.collider);
 }
+
 void HandleHelper::onStep() {
     if (!thisGrab || !thisGrab->BeingHeld) {
         if (!std::exchange(didRelease, true)) returnToPlace();
@@ -96,6 +103,7 @@ void HandleHelper::onStep() {
         distance(object().position(), HandleTransform->position()) > thisGrab->BreakDistance)
         thisGrab->DropItem(false, false, false);
 }
+
 void HandleHelper::returnToPlace() {
     object().setLocalPose(Vector3(0), noRotation);
     object().setLocalScale(Vector3(1));

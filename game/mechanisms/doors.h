@@ -35,7 +35,7 @@ private:
 // Turns a handle's model towards the hand that holds it.
 class HandleGFXHelper : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> LookAt; // what it faces while no hand holds the handle
+    engine::Ref<engine::SceneObject> LookAt; // target that the handle faces while no hand holds it
     engine::Ref<Grabbable> HandleGrabbable;
     float Speed = 5; // rate of approach, per second
     float LocalYMin = 215, LocalYMax = 270;
@@ -51,7 +51,7 @@ private:
 class HandleHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> ParentRigid;
-    engine::Ref<engine::SceneObject> HandleTransform; // the handle's place
+    engine::Ref<engine::SceneObject> HandleTransform; // the handle's rest position
     void onStart() override;
     void onStep() override;
     void onContactBegin(const engine::Contact& contact) override;

@@ -60,8 +60,10 @@ void Explosive::DoExplosion() {
     explosion.setPosition(object().position());
     auto& blast = explosion.add<Blast>();
     blast.source = object();
-    blast.radius = ExplosionRadius, blast.damage = ExplosionDamage;
-    blast.force = ExplosionForce, blast.upwards = ExplosiveUpwardsModifier;
+    blast.radius = ExplosionRadius;
+    blast.damage = ExplosionDamage;
+    blast.force = ExplosionForce;
+    blast.upwards = ExplosiveUpwardsModifier;
     blast.goOff();
 }
 

@@ -43,6 +43,7 @@ void LookAtTransform::onFrame() {
 void LookAtTransform::onAfterFrame() {
     if (UseLateUpdate) look();
 }
+
 void LookAtTransform::look() {
     if (!LookAt) return;
     if (!UseLerp) return object().lookAt(LookAt->position(), object().forward());
@@ -65,6 +66,7 @@ void ScaleBetweenPoints::onFrame() {
 void ScaleBetweenPoints::onAfterFrame() {
     if (DoLateUpdate) stretch();
 }
+
 void ScaleBetweenPoints::stretch() {
     if (!Begin || !End) return;
     Vector3 begin = Begin->position(), end = End->position();
@@ -87,15 +89,18 @@ void RotateWithHMD::onStart() {
     if (ParentToCharacter && character) object().setParent(character);
     followTransform->setParent(FollowTransform ? FollowTransform.get() : character ? character : originalParent);
 }
+
 void RotateWithHMD::onDestroy() {
     if (followTransform) followTransform->destroy();
 }
+
 void RotateWithHMD::findCamera() {
     camTransform = world().findByTag("MainCamera");
     if (!camTransform || !followTransform) return;
     followTransform->setPosition(camTransform->position());
     followTransform->setLocalRotation(noRotation);
 }
+
 void RotateWithHMD::onAfterFrame() {
     if (!camTransform) findCamera();
     if (!camTransform || !followTransform) return;
@@ -133,6 +138,7 @@ void GrabbableBezierLine::OnBecomesClosestRemoteGrabbable(Grabber* grabber) {
 void GrabbableBezierLine::OnNoLongerClosestRemoteGrabbable(Grabber*) {
     if (HighlightOnRemoteGrabbable) show(nullptr);
 }
+
 void GrabbableBezierLine::onAfterFrame() {
     if (!LineToDraw) return;
     Grabber* end = lineToGrabber                    ? lineToGrabber.get()
@@ -141,6 +147,7 @@ void GrabbableBezierLine::onAfterFrame() {
     if (LineToDraw->isEnabled() != bool(end)) LineToDraw->setEnabled(end);
     if (end) draw(object().position(), end->object().position());
 }
+
 void GrabbableBezierLine::draw(const Vector3& from, const Vector3& to) {
     Vector3 bend = lerp(from, to, LerpAmount) + Vector3(0, HeightAdjustment, 0);
     LineToDraw->useWorldSpace = true;

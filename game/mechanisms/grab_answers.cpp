@@ -11,6 +11,7 @@ void ReturnToSnapZone::onStart() {
     rigid = object().get<Body>();
     useGravityInitial = rigid && rigid->usesGravity();
 }
+
 void ReturnToSnapZone::onFrame() {
     if (!grab || !ReturnTo || ReturnTo->HeldItem || grab->BeingHeld) {
         currentDelay = 0;
@@ -19,6 +20,7 @@ void ReturnToSnapZone::onFrame() {
     currentDelay += world().clock.frameTime;
     if (currentDelay >= ReturnDelay) glide();
 }
+
 void ReturnToSnapZone::glide() {
     isGliding = true;
     if (rigid) rigid->setUsesGravity(false);
@@ -28,6 +30,7 @@ void ReturnToSnapZone::glide() {
     stopGliding();
     ReturnTo->GrabGrabbable(grab, true);
 }
+
 void ReturnToSnapZone::stopGliding() { // also called when another item is in the zone; this one then falls
     if (std::exchange(isGliding, false) && rigid) rigid->setUsesGravity(useGravityInitial);
 }

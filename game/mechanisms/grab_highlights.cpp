@@ -47,6 +47,7 @@ void GrabbableHighlightHelper::onStart() {
     AssignGrabbers();
     onTreeChange();
 }
+
 void GrabbableHighlightHelper::onTreeChange() {
     SceneObject* parent = object().parent();
     snapZone = parent ? parent->get<SnapZone>() : nullptr;
@@ -59,6 +60,7 @@ void GrabbableHighlightHelper::onFrame() {
     if (!mainCam) return;
     if (bool shown = shouldShow(); outline->isEnabled() != shown) outline->setEnabled(shown);
 }
+
 bool GrabbableHighlightHelper::shouldShow() {
     bool isNear = grabbable->GetClosestGrabber() || (grabbableParent && grabbableParent->GetClosestGrabber());
     if (!isNear || !bShowOutline || !grabbable->bGrabbable ||
@@ -68,11 +70,13 @@ bool GrabbableHighlightHelper::shouldShow() {
     if (!hasBothHands()) return false;
     return snapZone && snapZone->HeldItem == grabbable ? canLeaveSnapZone() : canBeGrabbed();
 }
+
 bool GrabbableHighlightHelper::canLeaveSnapZone() {
     if (!snapZone->CanRemoveItem || !snapZone->CanDropItem) return false;
     if (!grabbableParent || grabbableParent->BeingHeld || !grabbableParent->isActive()) return false;
     return !isGripStale(*grabbableParent) && (handFor(*grabbableParent) || handFor(*grabbable));
 }
+
 bool GrabbableHighlightHelper::canBeGrabbed() {
     if (grabbable->BeingHeld || !grabbable->isActive() || areHandsFull() || isGripStale(*grabbable)) return false;
     if (grabbable->OtherGrabbableMustBeGrabbed && !grabbable->OtherGrabbableMustBeGrabbed->BeingHeld) return false;
@@ -86,6 +90,7 @@ void GrabbableHighlightHelper::ClampRaycasterLight() {
     outline->setEnabled(true);
     start(fadeAfterRay());
 }
+
 Routine GrabbableHighlightHelper::fadeAfterRay() {
     for (; highlightDuration > 0; co_await nextFrame()) highlightDuration -= world().clock.frameTime;
     if (outline) outline->setEnabled(false);

@@ -24,11 +24,13 @@ void GrabPointTrigger::updateGrabPoints() { // skips inactive ones, where a hand
     for (auto& point : GrabPoints)
         if (point && point->object().isActive()) dummyGrabbable->GrabPoints.push_back(point->object());
 }
+
 GrabPoint* GrabPointTrigger::nearestPoint(Grabber& grabber) {
     updateGrabPoints();
     SceneObject* point = dummyGrabbable->GetClosestGrabPoint(&grabber);
     return point ? point->get<GrabPoint>() : nullptr;
 }
+
 void GrabPointTrigger::onTriggerEnter(Collider& collider) {
     auto* grabber = collider.object().get<Grabber>();
     if (!grabber || !canAttach() || !isActive() || !dummyGrabbable) return;
@@ -36,6 +38,7 @@ void GrabPointTrigger::onTriggerEnter(Collider& collider) {
     grabberInTrigger = grabber; // a hand that holds something is attached once it is empty
     if (!grabber->HoldingItem() && !currentGrabber) attach(*grabber);
 }
+
 void GrabPointTrigger::onTriggerExit(Collider& collider) {
     auto* grabber = collider.object().get<Grabber>();
     if (!grabber) return;
@@ -53,6 +56,7 @@ void GrabPointTrigger::attach(Grabber& grabber) {
     grabber.HeldGrabbable = dummyGrabbable;
     UpdateGrabPoint(point);
 }
+
 void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
     closestPoint = newPoint;
     if (!newPoint || !dummyGrabbable) return;
@@ -70,6 +74,7 @@ void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
     if (MoveInStyle == HandMovement::Instant)
         model->setLocalPose(currentGrabber->handsGraphicsGrabberOffset, noRotation);
 }
+
 void GrabPointTrigger::ReleaseGrabber() {
     Ref<Grabber> grabber = std::exchange(currentGrabber, nullptr);
     if (dummyGrabbable) {
@@ -80,6 +85,7 @@ void GrabPointTrigger::ReleaseGrabber() {
     if (grabber->HeldGrabbable == dummyGrabbable) grabber->HeldGrabbable = nullptr;
     if (MoveOutStyle != HandMovement::None) grabber->ResetHandGraphics();
 }
+
 void GrabPointTrigger::onDisable() {
     grabberInTrigger = nullptr;
     Ref<Grabber> grabber = currentGrabber;
@@ -100,6 +106,7 @@ void GrabPointTrigger::onFrame() {
     if (dummyGrabbable && grabberInTrigger && !currentGrabber && canAttach() && !grabberInTrigger->HoldingItem())
         attach(*grabberInTrigger);
 }
+
 void GrabPointTrigger::followHand() {
     if (!canAttach()) return ReleaseGrabber();
     Grabber& grabber = *currentGrabber;

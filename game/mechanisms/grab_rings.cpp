@@ -34,13 +34,14 @@ void RingHelper::onFrame() {
         (item.OtherGrabbableMustBeGrabbed && !item.OtherGrabbableMustBeGrabbed->BeingHeld))
         return canvas->setEnabled(false);
     handsFull = hasBothHands() && (areHandsFull() || isGripStale(item));
-    float tooFar = distance(object().position(), mainCam->position()) - item.RemoteGrabDistance;
-    if (!handsFull && tooFar <= 0) return show();
+    float beyondRange = distance(object().position(), mainCam->position()) - item.RemoteGrabDistance;
+    if (!handsFull && beyondRange <= 0) return show();
     if (canvas->isEnabled()) return fade();
     // The player hardly comes nearer by more than 0.1 m per frame, so skip some frames. After a teleport the ring is a
     // little late.
-    framesToSkip = int(clamp(tooFar * 10, 0, 5));
+    framesToSkip = int(clamp(beyondRange * 10, 0, 5));
 }
+
 void RingHelper::show() {
     canvas->setEnabled(true);
     object().lookAt(mainCam->position());
@@ -52,12 +53,14 @@ void RingHelper::show() {
     currentOpacity = std::min(currentOpacity + world().clock.frameTime * RingFadeSpeed, initialOpacity);
     text->setColor({color.r, color.g, color.b, currentOpacity});
 }
+
 void RingHelper::fade() {
     currentOpacity = std::max(currentOpacity - world().clock.frameTime * RingFadeSpeed, 0.0f);
     if (currentOpacity == 0) return canvas->setEnabled(false);
     Color color = text->color();
     text->setColor({color.r, color.g, color.b, currentOpacity});
 }
+
 Color RingHelper::getSelectedColor() {
     closestGrabber = grabbable ? grabbable->GetClosestGrabber() : nullptr;
     return closestGrabber && closestGrabber->HandSide == ControllerHand::Left ? RingSecondarySelectedColor
@@ -83,6 +86,7 @@ void SnapZoneRingHelper::onStart() {
     ringText = object().get<Label>();
     if (Snap) nearbyGrabbables = Snap->object().get<GrabbablesInTrigger>();
 }
+
 void SnapZoneRingHelper::onFrame() {
     validSnap = nearbyGrabbables && Snap && !Snap->HeldItem && Snap->ClosestGrabbable;
     if (ringCanvas) {
@@ -122,9 +126,11 @@ void NearRingHelper::onCreate() {
     canvasScaler->dynamicPixelsPerUnit = standardValue;
     ShowRingHelper = false;
 }
+
 void NearRingHelper::onDestroy() {
     if (auto* rings = dynamic_cast<NearRingUpdater*>(updateHelper.get())) rings->UnregisterNearRingHelper(this);
 }
+
 void NearRingHelper::AssignCamera() {
     if (mainCam) return;
     if (Camera* camera = Camera::main()) mainCam = camera->object();
@@ -141,11 +147,13 @@ void NearRingHelper::DoUpdate(float, float) {
     lastUpdateTime = now;
     if (mainCam) object().lookAt(mainCam->position());
 }
+
 void NearRingHelper::ShowCanvas(bool show) {
     if (!canvas) return;
     canvas->setEnabled(show);
     if (show) Canvas::forceUpdate();
 }
+
 void NearRingHelper::SetText(bool close) {
     if (text) text->setText(close ? "●" : "○");
     if (!canvasScaler) return;

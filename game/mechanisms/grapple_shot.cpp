@@ -23,6 +23,7 @@ void GrappleShot::onAfterFrame() {
     if (isOut && GrappleLine) GrappleLine->positions = {MuzzleTransform->position(), HitTargetPrefab->position()};
     showLine(GrappleLine, isOut);
 }
+
 void GrappleShot::showLine(LineRenderer* line, bool shown) {
     if (line && line->isEnabled() != shown) line->setEnabled(shown);
 }
@@ -30,6 +31,7 @@ void GrappleShot::hideGrappleHelper() {
     if (HitTargetPrefab) HitTargetPrefab->setActive(false);
     showLine(HelperLine, false);
 }
+
 void GrappleShot::drawGrappleHelper() {
     if (!HitTargetPrefab || !MuzzleTransform) return;
     Hit hit = physics().ray(MuzzleTransform->position(), MuzzleTransform->forward(), MaxRange, GrappleLayers,
@@ -38,7 +40,8 @@ void GrappleShot::drawGrappleHelper() {
     hideGrappleHelper();
     validTargetFound = isDynamic = false;
 }
-// The marker has no parent; as a child of the target it would be destroyed with it.
+
+// The marker has no parent; as a child it would be destroyed together with the target.
 void GrappleShot::aimAt(const Hit& target) {
     HitTargetPrefab->setActive(true);
     HitTargetPrefab->setParent(nullptr);
@@ -53,6 +56,7 @@ void GrappleShot::aimAt(const Hit& target) {
     markerOnTarget = target.object()->pose().inverse() * HitTargetPrefab->pose();
     validTargetFound = true;
 }
+
 void GrappleShot::followTarget() {
     if (grappleTargetCollider && HitTargetPrefab)
         HitTargetPrefab->setPose(grappleTargetCollider->object().pose() * markerOnTarget);
@@ -68,11 +72,13 @@ void GrappleShot::OnTrigger(float triggerValue) {
     else if (!requireRelease) shootGrapple();
     if (!grappling && wasGrappling) onReleaseGrapple();
 }
+
 void GrappleShot::updateGrappleDistance() {
     currentGrappleDistance = grappling && MuzzleTransform && HitTargetPrefab
                                  ? distance(MuzzleTransform->position(), HitTargetPrefab->position())
                                  : 0;
 }
+
 void GrappleShot::shootGrapple() {
     if (!validTargetFound) return;
     if (GrappleShotSound && audioSource) {
@@ -82,6 +88,7 @@ void GrappleShot::shootGrapple() {
     }
     grappling = wasGrappling = requireRelease = true;
 }
+
 void GrappleShot::reelInGrapple(float triggerValue) {
     if (!validTargetFound) return;
     if (!grappleTargetCollider || !grappleTargetCollider->isActive()) return onReleaseGrapple(); // the target is gone
@@ -89,6 +96,7 @@ void GrappleShot::reelInGrapple(float triggerValue) {
     if (isDynamic) pullTarget();
     else if (!climbing) pullPlayer(triggerValue);
 }
+
 void GrappleShot::pullTarget() {
     if (!grappleTargetRigid || !MuzzleTransform) return;
     Body& loose = *grappleTargetRigid;
@@ -99,6 +107,7 @@ void GrappleShot::pullTarget() {
     loose.addForce((MuzzleTransform->position() - loose.object().position()) * (pull * world().clock.frameTime),
                    ForceMode::VelocityChange);
 }
+
 void GrappleShot::pullPlayer(float triggerValue) {
     if (!MuzzleTransform || !HitTargetPrefab) return;
     Vector3 pull = (HitTargetPrefab->position() - MuzzleTransform->position()) * GrappleReelForce;
@@ -111,6 +120,7 @@ void GrappleShot::pullPlayer(float triggerValue) {
         body.setVelocity(moveTowards(body.velocity(), pull * (GrappleForce * world().clock.step), referenceFrames));
     else body.addForce(pull * (GrappleForce * referenceFrames), GrappleForceMode);
 }
+
 void GrappleShot::arrive() {
     if (isDynamic) {
         if (!grappleTargetRigid) return;
@@ -139,11 +149,13 @@ void GrappleShot::onReleaseGrapple() {
     climbing = false;
     dropGrapple();
 }
+
 void GrappleShot::dropGrapple() { grappling = wasGrappling = validTargetFound = isDynamic = false; }
 void GrappleShot::OnRelease() {
     onReleaseGrapple();
     requireRelease = false;
 }
+
 void GrappleShot::onDisable() {
     if (world().isQuitting()) return;
     if (wasGrappling || climbing) onReleaseGrapple();

@@ -22,7 +22,7 @@ public:
     engine::Ref<Transform> HitTargetPrefab; // the marker at the target
     engine::Ref<engine::LineRenderer> GrappleLine, HelperLine;
     engine::Keep<engine::AudioClip> GrappleShotSound;
-    engine::Ref<Climbable> ClimbHelper; // what the player holds on to after reaching the target
+    engine::Ref<Climbable> ClimbHelper; // hold that the player grips after reaching the target
     float currentGrappleDistance = 0;
 
     void OnTrigger(float triggerValue) override;

@@ -16,12 +16,14 @@ void HandJet::OnGrab(Grabber* grabber) {
     thisGrabber = grabber;
     if (DisableGravityWhileHeld) ChangeGravity(false);
 }
+
 void HandJet::OnTrigger(float triggerValue) {
     if (!isMeant()) return;
     if (triggerValue > 0.25f) doJet(triggerValue);
     else stopJet();
     GrabbableEvents::OnTrigger(triggerValue);
 }
+
 void HandJet::OnTriggerUp() {
     if (isMeant()) stopJet();
 }
@@ -29,6 +31,7 @@ void HandJet::OnRelease() {
     stopJet();
     ChangeGravity(true);
 }
+
 void HandJet::onDisable() {
     if (world().isQuitting()) return;
     stopJet();
@@ -47,10 +50,12 @@ void HandJet::doJet(float triggerValue) {
     if (JetFX && !JetFX->isPlaying()) JetFX->play();
     if (input && thisGrabber) input->VibrateController(0.1f, 0.5f, 0.2f, thisGrabber->HandSide);
 }
+
 void HandJet::onStep() {
     if (grab && grab->BeingHeld && !isZero(addRigidForce) && player.playerRigid)
         player.playerRigid->addForce(addRigidForce);
 }
+
 void HandJet::stopJet() {
     if (audioSource && audioSource->isPlaying()) audioSource->stop();
     if (JetFX && JetFX->isPlaying()) JetFX->stop();

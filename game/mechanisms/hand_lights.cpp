@@ -16,6 +16,7 @@ void LaserSword::OnTrigger(float triggerValue) {
     if (isMeant()) BladeEnabled = triggerValue > 0.2f;
     GrabbableEvents::OnTrigger(triggerValue);
 }
+
 void LaserSword::onFrame() {
     if (grabbable && grabbable->BeingHeld && input && input->BButtonDown) SaberSwitchOn = !SaberSwitchOn;
     if (BladeTransform) {
@@ -27,6 +28,7 @@ void LaserSword::onFrame() {
     checkCollision();
     if (CollisionAudio) CollisionAudio->pitch = Colliding ? 2 : 1;
 }
+
 void LaserSword::checkCollision() {
     Colliding = false;
     if (!CollisionParticle) return;
@@ -70,6 +72,7 @@ void Flashlight::OnTriggerUp() {
 // --- liquid
 
 void LiquidWobble::onStart() { rend = object().get<Renderer>(); }
+
 void LiquidWobble::onFrame() {
     static const Property x("_WobbleX"), z("_WobbleZ");
     slosh.most = MaxWobble, slosh.speed = WobbleSpeed, slosh.recovery = Recovery;

@@ -11,7 +11,7 @@ namespace Hestan {
 // A sword with a blade of light, which ends at the first obstacle.
 class LaserSword : public GrabbableEvents {
 public:
-    engine::Ref<engine::SceneObject> BladeTransform;   // its y scale is the extended part of the blade
+    engine::Ref<engine::SceneObject> BladeTransform;   // its y scale is the extended fraction of the blade
     engine::Ref<engine::SceneObject> RaycastTransform; // the start of the blade, which points along the y axis
     uint32_t LaserCollision = 1;
     engine::Ref<engine::ParticleEffect> CollisionParticle; // sparks; their parent is moved to the obstacle

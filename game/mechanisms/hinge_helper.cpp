@@ -21,6 +21,7 @@ void HingeHelper::onFrame() {
     if (SnapToDegrees && std::exchange(lastSnapDegrees, snapped) != snapped) OnSnapChange(snapped);
     if (self && LabelToUpdate) LabelToUpdate->setText(format("{0:n0}", SnapToDegrees ? snapped : degrees));
 }
+
 void HingeHelper::OnSnapChange(float yAngle) {
     if (SnapGraphics) {
         Vector3 turned = SnapGraphics->localEulerAngles();
@@ -31,6 +32,7 @@ void HingeHelper::OnSnapChange(float yAngle) {
         input->VibrateController(SnapHaptics, SnapHaptics, 0.01f, grab->GetControllerHand(grab->GetPrimaryGrabber()));
     onHingeSnapChange.raise(yAngle);
 }
+
 void HingeHelper::OnRelease() {
     if (rigid && !rigid->isKinematic()) {
         rigid->setVelocity(Vector3(0));

@@ -13,11 +13,13 @@ void JoystickControl::onStart() {
     grab = object().get<Grabbable>();
     rigid = object().get<Body>();
 }
+
 void JoystickControl::stop() {
     if (!rigid || rigid->isKinematic()) return;
     rigid->setVelocity(Vector3(0));
     rigid->setAngularVelocity(Vector3(0));
 }
+
 void JoystickControl::onStep() { stop(); }
 
 void JoystickControl::onFrame() {
@@ -29,14 +31,16 @@ void JoystickControl::onFrame() {
                  clamp(angleY, MinDegrees, MaxDegrees) == angleY ? turned.y : clamp(angleY, MinDegrees, MaxDegrees), 0);
     object().setLocalPose(Vector3(0), euler(kept));
 
-    float partX = fractionOf(angleY, MinDegrees, MaxDegrees), partY = fractionOf(angleX, MinDegrees, MaxDegrees);
-    LeverPercentageX = partX * 100, LeverPercentageY = partY * 100;
+    float fractionX = fractionOf(angleY, MinDegrees, MaxDegrees),
+          fractionY = fractionOf(angleX, MinDegrees, MaxDegrees);
+    LeverPercentageX = fractionX * 100, LeverPercentageY = fractionY * 100;
     Ref<JoystickControl> self(this);
     OnJoystickChange(LeverPercentageX, LeverPercentageY);
     if (!self) return;
-    LeverVector = {toStickAxis(partX, DeadZone), toStickAxis(partY, DeadZone)};
+    LeverVector = {toStickAxis(fractionX, DeadZone), toStickAxis(fractionY, DeadZone)};
     OnJoystickChange(LeverVector);
 }
+
 void JoystickControl::look() {
     Grabber* hand = grab && grab->BeingHeld ? grab->GetPrimaryGrabber() : nullptr;
     if (rigid) rigid->setKinematic(KinematicWhileInactive && !hand);
@@ -66,6 +70,7 @@ void JoystickVehicleControl::lean(SceneObject& hinge, const Grabber& hand, bool 
         aboutX ? euler(clamp(angle, MinXAngle, MaxXAngle), 0, 0) : euler(0, clamp(angle, MinYAngle, MaxYAngle), 0);
     hinge.setLocalRotation(UseSmoothLook ? slerp(before, wanted, world().clock.frameTime * SmoothLookSpeed) : wanted);
 }
+
 void JoystickVehicleControl::onFrame() {
     if (!JoystickGrabbable) return;
     Grabber* hand = JoystickGrabbable->BeingHeld ? JoystickGrabbable->GetPrimaryGrabber() : nullptr;
@@ -78,16 +83,17 @@ void JoystickVehicleControl::onFrame() {
     }
     CallJoystickEvents();
 }
+
 void JoystickVehicleControl::CallJoystickEvents() {
     if (!HingeXTransform || !HingeYTransform) return;
     angleX = signedDegrees(HingeXTransform->localEulerAngles().x);
     angleY = signedDegrees(HingeYTransform->localEulerAngles().y);
-    float partX = fractionOf(angleY, MinYAngle, MaxYAngle), partY = fractionOf(angleX, MinXAngle, MaxXAngle);
-    LeverPercentageX = partX * 100, LeverPercentageY = partY * 100;
+    float fractionX = fractionOf(angleY, MinYAngle, MaxYAngle), fractionY = fractionOf(angleX, MinXAngle, MaxXAngle);
+    LeverPercentageX = fractionX * 100, LeverPercentageY = fractionY * 100;
     Ref<JoystickVehicleControl> self(this);
     OnJoystickChange(LeverPercentageX, LeverPercentageY);
     if (!self) return;
-    LeverVector = {toStickAxis(partX, DeadZone), toStickAxis(partY, DeadZone)};
+    LeverVector = {toStickAxis(fractionX, DeadZone), toStickAxis(fractionY, DeadZone)};
     OnJoystickChange(LeverVector);
 }
 

@@ -8,6 +8,7 @@ using namespace engine;
 namespace Hestan {
 
 void Lever::onCreate() { object().setLocalEulerAngles({InitialXRotation, 0, 0}); }
+
 void Lever::onStart() {
     grab = object().get<Grabbable>();
     rigid = object().get<Body>();
@@ -29,15 +30,16 @@ void Lever::onStep() {
     if (ReturnToCenter && !AllowPhysicsForces)
         object().setLocalRotation(slerp(object().localRotation(), noRotation, world().clock.step * ReturnLookSpeed));
 }
+
 void Lever::follow(const Grabber& hand) {
     Quaternion base = object().parent() ? object().parent()->rotation() : noRotation;
     Vector3 direction = inverse(base) * (hand.object().position() - object().position());
     if (isZero(direction * Vector3(0, 1, 1))) return; // the direction is undefined while the hand is on the axis
     float pointed = std::atan2(-direction.y, direction.z) * toDegrees,
-          present = angleAbout(object().localRotation(), right);
+          current = angleAbout(object().localRotation(), right);
     if (!std::exchange(isFollowing, true)) {
-        unlimitedAngle = present;
-        handAngle = SnapToGrabber ? present : pointed; // otherwise it keeps the angle at which it was grabbed
+        unlimitedAngle = current;
+        handAngle = SnapToGrabber ? current : pointed; // otherwise it keeps the angle at which it was grabbed
     }
     // The hand may move past a stop, and all the way round.
     unlimitedAngle += deltaAngle(std::exchange(handAngle, pointed), pointed);
@@ -45,7 +47,7 @@ void Lever::follow(const Grabber& hand) {
     float goal = clamp(unlimitedAngle, hasStops ? hinge->minLimit : MinimumXRotation,
                        hasStops ? hinge->maxLimit : MaximumXRotation);
     object().setLocalRotation(
-        angleAxis(UseSmoothLook ? lerp(present, goal, world().clock.step * SmoothLookSpeed) : goal, right));
+        angleAxis(UseSmoothLook ? lerp(current, goal, world().clock.step * SmoothLookSpeed) : goal, right));
     if (!rigid || rigid->isKinematic()) return;
     rigid->setVelocity(Vector3(0)); // the hand carries the lever
     rigid->setAngularVelocity(Vector3(0));
@@ -62,6 +64,7 @@ void Lever::onFrame() {
     if (LeverPercentage + SwitchTolerance > 99 && !switchedOn) OnLeverUp();
     else if (LeverPercentage - SwitchTolerance < 1 && switchedOn) OnLeverDown();
 }
+
 float Lever::GetAnglePercentage(float currentAngle) {
     if (hinge) return fractionOf(currentAngle, hinge->minLimit, hinge->maxLimit) * 100;
     return configJoint ? fractionOf(currentAngle, 0, configJoint->linearLimit.limit) * 100 : 0;
@@ -71,6 +74,7 @@ void Lever::SetLeverAngle(float angle) {
 }
 void Lever::OnLeverUp() { switchTo(true, SwitchOnSound, onLeverUp); }
 void Lever::OnLeverDown() { switchTo(false, SwitchOffSound, onLeverDown); }
+
 void Lever::switchTo(bool on, AudioClip* sound, Event<>& event) {
     switchedOn = on;
     if (sound && audioSource) {

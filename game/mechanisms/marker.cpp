@@ -17,6 +17,7 @@ void Marker::OnRelease() {
     GrabbableEvents::OnRelease();
 }
 void Marker::onDisable() { stopWriting(); }
+
 void Marker::stopWriting() {
     if (drawRoutine) drawRoutine->stop();
     drawRoutine = nullptr;
@@ -26,6 +27,7 @@ void Marker::stopWriting() {
 Routine Marker::WriteRoutine() {
     for (;; co_await physicsStep()) write();
 }
+
 void Marker::write() {
     if (!RaycastStart || RaycastLength <= 0) return;
     Vector3 along = RaycastStart->up();
@@ -48,6 +50,7 @@ void Marker::InitDraw(const Vector3& position, const Quaternion& rotation, float
         lastDrawPoint = DrawPoint(lastDrawPoint, position, lineWidth, DrawColor, rotation);
     }
 }
+
 Vector3 Marker::DrawPoint(const Vector3& from, const Vector3& to, float lineWidth, const Color& lineColor,
                           const Quaternion& rotation) {
     constexpr int maxContinuations = 98;
@@ -66,6 +69,7 @@ Vector3 Marker::DrawPoint(const Vector3& from, const Vector3& to, float lineWidt
     }
     return to;
 }
+
 void Marker::startPiece(const Vector3& from, const Vector3& to, float width, const Color& color,
                         const Quaternion& rotation) {
     if (!root) root = world().create("MarkerLineHolder");

@@ -26,12 +26,14 @@ void HandLookup::lookForCamera(World& world) {
     player.find();
     mainCam = player.camera;
 }
+
 void HandLookup::lookForHands(World& world) {
     auto& player = world.part<PlayerHands>();
     player.find();
     if (player.left) leftGrabber = player.left;
     if (player.right) rightGrabber = player.right;
 }
+
 bool HandLookup::isGripStale(const Grabbable& item) const {
     return item.GrabButton == GrabButton::Grip && !(leftGrabber && leftGrabber->FreshGrip) &&
            !(rightGrabber && rightGrabber->FreshGrip);
@@ -43,6 +45,7 @@ Grabber* grabberFor(Grabbable& item) {
     auto* reach = hand->GrabsInTrigger();
     return !reach || !reach->ClosestGrabbable || reach->ClosestGrabbable == &item ? hand : nullptr;
 }
+
 Grabber* handFor(Grabbable& item) {
     Grabber* taker = grabberFor(item);
     SceneObject* parent = taker ? taker->object().parent() : nullptr;

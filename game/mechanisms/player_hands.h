@@ -26,7 +26,7 @@ struct HandLookup {
 
     bool hasBothHands() const { return leftGrabber && rightGrabber; }
     bool areHandsFull() const { return hasBothHands() && leftGrabber->HoldingItem() && rightGrabber->HoldingItem(); }
-    // True if the item needs a grip and both hands have closed theirs too long ago to grab anything with it.
+    // True if the item is grabbed with the grip button, and both hands have pressed theirs too long ago for a new grab.
     bool isGripStale(const Grabbable& item) const;
     void lookForCamera(engine::World& world);
     void lookForHands(engine::World& world);

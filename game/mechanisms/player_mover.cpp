@@ -15,10 +15,12 @@ void PlayerMover::find(World& world) {
     playerClimbing = player->inChildren<PlayerClimbing>();
     playerRigid = player->get<Body>();
 }
+
 void PlayerMover::move(const Vector3& offset) {
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(offset);
     else if (characterController) characterController->move(offset);
 }
+
 void PlayerMover::setGravity(bool on) {
     if (on != tookGravity || !playerGravity) return;
     tookGravity = !on;

@@ -12,6 +12,7 @@ Damageable* damageableOf(Collider& hit) {
     auto* own = hit.object().get<Damageable>();
     return own || !hit.body() ? own : hit.body()->object().get<Damageable>();
 }
+
 void showHit(Template* effect, const Vector3& position, const Quaternion& rotation, Collider* hit) {
     if (!effect) return;
     Pose pose{position, rotation};
@@ -21,6 +22,7 @@ void showHit(Template* effect, const Vector3& position, const Quaternion& rotati
 void Projectile::onStep() {
     if (rigid) velocityBeforeStep = rigid->velocity();
 }
+
 void Projectile::OnCollisionEvent(const Contact& collision) {
     if (isEnding() || !collision.collider || collision.collider->isTrigger() || collision.points.empty()) return;
     bool isTooSlow =
@@ -36,6 +38,7 @@ void Projectile::OnCollisionEvent(const Contact& collision) {
     }
     if (self && !StickToObject) object().destroy();
 }
+
 void Projectile::DoHitFX(const Vector3& position, const Quaternion& rotation, Collider* col) {
     showHit(HitFXPrefab, position, rotation, col);
     if (Body* struck = col ? col->body() : nullptr)
@@ -49,6 +52,7 @@ Routine Projectile::hitAfterSlowMotion() {
     for (; isRaycastBullet && !isEnding(); co_await frameEnd())
         if (world().clock.scale >= 1) DoRayCastProjectile();
 }
+
 void Projectile::DoRayCastProjectile() {
     // Without its colliders, the ray can't hit the projectile itself.
     for (Collider* own : object().allInChildren<Collider>()) own->setEnabled(false);

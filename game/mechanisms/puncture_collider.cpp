@@ -12,6 +12,7 @@ void PunctureCollider::onStart() {
     for (Collider* own : object().allInChildren<Collider>()) ignoreColliders.push_back(own);
     thisGrabbable = object().get<Grabbable>();
 }
+
 void PunctureCollider::onContactBegin(const Contact& contact) {
     if (HasPunctured || !isActive() || contact.points.empty() || !contact.collider) return;
     float force = length(contact.impulse) / world().clock.step;
@@ -24,6 +25,7 @@ void PunctureCollider::onContactBegin(const Contact& contact) {
     float speed = dot(rigid->velocity() - struck->velocity(), back);
     if (speed > 0) rigid->setVelocity(rigid->velocity() - back * speed);
 }
+
 bool PunctureCollider::CanPunctureObject(SceneObject* go) {
     if (!go || go->isStatic) return false;
     auto* body = go->get<Body>();
@@ -44,6 +46,7 @@ void PunctureCollider::DoPuncture(Collider* colliderHit, const Vector3&) {
     fj->setConnectedBody(jointHelper->get<Body>());
     HasPunctured = true;
 }
+
 void PunctureCollider::makeHelper(SceneObject& struck) {
     jointHelper = world().create("JointHelper");
     jointHelper->setPose(struck.position(), object().rotation());
@@ -57,11 +60,13 @@ void PunctureCollider::makeHelper(SceneObject& struck) {
     yPunctureMax = yPuncture - MaxPenetration;
     SetPenetration(MinPenetration);
 }
+
 void PunctureCollider::setAnchorHeight(float height) {
     jointHelperJoint->setAutomaticAnchor(false);
     Vector3 anchor = jointHelperJoint->connectedAnchor();
     jointHelperJoint->setConnectedAnchor({anchor.x, height, anchor.z});
 }
+
 void PunctureCollider::SetPenetration(float penetrationAmount) {
     if (jointHelperJoint) setAnchorHeight(yPuncture - clamp(penetrationAmount, MinPenetration, MaxPenetration));
 }
@@ -87,6 +92,7 @@ void PunctureCollider::onStep() {
     ApplyResistanceForce();
     if (jointHelperJoint) TargetDistance = distance(jointHelperJoint->targetPosition, jointHelper->position());
 }
+
 void PunctureCollider::UpdatePunctureValue() {
     if (!HasPunctured) PunctureValue = 0;
     if (!HasPunctured || !PuncturedObject || !jointHelper) return;
@@ -95,23 +101,27 @@ void PunctureCollider::UpdatePunctureValue() {
     if (above < -0.001f) MovePunctureUp();
     else if (above > 0.001f) MovePunctureDown();
 }
+
 void PunctureCollider::moveAnchor(float direction) {
     if (jointHelperJoint)
         setAnchorHeight(
             clamp(jointHelperJoint->connectedAnchor().y + direction * world().clock.step, yPunctureMax, yPunctureMin));
 }
+
 void PunctureCollider::CheckBreakDistance() {
     if (BreakDistance != 0 && HasPunctured && PunctureValue > BreakDistance) ReleasePuncture();
 }
 void PunctureCollider::CheckPunctureRelease() {
     if (HasPunctured && (!PuncturedObject || !jointHelper)) ReleasePuncture();
 }
+
 void PunctureCollider::AdjustJointMass() {
     if (!thisGrabbable || !jointHelperJoint) return;
     jointHelperJoint->massScale = 1;
     // Keeps the object from dragging the hand along.
     jointHelperJoint->connectedMassScale = HasPunctured && isHeld() ? 0.0001f : 1;
 }
+
 void PunctureCollider::ApplyResistanceForce() {
     float change = previousPunctureValue - PunctureValue;
     if (HasPunctured && isHeld() && rigid && std::abs(change) > 0.0001f)

@@ -31,12 +31,14 @@ void Button::onTriggerExit(Collider& collider) {
     std::erase(grabbers, collider.object().get<Grabber>());
     std::erase(uiTriggers, fingertip(collider));
 }
+
 bool Button::isPressed() {
     std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // an inactive hand sends no exit event
     std::erase_if(uiTriggers, [](auto& t) { return !t || !t->isActive(); });
     return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(),
                                               [this](auto& g) { return !g->HoldingItem() && isPushedBy(*g); });
 }
+
 // A grabber's trigger is as large as the hand's reach. The hand only counts once its palm is at the button.
 bool Button::isPushedBy(const Grabber& hand) const {
     constexpr float palm = 0.03f; // metres from the palm's centre to its skin
@@ -66,6 +68,7 @@ void Button::onFrame() {
         OnButtonUp();
     }
 }
+
 void Button::stopAt(const Vector3& end) {
     object().setLocalPosition(end);
     if (rigid && !rigid->isKinematic()) rigid->setVelocity(Vector3(0));
@@ -76,6 +79,7 @@ void Button::sound(AudioClip* clip) {
     audioSource->clip = clip;
     audioSource->play();
 }
+
 void Button::OnButtonDown() {
     sound(ButtonClick);
     onButtonDown.raise();

@@ -31,17 +31,20 @@ void RemoteGrabber::onFrame() {
     if (hit) ObjectHit(*hit.collider);
     else RemovePreviousHitObject();
 }
+
 void RemoteGrabber::ObjectHit(Collider& colliderHit) {
     if (!ParentGrabber) return;
     if (lastColliderHit != colliderHit) RemovePreviousHitObject();
     lastColliderHit = colliderHit;
     if (Grabbable* item = grabbableOf(colliderHit)) ParentGrabber->AddValidRemoteGrabbable(&colliderHit, item);
 }
+
 void RemoteGrabber::RemovePreviousHitObject() {
     Ref<Collider> last = std::exchange(lastColliderHit, nullptr);
     Grabbable* item = last ? grabbableOf(*last) : nullptr;
     if (item && ParentGrabber) ParentGrabber->RemoveValidRemoteGrabbable(last, item);
 }
+
 void RemoteGrabber::onDisable() { RemovePreviousHitObject(); }
 
 // --- trigger
@@ -52,6 +55,7 @@ void RemoteGrabber::onTriggerEnter(Collider& collider) {
         return;
     if (Grabbable* item = grabbableOf(collider)) ParentGrabber->AddValidRemoteGrabbable(&collider, item);
 }
+
 void RemoteGrabber::onTriggerExit(Collider& collider) {
     if (!ParentGrabber || PhysicsCheckType != RemoteGrabType::Trigger) return;
     if (Grabbable* item = grabbableOf(collider)) ParentGrabber->RemoveValidRemoteGrabbable(&collider, item);
@@ -66,6 +70,7 @@ void Slider::onStart() {
     }
     slideRange = slideRangeHigh - slideRangeLow;
 }
+
 void Slider::onFrame() {
     constexpr float rest = 0.001f; // metres from the lower stop that still count as 0 percent
     float offset = object().localPosition().x - rest + slideRangeHigh;

@@ -14,6 +14,7 @@ void SceneLoader::LoadScene(std::string SceneName) {
     if (UseSceenFader) start(FadeThenLoadScene());
     else load();
 }
+
 void SceneLoader::load() {
     std::string scene = std::exchange(sceneToLoad, {});
     if (scene.empty()) return; // already loaded, because the player chose twice during the fade

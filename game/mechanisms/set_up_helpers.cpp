@@ -21,6 +21,7 @@ void JointBreaker::onFrame() {
     JointDistance = distance(object().localPosition(), startPos);
     if (!brokeJoint && JointDistance > BreakDistance) BreakJoint();
 }
+
 void JointBreaker::BreakJoint() {
     if (DestroyJointOnBreak && theJoint) SceneObject::destroy(*theJoint);
     auto* item = object().get<Grabbable>();
@@ -35,6 +36,7 @@ void JointHelper::onStart() {
     initialRotation = object().localEulerAngles();
     initialScale = object().localScale();
 }
+
 void JointHelper::lock() {
     auto locked = [](Vector3 now, const Vector3& first, bool x, bool y, bool z) {
         return Vector3(x ? first.x : now.x, y ? first.y : now.y, z ? first.z : now.z);

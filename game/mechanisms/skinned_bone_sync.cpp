@@ -14,6 +14,7 @@ void HumanBodyBonesReference::InitBoneDictionary() {
     for (auto& bone : bones.list())
         if (bone && !bone->name().empty()) BoneDictionary[bone->name()] = bone;
 }
+
 SceneObject* HumanBodyBonesReference::GetBone(const std::string& boneName) {
     if (BoneDictionary.empty()) InitBoneDictionary();
     auto found = BoneDictionary.find(boneName);
@@ -21,6 +22,7 @@ SceneObject* HumanBodyBonesReference::GetBone(const std::string& boneName) {
     logWarning("Bone '{0}' not found in the dictionary.", boneName);
     return nullptr;
 }
+
 void HumanBodyBonesReference::BindHumandBones() {
     if (!animator) animator = object().inChildren<Animator>();
     isAnimatorMissing = !animator;
@@ -46,11 +48,13 @@ void SkinnedBoneSync::onStart() {
             originalLocalPositions.push_back(
                 {bone, {bone->localPosition(), bone->localRotation()}, bone->localScale()});
 }
+
 const SkinnedBoneSync::Rest* SkinnedBoneSync::restOf(const Transform* bone) const {
     for (const Rest& rest : originalLocalPositions)
         if (rest.bone == bone) return &rest;
     return nullptr;
 }
+
 void SkinnedBoneSync::SetupHumanBodyBonesReference(HumanBodyBonesReference* source, HumanBodyBonesReference* target) {
     if (!source || !target) return;
     sourceHumanBodyBonesReference = source;
@@ -58,12 +62,14 @@ void SkinnedBoneSync::SetupHumanBodyBonesReference(HumanBodyBonesReference* sour
     sourceRoot = source->object();
     targetRoot = target->object();
 }
+
 void SkinnedBoneSync::RebuildBonePairs() {
     bonePairs.clear();
     if (!sourceHumanBodyBonesReference || !targetHumanBodyBonesReference) return;
     auto from = sourceHumanBodyBonesReference->bones.list(), to = targetHumanBodyBonesReference->bones.list();
     for (size_t i = 1; i < std::min(from.size(), to.size()); ++i) AddBonePair(from[i], to[i]); // without the root
 }
+
 void SkinnedBoneSync::AddBonePair(Transform* source, Transform* target) {
     if (source && target) bonePairs.push_back({source, target});
 }
@@ -91,6 +97,7 @@ void SkinnedBoneSync::SetupGrabPoint(const std::string& boneName, const Vector3&
     lastLockTime = world().clock.time;
     if (grabbable) grabbable->updateGrabbable = grabbable->autoCombineColliders = false;
 }
+
 void SkinnedBoneSync::ResetGrabPoint() {
     logInfo("Resetting Grab Point");
     updatesGrabPoint = false;
@@ -99,16 +106,19 @@ void SkinnedBoneSync::ResetGrabPoint() {
     grabbable->updateGrabbable = true;
     if (grabbable->BeingHeld) holdPrecisely();
 }
+
 // Grabs the figure precisely; with `GrabType::Snap` it would return to its usual pose in the hand.
 void SkinnedBoneSync::holdPrecisely() {
     if (!originalMechanic) originalMechanic = grabbable->GrabMechanic;
     grabbable->GrabMechanic = GrabType::Precise;
     grabbable->grabTransform().setPose(object().pose());
 }
+
 void SkinnedBoneSync::onRelease() {
     if (originalMechanic && grabbable) grabbable->GrabMechanic = *originalMechanic;
     originalMechanic = std::nullopt;
 }
+
 void SkinnedBoneSync::grip() {
     Ref<Grabber> hand = grabbable->GetPrimaryGrabber();
     if (!hand || !lockTarget) return;
@@ -136,6 +146,7 @@ void SkinnedBoneSync::SetupParent(Transform* parent, bool forceUpdate, bool stay
     staysOnOrigin = stayOnOrigin;
     originalPose = {object().localPosition(), object().localRotation()};
 }
+
 void SkinnedBoneSync::settle() {
     float passed = world().clock.frameTime;
     Pose goal = staysOnOrigin ? originalPose : Pose{};
@@ -160,12 +171,14 @@ void SkinnedBoneSync::StartRevert(float revertTime) {
     resetTargetBones = true;
     startRevertTime = world().clock.time + revertTime;
 }
+
 void SkinnedBoneSync::syncSkeleton() {
     if (bonePairs.empty() || !globalEnableSync) return;
     if (resetTargetBones && world().clock.time >= startRevertTime) return finishRevert();
     for (const BonePair& pair : bonePairs)
         if (pair.sourceBone && pair.targetBone) syncPair(pair);
 }
+
 void SkinnedBoneSync::finishRevert() {
     resetTargetBones = false;
     for (const BonePair& pair : bonePairs) {
@@ -177,6 +190,7 @@ void SkinnedBoneSync::finishRevert() {
     globalEnableSync = false;
     ResetSkeletonComplete();
 }
+
 void SkinnedBoneSync::syncPair(const BonePair& pair) {
     Transform &from = *pair.sourceBone, &bone = *pair.targetBone;
     const Rest* rest = resetTargetBones ? restOf(&bone) : nullptr;

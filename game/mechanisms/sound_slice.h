@@ -4,8 +4,8 @@
 
 namespace Hestan {
 
-// Plays a section of a clip that contains several sounds, from and to in seconds. Its pitch follows the speed of game
-// time.
+// Plays the section from `from` to `to` (seconds) of a clip that contains several sounds. The pitch follows the speed
+// of game time.
 inline void playSoundInterval(engine::AudioSource* source, float from, float to, float volume) {
     if (!source || !source->clip) return;
     engine::World& world = source->world();

@@ -14,6 +14,7 @@ Grabber* SteeringWheel::holder(ControllerHand side) const {
         if (grabber && grabber->HandSide == side && grabber->HeldGrabbable == grab) return grabber;
     return nullptr;
 }
+
 Vector3 SteeringWheel::pointOf(const Grabber& grabber) const {
     return object().toLocal(grabber.object().position()) * Vector3(1, 1, 0);
 }
@@ -41,6 +42,7 @@ float SteeringWheel::turnBy(Hand& hand, Grabber* grabber) {
     float turned = angle(before, point);
     return before.x * point.y - before.y * point.x < 0 ? -turned : turned;
 }
+
 void SteeringWheel::UpdateAngleCalculations() {
     Grabber *right = GetPrimaryGrabber(), *left = GetSecondaryGrabber();
     float turned = turnBy(primary, right), turnedByLeft = turnBy(secondary, left);
@@ -52,6 +54,7 @@ void SteeringWheel::UpdateAngleCalculations() {
     targetAngle = clamp(targetAngle, MinAngle, MaxAngle);
     smoothedAngle = clamp(smoothedAngle, MinAngle, MaxAngle);
 }
+
 void SteeringWheel::ReturnToCenterAngle() {
     smoothedAngle = moveTowards(smoothedAngle, 0, world().clock.frameTime * ReturnToCenterSpeed);
     if (std::abs(smoothedAngle) < 0.02f) smoothedAngle = 0;
@@ -64,11 +67,13 @@ void SteeringWheel::ApplyAngleToSteeringWheel(float angle) {
 float SteeringWheel::GetScaledValue(float value, float min, float max) {
     return min == max ? 0 : fractionOf(value, min, max) * 2 - 1;
 }
+
 void SteeringWheel::CallEvents() {
     Ref<SteeringWheel> self(this);
     if (targetAngle != previousTargetAngle) onAngleChange.raise(targetAngle);
     if (self) onValueChange.raise(ScaleValue());
 }
+
 void SteeringWheel::UpdatePreviewText() {
     if (DebugText) DebugText->setText(format("{0}\n{1:F2}", int(-Angle()), -ScaleValue()));
 }

@@ -9,6 +9,7 @@ using namespace engine;
 namespace Hestan {
 
 void TimeController::onCreate() { originalFixedDelta = world().clock.step; }
+
 void TimeController::onStart() {
     Clock& clock = world().clock;
     float rate = world().part<Platform>().refreshRate;
@@ -18,9 +19,11 @@ void TimeController::onStart() {
     audioSource = object().get<AudioSource>();
     if (SlowTimeAction) SlowTimeAction->enable();
 }
+
 bool TimeController::SlowTimeInputDown() {
     return (YKeySlowsTime && InputBridge::Instance().YButton) || (SlowTimeAction && SlowTimeAction->value() > 0);
 }
+
 void TimeController::onFrame() {
     if (!CheckInput || world().part<TimeHolds>().areAny()) return; // the menu may use the same button
     if (SlowTimeInputDown() || ForceTimeScale) SlowTime();
@@ -35,6 +38,7 @@ void TimeController::sound(AudioClip* clip) {
     }
     InputBridge::Instance().VibrateController(0.1f, 0.2f, clip->length(), ControllerHand::Left);
 }
+
 void TimeController::setPace(float scale) {
     constexpr float minScale = 1e-4f, maxScale = 100;
     // A smaller scale would make a frame endless, and a larger one the time infinite.
@@ -54,10 +58,12 @@ void TimeController::SlowTime() {
     setPace(SlowTimeScale);
     slowingTime = true;
 }
+
 void TimeController::ResumeTime() {
     if (!slowingTime || resumeRoutine || (audioSource && audioSource->isPlaying())) return;
     resumeRoutine = start(resumeTimeRoutine());
 }
+
 Routine TimeController::resumeTimeRoutine() {
     constexpr float windUp = 0.35f; // seconds of game time
     sound(SpeedupTimeClip);
@@ -67,6 +73,7 @@ Routine TimeController::resumeTimeRoutine() {
     slowingTime = false;
     resumeRoutine = nullptr;
 }
+
 void TimeController::onDisable() {
     if (resumeRoutine) resumeRoutine->stop();
     resumeRoutine = nullptr;

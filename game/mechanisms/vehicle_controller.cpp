@@ -25,11 +25,13 @@ void VehicleController::onFrame() {
     CheckOutOfBounds();
     wasHoldingSteering = isHoldingSteering;
 }
+
 void VehicleController::GetTorqueInputFromTriggers() {
     const InputBridge& input = InputBridge::Instance();
     if (isHoldingSteering) SetMotorTorqueInput(input.RightTrigger - input.LeftTrigger);
     else if (wasHoldingSteering) SetMotorTorqueInput(0.0f);
 }
+
 void VehicleController::CheckOutOfBounds() {
     if (object().position().y >= -500) return;
     object().setPose(initialPosition, initialRotation);
@@ -46,9 +48,11 @@ void VehicleController::playEngine(AudioClip* clip, bool loop) {
     EngineAudio->loop = loop;
     EngineAudio->play();
 }
+
 void VehicleController::CrankEngine() {
     if (!crankingEngine && !EngineOn) start(crankEngine());
 }
+
 Routine VehicleController::crankEngine() {
     crankingEngine = true;
     playEngine(CrankSound, false);
@@ -58,6 +62,7 @@ Routine VehicleController::crankEngine() {
     crankingEngine = false;
     EngineOn = true;
 }
+
 void VehicleController::onDisable() {
     if (!object().isActive()) crankingEngine = false; // deactivation has ended the routine
 }
@@ -72,6 +77,7 @@ void VehicleController::onStep() {
     if (rb) CurrentSpeed = float(roundEven(length(rb->velocity()) * 3.6f, 3));
     UpdateWheelTorque();
 }
+
 void VehicleController::UpdateWheelTorque() {
     float torque = EngineOn ? MotorInput * MotorTorque : 0;
     for (const WheelObject& wheel : Wheels) {
@@ -81,6 +87,7 @@ void VehicleController::UpdateWheelTorque() {
         UpdateWheelVisuals(wheel);
     }
 }
+
 void VehicleController::UpdateWheelVisuals(const WheelObject& wheel) {
     if (wheel.WheelVisual && wheel.Wheel) wheel.WheelVisual->setPose(wheel.Wheel->worldPose());
 }

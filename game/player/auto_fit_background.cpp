@@ -10,6 +10,7 @@ void AutoFitBackgroundSize::onCreate() {
     findParts();
     measure();
 }
+
 void AutoFitBackgroundSize::findParts() {
     rectTransform = object().get<Rectangle>();
     backgroundImage = object().get<Image>();
@@ -17,6 +18,7 @@ void AutoFitBackgroundSize::findParts() {
     parentCanvas = object().inParents<Canvas>();
     if (!parentCanvas) logWarning("AutoFitBackgroundSize: No Canvas found in parent hierarchy!");
 }
+
 float AutoFitBackgroundSize::ratio() const {
     auto of = [](float width, float height) { return width > 0 && height > 0 ? width / height : 0; };
     float found = 0;
@@ -32,6 +34,7 @@ float AutoFitBackgroundSize::ratio() const {
     }
     return found > 0 ? found : customAspectRatio;
 }
+
 void AutoFitBackgroundSize::measure() {
     if (!rectTransform) findParts();
     if (float found = ratio(); found > 0) aspectRatio = found;
@@ -49,16 +52,19 @@ void AutoFitBackgroundSize::fit() {
         logInfo("Background fitted. Canvas size: {0}, Background size: {1}, Aspect ratio: {2}", canvas, size,
                 aspectRatio);
 }
+
 void AutoFitBackgroundSize::FitBackgroundToScreen() {
     measure();
     fit();
 }
+
 void AutoFitBackgroundSize::SetCustomAspectRatio(float ratio) {
     if (!isFinite(ratio) || ratio <= 0) return;
     customAspectRatio = aspectRatio = ratio;
     useImageAspectRatio = false;
     fit();
 }
+
 void AutoFitBackgroundSize::SetFitToScreenHeight(bool fitToHeight) {
     fitToScreenHeight = fitToHeight;
     fit();
@@ -76,6 +82,7 @@ void AutoFitBackgroundSize::onStart() {
     fit();
     isInitialized = true;
 }
+
 void AutoFitBackgroundSize::onFrame() {
     Vector2 screen = screenSize();
     if (isInitialized && screen == lastScreen) return;

@@ -21,6 +21,7 @@ void IKTargetReference::FindAllIkTargets() {
     };
     search(search, object());
 }
+
 SceneObject* IKTargetReference::GetIKTarget(const std::string& name) {
     for (auto& entry : ikTargets)
         if (entry.name == name) return entry.target;
@@ -41,6 +42,7 @@ void DummyController::StartInit(FullBodyIk* masterIK) {
     leftHandPoser = poser("LeftHandAnimationReference");
     rightHandPoser = poser("RightHandAnimationReference");
 }
+
 void DummyController::UpdatePose() {
     if (!playerIk || !ownIk) return;
     for (int i = 0; i < int(HumanBone::Count); ++i) {
@@ -51,6 +53,7 @@ void DummyController::UpdatePose() {
             to->setLocalRotation(from->localRotation());
     }
 }
+
 void DummyController::UpdateHandPose(HandPoser* master) {
     if (!master) return;
     HandPoser* own = master->TrackingDevice == TrackableDevice::RightController ? rightHandPoser : leftHandPoser;
@@ -97,6 +100,7 @@ void PlayerSkinBindingHelper::StartBind() {
     body->onSolved.remove(*this, &PlayerSkinBindingHelper::OnPostUpdate);
     body->onSolved.add(*this, &PlayerSkinBindingHelper::OnPostUpdate);
 }
+
 void PlayerSkinBindingHelper::bindHand(HandController* controller, SceneObject* hand, const char* reference) {
     if (!controller || !hand) return;
     if (SceneObject* animated = hand->child(reference)) {
@@ -114,6 +118,7 @@ std::vector<HandPoser*> PlayerSkinBindingHelper::handPosers() const {
         if (controller && controller->handPoser) posers.push_back(controller->handPoser);
     return posers;
 }
+
 DummyController* PlayerSkinBindingHelper::CreateDummyAvatar(const Vector3& position, const Quaternion& rotation,
                                                             SceneObject* parent) {
     if (!dummyReference) return nullptr;
@@ -126,12 +131,14 @@ DummyController* PlayerSkinBindingHelper::CreateDummyAvatar(const Vector3& posit
     dummyControllers.push_back(dummy);
     return dummy;
 }
+
 void PlayerSkinBindingHelper::RemoveDummyAvatar(DummyController* dummy) {
     if (!dummy) return;
     std::erase(dummyControllers, dummy);
     for (HandPoser* poser : handPosers()) poser->AfterDoPsseUpdate.remove(*dummy, &DummyController::UpdateHandPose);
     dummy->object().destroy();
 }
+
 void PlayerSkinBindingHelper::OnPostUpdate() {
     for (auto& dummy : std::vector<Ref<DummyController>>(dummyControllers))
         if (dummy) dummy->UpdatePose();
@@ -157,6 +164,7 @@ void DressIKDummy::onStart() {
     leftHandOnPlayer = world().create("leftHandOnPlayer", PlayerTransform);
     rightHandOnPlayer = world().create("rightHandOnPlayer", PlayerTransform);
 }
+
 void DressIKDummy::onAfterFrame() {
     if (!HeadFollow || !PlayerTransform || !cam) return;
     object().lookAt(cam->position());

@@ -13,6 +13,7 @@ bool XRInputCondition::ExecuteAction() {
     triggered |= isPressed;
     return triggered && !isPressed;
 }
+
 void XRInputCondition::Validation() {
     if (triggerType == TriggerType::OnReleased && !triggerBox) triggerBox = object().get<TriggerBox>();
 }
@@ -22,6 +23,7 @@ void ToggleActiveOnInputAction::onEnable() {
     InputAction->enable();
     InputAction->performed.add(*this, &ToggleActiveOnInputAction::toggle);
 }
+
 void ToggleActiveOnInputAction::onDisable() {
     if (InputAction) InputAction->performed.remove(*this, &ToggleActiveOnInputAction::toggle);
 }
@@ -35,17 +37,20 @@ void ArmSwingLocomotion::onStart() {
     if (!characterController) characterController = object().inChildren<CharacterCapsule>();
     if (!ForwardDirection) ForwardDirection = object();
 }
+
 void ArmSwingLocomotion::onFrame() {
     InputBridge& input = InputBridge::Instance();
     leftVelocity = LeftInputReady() ? length(input.GetControllerVelocity(ControllerHand::Left)) : 0;
     rightVelocity = RightInputReady() ? length(input.GetControllerVelocity(ControllerHand::Right)) : 0;
     UpdateMovement();
 }
+
 void ArmSwingLocomotion::UpdateMovement() {
     if (characterController && ForwardDirection && VelocitySum() > MinInput)
         characterController->move(ForwardDirection->forward() *
                                   (VelocitySum() * SpeedModifier * world().clock.frameTime));
 }
+
 static bool isReady(bool mustGrip, float grip, bool mustPull, float trigger) {
     return !(mustGrip && grip < 0.1f) && !(mustPull && trigger < 0.1f);
 }
@@ -68,9 +73,11 @@ void CalibratePlayerHeight::onStart() {
     if (!PlayerController) PlayerController = object().inChildren<HestanPlayerController>();
     if (CalibrateOnStart) calibrating = start(calibrateOnceTracked());
 }
+
 void CalibratePlayerHeight::onEnable() { // restarts a calibration that was interrupted before the head was tracked
     if (calibrating && !calibrating->isRunning()) calibrating = start(calibrateOnceTracked());
 }
+
 Routine CalibratePlayerHeight::calibrateOnceTracked() {
     co_await seconds(0.1);
     // An untracked head is at floor level.
@@ -79,6 +86,7 @@ Routine CalibratePlayerHeight::calibrateOnceTracked() {
     SetInitialOffset();
     CalibrateHeight();
 }
+
 void CalibratePlayerHeight::CalibrateHeight(float height) {
     if (PlayerController) PlayerController->CharacterControllerYOffset = height - GetCurrentPlayerHeight();
 }

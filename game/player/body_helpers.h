@@ -7,8 +7,8 @@
 // Small optional components for the player's rig and for scenes.
 namespace Hestan {
 
-// Condition that is true while an input action is pressed, or once it was released after a press, until the trigger box
-// has responded.
+// Condition on an input action. `OnPressed`: true while the action is pressed. `OnReleased`: true from its release
+// until the trigger box has responded.
 class XRInputCondition : public engine::TriggerCondition {
 public:
     enum class TriggerType { OnPressed, OnReleased };

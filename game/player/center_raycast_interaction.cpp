@@ -10,6 +10,7 @@ void CenterRaycastInteraction::onCreate() {
     Instance = Ref<CenterRaycastInteraction>(this);
     originalAssistantLayerMask = assistantLayerMask;
 }
+
 void CenterRaycastInteraction::onDestroy() {
     if (*Instance != this) return;
     Instance = Ref<CenterRaycastInteraction>();
@@ -71,6 +72,7 @@ std::vector<Ref<SceneObject>> CenterRaycastInteraction::GetAssistantHitObjects()
     for (auto& [object, point] : AssistantHitObject) objects.push_back(object);
     return objects;
 }
+
 std::optional<Vector3> CenterRaycastInteraction::GetAssistantHitPoint(Object* object) const {
     auto found = AssistantHitObject.find(Ref<SceneObject>(object));
     return found == AssistantHitObject.end() ? std::nullopt : std::optional(found->second);

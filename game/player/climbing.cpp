@@ -17,15 +17,18 @@ void Climbable::onStart() {
     if (BreakDistance == 1) BreakDistance = 0;
     findPlayer();
 }
+
 void Climbable::findPlayer() {
     if (playerClimbing) return;
     if (Component* player = GetHestanPlayerController()) playerClimbing = player->object().inChildren<PlayerClimbing>();
 }
+
 void Climbable::GrabItem(Grabber& grabbedBy, bool forceEnableGrabTrans, GrabPoint* specifiedPoint) {
     findPlayer(); // the player may have been created after the ladder
     if (playerClimbing) playerClimbing->AddClimber(this, &grabbedBy);
     Grabbable::GrabItem(grabbedBy, forceEnableGrabTrans, specifiedPoint);
 }
+
 void Climbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParent, bool switchHand) {
     if (droppedBy && playerClimbing) playerClimbing->RemoveClimber(droppedBy);
     Grabbable::DropItem(droppedBy, resetVelocity, resetParent, switchHand);
@@ -40,6 +43,7 @@ void PlayerClimbing::onStart() {
     playerRigid = object().get<Body>();
     PlayerMovement::beforeTeleport->add(*this, &PlayerClimbing::releaseAll);
 }
+
 void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     if (!climbable || !grabber || std::find(climbers.begin(), climbers.end(), grabber) != climbers.end()) return;
     if (!grabber->DummyTransform) {
@@ -50,11 +54,13 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     grabber->PreviousPosition = grabber->DummyTransform->position();
     climbers.push_back(grabber);
 }
+
 void PlayerClimbing::RemoveClimber(Grabber* grabber) {
     if (std::erase(climbers, grabber) == 0 || !grabber || !grabber->DummyTransform) return;
     grabber->DummyTransform->setParent(&grabber->object());
     grabber->DummyTransform->setLocalPosition(Vector3(0));
 }
+
 bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     for (auto& grabber : climbers) {
         if (!isGripping(grabber)) continue;
@@ -66,11 +72,13 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     loggedClimber = nullptr;
     return rise > 0;
 }
+
 void PlayerClimbing::releaseAll() { // also for teleports, because a hand can't stay behind
     for (auto& grabber : std::vector<Ref<Grabber>>(climbers))
         if (isGripping(grabber)) grabber->HeldGrabbable->DropItem(grabber);
     rise = 0;
 }
+
 void PlayerClimbing::onDisable() {
     releaseAll();
     if (std::exchange(wasGrippingClimbable, false)) setClimbing(false);
@@ -83,6 +91,7 @@ void PlayerClimbing::onAfterFrame() {
     if (LeftControllerTransform) previousLeftControllerPosition = LeftControllerTransform->position();
     if (RightControllerTransform) previousRightControllerPosition = RightControllerTransform->position();
 }
+
 Vector3 PlayerClimbing::gripOf(const Grabber& grabber) {
     return grabber.DummyTransform ? grabber.DummyTransform->position() : grabber.object().position();
 }
@@ -110,10 +119,12 @@ void PlayerClimbing::checkClimbing() {
         if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
     wasGrippingClimbable = GrippingClimbable;
 }
+
 void PlayerClimbing::setClimbing(bool gripping) {
     if (smoothLocomotion) gripping ? smoothLocomotion->DisableMovement() : smoothLocomotion->EnableMovement();
     if (playerGravity) static_cast<PlayerGravity&>(*playerGravity).ToggleGravity(!gripping);
 }
+
 // Returns the displacement for the body: opposite to the hand's own movement, plus that of the object which it holds.
 Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     bool right = hand.HandSide == ControllerHand::Right;
@@ -123,6 +134,7 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
+
 void PlayerClimbing::moveBody(const Vector3& offset) {
     if (isZero(offset)) return;
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(offset);
@@ -160,6 +172,7 @@ bool PlayerClimbing::IsRigidbodyPlayer() {
     }
     return isRigidPlayer;
 }
+
 void PlayerClimbing::DoPhysicalClimbing() {
     Grabber* hand = leadingHand();
     Vector3 offset = hand ? hand->object().position() - hand->PreviousPosition : Vector3(0);

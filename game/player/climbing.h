@@ -57,7 +57,7 @@ private:
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // whose grip was logged last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
-    float rise = 0; // metres that the player still has to rise to stand on the floor that they were pulled over
+    float rise = 0; // metres left by which to lift the player onto the floor at the top of a climb
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Component> playerGravity;

@@ -27,10 +27,12 @@ bool MirrorManager::isPressed(Hestan::ControllerBinding button, Key key) {
         button != Hestan::ControllerBinding::None && InputBridge::Instance().GetControllerBindingValue(button);
     return isHeld || world().part<Input>().keys.wentDown(key);
 }
+
 void MirrorManager::show(bool old, bool fresh) {
     if (oldMirror) oldMirror->setActive(old);
     if (newMirror) newMirror->setActive(fresh);
 }
+
 void MirrorManager::onFrame() {
     if (isPressed(ButtonInput0, keycode0)) show(true, false);
     if (isPressed(ButtonInput1, keycode1)) show(false, true);

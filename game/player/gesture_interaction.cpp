@@ -13,6 +13,7 @@ void GestureInteractionMono::InitCallBack(OnTouch enter, OnTouch exit) {
     onTouchBegin = std::move(enter);
     onTouchEnd = std::move(exit);
 }
+
 void GestureInteractionMono::ReleaseCallBack() {
     HOTFIX(void, ReleaseCallBack);
     onTouchBegin = onTouchEnd = {};

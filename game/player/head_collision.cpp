@@ -22,6 +22,7 @@ bool HeadCollisionFade::isIgnored(const Contact& contact) const {
     return (IgnoreHeldGrabbables && item && item->BeingHeld) || contact.collider->object().get<Joint>() ||
            contact.object->get<Joint>() || contact.object->get<CharacterCapsule>();
 }
+
 void HeadCollisionFade::onContactBegin(const Contact& contact) {
     if (!contact.collider) return;
     if (isIgnored(contact)) {
@@ -32,6 +33,7 @@ void HeadCollisionFade::onContactBegin(const Contact& contact) {
     collisions.push_back(contact.collider);
     ++cols;
 }
+
 void HeadCollisionFade::onContactEnd(const Contact& contact) { cols -= int(std::erase(collisions, contact.collider)); }
 
 void HeadCollisionFade::onAfterFrame() {
@@ -47,6 +49,7 @@ void HeadCollisionFade::onAfterFrame() {
     lastFade = currentFade;
     fader->SetSceneAlpha(currentFade, true); // immediately, because a gradual fade would come too late
 }
+
 void HeadCollisionFade::onDisable() {
     collisions.clear();
     cols = 0;
@@ -57,14 +60,17 @@ void HeadCollisionFade::onDisable() {
 bool HeadCollisionMove::isWall(const Collider* collider) const {
     return collider && (!OnlyCollideAgainstWorld || collider->object().tag() == worldTag);
 }
+
 void HeadCollisionMove::pushBack() {
     if (!cameraRig || !centerEyeAnchor) return;
     Vector3 ball = object().position(), eye = centerEyeAnchor->position(), rig = cameraRig->position();
     cameraRig->setPosition({rig.x + ball.x - eye.x, rig.y, rig.z + ball.z - eye.z});
 }
+
 void HeadCollisionMove::onContactStay(const Contact& contact) {
     if (CollisionEnabled && isWall(contact.collider)) pushBack();
 }
+
 // Furniture holds the ball back but not the head, which could then look through the wall behind; this moves the view
 // back.
 void HeadCollisionMove::onStep() {
@@ -82,6 +88,7 @@ void HeadFollower::onStart() { // detached, so that moving the player doesn't ca
     object().setParent(nullptr);
     if (head) object().setPosition(head->position());
 }
+
 void HeadFollower::onStep() {
     auto* body = object().get<Body>();
     if (!head) return object().destroy();
@@ -93,6 +100,7 @@ void HeadFollower::onStep() {
     }
     body->setVelocity(clampLength(offset, 0.5f) / world().clock.step);
 }
+
 // True when no object is at the position. A ball that is placed inside an object wouldn't darken the view.
 bool HeadFollower::isFree(const Vector3& position) const {
     auto* own = object().get<Collider>();

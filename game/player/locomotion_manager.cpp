@@ -17,6 +17,7 @@ void LocomotionManager::onStart() {
         type = world().settings->whole(storedName) == 0 ? LocomotionType::Teleport : LocomotionType::SmoothLocomotion;
     ChangeLocomotion(type, false);
 }
+
 void LocomotionManager::onEnable() {
     if (LocomotionToggleAction) {
         LocomotionToggleAction->enable();
@@ -25,6 +26,7 @@ void LocomotionManager::onEnable() {
     if (!locomotionToggleInput.empty())
         InputBridge::OnInputsUpdated->add(*this, &LocomotionManager::CheckControllerToggleInput);
 }
+
 void LocomotionManager::onDisable() {
     if (LocomotionToggleAction) {
         LocomotionToggleAction->disable();
@@ -45,6 +47,7 @@ void LocomotionManager::CheckControllerToggleInput() {
         LocomotionToggle();
     }
 }
+
 void LocomotionManager::OnLocomotionToggle(InputAction*) { LocomotionToggle(); }
 void LocomotionManager::LocomotionToggle() { ChangeLocomotion(other(), LoadLocomotionFromPrefs); }
 void LocomotionManager::ToggleLocomotionType() { ChangeLocomotionType(other()); }
@@ -53,6 +56,7 @@ void LocomotionManager::ChangeLocomotion(LocomotionType type, bool save) {
     ChangeLocomotionType(type);
     if (save) world().settings->set(storedName, int64_t(type == LocomotionType::Teleport ? 0 : 1));
 }
+
 void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
     selectedLocomotion = type;
     if (!smoothLocomotion) smoothLocomotion = object().inChildren<Hestan::SmoothLocomotion>(true);
@@ -61,6 +65,7 @@ void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
     if (smoothLocomotion) smoothLocomotion->setEnabled(type == LocomotionType::SmoothLocomotion);
     UpdateTeleportStatus(); // otherwise the player couldn't move at all
 }
+
 void LocomotionManager::UpdateTeleportStatus() {
     if (teleport) teleport->setEnabled(selectedLocomotion == LocomotionType::Teleport);
 }

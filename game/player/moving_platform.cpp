@@ -9,10 +9,12 @@ void MoveToWaypoint::onStart() {
     rigid->setKinematic(true);
     previousPosition = object().position();
 }
+
 void MoveToWaypoint::resetDelayStatus() {
     reachedDelay = false;
     delayedTime = 0;
 }
+
 void MoveToWaypoint::onFrame() {
     if (!reachedDelay) {
         delayedTime += world().clock.frameTime;
@@ -21,10 +23,12 @@ void MoveToWaypoint::onFrame() {
     PositionDifference = object().position() - previousPosition;
     previousPosition = object().position();
 }
+
 void MoveToWaypoint::onStep() {
     // Kinematic bodies move in physics steps, whichever of the two is set.
     if (MoveInUpdate || MoveInFixedUpdate) movePlatform();
 }
+
 void MoveToWaypoint::movePlatform() {
     if (!IsActive || ReachedDestination || !reachedDelay || !Destination || !rigid) return;
     Vector3 goal = Destination->object().position(), here = rigid->simulatedPose().position;
@@ -36,12 +40,14 @@ void MoveToWaypoint::movePlatform() {
 }
 
 void MovingPlatform::onStart() { previous = object().pose(); }
+
 void MovingPlatform::onFrame() {
-    Pose present = object().pose();
-    PositionDelta = present.position - previous.position;
-    RotationDelta = present.rotation * inverse(previous.rotation);
-    previous = present;
+    Pose current = object().pose();
+    PositionDelta = current.position - previous.position;
+    RotationDelta = current.rotation * inverse(previous.rotation);
+    previous = current;
 }
+
 void MovingPlatform::onDisable() {
     if (auto* rider = object().inChildren<Hestan::PlayerMovingPlatformSupport>(true))
         rider->StepOff(); // otherwise the player would be disabled with the platform

@@ -30,11 +30,13 @@ void HestanPlayerController::onCreate() {
     (*PlayerControllers)[PlayerID] = *this;
 }
 void HestanPlayerController::onDestroy() { PlayerControllers->erase(PlayerID); }
+
 HestanPlayerController* HestanPlayerController::GetPlayerController(int playerId) {
     HOTFIX_STATIC(HestanPlayerController, HestanPlayerController*, GetPlayerController, playerId);
     auto found = PlayerControllers->find(playerId);
     return found == PlayerControllers->end() ? nullptr : found->second.get();
 }
+
 HestanPlayerController* HestanPlayerController::player() {
     HestanPlayerController* latest = nullptr;
     for (auto& [id, one] : *PlayerControllers) {
@@ -85,12 +87,13 @@ void HestanPlayerController::onFrame() {
 
 void HestanPlayerController::onAfterFrame() {
     if (!EnableResetPlayerHeight) return;
-    bool isAsked = InputBridge::Instance().GetControllerBindingValue(ScalePlayerInput) ||
-                   world().part<Input>().keys.wentDown(Key::Enter);
-    if (isAsked) UpdatePlayerHeight(true);
+    bool isRequested = InputBridge::Instance().GetControllerBindingValue(ScalePlayerInput) ||
+                       world().part<Input>().keys.wentDown(Key::Enter);
+    if (isRequested) UpdatePlayerHeight(true);
 }
 
 void HestanPlayerController::OnClimbingChange() { HOTFIX(void, OnClimbingChange); }
+
 void HestanPlayerController::UpdateCameraHeight() {
     HOTFIX(void, UpdateCameraHeight);
     if (ElevateCameraIfNoHMDPresent && InputBridge::Instance().GetHMDName().empty()) CameraHeight = ElevateCameraHeight;
@@ -186,6 +189,7 @@ void HestanPlayerController::UpdateDistanceFromGround() {
     height = float(roundEven(height, 3)) - DistanceFromGroundOffset;
     DistanceFromGround = std::abs(height) < 0.001f ? 0 : height;
 }
+
 bool HestanPlayerController::IsGrounded() {
     HOTFIX(bool, IsGrounded);
     return (characterController && characterController->isGrounded()) || DistanceFromGround <= 0.007f;
@@ -194,6 +198,7 @@ float HestanPlayerController::GetPlayerHeight() {
     HOTFIX(float, GetPlayerHeight);
     return InputBridge::Instance().HMDActive ? CameraHeight : ElevateCameraHeight;
 }
+
 float HestanPlayerController::GetPlayerHandLength() {
     HOTFIX(float, GetPlayerHandLength);
     InputBridge& input = InputBridge::Instance();
@@ -203,8 +208,8 @@ float HestanPlayerController::GetPlayerHandLength() {
 
 // --- height and scale
 
-void HestanPlayerController::UpdatePlayerHeight(bool isAsked) {
-    HOTFIX(void, UpdatePlayerHeight, isAsked);
+void HestanPlayerController::UpdatePlayerHeight(bool isRequested) {
+    HOTFIX(void, UpdatePlayerHeight, isRequested);
     float height = GetPlayerHeight();
     if (!isFinite(height) || height <= 0) return; // for example when the headset lies on the floor
     playerHeight = height;
@@ -249,6 +254,7 @@ void HestanPlayerController::OnSetCameraRigPos() {
     HOTFIX(void, OnSetCameraRigPos);
     start(placeCameraRig());
 }
+
 Routine HestanPlayerController::placeCameraRig() {
     for (float wait = 5; wait > 0 && !InputBridge::Instance().HMDActive; co_await frameEnd())
         wait -= world().clock.frameTime;
@@ -256,6 +262,7 @@ Routine HestanPlayerController::placeCameraRig() {
     if (CameraRig)
         CameraRig->setLocalEulerAngles({rotationVertical, rotationHorizontal, CameraRig->localEulerAngles().z});
 }
+
 void HestanPlayerController::OnSetCameraRigPosRecenter() {
     HOTFIX(void, OnSetCameraRigPosRecenter);
     if (!CenterEyeAnchor || !CameraRig) return;
@@ -268,6 +275,7 @@ void HestanPlayerController::SetPlayerBornPosition(const Vector3& position, cons
     bornPosition = position;
     bornRotation = rotation;
 }
+
 void HestanPlayerController::SetAllowUIInput(bool allow) {
     HOTFIX(void, SetAllowUIInput, allow);
     if (auto* pointer = world().first<VRUISystem>()) pointer->setAllowInput(allow);

@@ -73,7 +73,7 @@ public:
     void OnSetCameraRigPosRecenter();
     float GetPlayerHeight();
     float GetPlayerHandLength();
-    void UpdatePlayerHeight(bool isAsked);
+    void UpdatePlayerHeight(bool isRequested);
     void UpdateCameraRigScale();
     void SetPlayerBornPosition(const engine::Vector3& position, const engine::Quaternion& rotation);
     void SetAllowUIInput(bool allow);

@@ -8,6 +8,7 @@ using namespace engine;
 namespace Hestan {
 
 void CharacterConstraint::onStart() { character = object().get<CharacterCapsule>(); }
+
 void CharacterConstraint::CheckCharacterCollisionMove() {
     HestanPlayerController* rig = HestanPlayerController::player();
     if (!rig || !rig->CameraRig || !rig->CenterEyeAnchor || !character) return;
@@ -29,6 +30,7 @@ void CharacterYOffset::onAfterFrame() {
 void PlayerGravity::onCreate() {
     if (isZero(Gravity)) Gravity = physics().gravity;
 }
+
 void PlayerGravity::onStart() {
     characterController = object().get<CharacterCapsule>();
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
@@ -36,11 +38,13 @@ void PlayerGravity::onStart() {
     platform = object().get<PlayerMovingPlatformSupport>();
     initialGravity = Gravity;
 }
+
 void PlayerGravity::ToggleGravity(bool gravityOn) {
     GravityEnabled = gravityOn;
     Gravity = gravityOn ? initialGravity : Vector3(0);
     StopFalling();
 }
+
 void PlayerGravity::onAfterFrame() {
     if (!GravityEnabled) isStanding = false; // the player may be lifted off the ground meanwhile
     if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
@@ -55,12 +59,14 @@ void PlayerGravity::onAfterFrame() {
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
     if (isStanding) StopFalling();
 }
+
 // Returns how far the player may drop in this frame to stay on a slope. Otherwise they would hop down in small falls.
 float PlayerGravity::groundDrop() {
     Vector3 here = object().position(), offset = here - std::exchange(lastPosition, here);
     if (!isStanding || Gravity.y >= 0 || (smoothLocomotion && smoothLocomotion->IsJumping())) return 0;
     return std::min(length(Vector3(offset.x, 0, offset.z)), characterController->stepOffset);
 }
+
 void PlayerGravity::onStep() {
     if (playerRigidbody && GravityEnabled) playerRigidbody->addForce(Gravity * playerRigidbody->mass());
 }
@@ -76,6 +82,7 @@ void PlayerMovingPlatformSupport::onStart() {
     characterController = object().inChildren<CharacterCapsule>();
     initialParent = body().parent();
 }
+
 void PlayerMovingPlatformSupport::UpdateDistanceFromGround() {
     float height = 0;
     groundHit = groundBelow(body(), GroundedLayers, height);
@@ -87,6 +94,7 @@ void PlayerMovingPlatformSupport::UpdateDistanceFromGround() {
             characterController->center().y - (characterController->height() * 0.5f + characterController->skinWidth);
     DistanceFromGround = float(roundEven(height, 3));
 }
+
 void PlayerMovingPlatformSupport::UpdateCurrentPlatform() {
     SceneObject* ground = groundHit.object();
     if (ground == lastGround) return;
@@ -114,15 +122,18 @@ bool PlayerMovingPlatformSupport::ridePlatform() {
     }
     return true;
 }
+
 // Returns the platform that the player is attached to; null if there is none.
 MovingPlatform* PlayerMovingPlatformSupport::attachedPlatform() {
     return wasOnPlatform && body().parent() ? body().parent()->get<MovingPlatform>() : nullptr;
 }
+
 void PlayerMovingPlatformSupport::onStep() {
     UpdateDistanceFromGround();
     MovingPlatform* platform = attachedPlatform();
     PlayerMovement::asSeen = platform ? followedPose * platform->object().pose().inverse() : Pose{};
 }
+
 void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::asSeen = Pose{}; }
 
 // The platform has already moved the player as its child. This repeats the movement from the previous position, so that
@@ -142,6 +153,7 @@ void PlayerMovingPlatformSupport::followPlatform() {
         if (!isHindered) body().setPosition(carried);
     });
 }
+
 void PlayerMovingPlatformSupport::CheckMovingPlatform() {
     isHindered = false;
     followPlatform();
@@ -158,6 +170,7 @@ void PlayerMovingPlatformSupport::CheckMovingPlatform() {
     }
     StepOff();
 }
+
 // Keeps the player on the displayed floor of the platform. Gravity lands them on the simulated floor, which is up to a
 // physics step ahead, so the view would tremble.
 bool PlayerMovingPlatformSupport::StandStill() {
@@ -171,6 +184,7 @@ bool PlayerMovingPlatformSupport::StandStill() {
     if (std::abs(y - place.y) > 1e-5f) PlayerMovement::withHands([&] { body().setPosition({place.x, y, place.z}); });
     return true;
 }
+
 void PlayerMovingPlatformSupport::StepOff() {
     if (std::exchange(wasOnPlatform, false) && requiresReparent) body().setParent(initialParent);
 }

@@ -27,6 +27,7 @@ float PlayerRotation::GetAxisInput() {
     if (RotateAction) compete(RotateAction->value2D().x);
     return winner;
 }
+
 void PlayerRotation::turn() {
     PlayerMovement::beforeTurn->raise(); // hands and held items turn along
     Vector3 angles = object().eulerAngles();
@@ -34,6 +35,7 @@ void PlayerRotation::turn() {
     if (RotationType == RotationMechanic::Snap) jumped(object());
     PlayerMovement::afterTurn->raise();
 }
+
 void PlayerRotation::DoSnapRotation(float xInput) {
     rotationAmount = 0;
     if (xInput >= SnapInputAmount && previousXInput < SnapInputAmount) rotationAmount = SnapRotationAmount;
@@ -42,7 +44,9 @@ void PlayerRotation::DoSnapRotation(float xInput) {
     recentSnapTurnTime = world().clock.time;
     turn();
 }
+
 bool PlayerRotation::RecentlySnapTurned() { return world().clock.time - recentSnapTurnTime <= 0.1; }
+
 void PlayerRotation::DoSmoothRotation(float xInput) {
     rotationAmount = std::abs(xInput) >= SmoothTurnMinInput ? SmoothTurnSpeed * xInput * world().clock.frameTime : 0;
     (std::abs(rotationAmount) > 0.01f ? beforeRotateAction : afterRotateAction).raise();

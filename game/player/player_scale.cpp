@@ -20,18 +20,21 @@ void PlayerScale::SetScaleMulp(float bodyScale) {
     updateRig(*player);
     UpdateIKSolverScale(scaleResult);
 }
+
 void PlayerScale::updateRig(HestanPlayerController& player) {
     player.modelStandHeight = standBodyHeight;
     player.modelCurrentHeight = standBodyHeight * scaleResult;
     float scale = scaleMlp * player.modelCurrentHeight / player.playerHeight;
     if (isFinite(scale) && scale > 0) player.camRigScaleValue = scale;
 }
+
 void PlayerScale::UpdateIKSolverScale(float ikscale) {
     if (ik) ik->scale = ikScaleMlp * ikscale;
 }
-void PlayerScale::UpdatePlayerHeight(bool isAsked) {
-    if (HestanPlayerController* player = rig()) player->UpdatePlayerHeight(isAsked);
+void PlayerScale::UpdatePlayerHeight(bool isRequested) {
+    if (HestanPlayerController* player = rig()) player->UpdatePlayerHeight(isRequested);
 }
+
 void PlayerScale::ScaleRoot() {
     if (!ik || !ik->headTarget || !ik->bones.root) return;
     SceneObject& root = *ik->bones.root;

@@ -20,7 +20,7 @@ public:
 
     void SetScaleMulp(float bodyScale);
     void UpdateIKSolverScale(float ikscale);
-    void UpdatePlayerHeight(bool isAsked);
+    void UpdatePlayerHeight(bool isRequested);
     void ScaleRoot() override;
     float GetScaleMlp(float /*currentHeight*/) const { return scaleMlp; }
 

@@ -42,11 +42,13 @@ void PlayerTeleport::setupVariables() {
         ControlType = TeleportControls::ThumbstickDown;
     }
 }
+
 void PlayerTeleport::onStart() {
     setupVariables();
     if (vRUISystem) return;
     if (SceneObject* manager = world().find("Boot/EventSystemManager")) vRUISystem = manager->get<VRUISystem>();
 }
+
 void PlayerTeleport::onEnable() {
     if (auto* foot = object().get<SphereCollider>(); foot && FrictionMaterial) foot->setMaterial(FrictionMaterial);
 }
@@ -62,11 +64,13 @@ SceneObject* PlayerTeleport::teleportTransform() {
     HOTFIX(SceneObject*, get_teleportTransform);
     return HandSide == ControllerHand::Left ? TeleportBeginTransform : TeleportBeginTransformAlt;
 }
+
 Vector2 PlayerTeleport::handedThumbstickAxis() {
     HOTFIX(Vector2, get_handedThumbstickAxis);
     InputBridge& input = InputBridge::Instance();
     return HandSide == ControllerHand::Left ? input.LeftThumbstickAxis : input.RightThumbstickAxis;
 }
+
 bool PlayerTeleport::AimingTeleport() {
     HOTFIX(bool, get_AimingTeleport);
     return aimingTeleport;
@@ -75,6 +79,7 @@ void PlayerTeleport::EnableTeleportation() {
     HOTFIX(void, EnableTeleportation);
     teleportationEnabled = true;
 }
+
 void PlayerTeleport::DisableTeleportation() {
     HOTFIX(void, DisableTeleportation);
     aimingTeleport = validTeleport = teleportationEnabled = false;
@@ -86,12 +91,14 @@ void PlayerTeleport::DisableTeleportation() {
 bool PlayerTeleport::isScrolling() const {
     return vRUISystem && vRUISystem->SelectedHand == ControllerHand::Left && vRUISystem->isEnterScrollView();
 }
+
 // True from when the stick is pushed beyond 0.75 until it is back at 0.25.
 bool PlayerTeleport::holdsStick(const Vector2& axis) {
     float most = std::max(std::abs(axis.x), std::abs(axis.y));
     if (most >= 0.75f) isStickPushed = true;
     return isStickPushed && most > 0.25f;
 }
+
 bool PlayerTeleport::KeyDownForTeleport() {
     HOTFIX(bool, KeyDownForTeleport);
     if (!teleportationEnabled || isScrolling()) return false;
@@ -105,6 +112,7 @@ bool PlayerTeleport::KeyDownForTeleport() {
     default: return false;
     }
 }
+
 bool PlayerTeleport::KeyUpFromTeleport() {
     HOTFIX(bool, KeyUpFromTeleport);
     InputBridge& input = InputBridge::Instance();
@@ -151,16 +159,19 @@ void PlayerTeleport::DoCheckTeleport() {
     if (playerController) playerController->LastTeleportTime = world().clock.time;
     updateTeleport();
 }
+
 void PlayerTeleport::updateTeleport() {
     HOTFIX(void, updateTeleport);
     if (validTeleport) rotateMarker();
     if (TeleportMarker) TeleportMarker->setActive(validTeleport);
 }
+
 void PlayerTeleport::TryOrHideTeleport() {
     HOTFIX(void, TryOrHideTeleport);
     if (validTeleport) tryTeleport();
     else hideTeleport();
 }
+
 void PlayerTeleport::hideTeleport() {
     HOTFIX(void, hideTeleport);
     if (TeleportLine) TeleportLine->setEnabled(false);
@@ -173,6 +184,7 @@ static bool isInHand(const Collider& collider) {
     auto* item = collider.object().inParents<Grabbable>();
     return item && item->BeingHeld;
 }
+
 // Returns the start of the arc: the hand, or a point in front of a wall that the real hand reaches through. Otherwise
 // the player could teleport out of the room.
 Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
@@ -188,6 +200,7 @@ Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
             reach = std::min(reach, std::max(0.0f, hit.distance - before));
     return eyes->position() + normalized(offset) * reach;
 }
+
 void PlayerTeleport::calculateParabola() {
     HOTFIX(void, calculateParabola);
     validTeleport = false;
@@ -227,9 +240,11 @@ void PlayerTeleport::calculateParabola() {
     if (TeleportLine) TeleportLine->positions.assign(segments.begin(), segments.begin() + count);
     invalidFrames = validTeleport ? 0 : invalidFrames + 1;
 }
+
 bool PlayerTeleport::mayLandOn(Collider& ground) {
     return !ground.object().get<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
 }
+
 // True when furniture or people leave no room for the player's capsule.
 bool PlayerTeleport::isBlocked(const Vector3& position) {
     Vector3 up = object().up();
@@ -241,6 +256,7 @@ bool PlayerTeleport::isBlocked(const Vector3& position) {
     return std::any_of(around.begin(), around.begin() + ptrdiff_t(count),
                        [&](auto& one) { return one && one != hitCollider && !isInHand(*one); });
 }
+
 bool PlayerTeleport::teleportClear() {
     HOTFIX(bool, teleportClear);
     if (!controller) controller = object().inChildren<CharacterCapsule>();
@@ -281,22 +297,26 @@ void PlayerTeleport::fadeView(bool covered) {
     fader->FadeInSpeed = TeleportFadeSpeed;
     fader->DoFadeIn();
 }
+
 void PlayerTeleport::endFade() {
     if (!fader) return;
     if (std::exchange(isCovered, false))
         fader->object().isActive() ? fader->DoFadeOut() : fader->SetSceneAlpha(0, true);
     if (usualFadeSpeed) fader->FadeInSpeed = *std::exchange(usualFadeSpeed, {});
 }
+
 void PlayerTeleport::BeforeTeleportFade() {
     HOTFIX(void, BeforeTeleportFade);
     OnBeforeTeleportFade->raise();
     fadeView(true);
 }
+
 void PlayerTeleport::BeforeTeleport() {
     HOTFIX(void, BeforeTeleport);
     fadeView(true);
     PlayerMovement::beforeTeleport->raise();
 }
+
 void PlayerTeleport::BeforeTeleportNoAuto() {
     HOTFIX(void, BeforeTeleportNoAuto);
     PlayerMovement::beforeTeleport->raise();
@@ -305,11 +325,13 @@ void PlayerTeleport::notifyArrival() {
     PlayerMovement::afterTeleport->raise();
     if (auto spot = std::exchange(DestinationObject, nullptr)) spot->OnPlayerTeleported.raise();
 }
+
 void PlayerTeleport::AfterTeleport() {
     HOTFIX(void, AfterTeleport);
     fadeView(false);
     notifyArrival();
 }
+
 void PlayerTeleport::AfterTeleportNoAuto() {
     HOTFIX(void, AfterTeleportNoAuto);
     notifyArrival();
@@ -335,16 +357,19 @@ void PlayerTeleport::tryTeleport() {
     aimingTeleport = validTeleport = false;
     hideTeleport();
 }
+
 void PlayerTeleport::TeleportPlayer(const Vector3& destination, const Quaternion& rotation) {
     HOTFIX(void, TeleportPlayer, destination, rotation);
     DestinationObject = nullptr;
     start(doTeleport(destination, rotation, true, true));
 }
+
 void PlayerTeleport::TeleportPlayerNoAuto(const Vector3& destination, const Quaternion& rotation) {
     HOTFIX(void, TeleportPlayerNoAuto, destination, rotation);
     DestinationObject = nullptr;
     start(doTeleport(destination, rotation, true, false));
 }
+
 void PlayerTeleport::TeleportPlayerToTransform(SceneObject& destination) {
     HOTFIX(void, TeleportPlayerToTransform, destination);
     TeleportPlayer(destination.position(), destination.rotation());
@@ -380,6 +405,7 @@ Routine PlayerTeleport::doTeleport(const Vector3& position, const Quaternion& ro
     HOTFIX(ScriptedRoutine, doTeleport, position, rotation, turns, automatic);
     return moveRig(position, rotation, turns, automatic);
 }
+
 Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
     setupVariables();
     FadeGuard fadeGuard(*this);

@@ -19,11 +19,13 @@ void PointedKey::onCreate() {
     if (!rectTransform) rectTransform = object().get<Rectangle>();
     if (!objectStateManager) objectStateManager = object().get<Varnholt::ObjectStateManager::ObjectStateManager>();
 }
+
 void PointedKey::begin() {
     if (!objectStateManager) return logError("ObjectStateManager not found on RichVRKeyboardKey: {0}", object().name());
     objectStateManager->InitGroups();
     objectStateManager->EnterState("Normal");
 }
+
 void PointedKey::EnterState(const std::string& state) {
     if (!objectStateManager) return;
     objectStateManager->EnterState(state);
@@ -34,6 +36,7 @@ void PointedKey::EnterState(const std::string& state) {
     input.VibrateController(0.05f, 0.05f, 0.075f, hand);
     PlayClickSound();
 }
+
 void PointedKey::play(const std::string& sound) {
     if (!sound.empty()) AudioManager::Instance().Play(sound, &object(), AudioManager::PlayMode::Single);
 }

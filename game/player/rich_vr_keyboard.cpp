@@ -19,11 +19,13 @@ void RichVRKeyboardKey::begin(RichVRKeyboard& keyboard) {
 void RichVRKeyboardKey::PlayClickSound() {
     if (vrKeyboard) play(vrKeyboard->KeyEnterSound);
 }
+
 void RichVRKeyboardKey::ToggleShift() {
     UseCapsKey = !UseCapsKey;
     if (thisButtonText && !KeycodeCaps.empty())
         thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // other keys may show a symbol
 }
+
 void RichVRKeyboardKey::OnKeyHit() { OnKeyHit(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode); }
 void RichVRKeyboardKey::OnKeyHit(const std::string& key) {
     if (vrKeyboard) vrKeyboard->PressKey(key);
@@ -38,6 +40,7 @@ void RichVRKeyboardRow::onCreate() {
 }
 bool RichVRKeyboardRow::IsInRect(const PointerEvent& data) const { return isOver(rectTransform, data); }
 RichVRKeyboardKey* RichVRKeyboardRow::GetKey(const PointerEvent& data) const { return keyUnder(KeyboardKeys, data); }
+
 void RichVRKeyboardRow::RemoveSpecialKey() {
     if (!vrKeyboard) return;
     auto& special = vrKeyboard->SpecialKeys;
@@ -64,6 +67,7 @@ void RichVRKeyboard::onStart() {
     for (auto& key : SpecialKeys) add(key);
     instance = Ref<RichVRKeyboard>(this);
 }
+
 void RichVRKeyboard::onFrame() {
     if (inHover) OnMoveKeyBorder();
 }
@@ -80,10 +84,12 @@ void RichVRKeyboard::OnEnterKeyBorder(PointerEvent* by) {
     inHover = true;
     pointer = by;
 }
+
 void RichVRKeyboard::OnExitKeyBorder() {
     HOTFIX(void, OnExitKeyBorder);
     inHover = false;
 }
+
 void RichVRKeyboard::OnMoveKeyBorder() {
     HOTFIX(void, OnMoveKeyBorder);
     PointerEvent* data = pointer ? pointer.get() : vrUISystem ? vrUISystem->EventData() : nullptr;
@@ -95,12 +101,14 @@ void RichVRKeyboard::OnMoveKeyBorder() {
         if (RichVRKeyboardKey* key = row && row->IsInRect(*data) ? row->GetKey(*data) : nullptr) return hover(key);
     hover(nullptr);
 }
+
 void RichVRKeyboard::hover(RichVRKeyboardKey* key) {
     if (hoveredKey == key) return;
     if (hoveredKey) hoveredKey->EnterState("Normal");
     hoveredKey = key;
     if (key && key != pressedKey) key->EnterState("Highlighted");
 }
+
 void RichVRKeyboard::OnPressDownKeyBorder(PointerEvent* by) {
     HOTFIX(void, OnPressDownKeyBorder, by);
     pointer = by;
@@ -110,6 +118,7 @@ void RichVRKeyboard::OnPressDownKeyBorder(PointerEvent* by) {
     pressedKey->EnterState("Pressed");
     pressedKey->OnKeyHit();
 }
+
 void RichVRKeyboard::OnPressUpKeyBorder() {
     HOTFIX(void, OnPressUpKeyBorder);
     Ref<RichVRKeyboardKey> released = std::exchange(pressedKey, nullptr);
@@ -122,21 +131,25 @@ void RichVRKeyboard::AttachToInputField(InputField* field) {
     HOTFIX(void, AttachToInputField, field);
     AttachedInputField = field;
 }
+
 void RichVRKeyboard::AttachToCodeInputField(InputField* field) {
     HOTFIX(void, AttachToCodeInputField, field);
     logError("CodeInputField");
     CodeInputField = field;
 }
+
 void RichVRKeyboard::ToggleShift() {
     HOTFIX(void, ToggleShift);
     UseShift = !UseShift;
     for (auto& key : KeyboardKeys)
         if (key) key->ToggleShift();
 }
+
 void RichVRKeyboard::PlayClickSound() {
     HOTFIX(void, PlayClickSound);
     if (!KeyPressSound.empty()) AudioManager::Instance().Play(KeyPressSound, &object(), AudioManager::PlayMode::Single);
 }
+
 void RichVRKeyboard::PressKey(const std::string& key) {
     HOTFIX(void, PressKey, key);
     if (inputFieldType == RichInputFieldType::code && CodeInputField) findBoxes();
@@ -151,12 +164,14 @@ bool RichVRKeyboard::acceptsKey(const std::string& key) {
     else if (isFull) OnInputEvent.raise();
     return !isWrongKind && !isFull;
 }
+
 void RichVRKeyboard::remove(std::string& text) {
     int from = selectedCharacterCount > 0 ? std::min(selectionStart, selectionEnd) : caretPosition - 1;
     int count = std::max(selectedCharacterCount, 1);
     text = textPart(text, 0, size_t(from)) + textPart(text, size_t(from + count));
     SetCaretPosition(from);
 }
+
 void RichVRKeyboard::UpdateInputField(const std::string& key) {
     HOTFIX(void, UpdateInputField, key);
     if (!AttachedInputField) return;
@@ -201,6 +216,7 @@ void RichVRKeyboard::MoveCaretBack(int n) {
     HOTFIX(void, MoveCaretBack, n);
     start(moveCaret(-int64_t(n)));
 }
+
 Routine RichVRKeyboard::placeCaret(int place) {
     co_await frameEnd(); // after the field has got the focus
     if (!AttachedInputField) co_return;
@@ -208,6 +224,7 @@ Routine RichVRKeyboard::placeCaret(int place) {
     AttachedInputField->setSelectionAnchorPosition(place);
     AttachedInputField->ForceLabelUpdate();
 }
+
 Routine RichVRKeyboard::moveCaret(int64_t by) {
     co_await frameEnd();
     if (!AttachedInputField) co_return;
@@ -227,6 +244,7 @@ void RichVRKeyboard::findBoxes() {
     for (ClipPlayer* caret : list->allInChildren<ClipPlayer>(true)) boxCarets.push_back(caret);
     if (!boxCarets.empty()) boxCarets[0]->play("gb");
 }
+
 void RichVRKeyboard::showBoxes(const std::string& text) {
     size_t length = engine::textLength(text);
     for (size_t i = 0; i < codeBoxTexts.size(); ++i)

@@ -17,6 +17,7 @@ SceneObject* SitDownResponse::chooseTarget(SceneObject* collisionObject) {
     if (referenceType == ReferenceType::ObjectName) return world().find(targetObjectName);
     return referenceType == ReferenceType::CollisionObject ? collisionObject : animationTarget.get();
 }
+
 void SitDownResponse::playClip(SceneObject& target) {
     auto* player = target.get<ClipPlayer>();
     if (!player || !animationClip) return;
@@ -44,6 +45,7 @@ Vector3 SitDownResponse::facing(const Vector3& person) const {
     Vector3 way = normalized(projectOnPlane(person - object().position(), up));
     return angle(ahead, way) < zoneAngle / 2 ? way : ahead;
 }
+
 void SitDownResponse::sit(SceneObject& target) {
     isStand = false;
     seated = target;
@@ -55,6 +57,7 @@ void SitDownResponse::sit(SceneObject& target) {
     lift(trackingYOffset);
     setPose(animatorParameterValue);
 }
+
 void SitDownResponse::lift(float by) {
     if (trackingSpace) trackingSpace->setLocalPosition(trackingSpace->localPosition() + Vector3(0, by, 0));
 }
@@ -62,6 +65,7 @@ void SitDownResponse::setPose(int value) {
     auto* animator = seated ? seated->inChildren<Animator>() : nullptr;
     if (animator && animator->controller) animator->setInteger(animatorParameter, value);
 }
+
 void SitDownResponse::setColliders(bool on) {
     if (!on && object().parent()) {
         switchedOff.clear();
@@ -81,6 +85,7 @@ void SitDownResponse::standUp() {
     setPose(-1);
     seated = trackingSpace = nullptr;
 }
+
 void SitDownResponse::onFrame() { // stands up when the player was moved away from the seat
     if (isStand || !box) return;
     auto inside = box->inside();
@@ -88,6 +93,7 @@ void SitDownResponse::onFrame() { // stands up when the player was moved away fr
         seated && std::any_of(inside.begin(), inside.end(), [&](auto& one) { return one && one->isBelow(*seated); });
     if (!isThere) standUp();
 }
+
 void SitDownResponse::onDisable() { standUp(); }
 
 }

@@ -23,7 +23,9 @@ public:
     engine::Vector3 sitPositionOffset{0}; // metres, in world space
     engine::Vector3 directorEuler{0};     // degrees; direction that the seat faces
     float sitRadiusOffset = 0;            // metres along the direction that the seated player faces
-    float zoneAngle = 0; // degrees; a player who comes from within this angle faces that way, others face like the seat
+    // Degrees around the seat's direction. A player who approaches within this angle then faces where they came from;
+    // others face the seat's direction.
+    float zoneAngle = 0;
     float trackingYOffset = 0; // metres that the view is raised while seated
     bool isStand = true;
 

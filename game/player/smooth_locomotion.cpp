@@ -12,6 +12,7 @@ static bool isAny(const std::vector<ControllerBinding>& bindings) {
     return std::any_of(bindings.begin(), bindings.end(),
                        [&](ControllerBinding b) { return input.GetControllerBindingValue(b); });
 }
+
 static bool isNothing(const Vector2& v) { return dot(Vector3(v, 0), Vector3(v, 0)) < 1e-10f; }
 
 void SmoothLocomotion::Update() {
@@ -20,12 +21,14 @@ void SmoothLocomotion::Update() {
     UpdateInputs();
     if (UpdateMovement) MoveCharacter();
 }
+
 void SmoothLocomotion::FixedUpdate() {
     HOTFIX(void, FixedUpdate);
     if (!UpdateMovement || ControllerType != PlayerControllerType::Rigidbody) return;
     MoveRigidCharacter();
     GroundContacts = 0;
 }
+
 void SmoothLocomotion::onDisable() {
     movementX = movementY = movementZ = 0;
     PlayerMovement::isMovedByStick = false;
@@ -48,6 +51,7 @@ void SmoothLocomotion::CheckControllerReferences() {
         playerInitialized = true;
     }
 }
+
 void SmoothLocomotion::SetupCharacterController() {
     HOTFIX(void, SetupCharacterController);
     playerRigid = object().get<Body>();
@@ -62,6 +66,7 @@ void SmoothLocomotion::SetupCharacterController() {
     }
     playerInitialized = true;
 }
+
 void SmoothLocomotion::SetupRigidbodyPlayer() {
     HOTFIX(void, SetupRigidbodyPlayer);
     if (auto* capsule = object().get<CharacterCapsule>()) SceneObject::destroyNow(*capsule);
@@ -99,11 +104,13 @@ Vector2 SmoothLocomotion::GetMovementAxis() {
     if (Vector2 stick = GetVirtualJoystickInput(); !isNothing(stick)) compete(stick);
     return winner;
 }
+
 Vector2 SmoothLocomotion::GetVirtualJoystickInput() {
     HOTFIX(Vector2, GetVirtualJoystickInput);
     if (!VirtualJoystick && AutoFindVirtualJoystick) FindVirtualJoystick();
     return VirtualJoystick && VirtualJoystick->IsDragging() ? VirtualJoystick->Value() : Vector2(0);
 }
+
 void SmoothLocomotion::FindVirtualJoystick() {
     HOTFIX(void, FindVirtualJoystick);
     using Joystick = Palmvane::UI::VirtualJoystick;
@@ -121,6 +128,7 @@ void SmoothLocomotion::FindVirtualJoystick() {
             "which joystick to use.",
             found[0]->object().name());
 }
+
 void SmoothLocomotion::SetVirtualJoystick(Palmvane::UI::VirtualJoystick* joystick) {
     HOTFIX(void, SetVirtualJoystick, joystick);
     VirtualJoystick = joystick;
@@ -137,16 +145,17 @@ void SmoothLocomotion::UpdateInputs() {
     if (!AllowInput) return;
     Vector2 axis = GetMovementAxis();
     (length(axis) > 0.01f ? beforeMoveAction : afterMoveAction).raise();
-    float share = IsGrounded() ? 1 : AirControl ? AirControlSpeed : 0;
+    float control = IsGrounded() ? 1 : AirControl ? AirControlSpeed : 0;
     if (CheckJump()) {
         if (ControllerType == PlayerControllerType::Rigidbody) DoRigidBodyJump();
         else movementY += JumpForce;
     }
-    float speed = share * (WhetherSwitchToRun() ? RunSpeed : WalkSpeed);
+    float speed = control * (WhetherSwitchToRun() ? RunSpeed : WalkSpeed);
     movementX = axis.x * speed;
     movementZ = axis.y * speed;
     PlayerMovement::isMovedByStick = !IfInputMovement();
 }
+
 bool SmoothLocomotion::WhetherSwitchToRun() {
     HOTFIX(bool, WhetherSwitchToRun);
     return isAny(switchRunBindings) || (canRead(SwitchRunAction) && SwitchRunAction->isPressed());
@@ -183,6 +192,7 @@ Vector3 SmoothLocomotion::movement() {
     SceneObject& frame = ForwardDirection ? *ForwardDirection : object();
     return frame.directionToWorld({movementX, movementY, movementZ});
 }
+
 void SmoothLocomotion::MoveCharacter() {
     HOTFIX(void, MoveCharacter);
     Vector3 wanted = movement();
@@ -198,6 +208,7 @@ void SmoothLocomotion::MoveCharacter() {
     Vector3 speed(wanted.x, verticalSpeed, wanted.z);
     if (!isZero(speed)) MoveCharacter(speed * world().clock.frameTime);
 }
+
 void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     HOTFIX(void, MoveCharacter, motion);
     if (isZero(motion)) return;
@@ -226,7 +237,9 @@ void SmoothLocomotion::DoRigidBodyJump() {
     playerRigid->addForce({0, JumpForce, 0}, ForceMode::VelocityChange);
     lastJumpTime = world().clock.time;
 }
+
 void SmoothLocomotion::MoveRigidCharacter(const Vector3& motion) { HOTFIX(void, MoveRigidCharacter, motion); }
+
 void SmoothLocomotion::MoveRigidCharacter() {
     HOTFIX(void, MoveRigidCharacter);
     if (!playerRigid) return;
@@ -250,6 +263,7 @@ void SmoothLocomotion::MoveRigidCharacter() {
     Vector3 limited(level.x, clamp(speed.y, -MaxVerticalVelocity, MaxVerticalVelocity), level.z);
     if (!same(limited, speed)) body.setVelocity(limited);
 }
+
 void SmoothLocomotion::onContactStay(const Contact& contact) {
     if (ControllerType != PlayerControllerType::Rigidbody) return;
     for (auto& point : contact.points) {

@@ -8,6 +8,7 @@ void SpeechFader::onCreate() {
     smooothLocomotion = object().inParents<SmoothLocomotion>();
     playerRotation = object().inParents<PlayerRotation>();
 }
+
 void SpeechFader::onEnable() {
     if (smooothLocomotion) {
         smooothLocomotion->beforeMoveAction.add(*this, &SpeechFader::DoFadeIn);
@@ -17,6 +18,7 @@ void SpeechFader::onEnable() {
     playerRotation->beforeRotateAction.add(*this, &SpeechFader::DoFadeIn_Rotate);
     playerRotation->afterRotateAction.add(*this, &SpeechFader::DoFadeOut_Rotate);
 }
+
 void SpeechFader::onDisable() {
     if (smooothLocomotion) {
         smooothLocomotion->beforeMoveAction.remove(*this, &SpeechFader::DoFadeIn);
@@ -49,6 +51,7 @@ void SpeechFader::setTurning(bool turning) {
     RotateFadeType type = turning ? RotateFadeType::RotateFadeIn : RotateFadeType::RotateFadeOut;
     if (std::exchange(rotatefadeType, type) != type) fade();
 }
+
 void SpeechFader::fade() {
     bool narrow = fadeType == FadeType::FadeIn || rotatefadeType == RotateFadeType::RotateFadeIn;
     if (std::exchange(isNarrow, narrow) == narrow) return;
@@ -56,6 +59,7 @@ void SpeechFader::fade() {
     if (fadeRoutine) fadeRoutine->stop();
     fadeRoutine = vignette ? start(doFade(vignette->intensity, narrow ? indensityRange.y : indensityRange.x)) : nullptr;
 }
+
 Routine SpeechFader::doFade(float from, float to) {
     float alpha = from;
     for (updateVignetteIntensity(alpha); alpha != to; co_await frameEnd()) {
@@ -65,10 +69,12 @@ Routine SpeechFader::doFade(float from, float to) {
     co_await frameEnd();
     updateVignetteIntensity(to);
 }
+
 Routine SpeechFader::fadeOutWithDelay(float wait) {
     co_await seconds(wait);
     DoFadeOut();
 }
+
 void SpeechFader::updateVignetteIntensity(float value) {
     if (!vignette) return;
     for (float end : {indensityRange.y, indensityRange.x})

@@ -14,6 +14,7 @@ void TrackedPose::onFrame() {
     RefreshDeviceStatus();
     UpdateDevice();
 }
+
 void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
     currentLocalPosition = position;
     currentLocalRotation = rotation;
@@ -25,6 +26,7 @@ void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
 InputDevice* XRTrackedPoseDriver::GetHMD() const { return find(InputDevice::Head); }
 InputDevice* XRTrackedPoseDriver::GetLeftController() const { return find(InputDevice::LeftHand); }
 InputDevice* XRTrackedPoseDriver::GetRightController() const { return find(InputDevice::RightHand); }
+
 InputDevice* XRTrackedPoseDriver::controller(ControllerHandedness handSide) const {
     return handSide == ControllerHandedness::Left    ? GetLeftController()
            : handSide == ControllerHandedness::Right ? GetRightController()
@@ -37,6 +39,7 @@ void XRTrackedPoseDriver::RefreshDeviceStatus() {
              : Device == TrackableXRDevice::LeftController ? GetLeftController()
                                                            : GetRightController();
 }
+
 // A device that isn't tracked keeps its last pose.
 void XRTrackedPoseDriver::UpdateDevice() {
     if (device && device->isTracked())
@@ -71,13 +74,15 @@ void TrackedDevice::UpdateDevice() {
     object().setLocalPosition(currentLocalPosition);
     UpdateDeviceRotation(isHead ? input.GetHMDLocalRotation() : input.GetControllerLocalRotation(hand));
 }
+
 void TrackedDevice::UpdateDeviceRotation(const Quaternion& rotation) {
-    Vector3 present = object().localEulerAngles(), change = eulerAngles(rotation) - present;
+    Vector3 current = object().localEulerAngles(), change = eulerAngles(rotation) - current;
     if (isZero(change)) return;
     currentLocalRotation =
-        euler(present + ApplyDeadZones(change, RotationDeadzoneX, RotationDeadzoneY, RotationDeadzoneZ));
+        euler(current + ApplyDeadZones(change, RotationDeadzoneX, RotationDeadzoneY, RotationDeadzoneZ));
     object().setLocalRotation(currentLocalRotation);
 }
+
 Vector3 TrackedDevice::ApplyDeadZones(Vector3 euler, float deadZoneX, float deadZoneY, float deadZoneZ) {
     if (std::abs(euler.x) < deadZoneX) euler.x = 0;
     if (std::abs(euler.y) < deadZoneY) euler.y = 0;
@@ -101,6 +106,7 @@ void ControllerModelSelector::UpdateControllerModel() {
     for (auto& [part, child] : models)
         if (name.find(part) != std::string::npos) return EnableChildController(child);
 }
+
 void ControllerModelSelector::EnableChildController(int childIndex) {
     if (SceneObject* former = object().childAt(shown)) former->setActive(false);
     if (SceneObject* model = object().childAt(childIndex)) model->setActive(true);

@@ -17,6 +17,7 @@ void UIButtonCollider::onTriggerEnter(Collider& collider) {
         return;
     fingers.push_back(collider);
 }
+
 void UIButtonCollider::onTriggerExit(Collider& collider) {
     std::erase_if(fingers, [&](auto& finger) { return finger == &collider; });
 }
@@ -54,14 +55,14 @@ void UIButtonCollider::press() {
 // Moves the key; the volume keeps its world position.
 void UIButtonCollider::moveKey(float to) {
     if (!AnimateKey) return;
-    float part = world().clock.frameTime * PressInSpeed;
+    float fraction = world().clock.frameTime * PressInSpeed;
     if (SceneObject* key = object().parent()) {
         Vector3 place = key->localPosition();
-        key->setLocalPosition({place.x, place.y, lerp(place.z, to, part)});
+        key->setLocalPosition({place.x, place.y, lerp(place.z, to, fraction)});
     }
     if (!boxCollider) return;
     Vector3 center = boxCollider->center();
-    boxCollider->setCenter({center.x, center.y, lerp(center.z, colliderInitialCenterZ - to, part)});
+    boxCollider->setCenter({center.x, center.y, lerp(center.z, colliderInitialCenterZ - to, fraction)});
 }
 
 void UICanvasGroup::ActivateCanvas(int CanvasIndex) {

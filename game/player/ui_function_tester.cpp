@@ -13,6 +13,7 @@ void UIFunctionTester::onStart() {
     if (autoRunTests) RunAllTestsManual();
 }
 void UIFunctionTester::RunAllTestsManual() { start(runAll()); }
+
 void UIFunctionTester::ClearResults() {
     counted = {};
     testResults.clear();
@@ -27,6 +28,7 @@ void UIFunctionTester::check(bool passed, const std::string& whenPassed, const s
     if (!passed) logError("{0}", line);
     else if (verboseLogging) logInfo("{0}", line);
 }
+
 void UIFunctionTester::inform(const std::string& text) {
     testResults += "ℹ️ " + text + "\n";
     if (verboseLogging) logInfo("ℹ️ {0}", text);
@@ -35,6 +37,7 @@ void UIFunctionTester::component(const char* name, bool isThere, bool isRequired
     if (isThere || isRequired) check(isThere, format("{0}: 找到", name), format("{0}: 未找到 (必需)", name));
     else inform(format("{0}: 未找到 (可选)", name));
 }
+
 SceneObject& UIFunctionTester::testButton(const char* name) {
     SceneObject& made = world().create(name);
     made.add<Rectangle>().setSizeDelta({100, 30});
@@ -73,6 +76,7 @@ Routine UIFunctionTester::runAll() {
     co_await seconds(testInterval);
     report();
 }
+
 void UIFunctionTester::testHandler() {
     inform("测试UIClickHandler...");
     SceneObject& object = testButton("TestButton");
@@ -88,6 +92,7 @@ void UIFunctionTester::testHandler() {
           "UIClickHandler状态属性可访问");
     object.destroyNow();
 }
+
 void UIFunctionTester::testManager() {
     inform("测试UIInteractionManager...");
     UIInteractionManager* manager = *UIInteractionManager::Instance;
@@ -100,6 +105,7 @@ void UIFunctionTester::testManager() {
     bool areKnown = std::all_of(names.begin(), names.end(), [&](auto& name) { return manager->IsRegistered(name); });
     check(areKnown, format("已注册元素列表可访问，当前注册数量: {0}", int(names.size())), "已注册元素列表不可访问");
 }
+
 void UIFunctionTester::testExtensions() {
     inform("测试UIExtensions...");
     SceneObject &first = testButton("ExtensionTestButton"), &second = testButton("ExtensionTestButton2");
@@ -114,15 +120,17 @@ void UIFunctionTester::testExtensions() {
     second.destroy();
     first.destroy();
 }
+
 void UIFunctionTester::report() {
-    float share = counted.total ? 100 * float(counted.passed) / float(counted.total) : 0;
+    float successRate = counted.total ? 100 * float(counted.passed) / float(counted.total) : 0;
     std::string text = format("\n📊 UI测试完成!\n总测试数: {0}\n通过: {1}\n失败: {2}\n成功率: {3:F1}%\n\n详细结果:\n{4}",
-                              counted.total, counted.passed, counted.failed, share, testResults);
+                              counted.total, counted.passed, counted.failed, successRate, testResults);
     if (resultDisplay) resultDisplay->setText(text);
     logInfo("{0}", text);
     if (counted.failed == 0) logInfo("🎉 所有测试通过! UI扩展功能正常工作。");
     else logWarning("有 {0} 个测试失败，请检查配置!", counted.failed);
 }
+
 void UIFunctionTester::onGui() {
     OnScreen::Column column(world().part<OnScreen>(), {float(int(screenSize().x) / 2 - 100), 50, 200, 100});
     column.label("<b>UI功能测试</b>", 12, Alignment::MiddleCenter);

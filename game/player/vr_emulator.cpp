@@ -56,6 +56,7 @@ void VREmulator::onEnable() {
     InputBridge::OnInputsUpdated->add(*this, &VREmulator::UpdateInputs);
     if (EnableMobileInput) listening = start(listenToFingers());
 }
+
 Routine VREmulator::listenToFingers() {
     while (!*MobileInputManager::Instance) co_await seconds(0.1f);
     logInfo("[VREmulator] Registering mobile input events");
@@ -108,19 +109,19 @@ void VREmulator::onFrame() {
 // Hands control over to a device once it is tracked. This is permanent, because head and hands keep their last pose
 // when tracking is lost for a moment.
 void VREmulator::detectDevices() {
-    auto wakes = [&](uint32_t traits, bool& isReal) {
+    auto startsTracking = [&](uint32_t traits, bool& isReal) {
         InputDevice* device = isReal ? nullptr : world().part<Input>().device(traits);
         return device && (isReal = device->isTracked());
     };
-    if (wakes(InputDevice::LeftHand, isLeftReal)) place(leftController, Vector3(0));
-    if (wakes(InputDevice::RightHand, isRightReal)) place(rightController, Vector3(0));
+    if (startsTracking(InputDevice::LeftHand, isLeftReal)) place(leftController, Vector3(0));
+    if (startsTracking(InputDevice::RightHand, isRightReal)) place(rightController, Vector3(0));
     if (isHeadReal) {
         // After the headset was unplugged, the first key or click switches to desktop control.
         const Input& input = world().part<Input>();
         if (input.keys.any() || input.mouse.any()) goToDesk();
         return;
     }
-    if (!wakes(InputDevice::Head, isHeadReal)) return;
+    if (!startsTracking(InputDevice::Head, isHeadReal)) return;
     if (player) player->ElevateCameraIfNoHMDPresent = false;
     if (!std::exchange(isHeadEmulated, false)) return;
     place(trackingSpace, trackingSpaceRest);
@@ -263,20 +264,23 @@ void VREmulator::UpdateInputs() {
     if (!EmulatorEnabled || HMDIsActive || !HasRequiredFocus()) return;
     InputBridge& input = InputBridge::Instance();
     float pressed = input.DownThreshold();
-    auto isHere = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // connected, tracked or not
+    auto isConnected = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // even if it isn't tracked
     bool isClick = isPanelClicked(world());
     for (Emulated& e : emulated) {
         const Action& action = this->*e.action;
         if (!action) continue;
-        bool isReal = isHere(e.hand), isFree = e.previous < pressed;
-        float previous = std::exchange(e.previous, isReal ? input.*e.value : isClick && isFree ? 0 : action->value());
+        bool isReal = isConnected(e.hand), wasReleased = e.previous < pressed;
+        float previous = std::exchange(e.previous, isReal                   ? input.*e.value
+                                                   : isClick && wasReleased ? 0
+                                                                            : action->value());
         if (isReal) continue;
         input.*e.value = e.previous;
         input.*e.down = previous < pressed && e.previous >= pressed;
         input.*e.up = previous >= pressed && e.previous < pressed;
     }
-    if (LeftThumbNearAction && !isHere(InputDevice::LeftHand)) input.LeftThumbNear = LeftThumbNearAction->value() == 1;
-    if (RightThumbNearAction && !isHere(InputDevice::RightHand))
+    if (LeftThumbNearAction && !isConnected(InputDevice::LeftHand))
+        input.LeftThumbNear = LeftThumbNearAction->value() == 1;
+    if (RightThumbNearAction && !isConnected(InputDevice::RightHand))
         input.RightThumbNear = RightThumbNearAction->value() == 1;
 }
 
@@ -289,10 +293,12 @@ void VREmulator::UpdateControllerPositions() {
     if (!isLeftReal) hang(leftController, LeftControllerPosition);
     if (!isRightReal) hang(rightController, RightControllerPosition);
 }
+
 void VREmulator::ResetHands() {
     place(leftController, Vector3(0));
     place(rightController, Vector3(0));
 }
+
 void VREmulator::ResetAll() {
     ResetHands();
     if (cameraRig) cameraRig->setLocalRotation(noRotation);
@@ -322,14 +328,16 @@ void VREmulator::OnMobileDragStart(Vector2 startPosition, Vector2 currentPositio
     dragFinger = finger;
     world().part<Input>().showsCursor = false;
 }
+
 void VREmulator::OnMobileDrag(Vector2 currentPosition, Vector2 deltaPosition) {
-    // Another finger, for example on the joystick.
+    // Ignore other fingers, for example on the joystick.
     if (dragFinger < 0 || fingerAt(currentPosition) != dragFinger) return;
     if (!player) findRig();
     if (!player) return logInfo("[VREmulator] Player not found. Cannot apply mobile camera rotation");
     if (!EnableMobileSmoothing)
         look(deltaPosition.x, -deltaPosition.y, MobileCameraSensitivityX, MobileCameraSensitivityY);
 }
+
 void VREmulator::OnMobileDragEnd(Vector2 endPosition) {
     if (dragFinger < 0 || fingerAt(endPosition) != dragFinger) return;
     dragFinger = -1;
@@ -344,6 +352,7 @@ Vector2 VREmulator::dragDelta() const {
             return {touch.delta.x, -touch.delta.y};
     return Vector2(0);
 }
+
 void VREmulator::smoothDrag() {
     if (Vector2 offset = dragDelta(); offset != Vector2(0)) {
         targetDelta = offset;
@@ -371,6 +380,7 @@ void RPCEmulator::onStart() {
     startingHeight = player->ElevateCameraHeight;
     smoothLocomotion = player->object().inChildren<SmoothLocomotion>(true);
 }
+
 void RPCEmulator::onFrame() {
     if (!std::exchange(didFirstActivate, true)) UpdateControllerPositions();
 }
@@ -385,28 +395,33 @@ void RPCEmulator::CheckUpdateDeviceTransform(TrackableDevice device, const Vecto
     (device == TrackableDevice::LeftController ? receivedLeft : receivedRight) = Pose{position, rotation};
     UpdateControllerPositions();
 }
+
 void RPCEmulator::CheckUpdateTransofrm(const Vector3& position, const Quaternion& rotation) {
     if (!smoothLocomotion) return;
     smoothLocomotion->object().setRotation(rotation);
     smoothLocomotion->CheckControllerReferences();
     smoothLocomotion->MoveCharacter(position - smoothLocomotion->object().position());
 }
+
 void RPCEmulator::UpdateControllerHeight(const Vector3& position) {
     if (SceneObject* first = object().childAt(0)) first->setLocalPosition(position);
 }
+
 void RPCEmulator::UpdateControllerPositions() {
-    auto hold = [](SceneObject* controller, const std::optional<Pose>& told, const Vector3& usual) {
-        Pose pose = told.value_or(Pose{usual});
+    auto hold = [](SceneObject* controller, const std::optional<Pose>& received, const Vector3& fallback) {
+        Pose pose = received.value_or(Pose{fallback});
         if (controller) controller->setLocalPose(pose.position, pose.rotation);
     };
     hold(leftController, receivedLeft, LeftControllerPosition);
     hold(rightController, receivedRight, RightControllerPosition);
 }
+
 void RPCEmulator::ResetHands() {
     receivedLeft = receivedRight = {};
     place(leftController, Vector3(0));
     place(rightController, Vector3(0));
 }
+
 void RPCEmulator::ResetAll() {
     ResetHands();
     if (player) player->ElevateCameraHeight = startingHeight;

@@ -13,11 +13,13 @@ void VRKeyboard::PressKey(const std::string& key) {
     if (AttachedInputField) return UpdateInputField(key);
     logInfo("Pressed Key : without a field"); // the key isn't logged, because it may be part of a password
 }
+
 void VRKeyboard::ToggleShift() {
     UseShift = !UseShift;
     for (auto& key : KeyboardKeys)
         if (key) key->ToggleShift();
 }
+
 void VRKeyboard::PlayClickSound() {
     if (KeyPressSound) VRUtils::Instance().PlaySpatialClipAt(KeyPressSound, object().position(), 1, 0.5f);
 }
@@ -43,6 +45,7 @@ void VRKeyboard::UpdateInputField(const std::string& key) {
     PlayClickSound();
     if (!field.isFocused()) field.Select();
 }
+
 Routine VRKeyboard::moveCaret(int by) {
     co_await frameEnd();
     if (!AttachedInputField) co_return;
@@ -58,11 +61,13 @@ void VRKeyboardKey::onCreate() {
     vrKeyboard = object().inParents<VRKeyboard>();
     if (thisButton) thisButton->onClick.add(*this, static_cast<void (VRKeyboardKey::*)()>(&VRKeyboardKey::OnKeyHit));
 }
+
 void VRKeyboardKey::ToggleShift() {
     UseShiftKey = !UseShiftKey;
     if (thisButtonText && !KeycodeShift.empty())
         thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // other keys may show a symbol
 }
+
 void VRKeyboardKey::OnKeyHit() { OnKeyHit(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode); }
 void VRKeyboardKey::OnKeyHit(const std::string& key) {
     if (vrKeyboard) vrKeyboard->PressKey(key);
@@ -75,22 +80,25 @@ void VRTextInput::onCreate() {
     thisInputField = object().get<InputField>();
     if (thisInputField && AttachedKeyboard) AttachedKeyboard->AttachToInputField(thisInputField);
 }
+
 void VRTextInput::onFrame() {
     isFocused = thisInputField && thisInputField->isFocused();
     if (isFocused && !wasFocused) OnInputSelect();
     if (!isFocused && wasFocused) OnInputDeselect();
     wasFocused = isFocused;
 }
+
 void VRTextInput::OnInputSelect() {
     if (!AttachedKeyboard) return;
     SceneObject& keyboard = AttachedKeyboard->object();
-    // It may be attached to another field.
+    // The keyboard may be attached to another field.
     if (keyboard.isActive()) return AttachedKeyboard->AttachToInputField(thisInputField);
     if (!ActivateKeyboardOnSelect) return;
     keyboard.setActive(true);
     AttachedKeyboard->AttachToInputField(thisInputField);
     lastActivatedTime = world().clock.time;
 }
+
 void VRTextInput::OnInputDeselect() {
     if (!DeactivateKeyboardOnDeselect || !AttachedKeyboard || !AttachedKeyboard->object().isActive()) return;
     if (world().clock.time - lastActivatedTime >= 0.1) AttachedKeyboard->object().setActive(false);

@@ -48,6 +48,7 @@ bool AmmoDispenser::grabberHasWeapon(Grabber* g) const {
     Ref<Grabber> hand(g);
     return holds(hand, "Shotgun") || holds(hand, "Pistol") || holds(hand, "Rifle");
 }
+
 void AmmoDispenser::onFrame() {
     if (!LeftGrabber || !RightGrabber) {
         lookForHands(world());
@@ -58,6 +59,7 @@ void AmmoDispenser::onFrame() {
     if (AmmoDispenserObject && AmmoDispenserObject->isActiveSelf() != isWanted)
         AmmoDispenserObject->setActive(isWanted);
 }
+
 Template* AmmoDispenser::GetAmmo() {
     const struct {
         const char* weapon;
@@ -71,10 +73,12 @@ Template* AmmoDispenser::GetAmmo() {
             if (holds(*hand, kind.weapon) && kind.left > 0) return --kind.left, kind.ammo;
     return nullptr;
 }
+
 void AmmoDispenser::GrabAmmo(Grabber* grabber) {
     if (!grabber) return;
     if (Template* ammo = GetAmmo()) giveNewItem(*ammo, *grabber);
 }
+
 void AmmoDispenser::AddAmmo(const std::string& AmmoName) {
     if (contains(AmmoName, "Shotgun")) ++CurrentShotgunShells;
     else if (contains(AmmoName, "Rifle")) ++CurrentRifleClips;

@@ -31,6 +31,7 @@ void DemoScript::onStart() {
     cubeRigid2 = cube("GravityCube 3");
     cubeRigid3 = cube("GravityCube 4");
 }
+
 void DemoScript::onFrame() {
     if (cubeRigid) cubeRigid->setAngularVelocity(rotateX);
     if (cubeRigid1) cubeRigid1->setAngularVelocity(rotateY);
@@ -56,6 +57,7 @@ void DemoScript::ResetGrabbables() {
         }
     }
 }
+
 void DemoScript::GrabAmmo(Grabber* grabber) {
     if (!demoClips.empty() && !demoClips.front()) demoClips.erase(demoClips.begin());
     if (!AmmoObject || !grabber) return;
@@ -64,6 +66,7 @@ void DemoScript::GrabAmmo(Grabber* grabber) {
     if (demoClips.size() >= 5 && isLoose) demoClips.front()->object().destroy();
     if (Grabbable* clip = giveNewItem(*AmmoObject, *grabber)) demoClips.push_back(clip);
 }
+
 void DemoScript::ShootLauncher() {
     if (!launchedObjects.empty() && int(launchedObjects.size()) > MaxLaunchedObjects) {
         if (launchedObjects.front()) launchedObjects.front()->destroy();

@@ -11,10 +11,12 @@ Grabber* GrabberArea::GetOpenGrabber() const {
         if (hand && !hand->HoldingItem()) return hand;
     return nullptr;
 }
+
 void GrabberArea::onFrame() {
     remove([](auto& hand) { return !hand || !hand->isActive(); }); // an inactive hand sends no exit event
     InArea = GetOpenGrabber();
 }
+
 void GrabberArea::onTriggerEnter(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!hand || !isActive() || std::find(grabbersInArea.begin(), grabbersInArea.end(), hand) != grabbersInArea.end())
@@ -22,6 +24,7 @@ void GrabberArea::onTriggerEnter(Collider& collider) {
     grabbersInArea.push_back(hand);
     if (magazineSlide) magazineSlide->OnGrabberEnter();
 }
+
 void GrabberArea::onTriggerExit(Collider& collider) {
     if (auto* left = collider.object().get<Grabber>()) remove([left](auto& hand) { return hand == left; });
 }

@@ -14,6 +14,7 @@ void MagazineSlide::onStart() {
     if (Ref<Grabbable> first = std::exchange(HeldMagazine, nullptr))
         AttachGrabbableMagazine(first, first->object().inChildren<Collider>());
 }
+
 void MagazineSlide::onDisable() { makeToolGrabbable(); }
 
 // Notifies the listeners on the tool and on the socket's parent, which are usually the same object.
@@ -36,9 +37,10 @@ void MagazineSlide::onTriggerEnter(Collider& collider) {
     bool isBrought =
         magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
     if (!isBrought || HeldMagazine || !isActive()) return;
-    if (magazine == lastOut && !hasPassed(lastEjectTime, 0.1f)) return; // the hand has just taken it out
+    if (magazine == lastDetached && !hasPassed(lastEjectTime, 0.1f)) return; // the hand has just taken it out
     AttachGrabbableMagazine(magazine, &collider);
 }
+
 void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollider) {
     Ref<Grabbable> next(mag);
     Ref<Collider> touched(magCollider);
@@ -61,12 +63,14 @@ Pose MagazineSlide::targetPose() const {
     float y = lockedInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
     return {{0, y, 0}, noRotation};
 }
+
 void MagazineSlide::onStep() {
     if (!HeldMagazine) return;
     Body* magazine = HeldMagazine->object().get<Body>();
     if (magazine && !lockedInPlace && HeldMagazine->object().parent() == &object())
         putOnTool(*magazine, object().inParents<Body>(), targetPose(), up);
 }
+
 void MagazineSlide::onAfterFrame() {
     if (!HeldMagazine && (HeldMagazine.lifeOrNone() || magazineInPlace)) clearMagazine(); // destroyed while attached
     giveToHand();
@@ -85,6 +89,7 @@ void MagazineSlide::onAfterFrame() {
              hasPassed(lastEjectTime, 0.1f))
         attachMagazine();
 }
+
 void MagazineSlide::attachMagazine() {
     Ref<MagazineSlide> self(this);
     Ref<Grabbable> magazine = HeldMagazine;
@@ -112,6 +117,7 @@ void MagazineSlide::giveToHand() {
     Ref<Grabbable> magazine = detachMagazine();
     if (magazine && hand) hand->GrabGrabbable(magazine, false, nullptr);
 }
+
 void MagazineSlide::clearMagazine() {
     HeldMagazine = nullptr;
     magazineInPlace = lockedInPlace = false;
@@ -121,8 +127,9 @@ void MagazineSlide::clearMagazine() {
     lastEjectTime = world().clock.time;
     notifyTool(&AmmoListener::OnDetachedAmmo);
 }
+
 Grabbable* MagazineSlide::detachMagazine() {
-    Ref<Grabbable> magazine = lastOut = HeldMagazine;
+    Ref<Grabbable> magazine = lastDetached = HeldMagazine;
     if (!magazine) return nullptr;
     magazine->object().setParent(nullptr);
     if (auto* body = magazine->object().get<Body>(); body && !body->isEnabled()) {
@@ -135,11 +142,13 @@ Grabbable* MagazineSlide::detachMagazine() {
     clearMagazine();
     return magazine;
 }
+
 void MagazineSlide::EjectMagazine() {
     Ref<Grabbable> magazine = detachMagazine();
     lastEjectTime = world().clock.time;
     if (magazine && isActive()) start(eject(magazine));
 }
+
 Routine MagazineSlide::eject(Ref<Grabbable> magazine) {
     Body* body = magazine->object().get<Body>();
     if (!body) co_return;
@@ -159,6 +168,7 @@ void MagazineSlide::OnGrabberEnter() {
     AttachedWeapon->bGrabbable = false;
     blocksTool = true;
 }
+
 void MagazineSlide::OnGrabberEmpty() {
     if (HeldMagazineOutLine) HeldMagazineOutLine->setEnabled(false);
     makeToolGrabbable();

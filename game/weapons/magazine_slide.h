@@ -45,7 +45,7 @@ private:
     engine::Ref<Outline> HeldMagazineOutLine;
     engine::Ref<engine::Collider> HeldCollider;
     engine::Ref<GrabberArea> grabClipArea;
-    engine::Ref<Grabbable> lastOut;
+    engine::Ref<Grabbable> lastDetached;
     bool magazineInPlace = false, lockedInPlace = false, blocksTool = false;
     double lastEjectTime = 0;
 };

@@ -9,6 +9,7 @@ void showOnTool(SceneObject& part, const Pose& local) {
     if (SceneObject* tool = part.parent()) pose = {tool->toWorld(local.position), tool->rotation() * local.rotation};
     part.showAt(pose.position, pose.rotation);
 }
+
 void putOnTool(Body& part, Body* tool, const Pose& local, const Vector3& axis) {
     SceneObject& object = part.object();
     bool isOff = distance(object.localPosition(), local.position) > 0.0001f ||

@@ -19,6 +19,7 @@ void RaycastWeapon::onStart() {
     ws = object().inChildren<WeaponSlide>();
     updateChamberedBullet();
 }
+
 void RaycastWeapon::onDisable() { stopShot(); }
 
 // --- trigger and buttons
@@ -47,12 +48,14 @@ bool RaycastWeapon::isPressed(const std::vector<GrabbedControllerBinding>& contr
                return input->GetGrabbedControllerBinding(binding, hand->HandSide);
            });
 }
+
 void RaycastWeapon::CheckReloadInput() {
     Ref<RaycastWeapon> self(this);
     if (isPressed(ReleaseSlideInput)) UnlockSlide();
     if (self && isPressed(EjectInput)) EjectMagazine();
     if (self && ReloadMethod == ReloadType::InternalAmmo && isPressed(ReloadInput)) Reload();
 }
+
 void RaycastWeapon::UnlockSlide() {
     if (ws) ws->UnlockBack();
 }
@@ -84,6 +87,7 @@ void RaycastWeapon::Shoot() {
     stopShot();
     shotRoutine = start(AutoChamberRounds ? animateSlideAndEject() : doMuzzleFlash());
 }
+
 bool RaycastWeapon::canShoot() {
     float interval = world().clock.scale < 1 ? SlowMoRateOfFire : FiringRate;
     double now = world().clock.time;
@@ -96,6 +100,7 @@ bool RaycastWeapon::canShoot() {
     clickEmpty();
     return false;
 }
+
 void RaycastWeapon::clickEmpty() {
     if (FiringMethod == FiringType::Automatic) lastClickTime = world().clock.time;
     VRUtils::Instance().PlaySpatialClipAt(EmptySound, object().position(), EmptySoundVolume, 0.5f);
@@ -113,12 +118,14 @@ void RaycastWeapon::fireProjectile() {
         projectile->MarkAsRaycastBullet();
     shot.destroyAfter(20);
 }
+
 void RaycastWeapon::fireRay() {
     if (!MuzzlePointTransform) return;
     Hit hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers,
                             Triggers::Ignore);
     if (hit) OnRaycastHit(hit);
 }
+
 void RaycastWeapon::OnRaycastHit(const Hit& hit) {
     Ref<RaycastWeapon> self(this);
     ApplyParticleFX(hit.point, fromTo(forward, hit.normal), hit.collider);
@@ -130,9 +137,11 @@ void RaycastWeapon::OnRaycastHit(const Hit& hit) {
     }
     if (self) onRaycastHitEvent.raise(hit);
 }
+
 void RaycastWeapon::ApplyParticleFX(const Vector3& position, const Quaternion& rotation, Collider* attachTo) {
     showHit(HitFXPrefab, position, rotation, attachTo);
 }
+
 void RaycastWeapon::ApplyRecoil() {
     if (!weaponRigid || !MuzzlePointTransform || lengthSquared(RecoilForce) < 1e-10f) return;
     if (grab) grab->RequestSpringTime(RecoilDuration);
@@ -150,6 +159,7 @@ int RaycastWeapon::GetBulletCount() {
         return round->isActive() && !round->isEnding() && !round->object().isEnding();
     }));
 }
+
 void RaycastWeapon::RemoveBullet() {
     if (ReloadMethod == ReloadType::InfiniteAmmo) return;
     if (ReloadMethod == ReloadType::InternalAmmo) --InternalAmmo;
@@ -161,10 +171,12 @@ void RaycastWeapon::RemoveBullet() {
             }
     updateChamberedBullet();
 }
+
 void RaycastWeapon::chamberRound() {
     BulletInChamber = GetBulletCount() > 0;
     if (BulletInChamber) RemoveBullet();
 }
+
 void RaycastWeapon::loadNext() {
     BulletInChamber = false;
     if (AutoChamberRounds) chamberRound();
@@ -173,6 +185,7 @@ void RaycastWeapon::loadNext() {
     slideForcedBack = ForceSlideBackOnLastShot;
     if (slideForcedBack && ws) ws->LockBack();
 }
+
 void RaycastWeapon::OnWeaponCharged(bool allowCasingEject) {
     Ref<RaycastWeapon> self(this);
     if (allowCasingEject && (BulletInChamber || EmptyBulletInChamber)) {
@@ -185,11 +198,13 @@ void RaycastWeapon::OnWeaponCharged(bool allowCasingEject) {
     onWeaponChargedEvent.raise();
     if (self) updateChamberedBullet();
 }
+
 void RaycastWeapon::OnAttachedAmmo() {
     updateChamberedBullet();
     vibrate(0.15f, 0.08f);
     onAttachedAmmoEvent.raise();
 }
+
 void RaycastWeapon::OnDetachedAmmo() {
     updateChamberedBullet();
     onDetachedAmmoEvent.raise();
@@ -198,6 +213,7 @@ void RaycastWeapon::updateChamberedBullet() {
     bool isVisible = BulletInChamber || EmptyBulletInChamber;
     if (ChamberedBullet && ChamberedBullet->isActiveSelf() != isVisible) ChamberedBullet->setActive(isVisible);
 }
+
 void RaycastWeapon::ejectCasing() {
     if (!BulletCasingPrefab || !EjectPointTransform) return;
     Pose port = EjectPointTransform->pose();
@@ -213,23 +229,27 @@ void RaycastWeapon::ejectCasing() {
 void RaycastWeapon::showFlash(bool shown) {
     if (MuzzleFlashObject) MuzzleFlashObject->setActive(shown);
 }
+
 void RaycastWeapon::randomizeMuzzleFlashScaleRotation() {
     if (!MuzzleFlashObject) return;
     MuzzleFlashObject->setLocalScale(Vector3(chance().range(0.75f, 1.5f)));
     MuzzleFlashObject->setLocalEulerAngles({0, 0, chance().range(0.0f, 90.0f)});
 }
+
 void RaycastWeapon::stopShot() {
     if (!shotRoutine) return;
     if (slideZ != 0 && !isActive() && !slideForcedBack) placeSlide(0); // deactivated in the middle of a shot
     std::exchange(shotRoutine, nullptr)->stop();
     showFlash(false);
 }
+
 void RaycastWeapon::placeSlide(float z) {
     slideZ = z;
     if (!SlideTransform) return;
     if (ws && &ws->object() == SlideTransform) ws->place({0, 0, z});
     else SlideTransform->setLocalPosition({0, 0, z});
 }
+
 bool RaycastWeapon::moveSlide(float to) {
     placeSlide(moveTowards(slideZ, to, world().clock.frameTime * slideSpeed));
     return std::abs(slideZ - to) <= minSlideDistance;
@@ -242,6 +262,7 @@ Routine RaycastWeapon::doMuzzleFlash() {
     co_await seconds(0.05f);
     showFlash(false);
 }
+
 Routine RaycastWeapon::animateSlideAndEject() {
     showFlash(true);
     slideZ = SlideTransform ? SlideTransform->localPosition().z : 0;

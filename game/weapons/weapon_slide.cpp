@@ -27,17 +27,20 @@ void WeaponSlide::onStart() {
         for (Collider* mine : own)
             if (!other->object().isBelow(object())) mine->ignore(*other);
 }
+
 void WeaponSlide::onEnable() {
     PlayerMovement::beforeTeleport->add(*this, &WeaponSlide::LockSlidePosition);
     PlayerMovement::afterTeleport->add(*this, &WeaponSlide::UnlockSlidePosition);
 }
+
 void WeaponSlide::onDisable() {
     PlayerMovement::beforeTeleport->remove(*this, &WeaponSlide::LockSlidePosition);
     PlayerMovement::afterTeleport->remove(*this, &WeaponSlide::UnlockSlidePosition);
-    lockedPosition.reset(); // `unfreeze` can't do it any more
+    lockedPosition.reset(); // `unfreeze` won't run any more
     pendingPosition.reset();
     if (!isEnding()) setLoose(true);
 }
+
 bool WeaponSlide::isInHands() const {
     return (thisGrabbable && thisGrabbable->BeingHeld) || (parentGrabbable && parentGrabbable->BeingHeld);
 }
@@ -50,6 +53,7 @@ void WeaponSlide::setLoose(bool loose) {
     if (loose) place(object().localPosition());
     else if (joint) joint->setEnabled(false); // the joint's drive would keep the tool awake
 }
+
 void WeaponSlide::place(const Vector3& local) {
     if (!rigid || !rigid->isEnabled()) {
         if (object().localPosition() != local) object().setLocalPosition(local);
@@ -58,6 +62,7 @@ void WeaponSlide::place(const Vector3& local) {
     pendingPosition = local;
     showOnTool(object(), {local, initial.rotation});
 }
+
 void WeaponSlide::onStep() {
     if (!rigid) return;
     bool isHeavy = !ZeroMassWhenNotHeld || (parentGrabbable && parentGrabbable->BeingHeld);
@@ -70,6 +75,7 @@ void WeaponSlide::onStep() {
     // The joint must start from the current poses.
     if (joint && rigid->isEnabled() && !joint->isEnabled()) joint->setEnabled(true);
 }
+
 void WeaponSlide::onFrame() {
     if (lockedPosition) return place(*lockedPosition);
     bool isHeld = thisGrabbable && thisGrabbable->BeingHeld;
@@ -96,6 +102,7 @@ void WeaponSlide::onFrame() {
         showOnTool(object(), {onRail(z), initial.rotation});
     }
 }
+
 void WeaponSlide::reachRear() {
     if (isInHands()) playSoundInterval(0, 0.2f, 0.9f);
     if (parentWeapon) parentWeapon->OnWeaponCharged(true);
@@ -108,6 +115,7 @@ void WeaponSlide::LockBack() {
     if (std::exchange(LockedBack, true)) return;
     if (isInHands()) VRUtils::Instance().PlaySpatialClipAt(LockedBackSound, object().position(), 1, 0.8f);
 }
+
 void WeaponSlide::UnlockBack() {
     if (!std::exchange(LockedBack, false)) return;
     slidingBack = false; // it moves forwards now, and the tool is already loaded
