@@ -14,12 +14,14 @@ void AnimationStateBehaviour::onEnter(Animator& animator, const StateInfo& state
     for (auto& event : onEnterEvents) event.apply(animator);
     lastTime = state.normalizedTime;
 }
+
 void AnimationStateBehaviour::onUpdate(Animator& animator, const StateInfo& state, int) {
     OnUpdateEvent.raise(state.normalizedTime);
     for (auto& event : onUpdateEvents)
         if (lastTime < event.time && state.normalizedTime >= event.time) event.apply(animator);
     lastTime = state.normalizedTime;
 }
+
 void AnimationStateBehaviour::onExit(Animator& animator, const StateInfo&, int) {
     OnExitEvent.raise();
     for (auto& event : onExitEvents) event.apply(animator);
@@ -30,6 +32,7 @@ void SitDownStateBehaviour::onEnter(Animator&, const StateInfo&, int) {
     isComplete = false;
     targetRotation = lookRotation(finalForward);
 }
+
 void SitDownStateBehaviour::onExit(Animator& animator, const StateInfo&, int) {
     animator.object().setRotation(targetRotation);
 }

@@ -20,6 +20,7 @@ struct AnimationStateEnterEvent : AnimationStateEvent {};
 struct AnimationStateUpdateEvent : AnimationStateEvent {
     AnimationStateUpdateEvent() { eventType = AniEventType::OnUpdate; }
 };
+
 struct AnimationStateExitEvent : AnimationStateEvent {
     AnimationStateExitEvent() { eventType = AniEventType::OnExit; }
 };

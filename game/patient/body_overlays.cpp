@@ -53,6 +53,7 @@ void MeshVertexAlign::prepareMesh() {
         if (kept.size() != all.size()) mesh->setTriangles(kept, s);
     }
 }
+
 void MeshVertexAlign::MyUpdate() {
     prepareMesh();
     if (!mesh || !baker) return;
@@ -75,6 +76,7 @@ void MeshVertexAlign::MyUpdate() {
 SkinnedMeshRenderer* MeshVertexBaker::GetSkinnedMeshRenderer() {
     return body ? body->get<SkinnedMeshRenderer>() : nullptr;
 }
+
 void MeshVertexBaker::onStart() {
     if (!skinnedMeshRenderer) skinnedMeshRenderer = GetSkinnedMeshRenderer();
     bakemesh = make<Mesh>();
@@ -82,11 +84,13 @@ void MeshVertexBaker::onStart() {
         if (align && (!created || align != chosen())) align->object().setActive(false);
     bakeBody(); // the first call is slow, and would delay the frame in which an illness appears
 }
+
 void MeshVertexBaker::bakeBody() {
     if (!skinnedMeshRenderer || !skinnedMeshRenderer->sharedMesh || !bakemesh) return;
     skinnedMeshRenderer->bake(*bakemesh);
     vertices = bakemesh->vertices, normals = bakemesh->normals;
 }
+
 MeshVertexAlign* MeshVertexBaker::chosen() const {
     return index >= 0 && size_t(index) < aligns.size() ? aligns[size_t(index)].get() : nullptr;
 }
@@ -99,10 +103,12 @@ int MeshVertexBaker::CreateIllness() {
     texelCounter = chosen() ? chosen()->object().get<Paintable>() : nullptr;
     return index;
 }
+
 void MeshVertexBaker::Cure() {
     created = false;
     if (chosen()) chosen()->object().setActive(false);
 }
+
 int MeshVertexBaker::GetDirty() { return texelCounter ? texelCounter->count(3) : 0; }
 SceneObject* MeshVertexBaker::GetDirtyObj() { return chosen() ? &chosen()->object() : nullptr; }
 
@@ -127,6 +133,7 @@ void MeshColor::onCreate() {
             own.colors.push_back(size_t(from) < list.colors.size() ? list.colors[size_t(from)] : Color{1, 1, 1, 1});
     }
 }
+
 void MeshColor::findSlots() {
     auto* renderer = object().get<Renderer>();
     if (!renderer) return;
@@ -157,6 +164,7 @@ void MeshColor::UseColorList(const std::vector<Color>& colors) {
     }
     renderer->setSharedMaterials(slots);
 }
+
 void MeshColor::UseColorList(const std::vector<Color>& colors, Renderer* target) {
     if (!target) return;
     if (indexs.empty()) indexs.assign(target->sharedMaterials().size(), 0);

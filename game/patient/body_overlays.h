@@ -53,6 +53,7 @@ private:
 struct ColorList {
     std::vector<engine::Color> colors; // one per material slot
 };
+
 class MeshColorData : public engine::Asset {
 public:
     engine::Keep<engine::Material> unionmaterial;          // replaces all materials unless it is null

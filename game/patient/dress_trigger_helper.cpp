@@ -8,6 +8,7 @@ void DressTriggerHelper::onTriggerEnter(Collider& other) {
     logInfo("Trigger Entered by: {0}", other.object().name());
     onTriggerEnterDelegate.raise(&other.object());
 }
+
 void DressTriggerHelper::onTriggerExit(Collider& other) {
     logInfo("Trigger Exited by: {0}", other.object().name());
     onTriggerExitDelegate.raise(&other.object());

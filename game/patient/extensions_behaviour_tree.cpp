@@ -34,17 +34,21 @@ void ExtensionsBehaviourTree::ManuallyResetComponent() {
     owner = object().get<GraphOwner>();
     blackboard = !owner ? nullptr : owner->blackboard ? owner->blackboard.get() : object().get<Blackboard>();
 }
+
 void ExtensionsBehaviourTree::onEnable() {
     if (owner) owner->onStarted.add(*this, &ExtensionsBehaviourTree::reportFirstStart);
 }
+
 void ExtensionsBehaviourTree::onDisable() {
     if (owner) owner->onStarted.remove(*this, &ExtensionsBehaviourTree::reportFirstStart);
     if (object().tag() == "IceShell" && !object().isActive()) NotifyNpcShattered();
 }
+
 // Reports only the first start, because scripts may restart the graph in response.
 void ExtensionsBehaviourTree::reportFirstStart() {
     if (!std::exchange(hasStarted, true)) OnTreeStarted();
 }
+
 void ExtensionsBehaviourTree::OnDestroy() {
     if (!luaObject) return;
     callScript(Missing::Skipped, "on_destroy");
@@ -75,16 +79,20 @@ void ExtensionsBehaviourTree::SetBlackboardVariable(Text key, const Value& value
     Value number = isNumber ? converted(variable->kind, value) : Value();
     blackboard->set(key, number ? number : value);
 }
+
 Value ExtensionsBehaviourTree::GetBlackboardVariable(Text key) {
     const Variable* variable = owner && blackboard ? blackboard->find(key) : nullptr;
     return variable && variable->kind != VariableKind::Spline ? variable->value : Value();
 }
+
 void ExtensionsBehaviourTree::AddBlackboardVariable(Text key, const Value& value) {
     if (owner && blackboard) blackboard->add(key, value);
 }
+
 void ExtensionsBehaviourTree::EnableNpcMoveToDoctor(bool enable) {
     if (blackboard) blackboard->set("can_move", enable);
 }
+
 void ExtensionsBehaviourTree::AddBodyGuardVar() {
     auto* board = object().get<Blackboard>();
     if (!board) return;
@@ -104,27 +112,35 @@ void ExtensionsBehaviourTree::AddBodyGuardVar() {
 void ExtensionsBehaviourTree::StartBehaviourTree() {
     if (owner) owner->startGraph();
 }
+
 void ExtensionsBehaviourTree::StopBehaviourTree() {
     if (owner) owner->stopGraph(true);
 }
+
 void ExtensionsBehaviourTree::PauseBehaviourTree() {
     if (owner) owner->pause();
 }
+
 void ExtensionsBehaviourTree::ResumeBehaviourTree() {
     if (owner) owner->resume();
 }
+
 void ExtensionsBehaviourTree::RestartBehaviourTree() {
     if (owner) owner->restart();
 }
+
 void ExtensionsBehaviourTree::SendTriggerEvent(Text eventName, const Value& eventValue) {
     if (owner) owner->sendEvent(eventName, eventValue, owner);
 }
+
 void ExtensionsBehaviourTree::OnNodeStatusChanged(Text nodeName, GraphStatus status) {
     Logger::Log("Node {0} status: {1}", nodeName, nameOf(status));
 }
+
 void ExtensionsBehaviourTree::OnBlackboardVariableChanged(Text variableName, const Value& newValue) {
     Logger::Log("Variable {0} changed to {1}", variableName, toText(newValue));
 }
+
 void ExtensionsBehaviourTree::OnBlackboardVariableChanged(const Value&) {
     throw Error("OnBlackboardVariableChanged with a value alone is not implemented");
 }
@@ -143,18 +159,23 @@ void ExtensionsBehaviourTree::NotifyTreatmentStart() { callScript(Missing::Logge
 void ExtensionsBehaviourTree::SetNpcBaseValueByIntValue(int k, int v) {
     callScript(Missing::Required, "set_npc_base_value", k, v);
 }
+
 void ExtensionsBehaviourTree::SetNpcBaseValueByFloatValue(int k, float v) {
     callScript(Missing::Required, "set_npc_base_value", k, v);
 }
+
 void ExtensionsBehaviourTree::SetNpcColdVirusInside(int value) {
     callScript(Missing::Skipped, "set_npc_base_value", 10013, value);
 }
+
 void ExtensionsBehaviourTree::PlayGrabbedEffect(Transform* t) {
     callScript(Missing::Skipped, "play_grabbed_effect", t);
 }
+
 void ExtensionsBehaviourTree::PlayThunderEffect(Transform* t) {
     callScript(Missing::Skipped, "play_thunder_effect", t);
 }
+
 void ExtensionsBehaviourTree::NpcStruckByLightning() { callScript(Missing::Skipped, "struck_by_lightning"); }
 void ExtensionsBehaviourTree::NpcStruckByLightningOff() { callScript(Missing::Skipped, "struck_by_lightning_off"); }
 void ExtensionsBehaviourTree::NotifyNpcFall() { callScript(Missing::Skipped, "notify_npc_iceshell_fall"); }
@@ -163,6 +184,7 @@ void ExtensionsBehaviourTree::OnHitOtherProp() { callScript(Missing::Skipped, "h
 void ExtensionsBehaviourTree::PlayPullSound(Transform* t) {
     callScript(Missing::Skipped, "play_pull_out_from_npc_sound", t);
 }
+
 void ExtensionsBehaviourTree::NpcForceDie() { callScript(Missing::Skipped, "force_die"); }
 bool ExtensionsBehaviourTree::NpcIsFrozen() { return callScript(Missing::Skipped, "is_frozen").flag(); }
 
@@ -170,13 +192,16 @@ void ExtensionsBehaviourTree::NpcStopAnimator() {
     callScript(Missing::Skipped, "stop_animator_play");
     callScript(Missing::Skipped, "enable_all_force", false);
 }
+
 void ExtensionsBehaviourTree::NpcPlayAnimator() {
     callScript(Missing::Skipped, "recover_animator_play");
     callScript(Missing::Skipped, "enable_all_force", true);
 }
+
 void ExtensionsBehaviourTree::NpcOnPrick(Transform* go, bool into, Transform* knifeGo) {
     if (go && go->name() == "Bip001 Pelvis") NpcTummyOnPrick(into, knifeGo);
 }
+
 void ExtensionsBehaviourTree::NpcTummyOnPrick(bool isPrickInto, Transform* knifeGo) {
     callScript(Missing::Skipped, "on_prick", isPrickInto, knifeGo);
 }
@@ -184,9 +209,11 @@ void ExtensionsBehaviourTree::NpcTummyOnPrick(bool isPrickInto, Transform* knife
 void ExtensionsBehaviourTree::CallLuaFunction(Text name, Text, Text, Text, Text, Text, Text) {
     callScript(Missing::Required, name);
 }
+
 void ExtensionsBehaviourTree::CallLuaFunction(Text name, Collider* collider) {
     callScript(Missing::Required, name, collider);
 }
+
 void ExtensionsBehaviourTree::CallLuaFunctionWithFlag(Text name, bool flag) {
     callScript(Missing::Required, name, flag);
 }
@@ -197,6 +224,7 @@ static int earDetail(bool isRight) { return isRight ? 100092 : 100091; }
 void ExtensionsBehaviourTree::OnPropEnterEar(PropType pt, bool isRight) {
     callScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), int(pt));
 }
+
 void ExtensionsBehaviourTree::OnPropLeaveEar(bool isRight) {
     callScript(Missing::Skipped, "update_detailed_value", earDetail(isRight), 0);
 }
@@ -209,6 +237,7 @@ struct Swallowed {
     PropType prop;
     int value, treatment;
 };
+
 static const Swallowed* swallowed(PropType prop) {
     static constexpr Swallowed all[] = {{PropType::Poop, 1, 1005101},
                                         {PropType::Stone, 2, 1005301},
@@ -218,15 +247,18 @@ static const Swallowed* swallowed(PropType prop) {
         if (one.prop == prop) return &one;
     return nullptr;
 }
+
 void ExtensionsBehaviourTree::SetNpcBodyInside(int value, PropType prop) {
     if (auto* known = swallowed(prop))
         callScript(Missing::Skipped, "set_npc_value_by_treatment", known->treatment, value);
 }
+
 void ExtensionsBehaviourTree::OnPropEnterBody(PropType prop) {
     if (prop == PropType::Virus) return SetNpcTemperature(float(chance().range(39, 50)));
     auto* known = swallowed(prop);
     SetNpcBodyInside(known ? known->value : 0, prop);
 }
+
 void ExtensionsBehaviourTree::OnPropLeaveBody(PropType prop) {
     if (prop == PropType::Virus) SetNpcTemperature(float(chance().range(35, 37)));
     else SetNpcBodyInside(0, prop);

@@ -11,9 +11,11 @@ FaceCaptureStream::~FaceCaptureStream() {
     thread.request_stop();
     end.ring();
 }
+
 void FaceCaptureStream::connect() {
     if (!thread.joinable()) thread = std::jthread([this](std::stop_token stop) { listen(std::move(stop)); });
 }
+
 void FaceCaptureStream::listen(std::stop_token stop) {
     do {
         try {
@@ -28,6 +30,7 @@ void FaceCaptureStream::listen(std::stop_token stop) {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
     } while (reconnects && !stop.stop_requested());
 }
+
 void FaceCaptureStream::readFrames(TcpSocket& socket, std::stop_token stop) {
     constexpr size_t maxFrameSize = 1 << 20; // bytes
     std::string line;
@@ -43,6 +46,7 @@ void FaceCaptureStream::readFrames(TcpSocket& socket, std::stop_token stop) {
         if (line.size() > maxFrameSize) throw Error("the frame is too long");
     }
 }
+
 void FaceCaptureStream::addFrame(const std::string& line) {
     Json frame;
     try {
@@ -56,6 +60,7 @@ void FaceCaptureStream::addFrame(const std::string& line) {
     if (dropsFrames || frames.size() >= maxFrames) frames.clear();
     frames.push_back(std::move(frame));
 }
+
 Json FaceCaptureStream::takeFrame() {
     std::lock_guard guard(lock);
     if (!frames.empty()) {
@@ -72,6 +77,7 @@ struct Shape {
     int index;
     float weight; // 0 to 100
 };
+
 struct Values { // by name; missing ones are 0
     explicit Values(const Json& frame) : list(frame.contains("animationValues") ? frame["animationValues"] : none) {}
     float operator()(const char* name) const {
@@ -81,6 +87,7 @@ struct Values { // by name; missing ones are 0
     static inline const Json none = Json::object();
     const Json& list;
 };
+
 float square(float value) { return value * value; }
 
 std::vector<Shape> shapesOf(const Values& v) {
@@ -143,6 +150,7 @@ std::vector<Shape> shapesOf(const Values& v) {
         {135, centred * v("mouth_upperLip_right_up") * 100},
     };
 }
+
 Vector3 vectorIn(const Json& frame, const char* name) {
     Vector3 read{0};
     if (!frame.contains(name) || !frame[name].is_array() || frame[name].size() < 3) return read;
@@ -158,10 +166,12 @@ void FaceCaptureClient::onStart() {
     stream->dropsFrames = dropPackets;
     if (connectOnStart) stream->connect();
 }
+
 void FaceCaptureClient::onFrame() {
     if (!stream->isConnected()) return;
     if (Json frame = stream->takeFrame(); !frame.empty()) show(frame);
 }
+
 void FaceCaptureClient::show(const Json& frame) {
     auto meshes = object().allInChildren<SkinnedMeshRenderer>(true);
     auto shapes = shapesOf(Values(frame));
@@ -182,6 +192,7 @@ SceneObject* FaceCaptureClient::bone(const char* name) const {
     SceneObject* near = object().child(name);
     return near ? near : object().descendant(name);
 }
+
 void FaceCaptureClient::turnBones(const Json& frame) {
     Values v(frame);
     Quaternion look =

@@ -12,11 +12,13 @@ void FallDetector::StartTreat(const Vector3& position) {
     treatPosition = position;
     startTreat = true;
 }
+
 void FallDetector::OnRecoverBalance() {
     currentFallLast = currentFarawayLast = currentFlyLast = 0;
     fallen = flying = false;
     if (rb) rb->setKinematic(false);
 }
+
 void FallDetector::touch(const Collider& other, bool touches) {
     if (other.object().name() == "Ground") touchGround = touches;
     else if (other.object().name() == "Cube (21)") touchChair = touches;
@@ -40,6 +42,7 @@ void FallDetector::onFrame() {
     currentFlyLast = flying ? currentFlyLast + passed : 0;
     if (currentFlyLast >= maxFlight) fall();
 }
+
 void FallDetector::fall() {
     fallen = true;
     if (rb) rb->setKinematic(true);
@@ -65,14 +68,17 @@ void ColliderController::onCreate() {
     leftHand = hand("leftphysichand");
     rightHand = hand("rightphysichand");
 }
+
 // A ragdoll patient is hit at the limbs, which report their contacts here.
 void ColliderController::onStart() {
     ragdoll = PatientRagdoll::of(object());
     if (ragdoll) ragdoll->onTouched.add(*this, [this](const Contact& contact) { onContactBegin(contact); });
 }
+
 void ColliderController::onStep() {
     if (rigidbody) velocityBeforeStep = rigidbody->velocity();
 }
+
 void ColliderController::onFrame() { coolTime -= world().clock.frameTime; }
 
 ColliderController::Hitter ColliderController::hitterOf(Transform& touching) const {
@@ -101,6 +107,7 @@ void ColliderController::onContactBegin(const Contact& contact) {
     if (lastHitForce >= velocityThread)
         push(velocity, contact.points.empty() ? object().position() : contact.points[0].position);
 }
+
 void ColliderController::push(const Vector3& velocity, const Vector3& point) {
     float speed = length(velocity);
     Vector3 force =
@@ -119,6 +126,7 @@ void ColliderController::onEnable() {
     if (rigidbody) rigidbody->setConstraints(originConstraints);
     standUp();
 }
+
 void ColliderController::standUp() {
     if (!footTransform || !groundTransform) return;
     float height = footTransform->position().y - groundTransform->position().y;

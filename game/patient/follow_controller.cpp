@@ -15,12 +15,14 @@ void FollowController::onStart() {
     rigidbody = object().get<Body>();
     capsule = object().get<CapsuleCollider>();
 }
+
 float FollowController::GetBodyHeight() { return capsule ? capsule->height() + 2 * capsule->radius() : 0; }
 float FollowController::GetViewAngle() {
     if (!followTarget) return 0;
     Vector3 offset = object().position() - followTarget->position();
     return angle(followTarget->forward(), Vector3(offset.x, 0, offset.z));
 }
+
 FollowController::Vector3 FollowController::GetCrossValue() {
     return followTarget ? directionOf(cross(followTarget->forward(), object().position() - followTarget->position()))
                         : Vector3(0);
@@ -33,6 +35,7 @@ void FollowController::onFrame() {
     follow();
     showMenu();
 }
+
 void FollowController::follow() {
     Vector3 goal = followTarget->position() + followTarget->rotation() * followOffset, here = object().position();
     curDistance = distance(goal, here);
@@ -40,13 +43,14 @@ void FollowController::follow() {
     if (!following) return;
     moveDirection = directionOf(goal - here);
     if (!isZero(moveDirection)) object().setRotation(lookRotation(moveDirection));
-    if (GetViewAngle() > fov) {                              // come round to the front, on the side where the robot is
+    if (GetViewAngle() > fov) {                              // move round to the front, on the side where the robot is
         float side = GetCrossValue().y < 0 ? -10.0f : 10.0f; // degrees
         Vector3 ahead = angleAxis(side, followTarget->up()) * followTarget->forward();
         moveDirection = directionOf(followTarget->position() + ahead * endFollowDis - here);
     }
     StartFollow(goal);
 }
+
 void FollowController::showMenu() {
     if (robotobjui) robotobjui->setActive(!following);
     if (std::exchange(robotui, false)) robotobjui = world().find("UIRoot/RootOffset/RobotUISystem(Clone)");
@@ -87,6 +91,7 @@ void RobotFollowEvent::onStart() {
     followController = Robot ? Robot->get<FollowController>() : nullptr;
     rb = object().get<Body>();
 }
+
 void RobotFollowEvent::OnGrab(Hestan::Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
     isbool = false;
@@ -95,11 +100,13 @@ void RobotFollowEvent::OnGrab(Hestan::Grabber* grabber) {
     followController->following = false;
     followController->isInHand = true;
 }
+
 void RobotFollowEvent::OnRelease() {
     isbool = true;
     if (rb) rb->setKinematic(false); // so that it can be thrown
     if (followController) followController->isKinematic_ = true;
 }
+
 void RobotFollowEvent::onFrame() {
     if (!isbool || !rb || length(rb->velocity()) > 0.1f) return;
     isbool = false;

@@ -13,6 +13,7 @@ void GameDataController::SetNpc(SceneObject* npc) {
     if (!bone) return;
     for (Collider* collider : bone->all<Collider>()) head.emplace_back(collider);
 }
+
 void GameDataController::Reset() {
     Colliders held = std::exchange(ignored, {});
     IgnoreHeadCollision(held, false);
@@ -25,6 +26,7 @@ void GameDataController::IgnoreHeadCollisionQueue(const Colliders& colliders) {
     for (auto& collider : colliders)
         if (collider) addOnce(waiting, collider);
 }
+
 void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore) {
     for (auto& collider : colliders) {
         if (!collider) continue;
@@ -35,6 +37,7 @@ void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool sh
             if (part) part->ignore(*collider, shouldIgnore);
     }
 }
+
 void GameDataController::onFrame() {
     for (Colliders* known : {&waiting, &ignored}) std::erase_if(*known, [](auto& collider) { return !collider; });
     if (patient && !head.empty()) IgnoreHeadCollision(std::exchange(waiting, {}), true);

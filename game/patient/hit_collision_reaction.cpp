@@ -11,16 +11,19 @@ void HitCollisionReaction::onStart() {
     grab = object().get<Hestan::Grabbable>();
     findConfig();
 }
+
 bool HitCollisionReaction::findConfig() {
     constexpr auto address = "resources/Config/HitCollisionReactionConfig.json";
     if (!config && content().has(address)) config = content().load<HitCollisionReactionConfig>(address);
     if (!config) logError("未能加载默认的碰撞反应配置，请确保目录下有 Config/HitCollisionReactionConfig 文件。");
     return bool(config);
 }
+
 void HitCollisionReaction::onStep() {
     if (body) velocityBeforeStep = isPressed ? Vector3(0) : body->velocity();
     isPressed = false; // the contacts of this step set it again
 }
+
 void HitCollisionReaction::onFrame() {
     if (cooling > 0) cooling -= world().clock.frameTime;
 }
@@ -34,6 +37,7 @@ Vector3 HitCollisionReaction::velocity() const {
 bool HitCollisionReaction::isPatient(const Contact& contact) const {
     return contact.object && ragdollLayer >> contact.object->layer() & 1;
 }
+
 void HitCollisionReaction::onContactStay(const Contact& contact) { isPressed |= isPatient(contact); }
 void HitCollisionReaction::onContactBegin(const Contact& contact) {
     if (!body || !isPatient(contact) || cooling > 0) return;

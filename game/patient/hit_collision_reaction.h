@@ -7,7 +7,7 @@
 // Thresholds for blows, shared by all objects that can hit the patient.
 class HitCollisionReactionConfig : public engine::Asset {
 public:
-    float velocityThread = 1.5f;      // metres per second; a real hit has at least half of it
+    float velocityThread = 1.5f;      // metres per second; a blow of at least half this speed is a real hit
     float soundVelocityThread = 0.3f; // metres per second; slower contacts are ignored
     float maxVelocity = 6;            // metres per second; faster blows have no greater force
     float coolTime = 0.5f;            // seconds until the next blow is reported
@@ -44,6 +44,6 @@ private:
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
     Vector3 velocityBeforeStep{0}; // the body's velocity before the current step, because a blow slows it
-    bool isPressed = false;        // touches the patient already; then the patient moves it, and that is no blow
+    bool isPressed = false;        // already touches the patient, who may push it; such movement is no blow
     float cooling = 0;
 };

@@ -14,6 +14,7 @@ void IceShellFall::fail(const std::string& why) {
     logError(why);
     end(false);
 }
+
 void IceShellFall::onTaskStart() {
     if (!splineContainer) return fail("SplineContainer is null");
     const Spline& spline = splineContainer->spline;
@@ -32,6 +33,7 @@ void IceShellFall::onTaskStart() {
     if (isSequencePaused) moveSequence->pause();
     moveState = MoveState::Start;
 }
+
 void IceShellFall::hopAlong(const std::vector<Vector3>& points) {
     constexpr float height = 0.2f; // metres
     moveSequence = tweens::sequence();
@@ -55,6 +57,7 @@ float IceShellFall::TaskProgress() const {
     float whole = moveSequence ? moveSequence->duration() : 0;
     return whole > 0 && isFinite(whole) ? moveSequence->elapsed() / whole : 0;
 }
+
 bool IceShellFall::turnTowards(const Vector3& direction) {
     constexpr float tolerance = 0.1f; // degrees
     if (angle(agent().forward(), direction) <= tolerance) return true;
@@ -62,6 +65,7 @@ bool IceShellFall::turnTowards(const Vector3& direction) {
         rotateTowards(agent().rotation(), lookRotation(direction), rotationSpeed * agent().world().clock.frameTime));
     return false;
 }
+
 void IceShellFall::onTaskUpdate() {
     if (moveState == MoveState::Start) {
         if (turnTowards(startDirection)) moveState = MoveState::Move;
@@ -73,10 +77,12 @@ void IceShellFall::onTaskUpdate() {
         end(true);
     }
 }
+
 void IceShellFall::onStop() {
     if (moveSequence) moveSequence->kill();
     moveSequence = nullptr;
 }
+
 void IceShellFall::onPause() {
     if (!moveSequence) return;
     moveSequence->pause();

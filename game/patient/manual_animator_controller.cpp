@@ -10,6 +10,7 @@ void ManualAnimatorController::findAnimator() {
     originalCullingMode = animator->cullingMode;
     originalSpeed = animator->speed;
 }
+
 void ManualAnimatorController::onStart() {
     findAnimator();
     if (!animator) {
@@ -21,10 +22,12 @@ void ManualAnimatorController::onStart() {
     setLayerWeightsFrom(1, 0);
     if (enablePerformanceTimer) StartPerformanceTimer();
 }
+
 // Deactivation has ended the timer, perhaps during a pause.
 void ManualAnimatorController::onEnable() {
     if (IsPerformanceTimerRunning() && !performanceTimerRoutine->isRunning()) StartPerformanceTimer();
 }
+
 void ManualAnimatorController::onDestroy() {
     StopPerformanceTimer();
     restoreAutomaticMode();
@@ -37,6 +40,7 @@ void ManualAnimatorController::enterManualMode() {
     animator->speed = 0;
     debug("手动模式已设置 - {0}", object().name());
 }
+
 void ManualAnimatorController::restoreAutomaticMode() {
     if (!animator) return;
     animator->updateMode = originalUpdateMode;
@@ -44,6 +48,7 @@ void ManualAnimatorController::restoreAutomaticMode() {
     animator->speed = originalSpeed;
     debug("自动模式已恢复 - {0}", object().name());
 }
+
 void ManualAnimatorController::SetManualControl(bool manual) {
     useManualControl = manual;
     if (manual) return enterManualMode();
@@ -57,6 +62,7 @@ void ManualAnimatorController::onFrame() {
     accumulatedDeltaTime += world().clock.unscaledFrameTime;
     if (updateFrameInterval != 0 && frameCounter % updateFrameInterval == 0) step();
 }
+
 void ManualAnimatorController::step() {
     if (!animator || !animator->isEnabled()) return;
     struct Moving { // stops the animator even if its update throws
@@ -70,6 +76,7 @@ void ManualAnimatorController::step() {
     debug("手动更新动画: deltaTime={0:F4}, frame={1}", accumulatedDeltaTime, frameCounter);
     accumulatedDeltaTime = 0;
 }
+
 void ManualAnimatorController::ForceUpdateAnimator() {
     if (!animator) return;
     animator->speed = 1;
@@ -85,16 +92,19 @@ void ManualAnimatorController::SetAnimationParameter(const std::string& name, fl
     animator->setFloat(name, value);
     if (useManualControl) step();
 }
+
 void ManualAnimatorController::SetAnimationParameter(const std::string& name, bool value) {
     if (!animator) return;
     animator->setBool(name, value);
     if (useManualControl) step();
 }
+
 void ManualAnimatorController::SetLayerWeight(int layerIndex, float weight) {
     if (!animator || layerIndex < 0 || layerIndex >= animator->layerCount()) return;
     animator->setLayerWeight(layerIndex, weight);
     if (useManualControl) step();
 }
+
 void ManualAnimatorController::setLayerWeightsFrom(int first, float weight) {
     for (int i = first; animator && i < animator->layerCount(); ++i) SetLayerWeight(i, weight);
 }
@@ -106,12 +116,14 @@ void ManualAnimatorController::SetPerformanceTimer(bool enable) {
     if (enable) StartPerformanceTimer();
     else StopPerformanceTimer();
 }
+
 void ManualAnimatorController::StartPerformanceTimer() {
     if (!animator) return;
     if (performanceTimerRoutine) performanceTimerRoutine->stop();
     performanceTimerRoutine = start(alternate());
     debug("性能优化定时器已启动 - {0}", object().name());
 }
+
 void ManualAnimatorController::StopPerformanceTimer() {
     if (!performanceTimerRoutine) return;
     performanceTimerRoutine->stop();
@@ -119,14 +131,17 @@ void ManualAnimatorController::StopPerformanceTimer() {
     resume();
     debug("性能优化定时器已停止 - {0}", object().name());
 }
+
 void ManualAnimatorController::resume() {
     isPaused = false;
     if (animator) animator->speed = useManualControl ? 0 : originalSpeed;
 }
+
 void ManualAnimatorController::pause() {
     isPaused = true;
     if (animator) animator->speed = 0;
 }
+
 Routine ManualAnimatorController::alternate() {
     while (enablePerformanceTimer) {
         resume();

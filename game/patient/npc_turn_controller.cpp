@@ -20,6 +20,7 @@ void NPCTurnController::onStart() {
     rightGrabHandle->OnGrabEvent.add(*this, &NPCTurnController::OnRightGrab);
     rightGrabHandle->OnReleaseEvent.add(*this, &NPCTurnController::OnRightRelease);
 }
+
 void NPCTurnController::SetTurnParameters(float threshold, float speed, float cooldown) {
     turnThresholdAngle = threshold;
     turnSpeed = speed;
@@ -33,9 +34,11 @@ Vector3 NPCTurnController::shoulderDirection() const {
     float size = length(offset);
     return size > 1e-5f ? offset / size : Vector3(0);
 }
+
 float NPCTurnController::GetCurrentAngle() const {
     return isGrabbed && activeShoulderJoint ? signedAngle(initialShoulderDirection, shoulderDirection(), up) : 0;
 }
+
 void NPCTurnController::grabbed(Grabber* hand, bool left) {
     isGrabbed = true;
     handside = hand && hand->HandSide == ControllerHand::Right ? 1 : 2;
@@ -49,12 +52,14 @@ void NPCTurnController::onFrame() {
     if (isGrabbed && !isTurning) checkForTurn();
     if (isTurning) turn();
 }
+
 void NPCTurnController::checkForTurn() {
     if (world().clock.time - lastTurnTime < double(turnCooldown)) return;
     currentShoulderDirection = shoulderDirection();
     float dragged = signedAngle(initialShoulderDirection, currentShoulderDirection, up);
     if (std::abs(dragged) >= turnThresholdAngle) startTurn(grabbedLeft ? dragged > 0 : dragged < 0);
 }
+
 void NPCTurnController::startTurn(bool turnLeft) {
     if (isTurning || !npcRoot) return;
     isTurning = true;
@@ -64,6 +69,7 @@ void NPCTurnController::startTurn(bool turnLeft) {
     targetYRotation = eulerAngles(npcRoot->rotation()).y + (turnLeft == grabbedLeft ? 90.0f : -90.0f);
     release(grabbedLeft ? leftGrabHandle : rightGrabHandle);
 }
+
 void NPCTurnController::release(Hestan::Grabbable* handle) {
     Grabber* hand = handle ? handle->GetPrimaryGrabber() : nullptr;
     if (!hand) return;
@@ -74,10 +80,12 @@ void NPCTurnController::release(Hestan::Grabbable* handle) {
                                                           Constant::GrabbableHapticsDuration, side);
     handle->DropItem(hand);
 }
+
 bool NPCTurnController::hasFallen() const {
     auto* body = PatientRagdoll::of(*npcRoot);
     return body && body->balance() != engine::RagdollController::Balance::Standing;
 }
+
 void NPCTurnController::turn() {
     if (!npcRoot || hasFallen()) return CompleteTurn(); // a fallen patient isn't turned
     float now = eulerAngles(npcRoot->rotation()).y, maxStep = turnSpeed * world().clock.frameTime;
@@ -85,6 +93,7 @@ void NPCTurnController::turn() {
     npcRoot->setRotation(euler(0, now, 0));
     if (std::abs(deltaAngle(now, targetYRotation)) < 1) CompleteTurn();
 }
+
 void NPCTurnController::CompleteTurn() {
     isTurning = false;
     initialShoulderDirection = shoulderDirection();
@@ -94,6 +103,7 @@ void NPCTurnController::RestoreInitialRotation() {
     if (restoreRoutine) restoreRoutine->stop();
     restoreRoutine = npcRoot ? start(restore()) : nullptr;
 }
+
 Routine NPCTurnController::restore() {
     Quaternion from = npcRoot->rotation(), to = euler(0, initAngle, 0);
     for (float time = 0; time < restoreDuration; time += world().clock.frameTime) {

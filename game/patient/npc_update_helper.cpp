@@ -7,6 +7,7 @@ using namespace engine;
 void NpcUpdateHelper::RegisterSnapZone(Hestan::SnapZone* zone) {
     if (zone) addOnce(zones, zone);
 }
+
 void NpcUpdateHelper::RegisterNearRingHelper(NearRing* ring) {
     if (ring) addOnce(rings, ring);
 }

@@ -28,14 +28,17 @@ void EyeGazeEyelidController::EnableHead(bool enable) {
     if (eyes) eyes->headFollows = enable;
     else headEnableSetBeforeInit = earlySetting(enable);
 }
+
 void EyeGazeEyelidController::EnableEye(bool enable) {
     if (eyes) eyes->eyesFollow = enable;
     else eyeEnableSetBeforeInit = earlySetting(enable);
 }
+
 void EyeGazeEyelidController::EnableBlink(bool enable) {
     if (eyes) eyes->blinks = enable;
     else blinkEnableSetBeforeInit = earlySetting(enable);
 }
+
 void EyeGazeEyelidController::EnableAll(bool enable) {
     if (eyes) eyes->enableAll(enable);
     else allEnableSetBeforeInit = earlySetting(enable);
@@ -46,12 +49,14 @@ void EyeGazeEyelidController::SetTargetPlayer(Transform* player, Transform* left
     playerLeftHand = leftHand;
     playerRightHand = rightHand;
 }
+
 void EyeGazeEyelidController::ForceSetTarget(Transform* target) {
     eyeStatue = EYEStatue::ForceTarget;
     ForceTarget = target;
     stopLooking(); // otherwise it would soon look elsewhere
     if (eyes) eyes->lookTarget = target;
 }
+
 void EyeGazeEyelidController::SetStatue(EYEStatue state) {
     eyeStatue = state;
     if (!eyes || state == EYEStatue::None || state == EYEStatue::ForceTarget) return;
@@ -62,9 +67,11 @@ void EyeGazeEyelidController::SetStatue(EYEStatue state) {
     else if (state == EYEStatue::GazeBoth) currentRoutine = start(lookAtBothHands());
     else eyes->enableAll(false);
 }
+
 void EyeGazeEyelidController::onEnable() { // deactivation has ended the routine
     if (currentRoutine && !currentRoutine->isRunning()) SetStatue(eyeStatue);
 }
+
 void EyeGazeEyelidController::stopLooking() {
     if (currentRoutine) currentRoutine->stop();
     currentRoutine = nullptr;
@@ -74,6 +81,7 @@ static float lookTime(const EyeGazeEyelidController::RandRange& range) {
     return std::abs(range.maxValue - range.minValue) > 1e-6f ? chance().range(range.minValue, range.maxValue)
                                                              : range.minValue;
 }
+
 Routine EyeGazeEyelidController::lookAtHand(Ref<Transform> hand) {
     while (eyes) {
         eyes->lookTarget = hand;
@@ -83,6 +91,7 @@ Routine EyeGazeEyelidController::lookAtHand(Ref<Transform> hand) {
         co_await seconds(lookTime(GazePlayerSingle));
     }
 }
+
 Routine EyeGazeEyelidController::lookAtBothHands() {
     while (eyes) {
         int which = std::min(int(chance().range(0, 3)), 2);
@@ -98,6 +107,7 @@ void EyeGazeEyelidController::grabItem(ControllerHand hand) {
     if (eyeStatue == Normal) SetStatue(left ? GazeLeft : GazeRight);
     else if (eyeStatue == (left ? GazeRight : GazeLeft)) SetStatue(GazeBoth);
 }
+
 void EyeGazeEyelidController::releaseItem(ControllerHand hand) {
     using enum EYEStatue;
     if (hand == ControllerHand::None) return;
@@ -112,11 +122,13 @@ void EyeGazeEyelidController::pinLid(size_t index) {
     if (index < yanpis.size() && index < yanpipos.size())
         eyes->boneOverrides.push_back({yanpis[index], yanpipos[index]});
 }
+
 void EyeGazeEyelidController::onOpenCloseEye(bool open) {
     if (!eyes) return;
     eyes->boneOverrides.clear();
     for (size_t i = 0; !open && i < yanpis.size(); ++i) pinLid(i);
 }
+
 void EyeGazeEyelidController::closeEye(size_t first, bool close) {
     if (!eyes) return;
     for (size_t i = first; i < first + 2 && i < yanpis.size(); ++i) {
@@ -130,14 +142,17 @@ void EyelidController::onStart() {
     left_eye = GameUtility::RecursiveSearchChildren(&object(), "yanqiu_l_root");
     right_eye = GameUtility::RecursiveSearchChildren(&object(), "yanqiu_r_root");
 }
+
 void EyelidController::SetTargetTransform(Transform* target) {
     targets.push_back(target);
     if (targets.size() > 2) targets.erase(targets.begin());
 }
+
 void EyelidController::SetTargetNull(Transform* target) {
     auto found = std::find(targets.begin(), targets.end(), target);
     if (found != targets.end()) targets.erase(found);
 }
+
 EyelidController::Place EyelidController::placeOf(const Vector3& target) const {
     constexpr float band = 0.01f; // metres; keeps the eyelids from trembling at the edge
     bool away = true;
@@ -150,6 +165,7 @@ EyelidController::Place EyelidController::placeOf(const Vector3& target) const {
     }
     return away ? Place::Away : Place::Between;
 }
+
 void EyelidController::onFrame() {
     if (!left_eye || !right_eye || !eyelidController) return;
     open = preOpen;
@@ -163,6 +179,7 @@ void EyelidController::onFrame() {
         break;
     }
 }
+
 void EyelidController::onAfterFrame() {
     if (open != std::exchange(preOpen, open) && eyelidController)
         eyelidController->onOpenCloseEye(open == OpenStatue::Open);
@@ -179,10 +196,12 @@ void EyeGazeController::findEyes() {
     left.renderer = find("l_eye");
     right.renderer = find("r_eye");
 }
+
 void EyeGazeController::onStart() {
     findEyes();
     if (left.renderer && left.renderer->material()) init_eye_color = left.renderer->material()->getColor("_BaseColor");
 }
+
 void EyeGazeController::colorStep(Eye& eye, const Color& goal) {
     Material* material = hasBoth() ? eye.renderer->material() : nullptr;
     if (!material) return;
@@ -191,6 +210,7 @@ void EyeGazeController::colorStep(Eye& eye, const Color& goal) {
     float amount = clamp01(color_speed * world().clock.frameTime);
     material->setColor("_BaseColor", lerp(now, goal, amount));
 }
+
 void EyeGazeController::RedEye(bool isLeft) {
     if (!hasBoth()) return;
     Eye& eye = isLeft ? left : right;
@@ -198,6 +218,7 @@ void EyeGazeController::RedEye(bool isLeft) {
     eye.timer = RESET_TIME;
     colorStep(eye, target_red);
 }
+
 void EyeGazeController::ResetEye(bool isLeft) { colorStep(isLeft ? left : right, init_eye_color); }
 void EyeGazeController::onFrame() {
     if (!hasBoth()) return;
@@ -210,10 +231,12 @@ void EyeGazeController::onFrame() {
         if (eye->timer <= 0) eye->red = false, eye->timer = 0;
     }
 }
+
 void EyeGazeController::setTexture(Eye& eye, Texture* texture) {
     Material* material = eye.renderer ? eye.renderer->material() : nullptr;
     if (material) material->setTexture("_BaseMap", texture);
 }
+
 Texture* EyeGazeController::texture(Eye& eye) {
     Material* material = eye.renderer ? eye.renderer->material() : nullptr;
     return material ? material->getTexture("_BaseMap") : nullptr;

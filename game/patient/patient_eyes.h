@@ -128,6 +128,7 @@ public:
 
     void onCreate() override { GrabbableComp = object().get<Hestan::Grabbable>(); }
 };
+
 class Eyeball : public engine::Component {
 public:
     void onTriggerEnter(engine::Collider& other) override;

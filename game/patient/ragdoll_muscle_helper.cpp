@@ -21,6 +21,7 @@ void RagdollMuscleHelper::onStart() {
     if (body->isInitialised()) prepare();
     else body->onInitialised.add(*this, &RagdollMuscleHelper::prepare);
 }
+
 void RagdollMuscleHelper::prepare() {
     for (auto& muscle : body->muscles) masses.push_back(muscle->body ? muscle->body->mass() : 0);
     InitMuscleProps();
@@ -32,6 +33,7 @@ void RagdollMuscleHelper::prepare() {
 static MuscleCollisionBroadcaster* broadcaster(const Muscle& muscle) {
     return muscle.transform ? muscle.transform->get<MuscleCollisionBroadcaster>() : nullptr;
 }
+
 static void applySetting(const MuscleCollisionSetting& setting, Muscle& muscle) {
     if (auto* relay = broadcaster(muscle)) {
         relay->deathThreshold = setting.deathThreshold;
@@ -129,16 +131,16 @@ void RagdollMuscleHelper::SetCustomTarget(Muscle* muscle, SceneObject* target) {
     }
 }
 
-void RagdollMuscleHelper::setHandOpen(const Muscle& muscle, bool open) {
+void RagdollMuscleHelper::setHandPassable(const Muscle& muscle, bool passable) {
     const std::string& name = muscle.name;
     SceneObject* hand = name == "Bip001 L Hand" ? Lhand.get() : name == "Bip001 R Hand" ? Rhand.get() : nullptr;
     if (!hand) return;
-    for (auto* capsule : hand->allInChildren<CapsuleCollider>()) capsule->setTrigger(open);
+    for (auto* capsule : hand->allInChildren<CapsuleCollider>()) capsule->setTrigger(passable);
 }
 
 void RagdollMuscleHelper::OnGrabbedEvent(Muscle* muscle, SceneObject* grabberPoint) {
     if (!muscle || !body) return;
-    setHandOpen(*muscle, true);
+    setHandPassable(*muscle, true);
     if (!muscle->customTarget) {
         ++hasCustomTarget;
         muscleStack.push_back(muscle);
@@ -150,7 +152,7 @@ void RagdollMuscleHelper::OnGrabbedEvent(Muscle* muscle, SceneObject* grabberPoi
 
 void RagdollMuscleHelper::OnReleaseEvent(Muscle* muscle) {
     if (!muscle || !body) return;
-    setHandOpen(*muscle, false);
+    setHandPassable(*muscle, false);
     for (auto& other : body->muscles)
         other->pinWeightMultiplier = std::min(other->pinWeightMultiplier, other->maxPinWeight / 5 * 4);
     if (std::erase(muscleStack, muscle)) --hasCustomTarget;
@@ -166,6 +168,7 @@ void RagdollMuscleHelper::ReleaseAllGrab() {
     for (auto& limb : rigidGrabs)
         if (limb && limb->onGrab) limb->canBePulledOff = true;
 }
+
 bool RagdollMuscleHelper::IsRigidBeGrab() {
     return std::any_of(rigidGrabs.begin(), rigidGrabs.end(), [](auto& limb) { return limb && limb->onGrab; });
 }
@@ -174,9 +177,11 @@ using PulledOff = Event<SceneObject*, SceneObject*, Hestan::Grabber*>;
 void RagdollMuscleHelper::RegisterPulledOffEvent(const Keep<Function>& callback) {
     typeOf<PulledOff>().event->add(&OnPulledOff, nullptr, callback, false);
 }
+
 void RagdollMuscleHelper::UnregisterPulledOffEvent(const Keep<Function>& callback) {
     typeOf<PulledOff>().event->remove(&OnPulledOff, callback);
 }
+
 void RagdollMuscleHelper::OnDisPulledOff(RigidGrab* limb, SceneObject* equipment, Hestan::Grabber* grabber) {
     OnPulledOff.raise(limb ? &limb->object() : nullptr, equipment, grabber);
 }
@@ -186,22 +191,27 @@ void RagdollMuscleHelper::OnDisPulledOff(RigidGrab* limb, SceneObject* equipment
 Muscle* RagdollMuscleHelper::at(int index) const {
     return body && index >= 0 && size_t(index) < body->muscles.size() ? body->muscles[size_t(index)].get() : nullptr;
 }
+
 int RagdollMuscleHelper::muscleOf(const SceneObject& limb) {
     auto* relay = limb.get<MuscleCollisionBroadcaster>();
     return relay ? relay->muscleIndex : noMuscle;
 }
+
 SceneObject* RagdollMuscleHelper::joint(int index) {
     Muscle* muscle = at(index);
     return muscle ? muscle->transform.get() : nullptr;
 }
+
 SceneObject* RagdollMuscleHelper::customTarget(int index) {
     Muscle* muscle = at(index);
     return muscle ? muscle->customTarget.get() : nullptr;
 }
+
 Vector3 RagdollMuscleHelper::force(int index) {
     Muscle* muscle = at(index);
     return muscle ? muscle->accumulatedForce + muscle->pull : Vector3(0);
 }
+
 void RagdollMuscleHelper::hit(int index, float unPin, const Vector3& force, const Vector3& point) {
     if (!body) return;
     for (auto& behaviour : std::vector(body->behaviours))
@@ -212,12 +222,13 @@ bool RagdollMuscleHelper::isLimp() const {
     return body->state != RagdollController::State::Alive || body->balance() == RagdollController::Balance::Fallen;
 }
 
-// The bones show the ragdoll's pose, so a separate object holds the pose that the animation wants for a limb. For a
-// limp body this is the limb's own pose, which stays the same while a hand holds the limb.
+// The bones show the ragdoll's pose, so a separate object holds a limb's animated pose. For a limp body this is the
+// limb's own pose, which stays the same while a hand holds the limb.
 void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
     if (!isLimp()) target.setPose(muscle.animatedPose());
     else if (!muscle.customTarget && muscle.isThere()) target.setPose(muscle.transform->pose());
 }
+
 SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     Muscle* muscle = at(index);
     if (!muscle) return nullptr;
@@ -229,6 +240,7 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     }
     return target;
 }
+
 // Updates the springs that pull the held limbs. Without a headset a limb moves further than the hand, because that hand
 // moves little. While the patient walks or turns, the spring moves along, so that only the hand's own movement pulls. A
 // limp limb follows the hand exactly, and a patient who gets up rises towards it.
@@ -243,6 +255,7 @@ void RagdollMuscleHelper::updateSprings(const Pose& movement) {
         else if (!isLimp()) spring->carry(movement);
     }
 }
+
 void RagdollMuscleHelper::showTargets() {
     Pose now = object().pose();
     updateSprings(now * std::exchange(lastPose, now).inverse());
@@ -256,10 +269,12 @@ template <class T> static T& inPlace(const Value& value, T& copy) {
     if (Place* place = value.place(); place && *place->type.info == typeid(T)) return *static_cast<T*>(place->at());
     return copy = TypeOf<T>::from(value);
 }
+
 static void applyAll(RagdollMuscleHelper& helper, const Value& settings) {
     std::vector<MuscleCollisionSetting> copy;
     helper.ApplyMuscleProps(inPlace(settings, copy));
 }
+
 static Muscle* applyOne(RagdollMuscleHelper& helper, const Value& setting) {
     MuscleCollisionSetting copy;
     return helper.ApplyMuscleProp(inPlace(setting, copy));

@@ -4,7 +4,7 @@
 #include "game/grab/rigid_grab.h"
 #include "game/patient/patient_ragdoll.h"
 
-// Another muscle's pin weight while a limb is grabbed.
+// Pin weight of another muscle while a limb is grabbed.
 struct OnGrabMuscleProp {
     std::string name;
     float muscleWeight = 0;
@@ -83,11 +83,11 @@ private:
     Muscle* at(int index) const;
     Muscle* find(const std::string& name) const { return body ? body->find(name) : nullptr; }
     void prepare();
-    void setHandOpen(const Muscle& muscle, bool open);
+    void setHandPassable(const Muscle& muscle, bool passable);
     void placeTarget(engine::SceneObject& target, const Muscle& muscle);
     void showTargets();
     bool isLimp() const;
-    void updateSprings(const engine::Pose& way);
+    void updateSprings(const engine::Pose& movement);
 
     engine::Ref<PatientRagdoll> body;
     std::vector<float> masses;                             // of the muscles, without `massScale`

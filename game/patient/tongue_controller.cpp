@@ -21,6 +21,7 @@ void TongueController::onStart() {
     for (auto* grabber : world().all<Grabber>())
         if (grabber->object().name() == "Grabber") cachedGrabbers.push_back(grabber);
 }
+
 // Frees the hand, also when the tongue is destroyed.
 void TongueController::onDisable() {
     if (isGrabbed) letGo();
@@ -48,9 +49,11 @@ void TongueController::OnGrab(Grabber* grabber) {
     }
     IgnoreCollision(&grabber->object(), true);
 }
+
 void TongueController::OnRelease() {
     if (isCanRelease) letGo();
 }
+
 void TongueController::letGo() {
     freeHand();
     if (holdGrabber) IgnoreCollision(&holdGrabber->object(), false);
@@ -61,6 +64,7 @@ void TongueController::letGo() {
     if (hasScripts()) extensionsBehaviourTree->CallLuaFunction("set_tongue_out", false);
     if (shetouGrabbable && restingParent) returnToMouth();
 }
+
 void TongueController::freeHand() {
     isConstraintActive = false;
     if (!holdHandPhysics) return;
@@ -68,6 +72,7 @@ void TongueController::freeHand() {
         handTarget()->setLocalPose(originalAttachTo.position, originalAttachTo.rotation);
     holdHandPhysics->UnlockTransform();
 }
+
 void TongueController::returnToMouth() {
     constexpr float time = 0.25f; // seconds
     SceneObject& tongue = shetouGrabbable->object();
@@ -134,6 +139,7 @@ void TongueController::CheckForNearbyGrabbers() {
     }
     if (closestGrabberDistance > detachDistance) endAutoAttach();
 }
+
 void TongueController::endAutoAttach() {
     lastFrameAutoAttach = false;
     if (!autoAttachGrabber) return;
@@ -143,6 +149,7 @@ void TongueController::endAutoAttach() {
     autoAttachGrabber->ResetHandGraphics();
     autoAttachGrabber = nullptr;
 }
+
 void TongueController::TryAutoAttach(Grabber* grabber) {
     if (!isCanGrab || isGrabbed || !grabber || !shetouGrabbable) return;
     logError("检测到手靠近舌头，距离小于阈值，触发自动附着");

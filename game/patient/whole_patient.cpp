@@ -7,6 +7,7 @@ SceneObject& wholePatient(SceneObject& part) {
         if (above->child("b_00001_1")) return *above;
     return part.root();
 }
+
 ExtensionsBehaviourTree* bridgeOfPatient(SceneObject& part) {
     SceneObject* figure = wholePatient(part).child("b_00001_1");
     return figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;

@@ -21,6 +21,7 @@ void AccessoryDetectPoint::onStart() {
     if (loading->isDone()) return makeRing(*loading);
     loading->onDone.add(*this, std::function<void(Loading*)>([this](Loading* done) { makeRing(*done); }));
 }
+
 void AccessoryDetectPoint::makeRing(Loading& loaded) {
     auto* ring = static_cast<Template*>(loaded.result());
     if (!ring) return logError("Failed to load NearRingHelper template: " + loaded.failure);
@@ -29,6 +30,7 @@ void AccessoryDetectPoint::makeRing(Loading& loaded) {
     made.setLocalPose(RingHelperOffset, euler(RingHelperRot));
     rh = made.get<NearRingHelper>();
 }
+
 void AccessoryDetectPoint::EnableRaycastHit(bool open) { object().setLayer(open ? layers::grabbable : originalLayer); }
 
 // --- the accessory
@@ -37,6 +39,7 @@ void AccessoryController::onCreate() {
     item = object().get<Hestan::Grabbable>();
     grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
 }
+
 void AccessoryController::onStart() {
     if (grabbableEvents) grabbableEvents->onSnapZoneGetIn.add(*this, &AccessoryController::OnPutOn);
     if (!item) return;
@@ -71,6 +74,7 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
     item->RemoteGrabbable = false;
     OnAttachToNpc.raise(bridge->luaObject, detectPoint.get());
 }
+
 void AccessoryController::OnPullOff(Hestan::Grabbable*) {
     body.comeOff(*item);
     handAndPatient.end();
@@ -83,6 +87,7 @@ void AccessoryController::OnGrab(Grabber* grabber) {
     auto* hand = grabber->object().parent() ? grabber->object().parent()->get<Hestan::HandBody>() : nullptr;
     if (hand && body && item->attachToGrabbable) handAndPatient = Passing(hand->object(), body.npc);
 }
+
 void AccessoryController::OnRelease() { handAndPatient.end(); }
 
 DESCRIBE(AccessoryDetectPoint, Component) {

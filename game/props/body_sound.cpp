@@ -8,10 +8,12 @@ void BodySound::touch(Collider& part, const std::string& event) {
     leave(part);
     touches.push_back({part, event});
 }
+
 void BodySound::leave(Collider& part) {
     std::erase_if(touches, [&](Touch& touch) { return touch.part == &part; });
     if (heardPart == &part) stop();
 }
+
 void BodySound::listen(SceneObject& from) {
     // A patient can leave while the head still touches them; no `leave` is called then.
     std::erase_if(touches, [](Touch& touch) { return !touch.part || !touch.part->isActive(); });
@@ -23,10 +25,12 @@ void BodySound::listen(SceneObject& from) {
     }
     if (isPlaying()) AudioManager::Instance().Set3DAttributes(playingSound, from);
 }
+
 void BodySound::silence() {
     touches.clear();
     stop();
 }
+
 void BodySound::stop() {
     heardPart = nullptr;
     if (std::string playing = std::exchange(playingSound, ""); !playing.empty()) AudioManager::Instance().Stop(playing);

@@ -17,6 +17,7 @@ void bottlewater::onStart() {
     lastRot = object().eulerAngles();
     if (material) material->setVector("transformPosition", {pos, 0});
 }
+
 void bottlewater::onFrame() {
     if (!material) return;
     Vector3 place = object().position();
@@ -38,6 +39,7 @@ void bottlewater::onFrame() {
     // Skipped while the game is paused, when speeds can't be computed.
     if (float passed = world().clock.frameTime; passed > 0) slosh(passed);
 }
+
 void bottlewater::slosh(float passed) {
     time += passed;
     float calmed = clamp(passed * Recovery, 0.0f, 1.0f);
@@ -58,6 +60,7 @@ void bottlewater::slosh(float passed) {
     lastPos = object().position();
     lastRot = angles;
 }
+
 void bottlewater::Moved() {
     isMoved = false;
     auto* shape = object().get<MeshFilter>();
@@ -80,12 +83,14 @@ void Scene_Mirror_VFX::onEnable() {
     time = 0;
     isOn = false;
 }
+
 void Scene_Mirror_VFX::onStart() {
     if (!targetRenderer) targetRenderer = object().get<Renderer>();
     if (targetRenderer) material = targetRenderer->material();
     if (material) material->setTextureOffset("_MaskTex", {0, 0});
     onEnable();
 }
+
 void Scene_Mirror_VFX::onStep() {
     time += world().clock.step;
     if (!isOn && time >= StartTime) {
@@ -95,6 +100,7 @@ void Scene_Mirror_VFX::onStep() {
         object().setActive(false);
     }
 }
+
 void Scene_Mirror_VFX::onFrame() {
     if (!isOn) return;
     float part = HoldTime > 0 ? time / HoldTime : 1;
@@ -110,6 +116,7 @@ void SwitchXRay::OpenXRay() {
         if (glass) glass->setEnabled(showEyeglassWhenWear);
     if (xray) xray->setActive(true);
 }
+
 void SwitchXRay::CloseXRay() {
     for (auto& glass : eyeglassRenderers)
         if (glass) glass->setEnabled(true);

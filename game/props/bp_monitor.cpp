@@ -27,6 +27,7 @@ void BpMonitorController::onCreate() {
         for (Grip& grip : grips)
             if (point && point->name() == grip.name) grip.point = point;
 }
+
 void BpMonitorController::onStart() {
     currentState = BpMonitorState::Idle;
     GPState(GrabPointState::Monitor);
@@ -80,6 +81,7 @@ void BpMonitorController::OnPutOn(SnapZone* snapZone) {
     currentState = BpMonitorState::Attached;
     GPState(isLeft ? GrabPointState::MonitorAndCuffL : GrabPointState::MonitorAndCuffR);
 }
+
 void BpMonitorController::OnPullOff(Grabbable*) {
     stopMeasuring(); // otherwise the hand would keep passing through the patient
     body.end();
@@ -93,6 +95,7 @@ void BpMonitorController::OnPullOff(Grabbable*) {
     GPState(GrabPointState::Monitor);
     ask(LuaOnPullOff, LuaObject);
 }
+
 void BpMonitorController::EnableTeleportGrab(bool isTeleportGrab) {
     if (!item) return;
     item->RemoteGrabbable = true;
@@ -115,6 +118,7 @@ void BpMonitorController::OnGrab(Grabber* grabber) {
     handAndPatient = Passing(body.npc, hand->object());
     handAndMonitor = Passing(object(), hand->object());
 }
+
 void BpMonitorController::OnRelease() {
     if (currentState == BpMonitorState::Measuring) {
         stopMeasuring();
@@ -122,6 +126,7 @@ void BpMonitorController::OnRelease() {
     }
     if (currentState == BpMonitorState::Attached) EnableTeleportGrab(true);
 }
+
 void BpMonitorController::stopMeasuring() {
     if (currentState != BpMonitorState::Measuring) return;
     if (item) item->HaveSecondHandPose = false;
@@ -142,10 +147,12 @@ void BpMonitorController::UpdateTriggerInMeasuring(float triggerValue) {
     }
     TryPlaySound(triggerValue);
 }
+
 void BpMonitorController::squeeze(float triggerValue) {
     if (cuff) cuff->setLocalScale(lerp(Vector3(1), _squeezedCuffScale, clamp(triggerValue, 0.0f, 1.0f)));
     if (triggerValue <= 0.1f) hasPumped = false;
 }
+
 void BpMonitorController::TryPlaySound(float triggerValue) {
     bool isPressed = triggerValue >= TriggerThreshold && isBulbReleased,
          isReleased = triggerValue <= TriggerThreshold && !isBulbReleased;
@@ -155,6 +162,7 @@ void BpMonitorController::TryPlaySound(float triggerValue) {
                                   AudioManager::PlayMode::Single);
     isBulbReleased = !isPressed;
 }
+
 void BpMonitorController::MovePointer(float newOffset) {
     needleOffset = newOffset;
     if (needleTween) needleTween->kill();
@@ -173,6 +181,7 @@ void BpMonitorController::onFrame() {
     body.update();
     if (currentState != BpMonitorState::Idle && !world().isQuitting()) readValue();
 }
+
 void BpMonitorController::readValue() {
     Ref<BpMonitorController> self(this);
     Keep<Table> reading = ask(LuaGetBpData, LuaObject, toValue(lastReading)).table();

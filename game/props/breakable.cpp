@@ -21,17 +21,20 @@ Routine Breakable::cutAhead() {
         co_await nextFrame();
     }
 }
+
 void Breakable::cut() {
     if (!cutting) cutting = cutAll();
     pace.left = -1;
     cutting.goOn(pace);
 }
+
 Piece Breakable::cutAll() {
     std::vector<std::pair<Ref<Renderer>, Keep<Mesh>>> solid;
     for (auto* renderer : object().allInChildren<MeshRenderer>())
         if (Mesh* mesh = renderer->sharedMesh(); mesh && renderer->isActive()) solid.emplace_back(renderer, mesh);
     for (auto& [renderer, mesh] : solid) co_await prepare(renderer, mesh, std::max(pieces / int(solid.size()), 1));
 }
+
 // Returns a simplified collision shape: the outermost points along the axes and towards the corners. Pieces overlap at
 // first, and comparing all their vertices would take too long.
 static Keep<Surface> simplifiedHull(const Mesh& mesh) {
@@ -49,6 +52,7 @@ static Keep<Surface> simplifiedHull(const Mesh& mesh) {
     outermost.resize(std::max(outermost.size(), size_t(3)), outermost[0]); // a hull needs three points
     return make<PointSurface>(std::move(outermost), std::vector<uint32_t>{0, 1, 2});
 }
+
 // Cutting a mesh takes long, and a replacement is often created at the moment when an object breaks. Therefore all
 // objects with the same mesh share one cut.
 struct Cut {
@@ -62,6 +66,7 @@ struct Cut {
     };
     std::vector<Piece> pieces;
 };
+
 static PerWorld<std::deque<Cut>> cuts; // a deque: references to its cuts stay valid while others are added
 static PerWorld<uint64_t> latestCut;   // frame of the latest cut
 static Cut& cutOf(Mesh& mesh, int count) {
@@ -113,6 +118,7 @@ bool Breakable::ApplyDamage(float damage, const Vector3& point, float) {
     Demolish(point);
     return true;
 }
+
 void Breakable::Demolish(const Vector3& point) {
     if (std::exchange(isBroken, true)) return;
     cut();
@@ -133,6 +139,7 @@ void Breakable::Demolish(const Vector3& point) {
     if (self) detachAll();
     if (self) object().setActive(false);
 }
+
 // Makes hands and attached items let go of the broken object.
 void Breakable::detachAll() {
     Ref<Grabbable> item = object().get<Grabbable>();
@@ -151,16 +158,19 @@ void DamageHelper::onTriggerEnter(Collider& other) {
     SceneObject& struck = other.object().get<PropItem>() || !other.body() ? other.object() : other.body()->object();
     shatter(struck, other.closestPoint(object().position()), true);
 }
+
 void DamageHelper::onContactBegin(const Contact& contact) {
     if (contact.object)
         shatter(*contact.object, contact.points.empty() ? contact.object->position() : contact.points.back().position,
                 false);
 }
+
 void DamageHelper::tryShatterOther(SceneObject* other, bool callPropDetach) {
     if (!other) return;
     auto* collider = other->inChildren<Collider>();
     shatter(*other, collider ? collider->closestPoint(object().position()) : other->position(), callPropDetach);
 }
+
 void DamageHelper::shatter(SceneObject& other, const Vector3& point, bool callPropDetach) {
     Ref<PropItem> prop = other.get<PropItem>();
     auto* breakable = other.get<Breakable>();

@@ -28,6 +28,7 @@ int ConeTool::handside() const {
     Hestan::Grabber* by = grabing && grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
     return !by ? 0 : by->HandSide == ControllerHand::Right ? 1 : 2;
 }
+
 void ConeTool::letGo() {
     spray(false);
     if (std::exchange(grabing, false)) moveTrigger(0);
@@ -79,6 +80,7 @@ std::vector<Ref<Collider>> ConeTool::near() const {
     found.resize(count);
     return found;
 }
+
 void ConeTool::addWanted(PropItem& prop) {
     bool isWanted = std::find(detectionTypes.begin(), detectionTypes.end(), prop.propType) != detectionTypes.end();
     if (isWanted) addOnce(detectionItems, &prop);

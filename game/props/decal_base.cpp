@@ -14,6 +14,7 @@ void DecalBase::onStart() {
         depthsByName[ProjectableWhiteList[i]] =
             i < WhitListProjectDepths.size() ? WhitListProjectDepths[i] : defaultDepth;
 }
+
 void DecalBase::onFrame() { cooldown -= world().clock.frameTime; }
 
 void DecalBase::onContactBegin(const Contact& contact) {
@@ -54,9 +55,11 @@ static void addWithLimit(marks::List& list, int limit, SceneObject* added) {
     }
     list.emplace_back(added);
 }
+
 void DecalBase::LocalCountLimit(SceneObject* decalObj) {
     if (MaxNum > 0) addWithLimit(decals, MaxNum, decalObj);
 }
+
 void DecalSticker::DecalStickerCountLimitService::LimitCount(SceneObject* decalObj) {
     addWithLimit(*allDecals, *GlobalMaxNum, decalObj);
 }
@@ -95,11 +98,13 @@ void DecalBase::CalculateCrossSection() {
         OnHitCallBack();
     }
 }
+
 SceneObject* DecalBase::CreateCrossSection() {
     if (!sectionHit || !DecalObj) return nullptr;
     SectionHit hit = *std::exchange(sectionHit, std::nullopt);
     return &CreateDecal(hit.point, hit.rotation, hit.transform, hit.angle);
 }
+
 void DecalBase::ShowHitObj() {
     if (Ref<SceneObject> hidden = std::exchange(latestDecal, nullptr)) hidden->setActive(true);
 }

@@ -16,7 +16,7 @@ public:
     float Delay = 0.5f; // minimum seconds between two decals
     bool TriggerOnCollision = false;
     engine::Ref<engine::Collider> HitCollider; // the ray runs through its centre, along its forward axis
-    float Anglez = 0;                          // degrees; unless 0, a decal is rotated as the prop is, minus this angle
+    float Anglez = 0;                          // degrees; if not 0, a decal gets the prop's z angle minus this one
     bool NoDelay = true;                       // false: a decal is hidden until `ShowHitObj`
     bool DrawGizmos = false;
     bool IsSetLayer = false;

@@ -13,6 +13,7 @@ void WaterDrop::onCreate() {
     if (!rigidbody) rigidbody = object().get<Body>();
     if (!sphereCollider) sphereCollider = object().get<SphereCollider>();
 }
+
 void WaterDrop::onFrame() { OnUpdate(world().clock.frameTime); }
 void WaterDrop::OnUpdate(float dt) {
     lifeTime -= dt;
@@ -23,6 +24,7 @@ void WaterDrop::OnUpdate(float dt) {
     waterLine->RemoveDrop(this);
     waterLine->removeLastPoint();
 }
+
 void WaterDrop::SetLinearVelocity(const Vector3& velocity) {
     if (rigidbody) rigidbody->setVelocity(velocity);
 }
@@ -35,12 +37,14 @@ WaterDropPool::WaterDropPool(Keep<Template> drop, int initialCount, Ref<SceneObj
         unused.emplace_back(made);
     }
 }
+
 WaterDrop& WaterDropPool::make() {
     if (!drop) throw Error("a water gun has no drop template");
     WaterDrop& made = drop->instantiate(World::current(), parent).getOrAdd<WaterDrop>();
     made.pool = this;
     return made;
 }
+
 WaterDrop* WaterDropPool::Get(const Vector3& position, const Quaternion& rotation, float width) {
     std::erase_if(unused, [](auto& known) { return !known; });
     WaterDrop* next = unused.empty() ? &make() : unused.back().get();
@@ -51,6 +55,7 @@ WaterDrop* WaterDropPool::Get(const Vector3& position, const Quaternion& rotatio
     if (next->sphereCollider) next->sphereCollider->setRadius(width / 2);
     return next;
 }
+
 void WaterDropPool::Release(WaterDrop* waterDrop, float delay) {
     if (!waterDrop) return;
     if (delay > 0) {
@@ -87,6 +92,7 @@ WaterLine* WaterLinePool::Get() {
     line.pool = this, line.lineRenderer = renderer, line.startPoint = startPoint;
     return &line;
 }
+
 void WaterLinePool::Release(WaterLine* waterLine) {
     if (!waterLine) return;
     waterLine->object().setActive(false);
@@ -100,6 +106,7 @@ void WaterLine::onStart() {
     if (lineRenderer) lineRenderer->widthCurve.keys = {{.time = 0, .value = 0.01f}, {.time = 1, .value = 0.02f}};
     particles.fill({});
 }
+
 void WaterLine::onFrame() {
     if (!lineRenderer) return;
     float dt = world().clock.frameTime;
@@ -124,6 +131,7 @@ void WaterLine::onFrame() {
 void WaterLine::RemoveDrop(WaterDrop* waterDrop) {
     if (std::erase(waterDrops, waterDrop)) rebuild();
 }
+
 void WaterLine::rebuild() {
     if (!lineRenderer) return;
     std::erase_if(waterDrops, [](auto& drop) { return !drop; });
@@ -145,12 +153,14 @@ void WaterLine::rebuild() {
     }
     for (size_t i = 0; i < points.size(); ++i) lineRenderer->widthCurve.smoothTangents(int(i));
 }
+
 void WaterLine::SetLastPoint(const Vector3& position) {
     lastPoint = position, bHasLastPoint = true;
     if (!waterSplashParticle) return;
     waterSplashParticle->object().setPosition(position);
     waterSplashParticle->play();
 }
+
 void WaterLine::removeLastPoint() {
     bHasLastPoint = false;
     if (waterSplashParticle) waterSplashParticle->stop();
@@ -162,6 +172,7 @@ static SceneObject& rootNamed(World& world, const char* name) {
     SceneObject* found = world.find(name);
     return found ? *found : world.create(name);
 }
+
 void WaterGun::onStart() {
     lineMaterial = Material::of("Sprites/Default");
     if (!waterDropPool && waterDropTemplate)
@@ -180,6 +191,7 @@ void WaterGun::OnTrigger(float triggerValue) {
     if (fires && !bFire && currentWaterLine) currentWaterLine->removeLastPoint();
     bFire = fires;
 }
+
 void WaterGun::OnRelease() {
     GrabbableEvents::OnRelease();
     OnTrigger(0);
@@ -189,6 +201,7 @@ void WaterGun::onDisable() {
     OnTrigger(0);
     if (currentWaterLine) currentWaterLine->bFiring = false;
 }
+
 void WaterGun::onDestroy() {
     if (waterDropPool) waterDropPool->clear();
     if (currentWaterLine) currentWaterLine->object().destroy();
@@ -207,6 +220,7 @@ void WaterGun::onFrame() {
     currentWaterLine->waterSplashParticle = waterSplashParticle, currentWaterLine->firePoint = firePoint;
     fire();
 }
+
 void WaterGun::fire() {
     if (!waterDropPool || !firePoint) return;
     WaterDrop* drop =

@@ -23,6 +23,7 @@ void FeedController::onCreate() {
     propItem = object().get<PropItem>();
     if (propItem) propItem->OnFixJoint2GrabbableAction.add(*this, &FeedController::OnFixJoint2Grabbable);
 }
+
 void FeedController::InitCallBack(Callback<void()> onMouthOpened, Callback<void()> onMouthClosed,
                                   Callback<void(bool)> onChewingStarted) {
     OnMouthOpened = std::move(onMouthOpened);
@@ -39,11 +40,13 @@ bool FeedController::BGrabing() const {
 void FeedController::BeforeGrab(Grabber* grabber) {
     if (grabber) object().setPosition(grabber->object().position());
 }
+
 void FeedController::OnGrab(Grabber* grabber) {
     grabing = true, bFixJoint = false;
     GameDataController::Instance().IgnoreHeadCollisionQueue(colliders);
     if (grabber && grabber->handPhysics) handAndFood = Passing(&grabber->handPhysics->object(), &object());
 }
+
 void FeedController::OnRelease() {
     grabing = false;
     bFixJoint = bool(joint); // still on its skewer
@@ -51,6 +54,7 @@ void FeedController::OnRelease() {
     GameDataController::Instance().IgnoreHeadCollision(colliders, false);
     handAndFood.end();
 }
+
 void FeedController::OnFixJoint2Grabbable(SceneObject* tool) {
     BreakFixjoint(); // releases it from another skewer
     bFixJoint = true;
@@ -58,6 +62,7 @@ void FeedController::OnFixJoint2Grabbable(SceneObject* tool) {
     joint = object().get<FixJoint>();
     if (joint) jointKey = joint->OnBreakEvent.add(*this, [this] { BreakFixjoint(); });
 }
+
 void FeedController::BreakFixjoint() {
     bFixJoint = false;
     if (Ref<FixJoint> broken = std::exchange(joint, nullptr)) broken->OnBreakEvent.removeKey(jointKey);
@@ -71,16 +76,19 @@ bool FeedController::findMouth() {
     mouthCenter = bridge && !bridge->NpcIsFrozen() ? bridge->mouthCenter : nullptr;
     return bool(mouthCenter);
 }
+
 void FeedController::closeMouth() {
     if (isNearMouth && !isEaten) {
         isNearMouth = false;
         OnMouthClosed();
     }
 }
+
 void FeedController::onFrame() {
     if (BGrabing()) watchMouth();
     else if (!isFlying) closeMouth(); // also after its skewer was released
 }
+
 void FeedController::watchMouth() {
     if (isEaten || !findMouth()) return;
     Ref<FeedController> self(this); // the callbacks may destroy this
@@ -125,6 +133,7 @@ void FeedController::FlyToMouthAndEat() {
         if (!SetActiveChewing) object().setActive(false);
     });
 }
+
 void FeedController::Recover() {
     isEaten = false;
     if (auto* body = object().get<Body>()) body->setKinematic(false), body->setUsesGravity(true);
@@ -132,6 +141,7 @@ void FeedController::Recover() {
         if (collider) collider->setEnabled(true);
     if (grabbable) grabbable->setEnabled(true);
 }
+
 void FeedController::OnReputOnCabinet() {
     isEaten = false;
     for (auto& collider : colliders)

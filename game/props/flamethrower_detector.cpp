@@ -11,12 +11,14 @@ void FlamethrowerDetector::onStart() {
     if (triggerTransform) pos = triggerTransform->localPosition();
     ConeTool::onStart();
 }
+
 void FlamethrowerDetector::InitCallBack(Callback<void()> onFireNpc, Callback<void(OwnList<Props>)> ondetectionItems,
                                         Callback<void(OwnList<Colliders>)> onFlameIceShellAction) {
     this->onFireNpc = std::move(onFireNpc);
     this->ondetectionItems = std::move(ondetectionItems);
     this->onFlameIceShellAction = std::move(onFlameIceShellAction);
 }
+
 void FlamethrowerDetector::UpdateDetectionArea() {
     detectionItems.clear();
     if (vertex) detect();
@@ -43,12 +45,14 @@ void FlamethrowerDetector::detect() {
         if (found.tag() == "IceShell" && found.name() != "ice_shell") iceShellItems.push_back(collider);
     }
 }
+
 void FlamethrowerDetector::affect() {
     Ref<FlamethrowerDetector> self(this); // scripts may destroy this
     if (!detectionItems.empty()) ondetectionItems({detectionItems, *this});
     if (self && !iceShellItems.empty()) onFlameIceShellAction({iceShellItems, *this});
     if (self && firingNpc) onFireNpc();
 }
+
 void FlamethrowerDetector::moveTrigger(float value) {
     if (triggerTransform) triggerTransform->setLocalPosition(slerp(pos, maxPos, clamp01(value)));
 }

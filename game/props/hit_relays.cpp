@@ -13,12 +13,14 @@ void ShatterHit::onStart() {
     if (!velocityTracker) velocityTracker = object().get<Hestan::VelocityTracker>();
     if (grabbale) grabbale->OnGrabFinalEvent.add(*this, &ShatterHit::AfterGrab);
 }
+
 // The holding hand has copies of the prop's colliders, which must not count as hits.
 void ShatterHit::AfterGrab(Hestan::Grabber* grabber) {
     auto* hand = grabber ? dynamic_cast<Hestan::HandPhysics*>(grabber->handPhysics.get()) : nullptr;
     if (hand && hitTrigger && hand->GrabbableColRoot())
         GameUtility::IgnoreCollision(hand->GrabbableColRoot(), hitTrigger, true, true);
 }
+
 bool ShatterHit::isOfHolder(const SceneObject& part) const {
     if (!grabbale) return false;
     auto& hands = grabbale->HeldByGrabbers();
@@ -26,6 +28,7 @@ bool ShatterHit::isOfHolder(const SceneObject& part) const {
         return hand && part.isBelow(hand->handPhysics ? hand->handPhysics->object() : hand->object());
     });
 }
+
 void ShatterHit::onTriggerEnter(Collider& other) {
     if (!IsEnableHit || isOfHolder(other.object())) return;
     const SceneObject& struck = other.object();
@@ -46,6 +49,7 @@ void ChoppedUpController::onStart() {
     for (const std::string& name : detectionLayers)
         if (int layer = Layers::number(name); layer >= 0) layerValue |= int(1u << layer);
 }
+
 void ChoppedUpController::onTriggerEnter(Collider& other) {
     if (!(other.object().layerBit() & uint32_t(layerValue))) return;
     auto* item = other.object().get<PropItem>();

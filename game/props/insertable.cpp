@@ -32,6 +32,7 @@ void Insertable::StartInsert(Insertor* insertor) {
     startVibration();
     ask(LuaOnStartInsert);
 }
+
 void Insertable::onFrame() {
     if (isLockedToSocket && attachPoint) object().setLocalPose(Vector3(0), noRotation);
     if (!targetInsertor || !attachPoint || (isAttached ? !isRemoving : !isInserting)) return;
@@ -47,12 +48,12 @@ void Insertable::onFrame() {
 void Insertable::AttachTarget() {
     if (!attachPoint) return;
     Ref<Insertable> self(this);
-    bool isBack = std::exchange(isAttached, true); // released halfway out
+    bool wasAttached = std::exchange(isAttached, true); // true if it was released halfway out
     isInserting = isRemoving = false;
     isLockedToSocket = true;
     if (Grabber* hand = item ? item->GetPrimaryGrabber() : nullptr) item->DropItem(hand);
     if (!self || !isAttached || !attachPoint) return;
-    if (!isBack) {
+    if (!wasAttached) {
         formerParent = object().parent();
         if (body) wasKinematic = body->isKinematic(), usedGravity = body->usesGravity();
     }
@@ -82,6 +83,7 @@ void Insertable::StartRemoval(Grabber* grabber) {
     startVibration();
     ask(LuaOnStartRemoval, grabber);
 }
+
 void Insertable::DetachTarget() {
     isAttached = isRemoving = isLockedToSocket = false;
     EnableCollision();
@@ -94,6 +96,7 @@ void Insertable::DetachTarget() {
     if (targetInsertor) targetInsertor->OnInsertableDetached(this);
     ask(LuaOnDetachTarget);
 }
+
 void Insertable::EndProgress() {
     isInserting = false;
     if (isRemoving) AttachTarget();
@@ -110,13 +113,16 @@ void Insertable::listenToSocket(bool listens) {
     socket->OnGrabEvent.add(*this, &Insertable::OnInsertorGrabbed);
     socket->OnReleaseEvent.add(*this, &Insertable::OnInsertorReleased);
 }
+
 void Insertable::OnInsertorGrabbed(Grabber*) {
     if (item) item->setEnabled(true);
 }
+
 void Insertable::OnInsertorReleased() {
     if (item) item->setEnabled(false);
     DisableCollision();
 }
+
 void Insertable::switchColliders(bool on) {
     for (Collider* collider : object().allInChildren<Collider>(true))
         if (!collider->isTrigger()) collider->setEnabled(on);
@@ -125,6 +131,7 @@ void Insertable::switchColliders(bool on) {
 void Insertable::startVibration() {
     if (!vibration || !vibration->isRunning()) vibration = start(vibrate());
 }
+
 Routine Insertable::vibrate() {
     while (isInserting || isRemoving) {
         Hestan::InputBridge::Instance().VibrateController(VibrationFrequency, VibrationAmplitude, 0.1f, handSide);

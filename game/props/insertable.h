@@ -64,7 +64,7 @@ public:
     void onTriggerEnter(engine::Collider& collider) override;
 };
 
-// On an item that sticks to a tool, such as earwax on a swab. When it touches an ear, it asks its script to hang it
+// On an item that sticks to a tool, such as earwax on a swab. When it touches an ear, it asks its script to attach it
 // there.
 class InsertIntoEarHelper : public engine::Component {
 public:

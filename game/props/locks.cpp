@@ -10,6 +10,7 @@ void JointHelperButton::onCreate() {
     initialRotation = object().localEulerAngles();
     initialScale = object().localScale();
 }
+
 void JointHelperButton::lockPosition() {
     if (LockXPosition || LockYPosition || LockZPosition) {
         currentPosition = object().localPosition();
@@ -53,6 +54,7 @@ void ClothGrabbableRef::onCreate() {
     outline->setEnabled(false);
     buildTrigger();
 }
+
 // Fits the trigger to the cloth's current shape.
 void ClothGrabbableRef::buildTrigger() {
     auto* cloth = object().get<SkinnedMeshRenderer>();
@@ -68,14 +70,17 @@ void ClothGrabbableRef::buildTrigger() {
     boxCollider->setTrigger(true);
     object().setRotation(rotation);
 }
+
 void ClothGrabbableRef::SetGrabbable(Hestan::Grabbable* grabbable) {
     TargetGrabbable = grabbable;
     object().setLayer(layers::grabbable);
 }
+
 void ClothGrabbableRef::UpdateLayer(bool toOrigin) { object().setLayer(toOrigin ? originalLayer : layers::grabbable); }
 void ClothGrabbableRef::UpdateOutline(bool enable) {
     if (outline) outline->setEnabled(enable);
 }
+
 void ClothGrabbableRef::onDestroy() {
     if (outline) SceneObject::destroy(*outline);
     if (boxCollider) SceneObject::destroy(*boxCollider);

@@ -24,6 +24,7 @@ void MagnifierController::onStart() {
     if (!xrCamera) xrCamera = Camera::main();
     copyMaterial();
 }
+
 // Gives the lens its own copy of the material. Magnifiers share one, but each has its own position on the screen.
 void MagnifierController::copyMaterial() {
     Keep<Material> shared = magnifierMaterial;
@@ -36,11 +37,13 @@ void MagnifierController::copyMaterial() {
         }
     if (magnifierMaterial != shared) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", isUsed);
 }
+
 void MagnifierController::setUsed(bool on) {
     isUsed = on;
     count(on && isActive());
     if (magnifierMaterial) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", on);
 }
+
 void MagnifierController::count(bool counts) {
     if (std::exchange(isCounted, counts) != counts)
         *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (counts ? 1 : -1), 0);

@@ -39,5 +39,5 @@ private:
     void count(bool counts);
     engine::Ref<engine::Camera> xrCamera;
     bool isUsed = false;
-    bool isCounted = false; // part of `users`; false while the magnifier is inactive
+    bool isCounted = false; // included in `users`; false while the magnifier is inactive
 };

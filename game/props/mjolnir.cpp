@@ -16,10 +16,12 @@ void MjolnirHelper::onCreate() {
     chargingLeft = ChargingDuration;
     amplitude = MinAmplitude;
 }
+
 void MjolnirHelper::onDisable() {
     stopThunder();
     endElectrification();
 }
+
 Hestan::ControllerHand MjolnirHelper::holder() const {
     auto* hand = grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
     return hand ? hand->HandSide : Hestan::ControllerHand::None;
@@ -46,6 +48,7 @@ void MjolnirHelper::onFrame() {
         (!collider_transform || distance(collider_transform->position(), object().position()) >= collider_dis))
         endElectrification();
 }
+
 void MjolnirHelper::charge() {
     chargingLeft -= world().clock.frameTime;
     if (chargingLeft < 0) return playThunder();
@@ -62,6 +65,7 @@ void MjolnirHelper::playThunder() {
     if (grabbableHaptics) grabbableHaptics->StopDoHaptics(holder(), FinalAmplitude, DurationAfterCharging);
     if (enc) enc->PlayThunderEffect(ThunderPoint);
 }
+
 void MjolnirHelper::stopThunder() {
     if (ThunderSurroundEffect) ThunderSurroundEffect->setActive(false);
 }
@@ -77,6 +81,7 @@ void MjolnirHelper::onTriggerEnter(Collider& other) {
     npc = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;
     if (npc) npc->NpcStruckByLightning();
 }
+
 void MjolnirHelper::endElectrification() {
     IsElectric = false;
     collider_transform = nullptr;

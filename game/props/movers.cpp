@@ -11,14 +11,17 @@ void RigidMoveHelper::onStart() {
     if (rb) rb->setKinematic(true);
     initPosition = object().localPosition();
 }
+
 void RigidMoveHelper::MoveTo(float t) {
     target = t;
     initialState = finishMove = false;
 }
+
 void RigidMoveHelper::Recover() {
     initialState = true;
     object().setLocalPosition(initPosition);
 }
+
 void RigidMoveHelper::onStep() {
     if (initialState || finishMove || !rb) return;
     float left = target - object().localPosition().y;
@@ -37,13 +40,16 @@ void SplineContainerHelper::InitSplineContainer() {
     // Of several with the same name, the first one counts.
     for (SplineContainer* path : found) splineContainerDict.emplace(path->object().name(), path);
 }
+
 SplineContainer* SplineContainerHelper::GetSplineContainer(const std::string& name) const {
     auto found = splineContainerDict.find(name);
     return found == splineContainerDict.end() ? nullptr : found->second.get();
 }
+
 SplineContainer* SplineContainerHelper::GetSplineContainer(int index) const {
     return index >= 0 && size_t(index) < splineContainers.size() ? splineContainers[size_t(index)].get() : nullptr;
 }
+
 void SplineContainerHelper::RenormalizeSplineContainer() {
     // Convert all knots before resetting any transform, because a spline can be a child of another one.
     for (auto& path : splineContainers) {

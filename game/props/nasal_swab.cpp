@@ -20,9 +20,11 @@ void NasalSwabController::onStart() {
     thisGrabbable->OnGrabReleaseEvent.add(*this, &NasalSwabController::OnGrabReleaseEvent);
     thisGrabbable->OnPullOffEvent.add(*this, &NasalSwabController::OnPullOff);
 }
+
 void NasalSwabController::onDestroy() {
     if (_springController) _springController->destroy();
 }
+
 void NasalSwabController::onFrame() {
     if (isInserted && thisGrabbable && (nose.slipsOut(*thisGrabbable) || isTornOut())) OnFixJointBreak();
     if (!leaving) return;
@@ -36,6 +38,7 @@ void NasalSwabController::TextTriggerEnter() {
     if (nostrilCollider) onTriggerEnter(*nostrilCollider);
     else logError("Nostril Collider is not assigned!");
 }
+
 void NasalSwabController::onTriggerEnter(Collider& collider) {
     if (!isGrabbed() || isEntered || collider.object().tag() != "Nostril") return;
     Ref<NasalSwabController> self(this);
@@ -50,6 +53,7 @@ void NasalSwabController::onTriggerEnter(Collider& collider) {
     object().setPosition(targetNostril->position() + object().up() * tipDistance);
     pin(hand);
 }
+
 void NasalSwabController::attach(Grabber* given) {
     Ref<NasalSwabController> self(this);
     Ref<Grabber> hand(given);
@@ -66,6 +70,7 @@ void NasalSwabController::attach(Grabber* given) {
     if (self && thisGrabbable && hand) hand->GrabGrabbable(thisGrabbable, false, nullptr);
     if (self) ask(luaOnSwabAttach, luaObject, hand);
 }
+
 void NasalSwabController::pin(Grabber* hand) {
     fixJoint = object().get<FixJoint>();
     if (!fixJoint) return;
@@ -85,6 +90,7 @@ void NasalSwabController::pin(Grabber* hand) {
 void NasalSwabController::OnGrabEvent(Grabber* grabber) {
     if (isInserted && fixJoint) fixJoint->OnPunctureGrab(grabber, nullptr);
 }
+
 void NasalSwabController::OnGrabReleaseEvent(Grabber*) {
     if (fixJoint) fixJoint->OnPunctureRelease();
 }
@@ -98,6 +104,7 @@ bool NasalSwabController::isTornOut() const {
     Grabber* hand = thisGrabbable->GetPrimaryGrabber();
     return hand && _springController && distance(hand->object().position(), _springController->position()) > reach;
 }
+
 void NasalSwabController::unpin() {
     isInserted = isEntered = wasAttach = false;
     if (passing) leaving = std::move(passing);
@@ -105,17 +112,20 @@ void NasalSwabController::unpin() {
     fixJoint->OnBreakEvent.remove(*this, &NasalSwabController::OnFixJointBreak);
     fixJoint->SetTarget(nullptr, false, nullptr, false, nullptr);
 }
+
 void NasalSwabController::OnFixJointBreak() {
     Ref<NasalSwabController> self(this);
     unpin();
     thisGrabbable->DetachFromGrabbable(false);
     if (self && thisGrabbable) backToHand(*thisGrabbable);
 }
+
 void NasalSwabController::Reset() {
     if (isInserted || thisGrabbable->BAttachToGrabbable()) return OnFixJointBreak();
     unpin();
     thisGrabbable->SwitchToOrigin();
 }
+
 void NasalSwabController::OnPullOff(Grabbable*) {
     if (isEntered) unpin();
 }

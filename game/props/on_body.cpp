@@ -11,6 +11,7 @@ SceneObject* OnBody::ragdollOf(SceneObject& npc) {
     SceneObject* own = npc.child("RagdollRoot");
     return own ? own : GameUtility::RecursiveSearchChildren(npc, "RagdollRoot");
 }
+
 SceneObject* OnBody::boneOf(SceneObject& npc, const std::string& name) {
     SceneObject* ragdoll = ragdollOf(npc);
     return ragdoll ? GameUtility::RecursiveSearchChildren(ragdoll, name) : nullptr;
@@ -30,6 +31,7 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
     tool.EnableTeleportGrab = true;
     return true;
 }
+
 void OnBody::comeOff(Grabbable& tool) {
     end();
     tool.object().setParent(nullptr);
@@ -37,6 +39,7 @@ void OnBody::comeOff(Grabbable& tool) {
     tool.EnableTeleportGrab = false;
     if (auto* hand = tool.GetPrimaryGrabber()) hand->OnRestPositon();
 }
+
 void OnBody::end() {
     if (npc) leaving = std::move(passing);
     npc = bone = nullptr;
@@ -48,6 +51,7 @@ bool StuckIn::isDown() const {
     return body &&
            (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
 }
+
 bool StuckIn::slipsOut(const Grabbable& tool) {
     bool falls = !std::exchange(wasDown, isDown()) && wasDown;
     if (part.lifeOrNone() && (!part || !part->isActive())) return true;

@@ -18,15 +18,18 @@ void OximeterController::onCreate() {
     grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
     renderer = object().get<Renderer>();
 }
+
 void OximeterController::onStart() {
     if (grabbableEvents) grabbableEvents->onSnapZoneGetIn.add(*this, &OximeterController::OnPutOn);
     ShutDown(true);
     if (_maxSpoText) _maxSpoText->setColor(_lowRiskColor);
     if (_screenCanvas) _screenCanvas->sortingOrder = 1;
 }
+
 void OximeterController::onEnable() {
     if (isOnFinger) Startup(); // otherwise the display would stay dark on the finger
 }
+
 void OximeterController::onDisable() {
     // Routines stop when the object becomes inactive; don't stay in the middle of starting up or closing.
     if (currentState != OximeterState::None && currentState != OximeterState::Running &&
@@ -54,6 +57,7 @@ void OximeterController::OnPutOn(SnapZone* snapZone) {
     vibrate(0.25f);
     Startup();
 }
+
 void OximeterController::OnPutOnPhone(SnapZone* snapZone) {
     Ref<SnapZone> zone(snapZone);
     Ref<OximeterController> self(this);
@@ -65,7 +69,7 @@ void OximeterController::OnPutOnPhone(SnapZone* snapZone) {
 // --- in the player's hand
 
 void OximeterController::OnGrab() {
-    // The patient's hand may be held itself. Release it, and grab the oximeter again without the pull of that hand.
+    // If the player also holds the patient's hand, release it, and grab the oximeter again without that hand's pull.
     auto* limb = body.bone ? body.bone->get<Grabbable>() : nullptr;
     Ref<Grabber> holder = limb ? limb->GetPrimaryGrabber() : nullptr;
     Ref<Grabber> hand = item ? item->GetPrimaryGrabber() : nullptr;
@@ -79,9 +83,11 @@ void OximeterController::OnGrab() {
     hand = item ? item->GetPrimaryGrabber() : nullptr;
     if (hand) handSide = hand->HandSide;
 }
+
 void OximeterController::OnRelease() {
     if (isOnFinger) item->RemoteGrabbable = item->EnableTeleportGrab = true;
 }
+
 void OximeterController::OnPullOff() {
     Ref<OximeterController> self(this);
     isOnFinger = false;
@@ -99,6 +105,7 @@ void OximeterController::Startup() {
     if (isOn || (startingUp && startingUp->isRunning())) return;
     startingUp = start(startUp());
 }
+
 Routine OximeterController::startUp() {
     co_await until([this] { return currentState == OximeterState::Shutdown; });
     currentState = OximeterState::Preparing;
@@ -121,10 +128,12 @@ void OximeterController::ShutDown(bool isImmediate) {
     if (isImmediate) goDark();
     else shuttingDown = start(shutDown());
 }
+
 Routine OximeterController::shutDown() {
     co_await seconds(3);
     goDark();
 }
+
 void OximeterController::goDark() {
     HideSpoText();
     HideMaxSpoText();
@@ -135,6 +144,7 @@ void OximeterController::goDark() {
     sinceReading = 1;
     currentState = OximeterState::Shutdown;
 }
+
 void OximeterController::stopSequences() {
     for (auto* routine : {&startingUp, &shuttingDown})
         if (auto running = std::exchange(*routine, nullptr)) running->stop();
@@ -180,6 +190,7 @@ void OximeterController::onFrame() {
     }
     if (isOnFinger && item && item->BeingHeld) vibrate(0.1f);
 }
+
 void OximeterController::readValue() {
     Ref<OximeterController> self(this);
     Value answer = ask(LuaGetOximeterData, LuaObject, toValue(lastReading));
@@ -198,6 +209,7 @@ void OximeterController::readValue() {
     show(_spoText, value < 100);
     if (isChanged) showRisk(risk);
 }
+
 void OximeterController::showRisk(const std::string& risk) {
     struct {
         std::string_view name;
@@ -221,11 +233,13 @@ void OximeterController::SetDisplayColor(Color color) {
         if (cell) cell->setColor(color);
     if (_spoText) _spoText->setColor(color);
 }
+
 void OximeterController::PlayBeepSound(int level) {
     if (level == 1) play("event:/gameplay/thermometer_one");
     if (level == 2) play("event:/gameplay/thermometer_two");
     if (level == 3) play("event:/gameplay/thermometer_three");
 }
+
 void OximeterController::ShowStartupScreen() { showFace("Assets/Res/element/pro/oximeter/textures/oximeter_mask.jpg"); }
 void OximeterController::HideStartupDecorations() { showFace("Assets/Res/element/pro/oximeter/textures/oximeter.jpg"); }
 void OximeterController::showFace(const std::string& picture) {
@@ -241,19 +255,24 @@ void OximeterController::showFace(const std::string& picture) {
     if (loading->isDone()) put(loading);
     else loading->onDone.add(put);
 }
+
 void OximeterController::showCells(bool shown) {
     for (auto& cell : _cellImages) show(cell, shown);
 }
+
 void OximeterController::scaleCells(float scale) {
     for (auto& cell : _cellImages)
         if (cell) cell->object().setLocalScale(Vector3(scale));
 }
+
 void OximeterController::show(Component* part, bool shown) {
     if (part) part->object().setActive(shown);
 }
+
 void OximeterController::play(const std::string& sound) {
     AudioManager::Instance().Play(sound, &object(), AudioManager::PlayMode::Single);
 }
+
 void OximeterController::vibrate(float length) {
     Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, length, handSide);
 }

@@ -14,18 +14,22 @@ void OxygenCylinderController::onCreate() {
     item = object().get<Hestan::Grabbable>();
     grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
 }
+
 void OxygenCylinderController::onStart() {
     if (grabbableEvents) grabbableEvents->onSnapZoneGetIn.add(*this, &OxygenCylinderController::OnPutOn);
 }
+
 void OxygenCylinderController::onEnable() {
     if (currentState == OxygenCylinderState::Using)
         AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
 }
+
 void OxygenCylinderController::onFrame() {
     body.update();
     if (currentState == OxygenCylinderState::Using)
         AudioManager::Instance().Set3DAttributes(breath, object()); // the sound follows the mask
 }
+
 void OxygenCylinderController::onDisable() {
     if (currentState == OxygenCylinderState::Using)
         silence(); // the cylinder can be destroyed together with its patient
@@ -43,6 +47,7 @@ void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
     isAttached = true;
     StartUsing();
 }
+
 // True if another item that the mouth accepts is already in it.
 bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
     SceneObject* mouth = GameUtility::RecursiveSearchChildren(npc, "kouqiang_virtual");
@@ -60,11 +65,13 @@ void OxygenCylinderController::StartUsing() {
     AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
     ask(LuaStartUsing);
 }
+
 void OxygenCylinderController::StopUsing() {
     currentState = OxygenCylinderState::Idle;
     silence();
     ask(LuaStopUsing);
 }
+
 void OxygenCylinderController::silence() { AudioManager::Instance().Stop(breath); }
 
 void OxygenCylinderController::ReattachToNPC() {
@@ -72,12 +79,14 @@ void OxygenCylinderController::ReattachToNPC() {
     isAttached = true;
     StartUsing();
 }
+
 void OxygenCylinderController::DetachFromNPC() {
     if (!object().parent()) body.end();
     isAttached = false;
     if (item) item->EnableTeleportGrab = false;
     StopUsing();
 }
+
 void OxygenCylinderController::OnPullOff() {
     if (item) body.comeOff(*item);
     isAttached = false;

@@ -41,18 +41,22 @@ void PenHelper::onStart() {
     grabbable->OnReleaseEvent.add(*this, &PenHelper::OnRelease);
     grabbable->OnGrabFinalEvent.add(*this, &PenHelper::IgnoreCollisionWithGrabber);
 }
+
 void PenHelper::AddFinishSignEvent(Keep<Function> callback) {
     if (callback) onSigned.add([callback] { callback->call(); });
 }
+
 void PenHelper::IgnoreCollisionWithGrabber(Hestan::Grabber* grabber) {
     if (!grabber || !grabber->handPhysics) return;
     grabedBy = grabber;
     penAndHand = Passing(&grabber->handPhysics->object(), &object());
 }
+
 void PenHelper::OnGrab(Hestan::Grabber* grabber) {
     if (rd) rd->setKinematic(false);
     IgnoreCollisionWithGrabber(grabber);
 }
+
 void PenHelper::OnRelease() {
     if (TipPainter) TipPainter->setEnabled(false);
     SoundControl(false);
@@ -60,17 +64,20 @@ void PenHelper::OnRelease() {
     penAndHand.end();
     grabedBy = nullptr;
 }
+
 void PenHelper::OnPenHit(Collider* collider) {
     bool writes = collider && collider->object().tag() == "SignArea";
     alreadySigned |= writes;
     SoundControl(writes);
 }
+
 void PenHelper::SoundControl(bool play) {
     if (play == isSoundPlaying || (play && !isEnabled())) return;
     isSoundPlaying = play;
     if (play) AudioManager::Instance().Play(_soundEvent, &object(), AudioPlayMode::Loop);
     else AudioManager::Instance().Stop(_soundEvent, 1);
 }
+
 void PenHelper::FinishSign() {
     setEnabled(false);
     SoundControl(false);
@@ -86,13 +93,16 @@ void PaperHelper::onCreate() {
     }
     for (auto* renderer : object().allInChildren<MeshRenderer>(true)) MeshRenderers.emplace_back(renderer);
 }
+
 void PaperHelper::ShowCoin(int coin) {
     if (CoinText) CoinText->setText(std::to_string(coin));
 }
+
 void PaperHelper::Disappear() {
     if (smokeEffect) smokeEffect->stop(true, true);
     isDisappearing = true;
 }
+
 void PaperHelper::onFrame() {
     if (!isDisappearing) return;
     if (simulationTime <= 0) return object().destroy();

@@ -12,6 +12,7 @@ void PotionBottle::OnDetachSyringe(SyringeControll* syringe) { ask(luaFuncOnDeta
 void PotionBottle::switchGrabbable(bool on) {
     if (GrabbaleTarget) GrabbaleTarget->setEnabled(on);
 }
+
 void PotionBottle::EnableAllCollider(bool enable) {
     for (Collider* collider : object().allInChildren<Collider>(true)) collider->setEnabled(enable);
 }
@@ -22,15 +23,18 @@ void FluidFillController::onCreate() {
     if (!liquidRenderer) liquidRenderer = object().get<Liquid>();
     if (liquidRenderer) fullLevel = finalLevel = liquidRenderer->level;
 }
+
 void FluidFillController::SetLiquidLevel(float level) {
     isFinished = false;
     finalLevel = level;
     if (nearlyEqual(level, 0)) _onClearLiquidEvent.raise();
 }
+
 void FluidFillController::RecoverLiquid(bool immediately) {
     SetLiquidLevel(fullLevel);
     if (immediately && liquidRenderer) liquidRenderer->level = fullLevel;
 }
+
 void FluidFillController::onFrame() {
     if (!liquidRenderer || nearlyEqual(liquidRenderer->level, finalLevel)) return;
     float level = liquidRenderer->level;
@@ -56,9 +60,11 @@ DESCRIBE(PotionBottle, Component) {
     method<&Self::EnableGrabbable>("EnableGrabbable");
     method<&Self::EnableAllCollider>("EnableAllCollider");
 }
+
 static void registerOnClear(FluidFillController& liquid, Keep<Function> callback) {
     join(liquid._onClearLiquidEvent, callback);
 }
+
 static void unregisterOnClear(FluidFillController& liquid, Keep<Function> callback) {
     leave(liquid._onClearLiquidEvent, callback);
 }

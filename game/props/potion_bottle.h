@@ -5,8 +5,8 @@
 
 class SyringeControll;
 
-// A potion that a syringe injects. It knows its position in the syringe, and tells its scripts when it is put in and
-// taken out.
+// A potion that a syringe injects. It stores its position in the syringe, and notifies its scripts when it is put in
+// and taken out.
 class PotionBottle : public engine::Component {
 public:
     engine::Vector3 TargetPosition{0, 0.06f, -0.02f}, TargetEulerAngles{95, 0, 0}; // local, in the syringe; degrees

@@ -26,6 +26,7 @@ struct Remover {
                      projector.object().name(), who);
     }
 };
+
 bool stillExists(const Ref<DecalProjector>& projector) {
     return projector && !projector->isEnding() && !projector->object().isEnding();
 }
@@ -51,6 +52,7 @@ void ProjectorSharedCountLimitService::AddProjectorWithCountLimit(ProjectionDeca
     ProjectorQueue::shorten(queue, MaxCount,
                             {IsDestroyByLua, LuaObject, LuaDestroyProjector, "ProjectorSharedCountLimitService"});
 }
+
 void ProjectionDecalBase::GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(ProjectionDecalBase* owner,
                                                                                         DecalProjector* projector) {
     if (*MaxCount <= 0) return;
@@ -59,6 +61,7 @@ void ProjectionDecalBase::GlobalProjectorSharedCountLimitService::CheckGlobalCou
         *queue, *MaxCount,
         {*IsDestroyByLua, *LuaObject, *LuaDestroyProjector, "GlobalProjectorSharedCountLimitService"});
 }
+
 void ProjectionDecalBase::limitOwn(DecalProjector& projector) {
     std::erase_if(_generatedProjectors, [](auto& known) { return !stillExists(known); });
     if (_maxCount > 0 && int(_generatedProjectors.size()) >= _maxCount) {
@@ -68,6 +71,7 @@ void ProjectionDecalBase::limitOwn(DecalProjector& projector) {
     }
     _generatedProjectors.emplace_back(projector);
 }
+
 void ProjectionDecalBase::ClearProjectors() {
     for (auto& projector : std::exchange(_generatedProjectors, {}))
         if (projector) SceneObject::destroy(*projector);
@@ -77,25 +81,33 @@ void ProjectionDecalBase::ClearProjectors() {
 
 void ProjectionDecalBase::onStart() {
     if (_enableUpdateOnStart) EnableProjection();
-    if (auto* service = SharedCountLimitService())
-        service->IsDestroyByLua = _isDestroyByLua, service->LuaObject = LuaObject,
+    if (auto* service = SharedCountLimitService()) {
+        service->IsDestroyByLua = _isDestroyByLua;
+        service->LuaObject = LuaObject;
         service->LuaDestroyProjector = LuaDestroyProjector;
+    }
     using Global = GlobalProjectorSharedCountLimitService;
-    Global::IsDestroyByLua = _isDestroyByLua, Global::LuaObject = LuaObject,
+    Global::IsDestroyByLua = _isDestroyByLua;
+    Global::LuaObject = LuaObject;
     Global::LuaDestroyProjector = LuaDestroyProjector;
 }
+
 void ProjectionDecalBase::onEnable() { // continue if it was projecting before it was disabled
     if (projecting) EnableProjection();
 }
+
 void ProjectionDecalBase::EnableProjection() {
     if (!projecting || !projecting->isRunning()) projecting = start(keepProjecting());
 }
+
 void ProjectionDecalBase::DisableProjection() {
     if (auto running = std::exchange(projecting, nullptr)) running->stop();
 }
+
 void ProjectionDecalBase::DoProjection() {
     if (hasMoved()) start(place(chosenDirections()));
 }
+
 void ProjectionDecalBase::DoProjectionOnDirection(const Vector3& worldPosition) {
     start(place({normalized(worldPosition - object().position())}));
 }
@@ -103,13 +115,14 @@ void ProjectionDecalBase::DoProjectionOnDirection(const Vector3& worldPosition) 
 Routine ProjectionDecalBase::keepProjecting() {
     for (;;) {
         if (hasMoved()) {
-            // A routine of its own, which ends by itself even if this one is stopped.
+            // Runs as its own routine, so that it finishes even if this one is stopped.
             Keep<RunningRoutine> pass = start(place(chosenDirections()));
             while (pass->isRunning()) co_await nextFrame();
         }
         co_await seconds(_updateInterval);
     }
 }
+
 Routine ProjectionDecalBase::place(std::vector<Vector3> directions) {
     for (const Vector3& direction : directions) {
         placeAlong(direction);
@@ -127,10 +140,12 @@ bool ProjectionDecalBase::hasMoved() {
     rebuildDirections();
     return true;
 }
+
 void ProjectionDecalBase::rebuildDirections() {
     const SceneObject& o = object();
     worldDirections = {o.forward(), -o.forward(), o.up(), -o.up(), -o.right(), o.right()};
 }
+
 std::vector<Vector3> ProjectionDecalBase::chosenDirections() const {
     static constexpr std::string_view axes[] = {"0",  "1",  "2",    "3",    "4",    "5",     "01",
                                                 "23", "45", "0123", "0145", "2345", "012345"};
@@ -147,6 +162,7 @@ bool ProjectionDecalBase::accepts(const Hit& hit) const {
     return _projectableNodeNames.empty() || std::find(_projectableNodeNames.begin(), _projectableNodeNames.end(),
                                                       hit.object()->name()) != _projectableNodeNames.end();
 }
+
 std::optional<Hit> ProjectionDecalBase::CanProjectOnObject(const Vector3& worldPoint) {
     Vector3 from = object().position();
     Hit hit = physics().ray(from, normalized(worldPoint - from), _rayDistance, _layerMask);

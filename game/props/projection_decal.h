@@ -56,7 +56,7 @@ public:
     // Called with `LuaObject` and the decal's object.
     engine::Keep<engine::Function> LuaOnProjectionCallBack, LuaDestroyProjector;
 
-    // For this kind of prop; may be null.
+    // The limit shared by all props of this kind; null if there is none.
     virtual ProjectorSharedCountLimitService* SharedCountLimitService() { return nullptr; }
     void EnableProjection();
     void DisableProjection();

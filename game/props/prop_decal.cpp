@@ -6,6 +6,7 @@ void PropDecal::InitCallBack(DecalCallback OnHitCallBack, DecalCallback OnDestro
     this->OnHitCallBack = std::move(OnHitCallBack);
     this->OnDestroyCallBack = std::move(OnDestroyCallBack);
 }
+
 void PropDecal::RemoveCallBack() { OnHitCallBack = {}, OnDestroyCallBack = {}; }
 void PropDecal::Update() { cooldown -= world().clock.frameTime; }
 
@@ -24,6 +25,7 @@ SceneObject& PropDecal::CreateDecal(const SectionHit& where) {
     if (maxNum > 0) add(decals, maxNum, decal);
     return decal;
 }
+
 void PropDecal::add(marks::List& list, int limit, SceneObject& decal) {
     marks::removeDestroyed(list);
     Ref<SceneObject> oldest;
@@ -49,10 +51,12 @@ void PropDecal::CalculateCrossSection() {
     latestDecal = CreateCrossSection();
     OnHitCallBack(latestDecal);
 }
+
 SceneObject* PropDecal::CreateCrossSection() {
     if (!sectionHit || !decalObj) return nullptr;
     return &CreateDecal(*std::exchange(sectionHit, std::nullopt));
 }
+
 void PropDecal::ShowHitObj() {
     if (Ref<SceneObject> hidden = std::exchange(latestDecal, nullptr)) hidden->setActive(true);
 }

@@ -16,7 +16,7 @@ public:
     int maxNum = 0;                            // maximum number of decals of this prop; 0: no limit
     bool useExtend = false;                    // true: `CalculateCrossSection` places the decals; false: collisions do
     engine::Ref<engine::Collider> hitCollider; // the ray runs through its centre, along its forward axis
-    float anglez = 0;                          // degrees; unless 0, a decal is rotated as the prop is, minus this angle
+    float anglez = 0;                          // degrees; if not 0, a decal gets the prop's z angle minus this one
     bool noDelay = true;                       // false: a decal is hidden until `ShowHitObj`
     bool drawGizmos = false;
     bool useGlobalMaxNum = false;

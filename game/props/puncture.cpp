@@ -32,6 +32,7 @@ void PuncturableCollider::onTriggerEnter(Collider& collider) {
     bool isExcluded = item && std::count(excludePropItemTypes.begin(), excludePropItemTypes.end(), item->propType);
     if (!item || (item->Spiked && !isExcluded)) OnEnterAction(touched);
 }
+
 void PuncturableCollider::onTriggerExit(Collider& collider) {
     if (objectOf(collider)) OnExitAction(&collider);
 }
@@ -44,12 +45,14 @@ void PuncturableSpringCollider::onTriggerEnter(Collider& collider) {
     bool isKnown = std::any_of(pushed.begin(), pushed.end(), [&](auto& p) { return p.collider == &collider; });
     if (!isKnown) pushed.push_back({collider, item, found->position()});
 }
+
 void PuncturableSpringCollider::onTriggerExit(Collider& collider) {
     SceneObject* found = objectOf(collider);
     if (!found) return;
     std::erase_if(pushed, [&](auto& p) { return p.collider == &collider; });
     if (auto* item = found->get<PropItem>()) OnStayAction(item, 0);
 }
+
 void PuncturableSpringCollider::onStep() {
     if (pushed.empty()) return;
     std::erase_if(pushed, [](auto& p) { return !p.collider || !p.item; });
@@ -65,6 +68,7 @@ void PuncturableSpringCollider::onStep() {
     for (auto& [item, ratio] : due)
         if (self && item) OnStayAction(item, ratio);
 }
+
 void PuncturableSpringCollider::onDisable() { pushed.clear(); }
 
 // --- the tool
@@ -83,6 +87,7 @@ void PunctureController::onCreate() {
         spring->OnEnterAction.add(*this, &PunctureController::OnSpringTriggerEnterction);
     }
 }
+
 void PunctureController::onFrame() {
     // The patient can leave while the needle is still in.
     if (isPunctured && puncturedItem.lifeOrNone() && !puncturedItem) OnFixJointBreak();
@@ -92,6 +97,7 @@ void PunctureController::onFrame() {
     if (leaving.isApart()) leaving.end();
     else leaving.renew(); // detaching the tool has let it collide with the bone again
 }
+
 // The joint breaks only when the hand pulls along the needle. If the hand takes a skewered item far in another
 // direction, move the item to the hand and break the joint.
 void PunctureController::followItem() {
@@ -103,6 +109,7 @@ void PunctureController::followItem() {
     item.setPosition(moveTowards(hand->object().position(), item.position(), near));
     punctureJoint->BreakJoint();
 }
+
 void PunctureController::followHand() {
     constexpr float reach = 0.4f, drawn = 0.05f; // metres
     if (!_thisgrabbable || !punctureJoint) return;
@@ -114,6 +121,7 @@ void PunctureController::followHand() {
     bool isDrawn = hand && from && dot(hand->object().position() - from->position(), out) > drawn;
     if (flesh.slipsOut(*_thisgrabbable) || isFar || isDrawn) punctureJoint->BreakJoint();
 }
+
 void PunctureController::onDestroy() {
     if (isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting())
         reportPrick(_puncturedRb->object(), false);
@@ -122,12 +130,15 @@ void PunctureController::onDestroy() {
 bool PunctureController::bNearPullOffPuncture() const {
     return int64_t(world().clock.unscaledTime * 1000) - latestPuncture < 200;
 }
+
 bool PunctureController::IsShowOutline() const {
     return !isPunctured || punctureType == PunctureType::Item || (ownProp && ownProp->propType == PropType::Arrow);
 }
+
 SceneObject* PunctureController::GetPointer() {
     return puncturableCollider ? &puncturableCollider->object() : &object();
 }
+
 SceneObject* PunctureController::GetPotionParticlePointer() {
     return puncturableSpringCollider ? &puncturableSpringCollider->object() : &object();
 }
@@ -135,6 +146,7 @@ SceneObject* PunctureController::GetPotionParticlePointer() {
 void PunctureController::reportPrick(SceneObject& part, bool into) {
     if (auto* patient = bridgeOfPatient(part)) patient->NpcOnPrick(&part, into, &object());
 }
+
 void PunctureController::ApplyHapticFeedback(float intensity) {
     Grabber* hand = _thisgrabbable ? _thisgrabbable->GetPrimaryGrabber() : nullptr;
     if (hand && hand->HandsGraphics)
@@ -147,10 +159,12 @@ PunctureType PunctureController::kindOf(SceneObject& other, bool isTiny) const {
     auto* item = other.get<PropItem>();
     return isTiny ? PunctureType::TinyItem : item && item->Spiked ? PunctureType::Item : PunctureType::Npc;
 }
+
 void PunctureController::InitializePunctureCollider(Collider* collider, bool bTinyItem, bool forcePuncture) {
     if (SceneObject* found = collider ? objectOf(*collider) : nullptr)
         InitializePuncture(found, bTinyItem, forcePuncture);
 }
+
 void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, bool forcePuncture) {
     if (!_thisgrabbable || isPunctured || !other) return;
     Body* body = other->get<Body>();
@@ -187,6 +201,7 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
             puncturedItem ? puncturedItem->object().name() : "", parent ? parent->name() : "",
             kinds[int(punctureType)]);
 }
+
 // Restores the previous state after a puncture that failed.
 void PunctureController::cancelPuncture() {
     if (puncturedProp && punctureType == PunctureType::TinyItem) puncturedProp->onKillSelfBeauseExtrusion.clear();
@@ -257,6 +272,7 @@ bool PunctureController::enter() {
     reportPrick(into->object(), true);
     return self && isPunctured;
 }
+
 FixJoint* PunctureController::PushIntoGrabbableBySelf(Grabbable* into) {
     FixJoint* joint =
         _thisgrabbable->AttachToGrabbable(into, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
@@ -265,6 +281,7 @@ FixJoint* PunctureController::PushIntoGrabbableBySelf(Grabbable* into) {
     if (joint) joint->springController = SpringTransform;
     return joint;
 }
+
 void PunctureController::RefreshJointConfig(bool registerBreakEvent) {
     if (!punctureJoint) return;
     FixJoint& joint = *punctureJoint;
@@ -302,10 +319,12 @@ void PunctureController::PushInGrabble(Grabber* grabber, Grabbable* intoGrabbabl
     ApplyHapticFeedback(0.2f);
     isPunctured = true;
 }
+
 void PunctureController::SetPunctureJoint(FixJoint* joint) {
     punctureJoint = joint;
     RefreshJointConfig(true);
 }
+
 void PunctureController::SetPuncturedGrabble(Grabbable* grabbable) {
     puncturedItem = grabbable;
     if (!grabbable) return;
@@ -316,10 +335,12 @@ void PunctureController::SetPuncturedGrabble(Grabbable* grabbable) {
     _puncturedRb->setKinematic(true);
     _puncturedRb->setUsesGravity(false);
 }
+
 void PunctureController::SetAsPunctured() {
     isPunctured = true;
     SetPunctureType();
 }
+
 void PunctureController::ClearPunctureState() {
     isPunctured = false;
     punctureType = PunctureType::None;
@@ -330,11 +351,13 @@ void PunctureController::ClearPunctureState() {
 void PunctureController::OnEnterForBroken(PropItem* item) {
     if (item) item->RunExtrusionHandle(&object(), 1);
 }
+
 void PunctureController::OnSpringTriggerStayAction(PropItem* item, float ratio) {
     Ref<PunctureController> self(this);
     if (item) item->RunExtrusionHandle(&object(), ratio);
     if (self && ratio > 0.99f && puncturedItem && punctureJoint) punctureJoint->BreakJoint();
 }
+
 void PunctureController::LockOnSpringTriggerStayAction(float length) {
     if (puncturedProp) OnSpringTriggerStayAction(puncturedProp, clamp01(length / puncturedProp->TinyItemMaxDepth));
 }
@@ -351,15 +374,18 @@ void PunctureController::listenTo(Grabbable* item, bool listens) {
     item->OnGrabEvent.add(*this, &PunctureController::onGrabEvent);
     item->OnGrabReleaseEvent.add(*this, release);
 }
+
 void PunctureController::onGrabEvent(Grabber* grabber) {
     if (!punctureJoint || !grabber) return;
     grabber->GrabItemRefreshSpingController(punctureJoint);
     RefreshJointConfig(false);
     punctureJoint->OnPunctureGrab(grabber, nullptr);
 }
+
 void PunctureController::OnItemGrabReleaseEvent(Grabber*) {
     if (punctureJoint) punctureJoint->springController = nullptr;
 }
+
 void PunctureController::OnTinyItemNpcGrabReleaseEvent(Grabber*) {
     if (punctureJoint) punctureJoint->OnPunctureRelease();
 }

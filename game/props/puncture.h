@@ -117,7 +117,7 @@ private:
     engine::Ref<Hestan::Grabbable> _thisgrabbable, puncturedItem;
     engine::Ref<FixJoint> punctureJoint;
     bool isPunctured = false, isInitialized = false;
-    bool wasRemoteGrabbable = false; // previous value of the skewered item
+    bool wasRemoteGrabbable = false; // original `RemoteGrabbable` of the skewered item
     int64_t latestPuncture = -1000;  // start of the latest puncture, unscaled milliseconds
     StuckIn flesh;
     Passing passing, leaving; // the tool passes through what it sticks in until it is clear of it

@@ -25,7 +25,7 @@ void ShapeChangeController::ChangeShape(float to, ShapeChangeProxy* whoChangedMe
     if (!isLetGo && now - lastShapeChangeTime < shapeChangeInterval) return;
     lastShapeChangeTime = now;
     latestTweezers = whoChangedMe;
-    // Otherwise this frame's part of the animation would be undone.
+    // Continue from the animator's current time; the stored one would undo this frame's progress.
     normalizedTime = animator->currentState().normalizedTime;
     bool isBack = to < normalizedTime;
     setSpeed(isBack ? -2 : 2);
@@ -43,6 +43,7 @@ void ShapeChangeController::onFrame() {
     float pace = animator->getFloat("speed");
     if ((pace < 0 && normalizedTime <= end) || (pace > 0 && normalizedTime >= end)) setSpeed(0);
 }
+
 void ShapeChangeController::burst() {
     alreadyDestroyed = true;
     normalizedTime = 0;
@@ -55,6 +56,7 @@ void ShapeChangeController::burst() {
 void ShapeChangeProxy::ShapeChange(float normalizedTime) {
     if (closestClampable && closestClampable->isEnabled()) closestClampable->ChangeShape(normalizedTime, this);
 }
+
 void ShapeChangeProxy::closestClampableOnDestroy() {
     RemoveClosestClampable();
     if (controller) controller->TryReleaseByGrabber();

@@ -7,8 +7,8 @@ class ExtensionsBehaviourTree;
 class ShapeChangeProxy;
 class TweezersController;
 
-// A swelling or another part that tweezers can squeeze. Its animation goes as far as they squeeze, forwards and back.
-// At the end of the animation it bursts, and stays burst.
+// A swelling or another part that tweezers can squeeze. The squeeze controls how far its animation plays, forwards and
+// back. At the end of the animation it bursts, and stays burst.
 class ShapeChangeController : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;
@@ -35,7 +35,7 @@ private:
     engine::Ref<ShapeChangeProxy> latestTweezers;
 };
 
-// On the tweezers: knows the swelling between their tips.
+// On the tweezers: passes their squeeze to the swelling between their tips.
 class ShapeChangeProxy : public engine::Component {
 public:
     engine::Ref<PropItem> propItem;

@@ -37,18 +37,22 @@ void SnivelControll::onCreate() {
     for (size_t i = 0; i < own.size(); ++i)
         for (size_t k = i + 1; k < own.size(); ++k) own[i]->ignore(*own[k]);
 }
+
 void SnivelControll::IgnoreCollisionWithHead(Transform* headObject) {
     if (!headObject || !SelfCollider) return;
     for (Collider* part : headObject->allInChildren<Collider>(true)) SelfCollider->ignore(*part);
 }
+
 void SnivelControll::switchBones(bool on) {
     isHold = !on;
     if (!BoneRoot) return;
     for (Collider* bone : BoneRoot->allInChildren<Collider>(true)) bone->setEnabled(on);
 }
+
 void SnivelControll::onDisable() {
     if (isHold) switchBones(true);
 }
+
 void SnivelControll::onFrame() {
     if (!TailGrabbable || !TailGrabbable->BeingHeld) {
         if (isHold) switchBones(true);

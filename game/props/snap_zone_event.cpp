@@ -19,6 +19,7 @@ bool SnapZoneEvent::findProp() {
     if (found) prop = found;
     return bool(found);
 }
+
 ExtensionsBehaviourTree* SnapZoneEvent::bridgeOfProp() const {
     return prop ? prop->object().get<ExtensionsBehaviourTree>() : nullptr;
 }
@@ -31,6 +32,7 @@ void SnapZoneEvent::OnPropSnapEvent() {
         CallLuaAttachFunction(true);
     }
 }
+
 void SnapZoneEvent::OnPropDetachEvent() {
     if (!prop) return;
     PropType kind = prop->propType;
@@ -45,6 +47,7 @@ void SnapZoneEvent::OnPropEnterEar(bool isRight) {
     if (!findProp()) return;
     if (std::exchange(issendstart, true) && enc) enc->OnPropEnterEar(prop->propType, isRight);
 }
+
 void SnapZoneEvent::OnPropLeaveEar(bool isRight) {
     if (!prop) return;
     PlayPullSound();
@@ -55,17 +58,21 @@ void SnapZoneEvent::OnPropLeaveEar(bool isRight) {
 void SnapZoneEvent::PlayPullSound() {
     if (auto* bridge = bridgeOfProp()) bridge->PlayPullSound(&object());
 }
+
 void SnapZoneEvent::CallLuaAttachFunction(bool attach) {
     auto* bridge = bridgeOfProp();
     if (bridge && bridge->luaObject)
         bridge->luaObject->call(attach ? "on_enter_npc_body" : "on_leave_npc_body", enc ? enc->luaObject : nullptr);
 }
+
 void SnapZoneEvent::CancelKinematic() {
     if (auto* body = prop ? prop->object().get<Body>() : nullptr) body->setKinematic(false);
 }
+
 void SnapZoneEvent::CallLuaDeactivate() {
     if (auto* own = object().get<ExtensionsBehaviourTree>()) own->tell("on_deactivate");
 }
+
 void SnapZoneEvent::OnDogEat(Collider* collider) {
     if (collider && enc && collider->object().name() == "poop_eaten(Clone)") enc->CallLuaFunction("on_eat", collider);
 }

@@ -17,6 +17,7 @@ bool SprayDetector::isInside(const Vector3& point) const {
     float away = length(offset), ahead = dot(normalized(offset), vertex->forward());
     return ahead >= std::cos(fovAngle / 2 * toRadians) || away < tinyDist || (ahead > 0 && away < plantFovDist);
 }
+
 void SprayDetector::detect() {
     otherItems.clear();
     for (const auto& collider : near()) {

@@ -21,6 +21,7 @@ void StethoscopeHeadController::onTriggerEnter(Collider& other) {
     else if (tag == BellyTag) sound.touch(other, BellySoundEvent);
     else if (tag == AssTag) sound.touch(other, AssSoundEvent);
 }
+
 void StethoscopeHeadController::onFrame() { sound.listen(object()); }
 
 void StethoscopeHeadController::AfterGrab() {
@@ -29,6 +30,7 @@ void StethoscopeHeadController::AfterGrab() {
     GrabHand = stethoscopeController->GetHandPhysics(holder->HandSide == Hestan::ControllerHand::Right);
     if (GrabHand) handAndRope = Passing(stethoscopeController->GetRope(), GrabHand->object());
 }
+
 void StethoscopeHeadController::AfterDrop() {
     handAndRope.end();
     GrabHand = nullptr;
@@ -72,7 +74,7 @@ void StethoscopeController::onStart() {
     if (auto* joint = ropeEnd->get<Joint>()) joints.push_back(*joint);
 }
 
-// Gives each piece its length again, between the two fixed ends.
+// Moves the points between the pieces so that each piece has its length again. The two ends stay fixed.
 static void relax(std::vector<Vector3>& bends, float piece) {
     size_t last = bends.size() - 1;
     const Vector3 from = bends.front(), to = bends.back();
@@ -97,6 +99,7 @@ static void setAtRest(Body& body, const Vector3& place, const Quaternion& turned
     body.setVelocity(Vector3(0));
     body.setAngularVelocity(Vector3(0));
 }
+
 // Returns the first static obstacle between two points. Movable objects don't count, because the tube pushes them away.
 static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* tube) {
     Hit hits[16], first;
@@ -108,11 +111,12 @@ static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* t
             first = hit;
     return first;
 }
+
 // Returns the same offset, or one of the same length past a static obstacle.
 static Vector3 avoidWalls(const Vector3& from, Vector3 offset, const Collider* tube) {
     float far = length(offset);
     for (int tries = 0; tries < 4; ++tries) {
-        // A little longer, so that it doesn't end at a wall either.
+        // Check a little farther, so that the offset doesn't end at a wall either.
         Hit wall = wallBetween(from, from + offset * 1.1f, tube);
         if (!wall) break;
         offset -= wall.normal * (1.05f * dot(offset, wall.normal));
@@ -122,16 +126,17 @@ static Vector3 avoidWalls(const Vector3& from, Vector3 offset, const Collider* t
     return offset;
 }
 
-// The held end if the other one is free, otherwise null.
+// Returns the held end if the other one is free, otherwise null.
 Body* StethoscopeController::onlyHeldEnd() const {
     if (!ropeStartRigidBody || !ropeEndRigidBody ||
         ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic())
         return nullptr;
     return ropeStartRigidBody->isKinematic() ? ropeStartRigidBody : ropeEndRigidBody;
 }
+
 // If only one end is held, moves the tube after it, piece by piece. Pieces keep their rotation, except where they have
-// to go around a static obstacle. Moves the whole tube, or only the part behind the first obstacle that it goes
-// through. Returns true if anything had to move.
+// to go around a static obstacle. Unless `moveAll` is set, only the part behind the first obstacle that the tube goes
+// through is moved. Returns true if anything had to move.
 bool StethoscopeController::layTube(bool moveAll) {
     Body* held = onlyHeldEnd();
     if (!held) return false;
@@ -159,8 +164,9 @@ bool StethoscopeController::layTube(bool moveAll) {
     }
     return moveAll;
 }
-// A fast hand, or one that moved through a wall, may have pulled the tube through an obstacle: for a moment, the whole
-// tube is checked.
+
+// Returns true for a second after the hand was fast or moved through a wall, because it may have pulled the tube
+// through an obstacle.
 bool StethoscopeController::mayBeInWall() {
     Body* held = onlyHeldEnd();
     if (!held) return false;
@@ -246,11 +252,13 @@ void StethoscopeController::UseThis() {
     if (stethoscopeHeadController) stethoscopeHeadController->setEnabled(true);
     letPlayerPass();
 }
+
 void StethoscopeController::UseThisEnd() {
     BeingUsed = false;
     if (stethoscopeHeadController) stethoscopeHeadController->setEnabled(false);
     letPlayerPass();
 }
+
 // While the player wears or holds the stethoscope, the tube passes through them.
 void StethoscopeController::letPlayerPass() {
     bool isHeld = !startAndHand.empty() || !endAndHand.empty();
@@ -272,6 +280,7 @@ void StethoscopeController::AfterGrab(Grabbable* grabbable) {
     letPlayerPass();
     grabbable->TurnToRopeMainPoint();
 }
+
 void StethoscopeController::AfterRelease(Grabbable* grabbable) {
     if (!grabbable) return;
     (grabbable == ropeStartGrabbable ? startAndHand : endAndHand).clear();
@@ -283,6 +292,7 @@ void StethoscopeController::ResetChildTransforms() {
     if (auto running = std::exchange(resetting, nullptr)) running->stop(); // this also releases the ends
     resetting = start(resetEnds());
 }
+
 Routine StethoscopeController::resetEnds() {
     // Holds an end in place, and releases it even if the routine is stopped.
     struct HeldStill {
@@ -307,6 +317,7 @@ void RopePoint::onStart() {
     if (stethoscopeController) ropeLength = stethoscopeController->ropeLength;
     ropeWarningLength = 0.9f * ropeLength;
 }
+
 void RopePoint::onStep() {
     if (!OtherPoint || !rb || rb->isKinematic() ||
         distance(object().position(), OtherPoint->object().position()) <= ropeWarningLength)
@@ -321,13 +332,16 @@ void ChestPieceController::onFrame() {
     if (EarPieces) return;
     if (SceneObject* found = world().find("stethoscope_1(Clone)")) EarPieces = found->get<EarPiecesController>();
 }
+
 void ChestPieceController::StartUse() {
     if (listenTrigger) listenTrigger->setEnabled(true);
 }
+
 void ChestPieceController::StopUse() {
     if (listenTrigger) listenTrigger->setEnabled(false);
     if (EarPieces) EarPieces->StopPlay();
 }
+
 ChestType ChestPieceController::TagToType(const std::string& tag) const {
     if (tag == HeartTag) return ChestType::Heart;
     if (tag == LungTag) return ChestType::Lung;
@@ -335,10 +349,12 @@ ChestType ChestPieceController::TagToType(const std::string& tag) const {
     if (tag == AssTag) return ChestType::Ass;
     return tag == VampireTag ? ChestType::Vampire : ChestType::None;
 }
+
 void ChestPieceController::OnListenMgrTriggerEnter(Collider* collider) {
     ChestType type = collider ? TagToType(collider->object().tag()) : ChestType::None;
     if (type != ChestType::None && EarPieces) EarPieces->ChestPieceTouchNpc(collider, type);
 }
+
 void ChestPieceController::OnListenMgrTriggerExit(Collider* collider) {
     ChestType type = collider ? TagToType(collider->object().tag()) : ChestType::None;
     if (type != ChestType::None && EarPieces) EarPieces->ChestPieceLeaveNpc(collider);
@@ -354,9 +370,11 @@ void EarPiecesController::ChestPieceTouchNpc(Collider* collider, ChestType type)
     lastPlayTime = now;
     OnStethoscopeHeadTouchVampire.raise();
 }
+
 void EarPiecesController::ChestPieceLeaveNpc(Collider* collider) {
     if (collider) sound.leave(*collider);
 }
+
 std::string EarPiecesController::TypeToEvent(ChestType type) const {
     switch (type) {
     case ChestType::Heart: return HeartSoundEvent;
@@ -366,9 +384,11 @@ std::string EarPiecesController::TypeToEvent(ChestType type) const {
     default: return "";
     }
 }
+
 void EarPiecesController::onEnable() {
     if (enc) enc->tell("on_snap_enter");
 }
+
 void EarPiecesController::onFrame() { sound.listen(object()); }
 void EarPiecesController::onDisable() {
     sound.stop();

@@ -16,6 +16,7 @@ void SyringeControll::onCreate() {
     potionSnapZone->OnSnapEvent.add(*this, &SyringeControll::AttachBottle);
     potionSnapZone->OnDetachEvent.add(*this, &SyringeControll::DetachBottle);
 }
+
 void SyringeControll::onStart() {
     RaycastWeapon::onStart();
     if (!punctureController) punctureController = object().get<PunctureController>();
@@ -32,6 +33,7 @@ void SyringeControll::AttachBottle(Grabbable* item) {
     OnAttachedAmmo();
     bottle->OnAttachSyringe(this);
 }
+
 void SyringeControll::DetachBottle(Grabbable*) {
     OnDetachedAmmo();
     if (bottle) bottle->OnDetachSyringe(this);
@@ -59,6 +61,7 @@ void SyringeControll::Shoot() {
     stopShot();
     if (!AutoChamberRounds && isActive()) shotRoutine = start(doMuzzleFlash());
 }
+
 void SyringeControll::inject() {
     if (bEmptyAmmo) {
         if (isActive()) start(ShowEmptyTip());
@@ -71,10 +74,12 @@ void SyringeControll::inject() {
     if (hit) ask(luaFunctionOnRaycastHit, luaObject, toValue(hit));
     else ask(luaOnShootNoPlug, luaObject);
 }
+
 void SyringeControll::OnFire() {
     if (bEmptyAmmo || !bottle) return; // a removed bottle keeps its liquid
     if (auto* liquid = bottle->object().inChildren<FluidFillController>()) liquid->ClearLiquid();
 }
+
 void SyringeControll::ApplyRecoil() {
     if (!weaponRigid || lengthSquared(RecoilForce) < 1e-10f) return;
     if (MuzzlePointTransform) RaycastWeapon::ApplyRecoil();
@@ -109,20 +114,24 @@ Routine SyringeControll::ShowEmptyTip() {
 void SyringeControll::onSyringGrab() {
     if (weaponRigid) weaponRigid->setKinematic(true);
 }
+
 void SyringeControll::setLoose() {
     if (!weaponRigid) return;
     weaponRigid->setKinematic(false);
     weaponRigid->setUsesGravity(true);
 }
+
 bool SyringeControll::onSyringRelease() {
     setLoose();
     return false;
 }
+
 void SyringeControll::OnPunctureBreak(Transform* part) {
     if (!part || !hitNpcTr || !bruise) return;
     Hit hit = physics().ray(hitNpcTr->position(), hitNpcTr->forward(), 0.2f, ValidLayers);
     if (hit) bruise(*part, hit.point, hitNpcTr->forward(), HitRadio, HitIndentity);
 }
+
 void SyringeControll::onNpcGone() {
     setLoose();
     Ref<SyringeControll> self(this);
@@ -138,11 +147,13 @@ void SyringeNeedle::onStart() {
     syringGrab = syringeControll ? syringeControll->object().get<Grabbable>() : object().inParents<Grabbable>();
     if (syringGrab) syringGrab->OnPullOffEvent.add(*this, &SyringeNeedle::onSyringPutOff);
 }
+
 void SyringeNeedle::onTriggerEnter(Collider& collider) {
     if (!isLimb(collider)) return;
     triggerCollider = collider;
     ++triggerTimes;
 }
+
 void SyringeNeedle::onTriggerExit(Collider& collider) {
     if (!isLimb(collider)) return;
     --triggerTimes;
@@ -151,11 +162,13 @@ void SyringeNeedle::onTriggerExit(Collider& collider) {
     if (syringGrab && !isStuck) GameUtility::IgnoreCollision(syringGrab->object(), collider.object(), false);
     if (triggerCollider == &collider && !isFixed) triggerCollider = nullptr;
 }
+
 void SyringeNeedle::setFree(bool free) {
     isFixed = !free;
     if (syringGrab) syringGrab->RemoteGrabbable = free;
     if (syringNeddleSpring) syringNeddleSpring->setActive(free);
 }
+
 void SyringeNeedle::FixJoinTheTrigger() {
     if (!triggerCollider || !syringGrab) return;
     SceneObject &limb = triggerCollider->object(), &syringe = syringGrab->object();
@@ -166,6 +179,7 @@ void SyringeNeedle::FixJoinTheTrigger() {
     syringe.setParent(&limb);
     GameUtility::IgnoreCollision(syringe, limb, true);
 }
+
 void SyringeNeedle::ReleaseFixJoinTheTrigger() {
     Ref<SyringeNeedle> self(this);
     if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
@@ -176,6 +190,7 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
     if (syringGrab) syringGrab->object().setParent(nullptr);
     setFree(true);
 }
+
 void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
     SceneObject& syringe = syringGrab->object();
     // Otherwise the syringe would leave with the patient.
@@ -190,6 +205,7 @@ void SyringPotionParticle::onStart() {
     if (!particleRenderer) return logError("未找到粒子渲染器组件");
     if (bHasColor) ChangeFillColor(setColor);
 }
+
 void SyringPotionParticle::ChangeFillColor(Color color) {
     if (!particleRenderer) {
         setColor = color;
@@ -202,6 +218,7 @@ void SyringPotionParticle::ChangeFillColor(Color color) {
     tinted->setFloat(fillColorIntensityProperty, 1.7f);
     particleRenderer->setSharedMaterial(tinted);
 }
+
 void SyringPotionParticle::ChangeFillColor(const std::string& hex) {
     if (Color color; parseColor("#" + hex, color)) ChangeFillColor(color);
 }

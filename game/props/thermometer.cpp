@@ -18,6 +18,7 @@ void ThermometerController::onCreate() {
     OpenLine(false);
     if (!grabbable) grabbable = object().get<Hestan::Grabbable>();
 }
+
 void ThermometerController::onEnable() {
     isActive = false;
     currentTemperature = trueTemperature = reading = defaultTemperature;
@@ -30,6 +31,7 @@ void ThermometerController::Activate() {
     isActive = true;
     PlayWarningSound(WarningLevel::Normal);
 }
+
 void ThermometerController::Deactivate() {
     isActive = false;
     OpenLine(false);
@@ -89,7 +91,8 @@ void ThermometerController::measure() {
     UpdateTextColor();
     ShowTemperature();
 }
-// Returns false if the scripts of a patient have no answer.
+
+// Returns false if the object is a patient whose scripts return no temperature.
 bool ThermometerController::measurePatient(SceneObject& hit) {
     SceneObject* patient = hit.parent();
     while (patient && patient->name() != _patienName) patient = patient->parent();
@@ -111,7 +114,7 @@ bool ThermometerController::measurePatient(SceneObject& hit) {
 }
 
 void ThermometerController::updateDisplay() {
-    // A slow frame makes the steps of all the frames that it replaces.
+    // A slow frame counts as several, so that the display changes equally fast at all frame rates.
     float frames = std::max(std::round(world().clock.frameTime * 72), 1.0f);
     float step = temperatureStep * frames;
     if (std::abs(trueTemperature - currentTemperature) > step) {
@@ -137,30 +140,36 @@ void ThermometerController::OpenLine(bool open) {
     if (line) line->setEnabled(open);
     if (laserEnd && !open) laserEnd->setActive(false);
 }
+
 void ThermometerController::setLine(bool useWorldSpace, const Vector3& start, const Vector3& end) {
     if (!line) return;
     line->useWorldSpace = useWorldSpace;
     line->positions = {start, end};
     if (Material* beam = line->material()) beam->setFloat("_FadeStart", std::max(lineFadePercentage, 0.0f));
 }
+
 void ThermometerController::SetHitId(int id) {
     lastHitId = hitId;
     hitId = id;
 }
+
 void ThermometerController::ShowTemperature() {
     int whole = int(currentTemperature), tenths = std::abs(int(currentTemperature * 10)) % 10;
     if (screenIntegerText)
         screenIntegerText->setText((currentTemperature < 0 && whole == 0 ? "-" : "") + std::to_string(whole));
     if (screenDecimalText) screenDecimalText->setText("." + std::to_string(tenths));
 }
+
 void ThermometerController::ChangeTextColor(Color color) {
     for (auto& text : {screenIntegerText, screenDecimalText, screenUnitText})
         if (text) text->setColor(color);
 }
+
 void ThermometerController::UpdateTextColor() {
     if (isNormal()) ChangeTextColor(black);
     else if (hitPatient) ChangeTextColor(red);
 }
+
 void ThermometerController::PlayWarningSound(WarningLevel level) {
     const char* sounds[] = {"event:/gameplay/thermometer_one", "event:/gameplay/thermometer_two",
                             "event:/gameplay/thermometer_three"};

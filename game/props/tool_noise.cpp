@@ -10,6 +10,7 @@ void ToolNoise::begin(SceneObject& tool) {
     AudioManager::Instance().Play(path, &tool, AudioPlayMode::Single);
     follow(tool);
 }
+
 void ToolNoise::follow(SceneObject& tool) {
     AudioManager& manager = AudioManager::Instance();
     manager.Set3DAttributes(path, tool);
@@ -18,6 +19,7 @@ void ToolNoise::follow(SceneObject& tool) {
     if (isStopped) manager.Pause(path);
     else manager.Resume(path);
 }
+
 void ToolNoise::end() {
     isPaused = false;
     if (std::exchange(isOn, false) && --(*running)[path] <= 0) AudioManager::Instance().Stop(path, 1);

@@ -10,6 +10,7 @@ void ToothController::onCreate() {
     setSolid(false);
     if (condition) condition->canBeGrabbed = false;
 }
+
 void ToothController::onStart() {
     if (pullable) {
         pullable->OnPullOutCallback.add(*this, &ToothController::OnPullOut);
@@ -17,6 +18,7 @@ void ToothController::onStart() {
     }
     if (item) item->OnReleaseEvent.add(*this, &ToothController::OnRelease);
 }
+
 void ToothController::setSolid(bool solid) {
     for (Collider* collider : object().allInChildren<Collider>())
         if (!collider->isTrigger()) collider->setEnabled(solid);
@@ -24,10 +26,12 @@ void ToothController::setSolid(bool solid) {
     body->setKinematic(!solid);
     body->setUsesGravity(solid);
 }
+
 void ToothController::OnForceDrop() {
     IsPullOut = true;
     OnRelease();
 }
+
 void ToothController::OnRelease() {
     if (IsPullOut) {
         object().setParent(nullptr);
@@ -37,7 +41,8 @@ void ToothController::OnRelease() {
         body->setUsesGravity(false);
     }
 }
-// Stops the tooth when it reaches the floor, because becoming kinematic clears its speed.
+
+// Stops the tooth when it reaches the floor: becoming kinematic for a moment clears its speed.
 void ToothController::onTriggerEnter(Collider& collider) {
     if (collider.object().name() != "Ground" || !body) return;
     body->setKinematic(true);

@@ -17,6 +17,7 @@ void TweezerPullableController::onStart() {
     start(findHands());
     OnInitCallback();
 }
+
 Routine TweezerPullableController::findHands() {
     co_await nextFrame();
     auto* player =
@@ -34,6 +35,7 @@ Routine TweezerPullableController::findHands() {
 void TweezerPullableController::passThroughPatient(bool passes) {
     if (patient) GameUtility::IgnoreCollision(object(), patient, passes);
 }
+
 Vector3 TweezerPullableController::handPosition() const {
     Grabber* clamp = _tweezersController ? _tweezersController->ClampGrabber() : nullptr;
     SceneObject* hand = clamp && clamp->HandSide == ControllerHand::Left ? leftPhysicalHand : rightPhysicalHand;
@@ -57,6 +59,7 @@ void TweezerPullableController::PullItem(TweezersController* tweezers) {
     isLocked = false;
     startOfPull = handPosition();
 }
+
 Routine TweezerPullableController::vibrate() {
     while (_isPulling && _tweezersController) {
         if (Grabber* clamp = _tweezersController->ClampGrabber())
@@ -64,6 +67,7 @@ Routine TweezerPullableController::vibrate() {
         co_await seconds(0.1f);
     }
 }
+
 void TweezerPullableController::onFrame() {
     if (!_isPulling) return;
     if (!_tweezersController) return void(_isPulling = false);
@@ -72,10 +76,11 @@ void TweezerPullableController::onFrame() {
     constexpr float slack = 0.025f; // metres that the hand can move before the object comes out
     if (self && _isPulling && distance(handPosition(), startOfPull) > slack) comeOut();
 }
+
 // The tweezers stay on the object, however the hand and the patient move.
 void TweezerPullableController::onAfterFrame() {
     if (!_isPulling || !_tweezersController) return;
-    if (!std::exchange(isLocked, true)) lock(); // only here does the patient have the displayed pose
+    if (!std::exchange(isLocked, true)) lock(); // the patient's displayed pose is known only now
     _tweezersController->object().setPose(object().pose() * lockedTweezers);
     if (Grabber* clamp = _tweezersController->ClampGrabber()) clamp->object().setPose(object().pose() * lockedClamp);
 }
@@ -100,12 +105,14 @@ void TweezerPullableController::comeOut() {
     object().setLocalEulerAngles(object().localEulerAngles() + _clampAngleOffset);
     OnPullOut(false);
 }
+
 void TweezerPullableController::endPull() {
     _isPulling = false;
     if (!_tweezersController) return;
     _tweezersController->KeepMouseOpen = false;
     _tweezersController->openArmsFreely();
 }
+
 void TweezerPullableController::OnPullOut(bool isHit) {
     endPull();
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
@@ -115,11 +122,13 @@ void TweezerPullableController::OnPullOut(bool isHit) {
     ask(LuaPullOutCallback, LuaObject, isHit);
     if (self) OnPullOutCallback();
 }
+
 void TweezerPullableController::ReleasePull() { endPull(); }
 void TweezerPullableController::ForcePullOut(TweezersController* tweezers) {
     _tweezersController = tweezers;
     comeOut();
 }
+
 void TweezerPullableController::ForceDrop(bool isHit) {
     Ref<TweezerPullableController> self(this);
     endPull();
@@ -139,6 +148,7 @@ void Clampable::ClampItem(TweezersController* tweezers) {
     localClampReferenceRotation = inverse(MoveRef->rotation()) * tweezers->object().rotation();
     AfterClamp.raise();
 }
+
 SceneObject* Clampable::GetMoveRef(Grabber* grabber) {
     auto place = [this](Ref<SceneObject>& ref, const char* name, SceneObject* parent) {
         if (!ref) ref = world().create(name);
@@ -149,12 +159,14 @@ SceneObject* Clampable::GetMoveRef(Grabber* grabber) {
     place(MoveRef, "ClampMoveReference", ClampedBy ? &ClampedBy->object() : nullptr);
     return MoveRef;
 }
+
 void Clampable::onStep() {
     if (hitsInNextStep) HitNpc();
     bool isHeld = ClampedByGrabbable && ClampedByGrabbable->BeingHeld;
     if (ClampedBy && !isHeld) ReleaseItem(); // the tweezers were released or destroyed
     else if (ClampedBy && JudgeRef && OtherPoint) pull();
 }
+
 void Clampable::pull() {
     float reach = MaxDistance + BreakDistance;
     if (distance(object().position(), OtherPoint->position()) >= reach) return;
@@ -167,22 +179,26 @@ void Clampable::pull() {
     if (float size = length(force); size > strongest) force *= strongest / size;
     rb->addForce(force);
 }
+
 void Clampable::onAfterFrame() {
     if (!ClampedBy || !JudgeRef || !MoveRef) return;
     SceneObject& tool = ClampedBy->object();
     tool.setRotation(JudgeRef->rotation() * localClampReferenceRotation);
     tool.setPosition(object().position() + (tool.position() - MoveRef->position()));
 }
+
 void Clampable::ReleaseItem() {
     ClampedBy = nullptr;
     if (auto tool = std::exchange(ClampedByGrabbable, nullptr)) tool->updateGrabbable = true;
     hitsInNextStep = true;
     AfterRelease.raise();
 }
+
 void Clampable::HitNpc() {
     hitsInNextStep = false;
     if (headRigidGrab && OtherPoint) headRigidGrab->DoHit(hitUnPin, object().position() - OtherPoint->position());
 }
+
 void Clampable::onDestroy() {
     for (auto* ref : {&JudgeRef, &MoveRef})
         if (*ref) (*ref)->destroy();

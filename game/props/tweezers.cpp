@@ -23,6 +23,7 @@ void TweezersController::onCreate() {
     if (leftClampArm) leftMaxAngle = leftClampArm->localEulerAngles().z - 360;
     if (rightClampArm) rightMaxAngle = rightClampArm->localEulerAngles().z;
 }
+
 void TweezersController::onStart() {
     if (selfGrabbable) selfGrabbable->ParentHandModel = false;
     auto hand = [&](const char* name) {
@@ -36,12 +37,14 @@ void TweezersController::onStart() {
         logError("leftHand or rightHand is null, leftHand:{0}, rightHand:{1}", foundOrNull(bool(leftHand)),
                  foundOrNull(bool(rightHand)));
 }
+
 void TweezersController::onEnable() { listenToClamp(true); }
 void TweezersController::onDisable() {
     listenToClamp(false);
     if (lifting) std::exchange(lifting, nullptr)->kill();
     EndClampGrabbableByUI();
 }
+
 void TweezersController::listenToClamp(bool listens) {
     if (!clampGrabber) return;
     clampGrabber->onAfterGrabEvent.remove(*this, &TweezersController::OnClampEvent);
@@ -59,6 +62,7 @@ void TweezersController::OnGrab() {
     if (clampGrabber) clampGrabber->HandSide = hand->HandSide;
     handController = hand->handPhysics ? hand->handPhysics->object().inChildren<Hestan::HandController>(true) : nullptr;
 }
+
 void TweezersController::OnRelease() {
     if (isRegripping) return; // the hand only releases the tweezers to grab them again
     if (lifting) std::exchange(lifting, nullptr)->kill();
@@ -68,6 +72,7 @@ void TweezersController::OnRelease() {
     handController = nullptr;
     isExtractingPoop = false;
 }
+
 void TweezersController::regrip(const std::function<void()>& between) {
     Ref<TweezersController> self(this);
     Ref<Grabber> hand = selfGrabbable ? selfGrabbable->GetPrimaryGrabber() : nullptr;
@@ -78,6 +83,7 @@ void TweezersController::regrip(const std::function<void()>& between) {
     if (hand && selfGrabbable) hand->GrabGrabbable(selfGrabbable, false, nullptr);
     if (self) isRegripping = wasRegripping;
 }
+
 void TweezersController::SwitchGrabMode(bool drag) {
     regrip([&] {
         if (selfGrabbable) drag ? selfGrabbable->SwitchToDrag() : selfGrabbable->SwitchToOrigin();
@@ -90,6 +96,7 @@ void TweezersController::UpdateClampingValue(float value) {
     inClampingValue = value > 1 ? 2 - value : value;
     if (handController) handController->SetGrabBlending(inClampingValue);
 }
+
 void TweezersController::onFrame() {
     _actionType = ActionType::None;
     if (!InUsed()) return;
@@ -128,6 +135,7 @@ void TweezersController::OnClampEvent(Grabbable* item) {
     auto* puncture = item->object().get<PunctureController>();
     if (joint && puncture && puncture->IsPunctured()) joint->BreakJoint();
 }
+
 void TweezersController::OnLoosenEvent(Grabbable* item) {
     handAndItem.end();
     auto* prop = item ? item->object().get<PropItem>() : nullptr;
@@ -165,6 +173,7 @@ void TweezersController::TryReleaseByGrabber() {
     }
     if (self && clampRaycaster) clampRaycaster->EnableClampRaycaster();
 }
+
 void TweezersController::letGoOfPimple() {
     regrip([&] {
         if (selfGrabbable && selfGrabbable->BAttachToGrabbable()) selfGrabbable->DetachFromGrabbable(true);
@@ -179,6 +188,7 @@ void TweezersController::SnapToGrab(Grabbable* item) {
     if (clampPoint) item->object().setPosition(clampPoint->position());
     clampGrabber->GrabGrabbable(item, false, nullptr);
 }
+
 void TweezersController::ClampGrabbableFromLua(Grabbable* item) { start(clampAtFrameEnd(item)); }
 Routine TweezersController::clampAtFrameEnd(Ref<Grabbable> item) {
     co_await frameEnd();
@@ -206,6 +216,7 @@ bool TweezersController::prepareLift(Grabbable& item, PropType kind) {
     default: return false;
     }
 }
+
 bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
     auto* prop = item ? item->object().get<PropItem>() : nullptr;
     if (!prop || (lifting && lifting->isActive())) return false;
@@ -225,6 +236,7 @@ bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
     lifting->target = Ref<Object>(this);
     return true;
 }
+
 void TweezersController::lift() {
     Ref<TweezersController> self(this);
     if (liftedPuncture && liftedPuncture->PunctureJoint()) liftedPuncture->PunctureJoint()->BreakJoint();
@@ -232,6 +244,7 @@ void TweezersController::lift() {
     if (self && liftedPullable) liftedPullable->ForcePullOut(this);
     if (self) DetachAndGrabItem();
 }
+
 void TweezersController::DetachAndGrabItem() {
     isLiftPending = false;
     Ref<Grabbable> item = liftedItem;
@@ -245,6 +258,7 @@ void TweezersController::DetachAndGrabItem() {
     }
     SnapToGrab(item);
 }
+
 void TweezersController::EndClampGrabbableByUI() {
     isLiftPending = false;
     liftedItem = nullptr;
@@ -262,6 +276,7 @@ void TweezersController::TryExtractPoopPortion(Grabbable* poop, PropItem*) {
     if (enc && enc->luaObject) enc->luaObject->call("on_create_small_poop", &poop->object());
     else isExtractingPoop = false;
 }
+
 void TweezersController::takePoopWhole(Grabbable& given, float scale) {
     Ref<Grabbable> poop(given);
     Ref<TweezersController> self(this);
@@ -288,6 +303,7 @@ void ClampRaycaster::onFrame() {
     if (!HoveredGrabbable) return;
     if (auto* light = thing.get<Hestan::GrabbableHighlightHelper>()) light->ClampRaycasterLight();
 }
+
 bool ClampRaycaster::begin(bool jumps) {
     if (isGrabbing || !HoveredGrabbable) return false;
     if (jumps) TeleportToGrabbable();
@@ -296,20 +312,24 @@ bool ClampRaycaster::begin(bool jumps) {
     heldItem = std::exchange(HoveredGrabbable, nullptr);
     return true;
 }
+
 void ClampRaycaster::TeleportToGrabbable() {
     if (!_snapToTarget || !_tweezersController) return;
     SceneObject& tool = _tweezersController->object();
     tool.setPosition(tool.position() + HoveredGrabbable->object().position() - object().position());
     heldRoot = HoveredGrabbable->object().root();
 }
+
 void ClampRaycaster::TryGrab() {
     if (begin(true) && _grabber) _grabber->GrabGrabbable(heldItem, false, nullptr);
 }
+
 void ClampRaycaster::TryClamp() { begin(true); }
 void ClampRaycaster::TryPullOut() {
     if (!begin(false)) return;
     if (auto* pullable = heldItem->object().get<TweezerPullableController>()) pullable->PullItem(_tweezersController);
 }
+
 void ClampRaycaster::TryReleasePull() {
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
     if (Ref<Grabbable> held = std::exchange(heldItem, nullptr)) {
@@ -318,6 +338,7 @@ void ClampRaycaster::TryReleasePull() {
     }
     isGrabbing = false;
 }
+
 void ClampRaycaster::DisableClampRaycaster() {
     HoveredGrabbable = nullptr;
     _isEnabled = false;

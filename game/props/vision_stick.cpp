@@ -8,13 +8,16 @@ void VisionStickController::onCreate() {
     renderer = object().inChildren<Renderer>();
     paint({1, 1, 1, 1});
 }
+
 void VisionStickController::paint(const Color& color) {
     if (Material* material = renderer ? renderer->sharedMaterial() : nullptr) material->setColor("_BaseColor", color);
 }
+
 void VisionStickController::OnGrab(Hestan::Grabber*) {
     IsStartCheck = true;
     paint({1, 1, 1, 1});
 }
+
 void VisionStickController::OnRelease() {
     IsStartCheck = false;
     paint({0.5f, 0.5f, 0.5f, 1});
@@ -33,6 +36,7 @@ void VisionStickController::onFrame() {
 static void registerEvent(VisionStickController& stick, Keep<Function> callback) {
     join(stick.OnCheckSuccess, callback);
 }
+
 static void unregisterEvent(VisionStickController& stick, Keep<Function> callback) {
     leave(stick.OnCheckSuccess, callback);
 }

@@ -32,6 +32,7 @@ void WaterGunV2::OnGrab(Hestan::Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
     shotHandFrameDecay = 0;
 }
+
 void WaterGunV2::OnRelease() {
     GrabbableEvents::OnRelease();
     pull(0);
@@ -41,6 +42,7 @@ void WaterGunV2::OnRelease() {
 void WaterGunV2::PullTrigger(float value) {
     if (isMeant()) pull(value); // the other hand only steadies the gun
 }
+
 void WaterGunV2::pull(float value) {
     if (triggerTransform) {
         Vector3 place = initialTriggerPosition;
@@ -52,6 +54,7 @@ void WaterGunV2::pull(float value) {
     if (fires) fire();
     else ForceStopFire();
 }
+
 void WaterGunV2::fire() {
     isFiring = true;
     if (waterShotParticle) {
@@ -60,6 +63,7 @@ void WaterGunV2::fire() {
     }
     noise.begin(object());
 }
+
 void WaterGunV2::ForceStopFire() {
     if (waterShotParticle) {
         waterShotParticle->colliderForce = originColliderForce;
@@ -132,6 +136,7 @@ void WatergunCollider::onStart() {
     if (auto* jet = object().get<ParticleEffect>())
         jet->onHit.add(*this, [this](Ref<SceneObject> other) { OnParticleCollision(other); });
 }
+
 void WatergunCollider::OnParticleCollision(SceneObject* other) {
     if (!other) return;
     if (other->name() == "cotton_bud_collider") return Observer::Instance().Dispatch(97001, {});

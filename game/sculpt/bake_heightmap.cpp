@@ -13,23 +13,28 @@ bool Plastrel_BakeHeightmap::PreInit() {
     logError("Missing Plastrel_Model or compute shader");
     return false;
 }
+
 void Plastrel_BakeHeightmap::onEnable() {
     renderer = object().get<Renderer>();
     if (!PreInit()) return;
     if (!heightmap) makeTarget();
     BlitMaterial();
 }
+
 void Plastrel_BakeHeightmap::makeTarget() {
     heightmap = make<RenderTexture>(textureSize, textureSize, 0, PixelFormat::RGBAFloat, true);
     ReadExr();
 }
+
 void Plastrel_BakeHeightmap::ReadExr() {
     if (heightmapTexture && heightmap) Drawing::current().blit(heightmapTexture, heightmap);
 }
+
 Material* Plastrel_BakeHeightmap::BlitMaterial() {
     if (!blitMaterial) blitMaterial = content().resource<Material>("CommonBlit");
     return blitMaterial;
 }
+
 void Plastrel_BakeHeightmap::CopyMesh() {
     if (!meshFilter) meshFilter = object().get<MeshFilter>();
     if (!skinnedMeshRenderer) skinnedMeshRenderer = object().get<SkinnedMeshRenderer>();
@@ -43,6 +48,7 @@ void Plastrel_BakeHeightmap::requestBake() {
     isRequested = true;
     if (!isBaking && isActive()) start(bakeWhileRequested());
 }
+
 Routine Plastrel_BakeHeightmap::bakeWhileRequested() {
     struct Baking {
         bool& flag;
@@ -54,6 +60,7 @@ Routine Plastrel_BakeHeightmap::bakeWhileRequested() {
         co_await one;
     }
 }
+
 Routine Plastrel_BakeHeightmap::StartBakeAsync() {
     if (!PreInit()) co_return;
     maxDeformation = CalculateMaxDeformation(mode);
@@ -61,6 +68,7 @@ Routine Plastrel_BakeHeightmap::StartBakeAsync() {
     co_await nextFrame();
     SetHeightmapPropertyBlock();
 }
+
 float Plastrel_BakeHeightmap::CalculateMaxDeformation(const Plastrel_Model* model) const {
     float longestSquared = 0;
     if (model)
@@ -91,18 +99,21 @@ void Plastrel_BakeHeightmap::BakeDeformationByBlit(float longest) {
     drawing.drawMesh(*copyMesh, Matrix(1), *material);
     drawing.setTarget(former);
 }
+
 void Plastrel_BakeHeightmap::SetHeightmapPropertyBlock() {
     if (!renderer) return;
     PropertyBlock& block = renderer->writeBlock();
     block.setTexture("_OriginBakeMap", heightmap);
     block.setFloat("_MaxDeformation", maxDeformation);
 }
+
 void Plastrel_BakeHeightmap::SaveHeightmap(const std::string& path) {
     auto picture = make<Texture>(textureSize, textureSize, PixelFormat::RGBAFloat, false, true);
     if (heightmap) Drawing::current().read(heightmap, *picture);
     files::write(path, picture->toPng());
     logInfo("Heightmap saved to {0}", path);
 }
+
 void Plastrel_BakeHeightmap::ReleaseResources() {
     copyMesh = nullptr;
     heightmap = nullptr;

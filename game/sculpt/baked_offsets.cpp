@@ -18,6 +18,7 @@ static HeightAt heightsOf(const Texture& texture) {
         return lightnessOf(BilinearSampler(pixels, uv, width, height));
     };
 }
+
 static HeightAt heightsOf(const Keep<Plastrel_TextureData>& data) {
     return [data](const Vector2& uv) { return lightnessOf(data->GetPixelBilinear(uv.x, uv.y)); };
 }
@@ -28,6 +29,7 @@ static Plastrel_Model::Lift liftBy(HeightAt heights, float scale) {
         return height > minHeight ? std::optional(height * scale) : std::nullopt;
     };
 }
+
 // Limits the heights under the mask to `maxUnderMask`.
 static Plastrel_Model::Lift liftBelowMask(const Keep<Plastrel_TextureData>& data,
                                           const Keep<Plastrel_TextureData>& mask, float scale,
@@ -75,10 +77,12 @@ Keep<Plastrel_BakeVertices> Plastrel_Model::ExchangeHightMap2BakeVertices(Textur
     for (size_t i = 0; i < lifted.count(); ++i) lifted.take(i, lift);
     return lifted.baked();
 }
+
 bool Plastrel_Model::isLiftable(const Object* picture) const {
     if (!picture) logError("High map texture is not assigned.");
     return picture && initialModelData;
 }
+
 Routine Plastrel_Model::liftGradually(Lift lift, BakedCallback completeCallback) {
     Lifted lifted{initialModelData};
     for (size_t i = 0; i < lifted.count(); ++i) {
@@ -87,21 +91,25 @@ Routine Plastrel_Model::liftGradually(Lift lift, BakedCallback completeCallback)
     }
     if (completeCallback) completeCallback(lifted.baked());
 }
+
 Routine Plastrel_Model::ExchangeHightMap2BakeVerticesRoutine(Keep<Texture> texture, float scale,
                                                              BakedCallback completeCallback) {
     if (!isLiftable(texture)) co_return;
     auto lifting = start(liftGradually(liftBy(heightsOf(*texture), scale), completeCallback));
     co_await lifting;
 }
+
 void Plastrel_Model::ExchangeHightMap2BakeVerticesAsync(Texture* texture, float scale, BakedCallback completeCallback) {
     start(ExchangeHightMap2BakeVerticesRoutine(texture, scale, std::move(completeCallback)));
 }
+
 Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, float scale,
                                                                 BakedCallback completeCallback) {
     if (!isLiftable(textureData)) co_return;
     auto lifting = start(liftGradually(liftBy(heightsOf(textureData), scale), completeCallback));
     co_await lifting;
 }
+
 Routine Plastrel_Model::ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, TextureData maskTextureData,
                                                                 float scale, BakedCallback completeCallback) {
     if (!isLiftable(textureData)) co_return;
@@ -125,15 +133,18 @@ Routine Plastrel_Model::ExchangeHightMaps2BakeVerticesListRoutine(std::vector<Ke
     }
     if (completeCallback) completeCallback(all);
 }
+
 void Plastrel_Model::ExchangeHightMaps2BakeVerticesListAsync(std::vector<Keep<Texture>> textures, float scale,
                                                              AllBakedCallback completeCallback) {
     start(ExchangeHightMaps2BakeVerticesListRoutine(std::move(textures), scale, std::move(completeCallback)));
 }
+
 static bool hasScales(const std::vector<Plastrel_Model::TextureData>& textures, const std::vector<float>& scales) {
     if (scales.size() >= textures.size()) return true;
     logError("{0} texture data have only {1} scales", textures.size(), scales.size());
     return false;
 }
+
 Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures,
                                                                  std::vector<float> scales,
                                                                  AllBakedCallback completeCallback) {
@@ -147,6 +158,7 @@ Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<Tex
     }
     if (completeCallback) completeCallback(all);
 }
+
 Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures,
                                                                  TextureData maskTextureData, std::vector<float> scales,
                                                                  AllBakedCallback completeCallback) {
@@ -163,12 +175,14 @@ Routine Plastrel_Model::ExchangeTextures2BakeVerticesListRoutine(std::vector<Tex
     }
     if (completeCallback) completeCallback(all);
 }
+
 void Plastrel_Model::ExchangeTextureData2BakeVerticesListAsync(std::vector<TextureData> textureDatas,
                                                                std::vector<float> scales,
                                                                AllBakedCallback completeCallback) {
     start(ExchangeTextures2BakeVerticesListRoutine(std::move(textureDatas), std::move(scales),
                                                    std::move(completeCallback)));
 }
+
 void Plastrel_Model::ExchangeTextureData2BakeVerticesListWithMaskAsync(std::vector<TextureData> textureDatas,
                                                                        TextureData maskTextureData,
                                                                        std::vector<float> scales,
@@ -176,6 +190,7 @@ void Plastrel_Model::ExchangeTextureData2BakeVerticesListWithMaskAsync(std::vect
     start(ExchangeTextures2BakeVerticesListRoutine(std::move(textureDatas), maskTextureData, std::move(scales),
                                                    std::move(completeCallback)));
 }
+
 void Plastrel_Model::TestApplyHighMapAsync() {
     BakedCallback load = [self = Ref(this)](Baked baked) {
         logInfo("High map exchanged to bake vertices successfully.");
@@ -210,6 +225,7 @@ void Plastrel_Model::LoadBakeVertices(Plastrel_BakeVertices* bakeData) {
     ApplyDeformationAndHair();
     showOffsets();
 }
+
 void Plastrel_Model::LoadBakeVerticesList(const BakedList& bakeVerticesData) {
     LoadBakeVertices(Plastrel_BakeVertices::Merge(bakeVerticesData));
 }
@@ -217,6 +233,7 @@ void Plastrel_Model::LoadBakeVerticesList(const BakedList& bakeVerticesData) {
 void Plastrel_Model::ApplyHigMapAsync(float scale, std::function<void()> completeCallback) {
     start(applyHighMapGradually(scale, std::move(completeCallback)));
 }
+
 Routine Plastrel_Model::applyHighMapGradually(float scale, std::function<void()> completeCallback) {
     highMapScale = scale;
     if (!isLiftable(highMap)) co_return;
@@ -236,10 +253,12 @@ Routine Plastrel_Model::applyHighMapGradually(float scale, std::function<void()>
     }
     if (completeCallback) completeCallback();
 }
+
 Vertices Plastrel_Model::ApplyHighMap(float scale) {
     highMapScale = scale;
     return ApplyHighMapJop(scale);
 }
+
 Vertices Plastrel_Model::ApplyHighMapJop(float scale) {
     if (!isLiftable(highMap)) return {};
     const ModelData& rest = *initialModelData;
@@ -252,6 +271,7 @@ Vertices Plastrel_Model::ApplyHighMapJop(float scale) {
     });
     return finals;
 }
+
 void Plastrel_Model::SaveDeformationMap(const std::string& path) {
     if (!bakeHeightmapComp) bakeHeightmapComp = object().get<Plastrel_BakeHeightmap>();
     if (!bakeHeightmapComp) return logError("No Plastrel_BakeHeightmap component found on the object.");

@@ -16,6 +16,7 @@ Routine BlackAndBlue::hurtAll() {
         co_await nextFrame();
     }
 }
+
 bool BlackAndBlue::GenHurt(int idx) {
     if (idx < 0 || idx >= getHurtCount()) return false;
     const HurtPair& pair = HurtPairs[size_t(idx)];

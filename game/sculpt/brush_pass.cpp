@@ -49,23 +49,26 @@ static Vector3 noiseBy(NoiseDirections directions, const Vector3& n, const Vecto
     }
     return Vector3(0);
 }
+
 // Finds the nearest vertex at another position; copies of the vertex don't count.
 struct NearestOther {
     Vector3 from, place = from;
     float least = std::numeric_limits<float>::infinity();
     uint32_t index = 0; // of two equally near vertices, the first one counts
-    void look(const Vector3& other, uint32_t its) {
+    void look(const Vector3& other, uint32_t otherIndex) {
         Vector3 apart = other - from;
         float square = dot(apart, apart);
-        if (square >= 9.99999944e-11f && (square < least || (square == least && its < index)))
-            least = square, place = other, index = its;
+        if (square >= 9.99999944e-11f && (square < least || (square == least && otherIndex < index)))
+            least = square, place = other, index = otherIndex;
     }
 };
+
 static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
     NearestOther nearest{v};
     for (uint32_t i = 0; i < vertices.size(); ++i) nearest.look(vertices[i], i);
     return nearest.place;
 }
+
 // Finds the nearest vertex at another position for each vertex below a brush, while the vertices move. The vertices
 // around the brush are sorted along the longest axis of their bounding box, so that only a few have to be compared.
 class Surroundings {
@@ -144,6 +147,7 @@ template <class Nearest> static Vector3 stepOf(const SculptingInputData& sid, co
     Vector3 step = Transformations::TransformPointInverse(place, moved) - v;
     return isFinite(step) ? step : Vector3(0); // not finite if the model has no scale along an axis
 }
+
 Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const Vector3& v, const Vector3& o,
                                           const Vector3& n, int vertexIdx, bool isMirror) {
     return stepOf(sid, v, o, n, vertexIdx, isMirror, [&](const Vector3& from) {
@@ -200,8 +204,9 @@ struct Pass {
         FourFlags found{};
         for (size_t k = 0; k < block; k += 4) {
             Four a, b, d;
-            std::memcpy(&a, &v[k].x, sizeof a), std::memcpy(&b, &v[k + 1].y, sizeof b),
-                std::memcpy(&d, &v[k + 2].z, sizeof d);
+            std::memcpy(&a, &v[k].x, sizeof a);
+            std::memcpy(&b, &v[k + 1].y, sizeof b);
+            std::memcpy(&d, &v[k + 2].z, sizeof d);
             a -= middle[0], b -= middle[1], d -= middle[2];
             a *= a, b *= b, d *= d;
             Four x = __builtin_shuffle(__builtin_shuffle(a, b, FourFlags{0, 3, 6, 0}), d, FourFlags{0, 1, 2, 5});
@@ -247,9 +252,9 @@ void Pass::brush() {
     std::optional<Surroundings> around; // only the Stylize brush needs them
     auto begin = [&](const Vector3& point) {
         if (sid.addParams->brushState != BrushState::Stylize) return;
-        bool isRound = isUniform && &seen == &working.m_vertices;
+        bool hasLocalRadius = isUniform && &seen == &working.m_vertices;
         around.emplace(working.m_vertices, Transformations::TransformPointInverse(sid.modelTransformData, point),
-                       isRound ? 1.25f * sid.radius / scale : std::numeric_limits<float>::infinity());
+                       hasLocalRadius ? 1.25f * sid.radius / scale : std::numeric_limits<float>::infinity());
     };
     auto move = [&](size_t i, bool mirrored) {
         if (isProtected(i) || (!out.empty() && out[i])) return;
@@ -306,16 +311,18 @@ void Pass::bruise() {
 }
 }
 
-// Keeps the memory of the list, because the main thread and scripts may be reading it.
+// Copies the result into the existing memory if possible, because the main thread and scripts may be reading the list.
 static void take(Vertices& vertices, Vertices result) {
     if (vertices.size() == result.size()) std::copy(result.begin(), result.end(), vertices.begin());
     else vertices = std::move(result);
 }
+
 static bool stamp(const SculptingInputData& sid, ModelData& working) {
     auto& brush = sid.addParams->heightmapBrush;
     if (!brush || brush->pixelData.empty()) return false;
     HeightmapAttributes ha;
-    ha.transPos = sid.modelTransformData.pos, ha.transRot = sid.modelTransformData.rot,
+    ha.transPos = sid.modelTransformData.pos;
+    ha.transRot = sid.modelTransformData.rot;
     ha.transSca = sid.modelTransformData.sca;
     ha.vertices = working.m_vertices;
     ha.brushPos = sid.worldPoint, ha.brushDir = sid.normalVector, ha.brushWorldEulerAngles = sid.brushWorldEuler;
@@ -324,6 +331,7 @@ static bool stamp(const SculptingInputData& sid, ModelData& working) {
         take(working.m_vertices, std::move(*result));
     return true;
 }
+
 static void smooth(const SculptingInputData& sid, Plastrel_Model& model) {
     SculptingAttributes atr{
         .worldPoint = sid.worldPoint, .radius = sid.radius, .transformModelData = sid.modelTransformData};
@@ -364,7 +372,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     }
     Kd_CloseSeams(*sid);
     if (model->recalculateNormals && model->alternativeNormalsRecalculation &&
-        working.m_normals.size() <= Plastrel_Model::mostNormalsInPass)
+        working.m_normals.size() <= Plastrel_Model::maxNormalsInPass)
         take(working.m_normals,
              AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle));
     if (sid->isCustomHit)
@@ -372,6 +380,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
             std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count();
     return true;
 }
+
 void Plastrel_Thread::Kd_CloseSeams(const SculptingInputData& sid) {
     if (!sid.autoCloseSeams || !sid.modelInput || !sid.modelInput->workingModelData ||
         !sid.modelInput->workingModelData->m_seams)

@@ -33,6 +33,7 @@ CoarserLevels::CoarserLevels(SkinnedMeshRenderer& finest) : finest(finest) {
         }
     for (size_t i = 0; i < levels.size(); ++i) find(i);
 }
+
 void CoarserLevels::find(size_t index) {
     const Mesh& fine = *finest->sharedMesh;
     auto found = std::make_shared<Indices>();
@@ -64,6 +65,7 @@ void CoarserLevels::find(size_t index) {
         });
     });
 }
+
 void CoarserLevels::paint() {
     if (!finest || !finest->sharedMesh) return;
     const std::vector<Color>& from = finest->sharedMesh->colors;

@@ -13,7 +13,7 @@ public:
 private:
     struct Level {
         engine::Ref<engine::SkinnedMeshRenderer> renderer;
-        Indices vertices;   // vertices of the skin
+        Indices vertices;   // the skin's vertices in this mesh
         Indices nearest;    // for each of them, the nearest vertex in the finest mesh
         bool isOwn = false; // has its own copy of the mesh
     };

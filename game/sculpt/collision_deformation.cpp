@@ -7,7 +7,7 @@ using namespace engine;
 void Plastrel_CollisionDeformation::onStart() {
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance;
     auto reactions = object().all<HitCollisionReaction>();
-    // A hand has two: the first one for all touches, the second one for blows.
+    // A hand has two reactions: the first one is for all touches, the second one for blows.
     hitCollisionReaction = reactions.empty() ? nullptr : reactions.back();
     if (hitCollisionReaction)
         hitCollisionReaction->onHitReactionCallback.add(*this, &Plastrel_CollisionDeformation::OnHitReactionCallback);
@@ -47,6 +47,7 @@ void Plastrel_CollisionDeformation::bruise(Plastrel_ModelBindingHelper& binding,
     }
     plastrel_Realtime->Kdt_OnCustomHitSculpting(model, hitPos, hitNormal, config->raiseBrush, radius, indentity, false);
 }
+
 void Plastrel_CollisionDeformation::loosen(MuscleCollisionBroadcaster& muscle, bool forcedHit) {
     if (config)
         muscle.Hit(std::clamp(hitForce * config->unPinScale, 0.0f, config->maxUnpin), rayDir * hitForce, rayStart,
@@ -65,6 +66,7 @@ void Plastrel_CollisionDeformation::Hit() {
     }
     loosen(*muscle, false);
 }
+
 void Plastrel_CollisionDeformation::ApplyForceToModel(float force, Vector3 start, Vector3 direction, SceneObject* obj) {
     if (!obj) return logError("Object parameter is null. Ensure a valid object is passed.");
     col = obj->get<Collider>();

@@ -9,6 +9,7 @@ static bool isSelected(const Vector3& vertex, const SculptingAttributes& atr) {
     return atr.includeWholeMesh ||
            distance(Transformations::TransformPoint(atr.transformModelData, vertex), atr.worldPoint) <= atr.radius;
 }
+
 static void reportProgress(size_t done, size_t count) {
     if (count >= progressThreshold) sculptingProgress = float(done) / float(count);
 }
@@ -17,10 +18,12 @@ Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& vertices, con
                                                    float intensity) {
     return LaplacianFilter(vertices, triangles, intensity, everywhere);
 }
+
 Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& vertices, const Indices& triangles, float intensity,
                                                    const SculptingAttributes& atr) {
     return LaplacianFilter(vertices, Neighbours(vertices, triangles), intensity, atr);
 }
+
 Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& origin, const Neighbours& neighbours,
                                                    float intensity, const SculptingAttributes& atr) {
     Vertices result = origin;
@@ -40,10 +43,12 @@ Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& origin, const
 Vertices HCFilterSmoothing::HCFilter(const Vertices& inVerts, const Indices& inTris, float intensity) {
     return HCFilter(inVerts, inTris, everywhere, intensity);
 }
+
 Vertices HCFilterSmoothing::HCFilter(const Vertices& inVerts, const Indices& inTris, const SculptingAttributes& atr,
                                      float intensity) {
     return HCFilter(inVerts, Neighbours(inVerts, inTris), atr, intensity);
 }
+
 Vertices HCFilterSmoothing::HCFilter(const Vertices& origin, const Neighbours& neighbours,
                                      const SculptingAttributes& atr, float intensity) {
     size_t groups = neighbours.groupCount();

@@ -26,6 +26,7 @@ private:
     }
     std::vector<int> groups, byVertex, vertexEnds, byGroup, groupEnds;
 };
+
 // Numbers the positions, and returns the number for each vertex. Vertices at the same position have the same number.
 std::vector<int> placesOf(const Vertices& vertices);
 // Returns how far each vertex can move along its normal before faces fold, which happens soon at lips and eyelids. The
@@ -41,6 +42,7 @@ struct LaplacianFilterSmoothing {
     static Vertices LaplacianFilter(const Vertices& vertices, const Neighbours& neighbours, float intensity,
                                     const SculptingAttributes& atr);
 };
+
 // Moves vertices at the same position together towards the mean of their neighbours, then partly back, so that the mesh
 // doesn't shrink. `intensity` is how far back, 0 to 1.
 struct HCFilterSmoothing {
@@ -61,6 +63,7 @@ struct NormalData {
     const Vertices& vertices;
     const Indices& triangles;
 };
+
 // Calculates normals that are smooth where faces meet at less than `angle` degrees, and hard at sharper edges.
 struct AlternativeNormals {
     static void RecalculateNormals(engine::Mesh& mesh, float angle);
@@ -86,6 +89,7 @@ struct HeightmapPixelData {
     float lightness = 0;
     engine::Vector3 pos{0}; // in a flat unit square around the origin
 };
+
 struct TexPixelData {
     engine::Color color;
     int x = 0, y = 0;

@@ -21,6 +21,7 @@ static Vector3 pixelCentre(int x, int y, int side) {
     float half = 0.5f / float(side);
     return {half + 2 * half * float(x) - 0.5f, 0, half + 2 * half * float(y) - 0.5f};
 }
+
 std::optional<std::vector<HeightmapPixelData>> GeometryModification::CalculateHeightmapPixelData(const Texture* tex,
                                                                                                  bool inverse) {
     if (!isUsable(tex, "Plastrel heightmap pixel data", "heightmap texture",
@@ -41,6 +42,7 @@ std::optional<std::vector<HeightmapPixelData>> GeometryModification::CalculateHe
         for (auto& pixel : pixels) pixel.lightness = highest - pixel.lightness;
     return pixels;
 }
+
 std::optional<std::vector<std::vector<TexPixelData>>> GeometryModification::CalculateTexPixelData(const Texture* tex) {
     if (!isUsable(tex, "Plastrel texture pixel data", "texture", "texture with equal dimensions")) return std::nullopt;
     std::vector<std::vector<TexPixelData>> columns(size_t(tex->width()));
@@ -62,7 +64,8 @@ static const HeightmapPixelData& nearestPixel(const std::vector<HeightmapPixelDa
         return dot(p, p) < dot(q, q);
     });
 }
-// Side length in pixels, 0 if the picture is incomplete.
+
+// Returns the side length in pixels, or 0 if the picture is incomplete.
 static int sideOf(const std::vector<HeightmapPixelData>& pixels) {
     int side = int(std::lround(std::sqrt(double(pixels.size()))));
     bool isGrid = side > 0 && size_t(side) * size_t(side) == pixels.size();

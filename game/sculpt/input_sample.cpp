@@ -8,6 +8,7 @@ using DebugType = Plastrel_Debug::DebugType;
 void Plastrel_InputSample::onCreate() {
     if (!controller) controller = object().get<Plastrel_Realtime>();
 }
+
 void Plastrel_InputSample::onStart() {
     if (controller) return;
     Plastrel_Debug::Debug(
@@ -16,6 +17,7 @@ void Plastrel_InputSample::onStart() {
         DebugType::Error);
     setEnabled(false);
 }
+
 void Plastrel_InputSample::setPcMainInput(const Value& input) {
     bool isText = input.kind() == Value::Kind::Text;
     bool isButton = isText ? enumerationOf(typeid(MouseButton))->find(input.text()) != nullptr
@@ -23,6 +25,7 @@ void Plastrel_InputSample::setPcMainInput(const Value& input) {
     mainKey = isButton ? Key::None : TypeOf<Key>::from(input);
     if (isButton) mainButton = TypeOf<MouseButton>::from(input);
 }
+
 void Plastrel_InputSample::onFrame() {
     if (!sendInputEvents || !controller) return;
     Input& input = world().part<Input>();
@@ -50,6 +53,7 @@ void Plastrel_InputVR_CorvaneR::onStart() {
     Plastrel_Debug::Debug(this, "The object doesn't contain realtime sculpting component", DebugType::Error);
     setEnabled(false);
 }
+
 bool Plastrel_InputVR_CorvaneR::InputVR_GetInputState() {
     if (!isEnabled()) return false;
     if (inputButton != Hestan::ControllerBinding::None &&
@@ -57,6 +61,7 @@ bool Plastrel_InputVR_CorvaneR::InputVR_GetInputState() {
         return true;
     return UIInputAction && UIInputAction->wasPerformed();
 }
+
 void Plastrel_InputVR_CorvaneR::InputVR_SendInput() {
     bool pressed = InputVR_GetInputState();
     if (selection) selection->GlobalReceiver_SetControlInput(pressed);

@@ -20,6 +20,7 @@ Plastrel_MainThreadDispatcher& Plastrel_MainThreadDispatcher::Instance() {
     if (!Exists()) World::current().create("Plastrel_MainThreadDispatcher").add<Plastrel_MainThreadDispatcher>();
     return **dispatcher;
 }
+
 void Plastrel_MainThreadDispatcher::onEnable() {
     if (*dispatcher && *dispatcher != this) return object().destroyNow();
     dispatcher = this;
@@ -30,11 +31,13 @@ void Plastrel_MainThreadDispatcher::put(std::shared_ptr<Entry> entry) {
     std::lock_guard guard(lock);
     actions.push_back(std::move(entry));
 }
+
 void Plastrel_MainThreadDispatcher::Enqueue(std::function<void()> action) {
     auto entry = std::make_shared<Entry>();
     entry->action = std::move(action);
     put(std::move(entry));
 }
+
 bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action, std::stop_token stop) {
     if (mainThread().isHere()) return guarded("what sculpting asks for", action);
     auto entry = std::make_shared<Entry>();
@@ -45,6 +48,7 @@ bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action, std
     if (!entry->isOver) entry->action = nullptr; // nobody waits any more, so the action may refer to data that is gone
     return entry->isDone;
 }
+
 // Also runs actions that are added meanwhile. The queue is not locked while an action runs.
 void Plastrel_MainThreadDispatcher::drain() {
     while (true) {
@@ -61,6 +65,7 @@ void Plastrel_MainThreadDispatcher::drain() {
         entry->end(isDone);
     }
 }
+
 void Plastrel_MainThreadDispatcher::onDestroy() {
     std::deque<std::shared_ptr<Entry>> left;
     {

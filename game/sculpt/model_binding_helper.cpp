@@ -15,12 +15,14 @@ Routine SculptingModelHelper::bindAll() {
         co_await binding;
     }
 }
+
 Routine SculptingModelHelper::StartCoroutineInit() {
     if (modelBindingHelpers.empty()) co_return;
     auto binding = start(bindAll());
     co_await binding;
     OnAllModelBindingHelpersInitialized.raise();
 }
+
 Routine SculptingModelHelper::StartCoroutineInitEx() {
     if (modelBindingHelpers.empty()) co_return;
     struct Hidden {
@@ -51,6 +53,7 @@ void Plastrel_ModelBindingHelper::onCreate() {
     if (sculptingModelHelper) sculptingModelHelper->AddModelBindingHelper(this);
     else logWarning("{0} gets no skin: there is no SculptingModelHelper above it", object().name());
 }
+
 Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
     co_await frameEnd();
     if (!modelObject || model || NoAssignment) co_return;
@@ -64,6 +67,7 @@ Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
     }
     isRunInitFinish = true;
 }
+
 void Plastrel_ModelBindingHelper::findModel() {
     model = modelObject->get<Plastrel_Model>();
     if (model) return;
@@ -73,6 +77,7 @@ void Plastrel_ModelBindingHelper::findModel() {
             model->UpdateVertices.add(*follower,
                                       [follower](const Vertices& vertices) { follower->UpdateVertices(vertices); });
 }
+
 void Plastrel_ModelBindingHelper::configureModel() {
     {
         SculptingPause pause(world()); // a blow may be changing the model

@@ -25,25 +25,32 @@ Vector3 Transformations::TransformPoint(const Vector3& pos, const Quaternion& ro
                                         const Vector3& point) {
     return pos + rot * (scale * point);
 }
+
 Vector3 Transformations::TransformPoint(const TransformModelData& m, const Vector3& point) {
     return isFlat(m.sca) ? point : TransformPoint(m.pos, m.rot, m.sca, point);
 }
+
 Vector3 Transformations::TransformPointInverse(const Vector3& pos, const Quaternion& rot, const Vector3& scale,
                                                const Vector3& point) {
     return isFlat(scale) ? point : glm::conjugate(rot) * (point - pos) / scale;
 }
+
 Vector3 Transformations::TransformPointInverse(const TransformModelData& m, const Vector3& point) {
     return TransformPointInverse(m.pos, m.rot, m.sca, point);
 }
+
 Vector3 Transformations::TransformDirection(const TransformModelData& m, const Vector3& direction) {
     return m.rot * (m.sca * direction);
 }
+
 Vector3 Transformations::TransformDirectionInverse(const TransformModelData& m, const Vector3& direction) {
     return isFlat(m.sca) ? direction : glm::conjugate(m.rot) * direction / m.sca;
 }
+
 Vector3 Transformations::MirrorPoint(const Vector3& a, const Vector3& p0, const Vector3& n) {
     return a - n * (2 * dot(a - p0, n) / dot(n, n));
 }
+
 Vector3 Transformations::MirrorVector(const Vector3& b, const Vector3& n) {
     return b - n * (2 * dot(b, n) / dot(n, n));
 }
@@ -62,6 +69,7 @@ Keep<Mesh> MeshReference::CreateNewMeshReference(Mesh& entryMesh, bool recalcula
     if (recalculateBounds) mesh->recalculateBounds();
     return mesh;
 }
+
 void MeshReference::CreateNewMeshReference(Object* component, bool bounds, bool normals, bool tangents) {
     auto* skinned = dynamic_cast<SkinnedMeshRenderer*>(component);
     auto* filter = dynamic_cast<MeshFilter*>(component);
@@ -89,6 +97,7 @@ Color BilinearSampler(const std::vector<Color>& pixels, const Vector2& uv, int w
     float fx = u - float(x0), fy = v - float(y0);
     return between(between(at(x0, y0), at(x1, y0), fx), between(at(x0, y1), at(x1, y1), fx), fy);
 }
+
 Color BilinearSampler(const Texture& tex, const Vector2& uv) {
     return BilinearSampler(tex.pixels(), uv, tex.width(), tex.height());
 }

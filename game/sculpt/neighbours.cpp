@@ -28,9 +28,9 @@ std::vector<int> placesOf(const Vertices& vertices) {
 }
 
 // Builds lists of neighbours, one after another in `list`. Each is without duplicates, in the order of the triangles.
-static void connect(const Indices& triangles, size_t count, const std::vector<int>* as, std::vector<int>& list,
+static void connect(const Indices& triangles, size_t count, const std::vector<int>* groups, std::vector<int>& list,
                     std::vector<int>& ends) {
-    auto id = [&](int vertex) { return as ? (*as)[size_t(vertex)] : vertex; };
+    auto id = [&](int vertex) { return groups ? (*groups)[size_t(vertex)] : vertex; };
     ends.assign(count + 1, 0);
     for (int v : triangles) ends[size_t(id(v)) + 1] += 2;
     std::partial_sum(ends.begin(), ends.end(), ends.begin());
@@ -76,6 +76,7 @@ static float roomOf(const Vector3 (&corner)[3], const Vector3 (&normal)[3]) {
     double reach = 2 * size * (1 - least) / (std::sqrt(under) - slope);
     return reach > 0 ? float(reach) : std::numeric_limits<float>::infinity();
 }
+
 std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
                           const Neighbours& neighbours) {
     constexpr float steepest = 0.5f;

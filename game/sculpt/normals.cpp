@@ -9,9 +9,11 @@ struct GridPlace {
     int64_t x, y, z;
     bool operator==(const GridPlace&) const = default;
 };
+
 static GridPlace placeOf(const Vector3& p) {
     return {std::llrint(p.x * 100000.0f), std::llrint(p.y * 100000.0f), std::llrint(p.z * 100000.0f)};
 }
+
 static uint64_t hashOf(const GridPlace& p) {
     uint64_t h =
         uint64_t(p.x) * 0x9E3779B97F4A7C15u ^ uint64_t(p.y) * 0xC2B2AE3D27D4EB4Fu ^ uint64_t(p.z) * 0x165667B19E3779F9u;
@@ -64,7 +66,7 @@ Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angl
         int vertex = nd.triangles[i];
         corners[size_t(filled[size_t(first[size_t(vertex)])]++)] = {int(i / 3), vertex};
     }
-    for (size_t i = 0; i < v.size(); ++i) { // a vertex of several faces is compared from its last one
+    for (size_t i = 0; i < v.size(); ++i) { // a vertex with several faces is compared by its last one
         if (last[i] < 0) continue;
         const Vector3& own = faces[size_t(last[i])];
         size_t place = size_t(first[i]);
@@ -77,6 +79,7 @@ Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angl
     }
     return result;
 }
+
 void AlternativeNormals::RecalculateNormals(Mesh& mesh, float angle) {
     mesh.normals = RecalculateNormals({mesh.vertices.list(), trianglesOf(mesh)}, angle);
 }
@@ -90,6 +93,7 @@ Shading::Shading(const Vertices& rest, const Vertices& normals, const Indices& l
         if (const Vector3& own = smoothed[size_t(places[i])]; dot(own, normals[i]) > 0)
             normalOffsets[i] = normals[i] - own;
 }
+
 Vertices Shading::smooth(const Vertices& vertices) const {
     Vertices sums(placeCount, Vector3(0));
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
@@ -101,6 +105,7 @@ Vertices Shading::smooth(const Vertices& vertices) const {
         if (float size = dot(sum, sum); size > 0) sum /= std::sqrt(size);
     return sums;
 }
+
 Vertices Shading::normalsOf(const Vertices& vertices) const {
     Vertices smoothed = smooth(vertices), normals(vertices.size());
     for (size_t i = 0; i < normals.size(); ++i) {
@@ -118,6 +123,7 @@ Indices trianglesOf(const Mesh& mesh) {
     auto all = mesh.triangles();
     return {all.begin(), all.end()};
 }
+
 void setTrianglesOf(Mesh& mesh, const Indices& triangles) {
     std::vector<uint32_t> counts;
     uint32_t sum = 0;

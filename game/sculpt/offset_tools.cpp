@@ -14,6 +14,7 @@ void Plastrel_Model::takeDeformation() {
         deformationData[i] = workingModelData->m_vertices[i] - initialModelData->m_vertices[i] -
                              (i < hairModelData.size() ? hairModelData[i] : Vector3(0));
 }
+
 void Plastrel_Model::showOffsets() {
     RefreshVertices();
     RecalculateNormals(true);
@@ -43,6 +44,7 @@ void Plastrel_Model::FreshFiredHairLength(float hairLength) {
         }
     }
 }
+
 void Plastrel_Model::ClearHairKeepDeformation() {
     if (!workingModelData || !initialModelData)
         return logError("ClearHairKeepDeformation: Missing required model data");
@@ -53,12 +55,14 @@ void Plastrel_Model::ClearHairKeepDeformation() {
     ApplyDeformationAndHair();
     showOffsets();
 }
+
 void Plastrel_Model::ApplyHairOnly() {
     if (!fits("ApplyHairOnly")) return;
     SculptingPause pause(world());
     takeDeformation();
     ApplyDeformationAndHair();
 }
+
 void Plastrel_Model::RestoreToInitialModelData() {
     if (!workingModelData || !initialModelData) return;
     SculptingPause pause(world());

@@ -32,6 +32,7 @@ void Plastrel_Model::RefreshVertices() {
     Keep<ModelData> data = workingModelData; // a listener may replace the model's data
     UpdateVertices.raise({data->m_vertices, ownVertices(data.get())});
 }
+
 void Plastrel_Model::RecalculateNormals(bool force) {
     Mesh* shown = mesh();
     if (!shown || !(force || recalculateNormals)) return;
@@ -48,9 +49,10 @@ SculptedLook Plastrel_Model::look() {
     const ModelData& data = *workingModelData;
     SculptedLook look{this, version, data.m_vertices, {}, data.m_colors};
     if (recalculateNormals && !alternativeNormalsRecalculation) look.shading = shading();
-    else if (recalculateNormals && data.m_normals.size() <= mostNormalsInPass) look.normals = data.m_normals;
+    else if (recalculateNormals && data.m_normals.size() <= maxNormalsInPass) look.normals = data.m_normals;
     return look;
 }
+
 void SculptedLook::shade() {
     if (shading) normals = shading->normalsOf(vertices);
     if (vertices.empty()) return;
@@ -58,12 +60,13 @@ void SculptedLook::shade() {
     for (const Vector3& v : vertices) low = glm::min(low, v), high = glm::max(high, v);
     bounds = Bounds::between(low, high);
 }
+
 SculptedLook SculptedLook::since(const SculptedLook& former) const {
     size_t count = vertices.size();
-    bool isLikeIt = former.number == number && former.vertices.size() == count &&
-                    former.normals.size() == normals.size() && (normals.empty() || normals.size() == count) &&
-                    former.colors.size() == count && colors.size() == count;
-    if (!isLikeIt) return *this;
+    bool isComparable = former.number == number && former.vertices.size() == count &&
+                        former.normals.size() == normals.size() && (normals.empty() || normals.size() == count) &&
+                        former.colors.size() == count && colors.size() == count;
+    if (!isComparable) return *this;
     SculptedLook news{model, number, {}, {}, {}, bounds};
     news.changed.emplace();
     for (size_t i = 0; i < count; ++i) {
@@ -77,10 +80,12 @@ SculptedLook SculptedLook::since(const SculptedLook& former) const {
     }
     return news;
 }
+
 template <class List> static void put(const std::vector<uint32_t>& places, const List& from, List& into) {
     for (size_t k = 0; k < std::min(places.size(), from.size()); ++k)
         if (places[k] < into.size()) into[places[k]] = from[k]; // the mesh may have been replaced by a smaller one
 }
+
 void SculptedLook::add(SculptedLook later) {
     if (!later.changed || later.number != number) {
         *this = std::move(later);
@@ -88,14 +93,18 @@ void SculptedLook::add(SculptedLook later) {
     }
     bounds = later.bounds;
     if (!changed) {
-        put(*later.changed, later.vertices, vertices), put(*later.changed, later.normals, normals),
-            put(*later.changed, later.colors, colors);
+        put(*later.changed, later.vertices, vertices);
+        put(*later.changed, later.normals, normals);
+        put(*later.changed, later.colors, colors);
         return;
     }
     auto append = [](auto& list, const auto& more) { list.insert(list.end(), more.begin(), more.end()); };
-    append(*changed, *later.changed), append(vertices, later.vertices), append(normals, later.normals),
-        append(colors, later.colors);
+    append(*changed, *later.changed);
+    append(vertices, later.vertices);
+    append(normals, later.normals);
+    append(colors, later.colors);
 }
+
 void Plastrel_Model::take(SculptedLook look) {
     Keep<Mesh> shown = mesh(); // a listener may replace the model's mesh
     if (!shown || look.number != version) return;
@@ -116,13 +125,16 @@ void Plastrel_Model::take(SculptedLook look) {
     if (!coarserLevels) coarserLevels = make<CoarserLevels>(*skinnedMeshRenderer);
     coarserLevels->paint();
 }
+
 void Plastrel_Model::bendFor(SculptingInputData& stroke) {
     if (stroke.pose && !std::exchange(stroke.isPosed, true))
         bakeVertices = stroke.pose->bend(workingModelData->m_vertices);
 }
+
 void Plastrel_Model::RecalculateBounds() {
     if (Mesh* shown = mesh()) shown->recalculateBounds();
 }
+
 void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     Mesh* shown = mesh();
     if (!shown) return log("The mesh is not available. Can't refresh the mesh", DebugType::Error);
@@ -141,6 +153,7 @@ void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     // The number of vertices has changed.
     if (!shown->tangents.empty() && shown->tangents.size() != count) shown->recalculateTangents();
 }
+
 void Plastrel_Model::RefreshMeshCollider() {
     if (meshCollider) renewMesh(*meshCollider, mesh());
 }
@@ -165,6 +178,7 @@ bool Plastrel_Model::BakeDeformation() {
     bakeHeightmapComp->requestBake();
     return true;
 }
+
 Routine Plastrel_Model::BakeDeformationAsync() {
     isBakingDeformation = true;
     BakeDeformation();
@@ -175,9 +189,10 @@ Routine Plastrel_Model::BakeDeformationAsync() {
 void Plastrel_Model::RegisterRagdollHelper(SceneObject* go, bool ignoredCollision) {
     ragdollRoot = go;
     ignoreRagdollCollision = ignoredCollision;
-    pairWithRagdoll();
+    ignoreRagdoll();
 }
-void Plastrel_Model::pairWithRagdoll() { // called again when the model gets its collider
+
+void Plastrel_Model::ignoreRagdoll() { // called again when the model gets its collider
     if (!ragdollRoot || !ignoreRagdollCollision || !meshCollider) return;
     for (Collider* collider : ragdollRoot->all<Collider>()) collider->ignore(*meshCollider);
 }
@@ -194,6 +209,7 @@ bool Plastrel_Model::fits(const char* who) {
     logError("{0}: Vertex count mismatch - working: {1}, initial: {2}", who, working, initial);
     return false;
 }
+
 void Plastrel_Model::ApplyDeformationAndHair() {
     if (!fits("ApplyDeformationAndHair")) return;
     auto at = [](const Vertices& offsets, size_t i) { return i < offsets.size() ? offsets[i] : Vector3(0); };
@@ -201,6 +217,7 @@ void Plastrel_Model::ApplyDeformationAndHair() {
         workingModelData->m_vertices[i] =
             initialModelData->m_vertices[i] + at(deformationData, i) + at(hairModelData, i);
 }
+
 bool Plastrel_Model::ValidateAndInitializeDataArrays() {
     if (!fits("ValidateAndInitializeDataArrays")) return false;
     size_t count = workingModelData->m_vertices.size();
@@ -223,22 +240,26 @@ ModelData& Plastrel_Model::atRest() {
     if (!fits(finerRest)) finerRest = make<ModelData>(fits(storedModelData) ? *storedModelData : *workingModelData);
     return *finerRest;
 }
+
 const Neighbours& Plastrel_Model::neighbours() {
     if (!theNeighbours)
         theNeighbours = std::make_shared<Neighbours>(atRest().m_vertices, workingModelData->m_triangles);
     return *theNeighbours;
 }
+
 const std::shared_ptr<const Shading>& Plastrel_Model::shading() {
     if (!theShading)
         theShading = std::make_shared<Shading>(atRest().m_vertices, atRest().m_normals, workingModelData->m_triangles);
     return theShading;
 }
+
 const std::vector<float>& Plastrel_Model::room() {
     const ModelData& rest = atRest();
     if (theRoom.empty() && rest.m_normals.size() == rest.m_vertices.size())
         theRoom = roomOf(rest.m_vertices, rest.m_normals, workingModelData->m_triangles, neighbours());
     return theRoom;
 }
+
 void Plastrel_Model::forgetTriangles() {
     theNeighbours = nullptr;
     theRoom.clear();
@@ -271,6 +292,7 @@ DESCRIBE(Plastrel_Model::HistoryRecord, Record) {
     field<&Self::uvs>("uvs");
     field<&Self::restore>("restore");
 }
+
 // Lets scripts change the offsets in place. Empty offsets are null for them.
 template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& field) {
     field.type = &workedList<Vertices>();

@@ -67,7 +67,7 @@ public:
     };
 
     // For larger models, angle-based normals are calculated only at the end of a stroke.
-    static constexpr size_t mostNormalsInPass = 9999;
+    static constexpr size_t maxNormalsInPass = 9999;
 
     engine::Keep<ModelData> workingModelData, storedModelData, initialModelData;
     Vertices hairModelData, backupHairModelData; // empty if there is no hair
@@ -223,7 +223,7 @@ private:
     };
     void takeReading(MeshReading& reading);
     void takeCollider();
-    void pairWithRagdoll();
+    void ignoreRagdoll();
     bool canChange(); // logs a message and returns false while seams are searched
     void cancelSeams();
     bool fits(const char* who);

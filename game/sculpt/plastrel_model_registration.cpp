@@ -31,6 +31,7 @@ Routine Plastrel_Model::startUp() {
     isInitialized = true;
     OnModelInitialized.raise(this);
 }
+
 void Plastrel_Model::onStart() { starting = start(startUp()); }
 void Plastrel_Model::onEnable() {
     if (!starting || starting->isRunning()) return;
@@ -41,6 +42,7 @@ void Plastrel_Model::onEnable() {
         RegisterSeams(true); // disabling the model has cancelled the search
     }
 }
+
 void Plastrel_Model::ManuallyResetComponent() {
     SculptingPause pause(world());
     workingModelData = nullptr;
@@ -62,7 +64,7 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     if (!shared) shared = make<Mesh>();
     MeshReading reading{shared, createNewReference, bool(meshFilter), meshFilter && recalculateNormals,
                         includeInitialData};
-    // In vertices. Larger meshes are read on another thread, so that the arrival of a patient doesn't stall the game.
+    // Meshes with more vertices are read on another thread, so that the arrival of a patient doesn't stall the game.
     constexpr size_t maxAtOnce = 5000;
     if (!isInitialized && createNewReference && shared->vertices.size() > maxAtOnce) {
         auto aside = inPool([reading] {
@@ -107,6 +109,7 @@ Plastrel_Model::MeshReading Plastrel_Model::MeshReading::done() const {
     made.hair = Vertices(count, Vector3(0));
     return made;
 }
+
 void Plastrel_Model::takeReading(MeshReading& reading) {
     ++version;
     if (reading.makesCopy) {
@@ -125,11 +128,12 @@ void Plastrel_Model::takeReading(MeshReading& reading) {
     if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1);
     SetSubmeshMask(subMeshMask);
 }
+
 void Plastrel_Model::takeCollider() {
     if (!meshCollider) meshCollider = object().get<MeshCollider>();
     if (!meshCollider) meshCollider = object().add<MeshCollider>();
     RefreshMeshCollider();
-    pairWithRagdoll();
+    ignoreRagdoll();
 }
 
 // --- masks
@@ -148,6 +152,7 @@ float maskValueOf(const Color& c, MaskChannel channel) {
     }
     return 0;
 }
+
 // Returns the vertices inside and outside the mask.
 static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& mask, MaskChannel channel) {
     std::vector<Color> pixels = mask.pixels();
@@ -159,6 +164,7 @@ static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& 
     }
     return parts;
 }
+
 Routine Plastrel_Model::DivideMeshByMaskAsync() {
     if (!maskTex) co_return;
     auto parts = DivideMeshesByMask(maskTex, channelMask);
@@ -166,15 +172,18 @@ Routine Plastrel_Model::DivideMeshByMaskAsync() {
     SculptingPause pause(world());
     subMeshes = std::move(*parts);
 }
+
 std::optional<std::vector<SubMesh>> Plastrel_Model::DivideMeshesByMask(Texture* mask, MaskChannel channel) const {
     if (!mask || !workingModelData) return std::nullopt;
     auto [inside, outside] = divide(*workingModelData, *mask, channel);
     return std::vector{SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
 }
+
 SubMesh Plastrel_Model::DivideMeshByMask(Texture* mask, MaskChannel channel, MaskArea area) const {
     auto parts = DivideMeshesByMask(mask, channel);
     return parts ? parts->at(area == MaskArea::Negative) : SubMesh{};
 }
+
 std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture* tex, bool revert) const {
     if (!tex) {
         logError("Texture is not valid.");
@@ -189,6 +198,7 @@ std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture
         }
     return weights;
 }
+
 void Plastrel_Model::SetSubmeshMask(int mask) {
     SculptingPause pause(world());
     subMeshMask = mask;
@@ -200,6 +210,7 @@ void Plastrel_Model::SetSubmeshMask(int mask) {
             if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = true;
     }
 }
+
 // Returns the list of the part. Without a list, parts 1 and 2, the skin under clothes, are the vertices with a positive
 // x or y in the second texture coordinates.
 Indices Plastrel_Model::verticesOf(const Plastrel_SubMesh& part) const {
@@ -220,6 +231,7 @@ struct PlaceHash {
         return bits(p.x) * 73856093u ^ bits(p.y) * 19349663u ^ bits(p.z) * 83492791u;
     }
 };
+
 static std::vector<SeamPair> seamsOf(const Vertices& vertices, bool byDistance, std::stop_token stop,
                                      std::atomic<float>& progress) {
     std::vector<SeamPair> seams;
@@ -270,6 +282,7 @@ void Plastrel_Model::RegisterSeams(bool) {
             });
         });
 }
+
 void Plastrel_Model::cancelSeams() {
     if (!seamThreadWorker) return;
     bool wasActive = seamThreadWorker->isActive.exchange(false);
@@ -279,10 +292,12 @@ void Plastrel_Model::cancelSeams() {
     for (auto& set : {workingModelData, storedModelData, initialModelData})
         if (set) set->m_seams = std::nullopt;
 }
+
 void Plastrel_Model::onDisable() {
     cancelSeams();
     Plastrel_Thread::forget(*this);
 }
+
 void Plastrel_Model::onDestroy() {
     cancelSeams();
     Plastrel_Thread::forget(*this);
@@ -295,6 +310,7 @@ bool Plastrel_Model::canChange() {
     log("You can't process this action. Seams generation is in progress...", DebugType::Information);
     return false;
 }
+
 void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
     if (!workingModelData) return;
     SculptingPause pause(world());
@@ -306,6 +322,7 @@ void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
     if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords)
         historyRecords.erase(historyRecords.begin());
 }
+
 void Plastrel_Model::UndoHistory() {
     if (!canChange()) return;
     SculptingPause pause(world());
@@ -325,12 +342,14 @@ void Plastrel_Model::UndoHistory() {
     workingModelData->m_uvs = std::move(record.uvs);
     bool isSame = count == workingModelData->m_vertices.size();
     if (!isSame)
-        if (Mesh* shown = mesh())
-            shown->setSubmeshCount(shown->submeshCount()),
-                workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
+        if (Mesh* shown = mesh()) {
+            shown->setSubmeshCount(shown->submeshCount());
+            workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
+        }
     RefreshEntireMesh(isSame || !record.restore);
     if (!isSame) RegisterModel(false);
 }
+
 void Plastrel_Model::RestoreOriginalMesh() {
     if (!canChange() || !initialModelData) return;
     SculptingPause pause(world());
@@ -339,6 +358,7 @@ void Plastrel_Model::RestoreOriginalMesh() {
     forgetTriangles();
     RefreshEntireMesh(true);
 }
+
 void Plastrel_Model::CombineMesh() {
     if (canChange()) GeometryModification::CombineChildren(meshFilter.get(), this);
 }

@@ -12,6 +12,7 @@ void Plastrel_Realtime::onCreate() {
     instance = this;
     SetupSculpting();
 }
+
 // When the brush of a scene is destroyed, the game's own one takes over again.
 void Plastrel_Realtime::onDestroy() {
     if (*instance && *instance != this) return;
@@ -19,6 +20,7 @@ void Plastrel_Realtime::onDestroy() {
     for (Plastrel_Realtime* other : world().all<Plastrel_Realtime>(true))
         if (other != this && other->autoSetupRealtimeSculpting) instance = other;
 }
+
 void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multithreading, bool custom) {
     sid = make<SculptingInputData>();
     mainCamera = camera;
@@ -28,6 +30,7 @@ void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multith
     setEnabled(true); // it may have been disabled by an incomplete set-up
     SetupSculpting();
 }
+
 void Plastrel_Realtime::SetupSculpting() {
     if (customSculpting) return Kdt_CheckThread(false);
     auto fail = [this](const char* why) {
@@ -50,6 +53,7 @@ void Plastrel_Realtime::SetupSculpting() {
             "Model target object is missing. Please assign model target field to work with 'locked sculpting' feature");
     start(InitialThreadCheck());
 }
+
 void Plastrel_Realtime::Kdt_CheckThread(bool destroy) {
     if (destroy) {
         for (Plastrel_Thread* worker : world().all<Plastrel_Thread>(true)) worker->object().destroy();
@@ -59,6 +63,7 @@ void Plastrel_Realtime::Kdt_CheckThread(bool destroy) {
     Plastrel_Thread::Instance()->useMultithreading = useMultithreading;
     Plastrel_Thread::Instance()->Kd_CheckThread(true, 0.1f, false);
 }
+
 Routine Plastrel_Realtime::InitialThreadCheck() {
     co_await seconds(0.5f);
     while (true) {
@@ -91,6 +96,7 @@ void Plastrel_Realtime::onFrame() {
     inCustomSculpting = false;
     start(FinishOperation());
 }
+
 Routine Plastrel_Realtime::FinishOperation() {
     threadWasInOperation = false;
     sid->keepRefreshing = historyRecorded = false;
@@ -103,11 +109,12 @@ Routine Plastrel_Realtime::FinishOperation() {
 
 // --- the ray
 
-// The first finger on a phone's screen, which has no mouse.
+// Returns the first touch on a phone's screen, or null on other platforms.
 const Touch* Plastrel_Realtime::finger() const {
     const auto& touches = world().part<Input>().allTouches();
     return targetPlatform == TargetPlatform::Mobile && !touches.empty() ? &touches[0] : nullptr;
 }
+
 Vector2 Plastrel_Realtime::cursor() const {
     return finger() ? finger()->position : world().part<Input>().mousePosition;
 }
@@ -120,10 +127,12 @@ std::optional<Ray> Plastrel_Realtime::ray() const {
     if (raycastFromCursor) return mainCamera->screenPointToRay(Vector3(cursor(), 0));
     return Ray{mainCamera->object().position(), mainCamera->object().forward()};
 }
+
 void Plastrel_Realtime::place(const Vector3& point, const Vector3& normal) {
     targetBrush->setPosition(point);
     targetBrush->setRotation(fromTo({0, 0, -1}, normal));
 }
+
 bool Plastrel_Realtime::isOverUi() const {
     EventSystem* panels = EventSystem::current.get();
     if (panels && finger()) return panels->IsPointerOverGameObject(finger()->finger);
@@ -162,6 +171,7 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     }
     grab();
 }
+
 void Plastrel_Realtime::grab() {
     AdditionalParams& brush = *sid->addParams;
     if (brush.brushState != BrushState::Grab || !sid->keepRefreshing || !sid->modelInput) return;
@@ -176,6 +186,7 @@ void Plastrel_Realtime::grab() {
     }
     Kdt_PassDataIntern();
 }
+
 void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     casting = status;
     if (targetBrushRenderer && targetBrushRenderer->isActiveSelf() != status) targetBrushRenderer->setActive(status);
@@ -185,12 +196,14 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     if (object().isActive()) start(FinishOperation());
     else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // disabled during a stroke
 }
+
 // Records each stroke once, also in the history of all models, so that an undo takes back the latest stroke.
 void Plastrel_Realtime::record(Plastrel_Model& model) {
     if (std::exchange(historyRecorded, true) && recordedModel == model) return;
     recordedModel = model;
     remember(model);
 }
+
 void Plastrel_Realtime::remember(Plastrel_Model& model) {
     model.RecordHistory(false, false);
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->Kd_RecordGlobalHistory(&model);
@@ -225,6 +238,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     sid->autoCloseSeams = tryAutoCloseSeams;
     if (!alreadyGrabbing) Kdt_PassDataIntern(); // a grabbing brush is passed on when the ray is processed
 }
+
 void Plastrel_Realtime::Kdt_OnStopSculpting() {
     if (casting || alreadyGrabbing) Kdt_RefreshBrushData(false);
 }
@@ -236,6 +250,7 @@ bool Plastrel_Realtime::hasWorker() {
     log("Plastrel_Thread doesn't exist in the current scene!", DebugType::Error);
     return false;
 }
+
 Keep<SculptingInputData> Plastrel_Realtime::newStroke(Plastrel_Model& model, const Vector3& worldPoint,
                                                       const Vector3& worldNormal) const {
     auto stroke = make<SculptingInputData>();
@@ -246,6 +261,7 @@ Keep<SculptingInputData> Plastrel_Realtime::newStroke(Plastrel_Model& model, con
     stroke->modelTransformData = TransformModelData::of(model.object());
     return stroke;
 }
+
 void Plastrel_Realtime::begin(SculptingInputData& stroke, bool recordToHistory) {
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->follow(*sid, stroke);
     sid = &stroke;
@@ -271,6 +287,7 @@ bool Plastrel_Realtime::Kdt_OnCustomHitSculpting(Plastrel_Model* model, Vector3 
     stroke->timeToKdtOnCustomHitSculpting = int64_t((world().realTime() - begun) * 1000);
     return Kdt_OnCustomSculpting(stroke, recordToHistory);
 }
+
 bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transform* goBrush,
                                                    ShapeBoundBase* shapeBound, Vector3 worldPoint, Vector3 worldNormal,
                                                    bool raiseBrush, float intensity, bool recordToHistory) {
@@ -286,6 +303,7 @@ bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transf
     stroke->intensity = model->colliderIntensity * intensity;
     return Kdt_OnCustomSculpting(stroke, recordToHistory);
 }
+
 void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal,
                                               bool raiseBrush, float radius, float intensity, bool recordToHistory,
                                               SculptType sculptType, VertextNormalType vertexNormalType) {
@@ -299,6 +317,7 @@ void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 wor
     begin(*stroke, recordToHistory);
     Kdt_PassDataIntern();
 }
+
 void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal,
                                               Vector3 worldEuler, Plastrel_HeightmapBrushSrc* hbs, float yRotation,
                                               float radius, float intensity, bool recordToHistory) {
@@ -314,6 +333,7 @@ void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 wor
     begin(*stroke, recordToHistory);
     Kdt_PassDataIntern();
 }
+
 bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool recordToHistory) {
     Plastrel_Thread* worker = Plastrel_Thread::Instance();
     if (!worker) {
@@ -346,15 +366,18 @@ void Plastrel_Realtime::Kdt_OnEnableDisableSculpting(bool v) {
     if (targetBrushRenderer) targetBrushRenderer->setActive(v);
     setEnabled(v);
 }
+
 void Plastrel_Realtime::Kdt_ChangeBrushState(int v) {
     sid->addParams->brushState = BrushState(v);
     if (targetHeightmapBrush) targetHeightmapBrush->setActive(BrushState(v) == BrushState::Heightmap);
 }
+
 void Plastrel_Realtime::Kdt_ChangeHeightmapBrush(Plastrel_HeightmapBrushSrc* hbs) {
     sid->addParams->heightmapBrush = hbs;
     auto* shown = targetHeightmapBrush ? targetHeightmapBrush->inChildren<MeshRenderer>(true) : nullptr;
     if (shown && shown->material() && hbs) shown->material()->setMainTexture(hbs->heightmapTexture);
 }
+
 void Plastrel_Realtime::Kdt_ChangeHeightmapBrushRotationOffset(float v) {
     sid->addParams->heightmapYRotationOffset = v;
     if (!targetHeightmapBrush) return;
@@ -364,24 +387,27 @@ void Plastrel_Realtime::Kdt_ChangeHeightmapBrushRotationOffset(float v) {
 
 // --- the locked model as a whole
 
-Plastrel_Model* Plastrel_Realtime::lockedFor(const char* otherwise, bool withSeams) {
+Plastrel_Model* Plastrel_Realtime::lockedFor(const char* errorIfMissing, bool withSeams) {
     if (!lockedModelTarget) {
-        log(otherwise, DebugType::Error);
+        log(errorIfMissing, DebugType::Error);
         return nullptr;
     }
     if (!withSeams || !lockedModelTarget->findsSeams()) return lockedModelTarget;
     log("You can't process this action. Seams generation is in progress...", DebugType::Information);
     return nullptr;
 }
+
 void Plastrel_Realtime::Kdt_OnUndo() {
     if (!Plastrel_Thread::Instance()) return;
     historyRecorded = false; // a brush that is still held starts a new stroke
     if (!lockedSculpting) Plastrel_Thread::Instance()->Kd_UndoGlobalHistory();
     else if (lockedModelTarget) lockedModelTarget->UndoHistory();
 }
+
 void Plastrel_Realtime::Kdt_OnRestoreTarget() {
     if (lockedSculpting && lockedModelTarget) lockedModelTarget->RestoreOriginalMesh();
 }
+
 void Plastrel_Realtime::Kdt_SubdivideTarget() {
     Plastrel_Model* model = lockedFor("Locked model target is missing. Subdivision will be terminated");
     if (!model || !model->mesh()) return;
@@ -394,6 +420,7 @@ void Plastrel_Realtime::Kdt_SubdivideTarget() {
     model->RegisterModel(false);
     model->RefreshEntireMesh(true);
 }
+
 void Plastrel_Realtime::Kdt_SmoothTarget() {
     Plastrel_Model* model = lockedFor("Locked model target is missing. Smooth function will be terminated");
     if (!model || !model->workingModelData) return;
@@ -407,6 +434,7 @@ void Plastrel_Realtime::Kdt_SmoothTarget() {
     if (Plastrel_Thread::Instance()) Plastrel_Thread::Kd_CloseSeams(*sid);
     model->RefreshEntireMesh(true);
 }
+
 void Plastrel_Realtime::Kdt_FlipTarget() {
     Plastrel_Model* model = lockedFor("Locked model target is missing. Flip function will be terminated");
     if (!model || !model->mesh()) return;
@@ -416,6 +444,7 @@ void Plastrel_Realtime::Kdt_FlipTarget() {
     model->forgetTriangles();
     model->RefreshEntireMesh(true);
 }
+
 void Plastrel_Realtime::Kdt_TryCloseSeamsTarget(float v) {
     Plastrel_Model* model =
         lockedFor("Locked model target is missing. TryCloseSeams function will be terminated", false);

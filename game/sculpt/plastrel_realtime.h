@@ -11,7 +11,7 @@ public:
     using Transform = engine::SceneObject;
     using Vector3 = engine::Vector3;
     enum class TargetPlatform { PC, Mobile, VR };
-    // The latest one that was set up automatically.
+    // The latest instance that was set up automatically.
     static inline engine::PerWorld<engine::Ref<Plastrel_Realtime>> instance;
 
     bool inCustomSculpting = false;
@@ -109,7 +109,7 @@ private:
     void remember(Plastrel_Model& model);
     bool hasWorker();
     void log(const std::string& message, Plastrel_Debug::DebugType type) { Plastrel_Debug::Debug(this, message, type); }
-    Plastrel_Model* lockedFor(const char* otherwise, bool withSeams = true);
+    Plastrel_Model* lockedFor(const char* errorIfMissing, bool withSeams = true);
 
     engine::Ref<Plastrel_Model> recordedModel; // model whose shape before this stroke was recorded
     double pendingTime = 0;                    // seconds of a held brush that no pass has used yet

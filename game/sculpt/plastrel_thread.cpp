@@ -14,24 +14,39 @@ SculptingPause::SculptingPause(World&) {
 
 SculptingInputData& SculptingInputData::operator=(const SculptingInputData& other) {
     if (this == &other) return *this;
-    keepRefreshing = other.keepRefreshing, autoCloseSeams = other.autoCloseSeams;
-    radius = other.radius, intensity = other.intensity;
-    worldPoint = other.worldPoint, normalVector = other.normalVector, brushWorldEuler = other.brushWorldEuler;
-    mirrorWorldPoint = other.mirrorWorldPoint, mirrorNormalVector = other.mirrorNormalVector,
+    keepRefreshing = other.keepRefreshing;
+    autoCloseSeams = other.autoCloseSeams;
+    radius = other.radius;
+    intensity = other.intensity;
+    worldPoint = other.worldPoint;
+    normalVector = other.normalVector;
+    brushWorldEuler = other.brushWorldEuler;
+    mirrorWorldPoint = other.mirrorWorldPoint;
+    mirrorNormalVector = other.mirrorNormalVector;
     mirrorBrushWorldEuler = other.mirrorBrushWorldEuler;
-    modelInput = other.modelInput, modelTransformData = other.modelTransformData;
+    modelInput = other.modelInput;
+    modelTransformData = other.modelTransformData;
     addParams = make<AdditionalParams>(*other.addParams);
-    shapeBrushEnabled = other.shapeBrushEnabled, shapeBrush = other.shapeBrush, shapeBound = other.shapeBound,
+    shapeBrushEnabled = other.shapeBrushEnabled;
+    shapeBrush = other.shapeBrush;
+    shapeBound = other.shapeBound;
     boundShape = other.boundShape;
-    enableMirror = other.enableMirror, surfaceNormal = other.surfaceNormal, surfaceOffset = other.surfaceOffset;
-    isCustomHit = other.isCustomHit, storedDeformationLimit = other.storedDeformationLimit;
+    enableMirror = other.enableMirror;
+    surfaceNormal = other.surfaceNormal;
+    surfaceOffset = other.surfaceOffset;
+    isCustomHit = other.isCustomHit;
+    storedDeformationLimit = other.storedDeformationLimit;
     totalStopwatch = other.totalStopwatch;
-    timeToKdtOnCustomHitSculpting = other.timeToKdtOnCustomHitSculpting, timeToKdPassData = other.timeToKdPassData;
+    timeToKdtOnCustomHitSculpting = other.timeToKdtOnCustomHitSculpting;
+    timeToKdPassData = other.timeToKdPassData;
     timeInKdPassData = other.timeInKdPassData;
-    isLimited = other.isLimited, isHealing = other.isHealing;
-    pose = other.pose, isPosed = other.isPosed;
+    isLimited = other.isLimited;
+    isHealing = other.isHealing;
+    pose = other.pose;
+    isPosed = other.isPosed;
     return *this;
 }
+
 void SculptingInputData::takePose() {
     if (modelInput && modelInput->useBakeVertices && modelInput->skinnedMeshRenderer &&
         modelInput->skinnedMeshRenderer->sharedMesh)
@@ -52,11 +67,13 @@ void Plastrel_Thread::onCreate() {
     threadDone = true;
     threadProcessTimes = 0; // the passes of a previous worker are gone
 }
+
 void Plastrel_Thread::onEnable() {
     if (*instance && *instance != this) return;
     instance = this;
     Kd_CheckThread(true, 0.1f, false);
 }
+
 void Plastrel_Thread::onDisable() {
     Kd_KillThread();
     threadCheckRunning = false; // the routine that resets it may have stopped with the object
@@ -70,16 +87,19 @@ void Plastrel_Thread::Kd_CheckThread(bool createSculptThread, float delay, bool 
     if (immediately) Kd_ThreadChecking(createSculptThread);
     else if (isActive()) start(Kd_ThreadCheckingRltm(createSculptThread, delay));
 }
+
 Routine Plastrel_Thread::Kd_ThreadCheckingRltm(bool createSculptThread, float delay) {
     threadCheckRunning = true;
     co_await seconds(delay);
     Kd_ThreadChecking(createSculptThread);
     threadCheckRunning = false;
 }
+
 void Plastrel_Thread::Kd_ThreadChecking(bool createSculptThread) {
     Kd_KillThread();
     if (createSculptThread) workingThread = std::jthread([this](std::stop_token stop) { Kd_ThreadWorker(stop); });
 }
+
 void Plastrel_Thread::Kd_KillThread() {
     workingThread = {}; // requests a stop, and waits; each wait of the thread ends at once on such a request
     threadDone = true;
@@ -92,10 +112,12 @@ void Plastrel_Thread::Kd_ThreadWorker(std::stop_token stop) {
     stopping = stop;
     while (isWanted(stop)) makePass();
 }
+
 bool Plastrel_Thread::isWanted(std::stop_token stop) {
     std::unique_lock guard(lock);
     return changed.wait(guard, stop, [&] { return next() != nullptr; }) && !stop.stop_requested();
 }
+
 // Returns the next stroke: blows first, then the held stroke with the most passes due.
 Plastrel_Thread::Work* Plastrel_Thread::next() {
     if (!queued.empty()) return &queued.front();
@@ -103,6 +125,7 @@ Plastrel_Thread::Work* Plastrel_Thread::next() {
         std::max_element(held.begin(), held.end(), [](const Work& a, const Work& b) { return a.passes < b.passes; });
     return busiest != held.end() && busiest->passes > 0 ? &*busiest : nullptr;
 }
+
 // Chooses the stroke only after `pass` is locked; otherwise a stroke that was dropped meanwhile could still start.
 void Plastrel_Thread::makePass() {
     Keep<SculptingInputData> stroke;
@@ -141,8 +164,9 @@ void Plastrel_Thread::makePass() {
     mainThread().post([stroke = std::move(stroke)] {});
     threadDone = true;
 }
-// Returns only the vertices that have changed since the previous result. A bruise changes some hundred of many
-// thousand.
+
+// Returns only the vertices that have changed since the previous result. A bruise changes only a few hundred of many
+// thousand vertices.
 SculptedLook Plastrel_Thread::changesIn(SculptedLook look) {
     constexpr size_t maxModels = 4;
     auto former =
@@ -153,6 +177,7 @@ SculptedLook Plastrel_Thread::changesIn(SculptedLook look) {
     known.push_back(std::move(look));
     return news;
 }
+
 // Makes the main thread display the result. Until it does, later results of the same model are merged.
 void Plastrel_Thread::displayLater(SculptedLook look) {
     std::lock_guard guard(lock);
@@ -175,23 +200,27 @@ void Plastrel_Thread::displayLater(SculptedLook look) {
             if (Plastrel_Model* model = one.model) model->take(std::move(one));
     });
 }
+
 // Reports the results of a stroke that has ended. The main thread does this, and also destroys the stroke.
 void Plastrel_Thread::finishStroke(Work work) {
     mainThread().post([work = std::move(work)] {
         if (work.origin) {
             SculptingInputData &to = *work.origin, &from = *work.stroke;
-            to.timeThreadProcessing = from.timeThreadProcessing, to.processedVertexCount = from.processedVertexCount;
-            to.affectedVertexCount = from.affectedVertexCount, to.maxColorIncrease = from.maxColorIncrease;
+            to.timeThreadProcessing = from.timeThreadProcessing;
+            to.processedVertexCount = from.processedVertexCount;
+            to.affectedVertexCount = from.affectedVertexCount;
+            to.maxColorIncrease = from.maxColorIncrease;
             to.avgDeformation = from.avgDeformation;
         }
         Plastrel_Model* model = work.stroke->modelInput;
         if (!model || !model->workingModelData) return;
         bool isLate = model->alternativeNormalsRecalculation &&
-                      model->workingModelData->m_normals.size() > Plastrel_Model::mostNormalsInPass;
+                      model->workingModelData->m_normals.size() > Plastrel_Model::maxNormalsInPass;
         if (isLate) model->RecalculateNormals(true);
         model->RefreshMeshCollider();
     });
 }
+
 void Plastrel_Thread::show(Plastrel_Model& model, bool isHit) {
     SculptingPause pause(model.world());
     model.RefreshVertices();
@@ -221,13 +250,16 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
     }
     changed.notify_all();
 }
+
 std::vector<Plastrel_Thread::Work>::iterator Plastrel_Thread::heldBy(const SculptingInputData& sid) {
     return std::find_if(held.begin(), held.end(), [&](const Work& work) { return work.origin.get() == &sid; });
 }
+
 void Plastrel_Thread::follow(const SculptingInputData& former, SculptingInputData& sid) {
     std::lock_guard guard(lock);
     if (auto work = heldBy(former); work != held.end()) work->origin = &sid;
 }
+
 void Plastrel_Thread::endHeldStroke(const SculptingInputData& sid) {
     std::lock_guard guard(lock);
     auto work = heldBy(sid);
@@ -239,6 +271,7 @@ void Plastrel_Thread::endHeldStroke(const SculptingInputData& sid) {
     queued.push_back(std::move(last));
     changed.notify_all();
 }
+
 void Plastrel_Thread::enqueue(SculptingInputData& sid, int passes) {
     double begun = sid.modelInput->world().realTime();
     sid.timeToKdPassData = int64_t((begun - sid.totalStopwatch) * 1000);
@@ -253,16 +286,19 @@ void Plastrel_Thread::enqueue(SculptingInputData& sid, int passes) {
     changed.notify_all();
     sid.timeInKdPassData = int64_t((sid.modelInput->world().realTime() - begun) * 1000);
 }
+
 void Plastrel_Thread::enqueueHealing(SculptingInputData& sid) {
     sid.isHealing = true;
     if (Instance() && Instance()->useMultithreading) return Instance()->enqueue(sid, 1);
     if (Kd_FullRestoreVertices(&sid)) show(*sid.modelInput, true);
 }
+
 bool Plastrel_Thread::isQueued(const Plastrel_Model& model) {
     std::lock_guard guard(lock);
     return std::ranges::any_of(queued,
                                [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
 }
+
 void Plastrel_Thread::forget(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Instance()) {
         std::lock_guard guard(worker->lock);
@@ -272,6 +308,7 @@ void Plastrel_Thread::forget(Plastrel_Model& model) {
     }
     SculptingPause pause(model.world()); // waits for the running pass
 }
+
 void Plastrel_Thread::takeBack(const Plastrel_Model& model) {
     Plastrel_Thread* worker = Instance();
     if (!worker) return;
@@ -280,6 +317,7 @@ void Plastrel_Thread::takeBack(const Plastrel_Model& model) {
         if (work.stroke->modelInput.lifeOrNone() == model.life()) work.passes = 0;
     worker->drop(model, false);
 }
+
 void Plastrel_Thread::drop(const Plastrel_Model& model, bool withBlows) {
     std::erase_if(queued, [&](const Work& work) {
         bool isBlow = work.stroke->isCustomHit || work.stroke->isHealing || work.stroke->shapeBrushEnabled;
@@ -296,13 +334,15 @@ void Plastrel_Thread::Kd_RecordGlobalHistory(Plastrel_Model* model) {
     if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords)
         historyRecords.erase(historyRecords.begin());
 }
+
 void Plastrel_Thread::Kd_UndoGlobalHistory() {
     if (historyRecords.empty()) return;
     Ref<Plastrel_Model> last = historyRecords.back();
-    // Otherwise the undo is refused, and can be repeated later.
+    // While the model's seams are searched, the undo is refused; the record stays, so that it can be repeated.
     if (!last || !last->findsSeams()) historyRecords.pop_back();
     if (last) last->UndoHistory();
 }
+
 void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
     if (!model || !model->workingModelData || !model->initialModelData) return;
     logInfo("开始重置雕塑数据到初始状态, 模型: {0}", model->object().name());

@@ -24,7 +24,7 @@ public:
     static inline engine::PerWorld<engine::Ref<Plastrel_Thread>> instance;
     static Plastrel_Thread* Instance() { return instance->get(); }
 
-    engine::Keep<SculptingInputData> sculptingInputData;     // the latest stroke, as its owner knows it
+    engine::Keep<SculptingInputData> sculptingInputData; // the latest stroke; the owner's data, not the worker's copy
     std::vector<engine::Ref<Plastrel_Model>> historyRecords; // models in the order of their strokes, oldest first
     bool useMultithreading = true;
     std::vector<std::function<void()>> actionList;
@@ -45,14 +45,14 @@ public:
     void enqueue(SculptingInputData& sid, int passes); // queues a stroke with a fixed number of passes
     bool isQueued(const Plastrel_Model& model);
     static void enqueueHealing(SculptingInputData& sid); // queues a single healing pass
-    // A held stroke continues with another data object.
+    // Continues a held stroke with another data object.
     void follow(const SculptingInputData& former, SculptingInputData& sid);
     void Kd_RecordGlobalHistory(Plastrel_Model* model);
     void Kd_UndoGlobalHistory();
     static void Kd_ResetAllVerticestoOriginal(Plastrel_Model* model);
     static bool Kd_FullRestoreVertices(SculptingInputData* sid); // one healing pass
     static void forget(Plastrel_Model& model); // drops all strokes on the model, and waits for the running pass
-    // Drops the remaining passes of the latest stroke, which is undone.
+    // Drops the remaining passes of the latest stroke, because it is being undone.
     static void takeBack(const Plastrel_Model& model);
     static void show(Plastrel_Model& model, bool isHit);
 
@@ -104,7 +104,7 @@ private:
 
     std::mutex lock; // guards `held`, `queued` and `looks`
     std::condition_variable_any changed;
-    // One for each hand. A pass is due for each 20 ms of game time while the brush is held.
+    // The held strokes, one for each hand. A pass is due for each 20 ms of game time while the brush is held.
     std::vector<Work> held;
     std::deque<Work> queued;
     std::vector<SculptedLook> looks; // results that the main thread has not displayed yet

@@ -25,6 +25,7 @@ struct Shape {
         return mesh;
     }
 };
+
 int within(int value, int least, int otherwise) { return value > 200 ? 200 : value < least ? otherwise : value; }
 }
 
@@ -151,6 +152,7 @@ void Plastrel_ProceduralPrimitives::onCreate() {
     if (!meshComponent) meshComponent = object().get<MeshFilter>();
     if (!model) model = object().get<Plastrel_Model>();
 }
+
 std::array<float, 21> Plastrel_ProceduralPrimitives::values() const {
     return {float(primitiveType),
             priv_planeLength,
@@ -174,6 +176,7 @@ std::array<float, 21> Plastrel_ProceduralPrimitives::values() const {
             priv_coneBotRadius,
             float(priv_coneResolution)};
 }
+
 void Plastrel_ProceduralPrimitives::onFrame() {
     if (updateEveryFrame && !model && shown != values()) ProceduralPrimitives_Generate(primitiveType);
 }
@@ -211,6 +214,7 @@ void Plastrel_ProceduralPrimitives::ProceduralPrimitives_Generate(PrimitiveType 
     model->RefreshMeshCollider();
     model->ClearHistory();
 }
+
 SceneObject& Plastrel_ProceduralPrimitives::generate() {
     SceneObject& object = World::current().create("ProceduralPrimitive");
     object.add<MeshFilter>();

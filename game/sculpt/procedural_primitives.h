@@ -7,19 +7,23 @@ struct PlastrelGeometry_Plane {
     static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width,
                                                    const std::string& meshName);
 };
+
 struct PlastrelGeometry_Cube {
     static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float length, float width, float height,
                                                    const std::string& meshName);
 };
+
 // `slicesMax` and `verticalMax` are degrees, for a part of the sphere.
 struct PlastrelGeometry_Sphere {
     static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, int slicesMax,
                                                    int verticalMax, const std::string& meshName);
 };
+
 struct PlastrelGeometry_Torus {
     static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, float thickness,
                                                    const std::string& meshName);
 };
+
 struct PlastrelGeometry_Cone {
     static engine::Keep<engine::Mesh> GetPrimitive(int resolution, float height, float topRadius, float botRadius,
                                                    const std::string& meshName);

@@ -13,4 +13,5 @@ static void bruiseSkin(SceneObject& part, const Vector3& point, const Vector3& n
     auto* model = binding && binding->modelObject ? binding->modelObject->get<Plastrel_Model>() : nullptr;
     if (brush && model) brush->Kdt_OnCustomHitSculpting(model, point, normal, true, radius, intensity, false);
 }
-[[maybe_unused]] static const bool answers = (SyringeControll::bruise = bruiseSkin, true);
+
+[[maybe_unused]] static const bool isRegistered = (SyringeControll::bruise = bruiseSkin, true);

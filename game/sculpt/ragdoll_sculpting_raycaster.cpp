@@ -15,18 +15,22 @@ void RagdollSculptingRaycaster::onStart() {
     grabbable->OnGrabEvent.add(*this, &RagdollSculptingRaycaster::OnGrab);
     grabbable->OnReleaseEvent.add(*this, &RagdollSculptingRaycaster::OnRelease);
 }
+
 void RagdollSculptingRaycaster::OnGrab(Hestan::Grabber* grabber) {
     grabing = true;
     handside = grabber && grabber->HandSide == Hestan::ControllerHand::Right ? 1 : 2;
 }
+
 void RagdollSculptingRaycaster::OnRelease() {
     ray_time = 0;
     grabing = false;
 }
+
 void RagdollSculptingRaycaster::CheckTriggerState() {
     const Hestan::InputBridge& input = Hestan::InputBridge::Instance();
     if (handside) useing = (handside == 1 ? input.RightTrigger : input.LeftTrigger) >= 0.9f;
 }
+
 void RagdollSculptingRaycaster::onFrame() {
     if (!grabing || !useing) return;
     ray_time += world().clock.frameTime;
@@ -34,11 +38,13 @@ void RagdollSculptingRaycaster::onFrame() {
     ray_time = 0;
     CheckRay();
 }
+
 void RagdollSculptingRaycaster::CheckRay() {
     if (!vertex) return;
     if (auto stroke = GetSculptingInputFromRay({vertex->position(), vertex->forward()}))
         Plastrel_Thread::enqueueHealing(*stroke);
 }
+
 Keep<SculptingInputData> RagdollSculptingRaycaster::GetSculptingInputFromRay(Ray ray) {
     Hit hit = physics().ray(ray.origin, ray.direction, defaultRange, uint32_t(ragdollLayer));
     auto* binding = hit ? hit.object()->get<Plastrel_ModelBindingHelper>() : nullptr;

@@ -21,6 +21,7 @@ void Plastrel_SculptingWeights::ApplyMask() {
     maskTex = nullptr;
     model = nullptr;
 }
+
 void Plastrel_SubMesh::ApplyMask() {
     if (!model) return logError("Model or SubMesh is not valid.");
     subMesh = model->DivideMeshByMask(maskTex, channelMask, maskArea);
@@ -37,12 +38,14 @@ void Plastrel_BakeVertices::SetVerticesData(Plastrel_Model* model) {
         if (distance(initial.m_vertices[j], working.m_vertices[j]) > 1e-4f)
             m_vertices.push_back({int(j), working.m_vertices[j], working.m_normals[j]});
 }
+
 void Plastrel_BakeVertices::SetVerticesData(const Indices& idxs, const Vertices& positions, const Vertices& normals) {
     if (idxs.size() != positions.size() || idxs.size() != normals.size())
         throw Error("Input lists must be non-null and of the same length.");
     m_vertices.clear();
     for (size_t k = 0; k < idxs.size(); ++k) m_vertices.push_back({idxs[k], positions[k], normals[k]});
 }
+
 Keep<Plastrel_BakeVertices> Plastrel_BakeVertices::Merge(const std::vector<Keep<Plastrel_BakeVertices>>& list) {
     auto merged = make<Plastrel_BakeVertices>();
     // For each vertex: index of its merged record, and number of source records.

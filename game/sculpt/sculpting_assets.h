@@ -63,6 +63,7 @@ struct VertexData {
     int vertexIndex = 0;
     engine::Vector3 vertexPosition{0}, vertexNormal{0};
 };
+
 class Plastrel_BakeVertices : public engine::StoredAsset {
 public:
     std::vector<VertexData> m_vertices;

@@ -7,10 +7,12 @@ Vector3 SphereBound::GetClosesPoint(const Vector3& point) const { return center 
 static Vector3 clampTo(const Vector3& v, const Vector3& half) {
     return {clamp(v.x, -half.x, half.x), clamp(v.y, -half.y, half.y), clamp(v.z, -half.z, half.z)};
 }
+
 bool BoxBound::IsInside(const Vector3& point) const {
     Vector3 from = point - center, half = size * 0.5f;
     return std::abs(from.x) <= half.x && std::abs(from.y) <= half.y && std::abs(from.z) <= half.z;
 }
+
 Vector3 BoxBound::GetClosesPoint(const Vector3& point) const { return center + clampTo(point - center, size * 0.5f); }
 Vector3 BoxBound::GetClosestPointOnPlane(const Vector3& point, BoxBoundPlane plane) const {
     Vector3 from = point - center, half = size * 0.5f;
@@ -30,6 +32,7 @@ bool CapsuleBound::IsInside(const Vector3& point) const {
     float aside = std::hypot(from.x, from.z), up = std::abs(from.y), half = height * 0.5f;
     return (aside <= radius && up <= half + radius) || (aside <= half + radius && up <= half);
 }
+
 Vector3 CapsuleBound::GetClosesPoint(const Vector3& point) const {
     Vector3 from = point - center;
     float aside = std::hypot(from.x, from.z), up = std::abs(from.y), half = height * 0.5f;
@@ -47,30 +50,37 @@ static bool isInside(Component& place, const Keep<Bound>& bound, const Vector3& 
     logError("{0} is not assigned.", name);
     return false;
 }
+
 template <class Bound>
 static Vector3 closest(Component& place, const Keep<Bound>& bound, const Vector3& worldPoint, const char* name) {
     if (bound) return place.object().toWorld(bound->GetClosesPoint(place.object().toLocal(worldPoint)));
     logError("{0} is not assigned.", name);
     return Vector3(0);
 }
+
 bool Plastrel_MonoSphereBound::IsInside(const Vector3& point) {
     return isInside(*this, SphereBound, point, "SphereBound");
 }
+
 Vector3 Plastrel_MonoSphereBound::GetClosesPoint(const Vector3& point) {
     return closest(*this, SphereBound, point, "SphereBound");
 }
+
 bool Plastrel_MonoBoxBound::IsInside(const Vector3& point) { return isInside(*this, BoxBound, point, "BoxBound"); }
 Vector3 Plastrel_MonoBoxBound::GetClosesPoint(const Vector3& point) {
     return closest(*this, BoxBound, point, "BoxBound");
 }
+
 Vector3 Plastrel_MonoBoxBound::GetClosestPointOnPlane(const Vector3& point, ::BoxBound::BoxBoundPlane plane) {
     if (BoxBound) return object().toWorld(BoxBound->GetClosestPointOnPlane(object().toLocal(point), plane));
     logError("BoxBound is not assigned.");
     return Vector3(0);
 }
+
 bool Plastrel_MonoCapsuleBound::IsInside(const Vector3& point) {
     return isInside(*this, CapsuleBound, point, "CapsuleBound");
 }
+
 Vector3 Plastrel_MonoCapsuleBound::GetClosesPoint(const Vector3& point) {
     return closest(*this, CapsuleBound, point, "CapsuleBound");
 }

@@ -8,6 +8,7 @@ public:
     virtual bool IsInside(const engine::Vector3&) const { return false; }
     virtual engine::Vector3 GetClosesPoint(const engine::Vector3&) const { return engine::Vector3(0); }
 };
+
 class SphereBound : public ShapeBoundBase {
 public:
     SphereBound() = default;
@@ -17,6 +18,7 @@ public:
     bool IsInside(const engine::Vector3& point) const override { return engine::distance(point, center) <= radius; }
     engine::Vector3 GetClosesPoint(const engine::Vector3& point) const override;
 };
+
 class BoxBound : public ShapeBoundBase {
 public:
     enum class BoxBoundPlane { Top, Bottom, Left, Right, Front, Back };
@@ -27,6 +29,7 @@ public:
     engine::Vector3 GetClosesPoint(const engine::Vector3& point) const override;
     engine::Vector3 GetClosestPointOnPlane(const engine::Vector3& point, BoxBoundPlane plane) const;
 };
+
 // A capsule along y. It is as wide as it is high, because existing scenes rely on that.
 class CapsuleBound : public ShapeBoundBase {
 public:
@@ -48,6 +51,7 @@ public:
     bool IsInside(const engine::Vector3& worldPoint);
     engine::Vector3 GetClosesPoint(const engine::Vector3& worldPoint);
 };
+
 class Plastrel_MonoBoxBound : public Hestan::PlayerBound {
 public:
     engine::Keep<::BoxBound> BoxBound;
@@ -57,6 +61,7 @@ public:
     engine::Vector3 GetClosesPoint(const engine::Vector3& worldPoint) override;
     engine::Vector3 GetClosestPointOnPlane(const engine::Vector3& worldPoint, ::BoxBound::BoxBoundPlane plane);
 };
+
 class Plastrel_MonoCapsuleBound : public engine::Component {
 public:
     engine::Keep<::CapsuleBound> CapsuleBound;

@@ -19,22 +19,26 @@ ShapeBoundBase* Plastrel_ShapeDeformation::shapeBound() {
     logWarning("Unknown shape bound type: {0}", nameOf(boundShape));
     return nullptr;
 }
+
 void Plastrel_ShapeDeformation::stroke(ShapeBoundBase& bound, const Vector3& normal, bool isRaise, float intensity) {
     if (plastrel_Realtime)
         plastrel_Realtime->Ktd_OnCustomShapeSculpting(plastrel_Model, &object(), &bound, object().position(), normal,
                                                       isRaise, intensity, false);
 }
+
 void Plastrel_ShapeDeformation::DeformHairLength(float lengthOffset, bool isRaise) {
     ShapeBoundBase* bound = plastrel_Model ? shapeBound() : nullptr;
     if (!bound) return logWarning("Plastrel_Model or shapeBound is null. Cannot deform hair length.");
     logInfo("Deforming hair length: {0}", lengthOffset);
     stroke(*bound, object().forward(), isRaise, lengthOffset);
 }
+
 void Plastrel_ShapeDeformation::RestoreHairLength() {
     if (!plastrel_Model) return;
     logInfo("Restoring hair length.");
     if (plastrel_Realtime) plastrel_Realtime->Kdt_RestoreShapeSculpting(plastrel_Model);
 }
+
 void Plastrel_ShapeDeformation::tell(bool changes) {
     is_sculpting = changes;
     if (onChangeState) onChangeState(changes);
@@ -44,6 +48,7 @@ void Plastrel_ShapeDeformation::onStart() {
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance;
     if (!plastrel_Realtime) logError("Plastrel_Realtime instance not found. Please ensure it is set in the scene.");
 }
+
 void Plastrel_ShapeDeformation::onFrame() {
     float time = world().clock.frameTime;
     if (plastrel_Model && plastrel_Model->is_sculpting != is_sculpting) tell(plastrel_Model->is_sculpting);

@@ -42,6 +42,7 @@ void Plastrel_TextureData::SetTextureData(Texture* texture) {
         "Texture data compressed successfully: {0}x{1}, Original: {2} pixels, Unique colors: {3}, Compression ratio: {4:F2}%",
         width, height, originalPixelCount, uniqueColorCount, compressionRatio);
 }
+
 void Plastrel_TextureData::compress(const std::vector<Color>& pixels) {
     std::unordered_map<Color, int, ColorHash> known;
     uniqueColors.clear();
@@ -55,6 +56,7 @@ void Plastrel_TextureData::compress(const std::vector<Color>& pixels) {
     uniqueColorCount = int(uniqueColors.size());
     compressionRatio = pixels.empty() ? 0 : (1 - float(bytes()) / float(pixels.size() * 16)) * 100;
 }
+
 void Plastrel_TextureData::ClearData() {
     PixelFormat former = format;
     originalTextureName.clear(), creationTime.clear(), sourceFilePath.clear();
@@ -63,6 +65,7 @@ void Plastrel_TextureData::ClearData() {
     compressionRatio = 0;
     format = former;
 }
+
 bool Plastrel_TextureData::IsDataValid() const {
     return !uniqueColors.empty() && !pixelIndices.empty() && width > 0 && height > 0 &&
            pixelIndices.size() == size_t(width) * size_t(height);
@@ -78,15 +81,18 @@ std::vector<Color> Plastrel_TextureData::PixelData() const {
         pixels.push_back(size_t(index) < uniqueColors.size() ? uniqueColors[size_t(index)] : nothing);
     return pixels;
 }
+
 Color Plastrel_TextureData::GetPixel(int x, int y) const {
     if (x < 0 || y < 0 || x >= width || y >= height) return nothing;
     size_t place = size_t(y) * size_t(width) + size_t(x);
     if (place >= pixelIndices.size() || size_t(pixelIndices[place]) >= uniqueColors.size()) return nothing;
     return uniqueColors[size_t(pixelIndices[place])];
 }
+
 Color Plastrel_TextureData::GetPixelUV(float u, float v) const {
     return GetPixel(int(std::floor(float(width) * u)), int(std::floor(float(height) * v)));
 }
+
 Color Plastrel_TextureData::BilinearSample(float u, float v) const {
     float x = float(width - 1) * u, y = float(height - 1) * v;
     if (uniqueColors.empty() || pixelIndices.empty() || !isFinite(x) || !isFinite(y) || std::abs(x) > 1e6f ||
@@ -109,6 +115,7 @@ static Keep<Texture> pictureOf(const std::string& name, int width, int height, c
     picture->setPixels(pixels);
     return picture;
 }
+
 Keep<Texture> Plastrel_TextureData::CreateTexture() const {
     if (uniqueColors.empty() || pixelIndices.empty()) {
         logError("No compressed pixel data available!");
@@ -118,6 +125,7 @@ Keep<Texture> Plastrel_TextureData::CreateTexture() const {
     pixels.resize(size_t(width) * size_t(height), nothing);
     return pictureOf(originalTextureName + "_Restored", width, height, pixels);
 }
+
 Keep<Texture> Plastrel_TextureData::CreatePaletteTexture(int paletteWidth, int paletteHeight) const {
     if (!IsDataValid() || paletteWidth <= 0 || paletteHeight <= 0) return nullptr;
     std::vector<Color> pixels = uniqueColors;
@@ -132,20 +140,24 @@ std::string Plastrel_TextureData::GetInfo() const {
         originalTextureName, width, height, nameOf(format), originalPixelCount, uniqueColorCount, compressionRatio,
         creationTime);
 }
+
 std::string Plastrel_TextureData::GetMemoryInfo() const {
     if (!IsDataValid()) return "Invalid data";
     float before = kilobytes(size_t(originalPixelCount) * 16), after = kilobytes(bytes());
     return engine::format("Original: {0:F1} KB\nCompressed: {1:F1} KB\nSaved: {2:F1} KB ({3:F1}%)", before, after,
                           before - after, compressionRatio);
 }
+
 CompressionStats Plastrel_TextureData::GetCompressionStats() const {
     if (!IsDataValid()) return {};
     return {originalPixelCount, uniqueColorCount, compressionRatio, originalPixelCount * 16 - int(bytes())};
 }
+
 std::string CompressionStats::ToString() const {
     return format("Original: {0} pixels, Unique: {1} colors, Ratio: {2:F1}%, Saved: {3:F1} KB", originalPixelCount,
                   uniqueColorCount, compressionRatio, float(memoryReduction) / 1024);
 }
+
 std::vector<FrequentColor> Plastrel_TextureData::GetMostFrequentColors(int topCount) const {
     if (!IsDataValid()) return {};
     std::vector<FrequentColor> colors;
@@ -174,9 +186,11 @@ Utility::Data Utility::CreateTextureData(Texture* texture, const std::string&) {
     data->SetTextureData(texture);
     return data;
 }
+
 Utility::Data Utility::LoadTextureData(const std::string& resourcePath) {
     return content().resource<Plastrel_TextureData>(resourcePath);
 }
+
 std::vector<Utility::Data> Utility::CreateTextureDataBatch(const std::vector<Keep<Texture>>& textures,
                                                            const std::string&) {
     std::vector<Data> made;
@@ -185,6 +199,7 @@ std::vector<Utility::Data> Utility::CreateTextureDataBatch(const std::vector<Kee
         if (texture) made.push_back(CreateTextureData(texture));
     return made;
 }
+
 std::vector<Color> Utility::ResizePixels(const std::vector<Color>& source, int sourceWidth, int sourceHeight,
                                          int targetWidth, int targetHeight) {
     std::vector<Color> result;
@@ -200,6 +215,7 @@ std::vector<Color> Utility::ResizePixels(const std::vector<Color>& source, int s
                                     nearest(j, sourceWidth, targetWidth)]);
     return result;
 }
+
 Utility::Data Utility::MergeTextureData(const std::vector<Data>& parts, int targetWidth, int targetHeight) {
     if (parts.empty()) {
         logError("No texture data to merge!");
@@ -219,6 +235,7 @@ Utility::Data Utility::MergeTextureData(const std::vector<Data>& parts, int targ
     merged->originalTextureName = "MergedTexture";
     return merged;
 }
+
 static Utility::Data changed(const Plastrel_TextureData& source, const std::string& ending,
                              const std::function<Color(const Color&)>& change) {
     std::vector<Color> pixels = source.PixelData();
@@ -227,6 +244,7 @@ static Utility::Data changed(const Plastrel_TextureData& source, const std::stri
     result->originalTextureName = source.originalTextureName + ending;
     return result;
 }
+
 Utility::Data Utility::ExtractFromHeightMap(Plastrel_TextureData* heightMapData, float threshold) {
     if (heightMapData && heightMapData->IsDataValid())
         return changed(*heightMapData, "_Filtered", [&](const Color& c) {
@@ -235,6 +253,7 @@ Utility::Data Utility::ExtractFromHeightMap(Plastrel_TextureData* heightMapData,
     logError("Invalid height map data!");
     return nullptr;
 }
+
 Utility::Data Utility::ConvertToChannelMask(Plastrel_TextureData* textureData, MaskChannel channelMask) {
     if (textureData && textureData->IsDataValid())
         return changed(*textureData, "_" + nameOf(channelMask), [&](const Color& c) {
@@ -244,6 +263,7 @@ Utility::Data Utility::ConvertToChannelMask(Plastrel_TextureData* textureData, M
     logError("Invalid texture data!");
     return nullptr;
 }
+
 std::vector<Utility::Data> Utility::FindAllTextureDataAssets() {
     logWarning("FindAllTextureDataAssets is only available in Editor!");
     return {};

@@ -9,6 +9,7 @@ struct CompressionStats {
     int memoryReduction = 0;    // bytes
     std::string ToString() const;
 };
+
 struct FrequentColor {
     engine::Color color;
     int count = 0;

@@ -41,6 +41,7 @@ void Plastrel_TextureDataCompressionTest::RunCompressionTest() {
     GenerateTestResults();
     logInfo("Compression test completed:\n{0}", testResults);
 }
+
 void Plastrel_TextureDataCompressionTest::GenerateTestResults() {
     testResults = "Invalid compressed data!";
     if (!isUsable(compressedData)) return;
@@ -54,10 +55,12 @@ void Plastrel_TextureDataCompressionTest::GenerateTestResults() {
     testResults += std::string("\nQuality Test:\n") +
                    (TestImageQuality() ? "✓ Image quality preserved" : "✗ Image quality degraded");
 }
+
 bool Plastrel_TextureDataCompressionTest::ColorsEqual(const Color& a, const Color& b, float tolerance) {
     auto near = [&](float x, float y) { return std::abs(x - y) < tolerance; };
     return near(a.r, b.r) && near(a.g, b.g) && near(a.b, b.b) && near(a.a, b.a);
 }
+
 bool Plastrel_TextureDataCompressionTest::TestImageQuality() {
     auto again = compressedData ? compressedData->CreateTexture() : nullptr;
     if (!again || !testTexture) return false;
@@ -67,6 +70,7 @@ bool Plastrel_TextureDataCompressionTest::TestImageQuality() {
         if (size_t i = size_t(chance().range(0, int(before.size()))); !ColorsEqual(before[i], after[i])) return false;
     return true;
 }
+
 void Plastrel_TextureDataCompressionTest::CreatePaletteTexture() {
     if (!isUsable(compressedData)) return logError("No valid compressed data available!");
     auto palette = compressedData->CreatePaletteTexture(256, 16);
@@ -79,6 +83,7 @@ void Plastrel_TextureDataCompressionTest::CreatePaletteTexture() {
     files::write(path, palette->toPng());
     logInfo("Palette saved to: {0}", path.string());
 }
+
 void Plastrel_TextureDataCompressionTest::onGui() {
     if (!showGUI) return;
     OnScreen::Column panel(world().part<OnScreen>(), guiRect);
@@ -134,11 +139,13 @@ void Plastrel_TextureDataExample::CreateTextureDataFromSource() {
     runtimeTextureData = Plastrel_TextureDataUtility::CreateTextureData(sourceTexture);
     logInfo("Created texture data: {0}", runtimeTextureData->GetInfo());
 }
+
 void Plastrel_TextureDataExample::LoadTextureDataFromAsset() {
     if (!textureDataAsset) return logError("Texture data asset is not assigned!");
     if (!textureDataAsset->IsDataValid()) return logError("Texture data asset contains invalid data!");
     logInfo("Loaded texture data: {0}", textureDataAsset->GetInfo());
 }
+
 void Plastrel_TextureDataExample::ApplyToTargetRenderer() {
     Data data = currentOrError();
     if (!data) return;
@@ -147,10 +154,12 @@ void Plastrel_TextureDataExample::ApplyToTargetRenderer() {
     if (Material* material = targetRenderer->material()) material->setMainTexture(data->CreateTexture());
     logInfo("Texture data applied to target renderer!");
 }
+
 Color Plastrel_TextureDataExample::SamplePixelAtUV(float u, float v) {
     Data data = currentOrError();
     return data ? data->GetPixelBilinear(u, v) : Color{1, 0, 1, 1};
 }
+
 void Plastrel_TextureDataExample::CreateHeightMask(float threshold) {
     Data data = currentOrError();
     auto mask = data ? Plastrel_TextureDataUtility::ExtractFromHeightMap(data, threshold) : nullptr;
@@ -159,12 +168,14 @@ void Plastrel_TextureDataExample::CreateHeightMask(float threshold) {
     if (Material* material = targetRenderer ? targetRenderer->material() : nullptr)
         material->setMainTexture(mask->CreateTexture());
 }
+
 void Plastrel_TextureDataExample::BatchProcessExample() {
     if (!sourceTexture) return logError("Source texture is not assigned!");
     auto made = Plastrel_TextureDataUtility::CreateTextureDataBatch({sourceTexture});
     logInfo("Batch processed {0} textures", made.size());
     for (auto& one : made) logInfo("- {0}", one->GetInfo());
 }
+
 void Plastrel_TextureDataExample::onGui() {
     if (!showGUI) return;
     OnScreen::Column panel(world().part<OnScreen>(), {10, 10, 300, 400});

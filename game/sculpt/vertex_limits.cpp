@@ -30,6 +30,7 @@ std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const Scu
     }
     return rays;
 }
+
 std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const SculptingInputData& sid,
                                                                        const Indices& verticesIdx, bool isOrigin) {
     Plastrel_Model& model = *sid.modelInput;
@@ -69,6 +70,7 @@ static Collider* limitOf(const SculptingInputData& sid) {
         return model->enableLowerLimit ? model->lowerLimitCollider.get() : nullptr;
     return nullptr;
 }
+
 bool Plastrel_Thread::Kd_EnableLimit(const SculptingInputData& sid) { return limitOf(sid) != nullptr; }
 
 // Stops vertices at the surface of the limiting collider. Only strokes with a limit wait for the main thread.

@@ -8,6 +8,7 @@ SkinnedMeshRenderer* VertexObject::renderer() {
     if (!skinnedRenderer && face) skinnedRenderer = face->get<SkinnedMeshRenderer>();
     return skinnedRenderer && skinnedRenderer->sharedMesh ? skinnedRenderer.get() : nullptr;
 }
+
 void VertexObject::SetDictionary() {
     if (!renderer() || !originMesh) return;
     const Vertices &own = skinnedRenderer->sharedMesh->vertices, &origin = originMesh->vertices;
@@ -18,6 +19,7 @@ void VertexObject::SetDictionary() {
         if (match != origin.end()) vertexIndexMap[i] = int(match - origin.begin());
     }
 }
+
 void VertexObject::UpdateVertices(const Vertices& vertices) {
     if (!created || !renderer()) return;
     Vertices& own = skinnedRenderer->sharedMesh->vertices.write();
@@ -48,6 +50,7 @@ std::optional<std::vector<Ref<SceneObject>>> VertexObject::CreatObjects() {
     created = true;
     return vertexObjects;
 }
+
 void VertexObject::CureIndexObj(int index) {
     if (index >= 0 && size_t(index) < vertexObjects.size()) vertexObjects[size_t(index)] = nullptr;
 }

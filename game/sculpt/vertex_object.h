@@ -21,7 +21,7 @@ public:
     bool created = false;
 
     void SetDictionary();
-    // null without a face, and after all objects were removed.
+    // Creates the objects on the first call. Returns null if there is no face, or all objects were removed.
     std::optional<std::vector<engine::Ref<Transform>>> CreatObjects();
     void CureIndexObj(int index);                  // stops moving the object
     void UpdateVertices(const Vertices& vertices); // called with the vertices of the sculpted model

@@ -11,6 +11,7 @@ void AudioBankLoader::Load() {
         if (self && self->playOnAwake && self->eventEmitter) self->eventEmitter->play();
     });
 }
+
 void AudioBankLoader::Unload() {
     if (AudioManager::Exists()) AudioManager::Instance().releaseBanks(held);
     held.clear();

@@ -102,6 +102,7 @@ void AudioManager::LoadBank(const std::string& bankName, Done callback) {
         if (self.createBank(bankName)) callback();
     });
 }
+
 void AudioManager::LoadBanksync(const std::string& bankName, Done callback) {
     banks[bankName].stays = true;
     if (isBankLoaded(bankName)) {
@@ -116,6 +117,7 @@ void AudioManager::LoadAllBank(const std::vector<std::string>& addresses, Done c
     for (auto& address : addresses) banks[address].stays = true;
     loadAll(addresses, std::move(callback));
 }
+
 void AudioManager::loadAll(const std::vector<std::string>& addresses, Done callback) {
     auto left = std::make_shared<size_t>(addresses.size());
     for (auto& address : addresses)
@@ -125,10 +127,12 @@ void AudioManager::loadAll(const std::vector<std::string>& addresses, Done callb
             if (--*left == 0) callback();
         });
 }
+
 void AudioManager::holdBanks(const std::vector<std::string>& addresses, Done callback) {
     for (auto& address : addresses) ++banks[address].holders;
     loadAll(addresses, std::move(callback));
 }
+
 void AudioManager::releaseBanks(const std::vector<std::string>& addresses) {
     for (auto& address : addresses) {
         Bank& bank = banks[address];
@@ -232,6 +236,7 @@ void AudioManager::Stop(const std::string& eventName, int stopMode) {
     auto entry = eventInstances.extract(eventName);
     if (entry) entry.mapped().Stop(stopMode == 0 ? StopMode::AllowFadeOut : StopMode::Immediate);
 }
+
 void AudioManager::StopAllEvents() {
     auto all = std::exchange(eventInstances, {});
     for (auto& [name, entry] : all) entry.Release();
@@ -243,6 +248,7 @@ static void pause(EventInstanceCache* entry, const std::string& eventName, bool 
     if (entry->isProgrammerSound) entry->soundInfo.channel->paused = paused;
     else if (entry->instance) entry->instance->paused = paused;
 }
+
 void AudioManager::Pause(const std::string& eventName) { pause(find(eventName), eventName, true); }
 void AudioManager::Resume(const std::string& eventName) { pause(find(eventName), eventName, false); }
 
@@ -250,11 +256,13 @@ void AudioManager::SetVolume(const std::string& eventName, float volume) {
     EventInstanceCache* entry = find(eventName);
     if (entry && entry->instance) entry->instance->volume = volume;
 }
+
 void AudioManager::SetParameter(const std::string& eventName, const std::string& parameterName, float parameterValue) {
     EventInstanceCache* entry = find(eventName);
     if (!entry || !entry->instance) return;
     guarded("a sound parameter", [&] { entry->instance->setParameter(parameterName, parameterValue); });
 }
+
 void AudioManager::SetPlayerMode(const std::string& eventName, PlayMode mode) {
     EventInstanceCache* entry = find(eventName);
     if (!entry) return;
@@ -262,6 +270,7 @@ void AudioManager::SetPlayerMode(const std::string& eventName, PlayMode mode) {
     entry->mode = mode;
     if (entry->isProgrammerSound) entry->soundInfo.channel->loop = mode == PlayMode::Loop;
 }
+
 void AudioManager::SetSoundRange(const std::string& eventName, float min, float max) {
     auto set = [&](auto& sound) {
         sound.minDistance = min;
@@ -271,17 +280,20 @@ void AudioManager::SetSoundRange(const std::string& eventName, float min, float 
     if (entry && entry->isProgrammerSound) set(*entry->soundInfo.channel);
     else if (entry && entry->instance) set(*entry->instance);
 }
+
 void AudioManager::SetTimelinePosition(const std::string& eventName, int position) {
     EventInstanceCache* entry = find(eventName);
     if (entry && entry->isProgrammerSound) entry->soundInfo.channel->setTime(position / 1000.0);
     else if (entry && entry->instance) entry->instance->setTimelinePosition(position);
 }
+
 int AudioManager::GetPlayingTime(const std::string& eventName) {
     EventInstanceCache* entry = find(eventName);
     if (!entry) return -1;
     if (entry->isProgrammerSound) return int(std::round(entry->soundInfo.channel->time() * 1000));
     return entry->instance ? entry->instance->timelinePosition() : 0;
 }
+
 EventInstanceCache AudioManager::GetEventInstanceCache(const std::string& eventName) {
     EventInstanceCache* entry = find(eventName);
     return entry ? *entry : EventInstanceCache();
@@ -296,18 +308,22 @@ void AudioManager::place(const std::string& eventName, const SoundPlace& place) 
         entry->instance->place = place;
     }
 }
+
 void AudioManager::Set3DAttributes(const std::string& eventName, SceneObject& source) {
     place(eventName, SoundPlace::of(source));
 }
+
 void AudioManager::Set3DAttributes(const std::string& eventName, const Vector3& position) {
     place(eventName, {position});
 }
+
 void AudioManager::Set3DAttributes(const std::string& eventName, SceneObject& source, const Vector3& velocity) {
     EventInstanceCache* entry = find(eventName);
     if (!entry || !entry->instance) return;
     entry->instance->place = SoundPlace::of(source);
     entry->instance->place.velocity = velocity;
 }
+
 void AudioManager::Set3DAttributes(const std::string& eventName, SceneObject& source, Component& rigidbody) {
     Set3DAttributes(eventName, source, Vector3(readMember(rigidbody, "velocity").vector()));
 }
@@ -345,6 +361,7 @@ void AudioManager::setSpeed(SoundGroup& group, float speed) {
     if (!shift) group.effects.push_back((shift = make<PitchShift>()).get());
     shift->setPitch(1 / speed);
 }
+
 Routine AudioManager::setSpeedLater(std::string eventName, Ref<SoundInstance> instance) {
     for (;;) {
         co_await seconds(0.1);
@@ -364,10 +381,12 @@ void AudioManager::SetVolumeByBus(const std::string& path, float volume) {
     SetBusVolume(path, volume);
     if (path == "bus:/Music") musicVolume = volume;
 }
+
 void AudioManager::SetVolumeByVCA(const std::string& path, float volume) {
     events().volumeGroup(path).volume = volume;
     if (path == "vca:/Music") musicVolume = volume;
 }
+
 void AudioManager::SetMuteByBus(const std::string& path, int on) {
     Logger::Log("path:" + path + ", on:" + std::to_string(on));
     if (path == "bus:/Music") {

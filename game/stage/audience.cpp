@@ -19,9 +19,10 @@ const AudienceBehavior* AudienceBehaviorController::find(int id) const {
         if (behavior.id == id) return &behavior;
     return nullptr;
 }
+
 std::string AudienceBehaviorController::GetPlayingBehaviorName() const {
-    const AudienceBehavior* present = find(playing);
-    return present ? present->name : "";
+    const AudienceBehavior* current = find(playing);
+    return current ? current->name : "";
 }
 
 void AudienceBehaviorController::StartBehavior(int id) {
@@ -51,11 +52,13 @@ void AudienceBehaviorController::StartBehavior(int id) {
     if (!behavior->soundEvent.empty()) startSound(*behavior);
     if (debug) logInfo("{0}start show", behavior->name);
 }
+
 // Deactivation has ended the routine; it must run again to end the current behaviour.
 void AudienceBehaviorController::onEnable() {
     if (!stopping || stopping->isRunning()) return;
     stopping = start(endAfter(std::max(0.0f, float(endsAt - world().clock.time)), GetPlayingBehaviorName()));
 }
+
 Routine AudienceBehaviorController::endAfter(float howLong, std::string name) {
     co_await seconds(howLong);
     if (debug) logInfo("{0}stop show", name);
@@ -76,6 +79,7 @@ void AudienceBehaviorController::startSound(const AudienceBehavior& behavior) {
     }
     eventInstance->start();
 }
+
 void AudienceBehaviorController::stopSound() {
     if (!eventInstance) return;
     eventInstance->stop(StopMode::AllowFadeOut);

@@ -5,7 +5,7 @@
 
 // A behaviour of the audience, with the weights by which each spectator picks an animation state.
 struct AudienceBehavior {
-    int id = 0; // a lower one interrupts a higher one
+    int id = 0; // a behaviour with a lower id interrupts one with a higher id
     std::string name;
     float time = 0; // seconds; 0 until another behaviour starts
     std::vector<int> animationRate;

@@ -9,9 +9,11 @@ static constexpr const char* dancer = "b0001_1";
 void DanceEvent::onCreate() {
     if (!anim) anim = object().get<Animator>();
 }
+
 void DanceEvent::ShowActionEvent() {
     if (object().name() == dancer) showscore.raise(this, {});
 }
+
 void DanceEvent::onFrame() {
     if (anim && !isruntime) {
         StateInfo state = anim->currentState();
@@ -36,10 +38,12 @@ void MapChange::onStart() {
     materials = {screen_sec};
     newmaterials = {pingmu};
 }
+
 void MapChange::OnShowScore(Object*, Value) { // the panel may be inactive, so search below the roots
     for (SceneObject* root : world().roots())
         if (SceneObject* panel = root->descendant("UIMainStage(Clone)")) silderpanel = panel;
 }
+
 void MapChange::onFrame() {
     if (!*ischange || !silderpanel) return;
     timer += world().clock.frameTime;

@@ -5,6 +5,7 @@ using namespace engine;
 void ChangeAplan::onStart() {
     if (auto* shown = object().get<Renderer>()) material = shown->material();
 }
+
 void ChangeAplan::onFrame() {
     timer -= world().clock.frameTime;
     if (timer < 0 || !material) return;
@@ -17,6 +18,7 @@ void WaterRegime::onStart() {
     if (!meshRenderer) meshRenderer = object().get<Renderer>();
     if (meshRenderer) material = meshRenderer->material();
 }
+
 void WaterRegime::onFrame() {
     if (angle(object().up(), worldYAxis) <= 85) return;
     timer -= world().clock.frameTime;
@@ -49,6 +51,7 @@ void AnimationPlayController::onStart() {
         if (isRandom) set.limit = totalweight += set.weight;
     }
 }
+
 Clip* AnimationPlayController::next() const {
     if (animationSets.empty()) return nullptr;
     if (isRandom) {
@@ -62,6 +65,7 @@ Clip* AnimationPlayController::next() const {
             return animationSets[(i + 1) % animationSets.size()].clip;
     return nullptr;
 }
+
 void AnimationPlayController::onStep() {
     if (!anim || anim->isPlaying()) return;
     Keep<Clip> chosen = next();

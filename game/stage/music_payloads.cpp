@@ -11,10 +11,12 @@ Value CameraCurve::getCurve() const { return placeOf(typeOf<Curve>(), curve); }
 template <class Payload> static Payload* payloadOf(MusicEvent* event) {
     return event ? dynamic_cast<Payload*>(event->payload.get()) : nullptr;
 }
+
 template <class Payload> static bool has(MusicEvent* event, bool Payload::*flag) {
     Payload* payload = payloadOf<Payload>(event);
     return payload && payload->*flag;
 }
+
 template <class Payload, class Record> static Keep<Record> recordOf(MusicEvent* event, Keep<Record> Payload::*record) {
     Payload* payload = payloadOf<Payload>(event);
     return payload ? payload->*record : make<Record>();
@@ -29,6 +31,7 @@ Keep<CameraMoveData> CameraEvents::GetCameraMoveValue(Event* event) { return rec
 Keep<CameraRotateData> CameraEvents::GetCameraRotateValue(Event* event) {
     return recordOf(event, &CameraPayload::mRotate);
 }
+
 CameraSwitchData CameraEvents::GetCameraSwitchValue(Event* event) {
     auto* payload = payloadOf<CameraPayload>(event);
     return payload ? payload->mSwitch : CameraSwitchData();
@@ -54,6 +57,7 @@ Keep<S_Color> LightEvents::GetLightColorValue(Event* event) { return recordOf(ev
 Keep<Transformation> LightEvents::GetLightTransformValue(Event* event) {
     return recordOf(event, &LightPayload::mTransform);
 }
+
 Keep<Laser> LightEvents::GetLightLaserValue(Event* event) { return recordOf(event, &LightPayload::mLaser); }
 Keep<Follow> LightEvents::GetLightFollowValue(Event* event) { return recordOf(event, &LightPayload::mFollow); }
 Keep<Beam> LightEvents::GetLightBeamValue(Event* event) { return recordOf(event, &LightPayload::mBeam); }
@@ -64,31 +68,37 @@ std::optional<std::string> PayloadPreset::GetPresetName(int index) const {
     auto names = GetPresetNames();
     return index >= 0 && size_t(index) < names.size() ? std::optional(names[size_t(index)]) : std::nullopt;
 }
+
 int PayloadPreset::GetPresetIndex(const std::string& presetName) const {
     auto names = GetPresetNames();
     auto found = std::find(names.begin(), names.end(), presetName);
     return found == names.end() ? -1 : int(found - names.begin());
 }
+
 template <class Entry> static std::vector<std::string> namesOf(const std::vector<Entry>& presets) {
     std::vector<std::string> names{"custom"};
     for (const Entry& preset : presets) names.push_back(preset.presetName);
     return names;
 }
+
 template <class Entry> static const Entry* presetNamed(const std::vector<Entry>& presets, const std::string& name) {
     for (const Entry& preset : presets)
         if (preset.presetName == name) return &preset;
     return nullptr;
 }
+
 std::vector<std::string> CameraPayloadPreset::GetPresetNames() const { return namesOf(cameraPayloadPresets); }
 std::vector<std::string> LightPayloadPreset::GetPresetNames() const { return namesOf(lightPayloadPresets); }
 Keep<CameraPayload> CameraPayloadPreset::GetCameraPayload(const std::string& presetName) const {
     auto* preset = presetNamed(cameraPayloadPresets, presetName);
     return preset ? preset->cameraPayload : nullptr;
 }
+
 Keep<LightPayload> LightPayloadPreset::GetLightPayload(const std::string& presetName) const {
     auto* preset = presetNamed(lightPayloadPresets, presetName);
     return preset ? preset->lightPayload : nullptr;
 }
+
 std::vector<std::string> EmotePayloadPreset::emoteNames() const {
     std::vector<std::string> names;
     for (const Emote& emote : emotes) names.push_back(emote.emoteName);
@@ -102,6 +112,7 @@ template <class Preset> static Keep<Asset> readPreset(const AssetFile& file) {
     reader.readFields(classOf<Preset>(), preset.get(), parseJson(file.text(), file.address));
     return preset;
 }
+
 static AssetReader readsCameras(classOf<CameraPayloadPreset>, {".json"}, readPreset<CameraPayloadPreset>);
 static AssetReader readsLights(classOf<LightPayloadPreset>, {".json"}, readPreset<LightPayloadPreset>);
 static AssetReader readsEmotes(classOf<EmotePayloadPreset>, {".json"}, readPreset<EmotePayloadPreset>);
@@ -120,6 +131,7 @@ DESCRIBE(CameraSwitchData, Record) {
     field<&Self::lookat>("lookat");
     field<&Self::camera>("camera");
 }
+
 static void describeCurve(Field& field) { // by reference, so that changes by scripts also appear in the copies
     field.type = &typeOf<Curve>();
     field.isStored = true;

@@ -16,17 +16,20 @@ enum class FollowMode { Follow, Stop, FollowWithColor };
 struct CameraSwitchData {
     int lookat = 0, camera = 0;
 };
+
 struct CameraCurve : engine::Counted {
     std::shared_ptr<engine::Curve> curve = std::make_shared<engine::Curve>(); // shared by copies
     engine::Value getCurve() const;
     void setCurve(const engine::Curve& other) { curve = std::make_shared<engine::Curve>(other); }
 };
+
 struct CameraMoveData : CameraCurve {
     CameraMoveType type = CameraMoveType::reset;
     bool isOneWay = false;
     float speed = 0, limit = 0, time = 0;
     engine::Keep<CameraMoveData> Copy() const { return engine::make<CameraMoveData>(*this); }
 };
+
 struct CameraRotateData : CameraCurve {
     bool isOneWay = false;
     float speed = 0, limitAngle = 0, rotatetime = 0;
@@ -48,6 +51,7 @@ struct Flash : engine::Counted {
     engine::Curve pulseInCurve = Curves::fadeIn(), pulseOutCurve = Curves::fadeOut();
     bool goback = false;
 };
+
 struct S_Color : engine::Counted {
     std::vector<engine::Color> colorlist{{1, 1, 1, 1}, {1, 1, 1, 1}};
     bool random = false;
@@ -58,6 +62,7 @@ struct S_Color : engine::Counted {
     bool goback = false;
     engine::Color color{0, 0, 0, 0}, emission{0, 0, 0, 0};
 };
+
 struct Laser : engine::Counted {
     LaserMode laserMode = LaserMode::OpenClose;
     engine::Vector2 angleRange{0};
@@ -65,6 +70,7 @@ struct Laser : engine::Counted {
     bool goback = false;
     float fadeoutspeed = 0;
 };
+
 struct Transformation : engine::Counted {
     TransformMode transMode = TransformMode::Swing;
     bool goback = false;
@@ -75,10 +81,12 @@ struct Transformation : engine::Counted {
     bool reverse = false;
     float waveAngle = 0, angleSpeed = 0, waveSpeed = 0;
 };
+
 struct Beam : engine::Counted {
     BeamMode beamMode = BeamMode::SetBeam;
     float angle = 0, range = 0;
 };
+
 struct Follow : engine::Counted {
     FollowMode followMode = FollowMode::Follow;
     float followTime = 0;
@@ -96,12 +104,14 @@ public:
     engine::Keep<engine::MusicPayload> copy() const override { return engine::make<CameraPayload>(*this); }
     std::string displayName() const override { return "Camera"; }
 };
+
 class EmotePayload : public engine::MusicPayload {
 public:
     int mSwitch = 0;
     engine::Keep<engine::MusicPayload> copy() const override { return engine::make<EmotePayload>(*this); }
     std::string displayName() const override { return "Emote"; }
 };
+
 class LightPayload : public engine::MusicPayload {
 public:
     engine::Keep<Flash> mFlash = engine::make<Flash>();
@@ -129,10 +139,12 @@ struct CameraPayloadEventExtensions {
     static engine::Keep<CameraRotateData> GetCameraRotateValue(Event* event);
     static CameraSwitchData GetCameraSwitchValue(Event* event);
 };
+
 struct EmotePayloadEventExtensions {
     static bool HasEmotePayload(engine::MusicEvent* event);
     static int GetEmoteSwitchValue(engine::MusicEvent* event);
 };
+
 struct LightPayloadEventExtensions {
     using Event = engine::MusicEvent;
     static bool HasLightPayload(Event* event);
@@ -157,32 +169,38 @@ struct CameraPayloadPresetStruct {
     std::string presetName;
     engine::Keep<CameraPayload> cameraPayload;
 };
+
 struct LightPayloadPresetStruct {
     std::string presetName;
     engine::Keep<LightPayload> lightPayload;
 };
+
 class PayloadPreset : public engine::Asset {
 public:
     virtual std::vector<std::string> GetPresetNames() const = 0;
     std::optional<std::string> GetPresetName(int index) const;
     int GetPresetIndex(const std::string& presetName) const; // -1 if there is none
 };
+
 class CameraPayloadPreset : public PayloadPreset {
 public:
     std::vector<CameraPayloadPresetStruct> cameraPayloadPresets;
     engine::Keep<CameraPayload> GetCameraPayload(const std::string& presetName) const;
     std::vector<std::string> GetPresetNames() const override;
 };
+
 class LightPayloadPreset : public PayloadPreset {
 public:
     std::vector<LightPayloadPresetStruct> lightPayloadPresets;
     engine::Keep<LightPayload> GetLightPayload(const std::string& presetName) const;
     std::vector<std::string> GetPresetNames() const override;
 };
+
 struct Emote {
     std::string emoteName;
     bool random = false;
 };
+
 class EmotePayloadPreset : public engine::Asset {
 public:
     std::vector<Emote> emotes;

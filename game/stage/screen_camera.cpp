@@ -12,6 +12,7 @@ void ScreenCameraController::onEnable() {
         if (set.randomPool && set.timelineAsset) randomPool.push_back(set.id);
     if (hasStarted) NextCamera(); // the last shot may have ended meanwhile
 }
+
 void ScreenCameraController::onStart() {
     // A script may already have started a shot.
     if (!playableDirector || !playableDirector->isPlaying()) playing = lastPlay = 0;
@@ -25,12 +26,13 @@ const ScreenCameraSet* ScreenCameraController::find(int id) const {
         if (set.id == id) return &set;
     return nullptr;
 }
+
 std::string ScreenCameraController::GetPlayingCameraName() const {
     const ScreenCameraSet* current = find(playing);
     return current ? current->name : "None";
 }
 
-// Starts a random shot, and not the last one if there is another.
+// Starts a random shot, if possible a different one from the last.
 void ScreenCameraController::NextCamera() {
     if (playing) return;
     std::vector<int> others;
@@ -67,6 +69,7 @@ void ScreenCameraController::StartCamera(int id, int position) {
     playableDirector->play();
     if (debug) logInfo("{0} start", set.name);
 }
+
 void ScreenCameraController::OnTimelineStopped(TimelinePlayer*) {
     if (debug) logInfo("{0} stop", GetPlayingCameraName());
     lastPlay = std::exchange(playing, 0);

@@ -5,7 +5,7 @@
 
 // A shot of the stage's cameras.
 struct ScreenCameraSet {
-    int id = 0; // a lower one interrupts a higher one
+    int id = 0; // a shot with a lower id interrupts one with a higher id
     std::string name;
     engine::Keep<engine::Timeline> timelineAsset;
     bool playerCamera = false; // the shot can move the player's camera

@@ -67,6 +67,7 @@ void CameraState::ApplyEnvironmentType(const MainProperty& p) {
 static void applyChoice(bool& target, int choice, bool asPipeline) {
     if (choice >= 0 && choice <= 2) target = choice == 2 ? asPipeline : choice == 1;
 }
+
 void CameraState::ApplyOutputType(const MainProperty& p) {
     PipelineAsset& pipeline = Quality::current().pipeline();
     switch (OutputType(p.subType)) {
@@ -91,9 +92,11 @@ void CameraState::CreateCameraProperty() {
     case MainPropertyType::Stack: return;
     }
 }
+
 void CameraState::CreateRenderTypeProperty() {
     if (camera) mainProperties.push_back({.type = MainPropertyType::RenderType, .intValue = int(camera->data.kind)});
 }
+
 void CameraState::CreateProjectionTypeProperty() {
     if (!camera) return;
     mainProperties.push_back(

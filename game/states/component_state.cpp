@@ -64,6 +64,7 @@ MonoBehaviourProperty::MonoBehaviourProperty(std::string name, FieldKind type, c
     : propertyName(std::move(name)), propertyType(type) {
     withValue(*this, [&]<class T>(T& own) { own = TypeOf<T>::from(value); });
 }
+
 void MonoBehaviourProperty::SetValue(Component& component) const {
     const Field* field = classOf(component).field(propertyName);
     if (field && !field->isStatic) withValue(*this, [&](const auto& own) { field->write(&component, toValue(own)); });
@@ -83,6 +84,7 @@ void MonoBehaviorState::FreshProperties() {
     }
     GetMonoBehaviourProperties();
 }
+
 void MonoBehaviorState::GetMonoBehaviourProperties() {
     if (!monoBehaviour) return;
     std::set<std::string> seen;

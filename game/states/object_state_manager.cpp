@@ -25,6 +25,7 @@ ObjectStateManager* ObjectStateManager::GetObjectStateManager(Ref<SceneObject> g
     auto found = managers->second.find(name);
     return found == managers->second.end() ? nullptr : found->second.get();
 }
+
 std::vector<Ref<ObjectStateManager>> ObjectStateManager::GetObjectStateManagers(Ref<SceneObject> gameObject) {
     std::vector<Ref<ObjectStateManager>> all;
     if (auto managers = objectStateManagerDic->find(gameObject); managers != objectStateManagerDic->end())
@@ -41,6 +42,7 @@ void ObjectStateManager::onCreate() {
     hasInit = true;
     if (!defaultStateGroup.empty()) EnterState(defaultStateGroup);
 }
+
 void ObjectStateManager::onDestroy() {
     auto managers = objectStateManagerDic->find(object());
     if (managers == objectStateManagerDic->end()) return;
@@ -53,6 +55,7 @@ void ObjectStateManager::fillDict() {
     for (auto& group : stateGroups)
         if (group) stateGroupDict[group->name] = group;
 }
+
 void ObjectStateManager::InitGroups() {
     if (hasInit) return;
     stateGroupDict.clear();
@@ -90,6 +93,7 @@ std::vector<std::string> ObjectStateManager::GetAllStateGroupNames() const {
     for (auto& group : stateGroups) names.push_back(group ? group->name : "");
     return names;
 }
+
 int ObjectStateManager::GetStateIndex(const std::string& stateGroupName) const {
     auto names = GetAllStateGroupNames();
     auto found = std::find(names.begin(), names.end(), stateGroupName);

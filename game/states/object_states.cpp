@@ -48,6 +48,7 @@ MateiralPropertyValue::MateiralPropertyValue(std::string name, PropType type, co
     case PropType::Int: intValue = TypeOf<int>::from(value); break;
     }
 }
+
 void MaterialState::EnterState() {
     if (!material) return;
     for (auto& p : properties) switch (p.propertyType) {

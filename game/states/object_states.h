@@ -91,6 +91,7 @@ struct AnimatorStateValue {
     int intValue = 0;
     float floatValue = 0;
 };
+
 class AnimatorState : public BaseObjectState {
 public:
     engine::Ref<engine::Animator> animator;

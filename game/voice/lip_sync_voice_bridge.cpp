@@ -9,6 +9,7 @@ void LipSyncVoiceBridge::onCreate() {
     lipSync = object().get<LipSync>();
     VoiceChatManager::Instance().SpeakingCallback.add(*this, &LipSyncVoiceBridge::OnSpeaking);
 }
+
 void LipSyncVoiceBridge::onDestroy() {
     if (VoiceChatManager::Exists())
         VoiceChatManager::Instance().SpeakingCallback.remove(*this, &LipSyncVoiceBridge::OnSpeaking);
@@ -25,6 +26,7 @@ void LipSyncVoiceBridge::OnSpeaking(VoiceParticipant* participant, bool flag) {
     }
     isSpeaking = flag;
 }
+
 float LipSyncVoiceBridge::ExternalAnalysis() {
     HOTFIX(float, ExternalAnalysis);
     // A participant who leaves while speaking is silent.

@@ -24,6 +24,7 @@ void VoiceChatManager::SubscribeToVoiceEvents() {
     voice.onParticipantRemoved.add(by, [this](VoiceParticipant& participant) { onParticipantRemoved(participant); });
     listenToMessages();
 }
+
 void VoiceChatManager::UnsubscribeToVoiceEvents() { serviceEvents = nullptr; }
 
 void VoiceChatManager::Dispose() {
@@ -49,6 +50,7 @@ void VoiceChatManager::listenToDevices() {
     log(voice.onRecovering, &VoiceSettings::LogConnectionMessages, "Connection Recovering");
     log(voice.onNotRecovered, &VoiceSettings::LogConnectionMessages, "Connection Failed To Recover");
 }
+
 void VoiceChatManager::listenToMessages() {
     auto pass = [this](Event<VoiceMessage&>& event, bool VoiceSettings::*wanted, const char* text, int64_t id) {
         event.add(*serviceEvents, [this, wanted, text, id](VoiceMessage& message) {
@@ -70,6 +72,7 @@ void VoiceChatManager::onLoggedIn() {
     report(8001);
     service().setInputVolume(inputDevicesVolume);
 }
+
 void VoiceChatManager::onLoggedOut() {
     if (settings->LogLoginMessages) logInfo("User Logged Out");
     waitForLogin = false;
@@ -92,6 +95,7 @@ void VoiceChatManager::onJoined(const Text& name) {
     service().setOutputVolume(outputDevicesVolume);
     service().setChannelVolume(name, settings->ChannelVolume);
 }
+
 void VoiceChatManager::onLeft(const Text& name) {
     if (settings->LogChannelMessages) logInfo("Channel Left: {0}", name);
     // If the player is already joining the channel again, only the previous stay has ended.
@@ -104,6 +108,7 @@ void VoiceChatManager::onLeft(const Text& name) {
     release(name);
     report(8102, {name});
 }
+
 void VoiceChatManager::release(const Text& channel) {
     channelParticipants.erase(channel);
     std::erase_if(localParticipants, [&](auto& local) { return local->participant->channelName == channel; });
@@ -115,6 +120,7 @@ void VoiceChatManager::onParticipantAdded(VoiceParticipant& participant) {
     channelParticipants[participant.channelName].push_back(make<VoiceChatParticipant>(participant));
     report(8309, {participant});
 }
+
 void VoiceChatManager::onParticipantRemoved(VoiceParticipant& participant) {
     if (settings->LogParticipantProperties) logInfo("Participant Removed: {0}", participant.displayName);
     UnregisterParticipantEvents(participant);
@@ -145,6 +151,7 @@ void VoiceChatManager::RegisterParticipantEvents(VoiceParticipant& participant) 
         report(8311, {self, self->audioEnergy});
     });
 }
+
 void VoiceChatManager::UnregisterParticipantEvents(VoiceParticipant& participant) {
     std::erase_if(localParticipants, [&](auto& local) { return local->participant == &participant; });
 }

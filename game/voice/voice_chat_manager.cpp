@@ -21,6 +21,7 @@ void VoiceChatManager::Startup() {
     initState = Framework::InitState::Initializing;
     start(initialize());
 }
+
 Routine VoiceChatManager::initialize() {
     Keep<Loading> loading = content().begin<VoiceSettings>(VoiceSettings::address);
     Task<void> loaded = loading->task();
@@ -42,6 +43,7 @@ static Task<void> afterStart(Task<void> started, std::function<void()> then) {
     co_await started;
     then();
 }
+
 Task<void> VoiceChatManager::InitializeClient() {
     return afterStart(service().start(settings->account(), false), [self = Ref<VoiceChatManager>(this)] {
         if (!self) return;
@@ -55,12 +57,13 @@ void VoiceChatManager::Login(const Text& playerId, const Text& displayName) {
     waitForLogin = true;
     start(LoginInternal(playerId, displayName));
 }
+
 Routine VoiceChatManager::LoginInternal(Text playerId, Text displayName) {
     struct Attempt { // a login that fails or is cancelled can be repeated
-        bool& isOnItsWay;
+        bool& isPending;
         bool hasSucceeded = false;
         ~Attempt() {
-            if (!hasSucceeded) isOnItsWay = false;
+            if (!hasSucceeded) isPending = false;
         }
     } attempt{waitForLogin};
     if (!isReady()) {
@@ -81,6 +84,7 @@ Routine VoiceChatManager::LoginInternal(Text playerId, Text displayName) {
     PendingJoin pending = std::exchange(pendingJoin, {});
     if (pending.run) pending.run();
 }
+
 void VoiceChatManager::Logout() {
     if (isReady()) service().logOut();
 }
@@ -142,6 +146,7 @@ void VoiceChatManager::LeaveChannel(const Text& channelName) {
     }
     start(LeaveChannelAsync(channelName));
 }
+
 // Leaves the channel, unless a newer join has requested it again.
 Routine VoiceChatManager::LeaveChannelAsync(Text channel) {
     auto found = channels.find(channel);
@@ -163,6 +168,7 @@ Routine VoiceChatManager::LeaveChannelAsync(Text channel) {
     }
     if (find(channel, request)) channels.erase(channel);
 }
+
 Task<void> VoiceChatManager::LeaveAllChannels() {
     if (isReady()) {
         lastChannel.clear();
@@ -176,9 +182,11 @@ Task<void> VoiceChatManager::LeaveAllChannels() {
 void VoiceChatManager::SendMessageToChannel(const Text& channelName, const Text& message) {
     if (isReady() && !message.empty()) service().sendText(channelName, message);
 }
+
 void VoiceChatManager::SubmitTTSMessage(const Text& message) {
     if (isReady() && !message.empty()) service().speakText(message);
 }
+
 void VoiceChatManager::Set3DPosition(SceneObject& speaker, const Text& channelName) {
     if (channelParticipants.contains(channelName)) service().place(channelName, speaker.position());
 }
@@ -187,17 +195,21 @@ void VoiceChatManager::AdjustLocalUserVolume(int volume) {
     inputDevicesVolume = volume;
     if (isReady()) service().setInputVolume(volume);
 }
+
 void VoiceChatManager::AdjustRemoteUserVolume(int volume) {
     outputDevicesVolume = volume;
     if (isReady()) service().setOutputVolume(volume);
 }
+
 void VoiceChatManager::UpdateParticipantMuteState(const Text& channelName, const Text& displayName, bool mute) {
     if (Participant one = GetParticipantInChannel(channelName, displayName)) service().muteLocally(*one, mute);
 }
+
 void VoiceChatManager::UpdateAllParticipantsMuteState(const Text& channelName, const Text& displayName, bool mute) {
     for (auto& one : GetParticipantsInChannel(channelName))
         if (one->displayName != displayName) service().muteLocally(*one, mute);
 }
+
 void VoiceChatManager::SetParticipantVolume(const Text& channelName, const Text& displayName, float volume) {
     if (Participant one = GetParticipantInChannel(channelName, displayName))
         service().setLocalVolume(*one, int(volume));
@@ -209,18 +221,22 @@ std::vector<VoiceChatManager::Participant> VoiceChatManager::GetParticipantsInCh
         for (auto& wrapper : found->second) all.push_back(wrapper->participant);
     return all;
 }
+
 template <class Condition> static VoiceChatManager::Participant
 firstOf(const std::vector<VoiceChatManager::Participant>& all, Condition condition) {
     auto found = std::find_if(all.begin(), all.end(), condition);
     return found == all.end() ? nullptr : *found;
 }
+
 VoiceChatManager::Participant VoiceChatManager::GetParticipantInChannel(const Text& channelName,
                                                                         const Text& displayName) const {
     return firstOf(GetParticipantsInChannel(channelName), [&](auto& one) { return one->displayName == displayName; });
 }
+
 VoiceChatManager::Participant VoiceChatManager::GetLocalParticipantInChannel(const Text& channelName) const {
     return firstOf(GetParticipantsInChannel(channelName), [](auto& one) { return one->isSelf; });
 }
+
 bool VoiceChatManager::hears(const VoiceParticipant& participant) const {
     return bool(
         firstOf(GetParticipantsInChannel(participant.channelName), [&](auto& one) { return one == &participant; }));
@@ -233,27 +249,34 @@ static std::vector<std::string> namesOf(const std::vector<Keep<VoiceDevice>>& de
     for (auto& device : devices) names.push_back(device->deviceName);
     return names;
 }
+
 static Keep<VoiceDevice> named(const std::vector<Keep<VoiceDevice>>& devices, const std::string& name) {
     for (auto& device : devices)
         if (device->deviceName == name) return device;
     logError("there is no audio device {0}", name);
     return nullptr;
 }
+
 std::optional<std::vector<std::string>> VoiceChatManager::GetAllInputDevices() {
     return isReady() ? std::optional(namesOf(service().inputDevices())) : std::nullopt;
 }
+
 std::optional<std::vector<std::string>> VoiceChatManager::GetAllOutputDevices() {
     return isReady() ? std::optional(namesOf(service().outputDevices())) : std::nullopt;
 }
+
 VoiceChatManager::Device VoiceChatManager::GetInputDevice(const Text& name) {
     return isReady() ? named(service().inputDevices(), name) : nullptr;
 }
+
 VoiceChatManager::Device VoiceChatManager::GetOutputDevice(const Text& name) {
     return isReady() ? named(service().outputDevices(), name) : nullptr;
 }
+
 VoiceChatManager::Device VoiceChatManager::GetEffectiveInputDevice() {
     return isReady() ? service().inputDevice() : nullptr;
 }
+
 VoiceChatManager::Device VoiceChatManager::GetEffectiveOutputDevice() {
     return isReady() ? service().outputDevice() : nullptr;
 }

@@ -12,6 +12,7 @@ VoiceChatParticipant::VoiceChatParticipant(VoiceParticipant& participant) : part
     participant.onSpeakingChanged.add(*this, &VoiceChatParticipant::OnParticipantSpeechDetected);
     participant.onAudioEnergyChanged.add(*this, &VoiceChatParticipant::OnParticipantAudioEnergyChanged);
 }
+
 void VoiceChatParticipant::Dispose() {
     if (!participant) return;
     participant->onMuteChanged.remove(*this, &VoiceChatParticipant::OnParticipantMuteStateChanged);

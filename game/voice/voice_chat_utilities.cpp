@@ -16,15 +16,18 @@ bool VoiceChatUtilities::IsMicPermissionGranted() {
     logInfo("IsMicPermissionGranted: {0}", isGranted);
     return isGranted;
 }
+
 void VoiceChatUtilities::RequestAndroidMicPermission() {
     if (IsMicPermissionGranted()) return;
     logInfo("Requesting microphone permission");
     android()->askFor(microphone);
 }
+
 bool VoiceChatUtilities::IsAndroid12AndUp() {
     constexpr int android11 = 30;
     return android() && std::atoi(android()->constant("android.os.Build$VERSION", "SDK_INT").c_str()) > android11;
 }
+
 std::string VoiceChatUtilities::GetBluetoothConnectPermissionCode() {
     return IsAndroid12AndUp() ? android()->constant("android.Manifest$permission", "BLUETOOTH_CONNECT") : "";
 }

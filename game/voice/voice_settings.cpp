@@ -11,10 +11,12 @@ void VoiceSettings::setVoiceSecretKey(const std::string& key) {
     if (!key.empty())
         logWarning("the voice chat's key in {0} is ignored; it belongs in the deployment's settings", address);
 }
+
 VoiceAccount VoiceSettings::account() const {
     return {VoiceAPIEndpoint, VoiceDomain, VoiceIssuer,
             [](const std::string& claims) { return signVoiceClaims(claims, deployment().text("voiceSecretKey")); }};
 }
+
 VoiceDistance VoiceSettings::distance() const {
     return {AudibleDistance, ConversationalDistance, AudioFadeIntensityByDistance, AudioFadeModel};
 }
